@@ -1,0 +1,221 @@
+#include "base/context.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <unordered_set>
+
+namespace pelora {
+
+// The mutex is held while the action runs, so that dropping the watch from another thread waits for
+// it. It is recursive because an action may drop its own watch.
+struct Context::Watch::Action {
+  std::recursive_mutex mutex;
+  std::function<void()> function;
+
+  void run() {
+    std::lock_guard lock(mutex);
+    if (auto taken = std::exchange(function, nullptr)) taken();
+  }
+  void forget() {
+    std::lock_guard lock(mutex);
+    function = nullptr;
+  }
+};
+
+struct Context::State {
+  std::atomic<bool> cancelled = false;
+  std::optional<Clock::time_point> deadline;
+  std::mutex mutex;
+  std::optional<Error> cause;
+  std::unordered_set<std::shared_ptr<Watch::Action>> actions;
+  std::shared_ptr<State> above;  // kept alive: the end of those further up comes through it
+  Watch parent;                  // last, so that it is dropped first
+
+  bool expired() const { return deadline && Clock::now() >= *deadline; }
+};
+
+Context::Context() : state_(std::make_shared<State>()) {}
+
+Context Context::child() const {
+  auto state = std::make_shared<State>();
+  state->deadline = state_->deadline;
+  state->above = state_;
+  state->parent = onCancel([weak = std::weak_ptr(state)] {
+    if (auto child = weak.lock()) Context(child).cancel(Context(child->above).cause());
+  });
+  return Context(std::move(state));
+}
+
+Context Context::until(Clock::time_point deadline) const {
+  auto result = child();
+  auto& own = result.state_->deadline;
+  own = own ? std::min(*own, deadline) : deadline;
+  return result;
+}
+
+Context Context::within(Duration limit) const { return until(Clock::now() + limit); }
+
+void Context::cancel(Error cause) const {
+  std::unordered_set<std::shared_ptr<Watch::Action>> actions;
+  {
+    std::lock_guard lock(state_->mutex);
+    if (state_->cancelled) return;
+    state_->cause = state_->expired() ? Error("context deadline exceeded", errors::timedOut) : std::move(cause);
+    state_->cancelled = true;
+    actions.swap(state_->actions);
+  }
+  for (const auto& action : actions) action->run();
+}
+
+bool Context::ended() const { return state_->cancelled || state_->expired(); }
+
+Error Context::cause() const {
+  std::lock_guard lock(state_->mutex);
+  return state_->cause ? *state_->cause : Error("context deadline exceeded", errors::timedOut);
+}
+
+std::optional<Clock::time_point> Context::deadline() const { return state_->deadline; }
+
+Result<> Context::sleep(Duration time) const {
+  Waiter waiter(*this);
+  waiter.waitAtMost(time);
+  if (ended()) return fail(cause());
+  return {};
+}
+
+Context::Watch Context::onCancel(std::function<void()> action) const {
+  auto entry = std::make_shared<Watch::Action>();
+  entry->function = std::move(action);
+  {
+    std::lock_guard lock(state_->mutex);
+    if (!state_->cancelled && !state_->expired()) {
+      state_->actions.insert(entry);
+      return Watch(state_, std::move(entry));
+    }
+  }
+  entry->run();
+  return Watch();
+}
+
+Context::Watch::Watch(std::weak_ptr<State> state, std::shared_ptr<Action> action)
+    : state_(std::move(state)), action_(std::move(action)) {}
+
+Context::Watch::Watch(Watch&& other) noexcept
+    : state_(std::move(other.state_)), action_(std::exchange(other.action_, nullptr)) {}
+
+Context::Watch& Context::Watch::operator=(Watch&& other) noexcept {
+  drop();
+  state_ = std::move(other.state_);
+  action_ = std::exchange(other.action_, nullptr);
+  return *this;
+}
+
+Context::Watch::~Watch() { drop(); }
+
+void Context::Watch::drop() {
+  auto action = std::exchange(action_, nullptr);
+  if (!action) return;
+  if (auto state = state_.lock()) {
+    std::lock_guard lock(state->mutex);
+    state->actions.erase(action);
+  }
+  action->forget();
+}
+
+namespace {
+
+// One event descriptor for each thread that ever waits for another descriptor.
+class ThreadEvent {
+ public:
+  ThreadEvent() : descriptor_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
+  ~ThreadEvent() { ::close(descriptor_); }
+
+  int descriptor() const { return descriptor_; }
+  void clear() const {
+    eventfd_t count;
+    ::eventfd_read(descriptor_, &count);
+  }
+
+ private:
+  int descriptor_;
+};
+
+timespec timeLeft(Clock::time_point deadline) {
+  auto left = std::max(Duration::zero(), Duration(deadline - Clock::now()));
+  auto seconds = std::chrono::duration_cast<std::chrono::seconds>(left);
+  return {.tv_sec = seconds.count(), .tv_nsec = (left - seconds).count()};
+}
+
+}  // namespace
+
+Result<> Context::waitFor(int descriptor, short events) const {
+  thread_local ThreadEvent event;
+  bool woken = false;
+  int polled = 0;
+  {
+    auto watch = onCancel([wake = event.descriptor(), &woken] {
+      woken = true;
+      ::eventfd_write(wake, 1);
+    });
+    pollfd descriptors[] = {{descriptor, events, 0}, {event.descriptor(), POLLIN, 0}};
+    do {
+      auto limit = state_->deadline ? std::optional(timeLeft(*state_->deadline)) : std::nullopt;
+      polled = ::ppoll(descriptors, 2, limit ? &*limit : nullptr, nullptr);
+    } while (polled < 0 && errno == EINTR);
+    if (polled > 0 && descriptors[0].revents == 0) polled = 0;
+  }
+  if (woken) event.clear();
+  if (polled < 0) return fail(Error::ofSystem(errno));
+  if (ended()) return fail(cause());
+  return {};
+}
+
+Result<> Context::waitReadable(int descriptor) const { return waitFor(descriptor, POLLIN); }
+Result<> Context::waitWritable(int descriptor) const { return waitFor(descriptor, POLLOUT); }
+
+struct Waiter::Flag {
+  std::mutex mutex;
+  std::condition_variable changed;
+  bool woken = false;
+
+  void raise() {
+    std::lock_guard lock(mutex);
+    woken = true;
+    changed.notify_all();
+  }
+};
+
+Waiter::Waiter(const Context& context)
+    : context_(context), flag_(std::make_shared<Flag>()), watch_(context.onCancel([flag = flag_] { flag->raise(); })) {}
+
+Waiter::~Waiter() = default;
+
+void Waiter::wake() { flag_->raise(); }
+
+bool Waiter::wait() {
+  std::unique_lock lock(flag_->mutex);
+  auto woken = [&] { return flag_->woken; };
+  if (auto deadline = context_.deadline()) {
+    flag_->changed.wait_until(lock, *deadline, woken);
+  } else {
+    flag_->changed.wait(lock, woken);
+  }
+  flag_->woken = false;
+  return !context_.ended();
+}
+
+bool Waiter::waitAtMost(Duration limit) {
+  std::unique_lock lock(flag_->mutex);
+  auto end = Clock::now() + limit;
+  if (auto deadline = context_.deadline()) end = std::min(end, *deadline);
+  bool woken = flag_->changed.wait_until(lock, end, [&] { return flag_->woken; });
+  flag_->woken = false;
+  return woken || context_.ended();
+}
+
+}  // namespace pelora

@@ -1,0 +1,106 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "base/result.h"
+
+namespace pelora {
+
+using Clock = std::chrono::steady_clock;
+using Duration = std::chrono::nanoseconds;
+using namespace std::chrono_literals;
+
+// How long a piece of work may go on. Everything that waits takes one, and stops waiting when it
+// ends: by cancel(), by its deadline, or with its parent. Copies share one life. Any thread may
+// call anything.
+class Context {
+ public:
+  // A context that ends only by cancel().
+  Context();
+
+  [[nodiscard]] Context child() const;
+  [[nodiscard]] Context within(Duration limit) const;
+  [[nodiscard]] Context until(Clock::time_point deadline) const;
+
+  // For work that outlives its caller: neither the end nor the deadline of this one reaches it.
+  [[nodiscard]] Context detached() const { return Context(); }
+
+  // Ends this context and its children. Only the first cause counts.
+  void cancel(Error cause = Error("context canceled", errors::cancelled)) const;
+
+  bool ended() const;
+
+  // Why it ended. Only for a context that has.
+  Error cause() const;
+
+  // The nearest deadline, its parents' included.
+  std::optional<Clock::time_point> deadline() const;
+
+  // Fails with the cause when the context ends first.
+  Result<> sleep(Duration time) const;
+
+  // Waits until `descriptor` can be read (or written), or has hung up.
+  Result<> waitReadable(int descriptor) const;
+  Result<> waitWritable(int descriptor) const;
+
+  // Runs `action` once when cancel() ends the context, on the thread that cancels; at once when it
+  // has ended already. Dropping the handle takes the action back and waits for it if it is running.
+  // Nobody is called at a deadline: whoever waits, waits no longer than deadline() tells.
+  class Watch;
+  [[nodiscard]] Watch onCancel(std::function<void()> action) const;
+
+ private:
+  struct State;
+  explicit Context(std::shared_ptr<State> state) : state_(std::move(state)) {}
+  Result<> waitFor(int descriptor, short events) const;
+
+  std::shared_ptr<State> state_;
+};
+
+class Context::Watch {
+ public:
+  Watch() = default;
+  Watch(Watch&&) noexcept;
+  Watch& operator=(Watch&&) noexcept;
+  ~Watch();
+
+ private:
+  friend class Context;
+  struct Action;
+  Watch(std::weak_ptr<State> state, std::shared_ptr<Action> action);
+  void drop();
+
+  std::weak_ptr<State> state_;
+  std::shared_ptr<Action> action_;
+};
+
+// Blocks one thread until another one wakes it or its context ends.
+//   Waiter waiter(context);
+//   ... hand `waiter` to whoever shall call wake() ...
+//   while (!ready()) if (!waiter.wait()) return waiter.cause();
+class Waiter {
+ public:
+  explicit Waiter(const Context& context);
+  ~Waiter();
+  Waiter(const Waiter&) = delete;
+  Waiter& operator=(const Waiter&) = delete;
+
+  void wake();
+
+  // False when the context has ended. A wake() since the last wait ends it at once.
+  bool wait();
+
+  // False when nobody woke it for `limit`; the context's end counts as a wake.
+  bool waitAtMost(Duration limit);
+
+ private:
+  struct Flag;
+  Context context_;
+  std::shared_ptr<Flag> flag_;
+  Context::Watch watch_;
+};
+
+}  // namespace pelora

@@ -1,0 +1,296 @@
+#include "base/json.h"
+
+#include <cmath>
+
+namespace pelora::json {
+
+namespace {
+
+// Characters that must not stand in a JSON text, or not in a page.
+bool needsEscape(unsigned char c) {
+  return c < 0x20 || c == '"' || c == '\\' || c == '<' || c == '>' || c == '&' || c >= 0x80;
+}
+
+int hexDigit(char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+  return -1;
+}
+
+// Four hexadecimal digits, or -1.
+int takeUnit(const char*& next, const char* end) {
+  if (end - next < 4) return -1;
+  int unit = 0;
+  for (int i = 0; i < 4; ++i) {
+    int digit = hexDigit(*next++);
+    if (digit < 0) return -1;
+    unit = unit * 16 + digit;
+  }
+  return unit;
+}
+
+bool isHighSurrogate(int unit) { return unit >= 0xD800 && unit < 0xDC00; }
+bool isLowSurrogate(int unit) { return unit >= 0xDC00 && unit < 0xE000; }
+
+bool isNumberPart(char c) { return (c >= '0' && c <= '9') || c == '-' || c == '+' || c == '.' || c == 'e' || c == 'E'; }
+
+// As JSON has numbers: no leading zeros or plus, digits on both sides of the point.
+bool isNumber(std::string_view text) {
+  auto digits = [&] {
+    auto size = std::min(text.find_first_not_of("0123456789"), text.size());
+    text.remove_prefix(size);
+    return size;
+  };
+  if (text.starts_with('-')) text.remove_prefix(1);
+  bool zero = text.starts_with('0');
+  auto whole = digits();
+  if (whole == 0 || (zero && whole > 1)) return false;
+  if (text.starts_with('.')) {
+    text.remove_prefix(1);
+    if (digits() == 0) return false;
+  }
+  if (text.starts_with('e') || text.starts_with('E')) {
+    text.remove_prefix(1);
+    if (text.starts_with('-') || text.starts_with('+')) text.remove_prefix(1);
+    if (digits() == 0) return false;
+  }
+  return text.empty();
+}
+
+}  // namespace
+
+void Reader::fail(std::string_view reason) {
+  if (!ok()) return;
+  std::string where;
+  for (auto name : path_) where += fmt::format("{}{}", where.empty() ? "" : ".", name);
+  auto position = next_ - start_;
+  error_ = where.empty() ? fmt::format("{} at position {}", reason, position)
+                         : fmt::format("{}: {} at position {}", where, reason, position);
+}
+
+Result<> Reader::finish() const {
+  if (!ok()) return pelora::fail("{}", error_);
+  return {};
+}
+
+void Reader::want(std::string_view type) {
+  if (peek() == 0) return fail("unexpected end");
+  fail(fmt::format("{} expected", type));
+}
+
+void Reader::skipSpace() {
+  while (next_ < end_ && (*next_ == ' ' || *next_ == '\n' || *next_ == '\t' || *next_ == '\r')) ++next_;
+}
+
+char Reader::peek() {
+  skipSpace();
+  return next_ < end_ ? *next_ : 0;
+}
+
+bool Reader::take(char c) {
+  if (peek() != c) return false;
+  ++next_;
+  return true;
+}
+
+bool Reader::takeNull() {
+  if (peek() != 'n') return false;
+  return skip() == "null";
+}
+
+void Reader::readText(std::string& text) {
+  if (peek() != '"') return want("a text");
+  text.clear();
+  for (++next_; next_ < end_;) {
+    auto plain = next_;
+    while (next_ < end_ && *next_ != '"' && *next_ != '\\' && static_cast<unsigned char>(*next_) >= 0x20) ++next_;
+    text.append(plain, next_);
+    if (next_ == end_) break;
+    if (*next_ == '"') return void(++next_);
+    if (*next_ != '\\') return fail("control character in a text");
+    if (++next_ == end_) break;
+    static constexpr std::string_view names = "\"\\/bfnrt", characters = "\"\\/\b\f\n\r\t";
+    char escape = *next_++;
+    if (auto at = names.find(escape); at != names.npos) {
+      text += characters[at];
+      continue;
+    }
+    int unit = escape == 'u' ? takeUnit(next_, end_) : -1;
+    if (unit < 0) return fail("unknown escape in a text");
+    char32_t c = char32_t(unit);
+    if (isHighSurrogate(unit) && end_ - next_ >= 6 && next_[0] == '\\' && next_[1] == 'u') {
+      auto second = next_ + 2;
+      if (int low = takeUnit(second, end_); isLowSurrogate(low)) {
+        c = char32_t(0x10000 + ((unit - 0xD800) << 10) + (low - 0xDC00));
+        next_ = second;
+      }
+    }
+    text::append(text, c >= 0xD800 && c < 0xE000 ? text::replacement : c);
+  }
+  fail("unexpected end");
+}
+
+void Reader::skipText() {
+  for (++next_; next_ < end_; ++next_) {
+    if (*next_ == '"') return void(++next_);
+    if (static_cast<unsigned char>(*next_) < 0x20) return fail("control character in a text");
+    if (*next_ == '\\' && ++next_ == end_) break;
+  }
+  fail("unexpected end");
+}
+
+// Walks with a list of open brackets of its own: deep nesting from outside must not use up the stack.
+std::string_view Reader::skip() {
+  if (!ok()) return {};
+  skipSpace();
+  auto begin = next_;
+  std::string open;
+  do {
+    char c = peek();
+    if (c == 0) {
+      fail("unexpected end");
+    } else if (c == '{' || c == '[') {
+      open += c == '{' ? '}' : ']';
+      if (open.size() > std::size_t(deepest)) fail("nested too deep");
+      ++next_;
+      if (!take(open.back())) {
+        if (c == '{' && peek() != '"') fail("member name expected");
+        if (c == '{' && ok()) skipText();
+        if (c == '{' && ok() && !take(':')) fail("\":\" expected");
+        continue;
+      }
+      open.pop_back();
+    } else if (c == '"') {
+      skipText();
+    } else {
+      auto word = next_;
+      while (next_ < end_ && (isNumberPart(*next_) || (*next_ >= 'a' && *next_ <= 'z'))) ++next_;
+      std::string_view text(word, std::size_t(next_ - word));
+      if (text != "true" && text != "false" && text != "null" && !isNumber(text)) fail("a value expected");
+    }
+    // A value is complete: close what it completes, then go on to the next one.
+    while (ok() && !open.empty()) {
+      if (take(open.back())) {
+        open.pop_back();
+        continue;
+      }
+      if (!take(',')) {
+        fail("\",\" or a closing bracket expected");
+      } else if (open.back() == '}') {
+        if (peek() != '"') fail("member name expected");
+        if (ok()) skipText();
+        if (ok() && !take(':')) fail("\":\" expected");
+      }
+      break;
+    }
+  } while (ok() && !open.empty());
+  return ok() ? std::string_view(begin, std::size_t(next_ - begin)) : std::string_view();
+}
+
+std::string_view Reader::takeWhole() {
+  char c = peek();
+  if (c != '-' && (c < '0' || c > '9')) return want("a whole number"), std::string_view();
+  auto number = skip();
+  if (ok() && number.find_first_of(".eE") != number.npos) fail("a whole number expected");
+  return number;
+}
+
+void Reader::readNumber(double& number) {
+  char c = peek();
+  if (c != '-' && (c < '0' || c > '9')) return want("a number");
+  auto text = skip();
+  if (!ok()) return;
+  if (std::from_chars(text.data(), text.data() + text.size(), number).ec != std::errc{}) fail("number out of range");
+}
+
+void Writer::newLine() {
+  if (indentation_ == 0) return;
+  out_ += '\n';
+  out_.append(std::size_t(indentation_ * depth_), ' ');
+}
+
+void Writer::begin(char bracket) {
+  out_ += bracket;
+  ++depth_;
+  first_ = true;
+}
+
+void Writer::end(char bracket) {
+  --depth_;
+  if (!first_) newLine();
+  out_ += bracket;
+  first_ = false;
+}
+
+void Writer::item() {
+  if (!first_) out_ += ',';
+  first_ = false;
+  newLine();
+}
+
+void Writer::name(std::string_view name) {
+  item();
+  writeText(name);
+  out_ += indentation_ > 0 ? ": " : ":";
+}
+
+void Writer::writeText(std::string_view text) {
+  out_ += '"';
+  while (!text.empty()) {
+    auto plain = std::size_t(std::find_if(text.begin(), text.end(), needsEscape) - text.begin());
+    out_.append(text.substr(0, plain));
+    text.remove_prefix(plain);
+    if (text.empty()) break;
+    char32_t c = text::takeCharacter(text);
+    static constexpr std::string_view named = "\"\\\b\f\n\r\t", names = "\"\\bfnrt";
+    if (auto at = c < 0x80 ? named.find(char(c)) : named.npos; at != named.npos) {
+      out_ += {'\\', names[at]};
+    } else if (c < 0x80 || c == 0x2028 || c == 0x2029) {
+      fmt::format_to(std::back_inserter(out_), "\\u{:04x}", unsigned(c));
+    } else {
+      text::append(out_, c);
+    }
+  }
+  out_ += '"';
+}
+
+void Writer::writeRaw(std::string_view text) { out_ += text.empty() ? "null" : text; }
+
+void Writer::writeNumber(double number) {
+  if (!std::isfinite(number)) {
+    out_ += "null";
+    return;
+  }
+  char digits[400];
+  auto size = std::abs(number);
+  auto form = size != 0 && (size < 1e-6 || size >= 1e21) ? std::chars_format::scientific : std::chars_format::fixed;
+  out_.append(digits, std::to_chars(digits, std::end(digits), number, form).ptr);
+}
+
+void Writer::writeValue(const Value& value) {
+  switch (value.type()) {
+    case Value::value_t::object:
+      beginObject();
+      for (const auto& [key, part] : value.items()) {
+        name(key);
+        writeValue(part);
+      }
+      return endObject();
+    case Value::value_t::array:
+      beginList();
+      for (const auto& part : value) {
+        item();
+        writeValue(part);
+      }
+      return endList();
+    case Value::value_t::string: return writeText(value.get_ref<const std::string&>());
+    case Value::value_t::boolean: return write(value.get<bool>());
+    case Value::value_t::number_integer: return write(value.get<std::int64_t>());
+    case Value::value_t::number_unsigned: return write(value.get<std::uint64_t>());
+    case Value::value_t::number_float: return writeNumber(value.get<double>());
+    default: out_ += "null";
+  }
+}
+
+}  // namespace pelora::json

@@ -1,0 +1,32 @@
+#include "base/result.h"
+
+#include <cerrno>
+#include <system_error>
+
+#include "base/text.h"
+
+namespace pelora {
+
+namespace {
+
+const ErrorKind& kindOf(int number) {
+  switch (number) {
+    case ENOENT: return errors::notFound;
+    case EEXIST: return errors::exists;
+    case EACCES:
+    case EPERM: return errors::denied;
+    case ETIMEDOUT: return errors::timedOut;
+    case ECANCELED: return errors::cancelled;
+    case EPIPE:
+    case ECONNRESET: return errors::closed;
+    default: return errors::other;
+  }
+}
+
+}  // namespace
+
+Error Error::ofSystem(int number) {
+  return Error(text::lower(std::generic_category().message(number)), kindOf(number));
+}
+
+}  // namespace pelora

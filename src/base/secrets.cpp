@@ -1,0 +1,108 @@
+#include "base/secrets.h"
+
+#include <sodium.h>
+
+namespace pelora {
+
+namespace {
+
+const unsigned char* bytesOf(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
+unsigned char* bytesOf(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
+
+std::string randomBytes(std::size_t count) {
+  std::string bytes(count, '\0');
+  ::randombytes_buf(bytes.data(), count);
+  return bytes;
+}
+
+}  // namespace
+
+std::string toHex(std::string_view bytes) {
+  std::string text(bytes.size() * 2 + 1, '\0');
+  ::sodium_bin2hex(text.data(), text.size(), bytesOf(bytes), bytes.size());
+  text.pop_back();
+  return text;
+}
+
+std::string randomHex(std::size_t bytes) { return toHex(randomBytes(bytes)); }
+
+std::string newUUID() {
+  auto bytes = randomBytes(16);
+  bytes[6] = char((bytes[6] & 0x0F) | 0x40);
+  bytes[8] = char((bytes[8] & 0x3F) | 0x80);
+  auto text = toHex(bytes);
+  for (auto at : {8, 13, 18, 23}) text.insert(std::size_t(at), "-");
+  return text;
+}
+
+std::string toBase64(std::string_view bytes) {
+  std::string text(sodium_base64_encoded_len(bytes.size(), sodium_base64_VARIANT_ORIGINAL), '\0');
+  ::sodium_bin2base64(text.data(), text.size(), bytesOf(bytes), bytes.size(), sodium_base64_VARIANT_ORIGINAL);
+  text.pop_back();
+  return text;
+}
+
+Result<std::string> fromBase64(std::string_view text) {
+  std::string bytes(text.size() / 4 * 3 + 3, '\0');
+  std::size_t size = 0;
+  const char* end = nullptr;
+  bool whole = ::sodium_base642bin(bytesOf(bytes), bytes.size(), text.data(), text.size(), "\r\n", &size, &end,
+                                   sodium_base64_VARIANT_ORIGINAL) == 0;
+  if (!whole || end != text.data() + text.size()) return fail("illegal base64 data");
+  bytes.resize(size);
+  return bytes;
+}
+
+std::string sha256(std::string_view bytes) {
+  std::string digest(crypto_hash_sha256_BYTES, '\0');
+  ::crypto_hash_sha256(bytesOf(digest), bytesOf(bytes), bytes.size());
+  return digest;
+}
+
+bool sameSecret(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && ::sodium_memcmp(a.data(), b.data(), a.size()) == 0;
+}
+
+bool carriesBearer(std::string_view authorization, std::string_view token) {
+  constexpr std::string_view scheme = "Bearer ";
+  return !token.empty() && authorization.starts_with(scheme) && sameSecret(authorization.substr(scheme.size()), token);
+}
+
+void wipe(std::string& secret) {
+  ::sodium_memzero(secret.data(), secret.size());
+  secret.clear();
+}
+
+Result<SealingKey> SealingKey::loadOrCreate(const fs::path& file) {
+  SealingKey key;
+  auto stored = files::read(file, 4096);
+  if (!stored && stored.error().is(errors::notFound)) {
+    auto made = files::create(file, randomBytes(key.secret_.size()));
+    if (!made && !made.error().is(errors::exists)) return fail(made.error());
+    stored = files::read(file, 4096);  // another process may have been first
+  }
+  auto secret = TRY(std::move(stored));
+  if (secret.size() != key.secret_.size())
+    return fail("{}: {} bytes instead of {}", file.string(), secret.size(), key.secret_.size());
+  std::copy(secret.begin(), secret.end(), key.secret_.begin());
+  wipe(secret);
+  ::crypto_scalarmult_base(key.public_.data(), key.secret_.data());
+  return key;
+}
+
+std::string SealingKey::publicBase64() const {
+  return toBase64({reinterpret_cast<const char*>(public_.data()), public_.size()});
+}
+
+Result<std::string> SealingKey::open(std::string_view sealedBase64) const {
+  auto sealed = TRY_IN("sealedbox: decode sealed value", fromBase64(sealedBase64));
+  constexpr std::string_view broken = "sealedbox: open failed (wrong key or corrupt ciphertext)";
+  if (sealed.size() < crypto_box_SEALBYTES) return fail("{}", broken);
+  std::string opened(sealed.size() - crypto_box_SEALBYTES, '\0');
+  if (::crypto_box_seal_open(bytesOf(opened), bytesOf(sealed), sealed.size(), public_.data(), secret_.data()) != 0) {
+    return fail("{}", broken);
+  }
+  return opened;
+}
+
+}  // namespace pelora

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <charconv>
+#include <concepts>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Small things done with text. Text is UTF-8; what comes from outside may be broken, and nothing
+// here minds.
+namespace pelora::text {
+
+// Without white space at both ends, that of other scripts included.
+std::string_view trim(std::string_view text);
+inline bool isBlank(std::string_view text) { return trim(text).empty(); }
+
+// Changes ASCII letters only.
+std::string lower(std::string_view text);
+bool sameIgnoringCase(std::string_view a, std::string_view b);
+
+std::vector<std::string_view> split(std::string_view text, std::string_view separator);
+std::string join(const std::vector<std::string>& parts, std::string_view separator);
+std::string replaceAll(std::string text, std::string_view from, std::string_view to);
+
+// As a quoted literal for logs and messages: line breaks, quotes and invisible characters escaped.
+std::string quote(std::string_view text);
+
+// The first `most` bytes or characters, never cut within a character.
+std::string_view cutBytes(std::string_view text, std::size_t most);
+std::string_view cutCharacters(std::string_view text, std::size_t most);
+std::size_t countCharacters(std::string_view text);
+
+// One character, taken off the front of `text`; a byte that starts none gives U+FFFD.
+inline constexpr char32_t replacement = U'\uFFFD';
+char32_t takeCharacter(std::string_view& text);
+void append(std::string& text, char32_t character);
+
+// With U+FFFD in place of bytes that are no UTF-8.
+std::string repair(std::string_view text);
+bool isValid(std::string_view text);
+
+// A whole decimal number and nothing else.
+template <std::integral Number>
+std::optional<Number> toNumber(std::string_view text) {
+  Number number{};
+  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (text.empty() || error != std::errc{} || end != text.data() + text.size()) return {};
+  return number;
+}
+
+}  // namespace pelora::text

@@ -1,0 +1,126 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <typeindex>
+#include <unordered_map>
+#include <vector>
+
+#include "base/context.h"
+#include "base/secrets.h"
+#include "base/tasks.h"
+#include "bridge/configuration.h"
+#include "bridge/database.h"
+#include "bridge/device.h"
+#include "bridge/generations.h"
+#include "bridge/logs.h"
+
+namespace pelora {
+
+enum class RuntimeProfile { desktop, hosted };
+
+// What every room of the daemon stands on. It knows none of them: a room keeps its state in an
+// object of its own, made on first use:
+//
+//   PermissionBroker& permissions(Bridge& bridge) {
+//     return bridge.component<PermissionBroker>([&] { return std::make_unique<PermissionBroker>(bridge); });
+//   }
+class Bridge {
+ public:
+  struct Parts {
+    std::unique_ptr<Configuration> configuration;
+    std::unique_ptr<DeviceState> device;
+    std::unique_ptr<Database> database;
+    std::unique_ptr<DiagnosticLog> diagnostics;  // may be missing
+    std::optional<SealingKey> sealingKey;        // may be missing
+    RuntimeProfile profile = RuntimeProfile::desktop;
+    Context context;  // ends when the process is told to stop
+  };
+  explicit Bridge(Parts parts);
+  ~Bridge();
+
+  std::shared_ptr<const Config> config() const { return parts_.configuration->snapshot(); }
+  Configuration& configuration() { return *parts_.configuration; }
+  DeviceState& device() { return *parts_.device; }
+  Database& database() { return *parts_.database; }
+  const SealingKey* sealingKey() const { return parts_.sealingKey ? &*parts_.sealingKey : nullptr; }
+  RuntimeProfile profile() const { return parts_.profile; }
+  const Context& context() const { return parts_.context; }
+  GenerationRegistry& generations() { return generations_; }
+
+  // Work of the whole process: background loops and what follows an answer. Ends with the context.
+  Tasks& tasks() { return tasks_; }
+
+  // The one T of this process, made by `make` when it is first asked for; making one may ask for
+  // others. existing() makes none: for whoever stops or only looks.
+  template <class T, class Make>
+  T& component(Make make);
+  template <class T>
+  T* existing();
+
+  template <class... Values>
+  void logf(fmt::format_string<Values...> text, Values&&... values) {
+    logLine(fmt::format(text, std::forward<Values>(values)...));
+  }
+  template <class... Values>
+  void diagf(fmt::format_string<Values...> text, Values&&... values) {
+    if (parts_.diagnostics) parts_.diagnostics->write(fmt::format(text, std::forward<Values>(values)...));
+  }
+  template <class... Values>
+  void managedRuntimeLogf(fmt::format_string<Values...> text, Values&&... values) {
+    auto line = fmt::format(text, std::forward<Values>(values)...);
+    logLine(line);
+    if (parts_.diagnostics) parts_.diagnostics->write(line);
+  }
+
+  // What a room has to stop when the process ends, called in the order of registration.
+  void onShutdown(std::function<void()> stop);
+
+  // Runs them, then raises shutdownSignal(). Only the first call does anything.
+  void shutdown();
+  const Context& shutdownSignal() const { return shutdownSignal_; }
+
+ private:
+  struct Slot {
+    std::once_flag once;
+    std::shared_ptr<void> object;
+  };
+  std::shared_ptr<Slot> slot(std::type_index type);
+
+  Parts parts_;
+  GenerationRegistry generations_;
+  Context shutdownSignal_;
+  std::once_flag shutdownOnce_;
+
+  std::mutex mutex_;
+  std::unordered_map<std::type_index, std::shared_ptr<Slot>> slots_;
+  std::vector<std::shared_ptr<Slot>> made_;  // destroyed last to first
+  std::vector<std::function<void()>> stops_;
+
+  Tasks tasks_;  // last: they end before what they use
+};
+
+template <class T, class Make>
+T& Bridge::component(Make make) {
+  auto place = slot(typeid(T));
+  std::call_once(place->once, [&] {
+    place->object = std::shared_ptr<T>(make());
+    std::lock_guard lock(mutex_);
+    made_.push_back(place);
+  });
+  return *static_cast<T*>(place->object.get());
+}
+
+template <class T>
+T* Bridge::existing() {
+  std::lock_guard lock(mutex_);
+  for (const auto& place : made_) {
+    if (auto found = slots_.find(typeid(T)); found != slots_.end() && found->second == place)
+      return static_cast<T*>(place->object.get());
+  }
+  return nullptr;
+}
+
+}  // namespace pelora

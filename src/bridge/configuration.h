@@ -1,0 +1,103 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "base/files.h"
+#include "base/json.h"
+
+namespace pelora {
+
+// What `config.json` holds. The desktop shell reads the same file.
+struct Config {
+  std::string apiBase;
+  std::string accessToken;  // empty: signed out
+  std::uint64_t tenantID = 0, userID = 0;
+  int bridgePort = 0;
+  std::string shutdownToken;
+  std::string localDataDir;
+  bool writeEnabled = false, allowWebAccess = false, disableGrounding = false;
+  int maxToolTurns = 0;
+  std::string embeddingModel;  // empty: the first installed one; "disabled": none
+  std::string localModelsDir, localModelManifestURL, localModelEngine;
+  int localModelCtxSize = 0;
+  std::string preferredLocalModel;
+  bool localModelsDisabled = false, localLoopEnabled = false, remoteAccessEnabled = false;
+  std::uint64_t remoteLastCommandSequence = 0;
+  std::vector<json::Raw> remoteLocalAdapters;  // kept as they are
+  int remoteMaxConcurrentRuns = 0, remoteRunMaxMinutes = 0;
+  std::string sandboxImage;
+  int sandboxMaxConcurrent = 0, sandboxIdleTimeoutSecs = 0, sandboxMaxIterations = 0;
+  std::string videoToolsDir, videoToolManifestURL;
+
+  int maxToolTurnsOrDefault() const { return maxToolTurns < 1 ? 5 : maxToolTurns; }
+  int remoteMaxConcurrentRunsOrDefault() const;
+  int remoteRunMaxMinutesOrDefault() const;
+  std::string cloudBase() const;  // apiBase without a trailing "/"
+  fs::path dataFolder() const { return localDataDir; }
+  bool signedIn() const { return !accessToken.empty(); }
+
+  void members(auto&& json);
+};
+
+// The running configuration and its file. Readers take a snapshot that never changes; a change is
+// made and saved by one writer at a time.
+class Configuration {
+ public:
+  // A missing file is made with the defaults. A broken one is an error that tells where, not what.
+  static Result<std::unique_ptr<Configuration>> load(const fs::path& file);
+
+  std::shared_ptr<const Config> snapshot() const;
+
+  // When the file can't be written the change holds all the same, until the process ends.
+  Result<> update(const std::function<void(Config&)>& change);
+
+  const fs::path& file() const { return file_; }
+
+ private:
+  Configuration(fs::path file, Config config);
+
+  const fs::path file_;
+  std::mutex writing_;
+  mutable std::mutex mutex_;
+  std::shared_ptr<const Config> config_;
+};
+
+void Config::members(auto&& json) {
+  json("api_base", apiBase);
+  json("access_token", accessToken, json::OmitEmpty);
+  json("tenant_id", tenantID, json::OmitEmpty);
+  json("user_id", userID, json::OmitEmpty);
+  json("bridge_port", bridgePort, json::OmitEmpty);
+  json("shutdown_token", shutdownToken, json::OmitEmpty);
+  json("local_data_dir", localDataDir, json::OmitEmpty);
+  json("write_enabled", writeEnabled, json::OmitEmpty);
+  json("allow_web_access", allowWebAccess, json::OmitEmpty);
+  json("disable_grounding", disableGrounding, json::OmitEmpty);
+  json("max_tool_turns", maxToolTurns, json::OmitEmpty);
+  json("embedding_model", embeddingModel, json::OmitEmpty);
+  json("local_models_dir", localModelsDir, json::OmitEmpty);
+  json("local_model_manifest_url", localModelManifestURL, json::OmitEmpty);
+  json("local_model_engine", localModelEngine, json::OmitEmpty);
+  json("local_model_ctx_size", localModelCtxSize, json::OmitEmpty);
+  json("preferred_local_model", preferredLocalModel, json::OmitEmpty);
+  json("local_models_disabled", localModelsDisabled, json::OmitEmpty);
+  json("local_loop_enabled", localLoopEnabled, json::OmitEmpty);
+  json("remote_access_enabled", remoteAccessEnabled, json::OmitEmpty);
+  json("remote_last_command_sequence", remoteLastCommandSequence, json::OmitEmpty);
+  json("remote_local_adapters", remoteLocalAdapters, json::OmitEmpty);
+  json("remote_max_concurrent_runs", remoteMaxConcurrentRuns, json::OmitEmpty);
+  json("remote_run_max_minutes", remoteRunMaxMinutes, json::OmitEmpty);
+  json("sandbox_image", sandboxImage, json::OmitEmpty);
+  json("sandbox_max_concurrent", sandboxMaxConcurrent, json::OmitEmpty);
+  json("sandbox_idle_timeout_secs", sandboxIdleTimeoutSecs, json::OmitEmpty);
+  json("sandbox_max_iterations", sandboxMaxIterations, json::OmitEmpty);
+  json("video_tools_dir", videoToolsDir, json::OmitEmpty);
+  json("video_tool_manifest_url", videoToolManifestURL, json::OmitEmpty);
+}
+
+}  // namespace pelora

@@ -1,0 +1,92 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/context.h"
+#include "base/queue.h"
+
+namespace pelora {
+
+using Frame = std::shared_ptr<const std::string>;  // one server-sent event, shared by all who get it
+
+// One streamed job that clients can attach to, leave and stop while it runs. Whoever joins gets the
+// text so far, then every later frame; a client that falls 256 frames behind misses some.
+class Generation {
+ public:
+  using Subscriber = std::shared_ptr<Queue<Frame>>;
+
+  struct Joined {
+    Subscriber frames;  // none when the job is done
+    std::string text, grounding;
+    bool done = false;
+  };
+  struct Snapshot {
+    bool running = false;
+    std::string state, text, model;
+    bool done = false;
+  };
+
+  Generation(std::string model, std::function<void()> cancel);
+
+  void record(std::string_view frame);
+  void finish(std::optional<Error> error = {});  // only the first call counts
+
+  Joined subscribe();
+  void unsubscribe(const Subscriber& subscriber);
+  bool hasSubscribers() const;
+
+  // Called outside every lock: for each frame, and once at the end with the whole text. Replaces
+  // earlier ones.
+  void bindRuntime(std::function<void(std::string_view frame)> onRecord,
+                   std::function<void(const std::string& text, const std::optional<Error>& error)> onFinish);
+
+  Snapshot snapshot() const;
+  std::string contentString() const;
+  const std::string& idempotencyKey() const { return clientMessageID_; }
+  bool isDiscarded() const;  // a newer job took its key
+  bool isDone() const;
+
+ private:
+  friend class GenerationRegistry;
+
+  const std::string model_, clientMessageID_;
+  const std::function<void()> cancel_;
+
+  mutable std::mutex mutex_;
+  std::string state_ = "thinking", text_, grounding_;
+  std::vector<Subscriber> subscribers_;
+  std::function<void(std::string_view)> onRecord_;
+  std::function<void(const std::string&, const std::optional<Error>&)> onFinish_;
+  std::optional<Clock::time_point> finishedAt_;
+  std::optional<Error> error_;
+  bool discarded_ = false;
+};
+
+// All streamed jobs of the process by their key: a conversation or a run. A finished one can be
+// found for another minute.
+class GenerationRegistry {
+ public:
+  // An unfinished job of the same key is discarded and cancelled.
+  std::shared_ptr<Generation> add(const std::string& key, std::string model, std::function<void()> cancel);
+
+  std::shared_ptr<Generation> get(const std::string& key);
+  bool cancel(const std::string& key);  // true when there was something to cancel
+  void sweep();                         // forgets what finished more than a minute ago
+
+ private:
+  std::mutex mutex_;
+  std::map<std::string, std::shared_ptr<Generation>> generations_;
+};
+
+// The text of a chat-completion chunk; empty for any other frame.
+std::string parseDeltaContent(std::string_view frame);
+std::string newClientMsgID();
+
+}  // namespace pelora

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "base/files.h"
+
+namespace pelora {
+
+// One line on standard error: "[pelora-bridge] 2026/03/04 05:06:07.000008 text". The shell shows
+// these lines to pages, so no secret may stand in them.
+void logLine(std::string_view text);
+
+// The durable diagnostic log, shared with other processes: an event name, then key=value pairs. At
+// 5 MiB it moves to its name with ".1".
+class DiagnosticLog {
+ public:
+  static Result<std::unique_ptr<DiagnosticLog>> open(const fs::path& file);
+  void write(std::string_view line);  // a failure is nobody's concern
+
+ private:
+  explicit DiagnosticLog(fs::path file) : file_(std::move(file)) {}
+  const fs::path file_;
+};
+
+}  // namespace pelora

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "http/message.h"
+
+namespace pelora::http {
+
+struct ClientRequest {
+  std::string method = "GET";
+  std::string url;
+  Headers headers;
+  std::string body;
+  std::function<Result<std::size_t>(char* buffer, std::size_t size)> upload;  // instead of `body`: 0 at its end
+  std::optional<std::uint64_t> uploadSize;                                    // chunked when unknown
+
+  Duration connectTime = 30s;
+  std::optional<Duration> time;      // for the whole exchange; none: as long as the context lives
+  std::optional<Duration> headTime;  // until the answer's head is there
+  std::size_t longestBody = std::size_t(512) << 20;
+  int redirects = 0;        // how many are followed
+  bool publicOnly = false;  // refuses addresses of this machine and its network, at every redirect too
+  std::string authorities;  // a file of trusted certificates instead of the system's
+};
+
+struct ClientResponse {
+  int status = 0;
+  Headers headers;
+  std::string body;
+  std::string url;  // where it came from, after redirects
+};
+
+// Any answer is a success, whatever its status; an error is a failure to get one. The error never
+// tells the request's headers or query.
+Result<ClientResponse> fetch(const Context& context, const ClientRequest& request);
+
+// The same, piece by piece: `head` sees the answer without its body and may refuse it; `piece` gets
+// the body as it arrives. An error of either ends the exchange and is returned.
+Result<ClientResponse> fetch(const Context& context, const ClientRequest& request,
+                             const std::function<Result<>(const ClientResponse& head)>& head,
+                             const std::function<Result<>(std::string_view bytes)>& piece);
+
+}  // namespace pelora::http

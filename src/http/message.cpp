@@ -1,0 +1,171 @@
+#include "http/message.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/text.h"
+
+namespace pelora::http {
+
+namespace {
+
+auto named(std::string_view name) {
+  return [name](const Headers::Line& line) { return text::sameIgnoringCase(line.first, name); };
+}
+
+class TextStream : public BodyStream {
+ public:
+  explicit TextStream(std::string text) : text_(std::move(text)) {}
+
+  Result<std::size_t> read(char* buffer, std::size_t size) override {
+    auto count = std::min(size, text_.size() - read_);
+    std::memcpy(buffer, text_.data() + read_, count);
+    read_ += count;
+    return count;
+  }
+
+ private:
+  std::string text_;
+  std::size_t read_ = 0;
+};
+
+int hexDigit(char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+  return -1;
+}
+
+}  // namespace
+
+std::string_view Headers::get(std::string_view name) const {
+  auto line = std::find_if(lines_.begin(), lines_.end(), named(name));
+  return line == lines_.end() ? std::string_view() : std::string_view(line->second);
+}
+
+bool Headers::has(std::string_view name) const { return std::any_of(lines_.begin(), lines_.end(), named(name)); }
+
+void Headers::set(std::string_view name, std::string value) {
+  auto line = std::find_if(lines_.begin(), lines_.end(), named(name));
+  if (line == lines_.end()) return add(std::string(name), std::move(value));
+  line->second = std::move(value);
+  lines_.erase(std::remove_if(line + 1, lines_.end(), named(name)), lines_.end());
+}
+
+void Headers::add(std::string name, std::string value) { lines_.emplace_back(std::move(name), std::move(value)); }
+
+void Headers::remove(std::string_view name) { std::erase_if(lines_, named(name)); }
+
+std::unique_ptr<BodyStream> bodyOf(std::string text) { return std::make_unique<TextStream>(std::move(text)); }
+
+std::string Request::parameter(std::string_view name) const {
+  for (auto pair : text::split(query, "&")) {
+    auto at = std::min(pair.find('='), pair.size());
+    if (percentDecode(pair.substr(0, at), true) != name) continue;
+    return percentDecode(pair.substr(std::min(at + 1, pair.size())), true);
+  }
+  return {};
+}
+
+Result<std::string> Request::body(std::size_t limit) const {
+  std::string content;
+  char buffer[16 << 10];
+  while (true) {
+    auto size = TRY(stream->read(buffer, sizeof buffer));
+    if (size == 0) return content;
+    if (content.size() + size > limit) return fail(errors::tooLarge, "request body too large");
+    content.append(buffer, size);
+  }
+}
+
+std::string_view reasonPhrase(int status) {
+  static constexpr std::pair<int, std::string_view> phrases[] = {
+      {100, "Continue"},
+      {101, "Switching Protocols"},
+      {200, "OK"},
+      {201, "Created"},
+      {202, "Accepted"},
+      {203, "Non-Authoritative Information"},
+      {204, "No Content"},
+      {205, "Reset Content"},
+      {206, "Partial Content"},
+      {207, "Multi-Status"},
+      {300, "Multiple Choices"},
+      {301, "Moved Permanently"},
+      {302, "Found"},
+      {303, "See Other"},
+      {304, "Not Modified"},
+      {307, "Temporary Redirect"},
+      {308, "Permanent Redirect"},
+      {400, "Bad Request"},
+      {401, "Unauthorized"},
+      {402, "Payment Required"},
+      {403, "Forbidden"},
+      {404, "Not Found"},
+      {405, "Method Not Allowed"},
+      {406, "Not Acceptable"},
+      {407, "Proxy Authentication Required"},
+      {408, "Request Timeout"},
+      {409, "Conflict"},
+      {410, "Gone"},
+      {411, "Length Required"},
+      {412, "Precondition Failed"},
+      {413, "Payload Too Large"},
+      {414, "URI Too Long"},
+      {415, "Unsupported Media Type"},
+      {416, "Range Not Satisfiable"},
+      {417, "Expectation Failed"},
+      {421, "Misdirected Request"},
+      {422, "Unprocessable Entity"},
+      {423, "Locked"},
+      {424, "Failed Dependency"},
+      {425, "Too Early"},
+      {426, "Upgrade Required"},
+      {428, "Precondition Required"},
+      {429, "Too Many Requests"},
+      {431, "Request Header Fields Too Large"},
+      {451, "Unavailable For Legal Reasons"},
+      {500, "Internal Server Error"},
+      {501, "Not Implemented"},
+      {502, "Bad Gateway"},
+      {503, "Service Unavailable"},
+      {504, "Gateway Timeout"},
+      {505, "HTTP Version Not Supported"},
+      {507, "Insufficient Storage"},
+      {511, "Network Authentication Required"},
+  };
+  auto found =
+      std::find_if(std::begin(phrases), std::end(phrases), [&](const auto& row) { return row.first == status; });
+  return found == std::end(phrases) ? std::string_view() : found->second;
+}
+
+std::string percentDecode(std::string_view text, bool plusIsSpace) {
+  std::string decoded;
+  decoded.reserve(text.size());
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    int high = text[i] == '%' && i + 2 < text.size() ? hexDigit(text[i + 1]) : -1;
+    int low = high < 0 ? -1 : hexDigit(text[i + 2]);
+    if (low >= 0) {
+      decoded += char(high * 16 + low);
+      i += 2;
+    } else {
+      decoded += plusIsSpace && text[i] == '+' ? ' ' : text[i];
+    }
+  }
+  return decoded;
+}
+
+std::string percentEncode(std::string_view text) {
+  std::string encoded;
+  for (unsigned char c : text) {
+    bool plain = (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || std::strchr("-._~", c);
+    if (plain && c != 0) {
+      encoded += char(c);
+    } else {
+      encoded += fmt::format("%{:02X}", c);
+    }
+  }
+  return encoded;
+}
+
+}  // namespace pelora::http

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "http/message.h"
+
+// The forms in which handlers answer.
+namespace pelora::http {
+
+void writeJSONText(ResponseWriter& reply, int status, std::string text);
+
+template <class T>
+void writeJSON(ResponseWriter& reply, int status, const T& value) {
+  writeJSONText(reply, status, json::encode(value));
+}
+
+// {"error": text}
+void writeError(ResponseWriter& reply, int status, std::string_view text);
+
+void writeText(ResponseWriter& reply, int status, std::string_view text);  // plain, with a line feed
+
+// One server-sent event, in a single write, then a flush. No "event:" line without a name.
+Result<> writeSSE(ResponseWriter& reply, std::string_view event, std::string_view data);
+
+// A piece of a chat completion as such an event: {"choices":[{"delta":{"content":text}}]}.
+Result<> forwardContentChunk(ResponseWriter& reply, std::string_view text);
+
+// A stream of events: the headers that keep every party from collecting them.
+void startEventStream(ResponseWriter& reply);
+
+}  // namespace pelora::http

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "http/message.h"
+
+namespace pelora::http {
+
+struct ServerLimits {
+  std::size_t headerBytes = 64 << 10;
+  Duration headerTime = 30s;  // for a request's head to arrive once it has begun
+  Duration idleTime = 120s;   // for a kept connection without a request
+  Duration sendTime = 60s;    // for a client that reads nothing more
+};
+
+// An HTTP/1.1 server. Each connection has a thread of its own, so a handler may stay for hours and
+// holds up nobody; a silent client costs a few kilobytes.
+class Server {
+ public:
+  explicit Server(Handler handler, ServerLimits limits = {});
+  ~Server();  // shutdown without grace
+
+  // Opens the port; 0 takes a free one. Requests are answered from here on.
+  Result<> listen(const std::string& address = "127.0.0.1", std::uint16_t port = 0);
+  std::uint16_t port() const;
+
+  // Refuses new connections at once; those that are open go on.
+  void closePort();
+
+  // Closes the port and idle connections, ends the contexts of the requests after `grace`, and
+  // returns when every handler has.
+  void shutdown(Duration grace);
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace pelora::http

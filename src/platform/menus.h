@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+
+namespace pelora::platform {
+
+enum class Role { quit, undo, redo, cut, copy, paste, selectAll, fullscreen, minimize, closeWindow, about };
+
+struct AboutInfo {
+  std::string name, version, copyright, website;
+};
+
+struct MenuEntry {
+  enum Kind { action, standard, separator, submenu } kind = action;
+  std::string id, label, accelerator;  // accelerator: "CmdOrCtrl+Shift+N"
+  Role role = Role::quit;
+  AboutInfo about;
+  std::vector<MenuEntry> entries;
+};
+
+struct TrayClick {
+  enum Button { left, right, middle } button = left;
+  bool released = false, twice = false;
+};
+
+struct TraySpec {
+  std::string id, tooltip;
+  std::string iconPNG;  // the file's bytes
+  std::vector<MenuEntry> menu;
+  bool menuOnLeftClick = false;
+};
+
+class Menus {
+ public:
+  virtual ~Menus() = default;
+
+  virtual Result<> setAppMenu(std::vector<MenuEntry> entries) = 0;  // for windows with a menu bar
+  virtual Result<> addTray(TraySpec spec, std::function<void(TrayClick)> onClick) = 0;
+  virtual void onAction(std::function<void(std::string id)> handler) = 0;  // app menu and tray menu
+  virtual Result<> registerShortcut(std::string accelerator, std::function<void(bool pressed)> handler) = 0;
+};
+
+}  // namespace pelora::platform

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/result.h"
+
+namespace pelora::platform {
+
+struct SchemeRequest {
+  std::string method, url, path;  // the path as sent, not decoded
+};
+
+struct SchemeResponse {
+  int status = 200;
+  std::vector<std::pair<std::string, std::string>> headers;
+  std::string body;
+};
+
+// What a page asked the program to do: a text made by the page client.
+struct PageCall {
+  std::string window, pageURL, message;
+};
+using PageReply = std::function<void(Result<std::string> json)>;  // [any] exactly once
+
+// How pages reach the program. Set up before the first window.
+class Pages {
+ public:
+  virtual ~Pages() = default;
+
+  // Answers the pages' requests for `scheme`, on threads of its own.
+  virtual void serveScheme(std::string scheme, std::function<SchemeResponse(const SchemeRequest&)> answer) = 0;
+
+  // Runs in the top frame of the pages whose address matches a pattern ("https://host/*"), before
+  // their own scripts. These pages may also show notifications.
+  virtual void addStartScript(std::string script, std::vector<std::string> pagePatterns) = 0;
+
+  // A page calls through `window.webkit.messageHandlers.pelora.postMessage(text)`, which gives a
+  // promise of the reply's JSON text.
+  virtual void onCall(std::function<void(PageCall, PageReply)> handler) = 0;
+
+  // A link that wants a window of its own.
+  virtual void onNewWindowLink(std::function<void(std::string url)> handler) = 0;
+};
+
+}  // namespace pelora::platform

@@ -1,0 +1,102 @@
+#include "base/context.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <atomic>
+
+#include "base/queue.h"
+#include "base/tasks.h"
+
+namespace pelora {
+namespace {
+
+TEST(Context, EndsWithItsParentAndKeepsTheFirstCause) {
+  Context parent;
+  auto child = parent.child().within(1h);
+  auto detached = child.detached();
+  parent.cancel(Error("told to stop"));
+  child.cancel(Error("too late"));
+  EXPECT_TRUE(child.ended());
+  EXPECT_EQ(child.cause().text(), "told to stop");
+  EXPECT_FALSE(detached.ended());
+}
+
+TEST(Context, EndsAtItsDeadline) {
+  auto context = Context().within(1ms);
+  auto slept = context.sleep(1h);
+  ASSERT_FALSE(slept);
+  EXPECT_TRUE(slept.error().is(errors::timedOut));
+  context.cancel();
+  EXPECT_TRUE(context.cause().is(errors::timedOut));
+}
+
+TEST(Context, WakesWhoeverWaits) {
+  int pipe[2];
+  ASSERT_EQ(::pipe(pipe), 0);
+  Queue<int> first(1), second(1), full(1);
+  full.offer(0);
+  const std::pair<const char*, std::function<bool(const Context&)>> waits[] = {
+      {"sleep", [](const Context& context) { return !context.sleep(1h); }},
+      {"descriptor", [&](const Context& context) { return !context.waitReadable(pipe[0]); }},
+      {"pop", [&](const Context& context) { return !first.pop(context); }},
+      {"push", [&](const Context& context) { return !full.push(context, 1); }},
+      {"two queues", [&](const Context& context) { return !waitAny(context, first, second); }},
+  };
+  for (const auto& [name, wait] : waits) {
+    Context context;
+    std::atomic<bool> stopped = false;
+    std::thread waiting([&] { stopped = wait(context); });
+    context.cancel();
+    waiting.join();
+    EXPECT_TRUE(stopped) << name;
+  }
+  ::close(pipe[0]);
+  ::close(pipe[1]);
+}
+
+TEST(Context, ADroppedWatchIsNeverCalled) {
+  for (int round = 0; round < 200; ++round) {
+    Context context;
+    auto alive = std::make_unique<std::atomic<int>>(0);
+    std::thread canceller([context] { context.cancel(); });
+    {
+      auto watch = context.onCancel([&] { ++*alive; });
+    }
+    alive.reset();  // the sanitizers tell when the action still runs
+    canceller.join();
+  }
+}
+
+TEST(Queue, DeliversEverythingInOrderBetweenThreads) {
+  Queue<int> queue(3);
+  Context context;
+  std::vector<int> received;
+  std::thread consumer([&] {
+    while (auto item = queue.pop(context)) received.push_back(*item);
+  });
+  for (int i = 0; i < 10'000; ++i) ASSERT_TRUE(queue.push(context, i));
+  queue.close();
+  consumer.join();
+  ASSERT_EQ(received.size(), 10'000u);
+  EXPECT_TRUE(std::is_sorted(received.begin(), received.end()));
+  EXPECT_FALSE(queue.offer(1));
+}
+
+TEST(Tasks, StopEndsAndAwaitsEveryTask) {
+  std::atomic<int> ended = 0;
+  Tasks tasks;
+  for (int i = 0; i < 20; ++i) {
+    tasks.start("sleeper", [&](const Context& context) {
+      (void)context.sleep(1h);
+      ++ended;
+    });
+  }
+  tasks.stop();
+  EXPECT_EQ(ended, 20);
+  tasks.start("too late", [&](const Context&) { ++ended; });
+  EXPECT_EQ(ended, 20);
+}
+
+}  // namespace
+}  // namespace pelora
