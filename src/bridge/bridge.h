@@ -4,10 +4,9 @@
 #include <memory>
 #include <mutex>
 #include <string>
-#include <typeindex>
-#include <unordered_map>
 #include <vector>
 
+#include "base/components.h"
 #include "base/context.h"
 #include "base/secrets.h"
 #include "base/tasks.h"
@@ -56,9 +55,13 @@ class Bridge {
   // The one T of this process, made by `make` when it is first asked for; making one may ask for
   // others. existing() makes none: for whoever stops or only looks.
   template <class T, class Make>
-  T& component(Make make);
+  T& component(Make make) {
+    return components_.get<T>(std::move(make));
+  }
   template <class T>
-  T* existing();
+  T* existing() {
+    return components_.existing<T>();
+  }
 
   template <class... Values>
   void logf(fmt::format_string<Values...> text, Values&&... values) {
@@ -83,44 +86,16 @@ class Bridge {
   const Context& shutdownSignal() const { return shutdownSignal_; }
 
  private:
-  struct Slot {
-    std::once_flag once;
-    std::shared_ptr<void> object;
-  };
-  std::shared_ptr<Slot> slot(std::type_index type);
-
   Parts parts_;
   GenerationRegistry generations_;
   Context shutdownSignal_;
   std::once_flag shutdownOnce_;
 
   std::mutex mutex_;
-  std::unordered_map<std::type_index, std::shared_ptr<Slot>> slots_;
-  std::vector<std::shared_ptr<Slot>> made_;  // destroyed last to first
   std::vector<std::function<void()>> stops_;
 
+  Components components_;
   Tasks tasks_;  // last: they end before what they use
 };
-
-template <class T, class Make>
-T& Bridge::component(Make make) {
-  auto place = slot(typeid(T));
-  std::call_once(place->once, [&] {
-    place->object = std::shared_ptr<T>(make());
-    std::lock_guard lock(mutex_);
-    made_.push_back(place);
-  });
-  return *static_cast<T*>(place->object.get());
-}
-
-template <class T>
-T* Bridge::existing() {
-  std::lock_guard lock(mutex_);
-  for (const auto& place : made_) {
-    if (auto found = slots_.find(typeid(T)); found != slots_.end() && found->second == place)
-      return static_cast<T*>(place->object.get());
-  }
-  return nullptr;
-}
 
 }  // namespace pelora

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "base/components.h"
+#include "base/context.h"
+#include "platform/platform.h"
+#include "shell/commands.h"
+#include "shell/shell_settings.h"
+
+namespace pelora::shell {
+
+// The desktop program: what its modules share. A module keeps its state in an object of its own:
+//   BridgeSupervisor& bridgeSupervisor(Shell& shell) {
+//     return shell.component<BridgeSupervisor>([&] { return std::make_unique<BridgeSupervisor>(shell); });
+//   }
+// The shell lives until the process ends, so work on any thread may hold a reference to it.
+class Shell {
+ public:
+  Shell(platform::Platform& platform, ShellSettings settings);
+
+  // Sets everything up, shows the window and returns the program's exit status.
+  int run(const std::vector<std::string>& arguments);
+
+  platform::Platform& platform() { return platform_; }
+  const ShellSettings& settings() const { return settings_; }
+
+  // Sends an event to every page that listens, and to native listeners. Any thread; never waits.
+  void emit(std::string_view event, const std::string& payloadJSON);
+  void emitStringEvent(std::string_view event, std::string_view payload);
+
+  // Runs `work` on a thread that nobody waits for; it may still run when the program ends.
+  void startTask(const std::string& name, std::function<void()> work);
+
+  template <class T, class Make>
+  T& component(Make make) {
+    return components_.get<T>(std::move(make));
+  }
+  template <class T>
+  T* existing() {
+    return components_.existing<T>();
+  }
+
+ private:
+  platform::Platform& platform_;
+  const ShellSettings settings_;
+  Components components_;
+};
+
+// One line on standard error, as every log line of the shell.
+void logLine(std::string_view text);
+
+}  // namespace pelora::shell
