@@ -42,14 +42,14 @@ enum class Runs { inlined, asTask };
 
 // One function that pages may call by name. The body gives the answer as JSON text; an error's text
 // is what the page gets.
-struct Command {
+struct PageCommand {
   std::string name;
   Runs runs = Runs::inlined;
   std::function<Result<std::string>(Shell& shell, const Arguments& arguments)> body;
 };
 
 // Every module of the shell offers its own list; the shell joins them.
-using Commands = std::vector<Command>;
+using Commands = std::vector<PageCommand>;
 
 inline std::string nothing() { return "null"; }
 
