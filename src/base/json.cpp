@@ -155,9 +155,9 @@ std::string_view Reader::skip() {
       if (open.size() > std::size_t(deepest)) fail("nested too deep");
       ++next_;
       if (!take(open.back())) {
-        if (c == '{' && peek() != '"') fail("member name expected");
+        if (c == '{' && peek() != '"') want("a member name");
         if (c == '{' && ok()) skipText();
-        if (c == '{' && ok() && !take(':')) fail("\":\" expected");
+        if (c == '{' && ok() && !take(':')) want("\":\"");
         continue;
       }
       open.pop_back();
@@ -176,11 +176,11 @@ std::string_view Reader::skip() {
         continue;
       }
       if (!take(',')) {
-        fail("\",\" or a closing bracket expected");
+        want("\",\" or a closing bracket");
       } else if (open.back() == '}') {
-        if (peek() != '"') fail("member name expected");
+        if (peek() != '"') want("a member name");
         if (ok()) skipText();
-        if (ok() && !take(':')) fail("\":\" expected");
+        if (ok() && !take(':')) want("\":\"");
       }
       break;
     }
