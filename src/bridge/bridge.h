@@ -13,12 +13,11 @@
 #include "bridge/configuration.h"
 #include "bridge/database.h"
 #include "bridge/device.h"
+#include "bridge/execution_protocol.h"
 #include "bridge/generations.h"
 #include "bridge/logs.h"
 
 namespace pelora {
-
-enum class RuntimeProfile { desktop, hosted };
 
 // What every room of the daemon stands on. It knows none of them: a room keeps its state in an
 // object of its own, made on first use:

@@ -1,5 +1,7 @@
 #include "bridge/device.h"
 
+#include <unistd.h>
+
 #include "base/secrets.h"
 #include "bridge/record_file.h"
 
@@ -47,6 +49,11 @@ Result<DevEnvironment> DeviceState::storeDevEnvironment(DevEnvironment environme
   std::lock_guard lock(mutex_);
   environment_ = environment;
   return environment;
+}
+
+std::string bridgeHostName() {
+  char name[256] = {};
+  return ::gethostname(name, sizeof name - 1) == 0 ? std::string(text::trim(name)) : std::string();
 }
 
 }  // namespace pelora
