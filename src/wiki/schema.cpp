@@ -34,7 +34,9 @@ Database::Schema schema() {
                    row_id INTEGER PRIMARY KEY, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL,
                    id INTEGER NOT NULL, space_id INTEGER, archived INTEGER NOT NULL, created_by INTEGER,
                    created_at TEXT, updated_at TEXT NOT NULL, title TEXT NOT NULL, summary TEXT NOT NULL,
-                   body_text TEXT NOT NULL, body TEXT NOT NULL, UNIQUE (tenant_id, user_id, id)))",
+                   body_text TEXT NOT NULL, body TEXT NOT NULL,
+                   embedded_text TEXT AS (title || char(10) || substr(body_text, 1, 1200)),
+                   UNIQUE (tenant_id, user_id, id)))",
               // Lists and counts are answered from this index alone.
               R"(CREATE INDEX IF NOT EXISTS documents_by_time ON documents
                    (tenant_id, user_id, archived, updated_at, space_id, created_by, created_at))",
@@ -53,20 +55,18 @@ Database::Schema schema() {
                    INSERT INTO documents_fts (documents_fts, rowid, title, body_text)
                      VALUES ('delete', old.row_id, old.title, old.body_text);
                    INSERT INTO documents_fts (rowid, title, body_text) VALUES (new.row_id, new.title, new.body_text);
-                   UPDATE document_embeddings SET stale = 1
-                     WHERE tenant_id = new.tenant_id AND user_id = new.user_id AND document_id = new.id;
+                   DELETE FROM document_embeddings
+                     WHERE row_id = new.row_id AND old.embedded_text <> new.embedded_text;
                  END)",
 
               R"(CREATE TABLE IF NOT EXISTS spaces (
                    tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, id INTEGER NOT NULL, name TEXT NOT NULL,
                    slug TEXT NOT NULL, PRIMARY KEY (tenant_id, user_id, id)))",
 
+              // The meaning of each embedded_text; one of an earlier text is never kept.
               R"(CREATE TABLE IF NOT EXISTS document_embeddings (
-                   tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, document_id INTEGER NOT NULL,
-                   model TEXT NOT NULL, stale INTEGER NOT NULL DEFAULT 0, text_hash TEXT NOT NULL, vector BLOB NOT NULL,
-                   PRIMARY KEY (tenant_id, user_id, document_id),
-                   FOREIGN KEY (tenant_id, user_id, document_id) REFERENCES documents (tenant_id, user_id, id)
-                     ON DELETE CASCADE))",
+                   row_id INTEGER PRIMARY KEY REFERENCES documents (row_id) ON DELETE CASCADE, model TEXT NOT NULL,
+                   vector BLOB NOT NULL))",
           },
       .migrate = ensureRemoteAssistantTerminalOutboxColumns,
   };
