@@ -9,7 +9,4 @@ namespace pelora::wiki {
 // no such document is taken as it is.
 std::string editorText(std::string_view body);
 
-// The same document as Markdown, for those who read or change it outside the editor.
-std::string editorToMarkdown(std::string_view body);
-
 }  // namespace pelora::wiki
