@@ -156,7 +156,6 @@ Result<ClientResponse> Exchange::run(const Context& context) {
   setUp();
   auto code = TRY(perform(context));
   if (code != CURLE_OK && !moved_) return fail(refusal_ ? *refusal_ : failure(code));
-  answer_.url = call_.url;
   return std::move(answer_);
 }
 
@@ -355,6 +354,7 @@ bool Exchange::takeHead() {
            std::count(std::begin(redirects), std::end(redirects), answer_.status) != 0;
   if (moved_) return true;
   hasHead_ = true;
+  answer_.url = call_.url;
   if (receiver_.decoded && answer_.headers.has("Content-Encoding")) {
     answer_.headers.remove("Content-Encoding");
     answer_.headers.remove("Content-Length");
