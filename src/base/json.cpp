@@ -255,7 +255,17 @@ void Writer::writeText(std::string_view text) {
   out_ += '"';
 }
 
-void Writer::writeRaw(std::string_view text) { out_ += text.empty() ? "null" : text; }
+void Writer::writeRaw(std::string_view text) {
+  if (text.empty()) out_ += "null";
+  bool inText = false;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    char c = text[i];
+    if (!inText && (c == ' ' || c == '\n' || c == '\r' || c == '\t')) continue;
+    out_ += c;
+    if (c == '"') inText = !inText;
+    if (c == '\\' && ++i < text.size()) out_ += text[i];
+  }
+}
 
 void Writer::writeNumber(double number) {
   if (!std::isfinite(number)) {

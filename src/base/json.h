@@ -33,7 +33,8 @@ namespace pelora::json {
 
 using Value = nlohmann::json;  // keeps its members sorted
 
-// A value as it stood in the text, or shall stand there. Empty is written as null.
+// A value as it stood in the text, or shall stand there: only the blanks between its parts are left
+// out, so that whatever is written fits on one line. Empty is written as null.
 struct Raw {
   std::string text;
 };

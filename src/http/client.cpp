@@ -192,6 +192,10 @@ void Exchange::setUp() {
 
   auto connectTime = std::chrono::ceil<std::chrono::milliseconds>(request_.connectTime);
   set(CURLOPT_CONNECTTIMEOUT_MS, long(std::max<std::int64_t>(connectTime.count(), 1)));
+  if (request_.quietTime) {
+    set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+    set(CURLOPT_LOW_SPEED_TIME, long(request_.quietTime->count()));
+  }
   set(CURLOPT_QUICK_EXIT, 1L);  // else an exchange that ends would wait for the name server
   // Tells when the other end of a silent stream has vanished.
   set(CURLOPT_TCP_KEEPALIVE, 1L);
