@@ -1,8 +1,6 @@
 #pragma once
 
-#include <fmt/format.h>
-
-#include <cmath>
+#include <algorithm>
 #include <random>
 #include <string>
 #include <string_view>
@@ -27,13 +25,27 @@ class SampleWiki {
 
   std::string title(int document) const {
     std::mt19937 random(unsigned(document) * 2 + 1);
-    return text(random, 2 + int(random() % 6));
+    return words(random, 2 + int(random() % 6));
   }
 
-  std::string body(int document) const {
+  std::string text(int document) const {
     std::mt19937 random(unsigned(document) * 2 + 2);
     std::lognormal_distribution<double> length(5.5, 1.0);  // in words; half of them have fewer than 245
-    return text(random, std::clamp(int(length(random)), 5, 20'000));
+    return words(random, std::clamp(int(length(random)), 5, 20'000));
+  }
+
+  // The text as the editor stores it: a paragraph for each line.
+  static std::string bodyOf(std::string_view text) {
+    std::string body = R"({"type":"doc","content":[)";
+    for (std::size_t start = 0; start < text.size();) {
+      auto end = std::min(text.find('\n', start), text.size());
+      if (start > 0) body += ',';
+      body += R"({"type":"paragraph","content":[{"type":"text","text":")";
+      body += text.substr(start, end - start);
+      body += R"("}]})";
+      start = end + 1;
+    }
+    return body + "]}";
   }
 
   // Common ones have low numbers.
@@ -41,7 +53,7 @@ class SampleWiki {
 
  private:
   static std::string makeWord(std::mt19937& random) {
-    static constexpr std::string_view starts[] = {"b", "br", "c", "ch", "d",  "f", "g",  "gr", "h", "l",
+    static constexpr std::string_view starts[] = {"b", "br", "c", "ch", "d",  "f", "g",  "gr", "h",  "l",
                                                   "m", "n",  "p", "pr", "qu", "r", "st", "t",  "tr", "v"};
     static constexpr std::string_view vowels[] = {"a", "e", "i", "o", "u", "ai", "ea", "ou"};
     static constexpr std::string_view ends[] = {"", "n", "r", "l", "s", "t", "nd", "ck"};
@@ -55,7 +67,7 @@ class SampleWiki {
     return word.append(endings[random() % std::size(endings)]);
   }
 
-  std::string text(std::mt19937& random, int length) const {
+  std::string words(std::mt19937& random, int length) const {
     std::uniform_real_distribution<double> share(0, shares_.back());
     std::string result;
     for (int i = 1; i <= length; ++i) {

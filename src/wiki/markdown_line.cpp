@@ -155,7 +155,7 @@ class LineWriter {
     // Two different characters keep neighbouring marks apart, but "_" can't stand within a word.
     if (mark == "*" && !isWordPart(before) && !isWordPart(after)) mark = "_";
     if (!nested) outside_ = before;
-    if (out_.size() == closedAt_ && out_.ends_with(mark)) {
+    if (out_.size() == closedAt_ && mark == closed_) {
       out_.resize(out_.size() - mark.size());  // goes on where it has just ended
     } else {
       out_ += mark;
@@ -164,6 +164,7 @@ class LineWriter {
     write(begin, end, inner);
     out_ += mark;
     closedAt_ = out_.size();
+    closed_ = mark;
   }
 
   void writeLink(std::size_t begin, std::size_t end, const std::string& address) {
@@ -180,12 +181,14 @@ class LineWriter {
     write(begin, end, Level::bold);
     inLink_ = false;
     out_ += "](";
-    writeAddress(address);
+    // Some readers would take what stands right behind for a part of the address.
+    auto next = characterAfter(end);
+    writeAddress(address, next == '*' || isWordPart(next));
     out_ += ')';
   }
 
-  void writeAddress(std::string_view address) {
-    bool enclosed = address.find_first_of(" ()<>\\\n") != address.npos;
+  void writeAddress(std::string_view address, bool enclosed) {
+    enclosed |= address.find_first_of(" ()<>\\\n") != address.npos;
     if (enclosed) out_ += '<';
     for (std::size_t i = 0; i < address.size(); ++i) {
       char c = address[i];
@@ -295,16 +298,16 @@ class LineWriter {
     if (index >= pieces_.size()) return inLink_ ? ']' : ' ';
     const auto& before = pieces_[index - 1].marks;
     const auto& [text, marks] = pieces_[index];
-    if (before.link != marks.link) return before.link.empty() ? '[' : ']';
-    bool opens = (marks.bold && !before.bold) || (marks.italic && !before.italic) || (marks.strike && !before.strike);
-    return opens || marks.code ? '*' : firstCharacter(text);
+    if (before.link != marks.link && !marks.link.empty()) return '[';
+    return common(before, marks) == marks && !marks.code ? firstCharacter(text) : '*';
   }
 
   const std::vector<MarkedText> pieces_;
   const bool beginsLine_;
   std::string out_;
   std::size_t openedAt_ = 0;  // where the last opening mark ends
-  std::size_t closedAt_ = 0;
+  std::size_t closedAt_ = 0;  // the same for the last closing mark
+  std::string closed_;
   char32_t outside_ = ' ';  // what stands before it and those next to it
   bool marked_ = false, inLink_ = false;
   int delimiters_ = 0;
