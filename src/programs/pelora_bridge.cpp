@@ -3,6 +3,7 @@
 
 #include <cstdio>
 
+#include "agents/access/ruleset.h"
 #include "base/product_settings.h"
 #include "base/version.h"
 #include "bridge/bridge.h"
@@ -13,18 +14,39 @@
 #include "bridge/routes.h"
 #include "bridge/stop_signals.h"
 #include "http/server.h"
+#include "mcp/methods.h"
+#include "mcp/stdio_loop.h"
 #include "remote/host/identity.h"
+#include "wiki/embedding_index.h"
+#include "wiki/schema.h"
+#include "wiki/sync.h"
+#include "wiki/tools.h"
 
 namespace pelora {
 
 namespace {
 
 // The tables of all rooms.
-std::vector<Database::Schema> schemas() { return {}; }
+std::vector<Database::Schema> schemas() { return {wiki::schema()}; }
+
+// What agents and local models can call.
+void registerTools(Bridge& bridge) { wiki::registerTools(bridge); }
 
 void registerAllRoutes(http::RouteTable& routes, Bridge& bridge) {
   registerRoutes(routes, bridge);
+  if (bridge.profile() == RuntimeProfile::hosted) return;
   remote::registerRoutes(routes, bridge);
+  wiki::registerSyncRoute(routes, bridge);
+  wiki::registerEmbeddingRoutes(routes, bridge);
+  mcp::registerRoutes(routes, bridge);
+}
+
+// Where a lower room leaves a decision to a higher one.
+void introduceRooms(Bridge& bridge) {
+  wiki::syncFollowers(bridge).checkRuleset = [](std::string_view body) -> Result<> {
+    TRY(agents::parseRuleset(body));
+    return {};
+  };
 }
 
 void startLoops(Bridge& bridge) {
@@ -33,6 +55,7 @@ void startLoops(Bridge& bridge) {
   });
   if (bridge.profile() == RuntimeProfile::hosted) return;
   bridge.tasks().start("device-key", [&bridge](const Context& context) { registerDeviceKey(bridge, context); });
+  bridge.tasks().start("wiki sync", [&bridge](const Context& context) { wiki::runSyncLoop(bridge, context); });
 }
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
@@ -57,10 +80,9 @@ Result<> runStdio(Bridge& bridge) {
   if (bridge.profile() == RuntimeProfile::hosted) {
     return fail("the hosted runtime profile does not support stdio mode");
   }
+  auto output = mcp::claimStandardOutput();
   bridge.logf("stdio MCP server ready - awaiting initialize");
-  char ignored[4096];
-  while (bridge.shutdownRequested().waitReadable(STDIN_FILENO) && ::read(STDIN_FILENO, ignored, sizeof ignored) > 0) {
-  }
+  mcp::serveLines(bridge, STDIN_FILENO, std::move(output));
   bridge.logf("stdin closed - exiting");
   bridge.shutdown();
   return {};
@@ -118,6 +140,8 @@ Result<> run(const CommandLine& line) {
                  .profile = profile,
                  .context = context});
   remote::keepRemoteHostIdentity(bridge, std::move(identity));
+  introduceRooms(bridge);
+  registerTools(bridge);
   StopSignals signals(context);
   if (daemon) return runDaemon(bridge, line.port);
   if (line.mode == "stdio") return runStdio(bridge);

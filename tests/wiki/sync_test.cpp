@@ -20,7 +20,7 @@ class Sync : public testing::Test {
   Sync() {
     cloud.setDocuments({{.id = 1, .title = "Release plan", .body = "The release is on Friday."},
                         {.id = 2, .title = "Holidays", .body = "Ask Mara.", .spaceID = 5},
-                        {.id = 3, .title = "Old news", .body = "Nothing.", .archived = true}});
+                        {.id = 3, .title = "Old news", .body = "Nothing.", .isArchived = true}});
     cloud.setSpaces({{.id = 5, .name = "People", .slug = "people"}});
     registerTools(*bridge);
   }
@@ -32,7 +32,8 @@ class Sync : public testing::Test {
 
   std::string titles() {
     std::string titles;
-    for (const auto& row : *listRecent(*bridge, Context(), 100)) titles += row.title + ";";
+    auto rows = listRecent(*bridge, Context(), 100);
+    for (const auto& row : *rows) titles += row.title + ";";
     return titles;
   }
 
@@ -67,7 +68,7 @@ TEST_F(Sync, AWrittenDocumentCanBeReadAtOnceAndAfterTheNextPass) {
   for (int pass = 0; pass < 2; ++pass) {
     auto read = json::Value::parse(tool("pelora_read_doc", {{"id", id}}));
     EXPECT_EQ(read["title"], "More notes");
-    EXPECT_EQ(read["body"], "One **bold** step");
+    EXPECT_EQ(read["body"], "One **bold** step\n");
     EXPECT_EQ(syncDocuments(*bridge, context), 4);
   }
   auto calls = cloud.calls(product::cloud::documents);
