@@ -3,6 +3,7 @@
 
 #include <cstdio>
 
+#include "agents/access/ruleset.h"
 #include "base/product_settings.h"
 #include "base/version.h"
 #include "bridge/bridge.h"
@@ -13,7 +14,13 @@
 #include "bridge/routes.h"
 #include "bridge/stop_signals.h"
 #include "http/server.h"
+#include "mcp/methods.h"
+#include "mcp/stdio_loop.h"
 #include "remote/host/identity.h"
+#include "wiki/embedding_index.h"
+#include "wiki/schema.h"
+#include "wiki/sync.h"
+#include "wiki/tools.h"
 
 namespace pelora {
 
@@ -21,11 +28,26 @@ namespace {
 
 // Here each room brings in what it has: tables, routes, loops.
 
-std::vector<Database::Schema> schemas() { return {}; }
+std::vector<Database::Schema> schemas() { return {wiki::schema()}; }
+
+// What agents and local models can call.
+void registerTools(Bridge& bridge) { wiki::registerTools(bridge); }
+
+// Where a lower room leaves a decision to a higher one.
+void introduceRooms(Bridge& bridge) {
+  wiki::syncFollowers(bridge).checkRuleset = [](std::string_view body) -> Result<> {
+    TRY(agents::parseRuleset(body));
+    return {};
+  };
+}
 
 void registerAllRoutes(http::RouteTable& routes, Bridge& bridge) {
   registerRoutes(routes, bridge);
+  if (bridge.profile() == RuntimeProfile::hosted) return;
   remote::registerRoutes(routes, bridge);
+  wiki::registerSyncRoute(routes, bridge);
+  wiki::registerEmbeddingRoutes(routes, bridge);
+  mcp::registerRoutes(routes, bridge);
 }
 
 void startLoops(Bridge& bridge) {
@@ -35,6 +57,7 @@ void startLoops(Bridge& bridge) {
   start("sweeper", sweepGenerations);
   if (bridge.profile() == RuntimeProfile::hosted) return;
   start("device-key", registerDeviceKey);
+  start("wiki sync", wiki::runSyncLoop);
 }
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
@@ -59,10 +82,9 @@ Result<> runStdio(Bridge& bridge) {
   if (bridge.profile() == RuntimeProfile::hosted) {
     return fail("the hosted runtime profile does not support stdio mode");
   }
+  auto output = mcp::claimStandardOutput();
   bridge.logf("stdio MCP server ready - awaiting initialize");
-  char ignored[4096];
-  while (bridge.shutdownRequested().waitReadable(STDIN_FILENO) && ::read(STDIN_FILENO, ignored, sizeof ignored) > 0) {
-  }
+  mcp::serveLines(bridge, STDIN_FILENO, std::move(output));
   bridge.logf("stdin closed - exiting");
   bridge.shutdown();
   return {};
@@ -93,6 +115,8 @@ Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, RuntimeProfi
 
   auto bridge = std::make_unique<Bridge>(std::move(parts));
   remote::keepRemoteHostIdentity(*bridge, std::move(identity));
+  introduceRooms(*bridge);
+  registerTools(*bridge);
   return bridge;
 }
 
