@@ -28,7 +28,8 @@ class RouteTable {
   std::map<std::string, Route, std::less<>> routes_;
 };
 
-// The one handler that a server gets: the guard, then the route's own handler, or 404.
+// The one handler that a server gets: the guard, then the route's own handler, or 404. The table must
+// outlive it.
 Handler guarded(const RouteTable& routes);
 
 }  // namespace pelora::http

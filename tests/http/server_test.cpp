@@ -7,8 +7,8 @@
 #include <random>
 
 #include "base/queue.h"
+#include "http/plain_client.h"
 #include "http/replies.h"
-#include "plain_client.h"
 
 namespace pelora::http {
 namespace {
