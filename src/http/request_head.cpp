@@ -63,6 +63,7 @@ Verdict readTarget(std::string_view target, RequestHead& head) {
 Verdict readRequestLine(std::string_view line, RequestHead& head) {
   auto method = take(line, " "), target = take(line, " "), version = line;
   if (!isToken(method) || version.size() != 8 || !version.starts_with("HTTP/")) return malformed;
+  if (version.back() < '0' || version.back() > '9') return malformed;
   if (!version.starts_with("HTTP/1.")) return Refusal{505, "only HTTP/1.1 is spoken here"};
   head.http10 = version.back() == '0';
   head.keepAlive = !head.http10;

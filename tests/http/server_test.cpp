@@ -119,6 +119,7 @@ TEST(Server, RefusesWhatCouldBeReadInTwoWays) {
       {"GET / HTTP/1.1\r\nHost: localhost\nX: y\r\n\r\n", "400"},
       {"GET  / HTTP/1.1\r\n" + host + "\r\n", "400"},
       {"GET / HTTP/1.1 \r\n" + host + "\r\n", "400"},
+      {"GET / HTTP/1.x\r\n" + host + "\r\n", "400"},
       {"GET /\r\n\r\n", "400"},
       {"GET x HTTP/1.1\r\n" + host + "\r\n", "400"},
       {"GET /%00 HTTP/1.1\r\n" + host + "\r\n", "400"},
