@@ -1,3 +1,6 @@
+// How fast the HTTP server answers and what its open connections cost, each beside a loop that only sends
+// the same bytes.
+
 #include <netinet/tcp.h>
 #include <pthread.h>
 #include <sys/resource.h>
@@ -10,10 +13,10 @@
 #include <fstream>
 #include <thread>
 
-#include "benchmark.h"
 #include "http/plain_client.h"
 #include "http/replies.h"
 #include "http/server.h"
+#include "measure.h"
 
 namespace pelora::http {
 namespace {
@@ -100,7 +103,7 @@ double answersPerSecond(int port) {
   return double(answers) / std::chrono::duration<double>(time).count();
 }
 
-const bench::Subject keptConnections("http server: kept connections", [] {
+void measureKeptConnections() {
   Server server(answer);
   if (!server.listen()) std::abort();
   PlainClient first(server.port());
@@ -112,7 +115,7 @@ const bench::Subject keptConnections("http server: kept connections", [] {
   bench::report("GET /info on 32 kept connections", fmt::format("{:.0f}/s", rate.floor),
                 fmt::format("{:.0f}/s", rate.reached), fmt::format("85 %: {:.0f} %", 100 * rate.reached / rate.floor),
                 rate.reached >= 0.85 * rate.floor);
-});
+}
 
 double residentMiB(pid_t process) {
   std::ifstream file(fmt::format("/proc/{}/statm", process));
@@ -163,7 +166,7 @@ Streams openStreams(Serve serve) {
   return result;
 }
 
-const bench::Subject silentStreams("http server: silent streams", [] {
+void measureSilentStreams() {
   rlimit files{.rlim_cur = 4096, .rlim_max = 0};
   ::getrlimit(RLIMIT_NOFILE, &files);
   files.rlim_cur = files.rlim_max;
@@ -180,7 +183,12 @@ const bench::Subject silentStreams("http server: silent streams", [] {
                 fmt::format("{:.1f} MiB", reached.memory), "under 40 MiB", reached.memory < 40);
   bench::report("slowest of 100 GET /info beside them", fmt::format("{:.1f} ms", milliseconds(floor.slowestInfo)),
                 fmt::format("{:.1f} ms", milliseconds(reached.slowestInfo)), "under 50 ms", reached.slowestInfo < 50ms);
-});
+}
 
 }  // namespace
 }  // namespace pelora::http
+
+int main() {
+  pelora::http::measureSilentStreams();  // first: it starts processes, which threads would disturb
+  pelora::http::measureKeptConnections();
+}
