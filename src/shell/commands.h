@@ -47,6 +47,8 @@ class Arguments {
     return TRY(value<T>(key));
   }
 
+  const std::string& command() const { return command_; }
+
   // The label of the window whose page calls; empty when the shell itself does.
   const std::string& window() const { return window_; }
 
