@@ -34,7 +34,7 @@ std::string Record::await(std::string_view start) {
     auto found = std::find_if(lines_.begin(), lines_.end(), [&](const auto& line) { return line.starts_with(start); });
     if (found == lines_.end()) return false;
     line = std::move(*found);
-    lines_.erase(lines_.begin(), found + 1);
+    lines_.erase(found);
     return true;
   });
   return line;

@@ -25,8 +25,7 @@ class Record {
   // All lines since the last take.
   std::vector<std::string> take();
 
-  // Waits up to 30 s for a line that begins with `start`, and gives it; empty when none comes. It and
-  // those before it are taken.
+  // Waits up to 30 s for a line that begins with `start`, and takes it alone; empty when none comes.
   std::string await(std::string_view start);
 
  private:
