@@ -1,0 +1,44 @@
+#include "platform/platform.h"
+
+#include "platform/gtk/desktop.h"
+#include "platform/gtk/dialogs.h"
+#include "platform/gtk/loop.h"
+#include "platform/gtk/menus.h"
+#include "platform/gtk/pages.h"
+#include "platform/gtk/windows.h"
+#include "platform/portaudio/audio.h"
+#include "platform/posix/start.h"
+
+namespace pelora::platform {
+
+namespace {
+
+// Nothing here touches the display: a second start only hands over its arguments and ends.
+struct Backend {
+  explicit Backend(const Identity& identity, const Folders& folders)
+      : loop(folders.executable),
+        pages(loop, folders.appData + "/web-view"),
+        menus(loop),
+        windows(loop, pages, menus, identity.iconPNG),
+        dialogs(loop, windows),
+        desktop(loop, folders, identity.name) {}
+
+  gtk::Loop loop;
+  gtk::Pages pages;
+  gtk::Menus menus;
+  gtk::Windows windows;
+  gtk::Dialogs dialogs;
+  gtk::Desktop desktop;
+  portaudio::Audio audio;
+  Platform all{loop, windows, pages, menus, dialogs, desktop, audio};
+};
+
+}  // namespace
+
+Platform& start(const Identity& identity) {
+  ::g_set_prgname(identity.identifier.c_str());
+  ::g_set_application_name(identity.name.c_str());
+  return (new Backend(identity, posix::foldersOf(identity.identifier)))->all;  // threads may use it to the very end
+}
+
+}  // namespace pelora::platform
