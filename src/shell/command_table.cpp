@@ -4,6 +4,7 @@
 #include "shell/command_access.h"
 #include "shell/deep_links.h"
 #include "shell/page_commands.h"
+#include "shell/served_bundle.h"
 #include "shell/shell_info.h"
 
 namespace pelora::shell {
@@ -13,10 +14,7 @@ namespace {
 // A module joins with its line here.
 std::vector<Commands> allCommands() {
   return {
-      shellInfoCommands(),
-      deepLinkCommands(),
-      menuCommands(),
-      pageCommands(),
+      shellInfoCommands(), deepLinkCommands(), menuCommands(), pageCommands(), bundleCommands(),
   };
 }
 

@@ -3,11 +3,13 @@
 #include <cstdio>
 
 #include "shell/app_menus.h"
+#include "shell/app_scheme.h"
 #include "shell/command_access.h"
 #include "shell/command_table.h"
 #include "shell/deep_links.h"
 #include "shell/page_events.h"
 #include "shell/quick_capture.h"
+#include "shell/served_bundle.h"
 
 namespace pelora::shell {
 
@@ -24,6 +26,7 @@ void installShortcut(Shell& shell) {
 // What pages may have of the program. Before the first window.
 void openToPages(Shell& shell) {
   auto& pages = shell.platform().pages;
+  pages.serveScheme(std::string(appScheme), [&shell](const auto& request) { return serveAppScheme(shell, request); });
   pages.addStartScript(commandAccess(shell).clientScript(), CommandAccess::pagePatterns());
   pages.onCall([&shell](platform::PageCall call, platform::PageReply reply) {
     answerCall(shell, std::move(call), std::move(reply));
@@ -45,6 +48,7 @@ void setUp(Shell& shell) {
   }
   installShortcut(shell);
   platform.desktop.onOpenURLs([&shell](const std::vector<std::string>& urls) { openDeepLinks(shell, urls); });
+  checkWebBundleInBackground(shell);
 }
 
 }  // namespace

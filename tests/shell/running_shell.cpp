@@ -2,6 +2,12 @@
 
 namespace pelora::shell {
 
+ShellSettings offlineSettings() {
+  auto settings = builtInSettings();
+  settings.bundleManifestURL = {};
+  return settings;
+}
+
 RunningShell::RunningShell(std::function<void(platform::ScriptedPlatform&)> prepare, ShellSettings settings)
     : desktop(*new platform::ScriptedPlatform), shell(*new Shell(desktop.platform, std::move(settings))) {
   static auto& kept = *new std::vector<std::pair<void*, void*>>;  // no leak, for those who look for one

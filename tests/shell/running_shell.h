@@ -9,6 +9,9 @@
 
 namespace pelora::shell {
 
+// The program's own settings, but with nobody to call.
+ShellSettings offlineSettings();
+
 // The desktop program on a scripted desktop, from its start to its end. The test is its user and its
 // pages:
 //   RunningShell running;
@@ -17,7 +20,7 @@ class RunningShell {
  public:
   // `prepare` may change the desktop before the program looks at it.
   explicit RunningShell(std::function<void(platform::ScriptedPlatform& desktop)> prepare = {},
-                        ShellSettings settings = builtInSettings());
+                        ShellSettings settings = offlineSettings());
   ~RunningShell() { stop(); }
 
   // Threads that nobody waits for may use these to the very end of the test program.
