@@ -1,25 +1,20 @@
 #include "platform/gtk/accelerators.h"
 
-#include <gtk/gtk.h>
-
 #include "base/text.h"
 
 namespace pelora::platform::gtk {
 
-std::string toGTKAccelerator(std::string_view accelerator) {
-  std::string converted;
+Keys toKeys(std::string_view accelerator) {
+  Keys keys;
   for (auto part : text::split(accelerator, "+")) {
-    if (part == "CmdOrCtrl" || part == "Ctrl") {
-      converted += "<Control>";
-    } else if (part == "Shift" || part == "Alt" || part == "Super") {
-      converted += fmt::format("<{}>", part);
-    } else {
-      converted += part;
-    }
+    int modifier = part == "CmdOrCtrl" || part == "Ctrl" ? GDK_CONTROL_MASK
+                   : part == "Shift"                     ? GDK_SHIFT_MASK
+                   : part == "Alt"                       ? GDK_MOD1_MASK
+                                                         : 0;
+    keys.modifiers = GdkModifierType(keys.modifiers | modifier);
+    if (modifier == 0) keys.key = ::gdk_keyval_to_lower(::gdk_keyval_from_name(std::string(part).c_str()));
   }
-  guint key = 0;
-  ::gtk_accelerator_parse(converted.c_str(), &key, nullptr);
-  return key == 0 ? "" : converted;
+  return keys.key == GDK_KEY_VoidSymbol ? Keys() : keys;
 }
 
 }  // namespace pelora::platform::gtk

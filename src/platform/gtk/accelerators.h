@@ -1,11 +1,18 @@
 #pragma once
 
+#include <gdk/gdk.h>
+
 #include <string>
 #include <string_view>
 
 namespace pelora::platform::gtk {
 
-// "CmdOrCtrl+Shift+N" as GTK writes it: "<Control><Shift>N". Empty when it names no keys.
-std::string toGTKAccelerator(std::string_view accelerator);
+struct Keys {
+  guint key = 0;  // 0: none
+  GdkModifierType modifiers{};
+};
+
+// Reads "CmdOrCtrl+Shift+N".
+Keys toKeys(std::string_view accelerator);
 
 }  // namespace pelora::platform::gtk

@@ -44,6 +44,7 @@ bool Desktop::claimFirstInstance(std::vector<std::string> arguments,
                                  std::function<void(std::vector<std::string>, std::string)> onSecondLaunch) {
   auto onStart = [this, onSecondLaunch](posix::Start start, std::function<void()> taken) {
     loop_.post([=, this]() mutable {
+      if (loop_.leaving()) return;
       taken();
       setActivation(start.activation);
       auto urls = posix::takeOpenedURLs(start.arguments);

@@ -133,7 +133,7 @@ int Dialogs::ask(const Message& message) {
   if (loop_.onMainThread()) {
     auto* dialog = newMessage(message, windows_.front());
     int response = ::gtk_dialog_run(dialog);
-    if (!loop_.ending()) ::gtk_widget_destroy(GTK_WIDGET(dialog));
+    if (!loop_.ended()) ::gtk_widget_destroy(GTK_WIDGET(dialog));
     return std::max(response, -1);
   }
   auto answer = std::make_shared<Answer>();

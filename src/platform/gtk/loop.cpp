@@ -11,6 +11,10 @@ namespace pelora::platform::gtk {
 
 namespace {
 
+// Pages save and send things as they leave. Nobody tells when those have got out, but the user sees
+// no window any more and doesn't wait.
+constexpr guint farewell = 300;  // ms
+
 void runOnMainThread(std::function<void()> work) {
   using Work = std::function<void()>;
   // A source for each piece: what is queued behind an open dialog must still run.
@@ -23,7 +27,8 @@ void runOnMainThread(std::function<void()> work) {
       new Work(std::move(work)), [](gpointer work) { delete static_cast<Work*>(work); });
 }
 
-void closeAllWindows() {
+// Dialogs too: that ends the loops in which somebody waits for an answer.
+void destroyAllWindows() {
   auto* windows = ::gtk_window_list_toplevels();
   ::g_list_foreach(
       windows, [](gpointer window, gpointer) { g_object_ref(window); }, nullptr);
@@ -67,27 +72,39 @@ int Loop::run(std::function<void()> ready, std::function<void(ExitStage)> onExit
 
 void Loop::post(std::function<void()> work) {
   runOnMainThread([this, work = std::move(work)] {
-    if (!ending_) work();
+    if (!ended_) work();
   });
 }
 
 void Loop::requestExit(int status) {
   post([this, status] {
+    if (leaving_) return;
     status_ = status;
-    end();
+    leave();
   });
 }
 
 void Loop::restart() {
   post([this] {
+    if (leaving_) return;
     restarting_ = true;
-    end();
+    leave();
   });
 }
 
+void Loop::leave() {
+  leaving_ = true;
+  if (onLeaving_) onLeaving_();
+  auto onTime = [](gpointer loop) -> gboolean {
+    static_cast<Loop*>(loop)->end();
+    return G_SOURCE_REMOVE;
+  };
+  ::g_timeout_add(farewell, onTime, this);
+}
+
 void Loop::end() {
-  ending_ = true;
-  closeAllWindows();
+  ended_ = true;
+  destroyAllWindows();
   onExit_(ExitStage::requested);
   ::g_main_loop_quit(loop_);
 }

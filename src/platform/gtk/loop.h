@@ -2,7 +2,6 @@
 
 #include <glib.h>
 
-#include <atomic>
 #include <string>
 #include <thread>
 #include <vector>
@@ -22,18 +21,22 @@ class Loop final : public platform::Loop {
   void requestExit(int status) override;
   void restart() override;
 
-  bool ending() const { return ending_; }
+  // Runs when the end has been asked for, while pages can still act.
+  void onLeaving(std::function<void()> handler) { onLeaving_ = std::move(handler); }
+  bool leaving() const { return leaving_; }
+  bool ended() const { return ended_; }
 
  private:
+  void leave();
   void end();
 
   const std::string executable_;
   const std::thread::id main_ = std::this_thread::get_id();
   GMainLoop* const loop_ = ::g_main_loop_new(nullptr, false);
+  std::function<void()> onLeaving_;
   std::function<void(ExitStage)> onExit_;
-  std::atomic<bool> ending_ = false;
+  bool leaving_ = false, restarting_ = false, ended_ = false;
   int status_ = 0;
-  bool restarting_ = false;
 };
 
 }  // namespace pelora::platform::gtk

@@ -32,6 +32,15 @@ const Standard& standardOf(Role role) {
   return *std::find_if(std::begin(standards), std::end(standards), [&](const auto& one) { return one.role == role; });
 }
 
+std::string labelOf(const MenuEntry& entry) {
+  return entry.label.empty() && entry.kind == MenuEntry::standard ? standardOf(entry.role).label : entry.label;
+}
+
+Keys keysOf(const MenuEntry& entry) {
+  if (entry.kind == MenuEntry::standard && entry.accelerator.empty()) return toKeys(standardOf(entry.role).accelerator);
+  return toKeys(entry.accelerator);
+}
+
 void toggleFullscreen(GtkWindow* frame) {
   auto state = ::gdk_window_get_state(::gtk_widget_get_window(GTK_WIDGET(frame)));
   state& GDK_WINDOW_STATE_FULLSCREEN ? ::gtk_window_unfullscreen(frame) : ::gtk_window_fullscreen(frame);
@@ -47,25 +56,31 @@ void showAbout(GtkWindow* frame, const AboutInfo& about) {
 
 Result<> Menus::setAppMenu(std::vector<MenuEntry> entries) {
   appMenu_ = std::move(entries);
-  for (const auto& bar : bars_) {
-    ::gtk_container_foreach(
-        GTK_CONTAINER(bar.widget), [](GtkWidget* item, gpointer) { ::gtk_widget_destroy(item); }, nullptr);
-    fill(GTK_MENU_SHELL(bar.widget), appMenu_, bar.target);
-  }
+  for (auto& menu : attached_) refill(menu);
   return {};
 }
 
-GtkWidget* Menus::newBar(GtkWindow* frame, WebKitWebView* page) {
-  auto* accelerators = ::gtk_accel_group_new();
-  ::gtk_window_add_accel_group(frame, accelerators);
-  ::g_object_unref(accelerators);  // the window keeps it
-  Bar bar{::gtk_menu_bar_new(), {frame, page, accelerators}};
-  fill(GTK_MENU_SHELL(bar.widget), appMenu_, bar.target);
-  bars_.push_back(bar);
-  connect<void(GtkWidget*)>(bar.widget, "destroy", [this](GtkWidget* widget) {
-    std::erase_if(bars_, [&](const Bar& bar) { return bar.widget == widget; });
+GtkWidget* Menus::attach(GtkWindow* frame, WebKitWebView* page, bool withBar) {
+  attached_.push_back({{frame, page}, withBar ? ::gtk_menu_bar_new() : nullptr, nullptr});
+  refill(attached_.back());
+  connect<void(GtkWidget*)>(frame, "destroy", [this, frame](GtkWidget*) {
+    std::erase_if(attached_, [&](const Attached& menu) { return menu.target.frame == frame; });
   });
-  return bar.widget;
+  return attached_.back().bar;
+}
+
+void Menus::refill(Attached& menu) {
+  auto* frame = menu.target.frame;
+  if (menu.keys) ::gtk_window_remove_accel_group(frame, menu.keys);
+  menu.keys = ::gtk_accel_group_new();
+  connectKeys(menu.keys, appMenu_, menu.target);
+  ::gtk_window_add_accel_group(frame, menu.keys);
+  ::g_object_unref(menu.keys);  // the window keeps it
+
+  if (!menu.bar) return;
+  auto drop = [](GtkWidget* item, gpointer) { ::gtk_widget_destroy(item); };
+  ::gtk_container_foreach(GTK_CONTAINER(menu.bar), drop, nullptr);
+  fill(GTK_MENU_SHELL(menu.bar), appMenu_, menu.target);
 }
 
 void Menus::fill(GtkMenuShell* menu, const std::vector<MenuEntry>& entries, const Target& target) {
@@ -82,21 +97,25 @@ GtkWidget* Menus::newItem(const MenuEntry& entry, const Target& target) {
     ::gtk_menu_item_set_submenu(GTK_MENU_ITEM(item), menu);
     return item;
   }
-
-  auto label = entry.label, accelerator = entry.accelerator;
-  if (entry.kind == MenuEntry::standard) {
-    const auto& standard = standardOf(entry.role);
-    if (label.empty()) label = standard.label;
-    if (accelerator.empty()) accelerator = standard.accelerator;
-  }
-  auto* item = ::gtk_menu_item_new_with_label(label.c_str());
+  auto* item = ::gtk_menu_item_new_with_label(labelOf(entry).c_str());
+  auto keys = keysOf(entry);
+  ::gtk_accel_label_set_accel(GTK_ACCEL_LABEL(::gtk_bin_get_child(GTK_BIN(item))), keys.key, keys.modifiers);
   connect<void(GtkWidget*)>(item, "activate", [this, entry, target](GtkWidget*) { perform(entry, target); });
-  guint key = 0;
-  GdkModifierType modifiers{};
-  ::gtk_accelerator_parse(toGTKAccelerator(accelerator).c_str(), &key, &modifiers);
-  if (key != 0 && target.accelerators)
-    ::gtk_widget_add_accelerator(item, "activate", target.accelerators, key, modifiers, GTK_ACCEL_VISIBLE);
   return item;
+}
+
+void Menus::connectKeys(GtkAccelGroup* keys, const std::vector<MenuEntry>& entries, const Target& target) {
+  for (const auto& entry : entries) {
+    if (entry.kind == MenuEntry::submenu) connectKeys(keys, entry.entries, target);
+    auto own = keysOf(entry);
+    if (own.key == 0) continue;
+    auto onPress = [this, entry, target](GtkAccelGroup*, GObject*, guint, GdkModifierType) -> gboolean {
+      perform(entry, target);
+      return true;
+    };
+    ::gtk_accel_group_connect(keys, own.key, own.modifiers, GTK_ACCEL_VISIBLE,
+                              newClosure<gboolean(GtkAccelGroup*, GObject*, guint, GdkModifierType)>(onPress));
+  }
 }
 
 void Menus::perform(const MenuEntry& entry, const Target& target) {
@@ -104,8 +123,13 @@ void Menus::perform(const MenuEntry& entry, const Target& target) {
   if (onAction_) onAction_(entry.id);
 }
 
+// The program ends with its last window, unless a page has asked the user and they want to stay.
+void Menus::closeAllWindows() {
+  for (const auto& menu : attached_) ::gtk_window_close(menu.target.frame);
+}
+
 void Menus::performStandard(const MenuEntry& entry, const Target& target) {
-  if (entry.role == Role::quit) return loop_.requestExit(0);
+  if (entry.role == Role::quit) return closeAllWindows();
   if (entry.role == Role::about) return showAbout(target.frame, entry.about);
   if (!target.frame) return;
   if (auto* editing = standardOf(entry.role).editing)

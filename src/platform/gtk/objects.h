@@ -26,13 +26,19 @@ struct Handler<Answer(Arguments...)> {
 
 }  // namespace detail
 
+// The function as GLib calls one. Whoever takes it owns it.
+template <class Signature>
+GClosure* newClosure(std::function<Signature> function) {
+  using Handler = detail::Handler<Signature>;
+  return ::g_cclosure_new(G_CALLBACK(&Handler::call), new typename Handler::Function(std::move(function)),
+                          &Handler::drop);
+}
+
 // Calls `handler` for a signal, as long as the object lives. The signature is that of the signal:
 //   connect<void(GtkWidget*)>(window, "destroy", [this](GtkWidget*) { ... });
 template <class Signature>
 void connect(gpointer object, const char* signal, std::function<Signature> handler) {
-  using Handler = detail::Handler<Signature>;
-  ::g_signal_connect_data(object, signal, G_CALLBACK(&Handler::call),
-                          new typename Handler::Function(std::move(handler)), &Handler::drop, GConnectFlags(0));
+  ::g_signal_connect_closure(object, signal, newClosure(std::move(handler)), false);
 }
 
 // A text that GLib has allocated; null gives an empty one.

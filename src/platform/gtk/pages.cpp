@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/context.h"
+#include "platform/gtk/dropped_files.h"
 #include "platform/gtk/objects.h"
 
 namespace pelora::platform::gtk {
@@ -31,25 +33,32 @@ WebKitUserScript* newStartScript(const std::string& text, const std::string& pat
                                   WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, patterns, nullptr);
 }
 
-// The address of the page that a view shows. The view itself tells where it is going as soon as a
-// page asks for that, while the old page's scripts still run.
-class ShownPage {
- public:
-  explicit ShownPage(WebKitWebView* view) {
-    auto onChange = [this](WebKitWebView*, WebKitLoadEvent event) { leaving_ = event < WEBKIT_LOAD_COMMITTED; };
-    connect<void(WebKitWebView*, WebKitLoadEvent)>(view, "load-changed", onChange);
-  }
+// Tells the address of the page that a view shows. The view itself tells where it is going as soon as
+// a page asks for that, while the old page's scripts still run.
+std::function<std::string()> shownPage(WebKitWebView* view) {
+  struct Shown {
+    std::string url;
+    bool leaving = false;
+  };
+  auto shown = std::make_shared<Shown>();
+  connect<void(WebKitWebView*, WebKitLoadEvent)>(view, "load-changed", [shown](WebKitWebView*, WebKitLoadEvent event) {
+    shown->leaving = event < WEBKIT_LOAD_COMMITTED;
+  });
+  return [view, shown] {
+    auto* url = ::webkit_web_view_get_uri(view);
+    if (!shown->leaving) shown->url = url ? url : "";
+    return shown->url;
+  };
+}
 
-  const std::string& url(WebKitWebView* view) {
-    auto* current = ::webkit_web_view_get_uri(view);
-    if (!leaving_) url_ = current ? current : "";
-    return url_;
-  }
-
- private:
-  std::string url_;
-  bool leaving_ = false;
-};
+// A page whose process has died is loaded again, but not one that dies over and over.
+void revive(WebKitWebView* view) {
+  auto onDeath = [last = Clock::time_point()](WebKitWebView* view, WebKitWebProcessTerminationReason) mutable {
+    auto now = Clock::now();
+    if (now - std::exchange(last, now) > 10s) ::webkit_web_view_reload(view);
+  };
+  connect<void(WebKitWebView*, WebKitWebProcessTerminationReason)>(view, "web-process-terminated", onDeath);
+}
 
 PageReply replyThrough(Loop& loop, JSCValue* message, WebKitScriptMessageReply* reply) {
   ::webkit_script_message_reply_ref(reply);
@@ -95,6 +104,7 @@ WebKitWebView* Pages::newView(const std::string& label) {
       ::g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context_, "user-content-manager", manager, nullptr));
   takeCalls(view, label);
   followLinks(view);
+  revive(view);
   return view;
 }
 
@@ -119,10 +129,8 @@ WebKitWebContext* Pages::newContext() {
 void Pages::allowNotifications(WebKitWebContext* context) {
   connect<void(WebKitWebContext*)>(context, "initialize-notification-permissions", [this](WebKitWebContext* context) {
     GList* allowed = nullptr;
-    for (const auto& script : scripts_) {
-      for (const auto& pattern : script.patterns)
-        allowed = ::g_list_prepend(allowed, ::webkit_security_origin_new_for_uri(originOf(pattern).c_str()));
-    }
+    for (const auto& pattern : ownPages())
+      allowed = ::g_list_prepend(allowed, ::webkit_security_origin_new_for_uri(originOf(pattern).c_str()));
     ::webkit_web_context_initialize_notification_permissions(context, allowed, nullptr);
     ::g_list_free_full(
         allowed, [](gpointer origin) { ::webkit_security_origin_unref(static_cast<WebKitSecurityOrigin*>(origin)); });
@@ -131,23 +139,30 @@ void Pages::allowNotifications(WebKitWebContext* context) {
 
 WebKitUserContentManager* Pages::newContentManager() {
   auto* manager = ::webkit_user_content_manager_new();
+  auto add = [&](const std::string& text, const std::string& pattern) {
+    auto* script = newStartScript(text, pattern);
+    ::webkit_user_content_manager_add_script(manager, script);
+    ::webkit_user_script_unref(script);
+  };
   for (const auto& script : scripts_) {
-    for (const auto& pattern : script.patterns) {
-      auto* started = newStartScript(script.text, pattern);
-      ::webkit_user_content_manager_add_script(manager, started);
-      ::webkit_user_script_unref(started);
-    }
+    for (const auto& pattern : script.patterns) add(script.text, pattern);
   }
+  for (const auto& pattern : ownPages()) add(droppedFilesScript, pattern);
   return manager;
+}
+
+std::set<std::string> Pages::ownPages() const {
+  std::set<std::string> patterns;
+  for (const auto& script : scripts_) patterns.insert(script.patterns.begin(), script.patterns.end());
+  return patterns;
 }
 
 void Pages::takeCalls(WebKitWebView* view, const std::string& label) {
   auto* manager = ::webkit_web_view_get_user_content_manager(view);
-  auto page = std::make_shared<ShownPage>(view);
-  auto onMessage = [this, view, label, page](WebKitUserContentManager*, JSCValue* message,
-                                             WebKitScriptMessageReply* reply) -> gboolean {
+  auto onMessage = [this, label, pageURL = shownPage(view)](WebKitUserContentManager*, JSCValue* message,
+                                                            WebKitScriptMessageReply* reply) -> gboolean {
     if (!onCall_) return false;
-    onCall_({label, page->url(view), textOf(message)}, replyThrough(loop_, message, reply));
+    onCall_({label, pageURL(), textOf(message)}, replyThrough(loop_, message, reply));
     return true;
   };
   connect<gboolean(WebKitUserContentManager*, JSCValue*, WebKitScriptMessageReply*)>(

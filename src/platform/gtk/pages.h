@@ -3,6 +3,7 @@
 #include <webkit2/webkit2.h>
 
 #include <list>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -40,6 +41,7 @@ class Pages final : public platform::Pages {
   WebKitWebContext* newContext();
   void allowNotifications(WebKitWebContext* context);
   WebKitUserContentManager* newContentManager();
+  std::set<std::string> ownPages() const;  // the patterns of all that get a start script
   void takeCalls(WebKitWebView* view, const std::string& label);
   void followLinks(WebKitWebView* view);
   bool canShow(const std::string& scheme) const;

@@ -18,10 +18,11 @@ struct Backend {
   explicit Backend(const Identity& identity, const Folders& folders)
       : loop(folders.executable),
         pages(loop, folders.appData + "/web-view"),
-        menus(loop),
         windows(loop, pages, menus, identity.iconPNG),
         dialogs(loop, windows),
-        desktop(loop, folders, identity.name) {}
+        desktop(loop, folders, identity.name) {
+    loop.onLeaving([this] { windows.closeAll(); });
+  }
 
   gtk::Loop loop;
   gtk::Pages pages;
@@ -33,9 +34,19 @@ struct Backend {
   Platform all{loop, windows, pages, menus, dialogs, desktop, audio};
 };
 
+// Without a graphics device pages are drawn in software. The web view would find that out by starting
+// all of OpenGL in each of its processes, which takes longer than everything else together.
+void tellOfMissingGraphics() {
+  if (fs::exists("/dev/dri")) return;
+  ::setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", false);
+  ::setenv("WEBKIT_WEB_RENDER_DEVICE_FILE", "none", false);
+}
+
 }  // namespace
 
 Platform& start(const Identity& identity) {
+  posix::awaitInheritedChildren();
+  tellOfMissingGraphics();
   ::g_set_prgname(identity.identifier.c_str());
   ::g_set_application_name(identity.name.c_str());
   return (new Backend(identity, posix::foldersOf(identity.identifier)))->all;  // threads may use it to the very end

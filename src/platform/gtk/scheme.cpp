@@ -7,7 +7,7 @@ namespace pelora::platform::gtk {
 
 namespace {
 
-constexpr int mostWorkers = 8;
+constexpr int mostWorkers = 32;
 
 void runOnWorker(std::function<void()> work) {
   using Work = std::function<void()>;

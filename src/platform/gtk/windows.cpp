@@ -8,18 +8,22 @@ namespace pelora::platform::gtk {
 
 namespace {
 
-// The view's colour shows from the moment that its process runs; until then it is the box below it
-// that one sees.
+// What one sees until the first page has loaded: the box below the view, then the view's own colour,
+// which would otherwise be white. Pages without a background count on white, so they get it back.
 void paintBackground(GtkWidget* box, WebKitWebView* page, std::uint32_t rgb) {
   auto colour = fmt::format("#{:06X}", rgb);
-  GdkRGBA parts{};
-  ::gdk_rgba_parse(&parts, colour.c_str());
-  ::webkit_web_view_set_background_color(page, &parts);
-
   g_autoptr(GtkCssProvider) style = ::gtk_css_provider_new();
   ::gtk_css_provider_load_from_data(style, fmt::format("box {{ background: {}; }}", colour).c_str(), -1, nullptr);
   ::gtk_style_context_add_provider(::gtk_widget_get_style_context(box), GTK_STYLE_PROVIDER(style),
                                    GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+
+  GdkRGBA parts{};
+  ::gdk_rgba_parse(&parts, colour.c_str());
+  ::webkit_web_view_set_background_color(page, &parts);
+  connect<void(WebKitWebView*, WebKitLoadEvent)>(page, "load-changed", [](WebKitWebView* page, WebKitLoadEvent event) {
+    constexpr GdkRGBA white{1, 1, 1, 1};
+    if (event == WEBKIT_LOAD_FINISHED) ::webkit_web_view_set_background_color(page, &white);
+  });
 }
 
 // Keys go to the page first and to the menus when it has no use for them. The view hands a key that
@@ -35,6 +39,11 @@ void setIcon(const std::string& png) {
   bool read = ::gdk_pixbuf_loader_write(loader, reinterpret_cast<const guchar*>(png.data()), png.size(), nullptr);
   if (::gdk_pixbuf_loader_close(loader, nullptr) && read)
     ::gtk_window_set_default_icon(::gdk_pixbuf_loader_get_pixbuf(loader));
+}
+
+void bringForward(GtkWindow* frame) {
+  if (auto activation = takeActivation(); !activation.empty()) ::gtk_window_set_startup_id(frame, activation.c_str());
+  ::gtk_window_present(frame);
 }
 
 Rect toRect(const GdkRectangle& area) {
@@ -57,7 +66,8 @@ Result<> Windows::create(const WindowSpec& spec) {
   auto* content = ::gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);
   auto* paper = ::gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);
   if (spec.background) paintBackground(paper, page, *spec.background);
-  if (spec.menuBar) ::gtk_box_pack_start(GTK_BOX(content), menus_.newBar(frame, page), false, false, 0);
+  if (auto* bar = menus_.attach(frame, page, spec.menuBar))
+    ::gtk_box_pack_start(GTK_BOX(content), bar, false, false, 0);
   ::gtk_box_pack_start(GTK_BOX(content), paper, true, true, 0);
   ::gtk_box_pack_start(GTK_BOX(paper), GTK_WIDGET(page), true, true, 0);
   ::gtk_container_add(GTK_CONTAINER(frame), content);
@@ -65,7 +75,8 @@ Result<> Windows::create(const WindowSpec& spec) {
   windows_.emplace(spec.label, Window{frame, page});
   watch(spec.label, {frame, page});
   ::webkit_web_view_load_uri(page, spec.url.c_str());
-  ::gtk_widget_show_all(GTK_WIDGET(frame));
+  ::gtk_widget_show_all(content);
+  bringForward(frame);
   ::gtk_widget_grab_focus(GTK_WIDGET(page));
   return {};
 }
@@ -81,10 +92,23 @@ void Windows::watch(const std::string& label, Window window) {
   connect<void(WebKitWebView*)>(window.page, "close",
                                 [frame = window.frame](WebKitWebView*) { ::gtk_widget_destroy(GTK_WIDGET(frame)); });
 
+  // Once the program ends nobody can be asked any more.
+  connect<gboolean(WebKitWebView*, WebKitScriptDialog*)>(
+      window.page, "script-dialog", [this](WebKitWebView*, WebKitScriptDialog* dialog) -> gboolean {
+        auto type = ::webkit_script_dialog_get_dialog_type(dialog);
+        if (!loop_.leaving() || type != WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM) return false;
+        ::webkit_script_dialog_confirm_set_confirmed(dialog, true);
+        return true;
+      });
+
   connect<void(GtkWidget*)>(window.frame, "destroy", [this, label](GtkWidget*) {
     windows_.erase(label);
     if (windows_.empty()) loop_.requestExit(0);
   });
+}
+
+void Windows::closeAll() {
+  for (const auto& [label, window] : windows_) ::gtk_window_close(window.frame);
 }
 
 GtkWindow* Windows::front() const {
@@ -112,7 +136,7 @@ Result<> Windows::show(std::string_view label) {
 }
 
 Result<> Windows::focus(std::string_view label) {
-  ::gtk_window_present(TRY(find(label)).frame);
+  bringForward(TRY(find(label)).frame);
   return {};
 }
 

@@ -3,9 +3,11 @@
 #include <linux/close_range.h>
 #include <pwd.h>
 #include <signal.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <thread>
 
 #include "base/files.h"
 #include "base/process.h"
@@ -69,6 +71,14 @@ void startAnew(const std::string& executable) {
   ::execv(executable.c_str(), pointers.data());
   fmt::print(stderr, "{}: can't be started again: {}\n", executable, Error::ofSystem(errno).text());
   ::_exit(1);
+}
+
+void awaitInheritedChildren() {
+  auto children = files::read("/proc/thread-self/children").value_or("");
+  for (auto child : text::split(children, " ")) {
+    if (auto number = text::toNumber<pid_t>(child))
+      std::thread([number] { ::waitpid(*number, nullptr, 0); }).detach();
+  }
 }
 
 }  // namespace pelora::platform::posix
