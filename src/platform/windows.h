@@ -10,6 +10,7 @@
 
 namespace pelora::platform {
 
+// Places and sizes are in logical pixels; a monitor or window shows `scale` real ones for each.
 struct Point {
   double x = 0, y = 0;
 };
