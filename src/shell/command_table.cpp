@@ -1,9 +1,11 @@
 #include "shell/command_table.h"
 
 #include "shell/app_menus.h"
+#include "shell/bridge_commands.h"
 #include "shell/command_access.h"
 #include "shell/deep_links.h"
 #include "shell/page_commands.h"
+#include "shell/self_update.h"
 #include "shell/served_bundle.h"
 #include "shell/shell_info.h"
 
@@ -20,6 +22,8 @@ class CommandTable {
     add(menuCommands());
     add(pageCommands());
     add(bundleCommands());
+    add(bridgeCommands());
+    add(updateCommands());
   }
 
   const PageCommand* find(std::string_view name) const {

@@ -5,6 +5,8 @@ namespace pelora::shell {
 ShellSettings offlineSettings() {
   auto settings = builtInSettings();
   settings.bundleManifestURL = {};
+  settings.updateEndpoint = {};
+  settings.startsBridge = false;
   return settings;
 }
 
