@@ -74,7 +74,7 @@ void answerCall(Shell& shell, platform::PageCall call, platform::PageReply reply
   if (!command) return reply(fail("Command {} not found", head.command));
 
   // Arguments may be large: they are taken apart where the command runs.
-  call.message.erase(0, end);
+  call.message.erase(0, end + 1);
   auto answer = [&shell, command, call = std::move(call), reply = std::move(reply)]() mutable {
     reply(command->body(shell, Arguments(command->name, std::move(call.message), std::move(call.window))));
   };
