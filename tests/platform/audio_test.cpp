@@ -1,10 +1,11 @@
+#include "platform/portaudio/audio.h"
+
 #include <gtest/gtest.h>
 
 #include <cstring>
 
 #include "base/queue.h"
 #include "fakes/folder.h"
-#include "platform/portaudio/audio.h"
 
 namespace pelora::platform::portaudio {
 namespace {

@@ -1,3 +1,5 @@
+#include "platform/posix/first_instance.h"
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
@@ -5,7 +7,6 @@
 
 #include "base/queue.h"
 #include "fakes/folder.h"
-#include "platform/posix/first_instance.h"
 #include "platform/posix/start.h"
 
 namespace pelora::platform::posix {

@@ -1,9 +1,10 @@
+#include "platform/posix/install_update.h"
+
 #include <archive.h>
 #include <archive_entry.h>
 #include <gtest/gtest.h>
 
 #include "fakes/folder.h"
-#include "platform/posix/install_update.h"
 
 namespace pelora::platform::posix {
 namespace {

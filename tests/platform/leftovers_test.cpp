@@ -1,8 +1,9 @@
+#include "platform/leftovers.h"
+
 #include <gtest/gtest.h>
 
 #include "base/process.h"
 #include "fakes/folder.h"
-#include "platform/leftovers.h"
 
 namespace pelora::platform {
 namespace {
