@@ -10,8 +10,6 @@ namespace pelora::platform::gtk {
 
 namespace {
 
-constexpr char channel[] = "pelora";
-
 // "http://localhost:3001" of "http://localhost:3001/*".
 std::string originOf(const std::string& address) {
   auto host = address.find("://");
@@ -191,7 +189,7 @@ void Pages::takeCalls(WebKitWebView* view, const std::string& label) {
   };
   connect<gboolean(WebKitUserContentManager*, JSCValue*, WebKitScriptMessageReply*)>(
       manager, "script-message-with-reply-received::pelora", onMessage);
-  ::webkit_user_content_manager_register_script_message_handler_with_reply(manager, channel, nullptr);
+  ::webkit_user_content_manager_register_script_message_handler_with_reply(manager, "pelora", nullptr);
 }
 
 void Pages::followLinks(WebKitWebView* view) {
