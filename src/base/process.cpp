@@ -119,6 +119,8 @@ Result<pid_t> spawn(const Command& command, int input, int output, int errorOutp
   ::posix_spawn_file_actions_adddup2(&plan.actions, input, 0);
   ::posix_spawn_file_actions_adddup2(&plan.actions, output, 1);
   ::posix_spawn_file_actions_adddup2(&plan.actions, errorOutput, 2);
+  // Libraries open descriptors that would stay with the program.
+  ::posix_spawn_file_actions_addclosefrom_np(&plan.actions, 3);
   // Relative programs are meant as seen from here, so they are resolved before the folder changes.
   auto file = fs::absolute(*program);
   if (!command.folder.empty()) ::posix_spawn_file_actions_addchdir_np(&plan.actions, command.folder.c_str());

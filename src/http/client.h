@@ -6,23 +6,27 @@
 
 #include "http/message.h"
 
+// Calls to other HTTP servers, from any thread; the functions that a call is given run on that thread.
+// A connection stays open for the next call to the same host. Proxies come from the usual environment
+// variables; this machine is called without one.
 namespace pelora::http {
 
 struct ClientRequest {
   std::string method = "GET";
-  std::string url;
-  Headers headers;
-  std::string body;
-  std::function<Result<std::size_t>(char* buffer, std::size_t size)> upload;  // instead of `body`: 0 at its end
-  std::optional<std::uint64_t> uploadSize;                                    // chunked when unknown
+  std::string url = {};  // http or https
+  Headers headers = {};
+  std::string body = {};
+  std::function<Result<std::size_t>(char* buffer, std::size_t size)> upload = {};  // instead of `body`: 0 at its end
+  std::optional<std::uint64_t> uploadSize = {};                                    // chunked when unknown
 
   Duration connectTime = 30s;
-  std::optional<Duration> time;      // for the whole exchange; none: as long as the context lives
-  std::optional<Duration> headTime;  // until the answer's head is there
-  std::size_t longestBody = std::size_t(512) << 20;
-  int redirects = 0;        // how many are followed
-  bool publicOnly = false;  // refuses addresses of this machine and its network, at every redirect too
-  std::string authorities;  // a file of trusted certificates instead of the system's
+  std::optional<Duration> time = {};                 // for the whole exchange; none: as long as the context lives
+  std::optional<Duration> headTime = {};             // until the answer's head is there
+  std::optional<std::chrono::seconds> quietTime = {};  // without a byte of the answer
+  std::size_t longestBody = std::size_t(512) << 20;  // when it is collected
+  int redirects = 0;             // how many are followed, one more is an error; 0: they are answers like any other
+  bool publicOnly = false;       // refuses addresses of this machine and its network, at every redirect too
+  std::string authorities = {};  // a file of trusted certificates instead of the system's
 };
 
 struct ClientResponse {
@@ -37,7 +41,8 @@ struct ClientResponse {
 Result<ClientResponse> fetch(const Context& context, const ClientRequest& request);
 
 // The same, piece by piece: `head` sees the answer without its body and may refuse it; `piece` gets
-// the body as it arrives. An error of either ends the exchange and is returned.
+// the body as it arrives, and no more arrives until it returns. An error of either ends the exchange
+// and is returned. Redirects that are followed reach neither.
 Result<ClientResponse> fetch(const Context& context, const ClientRequest& request,
                              const std::function<Result<>(const ClientResponse& head)>& head,
                              const std::function<Result<>(std::string_view bytes)>& piece);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <sodium.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <thread>
 
@@ -70,6 +71,16 @@ TEST(Process, RunsWithInputFolderAndEnvironment) {
   EXPECT_EQ(finished->errorOutput, "hello\n");
   EXPECT_EQ(finished->status.text(), "exit status 3");
   EXPECT_TRUE(run(Context(), {"no-such-program", {}, {}, {}}).error().is(errors::notFound));
+}
+
+TEST(Process, InheritsNoDescriptor) {
+  int leaking[2];
+  ASSERT_EQ(::pipe(leaking), 0);
+  auto finished = run(Context(), {"ls", {"/proc/self/fd"}, {}, {}});
+  ASSERT_TRUE(finished) << finished.error().text();
+  EXPECT_EQ(finished->output, "0\n1\n2\n3\n");  // 3: the listing itself
+  ::close(leaking[0]);
+  ::close(leaking[1]);
 }
 
 TEST(Process, EndsWithItsContextAndTakesItsChildrenAlong) {

@@ -1,0 +1,394 @@
+#include "http/client.h"
+
+#include <netdb.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <climits>
+
+#include "base/text.h"
+#include "http/client_handles.h"
+#include "http/origins.h"
+#include "http/public_address.h"
+#include "http/url.h"
+
+namespace pelora::http {
+
+namespace {
+
+// Who gets the answer. `decoded`: without the compression that it came in.
+struct Receiver {
+  std::function<Result<>(const ClientResponse& head)> head;
+  std::function<Result<>(std::string_view bytes)> piece;
+  bool decoded = false;
+};
+
+struct Limits {
+  std::optional<Clock::time_point> head, whole;
+};
+
+// What is asked of one server. A redirect changes it.
+struct Call {
+  std::string method, url;
+  Headers headers;
+  bool withBody = true;
+};
+
+// One call and its answer.
+class Exchange {
+ public:
+  Exchange(const ClientRequest& request, const Call& call, URL url, const Receiver& receiver, const Limits& limits)
+      : request_(request), call_(call), url_(std::move(url)), receiver_(receiver), limits_(limits) {}
+
+  Result<ClientResponse> run(const Context& context);
+
+  // Whether the answer is a redirect that is to be followed.
+  bool moved() const { return moved_; }
+
+ private:
+  Result<> setHeaders();
+  void setUp();
+  void setCallbacks();
+  void setBody();
+  Result<CURLcode> perform(const Context& context);
+  Result<> checkTime(const Context& context) const;
+  int timeLeft(const Context& context) const;  // in milliseconds
+  Error failure(CURLcode code) const;
+  Error at(const Error& error) const;  // names the server
+
+  // curl calls these; false ends the exchange.
+  bool maySend();
+  curl_socket_t openSocket(const curl_sockaddr& to);
+  bool takeHeadLine(std::string_view line);
+  bool takeHead();
+  bool takePiece(std::string_view bytes);
+  std::size_t giveBody(char* buffer, std::size_t size);
+  bool refuse(Error error);
+
+  template <class Value>
+  void set(CURLoption option, Value value) {
+    ::curl_easy_setopt(handles_.easy(), option, value);
+  }
+
+  const ClientRequest& request_;
+  const Call& call_;
+  const URL url_;
+  const Receiver& receiver_;
+  const Limits& limits_;
+
+  std::unique_ptr<curl_slist, decltype(&::curl_slist_free_all)> headers_{nullptr, ::curl_slist_free_all};
+  char reason_[CURL_ERROR_SIZE] = "";
+  ClientHandles handles_{url_.origin()};
+  int attempts_ = 0;
+  std::uint64_t uploaded_ = 0;
+
+  ClientResponse answer_;
+  std::size_t headSize_ = 0, passedOver_ = 0;
+  bool hasHead_ = false, moved_ = false;
+  std::optional<Error> refusal_;
+};
+
+Result<ClientResponse> Exchange::run(const Context& context) {
+  TRY(setHeaders());
+  setUp();
+  auto code = TRY(perform(context));
+  if (code != CURLE_OK && !moved_) return fail(refusal_ ? *refusal_ : failure(code));
+  return std::move(answer_);
+}
+
+bool isToken(std::string_view text) {
+  auto isPart = [](unsigned char c) { return c > ' ' && c < 0x7F && !std::strchr("\"(),/:;<=>?@[\\]{}", c); };
+  return !text.empty() && std::all_of(text.begin(), text.end(), isPart);
+}
+
+Result<> Exchange::setHeaders() {
+  auto add = [this](const std::string& line) { headers_.reset(::curl_slist_append(headers_.release(), line.c_str())); };
+  for (const auto& [name, value] : call_.headers) {
+    bool whole = value.find_first_of(std::string_view("\r\n\0", 3)) == value.npos;
+    if (!isToken(name) || !whole) return fail("broken header");
+    add(text::isBlank(value) ? name + ";" : name + ": " + value);
+  }
+  // What curl would add by itself: a type for every body, and a second of waiting before a large one.
+  if (!call_.headers.has("Content-Type")) add("Content-Type:");
+  add("Expect:");
+  return {};
+}
+
+void Exchange::setUp() {
+  set(CURLOPT_URL, call_.url.c_str());
+  set(CURLOPT_HTTPHEADER, headers_.get());
+  set(CURLOPT_ERRORBUFFER, reason_);
+  set(CURLOPT_NOSIGNAL, 1L);
+  set(CURLOPT_PROTOCOLS_STR, "http,https");
+  set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));  // a connection carries one exchange at a time anyway
+  set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+  set(CURLOPT_BUFFERSIZE, 64L << 10);
+  if (isLoopbackHost(url_.host)) set(CURLOPT_NOPROXY, "*");
+  if (!request_.authorities.empty()) set(CURLOPT_CAINFO, request_.authorities.c_str());
+  if (receiver_.decoded) set(CURLOPT_ACCEPT_ENCODING, "");
+
+  auto connectTime = std::chrono::ceil<std::chrono::milliseconds>(request_.connectTime);
+  set(CURLOPT_CONNECTTIMEOUT_MS, long(std::max<std::int64_t>(connectTime.count(), 1)));
+  if (request_.quietTime) {
+    set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+    set(CURLOPT_LOW_SPEED_TIME, long(request_.quietTime->count()));
+  }
+  set(CURLOPT_QUICK_EXIT, 1L);  // else an exchange that ends would wait for the name server
+  // Tells when the other end of a silent stream has vanished.
+  set(CURLOPT_TCP_KEEPALIVE, 1L);
+  set(CURLOPT_TCP_KEEPIDLE, 60L);
+  set(CURLOPT_TCP_KEEPINTVL, 15L);
+
+  // A connection that was opened for a trusted address must not serve a caller who isn't.
+  if (request_.publicOnly) set(CURLOPT_FORBID_REUSE, 1L);
+  if (request_.publicOnly || request_.upload) set(CURLOPT_FRESH_CONNECT, 1L);
+
+  setCallbacks();
+  setBody();
+}
+
+void Exchange::setCallbacks() {
+  auto maySend = +[](void* self, char*, char*, int, int) {
+    return static_cast<Exchange*>(self)->maySend() ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
+  };
+  auto openSocket = +[](void* self, curlsocktype, curl_sockaddr* to) {  //
+    return static_cast<Exchange*>(self)->openSocket(*to);
+  };
+  auto takeHeadLine = +[](char* data, std::size_t, std::size_t size, void* self) {
+    return static_cast<Exchange*>(self)->takeHeadLine({data, size}) ? size : 0;
+  };
+  auto takePiece = +[](char* data, std::size_t, std::size_t size, void* self) {
+    return static_cast<Exchange*>(self)->takePiece({data, size}) ? size : 0;
+  };
+  auto giveBody = +[](char* buffer, std::size_t, std::size_t size, void* self) {
+    return static_cast<Exchange*>(self)->giveBody(buffer, size);
+  };
+  auto self = static_cast<void*>(this);
+  set(CURLOPT_PREREQFUNCTION, maySend), set(CURLOPT_PREREQDATA, self);
+  set(CURLOPT_OPENSOCKETFUNCTION, openSocket), set(CURLOPT_OPENSOCKETDATA, self);
+  set(CURLOPT_HEADERFUNCTION, takeHeadLine), set(CURLOPT_HEADERDATA, self);
+  set(CURLOPT_WRITEFUNCTION, takePiece), set(CURLOPT_WRITEDATA, self);
+  set(CURLOPT_READFUNCTION, giveBody), set(CURLOPT_READDATA, self);
+}
+
+void Exchange::setBody() {
+  const auto& method = call_.method;
+  bool hasBody = call_.withBody && (!request_.body.empty() || method == "POST" || method == "PUT" || method == "PATCH");
+  if (call_.withBody && request_.upload) {
+    set(CURLOPT_UPLOAD, 1L);
+    set(CURLOPT_INFILESIZE_LARGE, request_.uploadSize ? curl_off_t(*request_.uploadSize) : curl_off_t(-1));
+  } else if (hasBody) {
+    set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request_.body.size()));
+    set(CURLOPT_POSTFIELDS, request_.body.data());
+  } else if (method == "HEAD") {
+    set(CURLOPT_NOBODY, 1L);
+  }
+  set(CURLOPT_CUSTOMREQUEST, method.c_str());
+}
+
+Result<CURLcode> Exchange::perform(const Context& context) {
+  struct Attached {
+    explicit Attached(const ClientHandles& handles) : handles(handles) {
+      ::curl_multi_add_handle(handles.multi(), handles.easy());
+    }
+    ~Attached() { ::curl_multi_remove_handle(handles.multi(), handles.easy()); }
+    const ClientHandles& handles;
+  } attached(handles_);
+  auto watch = context.onCancel([multi = handles_.multi()] { ::curl_multi_wakeup(multi); });
+
+  for (int running = 1; running > 0;) {
+    TRY(checkTime(context));
+    if (::curl_multi_perform(handles_.multi(), &running) != CURLM_OK) return CURLE_OUT_OF_MEMORY;
+    if (running > 0) ::curl_multi_poll(handles_.multi(), nullptr, 0, timeLeft(context), nullptr);
+  }
+  int left = 0;
+  return ::curl_multi_info_read(handles_.multi(), &left)->data.result;
+}
+
+Result<> Exchange::checkTime(const Context& context) const {
+  if (context.ended()) return fail(context.cause());
+  auto now = Clock::now();
+  if (limits_.whole && now >= *limits_.whole) return fail(at(Error("took too long", errors::timedOut)));
+  if (!hasHead_ && limits_.head && now >= *limits_.head) return fail(at(Error("no answer in time", errors::timedOut)));
+  return {};
+}
+
+int Exchange::timeLeft(const Context& context) const {
+  auto end = Clock::time_point::max();
+  for (auto limit : {context.deadline(), limits_.whole, hasHead_ ? std::nullopt : limits_.head}) {
+    if (limit) end = std::min(end, *limit);
+  }
+  auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
+  return int(std::clamp<std::int64_t>(left, 0, INT_MAX));
+}
+
+Error Exchange::at(const Error& error) const {
+  bool usual = url_.port == (url_.scheme == "https" ? 443 : 80);
+  return error.in(usual ? url_.host : fmt::format("{}:{}", url_.host, url_.port));
+}
+
+Error Exchange::failure(CURLcode code) const {
+  long systemError = 0, proxyStatus = 0;
+  ::curl_easy_getinfo(handles_.easy(), CURLINFO_OS_ERRNO, &systemError);
+  ::curl_easy_getinfo(handles_.easy(), CURLINFO_HTTP_CONNECTCODE, &proxyStatus);
+  if (proxyStatus >= 300) return at(Error(fmt::format("the proxy refuses with status {}", proxyStatus)));
+  switch (code) {
+    case CURLE_COULDNT_RESOLVE_HOST: return at(Error("host not found"));
+    case CURLE_COULDNT_CONNECT: return at(systemError ? Error::ofSystem(int(systemError)) : Error("can't connect"));
+    case CURLE_OPERATION_TIMEDOUT: return at(Error("can't connect in time", errors::timedOut));
+    case CURLE_GOT_NOTHING:
+    case CURLE_ABORTED_BY_CALLBACK: return at(Error("connection closed without an answer", errors::closed));
+    case CURLE_PARTIAL_FILE: return at(Error("connection closed in the middle of the answer", errors::closed));
+    case CURLE_SEND_ERROR:
+    case CURLE_RECV_ERROR: return at(Error("connection lost", errors::closed));
+    case CURLE_UNSUPPORTED_PROTOCOL:  // an answer without a head
+    case CURLE_WEIRD_SERVER_REPLY: return at(Error("no HTTP answer"));
+    case CURLE_PEER_FAILED_VERIFICATION:
+    case CURLE_SSL_CONNECT_ERROR: return at(Error(text::lower(reason_)));
+    default: return at(Error(text::lower(::curl_easy_strerror(code))));  // curl's longer texts may tell a password
+  }
+}
+
+// curl repeats a call when a kept connection turns out to be closed. The server may have acted on it
+// already, so that is only for calls that can be repeated.
+bool Exchange::maySend() {
+  constexpr std::string_view once[] = {"POST", "PATCH"};
+  return ++attempts_ == 1 || std::count(std::begin(once), std::end(once), call_.method) == 0 ||
+         call_.headers.has("Idempotency-Key");
+}
+
+std::string textOf(const curl_sockaddr& address) {
+  char text[NI_MAXHOST] = "";
+  ::getnameinfo(&address.addr, address.addrlen, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
+  return text;
+}
+
+curl_socket_t Exchange::openSocket(const curl_sockaddr& to) {
+  if (request_.publicOnly && !isPublicAddress(&to.addr)) {
+    refuse(Error(fmt::format("refusing to connect to blocked address {}", textOf(to)), errors::denied));
+  }
+  if (refusal_) return CURL_SOCKET_BAD;  // a name with one such address gets no second chance
+  return ::socket(to.family, to.socktype | SOCK_CLOEXEC, to.protocol);
+}
+
+bool Exchange::takeHeadLine(std::string_view line) {
+  constexpr std::size_t longestHead = 1 << 20;
+  if (hasHead_ || moved_) return true;  // lines after the body
+  if ((headSize_ += line.size()) > longestHead)
+    return refuse(at(Error("head of the answer too long", errors::tooLarge)));
+  line = text::trim(line);
+  if (line.empty()) return takeHead();
+  auto colon = line.find(':');
+  if (colon == line.npos || line.starts_with("HTTP/")) return true;
+  answer_.headers.add(std::string(line.substr(0, colon)), std::string(text::trim(line.substr(colon + 1))));
+  return true;
+}
+
+bool Exchange::takeHead() {
+  long status = 0;
+  ::curl_easy_getinfo(handles_.easy(), CURLINFO_RESPONSE_CODE, &status);
+  if (status < 200) {  // the real one is still to come
+    answer_.headers = {};
+    return true;
+  }
+  answer_.status = int(status);
+  constexpr int redirects[] = {301, 302, 303, 307, 308};
+  moved_ = request_.redirects > 0 && answer_.headers.has("Location") &&
+           std::count(std::begin(redirects), std::end(redirects), answer_.status) != 0;
+  if (moved_) return true;
+  hasHead_ = true;
+  answer_.url = call_.url;
+  if (receiver_.decoded && answer_.headers.has("Content-Encoding")) {
+    answer_.headers.remove("Content-Encoding");
+    answer_.headers.remove("Content-Length");
+  }
+  auto accepted = receiver_.head ? receiver_.head(answer_) : Result<>();
+  return accepted || refuse(accepted.error());
+}
+
+bool Exchange::takePiece(std::string_view bytes) {
+  constexpr std::size_t longestFarewell = 64 << 10;  // what is read of a redirect, to keep its connection
+  if (moved_) return (passedOver_ += bytes.size()) <= longestFarewell;
+  auto taken = receiver_.piece ? receiver_.piece(bytes) : Result<>();
+  return taken || refuse(taken.error());
+}
+
+std::size_t Exchange::giveBody(char* buffer, std::size_t size) {
+  auto given = request_.upload(buffer, size);
+  // The server would wait for what is missing.
+  if (given && *given == 0 && uploaded_ < request_.uploadSize.value_or(0)) given = fail("the upload ended too early");
+  if (!given) {
+    refuse(given.error());
+    return CURL_READFUNC_ABORT;
+  }
+  uploaded_ += *given;
+  return *given;
+}
+
+bool Exchange::refuse(Error error) {
+  if (!refusal_) refusal_ = std::move(error);
+  return false;
+}
+
+// Turns the call into the one that the redirect `answer` asks for.
+Result<> follow(Call& call, const ClientResponse& answer, bool uploaded) {
+  auto url = TRY(resolveURL(call.url, answer.headers.get("Location")));
+  if (TRY(parseURL(url)).origin() != TRY(parseURL(call.url)).origin()) {
+    for (auto secret : {"Authorization", "Cookie", "Host"}) call.headers.remove(secret);
+  }
+  call.url = std::move(url);
+  bool asksAnew = answer.status == 303 ? call.method != "HEAD" : answer.status <= 302 && call.method == "POST";
+  if (asksAnew) {
+    call.method = "GET";
+    call.withBody = false;
+    call.headers.remove("Content-Type");
+    call.headers.remove("Content-Length");
+  }
+  if (call.withBody && uploaded) return fail("redirected after the upload");
+  return {};
+}
+
+Result<ClientResponse> converse(const Context& context, const ClientRequest& request, const Receiver& receiver) {
+  if (!isToken(request.method)) return fail("broken method");
+  auto after = [now = Clock::now()](std::optional<Duration> time) {
+    return time ? std::optional(now + *time) : std::nullopt;
+  };
+  Limits limits{.head = after(request.headTime), .whole = after(request.time)};
+  Call call{request.method, request.url, request.headers};
+  for (int followed = 0;; ++followed) {
+    if (request.publicOnly) TRY(checkPublicURL(call.url));
+    auto url = TRY(parseURL(call.url));
+    if (url.scheme != "http" && url.scheme != "https")
+      return fail("unsupported URL scheme {}", text::quote(url.scheme));
+    Exchange exchange(request, call, std::move(url), receiver, limits);
+    auto answer = TRY(exchange.run(context));
+    if (!exchange.moved()) return answer;
+    if (followed == request.redirects) return fail("too many redirects ({})", followed + 1);
+    TRY(follow(call, answer, bool(request.upload)));
+  }
+}
+
+}  // namespace
+
+Result<ClientResponse> fetch(const Context& context, const ClientRequest& request) {
+  std::string body;
+  auto collect = [&](std::string_view bytes) -> Result<> {
+    if (bytes.size() > request.longestBody - body.size())
+      return fail(errors::tooLarge, "answer longer than {} bytes", request.longestBody);
+    body += bytes;
+    return {};
+  };
+  // A part of a file, or of what somebody else shall decode, must come as it is.
+  bool decoded = !request.headers.has("Range") && !request.headers.has("Accept-Encoding");
+  auto answer = TRY(converse(context, request, {.head = {}, .piece = collect, .decoded = decoded}));
+  answer.body = std::move(body);
+  return answer;
+}
+
+Result<ClientResponse> fetch(const Context& context, const ClientRequest& request,
+                             const std::function<Result<>(const ClientResponse& head)>& head,
+                             const std::function<Result<>(std::string_view bytes)>& piece) {
+  return converse(context, request, {.head = head, .piece = piece});
+}
+
+}  // namespace pelora::http
