@@ -12,6 +12,27 @@
 namespace pelora::platform {
 namespace {
 
+// The user's hands.
+class Hands {
+ public:
+  ~Hands() { ::XCloseDisplay(display_); }
+
+  void press(KeySym key, bool down) {
+    ::XTestFakeKeyEvent(display_, ::XKeysymToKeycode(display_, key), down, CurrentTime);
+  }
+  void move(int x, int y) {
+    ::XTestFakeMotionEvent(display_, -1, x, y, CurrentTime);
+    ::XFlush(display_);
+  }
+  void hold(bool down) {
+    ::XTestFakeButtonEvent(display_, 1, down, CurrentTime);
+    ::XFlush(display_);
+  }
+
+ private:
+  Display* const display_ = ::XOpenDisplay(nullptr);
+};
+
 // The dialog of that kind that the user has before them.
 GtkDialog* openDialog(GType kind) {
   GtkDialog* found = nullptr;
@@ -91,16 +112,47 @@ TEST(Shortcut, ReportsEachPressOnce) {
   });
   ASSERT_TRUE(registered) << registered.error().text();
 
-  auto* display = ::XOpenDisplay(nullptr);
-  auto press = [&](KeySym key, bool down) {
-    ::XTestFakeKeyEvent(display, ::XKeysymToKeycode(display, key), down, CurrentTime);
-  };
-  for (auto key : {XK_Control_L, XK_Shift_L, XK_n, XK_n}) press(key, true);
-  for (auto key : {XK_n, XK_Shift_L, XK_Control_L}) press(key, false);
-  ::XCloseDisplay(display);
+  {
+    Hands hands;
+    for (auto key : {XK_Control_L, XK_Shift_L, XK_n, XK_n}) hands.press(key, true);
+    for (auto key : {XK_n, XK_Shift_L, XK_Control_L}) hands.press(key, false);
+  }
   EXPECT_EQ(presses.pop(limit), true);
   EXPECT_EQ(presses.pop(limit), false);
   EXPECT_FALSE(presses.poll());
+}
+
+// A window in the corner of the screen from which that file can be dragged.
+void offerFile(const std::string& file) {
+  auto* window = ::gtk_window_new(GTK_WINDOW_POPUP);
+  ::gtk_window_set_default_size(GTK_WINDOW(window), 50, 50);
+  GtkTargetEntry list{const_cast<char*>("text/uri-list"), 0, 0};
+  ::gtk_drag_source_set(window, GDK_BUTTON1_MASK, &list, 1, GDK_ACTION_COPY);
+  auto give = +[](GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint, guint, gpointer address) {
+    char* addresses[] = {static_cast<char*>(address), nullptr};
+    ::gtk_selection_data_set_uris(data, addresses);
+  };
+  g_signal_connect(window, "drag-data-get", G_CALLBACK(give), ::g_filename_to_uri(file.c_str(), nullptr, nullptr));
+  ::gtk_widget_show(window);
+}
+
+TEST(Pages, GetTheFilesThatAreDroppedOnThem) {
+  auto file = environmentVariable("HOME") + "/notes.txt";
+  ASSERT_TRUE(files::create(file, "content"));
+  openWindow("drop", "/drop");
+  ASSERT_EQ(heard("ready"), "ready");
+  onMain([&] { offerFile(file); });
+
+  Hands hands;
+  hands.move(25, 25);
+  hands.hold(true);
+  // The page's first consent may still be on its way when it says that it has given it.
+  for (int x = 500, consents = 0; x < 780 && consents < 3; ++x) {
+    hands.move(x, 500);
+    if (program().calls.pop(Context().within(50ms))) ++consents;
+  }
+  hands.hold(false);
+  EXPECT_EQ(heard("dropped"), "dropped notes.txt content");
 }
 
 }  // namespace

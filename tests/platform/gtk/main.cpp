@@ -24,10 +24,25 @@ constexpr char hurriedPage[] = R"(<script>
   webkit.messageHandlers.pelora.postMessage('asked');
 </script>)";
 
+constexpr char dropPage[] = R"(<body style="height: 100vh"><script>
+  const call = text => webkit.messageHandlers.pelora.postMessage(text);
+  ondragover = event => {
+    if (event.dataTransfer.types.includes('Files')) event.preventDefault();
+    call('over');
+  };
+  ondrop = async event => {
+    event.preventDefault();
+    const [file] = event.dataTransfer.files;
+    call('dropped ' + file.name + ' ' + await file.text());
+  };
+  onload = () => call('ready');
+</script>)";
+
 SchemeResponse answer(const SchemeRequest& request) {
   std::vector<std::pair<std::string, std::string>> html{{"content-type", "text/html"}};
   if (request.path == "/") return {200, html, startPage};
   if (request.path == "/hurried") return {200, html, hurriedPage};
+  if (request.path == "/drop") return {200, html, dropPage};
   if (request.path == "/slow") (void)program().slowPage.sleep(60s);
   return {404, {{"content-type", "text/plain"}, {"x-kind", request.method}}, request.path};
 }
