@@ -11,19 +11,15 @@ namespace pelora::shell {
 
 namespace {
 
-// A module joins with its line here.
-std::vector<Commands> allCommands() {
-  return {
-      shellInfoCommands(), deepLinkCommands(), menuCommands(), pageCommands(), bundleCommands(),
-  };
-}
-
 class CommandTable {
  public:
+  // A module joins with its line here.
   CommandTable() {
-    for (auto& commands : allCommands()) {
-      for (auto& command : commands) byName_.emplace(command.name, std::move(command));
-    }
+    add(shellInfoCommands());
+    add(deepLinkCommands());
+    add(menuCommands());
+    add(pageCommands());
+    add(bundleCommands());
   }
 
   const PageCommand* find(std::string_view name) const {
@@ -32,6 +28,10 @@ class CommandTable {
   }
 
  private:
+  void add(Commands commands) {
+    for (auto& command : commands) byName_.emplace(command.name, std::move(command));
+  }
+
   std::map<std::string, PageCommand, std::less<>> byName_;
 };
 

@@ -11,17 +11,20 @@ constexpr std::string_view packedStart = R"({"$bytes":")", packedEnd = R"("})";
 
 bool isPacked(std::string_view text) { return text.starts_with(packedStart) && text.ends_with(packedEnd); }
 
-// A list of integers, read without a value for each: there may be 64 million of them.
-Result<std::string> readBytes(std::string_view text) {
+// Off the text of a JSON list, without a value in between: there may be 64 million of them.
+Result<std::string> readBytes(std::string_view list) {
+  if (!list.starts_with('[')) return fail("a list of bytes expected");
+  list = list.substr(1, list.size() - 2);
   std::string bytes;
-  json::Reader reader(text);
-  reader.readList([&] {
+  while (true) {
+    list.remove_prefix(std::min(list.find_first_not_of(", \t\r\n"), list.size()));
+    if (list.empty()) return bytes;
     std::uint8_t byte = 0;
-    reader.read(byte);
+    auto [end, error] = std::from_chars(list.data(), list.data() + list.size(), byte);
+    if (error != std::errc{}) return fail("a whole number from 0 to 255 expected");
     bytes += char(byte);
-  });
-  TRY(reader.finish());
-  return bytes;
+    list.remove_prefix(std::size_t(end - list.data()));
+  }
 }
 
 }  // namespace

@@ -17,7 +17,7 @@
     const step = 3 * 8192; // a multiple of 3, so that the pieces join
     let text = '';
     for (let at = 0; at < bytes.length; at += step) {
-      text += btoa(String.fromCharCode(...bytes.subarray(at, at + step)));
+      text += btoa(String.fromCharCode.apply(null, bytes.subarray(at, at + step)));
     }
     return text;
   };

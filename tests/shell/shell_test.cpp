@@ -35,9 +35,9 @@ TEST(Shell, GoesOnWithoutTrayOrShortcut) {
 }
 
 TEST(Shell, LeavesTheDesktopToTheFirstInstance) {
-  auto& desktop = *new platform::ScriptedPlatform;
+  platform::ScriptedPlatform desktop;
   desktop.desktop.firstInstance = false;
-  EXPECT_EQ((new Shell(desktop.platform, builtInSettings()))->run({"pelora-desktop", "x"}), 0);
+  EXPECT_EQ(Shell(desktop.platform, builtInSettings()).run({"pelora-desktop", "x"}), 0);
   EXPECT_THAT(desktop.record.take(), ElementsAre("claim first instance: pelora-desktop x"));
 }
 
