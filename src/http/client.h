@@ -6,8 +6,9 @@
 
 #include "http/message.h"
 
-// Calls to other HTTP servers, from any thread. A connection stays open for the next call to the
-// same host. Proxies come from the usual environment variables; this machine is called without one.
+// Calls to other HTTP servers, from any thread; the functions that a call is given run on that thread.
+// A connection stays open for the next call to the same host. Proxies come from the usual environment
+// variables; this machine is called without one.
 namespace pelora::http {
 
 struct ClientRequest {
