@@ -5,6 +5,7 @@
 #include "fakes/folder.h"
 #include "shell/built_in_content.h"
 #include "shell/bundle_cache.h"
+#include "shell/media_types.h"
 #include "shell/running_shell.h"
 
 using testing::ElementsAre;
@@ -98,6 +99,33 @@ TEST_F(AppScheme, LeavesAReleaseThatHasVanished) {
   EXPECT_EQ(get("/").body, builtIn("/index.html"));
   install({{"index.html", "<link href='/_nuxt/a.css'>"}});  // too late: the choice has been made
   EXPECT_EQ(get("/").body, builtIn("/index.html"));
+}
+
+TEST(WebMediaTypes, AreThoseOfTheWebApplication) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"a.html", "text/html"},
+      {"a.JS", "text/javascript"},
+      {"a.mjs", "application/javascript"},
+      {"a.css", "text/css"},
+      {"a.json", "application/json"},
+      {"a.js.map", "text/plain"},
+      {"a.txt", "text/plain"},
+      {"a.xml", "text/xml"},
+      {"a.webmanifest", "application/manifest+json"},
+      {"a.svg", "image/svg+xml"},
+      {"a.ico", "image/x-icon"},
+      {"a.jpg", "image/jpeg"},
+      {"a.woff", "application/font-woff"},
+      {"a.woff2", "font/woff2"},
+      {"a.ttf", "font/ttf"},
+      {"a.otf", "application/font-sfnt"},
+      {"a.wasm", "application/wasm"},
+      {"a.unknown", "application/octet-stream"},
+      {".html", "application/octet-stream"},
+      {"html", "application/octet-stream"},
+      {"a.html.", "application/octet-stream"},
+  };
+  for (auto [name, type] : cases) EXPECT_EQ(webMediaTypeOf(name), type) << name;
 }
 
 }  // namespace
