@@ -84,9 +84,16 @@ std::string join(const std::vector<std::string>& parts, std::string_view separat
 }
 
 std::string replaceAll(std::string text, std::string_view from, std::string_view to) {
-  for (auto at = text.find(from); at != text.npos; at = text.find(from, at + to.size()))
-    text.replace(at, from.size(), to);
-  return text;
+  auto at = text.find(from);
+  if (at == text.npos) return text;
+  std::string result;
+  std::size_t copied = 0;
+  for (; at != text.npos; at = text.find(from, copied)) {
+    result.append(text, copied, at - copied);
+    result += to;
+    copied = at + from.size();
+  }
+  return result.append(text, copied);
 }
 
 std::string quote(std::string_view text) {

@@ -13,12 +13,11 @@
 #include "bridge/configuration.h"
 #include "bridge/database.h"
 #include "bridge/device.h"
+#include "bridge/execution_protocol.h"
 #include "bridge/generations.h"
 #include "bridge/logs.h"
 
 namespace pelora {
-
-enum class RuntimeProfile { desktop, hosted };
 
 // What every room of the daemon stands on. It knows none of them: a room keeps its state in an
 // object of its own, made on first use:
@@ -78,21 +77,27 @@ class Bridge {
     if (parts_.diagnostics) parts_.diagnostics->write(line);
   }
 
-  // What a room has to stop when the process ends, called in the order of registration.
+  // What a room has to stop when the process ends, called in the order of registration; at once when
+  // that has happened already.
   void onShutdown(std::function<void()> stop);
 
-  // Runs them, then raises shutdownSignal(). Only the first call does anything.
+  // Asks the process to end and returns. The program waits for shutdownRequested(), which also ends
+  // with the context, and then calls shutdown().
+  void requestShutdown() { shutdownRequested_.cancel(); }
+  const Context& shutdownRequested() const { return shutdownRequested_; }
+
+  // Stops the rooms. Only the first call does anything; others wait for it.
   void shutdown();
-  const Context& shutdownSignal() const { return shutdownSignal_; }
 
  private:
   Parts parts_;
   GenerationRegistry generations_;
-  Context shutdownSignal_;
+  Context shutdownRequested_;
   std::once_flag shutdownOnce_;
 
   std::mutex mutex_;
   std::vector<std::function<void()>> stops_;
+  bool stopped_ = false;
 
   Components components_;
   Tasks tasks_;  // last: they end before what they use

@@ -14,7 +14,7 @@ namespace pelora {
 
 // What `config.json` holds. The desktop shell reads the same file.
 struct Config {
-  std::string apiBase;
+  std::string apiBase;      // never empty
   std::string accessToken;  // empty: signed out
   std::uint64_t tenantID = 0, userID = 0;
   int bridgePort = 0;
@@ -66,6 +66,8 @@ class Configuration {
   mutable std::mutex mutex_;
   std::shared_ptr<const Config> config_;
 };
+
+std::string newShutdownToken();  // 64 hexadecimal digits
 
 void Config::members(auto&& json) {
   json("api_base", apiBase);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -12,11 +13,22 @@
 #include "base/context.h"
 #include "base/files.h"
 
+struct sqlite3_stmt;
+
 namespace pelora {
+
+namespace errors {
+inline constexpr ErrorKind damaged{"damaged"};  // the database file can't be trusted any more
+}  // namespace errors
+
+// Bytes that are no text.
+struct SQLBytes {
+  std::string_view bytes;
+};
 
 // A value for a "?" of a statement. Null comes from nullptr or an empty optional.
 struct SQLValue {
-  std::variant<std::nullptr_t, std::int64_t, double, std::string_view> value;
+  std::variant<std::nullptr_t, std::int64_t, double, std::string_view, SQLBytes> value;
 
   SQLValue(std::nullptr_t) : value(nullptr) {}
   template <std::integral T>
@@ -25,69 +37,121 @@ struct SQLValue {
   SQLValue(std::string_view text) : value(text) {}
   SQLValue(const std::string& text) : value(std::string_view(text)) {}
   SQLValue(const char* text) : value(std::string_view(text)) {}
+  SQLValue(SQLBytes bytes) : value(bytes) {}
   template <class T>
   SQLValue(const std::optional<T>& maybe) : value(nullptr) {
     if (maybe) *this = SQLValue(*maybe);
   }
 };
 
-// A statement with its values: {"SELECT name FROM spaces WHERE id = ?", {id}}.
+// A statement with its values: {"SELECT name FROM spaces WHERE id = ?", {id}}. It copies neither.
 struct Query {
   std::string_view text;
   std::vector<SQLValue> values = {};
 };
 
-// One row of an answer, valid until the next.
+// One row of an answer, valid until the next. Null reads as 0 or an empty text.
 class Row {
  public:
-  explicit Row(void* statement) : statement_(statement) {}
+  explicit Row(sqlite3_stmt* statement) : statement_(statement) {}
 
   bool isNull(int column) const;
   std::int64_t number(int column) const;
   double real(int column) const;
-  std::string text(int column) const;
+  std::string text(int column) const { return std::string(view(column)); }
   std::string_view view(int column) const;  // text or bytes, without a copy
   std::optional<std::int64_t> maybeNumber(int column) const;
   std::optional<std::string> maybeText(int column) const;
 
  private:
-  void* statement_;
+  sqlite3_stmt* statement_;
 };
 
-// The SQLite file that all rooms share, and other processes with them. Any thread may call; readers
-// don't wait for a writer. Values go in by "?", never as part of the text.
+// Takes the rows one by one, until it returns false.
+using RowHandler = std::function<bool(const Row&)>;
+
+// A handler that collects what `make` turns the rows into: all of them in a list, or the first one
+// in an optional.
+//   std::optional<std::string> body;
+//   TRY(database.read(context, {"SELECT body FROM system_prompt_cache WHERE id = 1"}, into(body, textOf(0))));
+template <class Target, class Make>
+auto into(Target& target, Make make) {
+  return [&target, make](const Row& row) {
+    if constexpr (requires { target.push_back(make(row)); }) {
+      target.push_back(make(row));
+      return true;
+    } else {
+      target = make(row);
+      return false;
+    }
+  };
+}
+inline auto textOf(int column) {
+  return [column](const Row& row) { return row.text(column); };
+}
+inline auto numberOf(int column) {
+  return [column](const Row& row) { return row.number(column); };
+}
+
+// The SQLite file that all rooms share, and other processes with them. Any thread may call. Readers
+// never wait for a writer; writers take turns, and give up on another process after 10 s. The
+// context's end stops a statement that runs or waits, and undoes what it did. Values go in by "?",
+// never as part of the text.
 class Database {
  public:
-  // Makes the file, private to the user, when it is missing.
+  class Transaction;
+
+  // What a room keeps here. Everything in it runs at each start, so it must do nothing when it has
+  // been done before: CREATE … IF NOT EXISTS, addColumn().
+  struct Schema {
+    std::vector<std::string_view> statements;
+    std::function<Result<>(Transaction&)> migrate;  // after the statements; may be empty
+  };
+
+  // Makes the file, private to the user, when it is missing. A damaged one is left as it is.
   static Result<std::unique_ptr<Database>> open(const fs::path& file);
   ~Database();
 
-  // Calls `row` for each row until it returns false. The context's end stops a long query.
-  Result<> read(const Context& context, const Query& query, const std::function<bool(const Row&)>& row) const;
+  // Brings the tables of all rooms up to date, together or not at all. Any number of processes may
+  // do so at once.
+  Result<> prepare(const std::vector<Schema>& schemas);
 
-  // How many rows it changed. A transaction of its own.
-  Result<std::int64_t> run(const Query& query);
+  Result<> read(const Context& context, const Query& query, const RowHandler& row) const;
 
-  // All that `work` does through it holds together or not at all: an error undoes it.
-  class Transaction;
-  Result<> transact(const std::function<Result<>(Transaction&)>& work);
+  // How many rows it inserted, changed or deleted. A transaction of its own.
+  Result<std::int64_t> run(const Context& context, const Query& query);
+
+  // All that `work` does through the transaction holds together or not at all: an error undoes it.
+  // Other writers wait meanwhile, so it should neither compute long nor call out.
+  Result<> transact(const Context& context, const std::function<Result<>(Transaction&)>& work);
+
+  // For what must be stored whatever happens to the caller.
+  Result<std::int64_t> run(const Query& query) { return run(Context(), query); }
+  Result<> transact(const std::function<Result<>(Transaction&)>& work) { return transact(Context(), work); }
 
  private:
+  class Connection;
   struct State;
   explicit Database(std::unique_ptr<State> state);
+  static Result<> transactOn(Connection& connection, std::string_view begin,
+                             const std::function<Result<>(Transaction&)>& work);
+
   std::unique_ptr<State> state_;
 };
 
 class Database::Transaction {
  public:
   Result<std::int64_t> run(const Query& query);
-  Result<> read(const Query& query, const std::function<bool(const Row&)>& row);
+  Result<> read(const Query& query, const RowHandler& row);
   std::int64_t lastRowID() const;
+
+  // Unless the table has it already: addColumn("runs", "retain_until", "TEXT").
+  Result<> addColumn(std::string_view table, std::string_view column, std::string_view definition);
 
  private:
   friend class Database;
-  explicit Transaction(void* connection) : connection_(connection) {}
-  void* connection_;
+  explicit Transaction(Connection& connection) : connection_(connection) {}
+  Connection& connection_;
 };
 
 }  // namespace pelora

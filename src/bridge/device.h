@@ -46,4 +46,6 @@ class DeviceState {
   DevEnvironment environment_;
 };
 
+std::string bridgeHostName();  // empty when the system can't tell
+
 }  // namespace pelora

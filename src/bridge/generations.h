@@ -44,8 +44,9 @@ class Generation {
 
   // Called outside every lock: for each frame, and once at the end with the whole text. Replaces
   // earlier ones.
-  void bindRuntime(std::function<void(std::string_view frame)> onRecord,
-                   std::function<void(const std::string& text, const std::optional<Error>& error)> onFinish);
+  using RecordHook = std::function<void(std::string_view frame)>;
+  using FinishHook = std::function<void(const std::string& text, const std::optional<Error>& error)>;
+  void bindRuntime(RecordHook onRecord, FinishHook onFinish);
 
   Snapshot snapshot() const;
   std::string contentString() const;
@@ -55,6 +56,8 @@ class Generation {
 
  private:
   friend class GenerationRegistry;
+  bool discard();
+  bool isForgotten(Clock::time_point now) const;
 
   const std::string model_, clientMessageID_;
   const std::function<void()> cancel_;
@@ -62,10 +65,9 @@ class Generation {
   mutable std::mutex mutex_;
   std::string state_ = "thinking", text_, grounding_;
   std::vector<Subscriber> subscribers_;
-  std::function<void(std::string_view)> onRecord_;
-  std::function<void(const std::string&, const std::optional<Error>&)> onFinish_;
+  std::shared_ptr<const RecordHook> onRecord_;
+  std::shared_ptr<const FinishHook> onFinish_;
   std::optional<Clock::time_point> finishedAt_;
-  std::optional<Error> error_;
   bool discarded_ = false;
 };
 
@@ -76,9 +78,9 @@ class GenerationRegistry {
   // An unfinished job of the same key is discarded and cancelled.
   std::shared_ptr<Generation> add(const std::string& key, std::string model, std::function<void()> cancel);
 
-  std::shared_ptr<Generation> get(const std::string& key);
-  bool cancel(const std::string& key);  // true when there was something to cancel
-  void sweep();                         // forgets what finished more than a minute ago
+  std::shared_ptr<Generation> get(const std::string& key, Clock::time_point now = Clock::now());
+  bool cancel(const std::string& key);               // true when there was something to cancel
+  void sweep(Clock::time_point now = Clock::now());  // forgets what finished more than a minute ago
 
  private:
   std::mutex mutex_;

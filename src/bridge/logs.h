@@ -20,6 +20,8 @@ class DiagnosticLog {
 
  private:
   explicit DiagnosticLog(fs::path file) : file_(std::move(file)) {}
+  Result<> append(std::string_view line);
+
   const fs::path file_;
 };
 

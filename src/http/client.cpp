@@ -93,7 +93,6 @@ Result<ClientResponse> Exchange::run(const Context& context) {
   setUp();
   auto code = TRY(perform(context));
   if (code != CURLE_OK && !moved_) return fail(refusal_ ? *refusal_ : failure(code));
-  answer_.url = call_.url;
   return std::move(answer_);
 }
 
@@ -130,6 +129,10 @@ void Exchange::setUp() {
 
   auto connectTime = std::chrono::ceil<std::chrono::milliseconds>(request_.connectTime);
   set(CURLOPT_CONNECTTIMEOUT_MS, long(std::max<std::int64_t>(connectTime.count(), 1)));
+  if (request_.quietTime) {
+    set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+    set(CURLOPT_LOW_SPEED_TIME, long(request_.quietTime->count()));
+  }
   set(CURLOPT_QUICK_EXIT, 1L);  // else an exchange that ends would wait for the name server
   // Tells when the other end of a silent stream has vanished.
   set(CURLOPT_TCP_KEEPALIVE, 1L);
@@ -294,6 +297,7 @@ bool Exchange::takeHead() {
            std::count(std::begin(redirects), std::end(redirects), answer_.status) != 0;
   if (moved_) return true;
   hasHead_ = true;
+  answer_.url = call_.url;
   if (receiver_.decoded && answer_.headers.has("Content-Encoding")) {
     answer_.headers.remove("Content-Encoding");
     answer_.headers.remove("Content-Length");

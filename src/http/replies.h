@@ -6,8 +6,14 @@
 #include "base/json.h"
 #include "http/message.h"
 
-// The forms in which handlers answer.
+// The forms in which handlers read and answer.
 namespace pelora::http {
+
+// The request's whole body as a record.
+template <class T>
+Result<T> readJSON(const Request& request, std::size_t limit = std::size_t(64) << 20) {
+  return json::decode<T>(TRY(request.body(limit)));
+}
 
 void writeJSONText(ResponseWriter& reply, int status, std::string text);
 

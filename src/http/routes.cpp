@@ -18,6 +18,13 @@ const RouteTable::Route* RouteTable::find(std::string_view path) const {
   return nullptr;
 }
 
+Handler only(std::string_view method, Handler handler) {
+  return [method = std::string(method), handler = std::move(handler)](Request& request, ResponseWriter& reply) {
+    if (request.method != method) return writeError(reply, 405, method + " only");
+    handler(request, reply);
+  };
+}
+
 namespace {
 
 void allowPage(ResponseWriter& reply, std::string_view origin) {

@@ -28,6 +28,9 @@ class RouteTable {
   std::map<std::string, Route, std::less<>> routes_;
 };
 
+// `handler` for one method; any other is answered with 405 and, for "GET", "GET only".
+Handler only(std::string_view method, Handler handler);
+
 // The one handler that a server gets: the guard, then the route's own handler, or 404.
 Handler guarded(const RouteTable& routes);
 

@@ -93,13 +93,14 @@ struct Server::State {
 
   std::mutex mutex;
   std::condition_variable ended;
+  bool stopping = false;
   std::uint64_t lastID = listenerID;
   std::unordered_map<std::uint64_t, Connection*> connections;
   std::optional<pthread_t> lastEnded;  // each thread waits for the one that ended before it
 
   Tasks tasks;
 
-  void acceptWaiting();
+  void acceptOne();
   void start(int socket);
   void run(std::uint64_t id, std::unique_ptr<Connection> connection);
   void watch(const Context& stop);
@@ -134,7 +135,6 @@ Result<> Server::listen(const std::string& address, std::uint16_t port) {
 std::uint16_t Server::port() const { return state_->port; }
 
 void Server::closePort() {
-  state_->acceptWaiting();  // they count as open
   std::lock_guard lock(state_->listening);
   if (state_->listener >= 0) ::close(std::exchange(state_->listener, -1));
 }
@@ -142,6 +142,7 @@ void Server::closePort() {
 void Server::shutdown(Duration grace) {
   closePort();
   std::unique_lock lock(state_->mutex);
+  state_->stopping = true;
   for (auto& [id, connection] : state_->connections) connection->finish();
   auto allEnded = [this] { return state_->connections.empty(); };
   if (!state_->ended.wait_for(lock, grace, allEnded)) {
@@ -156,20 +157,17 @@ void Server::shutdown(Duration grace) {
   state_->tasks.stop();
 }
 
-void Server::State::acceptWaiting() {
-  std::lock_guard lock(listening);
-  while (listener >= 0) {
-    int socket = ::accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
-    if (socket >= 0) {
-      start(socket);
-    } else if (errno == EAGAIN) {
-      return;
-    } else if (errno != EINTR && errno != ECONNABORTED) {
-      warn("accept a connection", errno);
-      (void)context.sleep(500ms);  // until others have given back what is missing
-      return;
-    }
+void Server::State::acceptOne() {
+  int socket;
+  {
+    std::lock_guard lock(listening);
+    if (listener < 0) return;
+    socket = ::accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
   }
+  if (socket >= 0) return start(socket);
+  if (errno == EAGAIN || errno == EINTR || errno == ECONNABORTED) return;
+  warn("accept a connection", errno);
+  (void)context.sleep(500ms);  // until others have given back what is missing
 }
 
 // Gives the connection a thread of its own.
@@ -178,6 +176,7 @@ void Server::State::start(int socket) {
   std::uint64_t id;
   {
     std::lock_guard lock(mutex);
+    if (stopping) return;
     id = ++lastID;
     connections.emplace(id, connection.get());
   }
@@ -233,7 +232,7 @@ void Server::State::watch(const Context& stop) {
     for (int i = 0; i < count; ++i) {
       auto id = ready[i].data.u64;
       if (id == listenerID) {
-        acceptWaiting();
+        acceptOne();
       } else if (ready[i].events & (EPOLLHUP | EPOLLERR)) {
         hungUp(id);
       } else {

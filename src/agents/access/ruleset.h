@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+
+namespace re2 {
+class RE2;
+}
+
+// Which actions of a coding agent are allowed, denied or asked about.
+namespace pelora::agents {
+
+using PermissionPosture = std::string;  // "ask", "auto-accept-edits", "auto", "auto-outward"
+using PermissionVerdict = std::string;  // "allow", "deny", "ask"
+using PathScope = std::string;          // "inside-worktree", "outside-worktree", "secrets"
+
+// The conditions of a rule. Every one that is set must hold.
+struct RuleMatch {
+  std::vector<std::string> tools;  // any of them, in any case
+  PathScope pathScope;
+  std::optional<bool> network;
+  std::shared_ptr<const re2::RE2> command;  // found anywhere in the shell command
+  std::int64_t sizeOver = 0;                // bytes to be written
+};
+
+struct PermissionRule {
+  RuleMatch match;
+  PermissionVerdict verdict;
+  std::string reason;
+};
+
+// Rules in order: the first that matches decides. The floor comes before those of any posture.
+struct PermissionRuleset {
+  std::vector<PermissionRule> safetyFloor;
+  std::map<PermissionPosture, std::vector<PermissionRule>> postures;
+};
+
+// The posture of that name, in any case and with blanks around it.
+std::optional<PermissionPosture> knownPosture(std::string_view name);
+
+// From the service's JSON. One bad rule refuses the whole ruleset.
+Result<PermissionRuleset> parseRuleset(std::string_view text);
+
+}  // namespace pelora::agents

@@ -1,0 +1,64 @@
+#include "bridge/routes.h"
+#include "http/replies.h"
+
+namespace pelora {
+
+namespace {
+
+// The environment as pages know it.
+struct DevEnvironmentReply : DevEnvironment {
+#ifdef __APPLE__
+  std::string os = "darwin";
+#else
+  std::string os = "linux";
+#endif
+  std::vector<std::string> wslDistros;  // none: the bridge runs on the system that has the user's files
+
+  void members(auto&& json) {
+    json("target", target);
+    json("distro", distro);
+    json("projectRoot", projectRoot);
+    json("claudePath", claudePath);
+    json("codexPath", codexPath);
+    json("cursorPath", cursorPath);
+    json("opencodePath", opencodePath);
+    json("os", os);
+    json("wslDistros", wslDistros);
+  }
+};
+
+// Members may be named as in the reply or as in the device's file.
+Result<DevEnvironment> readEnvironment(const http::Request& request) {
+  auto body = TRY(request.body());
+  DevEnvironmentReply environment;
+  static_cast<DevEnvironment&>(environment) = TRY(json::decode<DevEnvironment>(body));
+  json::Reader reader(body);
+  reader.read(environment);
+  TRY(reader.finish());
+  for (auto* field : {&environment.target, &environment.distro, &environment.projectRoot, &environment.claudePath,
+                      &environment.codexPath, &environment.cursorPath, &environment.opencodePath}) {
+    *field = std::string(text::trim(*field));
+  }
+  return environment;
+}
+
+void writeEnvironment(http::ResponseWriter& reply, DevEnvironment environment) {
+  http::writeJSON(reply, 200, DevEnvironmentReply{std::move(environment)});
+}
+
+}  // namespace
+
+void handleDevEnvironment(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
+  if (request.method == "GET") return writeEnvironment(reply, bridge.device().devEnvironment());
+  if (request.method != "PUT" && request.method != "POST") return http::writeError(reply, 405, "GET or PUT only");
+  auto environment = readEnvironment(request);
+  if (!environment) return http::writeError(reply, 400, "bad JSON: " + environment.error().text());
+
+  auto stored = bridge.device().storeDevEnvironment(std::move(*environment));
+  if (!stored) return http::writeError(reply, 500, "save: " + stored.error().text());
+  for (const auto& follow : followers(bridge).devEnvironment) follow(*stored);
+  bridge.logf("dev environment set to target={} distro={}", text::quote(stored->target), text::quote(stored->distro));
+  writeEnvironment(reply, std::move(*stored));
+}
+
+}  // namespace pelora

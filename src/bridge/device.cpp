@@ -1,0 +1,59 @@
+#include "bridge/device.h"
+
+#include <unistd.h>
+
+#include "base/secrets.h"
+#include "bridge/record_file.h"
+
+namespace pelora {
+
+namespace {
+
+struct DeviceRecord {
+  std::string installID;
+  std::optional<DevEnvironment> environment;
+
+  void members(auto&& json) {
+    json("install_id", installID);
+    json("dev_environment", environment, json::OmitEmpty);
+  }
+};
+
+}  // namespace
+
+Result<std::unique_ptr<DeviceState>> DeviceState::load(const fs::path& dataFolder) {
+  auto file = dataFolder / "device.json";
+  auto record = TRY(loadRecord<DeviceRecord>(file, [](DeviceRecord& record) {
+    if (!text::isBlank(record.installID)) return false;
+    record.installID = newUUID();
+    return true;
+  }));
+  return std::unique_ptr<DeviceState>(
+      new DeviceState(file, std::move(record.installID), record.environment.value_or(DevEnvironment())));
+}
+
+DeviceState::DeviceState(fs::path file, std::string installID, DevEnvironment environment)
+    : file_(std::move(file)), installID_(std::move(installID)), environment_(std::move(environment)) {}
+
+DevEnvironment DeviceState::devEnvironment() const {
+  std::lock_guard lock(mutex_);
+  return environment_;
+}
+
+Result<DevEnvironment> DeviceState::storeDevEnvironment(DevEnvironment environment) {
+  if (environment.target != "host" && environment.target != "wsl") environment = {};
+  std::lock_guard onlyWriter(writing_);
+  DeviceRecord record{installID_, {}};
+  if (!environment.target.empty()) record.environment = environment;
+  TRY(saveRecord(file_, record));
+  std::lock_guard lock(mutex_);
+  environment_ = environment;
+  return environment;
+}
+
+std::string bridgeHostName() {
+  char name[256] = {};
+  return ::gethostname(name, sizeof name - 1) == 0 ? std::string(text::trim(name)) : std::string();
+}
+
+}  // namespace pelora

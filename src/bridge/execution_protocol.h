@@ -1,0 +1,89 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "base/result.h"
+
+// What the service and a bridge agree on: which operations a bridge offers, and where the work of a
+// request shall run.
+namespace pelora {
+
+inline constexpr int bridgeProtocolVersion = 2;
+
+enum class RuntimeProfile { desktop, hosted };
+std::string_view nameOf(RuntimeProfile profile);
+
+// "hosted" in any case; everything else is the desktop.
+RuntimeProfile normalizeRuntime(std::string_view name);
+
+struct CapabilityDocument {
+  int protocolVersion = bridgeProtocolVersion;
+  std::string runtime;
+  std::vector<std::string> operations;
+
+  void members(auto&& json) {
+    json("ProtocolVersion", protocolVersion);
+    json("Runtime", runtime);
+    json("Operations", operations);
+  }
+};
+CapabilityDocument capabilities(RuntimeProfile profile);
+
+// The program word of an adapter ("codex-cli" is `codex`); empty for an unknown one.
+std::string_view adapterCLI(std::string_view adapterID);
+
+// The public addresses of the two backends that an agent reaches with a credential of the user's.
+inline constexpr std::string_view openRouterAPIBase = "https://openrouter.ai/api/v1";
+inline constexpr std::string_view openCodeGoAPIBase = "https://opencode.ai/zen/go/v1";
+
+// A credential that only this device can open.
+struct SealedCredentialEnvelope {
+  int schemaVersion = 0;
+  std::string adapterID, format, sealedPayload;
+
+  bool operator==(const SealedCredentialEnvelope&) const = default;
+  void members(auto&& json) {
+    json("SchemaVersion", schemaVersion);
+    json("AdapterID", adapterID);
+    json("Format", format);
+    json("SealedPayload", sealedPayload);
+  }
+};
+
+struct ExecutionTarget {
+  std::string serviceTier;
+  std::map<std::string, std::string> controls;
+  std::string adapterID, backendID, endpoint, modelID, reasoningEffort;
+  std::optional<SealedCredentialEnvelope> credential;
+
+  void members(auto&& json) {
+    json("ServiceTier", serviceTier);
+    json("Controls", controls);
+    json("AdapterID", adapterID);
+    json("BackendID", backendID);
+    json("Endpoint", endpoint);
+    json("ModelID", modelID);
+    json("ReasoningEffort", reasoningEffort);
+    json("Credential", credential);
+  }
+};
+
+struct BuildExecution {
+  int protocolVersion = 0;
+  ExecutionTarget agent, planner;  // no planner: its adapter is blank
+
+  void members(auto&& json) {
+    json("ProtocolVersion", protocolVersion);
+    json("Agent", agent);
+    json("Planner", planner);
+  }
+};
+
+Result<> validateExecution(const BuildExecution& execution);
+
+}  // namespace pelora

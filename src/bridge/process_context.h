@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/files.h"
+#include "base/json.h"
+
+// How an agent's MCP server, a process of this same program, learns for whom it works: a file that is
+// read once and then deleted, or variables of its environment.
+namespace pelora {
+
+// What an agent may build on, as far as its tools need to know.
+struct ToolScope {
+  std::string feature;
+  std::uint64_t siteID = 0, designSystemID = 0, videoProjectID = 0;
+  std::vector<std::uint64_t> visualReferenceFileIDs;
+};
+
+struct MCPProcessContext {
+  std::string conversationID, feature, siteID, designSystemID, videoProjectID, toolNonce;
+  std::vector<std::uint64_t> visualReferenceFileIDs;
+  std::string internalSecret;
+
+  void members(auto&& json) {
+    json("conversation_id", conversationID, json::OmitEmpty);
+    json("feature", feature, json::OmitEmpty);
+    json("site_id", siteID, json::OmitEmpty);
+    json("design_system_id", designSystemID, json::OmitEmpty);
+    json("video_project_id", videoProjectID, json::OmitEmpty);
+    json("tool_nonce", toolNonce, json::OmitEmpty);
+    json("visual_reference_file_ids", visualReferenceFileIDs, json::OmitEmpty);
+    json("internal_secret", internalSecret);
+  }
+};
+
+MCPProcessContext newMCPProcessContext(std::string conversationID, std::string toolNonce, const ToolScope& scope);
+
+struct MCPProcessContextFile {
+  fs::path path;
+  std::function<void()> remove;  // may be called at any time, also when the file is gone
+};
+Result<MCPProcessContextFile> writeMCPProcessContext(const fs::path& folder, const MCPProcessContext& context);
+
+// Takes the context over into this process's environment. Only before the first thread starts.
+Result<> applyMCPProcessContext(const fs::path& file);
+
+// What the daemon and the processes that it starts know of each other: `PELORA_INTERNAL_SECRET`, else
+// a value of this process.
+std::string internalLoopbackSecret();
+
+// "3,17", without zeros.
+std::string encodeLocalToolIDs(const std::vector<std::uint64_t>& ids);
+
+}  // namespace pelora

@@ -1,0 +1,31 @@
+#include "bridge/stop_signals.h"
+
+#include <signal.h>
+#include <sys/eventfd.h>
+
+namespace pelora {
+
+namespace {
+
+const int signalled = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+
+void onSignal(int) {
+  auto error = errno;
+  ::eventfd_write(signalled, 1);
+  errno = error;
+}
+
+}  // namespace
+
+StopSignals::StopSignals(const Context& context) {
+  struct sigaction action {};
+  action.sa_handler = onSignal;
+  action.sa_flags = int(SA_RESTART | SA_RESETHAND);
+  ::sigaction(SIGINT, &action, nullptr);
+  ::sigaction(SIGTERM, &action, nullptr);
+  watcher_.start("signals", [context](const Context& own) {
+    if (own.waitReadable(signalled)) context.cancel();
+  });
+}
+
+}  // namespace pelora

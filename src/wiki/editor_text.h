@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace pelora::wiki {
+
+// All words of an editor document, one line for each block: what search looks through. A body that is
+// no such document is taken as it is.
+std::string editorText(std::string_view body);
+
+}  // namespace pelora::wiki

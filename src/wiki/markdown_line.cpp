@@ -1,0 +1,345 @@
+#include "wiki/markdown_line.h"
+
+#include <re2/re2.h>
+
+#include "base/text.h"
+
+namespace pelora::wiki {
+
+namespace {
+
+std::string toText(char32_t character) {
+  std::string text;
+  text::append(text, character);
+  return text;
+}
+
+bool isBlank(char32_t c) { return text::isBlank(toText(c)); }
+
+bool isPunctuation(char32_t c) {
+  if (c < 0x80) return c > 0x20 && c != 0x7F && !std::isalnum(int(c));
+  static const re2::RE2 pattern("\\p{P}");
+  return re2::RE2::FullMatch(toText(c), pattern);
+}
+
+bool isWordPart(char32_t c) { return !isBlank(c) && !isPunctuation(c); }
+
+bool isDelimiter(char c) { return c == '*' || c == '_' || c == '~'; }
+
+// The marks that go on from one piece to the next. They are nested in the order of LineWriter's levels,
+// so where one ends those within it do too.
+Marks common(const Marks& a, const Marks& b) {
+  Marks both;
+  if (a.link != b.link) return both;
+  both.link = a.link;
+  both.bold = a.bold && b.bold;
+  if (a.bold != b.bold) return both;
+  both.italic = a.italic && b.italic;
+  if (a.italic != b.italic) return both;
+  both.strike = a.strike && b.strike;
+  both.code = a.strike == b.strike && a.code && b.code;
+  return both;
+}
+
+// Marks may not begin or end with a blank, so each blank between words stands alone and has only the
+// marks that go on at both its sides.
+std::vector<MarkedText> withBlanksApart(const std::vector<MarkedText>& pieces) {
+  std::vector<MarkedText> parts;
+  for (const auto& piece : pieces) {
+    std::string_view all = piece.text, core = text::trim(all);
+    auto start = core.empty() ? all.size() : std::size_t(core.data() - all.data());
+    for (auto part : {all.substr(0, start), core, all.substr(start + core.size())}) {
+      if (!part.empty()) parts.push_back({std::string(part), piece.marks});
+    }
+  }
+  while (!parts.empty() && text::isBlank(parts.back().text)) parts.pop_back();
+  auto firstWord = std::find_if(parts.begin(), parts.end(), [](auto& part) { return !text::isBlank(part.text); });
+  parts.erase(parts.begin(), firstWord);
+
+  const Marks* before = nullptr;
+  for (auto& part : parts) {
+    if (text::isBlank(part.text)) part.marks = common(part.marks, *before);
+    before = &part.marks;
+  }
+  for (auto part = parts.rbegin(); part != parts.rend(); ++part) {
+    if (text::isBlank(part->text)) part->marks = common(part->marks, *before);
+    before = &part->marks;
+  }
+
+  std::vector<MarkedText> merged;
+  for (auto& part : parts) {
+    bool joins = !merged.empty() && merged.back().marks == part.marks && part.text != "\n";
+    if (joins && merged.back().text != "\n") {
+      merged.back().text += part.text;
+    } else {
+      merged.push_back(std::move(part));
+    }
+  }
+  return merged;
+}
+
+bool beginsWith(re2::StringPiece text, const re2::RE2& pattern) { return re2::RE2::Consume(&text, pattern); }
+
+// Whether "&" and `rest` would be read as one character.
+bool namesCharacter(std::string_view rest) {
+  static const re2::RE2 pattern("(?:#\\d{1,7}|#[xX][0-9a-fA-F]{1,6}|[A-Za-z][A-Za-z0-9]{1,47});");
+  return beginsWith(rest, pattern);
+}
+
+// Whether the last line of a text is a number that can count list items.
+bool endsWithNumberAlone(std::string_view text) {
+  std::size_t digits = 0;
+  auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+  while (digits < text.size() && digits < 10 && isDigit(text[text.size() - digits - 1])) ++digits;
+  text.remove_suffix(digits);
+  return digits > 0 && digits < 10 && (text.empty() || text.ends_with('\n'));
+}
+
+class LineWriter {
+ public:
+  LineWriter(std::vector<MarkedText> pieces, bool beginsLine) : pieces_(std::move(pieces)), beginsLine_(beginsLine) {
+    for (const auto& piece : pieces_) {
+      marked_ |= piece.marks.bold || piece.marks.italic || piece.marks.strike;
+      if (piece.marks.code) continue;
+      for (char c : piece.text) delimiters_ += isDelimiter(c);
+    }
+  }
+
+  std::string write() {
+    write(0, pieces_.size(), Level::link);
+    return std::move(out_);
+  }
+
+ private:
+  // From the outermost mark to the innermost.
+  enum class Level { link, bold, italic, strike, text };
+
+  static std::string valueAt(const Marks& marks, Level level) {
+    switch (level) {
+      case Level::link: return marks.link;
+      case Level::bold: return marks.bold ? "**" : "";
+      case Level::italic: return marks.italic ? "*" : "";
+      case Level::strike: return marks.strike ? "~~" : "";
+      case Level::text: return "";
+    }
+    return "";
+  }
+
+  void write(std::size_t begin, std::size_t end, Level level) {
+    if (level == Level::text) {
+      for (; begin < end; ++begin) writePiece(begin);
+      return;
+    }
+    auto inner = Level(int(level) + 1);
+    while (begin < end) {
+      auto value = valueAt(pieces_[begin].marks, level);
+      auto next = begin + 1;
+      while (next < end && valueAt(pieces_[next].marks, level) == value) ++next;
+      if (value.empty()) {
+        write(begin, next, inner);
+      } else if (level == Level::link) {
+        writeLink(begin, next, value);
+      } else {
+        writeEmphasis(begin, next, inner, value);
+      }
+      begin = next;
+    }
+  }
+
+  void writeEmphasis(std::size_t begin, std::size_t end, Level inner, std::string mark) {
+    bool nested = out_.size() == openedAt_;
+    auto before = nested && mark == "*" ? outside_ : lastCharacter(out_), after = characterAfter(end);
+    bool holds = canOpenEmphasis(before, firstCharacterOf(begin, inner)) &&
+                 canCloseEmphasis(lastCharacterOf(end - 1, inner), after);
+    if (!holds) return write(begin, end, inner);
+    // Two different characters keep neighbouring marks apart, but "_" can't stand within a word.
+    if (mark == "*" && !isWordPart(before) && !isWordPart(after)) mark = "_";
+    if (!nested) outside_ = before;
+    if (out_.size() == closedAt_ && mark == closed_) {
+      out_.resize(out_.size() - mark.size());  // goes on where it has just ended
+    } else {
+      out_ += mark;
+      openedAt_ = out_.size();
+    }
+    write(begin, end, inner);
+    out_ += mark;
+    closedAt_ = out_.size();
+    closed_ = mark;
+  }
+
+  void writeLink(std::size_t begin, std::size_t end, const std::string& address) {
+    static const re2::RE2 plainAddress("(?i)[a-z][a-z0-9+.-]+:[^\\s<>]*");
+    const auto& first = pieces_[begin];
+    if (end == begin + 1 && first.text == address && first.marks == Marks{.link = address} &&
+        re2::RE2::FullMatch(address, plainAddress)) {
+      out_ += '<' + address + '>';
+      return;
+    }
+    if (out_.ends_with('!')) out_.insert(out_.size() - 1, 1, '\\');  // else it is an image
+    out_ += '[';
+    inLink_ = true;
+    write(begin, end, Level::bold);
+    inLink_ = false;
+    out_ += "](";
+    // Some readers would take what stands right behind for a part of the address.
+    auto next = characterAfter(end);
+    writeAddress(address, next == '*' || isWordPart(next));
+    out_ += ')';
+  }
+
+  void writeAddress(std::string_view address, bool enclosed) {
+    enclosed |= address.find_first_of(" ()<>\\\n") != address.npos;
+    if (enclosed) out_ += '<';
+    for (std::size_t i = 0; i < address.size(); ++i) {
+      char c = address[i];
+      if (c == '<' || c == '>' || c == '\\' || (c == '&' && namesCharacter(address.substr(i + 1)))) out_ += '\\';
+      if (c != '\n') out_ += c;
+    }
+    if (enclosed) out_ += '>';
+  }
+
+  void writePiece(std::size_t index) {
+    const auto& [text, marks] = pieces_[index];
+    if (text == "\n") {
+      while (out_.ends_with(' ')) out_.pop_back();
+      out_ += "  \n";
+    } else if (marks.code) {
+      writeCode(text);
+    } else {
+      writeText(text, index);
+    }
+  }
+
+  void writeCode(std::string_view code) {
+    auto fence = codeFence(code, 1);
+    bool apart = code.starts_with('`') || code.ends_with('`');
+    out_ += fmt::format("{0}{1}{2}{1}{0}", fence, apart ? " " : "", code);
+  }
+
+  void writeText(std::string_view text, std::size_t index) {
+    if (atLineStart()) {
+      text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+      if (startsBlock(text)) out_ += '\\', out_ += takeFront(text, 1);
+    }
+    while (!text.empty()) {
+      out_ += takeFront(text, text.find_first_of("\\`<[]&.)*_~"));
+      if (text.empty()) break;
+      char c = text[0];
+      auto run = takeFront(text, isDelimiter(c) ? text.find_first_not_of(c) : 1);
+      auto next = text.empty() ? signBehind(index) : firstCharacter(text);
+      bool escape = isDelimiter(c) ? canBeEmphasis(run, next) : hasMeaning(c, text, next);
+      for (char part : run) {
+        if (escape) out_ += '\\';
+        out_ += part;
+      }
+    }
+  }
+
+  static std::string_view takeFront(std::string_view& text, std::size_t size) {
+    auto front = text.substr(0, size);
+    text.remove_prefix(front.size());
+    return front;
+  }
+
+  bool atLineStart() const { return out_.empty() ? beginsLine_ : out_.ends_with('\n'); }
+
+  // Whether the first character of a line would make it a heading, a list, a rule or part of a table.
+  static bool startsBlock(std::string_view line) {
+    static const re2::RE2 pattern("#{1,6}(?:\\s|$)|[-+](?:\\s|$)|-[-|:]|=|:-|[>|*_~]");
+    return beginsWith(line, pattern);
+  }
+
+  // Whether a run of one character could begin or end emphasis here and has another one to pair with.
+  // Readers take "**" for a slip even where it can't.
+  bool canBeEmphasis(std::string_view run, char32_t next) const {
+    if (run.starts_with("**")) return true;
+    if (!marked_ && delimiters_ == 1) return false;
+    auto before = lastCharacter(out_);
+    if (run[0] == '_' && isWordPart(before) && isWordPart(next)) return false;
+    return !isBlank(before) || !isBlank(next);
+  }
+
+  // Whether `c`, with `rest` behind it, would be read as something else than itself.
+  bool hasMeaning(char c, std::string_view rest, char32_t next) const {
+    switch (c) {
+      case '`': return true;
+      case '\\': return isBlank(next) || isPunctuation(next);
+      case '<': return next == '/' || next == '!' || next == '?' || (next < 0x80 && std::isalpha(int(next)));
+      case '[': return inLink_;
+      case ']': return inLink_ || next == '(' || next == '[' || next == ':';
+      case '&': return namesCharacter(rest);
+      default: return beginsLine_ && isBlank(next) && endsWithNumberAlone(out_);  // "1." and "1)" begin a list
+    }
+  }
+
+  // What the reader sees first of a piece whose marks down to `level` are open already.
+  char32_t firstCharacterOf(std::size_t index, Level level) const {
+    const auto& [text, marks] = pieces_[index];
+    if (level <= Level::strike && marks.strike) return '~';
+    return marks.code ? '`' : firstCharacter(text);
+  }
+  char32_t lastCharacterOf(std::size_t index, Level level) const {
+    const auto& [text, marks] = pieces_[index];
+    if (level <= Level::strike && marks.strike) return '~';
+    return marks.code ? '`' : lastCharacter(text);
+  }
+
+  // What is written next to the end of a piece's text.
+  char32_t signBehind(std::size_t index) const {
+    const auto& marks = pieces_[index].marks;
+    if (index + 1 == pieces_.size()) return marks == Marks{} ? ' ' : '*';
+    const auto& next = pieces_[index + 1];
+    if (next.marks == marks) return ' ';
+    return marks.link.empty() && !next.marks.link.empty() ? '[' : '*';
+  }
+
+  // What stands after the marks that end before a piece.
+  char32_t characterAfter(std::size_t index) const {
+    if (index >= pieces_.size()) return inLink_ ? ']' : ' ';
+    const auto& before = pieces_[index - 1].marks;
+    const auto& [text, marks] = pieces_[index];
+    if (before.link != marks.link && !marks.link.empty()) return '[';
+    return common(before, marks) == marks && !marks.code ? firstCharacter(text) : '*';
+  }
+
+  const std::vector<MarkedText> pieces_;
+  const bool beginsLine_;
+  std::string out_;
+  std::size_t openedAt_ = 0;  // where the last opening mark ends
+  std::size_t closedAt_ = 0;  // the same for the last closing mark
+  std::string closed_;
+  char32_t outside_ = ' ';  // what stands before it and those next to it
+  bool marked_ = false, inLink_ = false;
+  int delimiters_ = 0;
+};
+
+}  // namespace
+
+std::string codeFence(std::string_view code, std::size_t least) {
+  std::size_t longest = 0, run = 0;
+  for (char c : code) {
+    run = c == '`' ? run + 1 : 0;
+    longest = std::max(longest, run);
+  }
+  return std::string(std::max(least, longest + 1), '`');
+}
+
+std::string toMarkdownLine(const std::vector<MarkedText>& pieces, bool beginsLine) {
+  return LineWriter(withBlanksApart(pieces), beginsLine).write();
+}
+
+bool canOpenEmphasis(char32_t before, char32_t after) {
+  return !isBlank(after) && (!isPunctuation(after) || isBlank(before) || isPunctuation(before));
+}
+
+char32_t firstCharacter(std::string_view text) { return text.empty() ? U' ' : text::takeCharacter(text); }
+
+char32_t lastCharacter(std::string_view text) {
+  if (text.empty()) return ' ';
+  auto start = text.size() - 1;
+  while (start > 0 && text.size() - start < 4 && (text[start] & 0xC0) == 0x80) --start;
+  text.remove_prefix(start);
+  return text::takeCharacter(text);
+}
+
+}  // namespace pelora::wiki

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace pelora::wiki {
+
+// How a piece of text is marked.
+struct Marks {
+  bool bold = false, italic = false, strike = false, code = false;
+  std::string link;  // where it leads
+
+  bool operator==(const Marks&) const = default;
+};
+
+struct MarkedText {
+  std::string text;  // "\n" alone is a line break
+  Marks marks;
+};
+
+// A paragraph's text in Markdown: it reads back as the same text with the same marks. Marks that
+// Markdown has no form for at their place, as one that begins with a quotation mark within a word,
+// are left out. `beginsLine`: nothing stands before it, so that "1." would begin a list.
+std::string toMarkdownLine(const std::vector<MarkedText>& pieces, bool beginsLine = true);
+
+// What encloses a piece of code: more "`" than it holds in a row.
+std::string codeFence(std::string_view code, std::size_t least);
+
+// What stands beside a run of "*" decides whether it can begin or end emphasis. Line ends are blanks.
+bool canOpenEmphasis(char32_t before, char32_t after);
+inline bool canCloseEmphasis(char32_t before, char32_t after) { return canOpenEmphasis(after, before); }
+char32_t lastCharacter(std::string_view text);   // a blank when there is none
+char32_t firstCharacter(std::string_view text);  // likewise
+
+}  // namespace pelora::wiki

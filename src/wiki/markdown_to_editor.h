@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace pelora::wiki {
+
+// Markdown as the JSON of an editor document. A table becomes a paragraph for each row, an image a
+// link with its description.
+std::string markdownToEditor(std::string_view markdown);
+
+}  // namespace pelora::wiki

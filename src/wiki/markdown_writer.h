@@ -1,0 +1,75 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "wiki/markdown_line.h"
+
+namespace pelora::wiki {
+
+// Puts a Markdown text together. Text that comes between two blocks is a paragraph; within a cell of a
+// table all blocks become lines.
+class MarkdownWriter {
+ public:
+  // Any white space counts as one blank.
+  void text(std::string_view text, const Marks& marks = {});
+  bool hasText() const { return !line_.empty(); }  // of a block that hasn't ended
+  void lineBreak();                                // two in a row end the paragraph
+
+  // Ends the paragraph or heading, if there is any text.
+  void endBlock();
+  void beginHeading(int level);
+
+  void codeBlock(std::string_view code, std::string_view language);
+  void rule();
+  void table(const std::vector<std::vector<std::string>>& rows);  // the first one is the header
+
+  void beginCell();
+  std::string takeCell();  // ends it
+
+  void beginQuote();
+  void endQuote() { close(); }
+  void beginList(std::optional<int> number);  // the first item's; none: bullets
+  void endList();
+  void beginItem();
+  void continueItem();  // more for the item that has just ended; ends like one
+  void endItem() { close(); }
+
+  std::string take();
+  std::size_t size() const { return out_.size() + pending_; }
+
+ private:
+  struct List {
+    char bullet;  // or what follows the number
+    std::optional<int> number;
+    bool begun = false;
+  };
+  // A quote, an item or the document itself.
+  struct Container {
+    std::string marker = {};               // before the first line
+    std::string indent = {};               // before the others
+    bool tight = false;                    // no blank line before it
+    std::optional<std::size_t> list = {};  // an item's
+    bool begun = false;                    // the first line has been written
+    char lastList = 0;                     // the bullet of a list that has just ended in it
+  };
+
+  std::string takeLine(bool beginsLine);
+  void block(std::string_view lines);
+  void countItem(std::size_t list);
+  void open(Container container);
+  void close();
+
+  std::string out_;
+  std::vector<MarkedText> line_;
+  std::size_t pending_ = 0;  // about the size of the line in Markdown
+  bool inCell_ = false;
+  int heading_ = 0;
+  std::vector<Container> containers_ = {{.begun = true}};
+  std::vector<List> lists_;
+  int ignored_ = 0;  // containers that were opened within the deepest one
+};
+
+}  // namespace pelora::wiki

@@ -1,0 +1,258 @@
+#include "bridge/database.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <csignal>
+#include <thread>
+
+#include "fakes/folder.h"
+
+namespace pelora {
+namespace {
+
+const Database::Schema notes = {.statements = {"CREATE TABLE IF NOT EXISTS notes (id INTEGER PRIMARY KEY, text)"},
+                                .migrate = [](Database::Transaction& transaction) {
+                                  return transaction.addColumn("notes", "author", "TEXT NOT NULL DEFAULT 'nobody'");
+                                }};
+
+// Endless, unless somebody stops it.
+constexpr Query endless = {"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n"};
+
+class DatabaseTest : public testing::Test {
+ protected:
+  std::unique_ptr<Database> open() {
+    auto database = Database::open(file);
+    EXPECT_TRUE(database) << database.error().text();
+    auto prepared = (*database)->prepare({notes});
+    EXPECT_TRUE(prepared) << prepared.error().text();
+    return std::move(*database);
+  }
+
+  static std::int64_t count(const Database& database) {
+    std::int64_t count = -1;
+    auto counted = database.read(context, {"SELECT count(*) FROM notes"}, [&](const Row& row) {
+      count = row.number(0);
+      return false;
+    });
+    EXPECT_TRUE(counted) << counted.error().text();
+    return count;
+  }
+
+  static inline const Context context;
+  fakes::Folder folder;
+  const fs::path file = folder.path() / "data" / "cache.db";
+};
+
+TEST_F(DatabaseTest, KeepsItsFilesPrivate) {
+  auto database = open();
+  ASSERT_TRUE(database->run({"INSERT INTO notes (text) VALUES ('a')"}));
+  auto modeOf = [](const fs::path& path) {
+    struct stat status {};
+    EXPECT_EQ(::stat(path.c_str(), &status), 0) << path;
+    return status.st_mode & 0777;
+  };
+  EXPECT_EQ(modeOf(file.parent_path()), 0700u);
+  EXPECT_EQ(modeOf(file), 0600u);
+  EXPECT_EQ(modeOf(file.string() + "-wal"), 0600u);
+}
+
+TEST_F(DatabaseTest, ReturnsValuesAsTheyWereStored) {
+  auto database = open();
+  const std::string odd("a\0'; DROP TABLE notes; --", 25);
+  const std::optional<std::string> none;
+  ASSERT_TRUE(database->run({"INSERT INTO notes (text) VALUES (?), (?), (?), (?), (?), (?)",
+                             {odd, "", SQLBytes{odd}, none, std::int64_t(-1) << 62, 0.5}}));
+  std::vector<std::string> types;
+  std::vector<std::optional<std::string>> texts;
+  ASSERT_TRUE(database->read(context, {"SELECT typeof(text) FROM notes ORDER BY id"}, into(types, textOf(0))));
+  ASSERT_TRUE(database->read(context, {"SELECT text FROM notes ORDER BY id"},
+                             into(texts, [](const Row& row) { return row.maybeText(0); })));
+  EXPECT_EQ(types, (std::vector<std::string>{"text", "text", "blob", "null", "integer", "real"}));
+  EXPECT_EQ(texts, (std::vector<std::optional<std::string>>{odd, "", odd, none, "-4611686018427387904", "0.5"}));
+}
+
+TEST_F(DatabaseTest, TellsWhatIsWrongWithAStatement) {
+  auto database = open();
+  ASSERT_TRUE(database->run({"INSERT INTO notes (id) VALUES (1)"}));
+  const std::tuple<Query, const char*, const ErrorKind&> cases[] = {
+      {{"INSERT INTO notes (id) VALUES (1)"}, "UNIQUE constraint failed: notes.id", errors::exists},
+      {{"INSERT INTO notes (id) VALUES (?)"}, "0 values for a statement with 1", errors::other},
+      {{"DELETE FROM notes; DELETE FROM notes"}, "not one statement", errors::other},
+      {{"SELECT missing"}, "no such column: missing", errors::other},
+  };
+  for (const auto& [query, text, kind] : cases) {
+    auto result = database->run(query);
+    ASSERT_FALSE(result) << query.text;
+    EXPECT_EQ(result.error().text(), text);
+    EXPECT_TRUE(result.error().is(kind)) << query.text;
+  }
+  EXPECT_FALSE(database->read(context, {"DELETE FROM notes"}, {}));
+  EXPECT_EQ(count(*database), 1);
+}
+
+TEST_F(DatabaseTest, ATransactionHoldsTogetherOrNotAtAll) {
+  auto database = open();
+  auto failed = database->transact([&](auto& transaction) -> Result<> {
+    TRY(transaction.run({"INSERT INTO notes (text) VALUES ('a')"}));
+    EXPECT_EQ(transaction.lastRowID(), 1);
+    EXPECT_EQ(count(*database), 0) << "a reader neither waits nor sees it yet";
+    auto inner = database->run({"DELETE FROM notes"});
+    EXPECT_FALSE(inner) << "would wait for itself";
+    return fail("changed my mind");
+  });
+  ASSERT_FALSE(failed);
+  EXPECT_EQ(failed.error().text(), "changed my mind");
+  EXPECT_EQ(count(*database), 0);
+  EXPECT_TRUE(database->run({"INSERT INTO notes (text) VALUES ('b')"}));
+}
+
+TEST_F(DatabaseTest, TheEndOfAContextStopsWhatRunsOrWaits) {
+  auto database = open();
+  auto read = database->read(context.within(5ms), endless, {});
+  ASSERT_FALSE(read);
+  EXPECT_TRUE(read.error().is(errors::timedOut));
+
+  auto written = database->transact([&](auto&) -> Result<> {
+    std::thread([&] {
+      auto waited = database->run(context.within(5ms), {"DELETE FROM notes"});
+      ASSERT_FALSE(waited);
+      EXPECT_TRUE(waited.error().is(errors::timedOut));
+    }).join();
+    return {};
+  });
+  EXPECT_TRUE(written);
+
+  Context stopped;
+  auto undone = database->transact(stopped, [&](auto& transaction) -> Result<> {
+    TRY(transaction.run({"INSERT INTO notes (text) VALUES ('a')"}));
+    stopped.cancel(Error("told to stop"));
+    return transaction.read(endless, {});
+  });
+  ASSERT_FALSE(undone);
+  EXPECT_EQ(undone.error().text(), "told to stop");
+  EXPECT_EQ(count(*database), 0);
+}
+
+TEST_F(DatabaseTest, AnOrdinaryStartWaitsForNoWriter) {
+  auto first = open();
+  auto written = first->transact([&](auto& transaction) -> Result<> {
+    TRY(transaction.run({"INSERT INTO notes (text) VALUES ('a')"}));
+    auto second = open();
+    auto refused = second->run(context.within(5ms), {"DELETE FROM notes"});
+    EXPECT_FALSE(refused) << "another process's writer is waited for";
+    return {};
+  });
+  EXPECT_TRUE(written);
+}
+
+// Runs `work` in a process of its own, which ends at once afterwards.
+pid_t inChild(const std::function<bool()>& work) {
+  auto child = ::fork();
+  if (child == 0) ::_exit(work() ? 0 : 1);
+  return child;
+}
+
+bool endedWell(pid_t child) {
+  int status = 0;
+  return ::waitpid(child, &status, 0) == child && WIFEXITED(status) && WEXITSTATUS(status) == 0;
+}
+
+TEST_F(DatabaseTest, ManyProcessesCanStartAtOnce) {
+  for (int round = 0; round < 5; ++round) {
+    fs::remove_all(file.parent_path());
+    std::vector<pid_t> children;
+    for (int i = 0; i < 12; ++i) {
+      children.push_back(inChild([&] { return bool(open()->run({"INSERT INTO notes (text) VALUES ('a')"})); }));
+    }
+    for (auto child : children) EXPECT_TRUE(endedWell(child));
+    EXPECT_EQ(count(*open()), 12);
+  }
+}
+
+TEST_F(DatabaseTest, AKilledProcessLosesNothingThatWasAcknowledged) {
+  int told[2];
+  ASSERT_EQ(::pipe(told), 0);
+  auto child = inChild([&] {
+    auto addMany = [](auto& transaction) -> Result<> {
+      for (int i = 0; i < 5000; ++i) TRY(transaction.run({"INSERT INTO notes (text) VALUES (hex(zeroblob(1000)))"}));
+      return {};
+    };
+    auto database = open();
+    return database->transact(addMany) && database->transact([&](auto& transaction) -> Result<> {
+      TRY(addMany(transaction));
+      TRY(files::writeAll(told[1], "x"));
+      return context.sleep(1h);
+    });
+  });
+  char byte;
+  EXPECT_EQ(::read(told[0], &byte, 1), 1);
+  ::kill(child, SIGKILL);
+  ::waitpid(child, nullptr, 0);
+  EXPECT_EQ(count(*open()), 5000);
+  for (int end : told) ::close(end);
+}
+
+TEST_F(DatabaseTest, AFullDiskUndoesTheWriteAndLosesNothingElse) {
+  auto child = inChild([&] {
+    auto database = open();
+    if (!database->run({"INSERT INTO notes (text) VALUES ('a')"})) return false;
+    ::signal(SIGXFSZ, SIG_IGN);
+    rlimit before{}, full{.rlim_cur = 1 << 20, .rlim_max = RLIM_INFINITY};
+    ::getrlimit(RLIMIT_FSIZE, &before);
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    auto written = database->transact([](auto& transaction) -> Result<> {
+      for (int i = 0; i < 5000; ++i) transaction.run({"INSERT INTO notes (text) VALUES (hex(zeroblob(1000)))"});
+      return {};  // even when nobody looks at the errors
+    });
+    bool kept = !written && count(*database) == 1;
+    ::setrlimit(RLIMIT_FSIZE, &before);
+    return kept && database->run({"INSERT INTO notes (text) VALUES ('b')"});
+  });
+  EXPECT_TRUE(endedWell(child));
+  EXPECT_EQ(count(*open()), 2);
+}
+
+TEST_F(DatabaseTest, ADamagedFileIsNamedAndLeftAlone) {
+  const std::string content(10'000, 'x');
+  ASSERT_TRUE(files::makeFolders(file.parent_path()));
+  ASSERT_TRUE(files::create(file, content));
+  auto database = Database::open(file);
+  ASSERT_FALSE(database);
+  EXPECT_EQ(database.error().text(), file.string() + ": file is not a database");
+  EXPECT_TRUE(database.error().is(errors::damaged));
+  EXPECT_EQ(files::read(file).value(), content);
+}
+
+TEST_F(DatabaseTest, ServesReadersAndWritersAtOnce) {
+  auto database = open();
+  std::atomic<int> open = 4;
+  std::vector<std::thread> threads;
+  for (int writer = 0; writer < 4; ++writer) {
+    threads.emplace_back([&] {
+      for (int i = 0; i < 50; ++i) {
+        auto written = database->transact([](auto& transaction) -> Result<> {
+          TRY(transaction.run({"INSERT INTO notes (text) VALUES ('a')"}));
+          TRY(transaction.run({"INSERT INTO notes (text) VALUES ('b')"}));
+          return {};
+        });
+        EXPECT_TRUE(written) << written.error().text();
+      }
+      --open;
+    });
+  }
+  for (int reader = 0; reader < 8; ++reader) {
+    threads.emplace_back([&] {
+      while (open > 0) EXPECT_EQ(count(*database) % 2, 0);
+    });
+  }
+  for (auto& thread : threads) thread.join();
+  EXPECT_EQ(count(*database), 400);
+}
+
+}  // namespace
+}  // namespace pelora

@@ -1,0 +1,113 @@
+#include "bridge/routes.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "fakes/bridge.h"
+#include "http/recorder.h"
+
+namespace pelora {
+namespace {
+
+class Routes : public testing::Test {
+ protected:
+  Routes() { registerRoutes(routes_, *bridge_); }
+
+  http::Recorder call(std::string method, std::string path, std::string body = {}, http::Headers headers = {}) {
+    headers.set("Host", "127.0.0.1");
+    http::Request request{.method = std::move(method),
+                          .path = std::move(path),
+                          .query = {},
+                          .headers = std::move(headers),
+                          .context = {},
+                          .stream = http::bodyOf(std::move(body))};
+    http::Recorder reply;
+    http::guarded(routes_)(request, reply);
+    return reply;
+  }
+
+  fakes::TestBridge bridge_;
+  http::RouteTable routes_;
+};
+
+TEST_F(Routes, AnswerInTheirFixedForms) {
+  struct Case {
+    std::string method, path, body;
+    int status;
+    std::string reply;
+  };
+  const Case cases[] = {
+      {"GET", "/health", "", 200, "{\"ok\":true}\n"},
+      {"GET", "/info", "", 200, "{\"name\":\"pelora-bridge\","},
+      {"HEAD", "/info", "", 405, "{\"error\":\"GET only\"}\n"},
+      {"GET", "/capabilities", "", 200,
+       R"({"ProtocolVersion":2,"Runtime":"desktop","Operations":["setup.adapters.dis)"},
+      {"GET", "/device/pubkey", "", 503, "{\"error\":"},
+      {"GET", "/auth", "", 405, "method not allowed\n"},
+      {"POST", "/auth", "{\"tenant_id\":\"x\"}", 400, "bad JSON: tenant_id: "},
+      {"DELETE", "/config/dev-environment", "", 405, "{\"error\":\"GET or PUT only\"}\n"},
+      {"PUT", "/config/dev-environment", "[]", 400, "{\"error\":\"bad JSON: "},
+      {"GET", "/internal/shutdown", "", 405, "{\"error\":\"POST only\"}\n"},
+  };
+  for (const auto& row : cases) {
+    auto reply = call(row.method, row.path, row.body);
+    EXPECT_EQ(reply.status, row.status) << row.path;
+    EXPECT_TRUE(reply.body.starts_with(row.reply)) << row.path << ": " << reply.body;
+  }
+}
+
+TEST_F(Routes, SigningInKeepsWhatIsNotGivenAndTellsTheRooms) {
+  Queue<bool> scopes(8);
+  followers(*bridge_).signIn.push_back([&](const Context&, bool newScope) { scopes.offer(newScope); });
+  auto reply = call("POST", "/auth", R"({"access_token":"new","tenant_id":0,"user_id":9,"api_base":""})");
+  EXPECT_EQ(reply.body, "{\"ok\":true,\"tenant_id\":3}\n");
+  EXPECT_EQ(reply.headers().get("Access-Control-Allow-Origin"), "*");
+  EXPECT_EQ(scopes.pop(Context().within(30s)), true);
+
+  call("POST", "/auth", R"({"access_token":"newer"})");
+  EXPECT_EQ(scopes.pop(Context().within(30s)), false);
+  auto saved = (*Configuration::load(bridge_.folder() / "config.json"))->snapshot();
+  EXPECT_EQ(saved->accessToken, "newer");
+  EXPECT_EQ(saved->userID, 9u);
+  EXPECT_EQ(saved->apiBase, bridge_->config()->apiBase);
+}
+
+TEST_F(Routes, ADevelopmentEnvironmentIsTrimmedStoredAndAnswered) {
+  std::string followed;
+  followers(*bridge_).devEnvironment.push_back([&](const DevEnvironment& chosen) { followed = chosen.claudePath; });
+  auto reply =
+      call("POST", "/config/dev-environment",
+           R"({"target":" host ","claudePath":" /bin/claude\n","codex_path":"/bin/codex","wslDistros":["x"]})");
+  EXPECT_EQ(reply.status, 200);
+  EXPECT_EQ(followed, "/bin/claude");
+  auto answered = json::Value::parse(call("GET", "/config/dev-environment").body);
+  EXPECT_EQ(answered["target"], "host");
+  EXPECT_EQ(answered["codexPath"], "/bin/codex");
+  EXPECT_EQ(answered["wslDistros"], json::Value::array());
+}
+
+TEST_F(Routes, OnlyTheShutdownTokenEndsTheBridge) {
+  auto token = bridge_->config()->shutdownToken;
+  for (const auto& refused :
+       std::vector<std::string>{"", "Bearer ", "Bearer " + token + " ", "bearer " + token, token}) {
+    EXPECT_EQ(call("POST", "/internal/shutdown", "{}", {{"Authorization", refused}}).status, 403);
+  }
+  EXPECT_FALSE(bridge_->shutdownRequested().ended());
+  EXPECT_EQ(call("POST", "/internal/shutdown", "{}", {{"Authorization", "Bearer " + token}}).status, 202);
+  EXPECT_TRUE(bridge_->shutdownRequested().ended());
+  EXPECT_FALSE(bridge_->context().ended());
+}
+
+TEST(Bridge, StopsItsRoomsOnceInOrderAndLateOnesAtOnce) {
+  fakes::TestBridge bridge;
+  std::string stopped;
+  bridge->onShutdown([&] { stopped += "a"; });
+  bridge->onShutdown([&] { bridge->onShutdown([&] { stopped += "late "; }); });
+  bridge->onShutdown([&] { stopped += "b"; });
+  bridge->shutdown();
+  bridge->shutdown();
+  EXPECT_EQ(stopped, "alate b");
+}
+
+}  // namespace
+}  // namespace pelora

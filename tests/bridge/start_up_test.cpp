@@ -1,0 +1,118 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "base/process.h"
+#include "bridge/bundled_tools.h"
+#include "bridge/command_line.h"
+#include "bridge/process_context.h"
+#include "fakes/folder.h"
+
+namespace pelora {
+namespace {
+
+// Restores a variable of this process's environment.
+class Variable {
+ public:
+  explicit Variable(const char* name) : name_(name), before_(environmentVariable(name)) {}
+  ~Variable() { set(before_); }
+  void set(const std::string& value) { ::setenv(name_, value.c_str(), 1); }
+
+ private:
+  const char* name_;
+  std::string before_;
+};
+
+TEST(CommandLine, TakesEitherFormOfAnOption) {
+  auto line = parseCommandLine({"-mode", "daemon", "--port=8080", "--config", "-odd name", "-v"});
+  ASSERT_TRUE(line) << line.error().text();
+  EXPECT_EQ(line->mode, "daemon");
+  EXPECT_EQ(line->port, 8080);
+  EXPECT_EQ(line->config, "-odd name");
+  EXPECT_TRUE(line->version);
+
+  const std::pair<std::vector<std::string_view>, const char*> refused[] = {
+      {{"--mode"}, "option --mode needs a value"},
+      {{"--prot=1"}, "unknown option \"--prot=1\""},
+      {{"--port", "65536"}, "\"65536\" is no port"},
+      {{"daemon"}, "unexpected argument \"daemon\""},
+      {{"--"}, "unknown option \"--\""},
+      {{"---v"}, "unknown option \"---v\""},
+  };
+  for (const auto& [arguments, error] : refused) EXPECT_EQ(parseCommandLine(arguments).error().text(), error);
+}
+
+TEST(BundledTools, GoToTheFrontOfThePathWhenTheyAreThere) {
+  fakes::Folder folder;
+  Variable path("PATH"), tools("PELORA_TOOLS_DIR"), wslTools("PELORA_WSL_TOOLS_DIR");
+  path.set("/usr/bin");
+  tools.set(" ");
+  EXPECT_TRUE(configureBundledTools());
+  auto quoted = folder.path() / "it's";
+  fs::create_directories(quoted / "rg");
+  tools.set(quoted);
+  wslTools.set(quoted);
+  EXPECT_EQ(configureBundledTools().error().text(), "bundled ripgrep is missing from " + quoted.string());
+  EXPECT_EQ(wslToolsShellPrefix(), "");
+  EXPECT_EQ(environmentVariable("PATH"), "/usr/bin");
+
+  fs::remove(quoted / "rg");
+  ASSERT_TRUE(files::create(quoted / "rg", "", 0700));
+  EXPECT_TRUE(configureBundledTools());
+  EXPECT_EQ(environmentVariable("PATH"), quoted.string() + ":/usr/bin");
+  auto shell = run(Context().within(30s), {"/bin/sh", {"-c", wslToolsShellPrefix() + "command -v rg"}, {}, {}});
+  ASSERT_TRUE(shell);
+  EXPECT_EQ(shell->output, (quoted / "rg").string() + "\n");
+}
+
+TEST(ProcessContext, TravelsInAFileThatIsReadOnce) {
+  fakes::Folder folder;
+  Variable secret("PELORA_INTERNAL_SECRET"), site("PELORA_TOOL_SITE_ID"), ids("PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS");
+  secret.set(" the daemon's ");
+  auto file = writeMCPProcessContext(
+      folder.path(), newMCPProcessContext("12", "", {.feature = "site", .visualReferenceFileIDs = {3, 0, 17}}));
+  ASSERT_TRUE(file) << file.error().text();
+  struct stat status {};
+  ::stat(file->path.c_str(), &status);
+  EXPECT_EQ(status.st_mode & 0777, 0600u);
+  EXPECT_EQ(*files::read(file->path),
+            R"({"conversation_id":"12","feature":"site","site_id":"0","design_system_id":"0","video_project_id":"0",)"
+            R"("visual_reference_file_ids":[3,0,17],"internal_secret":"the daemon's"})"
+            "\n");
+
+  secret.set("");
+  EXPECT_TRUE(applyMCPProcessContext(file->path));
+  EXPECT_FALSE(fs::exists(file->path));
+  file->remove();
+  EXPECT_EQ(internalLoopbackSecret(), "the daemon's");
+  EXPECT_EQ(environmentVariable("PELORA_TOOL_SITE_ID"), "0");
+  EXPECT_EQ(environmentVariable("PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS"), "3,17");
+}
+
+TEST(ProcessContext, ABadFileChangesNothing) {
+  fakes::Folder folder;
+  Variable secret("PELORA_INTERNAL_SECRET");
+  secret.set("");
+  auto own = internalLoopbackSecret();
+  EXPECT_EQ(own.size(), 64u);
+  const std::pair<std::string, const char*> cases[] = {
+      {std::string(16385, ' '), "MCP process context is too large"},
+      {R"({"conversation_id":"1"})", "MCP process context is missing the internal secret"},
+      {R"({"internal_secret":"hidden)", "MCP process context: "},
+  };
+  auto file = folder.path() / "context.json";
+  for (const auto& [content, error] : cases) {
+    ASSERT_TRUE(files::replace(file, content));
+    auto applied = applyMCPProcessContext(file);
+    ASSERT_FALSE(applied);
+    EXPECT_TRUE(applied.error().text().starts_with(error)) << applied.error().text();
+    EXPECT_EQ(applied.error().text().find("hidden"), std::string::npos);
+    EXPECT_TRUE(fs::exists(file));
+  }
+  EXPECT_EQ(internalLoopbackSecret(), own);
+  EXPECT_EQ(writeMCPProcessContext(folder.path(), {}).error().text(),
+            "MCP process context requires an internal secret");
+}
+
+}  // namespace
+}  // namespace pelora

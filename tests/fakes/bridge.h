@@ -1,0 +1,49 @@
+#pragma once
+
+#include <stdexcept>
+
+#include "bridge/bridge.h"
+#include "fakes/folder.h"
+
+namespace pelora::fakes {
+
+// A bridge with a folder and a configuration of its own, signed in as user 7 of tenant 3.
+class TestBridge {
+ public:
+  explicit TestBridge(const std::vector<Database::Schema>& schemas = {},
+                      const std::function<void(Config&)>& change = {})
+      : bridge_(parts(schemas, change)) {}
+
+  Bridge& operator*() { return bridge_; }
+  Bridge* operator->() { return &bridge_; }
+  const fs::path& folder() const { return folder_.path(); }
+
+ private:
+  Bridge::Parts parts(const std::vector<Database::Schema>& schemas, const std::function<void(Config&)>& change) {
+    Bridge::Parts parts;
+    parts.configuration = need(Configuration::load(folder() / "config.json"));
+    need(parts.configuration->update([&](Config& config) {
+      config.localDataDir = folder() / "data";
+      config.accessToken = "access-token";
+      config.tenantID = 3;
+      config.userID = 7;
+      if (change) change(config);
+    }));
+    need(files::makeFolders(folder() / "data"));
+    parts.device = need(DeviceState::load(folder() / "data"));
+    parts.database = need(Database::open(folder() / "data" / "cache.db"));
+    need(parts.database->prepare(schemas));
+    return parts;
+  }
+
+  template <class T>
+  static T need(Result<T> result) {
+    if (!result) throw std::runtime_error(result.error().text());
+    return detail::takeValue(std::move(result));
+  }
+
+  Folder folder_;
+  Bridge bridge_;
+};
+
+}  // namespace pelora::fakes

@@ -1,0 +1,45 @@
+// Stands in for the service with a small wiki, so that the bridge can be tried without an account.
+#include <cstdio>
+
+#include "base/json.h"
+#include "bridge/stop_signals.h"
+#include "fakes/cloud.h"
+
+using namespace pelora;
+
+namespace {
+
+// As the bridge's configuration and its /auth route take it.
+struct SignIn {
+  std::string apiBase;
+  std::string accessToken = fakes::Cloud::usualToken;
+  std::uint64_t tenantID = 1, userID = 1;
+
+  void members(auto&& json) {
+    json("api_base", apiBase);
+    json("access_token", accessToken);
+    json("tenant_id", tenantID);
+    json("user_id", userID);
+  }
+};
+
+}  // namespace
+
+int main() {
+  Context context;
+  StopSignals signals(context);
+  auto wiki = fakes::readSampleWiki(SAMPLE_WIKI);
+  if (!wiki) {
+    fmt::print(stderr, "sample wiki: {}\n", wiki.error().text());
+    return 1;
+  }
+  fakes::Cloud cloud;
+  cloud.setSpaces(wiki->spaces);
+  cloud.setDocuments(wiki->documents);
+  fmt::print("{}\n{}\n", cloud.apiBase(), json::encode(SignIn{cloud.apiBase()}));
+  (void)std::fflush(stdout);
+
+  Waiter waiter(context);
+  while (waiter.wait()) {
+  }
+}
