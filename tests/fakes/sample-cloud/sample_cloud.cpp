@@ -1,6 +1,7 @@
 // Stands in for the service with a small wiki, so that the bridge can be tried without an account.
 #include <cstdio>
 
+#include "base/json.h"
 #include "bridge/stop_signals.h"
 #include "fakes/cloud.h"
 
