@@ -41,21 +41,17 @@ struct Context::State {
 
 Context::Context() : state_(std::make_shared<State>()) {}
 
-Context Context::child() const {
+Context Context::child() const { return until(Clock::time_point::max()); }
+
+Context Context::until(Clock::time_point deadline) const {
   auto state = std::make_shared<State>();
   state->deadline = state_->deadline;
+  if (deadline < state->deadline.value_or(Clock::time_point::max())) state->deadline = deadline;
   state->above = state_;
   state->parent = onCancel([weak = std::weak_ptr(state)] {
     if (auto child = weak.lock()) Context(child).cancel(Context(child->above).cause());
   });
   return Context(std::move(state));
-}
-
-Context Context::until(Clock::time_point deadline) const {
-  auto result = child();
-  auto& own = result.state_->deadline;
-  own = own ? std::min(*own, deadline) : deadline;
-  return result;
 }
 
 Context Context::within(Duration limit) const { return until(Clock::now() + limit); }

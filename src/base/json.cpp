@@ -155,9 +155,9 @@ std::string_view Reader::skip() {
       if (open.size() > std::size_t(deepest)) fail("nested too deep");
       ++next_;
       if (!take(open.back())) {
-        if (c == '{' && peek() != '"') fail("member name expected");
+        if (c == '{' && peek() != '"') want("a member name");
         if (c == '{' && ok()) skipText();
-        if (c == '{' && ok() && !take(':')) fail("\":\" expected");
+        if (c == '{' && ok() && !take(':')) want("\":\"");
         continue;
       }
       open.pop_back();
@@ -176,11 +176,11 @@ std::string_view Reader::skip() {
         continue;
       }
       if (!take(',')) {
-        fail("\",\" or a closing bracket expected");
+        want("\",\" or a closing bracket");
       } else if (open.back() == '}') {
-        if (peek() != '"') fail("member name expected");
+        if (peek() != '"') want("a member name");
         if (ok()) skipText();
-        if (ok() && !take(':')) fail("\":\" expected");
+        if (ok() && !take(':')) want("\":\"");
       }
       break;
     }
@@ -255,7 +255,17 @@ void Writer::writeText(std::string_view text) {
   out_ += '"';
 }
 
-void Writer::writeRaw(std::string_view text) { out_ += text.empty() ? "null" : text; }
+void Writer::writeRaw(std::string_view text) {
+  if (text.empty()) out_ += "null";
+  bool inText = false;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    char c = text[i];
+    if (!inText && (c == ' ' || c == '\n' || c == '\r' || c == '\t')) continue;
+    out_ += c;
+    if (c == '"') inText = !inText;
+    if (c == '\\' && ++i < text.size()) out_ += text[i];
+  }
+}
 
 void Writer::writeNumber(double number) {
   if (!std::isfinite(number)) {

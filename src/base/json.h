@@ -33,7 +33,8 @@ namespace pelora::json {
 
 using Value = nlohmann::json;  // keeps its members sorted
 
-// A value as it stood in the text, or shall stand there. Empty is written as null.
+// A value as it stood in the text, or shall stand there: only the blanks between its parts are left
+// out, so that whatever is written fits on one line. Empty is written as null.
 struct Raw {
   std::string text;
 };
@@ -251,10 +252,10 @@ void Reader::readObject(Member member) {
   take('{');
   std::string name;
   for (bool first = true; ok() && !take('}'); first = false) {
-    if (!first && !take(',')) return fail("\",\" or \"}\" expected");
-    if (peek() != '"') return fail("member name expected");
+    if (!first && !take(',')) return want("\",\" or \"}\"");
+    if (peek() != '"') return want("a member name");
     readText(name);
-    if (ok() && !take(':')) return fail("\":\" expected");
+    if (ok() && !take(':')) return want("\":\"");
     if (ok()) member(std::string_view(name));
   }
   --depth_;
@@ -266,7 +267,7 @@ void Reader::readList(Item item) {
   if (++depth_ > deepest) return fail("nested too deep");
   take('[');
   for (bool first = true; ok() && !take(']'); first = false) {
-    if (!first && !take(',')) return fail("\",\" or \"]\" expected");
+    if (!first && !take(',')) return want("\",\" or \"]\"");
     item();
   }
   --depth_;

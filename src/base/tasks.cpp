@@ -26,6 +26,10 @@ void Tasks::start(const std::string& name, std::function<void(const Context&)> w
 
 void Tasks::stop() {
   context_.cancel();
+  finish();
+}
+
+void Tasks::finish() {
   std::list<std::shared_ptr<Task>> tasks;
   {
     std::lock_guard lock(mutex_);

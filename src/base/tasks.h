@@ -25,6 +25,9 @@ class Tasks {
   // Ends the context and waits for every task. Not from within a task.
   void stop();
 
+  // Waits for every task without ending it.
+  void finish();
+
   const Context& context() const { return context_; }
 
  private:

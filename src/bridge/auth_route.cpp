@@ -1,3 +1,4 @@
+#include "bridge/device_key.h"
 #include "bridge/routes.h"
 #include "http/replies.h"
 
@@ -58,6 +59,7 @@ void handleAuth(http::Request& request, http::ResponseWriter& reply, Bridge& bri
 
   bridge.tasks().start("sign-in", [&bridge, newScope](const Context& context) {
     for (const auto& follow : followers(bridge).signIn) follow(context, newScope);
+    registerDeviceKey(bridge, context);
   });
 }
 

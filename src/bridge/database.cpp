@@ -97,6 +97,9 @@ class Database::Connection {
   // Returns how many rows were changed.
   Result<std::int64_t> run(const Query& query, const RowHandler& row = {});
 
+  // Gives back the memory in which pages are kept.
+  void forgetPages() { sqlite3_db_release_memory(database_); }
+
   bool inTransaction() const { return !sqlite3_get_autocommit(database_); }
   std::int64_t lastRowID() const { return sqlite3_last_insert_rowid(database_); }
 
@@ -266,10 +269,13 @@ void Database::State::keep(std::unique_ptr<Connection> connection) {
   connection->obey(nullptr);
   if (connection->access == Connection::Access::write) {
     writing = nullptr;
+    connection->forgetPages();
     idleWriter.offer(std::move(connection));
     return;
   }
+  // The one that is used next keeps its pages; more of them would be a burden on an idle process.
   std::lock_guard lock(mutex);
+  if (!idleReaders.empty()) idleReaders.back()->forgetPages();
   if (idleReaders.size() < mostIdleReaders) idleReaders.push_back(std::move(connection));
 }
 

@@ -1,14 +1,13 @@
 #include "http/client.h"
 
-#include <curl/curl.h>
 #include <netdb.h>
-#include <signal.h>
 #include <sys/socket.h>
 
 #include <algorithm>
 #include <climits>
 
 #include "base/text.h"
+#include "http/client_handles.h"
 #include "http/origins.h"
 #include "http/public_address.h"
 #include "http/url.h"
@@ -16,70 +15,6 @@
 namespace pelora::http {
 
 namespace {
-
-// curl's handles for one exchange at a time, with the connection that the last one left open.
-struct Line {
-  std::string origin;
-  std::unique_ptr<CURLM, decltype(&::curl_multi_cleanup)> multi{::curl_multi_init(), ::curl_multi_cleanup};
-  std::unique_ptr<CURL, decltype(&::curl_easy_cleanup)> easy{::curl_easy_init(), ::curl_easy_cleanup};
-};
-
-// The lines that nobody uses, latest last.
-class IdleLines {
- public:
-  IdleLines() {
-    ::signal(SIGPIPE, SIG_IGN);  // a server that hangs up must not end the program
-    ::curl_global_init(CURL_GLOBAL_DEFAULT);
-  }
-
-  std::unique_ptr<Line> take(const std::string& origin) {
-    std::lock_guard lock(mutex_);
-    for (auto line = lines_.end(); line != lines_.begin();) {
-      if ((*--line)->origin != origin) continue;
-      auto taken = std::move(*line);
-      lines_.erase(line);
-      return taken;
-    }
-    return std::unique_ptr<Line>(new Line{.origin = origin});
-  }
-
-  void give(std::unique_ptr<Line> line) {
-    std::unique_ptr<Line> oldest;  // closes its connection after the lock is gone
-    std::lock_guard lock(mutex_);
-    lines_.push_back(std::move(line));
-    if (lines_.size() <= most) return;
-    oldest = std::move(lines_.front());
-    lines_.erase(lines_.begin());
-  }
-
- private:
-  static constexpr std::size_t most = 8;
-  std::mutex mutex_;
-  std::vector<std::unique_ptr<Line>> lines_;
-};
-
-IdleLines& idleLines() {
-  static auto& lines = *new IdleLines;  // never destroyed: threads may still call while the program ends
-  return lines;
-}
-
-// A line in use.
-class Lease {
- public:
-  explicit Lease(const std::string& origin) : line_(idleLines().take(origin)) {}
-  ~Lease() {
-    ::curl_easy_reset(easy());
-    idleLines().give(std::move(line_));
-  }
-  Lease(const Lease&) = delete;
-  Lease& operator=(const Lease&) = delete;
-
-  CURLM* multi() const { return line_->multi.get(); }
-  CURL* easy() const { return line_->easy.get(); }
-
- private:
-  std::unique_ptr<Line> line_;
-};
 
 // Who gets the answer. `decoded`: without the compression that it came in.
 struct Receiver {
@@ -113,6 +48,7 @@ class Exchange {
  private:
   Result<> setHeaders();
   void setUp();
+  void setCallbacks();
   void setBody();
   Result<CURLcode> perform(const Context& context);
   Result<> checkTime(const Context& context) const;
@@ -131,7 +67,7 @@ class Exchange {
 
   template <class Value>
   void set(CURLoption option, Value value) {
-    ::curl_easy_setopt(line_.easy(), option, value);
+    ::curl_easy_setopt(handles_.easy(), option, value);
   }
 
   const ClientRequest& request_;
@@ -142,8 +78,9 @@ class Exchange {
 
   std::unique_ptr<curl_slist, decltype(&::curl_slist_free_all)> headers_{nullptr, ::curl_slist_free_all};
   char reason_[CURL_ERROR_SIZE] = "";
-  Lease line_{url_.origin()};
+  ClientHandles handles_{url_.origin()};
   int attempts_ = 0;
+  std::uint64_t uploaded_ = 0;
 
   ClientResponse answer_;
   std::size_t headSize_ = 0, passedOver_ = 0;
@@ -183,7 +120,7 @@ void Exchange::setUp() {
   set(CURLOPT_ERRORBUFFER, reason_);
   set(CURLOPT_NOSIGNAL, 1L);
   set(CURLOPT_PROTOCOLS_STR, "http,https");
-  set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));  // a line carries one exchange at a time anyway
+  set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));  // a connection carries one exchange at a time anyway
   set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
   set(CURLOPT_BUFFERSIZE, 64L << 10);
   if (isLoopbackHost(url_.host)) set(CURLOPT_NOPROXY, "*");
@@ -192,6 +129,10 @@ void Exchange::setUp() {
 
   auto connectTime = std::chrono::ceil<std::chrono::milliseconds>(request_.connectTime);
   set(CURLOPT_CONNECTTIMEOUT_MS, long(std::max<std::int64_t>(connectTime.count(), 1)));
+  if (request_.quietTime) {
+    set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+    set(CURLOPT_LOW_SPEED_TIME, long(request_.quietTime->count()));
+  }
   set(CURLOPT_QUICK_EXIT, 1L);  // else an exchange that ends would wait for the name server
   // Tells when the other end of a silent stream has vanished.
   set(CURLOPT_TCP_KEEPALIVE, 1L);
@@ -202,27 +143,32 @@ void Exchange::setUp() {
   if (request_.publicOnly) set(CURLOPT_FORBID_REUSE, 1L);
   if (request_.publicOnly || request_.upload) set(CURLOPT_FRESH_CONNECT, 1L);
 
-  auto self = static_cast<void*>(this);
-  set(CURLOPT_PREREQDATA, self);
-  set(
-      CURLOPT_PREREQFUNCTION, +[](void* self, char*, char*, int, int) {
-        return static_cast<Exchange*>(self)->maySend() ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
-      });
-  set(CURLOPT_OPENSOCKETDATA, self);
-  set(
-      CURLOPT_OPENSOCKETFUNCTION,
-      +[](void* self, curlsocktype, curl_sockaddr* to) { return static_cast<Exchange*>(self)->openSocket(*to); });
-  set(CURLOPT_HEADERDATA, self);
-  set(
-      CURLOPT_HEADERFUNCTION, +[](char* data, std::size_t, std::size_t size, void* self) {
-        return static_cast<Exchange*>(self)->takeHeadLine({data, size}) ? size : 0;
-      });
-  set(CURLOPT_WRITEDATA, self);
-  set(
-      CURLOPT_WRITEFUNCTION, +[](char* data, std::size_t, std::size_t size, void* self) {
-        return static_cast<Exchange*>(self)->takePiece({data, size}) ? size : 0;
-      });
+  setCallbacks();
   setBody();
+}
+
+void Exchange::setCallbacks() {
+  auto maySend = +[](void* self, char*, char*, int, int) {
+    return static_cast<Exchange*>(self)->maySend() ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
+  };
+  auto openSocket = +[](void* self, curlsocktype, curl_sockaddr* to) {  //
+    return static_cast<Exchange*>(self)->openSocket(*to);
+  };
+  auto takeHeadLine = +[](char* data, std::size_t, std::size_t size, void* self) {
+    return static_cast<Exchange*>(self)->takeHeadLine({data, size}) ? size : 0;
+  };
+  auto takePiece = +[](char* data, std::size_t, std::size_t size, void* self) {
+    return static_cast<Exchange*>(self)->takePiece({data, size}) ? size : 0;
+  };
+  auto giveBody = +[](char* buffer, std::size_t, std::size_t size, void* self) {
+    return static_cast<Exchange*>(self)->giveBody(buffer, size);
+  };
+  auto self = static_cast<void*>(this);
+  set(CURLOPT_PREREQFUNCTION, maySend), set(CURLOPT_PREREQDATA, self);
+  set(CURLOPT_OPENSOCKETFUNCTION, openSocket), set(CURLOPT_OPENSOCKETDATA, self);
+  set(CURLOPT_HEADERFUNCTION, takeHeadLine), set(CURLOPT_HEADERDATA, self);
+  set(CURLOPT_WRITEFUNCTION, takePiece), set(CURLOPT_WRITEDATA, self);
+  set(CURLOPT_READFUNCTION, giveBody), set(CURLOPT_READDATA, self);
 }
 
 void Exchange::setBody() {
@@ -231,11 +177,6 @@ void Exchange::setBody() {
   if (call_.withBody && request_.upload) {
     set(CURLOPT_UPLOAD, 1L);
     set(CURLOPT_INFILESIZE_LARGE, request_.uploadSize ? curl_off_t(*request_.uploadSize) : curl_off_t(-1));
-    set(CURLOPT_READDATA, static_cast<void*>(this));
-    set(
-        CURLOPT_READFUNCTION, +[](char* buffer, std::size_t, std::size_t size, void* self) {
-          return static_cast<Exchange*>(self)->giveBody(buffer, size);
-        });
   } else if (hasBody) {
     set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request_.body.size()));
     set(CURLOPT_POSTFIELDS, request_.body.data());
@@ -247,19 +188,21 @@ void Exchange::setBody() {
 
 Result<CURLcode> Exchange::perform(const Context& context) {
   struct Attached {
-    explicit Attached(const Lease& line) : line(line) { ::curl_multi_add_handle(line.multi(), line.easy()); }
-    ~Attached() { ::curl_multi_remove_handle(line.multi(), line.easy()); }
-    const Lease& line;
-  } attached(line_);
-  auto watch = context.onCancel([multi = line_.multi()] { ::curl_multi_wakeup(multi); });
+    explicit Attached(const ClientHandles& handles) : handles(handles) {
+      ::curl_multi_add_handle(handles.multi(), handles.easy());
+    }
+    ~Attached() { ::curl_multi_remove_handle(handles.multi(), handles.easy()); }
+    const ClientHandles& handles;
+  } attached(handles_);
+  auto watch = context.onCancel([multi = handles_.multi()] { ::curl_multi_wakeup(multi); });
 
   for (int running = 1; running > 0;) {
     TRY(checkTime(context));
-    if (::curl_multi_perform(line_.multi(), &running) != CURLM_OK) return CURLE_OUT_OF_MEMORY;
-    if (running > 0) ::curl_multi_poll(line_.multi(), nullptr, 0, timeLeft(context), nullptr);
+    if (::curl_multi_perform(handles_.multi(), &running) != CURLM_OK) return CURLE_OUT_OF_MEMORY;
+    if (running > 0) ::curl_multi_poll(handles_.multi(), nullptr, 0, timeLeft(context), nullptr);
   }
   int left = 0;
-  return ::curl_multi_info_read(line_.multi(), &left)->data.result;
+  return ::curl_multi_info_read(handles_.multi(), &left)->data.result;
 }
 
 Result<> Exchange::checkTime(const Context& context) const {
@@ -286,8 +229,8 @@ Error Exchange::at(const Error& error) const {
 
 Error Exchange::failure(CURLcode code) const {
   long systemError = 0, proxyStatus = 0;
-  ::curl_easy_getinfo(line_.easy(), CURLINFO_OS_ERRNO, &systemError);
-  ::curl_easy_getinfo(line_.easy(), CURLINFO_HTTP_CONNECTCODE, &proxyStatus);
+  ::curl_easy_getinfo(handles_.easy(), CURLINFO_OS_ERRNO, &systemError);
+  ::curl_easy_getinfo(handles_.easy(), CURLINFO_HTTP_CONNECTCODE, &proxyStatus);
   if (proxyStatus >= 300) return at(Error(fmt::format("the proxy refuses with status {}", proxyStatus)));
   switch (code) {
     case CURLE_COULDNT_RESOLVE_HOST: return at(Error("host not found"));
@@ -298,7 +241,7 @@ Error Exchange::failure(CURLcode code) const {
     case CURLE_PARTIAL_FILE: return at(Error("connection closed in the middle of the answer", errors::closed));
     case CURLE_SEND_ERROR:
     case CURLE_RECV_ERROR: return at(Error("connection lost", errors::closed));
-    case CURLE_UNSUPPORTED_PROTOCOL:
+    case CURLE_UNSUPPORTED_PROTOCOL:  // an answer without a head
     case CURLE_WEIRD_SERVER_REPLY: return at(Error("no HTTP answer"));
     case CURLE_PEER_FAILED_VERIFICATION:
     case CURLE_SSL_CONNECT_ERROR: return at(Error(text::lower(reason_)));
@@ -343,7 +286,7 @@ bool Exchange::takeHeadLine(std::string_view line) {
 
 bool Exchange::takeHead() {
   long status = 0;
-  ::curl_easy_getinfo(line_.easy(), CURLINFO_RESPONSE_CODE, &status);
+  ::curl_easy_getinfo(handles_.easy(), CURLINFO_RESPONSE_CODE, &status);
   if (status < 200) {  // the real one is still to come
     answer_.headers = {};
     return true;
@@ -372,9 +315,14 @@ bool Exchange::takePiece(std::string_view bytes) {
 
 std::size_t Exchange::giveBody(char* buffer, std::size_t size) {
   auto given = request_.upload(buffer, size);
-  if (given) return *given;
-  refuse(given.error());
-  return CURL_READFUNC_ABORT;
+  // The server would wait for what is missing.
+  if (given && *given == 0 && uploaded_ < request_.uploadSize.value_or(0)) given = fail("the upload ended too early");
+  if (!given) {
+    refuse(given.error());
+    return CURL_READFUNC_ABORT;
+  }
+  uploaded_ += *given;
+  return *given;
 }
 
 bool Exchange::refuse(Error error) {

@@ -1,5 +1,7 @@
 #include "http/message.h"
 
+#include <fmt/chrono.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -68,13 +70,15 @@ std::string Request::parameter(std::string_view name) const {
 }
 
 Result<std::string> Request::body(std::size_t limit) const {
+  constexpr std::size_t pieceSize = 16 << 10;  // on the heap: a connection's stack stays small
   std::string content;
-  char buffer[16 << 10];
   while (true) {
-    auto size = TRY(stream->read(buffer, sizeof buffer));
+    auto used = content.size();
+    content.resize(used + pieceSize);
+    auto size = TRY(stream->read(content.data() + used, pieceSize));
+    content.resize(used + size);
     if (size == 0) return content;
-    if (content.size() + size > limit) return fail(errors::tooLarge, "request body too large");
-    content.append(buffer, size);
+    if (content.size() > limit) return fail(errors::tooLarge, "request body too large");
   }
 }
 
@@ -137,6 +141,10 @@ std::string_view reasonPhrase(int status) {
   auto found =
       std::find_if(std::begin(phrases), std::end(phrases), [&](const auto& row) { return row.first == status; });
   return found == std::end(phrases) ? std::string_view() : found->second;
+}
+
+std::string dateText(WallTime time) {
+  return fmt::format("{:%a, %d %b %Y %H:%M:%S} GMT", fmt::gmtime(std::chrono::system_clock::to_time_t(time)));
 }
 
 std::string percentDecode(std::string_view text, bool plusIsSpace) {

@@ -101,7 +101,7 @@ bool isPublicAddress(const sockaddr* address) {
 Result<> checkPublicURL(std::string_view text) {
   auto url = TRY(parseURL(text));
   if (url.scheme != "http" && url.scheme != "https") return fail("unsupported URL scheme {}", text::quote(url.scheme));
-  if (!url.login.empty()) return fail("refusing an address with a login");
+  if (url.hasLogin) return fail("refusing an address with a login");
   if (url.host.empty()) return fail("URL has no host");
   auto name = url.host.substr(0, url.host.find_last_not_of('.') + 1);
   if (name == "localhost" || name.ends_with(".localhost")) return fail("refusing to download from localhost");

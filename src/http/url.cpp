@@ -39,8 +39,7 @@ Result<URL> parseURL(std::string_view text) {
   TRY(parser.read(text, CURLU_NON_SUPPORT_SCHEME));
   URL url;
   url.scheme = text::lower(parser.get(CURLUPART_SCHEME));
-  url.login = parser.get(CURLUPART_USER);
-  if (auto password = parser.get(CURLUPART_PASSWORD); !password.empty()) url.login += ":" + password;
+  url.hasLogin = !parser.get(CURLUPART_USER).empty() || !parser.get(CURLUPART_PASSWORD).empty();
   url.host = text::lower(parser.get(CURLUPART_HOST));
   auto port = parser.get(CURLUPART_PORT);
   url.port = port.empty() ? (url.scheme == "https" || url.scheme == "wss" ? 443 : 80)

@@ -11,8 +11,8 @@ namespace pelora::http {
 // A web address in its parts, as the client understands it.
 struct URL {
   std::string scheme;  // lower case
-  std::string login;   // what stands before "@"
-  std::string host;    // lower case, an IPv6 address in brackets; "127.1" has become "127.0.0.1"
+  bool hasLogin = false;
+  std::string host;  // lower case, an IPv6 address in brackets; "127.1" has become "127.0.0.1"
   std::uint16_t port = 0;
   std::string target;  // path and query, as a request names them
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -9,8 +8,8 @@
 
 namespace pelora::http {
 
-// A WebSocket, at either end. One thread reads; any thread may write. Pings are answered while
-// somebody reads.
+// A WebSocket, at either end. One thread reads; any thread may write or close. Pings are answered
+// while somebody reads. Dropping it hangs up.
 class WebSocket {
  public:
   struct Message {
@@ -18,7 +17,7 @@ class WebSocket {
     std::string data;
   };
   struct Close {
-    int code = 1005;
+    int code = 1005;  // 1005: none was given, 1006: the connection was lost
     std::string reason;
   };
 
@@ -27,26 +26,30 @@ class WebSocket {
   static Result<std::unique_ptr<WebSocket>> accept(Request& request, ResponseWriter& reply,
                                                    std::size_t longestMessage = 1 << 20);
 
-  // Opens one to "ws://host:port/path?query".
+  // Opens one to "ws://host:port/path?query". Gives up after 5 s, as does every write later on when
+  // the other end takes nothing for that long.
   static Result<std::unique_ptr<WebSocket>> connect(const Context& context, const std::string& url,
                                                     const Headers& headers = {});
 
   ~WebSocket();
 
   // The next message. Fails with errors::closed when the other end has closed or hung up; closed()
-  // then tells how.
+  // then tells how. Too long messages and broken frames close the connection from this end. When the
+  // context ends, nothing is lost: the next call goes on.
   Result<Message> read(const Context& context);
   Close closed() const;
 
+  // Text must be UTF-8. A context that ends within a message ends all writing.
   Result<> writeText(const Context& context, std::string_view text);
   Result<> writeBinary(const Context& context, std::string_view bytes);
 
-  // Says goodbye, once, and waits a moment for the answer.
+  // Says goodbye, once, and waits a moment for the answer. With 1005 the goodbye has no code.
   void close(int code = 1000, std::string_view reason = {});
 
  private:
   struct State;
-  explicit WebSocket(std::unique_ptr<State> state);
+  // `opener`: this end asked for the connection.
+  WebSocket(std::unique_ptr<RawConnection> connection, bool opener, std::size_t longestMessage);
   std::unique_ptr<State> state_;
 };
 

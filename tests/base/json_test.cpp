@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/json_items.h"
+
 namespace pelora {
 namespace {
 
@@ -109,15 +111,41 @@ TEST(JSON, WritesInOneFixedForm) {
   sample.note = "";
   sample.share = 5;
   sample.totals = {{"z", 1}, {"a", 2}};
-  sample.raw.text = "[ 1 ]";
+  sample.raw.text = "[ 1.50,\n \"a \\\" b\" ]";
   sample.free = json::Value::parse(R"({"y":1.0,"x":[]})");
   EXPECT_EQ(json::encode(sample),
             R"({"Name":"\u003ca \u0026 b\u003e)"
             "\uFFFD"
-            R"(\u2028\"\u0001","share":5,"totals":{"a":2,"z":1},"raw":[ 1 ],"free":{"x":[],"y":1}})");
+            R"(\u2028\"\u0001","share":5,"totals":{"a":2,"z":1},"raw":[1.50,"a \" b"],"free":{"x":[],"y":1}})");
   EXPECT_EQ(json::encode(std::vector<Model>{{"m", 1}, {"n", 0}}, 2),
             "[\n  {\n    \"id\": \"m\",\n    \"size\": 1\n  },\n  {\n    \"id\": \"n\"\n  }\n]");
   EXPECT_EQ(json::encode(std::vector<int>{}, 2), "[]");
+}
+
+TEST(JSON, TakesAListApartHoweverItArrives) {
+  const std::pair<std::string, std::vector<std::string>> cases[] = {
+      {R"( [ {"a":"]},\"\\"} , [1,[2]],3 ,"x,y" ] )", {R"( {"a":"]},\"\\"} )", " [1,[2]]", "3 ", R"("x,y" )"}},
+      {"[ ]", {}},
+      {"null", {}},
+      {"[1", {"cut off"}},
+      {"", {"cut off"}},
+      {"<html>", {"cut off"}},
+      {"[1]]", {"cut off"}},
+  };
+  for (const auto& [text, expected] : cases) {
+    for (std::size_t size : {1, 2, 7, 100}) {
+      std::vector<std::string> found;
+      json::Items items([&](std::string_view item) -> Result<> {
+        found.emplace_back(item);
+        return {};
+      });
+      Result<> fed;
+      for (std::size_t at = 0; fed && at < text.size(); at += size)
+        fed = items.feed(std::string_view(text).substr(at, size));
+      if (!fed || !items.finish()) found = {"cut off"};
+      EXPECT_EQ(found, expected) << text << " in pieces of " << size;
+    }
+  }
 }
 
 }  // namespace

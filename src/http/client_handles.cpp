@@ -1,0 +1,62 @@
+#include "http/client_handles.h"
+
+#include <signal.h>
+
+#include <mutex>
+#include <vector>
+
+namespace pelora::http {
+
+namespace {
+
+using Set = ClientHandles::Set;
+
+// The handles that nobody uses, latest last.
+class IdleHandles {
+ public:
+  IdleHandles() {
+    ::signal(SIGPIPE, SIG_IGN);  // a server that hangs up must not end the program
+    ::curl_global_init(CURL_GLOBAL_DEFAULT);
+  }
+
+  std::unique_ptr<Set> take(const std::string& origin) {
+    std::lock_guard lock(mutex_);
+    for (auto set = sets_.end(); set != sets_.begin();) {
+      if ((*--set)->origin != origin) continue;
+      auto taken = std::move(*set);
+      sets_.erase(set);
+      return taken;
+    }
+    return std::unique_ptr<Set>(new Set{.origin = origin});
+  }
+
+  void give(std::unique_ptr<Set> set) {
+    std::unique_ptr<Set> oldest;  // closes its connection after the lock is gone
+    std::lock_guard lock(mutex_);
+    sets_.push_back(std::move(set));
+    if (sets_.size() <= most) return;
+    oldest = std::move(sets_.front());
+    sets_.erase(sets_.begin());
+  }
+
+ private:
+  static constexpr std::size_t most = 8;
+  std::mutex mutex_;
+  std::vector<std::unique_ptr<Set>> sets_;
+};
+
+IdleHandles& idleHandles() {
+  static auto& handles = *new IdleHandles;  // never destroyed: threads may still call while the program ends
+  return handles;
+}
+
+}  // namespace
+
+ClientHandles::ClientHandles(const std::string& origin) : set_(idleHandles().take(origin)) {}
+
+ClientHandles::~ClientHandles() {
+  ::curl_easy_reset(easy());
+  idleHandles().give(std::move(set_));
+}
+
+}  // namespace pelora::http

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <curl/curl.h>
+
+#include <memory>
+#include <string>
+
+namespace pelora::http {
+
+// curl's handles for one exchange. They come with the connection that an earlier exchange with the same
+// server left open, and go back for the next one.
+class ClientHandles {
+ public:
+  explicit ClientHandles(const std::string& origin);
+  ~ClientHandles();
+  ClientHandles(const ClientHandles&) = delete;
+  ClientHandles& operator=(const ClientHandles&) = delete;
+
+  CURLM* multi() const { return set_->multi.get(); }
+  CURL* easy() const { return set_->easy.get(); }
+
+  struct Set {
+    std::string origin;
+    std::unique_ptr<CURLM, decltype(&::curl_multi_cleanup)> multi{::curl_multi_init(), ::curl_multi_cleanup};
+    std::unique_ptr<CURL, decltype(&::curl_easy_cleanup)> easy{::curl_easy_init(), ::curl_easy_cleanup};
+  };
+
+ private:
+  std::unique_ptr<Set> set_;
+};
+
+}  // namespace pelora::http

@@ -1,0 +1,142 @@
+#include "http/connection.h"
+
+#include <sys/socket.h>
+
+#include <cstdio>
+
+#include "base/text.h"
+
+namespace pelora::http {
+
+namespace {
+
+constexpr Duration lingerTime = 5s;
+
+// Libraries cite what they choked on, which may be a secret: nothing from the first quote on is told.
+void reportFailure(const Request& request, std::string_view reason) {
+  auto line = fmt::format("http: {} {} failed: {}\n", request.method, text::quote(request.path),
+                          reason.substr(0, reason.find_first_of("'\"")));
+  (void)std::fputs(line.c_str(), stderr);
+}
+
+}  // namespace
+
+Connection::Connection(int socket, const Handler& handler, const ServerLimits& limits, const Context& context)
+    : stream_(std::make_shared<SocketStream>(socket, limits.sendTime)),
+      handler_(handler),
+      limits_(limits),
+      context_(context.child()) {}
+
+void Connection::serve() {
+  while (awaitRequest() && serveOne()) {
+  }
+}
+
+void Connection::finish() {
+  auto before = phase_.load();
+  while (before != Phase::takenOver && !phase_.compare_exchange_weak(before, Phase::last)) {
+  }
+  if (before == Phase::idle) ::shutdown(stream_->descriptor(), SHUT_RD);
+}
+
+// A client that has hung up and one that only has nothing more to send look alike. A byte of urgent data
+// tells them apart: the former's system answers with a reset, the latter's program never sees it.
+void Connection::probe() {
+  auto phase = phase_.load();
+  if (phase == Phase::idle || phase == Phase::takenOver) return;
+  ::send(stream_->descriptor(), "\n", 1, MSG_OOB | MSG_DONTWAIT | MSG_NOSIGNAL);
+}
+
+std::optional<Context> Connection::contextOfClient() const {
+  if (phase_ == Phase::takenOver) return {};
+  return context_;
+}
+
+// False when finish() came first.
+bool Connection::enter(Phase next) {
+  auto before = phase_.load();
+  while (before != Phase::last && !phase_.compare_exchange_weak(before, next)) {
+  }
+  return before != Phase::last;
+}
+
+bool Connection::awaitRequest() {
+  if (!stream_->ahead().empty()) return phase_ != Phase::last;
+  return enter(Phase::idle) && stream_->readAheadIdly() > 0 && enter(Phase::busy);
+}
+
+bool Connection::serveOne() {
+  RequestHead head;
+  auto refusal = readHead(head);
+  if (!refusal) return answer(std::move(head));
+  refuse(*refusal);
+  return false;
+}
+
+std::optional<Refusal> Connection::readHead(RequestHead& head) {
+  std::optional<Context> limit;
+  std::size_t searched = 0;
+  while (true) {
+    while (stream_->ahead().starts_with("\r\n")) stream_->take(2), searched = 0;
+    auto bytes = stream_->ahead();
+    auto size = headSize(bytes, searched);
+    if (std::max(size, bytes.size()) > limits_.headerBytes && (size == 0 || size > limits_.headerBytes)) {
+      return Refusal{431, "request header too large"};
+    }
+    if (size > 0) {
+      auto refusal = parseHead(bytes.substr(0, size), head);
+      stream_->take(size);
+      return refusal;
+    }
+    searched = bytes.size();
+    if (!limit) limit = context_.within(limits_.headerTime);
+    auto more = stream_->readAhead(*limit);
+    if (!more) return Refusal{408, "the request did not arrive in time"};
+    if (*more == 0) return Refusal{400, "the request is incomplete"};
+  }
+}
+
+void Connection::refuse(const Refusal& refusal) {
+  auto text = fmt::format(
+      "HTTP/1.1 {} {}\r\nContent-Type: text/plain; charset=utf-8\r\nContent-Length: {}\r\nConnection: "
+      "close\r\n\r\n{}\n",
+      refusal.status, reasonPhrase(refusal.status), refusal.text.size() + 1, refusal.text);
+  if (stream_->write(context_, text)) linger();
+}
+
+// Whether the connection can go on.
+bool Connection::answer(RequestHead head) {
+  auto context = context_.child();
+  auto body = std::make_shared<RequestBody>(*stream_, context, head);
+  SocketReply reply(stream_, phase_, context_, head, *body);
+  Request request{
+      std::move(head.method), std::move(head.path), std::move(head.query), std::move(head.headers), context, body};
+  try {
+    handler_(request, reply);
+  } catch (const std::exception& failure) {
+    reportFailure(request, failure.what());
+    reply.abandon();
+  } catch (...) {
+    reportFailure(request, "unknown exception");
+    reply.abandon();
+  }
+  bool goesOn = reply.finish();
+  context.cancel();
+  if (goesOn && !body->finished()) goesOn = body->skipRest(context_.within(limits_.headerTime)).has_value();
+  bool unread = !body->finished() || !stream_->ahead().empty();
+  body->detach();
+  if (!goesOn && unread && phase_ != Phase::takenOver) linger();
+  return goesOn;
+}
+
+// Closing a connection with unread bytes resets it, and the client may lose the answer. So it is read to
+// its end, or for a while.
+void Connection::linger() {
+  ::shutdown(stream_->descriptor(), SHUT_WR);
+  auto limit = context_.within(lingerTime);
+  char waste[4 << 10];
+  while (stream_->read(limit, waste, sizeof waste).value_or(0) > 0) {
+  }
+}
+
+}  // namespace pelora::http

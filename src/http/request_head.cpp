@@ -1,0 +1,137 @@
+#include "http/request_head.h"
+
+#include <array>
+
+#include "base/text.h"
+
+namespace pelora::http {
+
+namespace {
+
+using Verdict = std::optional<Refusal>;
+
+constexpr Refusal malformed{400, "malformed request"};
+
+// The characters of methods and header names.
+constexpr auto tokenCharacters = [] {
+  std::array<bool, 256> table{};
+  for (char c = '0'; c <= '9'; ++c) table[c] = true;
+  for (char c = 'a'; c <= 'z'; ++c) table[c] = table[c - 'a' + 'A'] = true;
+  for (char c : std::string_view("!#$%&'*+-.^_`|~")) table[c] = true;
+  return table;
+}();
+
+bool isToken(std::string_view text) {
+  return !text.empty() && std::all_of(text.begin(), text.end(), [](unsigned char c) { return tokenCharacters[c]; });
+}
+
+bool isControl(unsigned char c) { return c < ' ' || c == 0x7F; }
+
+std::string_view withoutBlanks(std::string_view text) {
+  auto isBlank = [](char c) { return c == ' ' || c == '\t'; };
+  while (!text.empty() && isBlank(text.front())) text.remove_prefix(1);
+  while (!text.empty() && isBlank(text.back())) text.remove_suffix(1);
+  return text;
+}
+
+// "/path?query", "http://host/path?query" as for a proxy, or "*".
+Verdict readTarget(std::string_view target, RequestHead& head) {
+  if (std::any_of(target.begin(), target.end(), isControl)) return malformed;
+  if (auto scheme = target.substr(0, 7); text::sameIgnoringCase(scheme, "http://")) {
+    target.remove_prefix(scheme.size());
+    auto host = target.substr(0, target.find_first_of("/?"));
+    head.headers.add("Host", std::string(host));
+    target.remove_prefix(host.size());
+  } else if (!target.starts_with("/") && !(target == "*" && head.method == "OPTIONS")) {
+    return malformed;
+  }
+  auto path = target.substr(0, target.find('?'));
+  if (path.size() < target.size()) head.query = target.substr(path.size() + 1);
+  head.path = path.empty() ? "/" : percentDecode(path);
+  if (head.path.find('\0') != head.path.npos) return malformed;
+  return {};
+}
+
+// "METHOD target HTTP/1.1"
+Verdict readRequestLine(std::string_view line, RequestHead& head) {
+  auto parts = text::split(line, " ");
+  if (parts.size() != 3 || !isToken(parts[0])) return malformed;
+  auto version = parts[2];
+  if (version.size() != 8 || !version.starts_with("HTTP/")) return malformed;
+  if (!version.starts_with("HTTP/1.")) return Refusal{505, "only HTTP/1.1 is spoken here"};
+  head.http10 = version.back() == '0';
+  head.keepAlive = !head.http10;
+  head.method = parts[0];
+  return readTarget(parts[1], head);
+}
+
+struct Framing {
+  int hosts = 0, lengths = 0, encodings = 0;
+};
+
+Verdict readHeader(std::string_view line, RequestHead& head, Framing& framing) {
+  auto colon = std::min(line.find(':'), line.size());
+  auto name = line.substr(0, colon);
+  if (colon == line.size() || !isToken(name)) return malformed;  // also a line that goes on from the one before
+  auto value = withoutBlanks(line.substr(colon + 1));
+  if (std::any_of(value.begin(), value.end(), [](char c) { return isControl(c) && c != '\t'; })) return malformed;
+
+  auto is = [&](std::string_view known) { return text::sameIgnoringCase(name, known); };
+  if (is("Host")) {
+    if (++framing.hosts > 1) return malformed;
+    if (head.headers.has("Host")) return {};  // the one in the target holds
+  } else if (is("Content-Length")) {
+    auto size = text::toNumber<std::uint64_t>(value);
+    if (++framing.lengths > 1 || !size) return malformed;
+    head.bodySize = *size;
+  } else if (is("Transfer-Encoding")) {
+    if (++framing.encodings > 1 || head.http10) return malformed;
+    if (!text::sameIgnoringCase(value, "chunked")) return Refusal{501, "unknown transfer encoding"};
+    head.chunked = true;
+  } else if (is("Connection")) {
+    for (auto option : text::split(value, ",")) {
+      if (text::sameIgnoringCase(withoutBlanks(option), "close")) head.keepAlive = false;
+      if (text::sameIgnoringCase(withoutBlanks(option), "keep-alive") && head.http10) head.keepAlive = true;
+    }
+  } else if (is("Expect")) {
+    if (!text::sameIgnoringCase(value, "100-continue")) return Refusal{417, "unknown expectation"};
+    head.expectsContinue = !head.http10;
+  }
+  head.headers.add(std::string(name), std::string(value));
+  return {};
+}
+
+}  // namespace
+
+std::size_t headSize(std::string_view bytes, std::size_t searched) {
+  for (auto end = bytes.find('\n', searched); end != bytes.npos; end = bytes.find('\n', end + 1)) {
+    auto before = bytes.substr(0, end);
+    if (!before.ends_with('\r') || before.ends_with("\n\r")) return end + 1;
+  }
+  return 0;
+}
+
+std::optional<Refusal> parseHead(std::string_view text, RequestHead& head) {
+  if (!text.ends_with("\r\n\r\n")) return malformed;
+  Framing framing;
+  bool first = true;
+  for (auto line : text::split(text.substr(0, text.size() - 4), "\r\n")) {
+    auto refusal = first ? readRequestLine(line, head) : readHeader(line, head, framing);
+    if (refusal) return refusal;
+    first = false;
+  }
+  if (framing.hosts == 0 && !head.http10) return Refusal{400, "the Host header is missing"};
+  if (framing.lengths > 0 && framing.encodings > 0) return malformed;
+  return {};
+}
+
+std::optional<std::uint64_t> parseChunkSize(std::string_view line) {
+  auto digits = line.substr(0, line.find(';'));
+  std::uint64_t size = 0;
+  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), size, 16);
+  if (digits.empty() || error != std::errc{} || end != digits.data() + digits.size()) return {};
+  if (std::any_of(line.begin(), line.end(), isControl)) return {};
+  return size;
+}
+
+}  // namespace pelora::http

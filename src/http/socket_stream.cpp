@@ -1,0 +1,103 @@
+#include "http/socket_stream.h"
+
+#include <sys/socket.h>
+#include <sys/uio.h>
+#include <unistd.h>
+
+#include <cstring>
+
+namespace pelora::http {
+
+namespace {
+
+constexpr std::size_t usualSize = 4 << 10;
+
+// Without the first `size` bytes.
+void skip(std::vector<iovec>& parts, std::size_t size) {
+  auto done = parts.begin();
+  while (done != parts.end() && size >= done->iov_len) size -= (done++)->iov_len;
+  parts.erase(parts.begin(), done);
+  if (parts.empty()) return;
+  parts.front().iov_base = static_cast<char*>(parts.front().iov_base) + size;
+  parts.front().iov_len -= size;
+}
+
+}  // namespace
+
+SocketStream::SocketStream(int descriptor, Duration sendTime) : descriptor_(descriptor), sendTime_(sendTime) {}
+
+SocketStream::~SocketStream() { ::close(descriptor_); }
+
+void SocketStream::makeRoom() {
+  if (begin_ == end_) begin_ = end_ = 0;
+  if (end_ < buffer_.size()) return;
+  if (begin_ > 0) {
+    std::memmove(buffer_.data(), buffer_.data() + begin_, end_ - begin_);
+    end_ -= begin_;
+    begin_ = 0;
+  } else {
+    buffer_.resize(std::max(usualSize, 2 * buffer_.size()));
+  }
+}
+
+Result<std::size_t> SocketStream::readAhead(const Context& context) {
+  makeRoom();
+  auto size = TRY(receive(context, buffer_.data() + end_, buffer_.size() - end_));
+  end_ += size;
+  return size;
+}
+
+std::size_t SocketStream::readAheadIdly() {
+  makeRoom();
+  ssize_t size;
+  do {
+    size = ::recv(descriptor_, buffer_.data() + end_, buffer_.size() - end_, 0);
+  } while (size < 0 && errno == EINTR);
+  if (size <= 0) return 0;
+  end_ += size;
+  return size;
+}
+
+Result<std::size_t> SocketStream::read(const Context& context, char* buffer, std::size_t size) {
+  if (ahead().empty()) return receive(context, buffer, size);
+  size = std::min(size, ahead().size());
+  std::memcpy(buffer, ahead().data(), size);
+  take(size);
+  return size;
+}
+
+Result<std::size_t> SocketStream::receive(const Context& context, char* buffer, std::size_t size) {
+  while (true) {
+    if (context.ended()) return fail(context.cause());
+    auto count = ::recv(descriptor_, buffer, size, MSG_DONTWAIT);
+    if (count >= 0) return std::size_t(count);
+    if (errno == EAGAIN) {
+      TRY(context.waitReadable(descriptor_));
+    } else if (errno != EINTR) {
+      return fail(Error::ofSystem(errno));
+    }
+  }
+}
+
+Result<> SocketStream::write(const Context& context, std::initializer_list<std::string_view> pieces) {
+  std::vector<iovec> parts;
+  for (auto piece : pieces) {
+    if (!piece.empty()) parts.push_back({const_cast<char*>(piece.data()), piece.size()});
+  }
+  while (!parts.empty()) {
+    msghdr message{};
+    message.msg_iov = parts.data();
+    message.msg_iovlen = parts.size();
+    auto sent = ::sendmsg(descriptor_, &message, MSG_DONTWAIT | MSG_NOSIGNAL);
+    if (sent >= 0) {
+      skip(parts, sent);
+    } else if (errno == EAGAIN) {
+      TRY_IN("the other end takes nothing", context.within(sendTime_).waitWritable(descriptor_));
+    } else if (errno != EINTR) {
+      return fail(Error::ofSystem(errno));
+    }
+  }
+  return {};
+}
+
+}  // namespace pelora::http

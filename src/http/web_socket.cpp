@@ -1,0 +1,290 @@
+#include "http/web_socket.h"
+
+#include <sodium.h>
+
+#include "base/queue.h"
+#include "base/text.h"
+
+namespace pelora::http {
+
+namespace {
+
+enum class Opcode { more = 0, text = 1, binary = 2, close = 8, ping = 9, pong = 10 };
+
+struct Frame {
+  Opcode opcode;
+  bool last;  // of its message
+  std::string payload;
+};
+
+constexpr int brokenFrame = 1002, noCode = 1005, lost = 1006, brokenText = 1007, tooLong = 1009;
+
+constexpr Duration moment = 1s;  // for a goodbye and its answer
+
+// A lock whose wait ends with a context.
+class Gate {
+ public:
+  class Turn {
+   public:
+    explicit Turn(Gate* gate) : gate_(gate) {}
+    Turn(Turn&& other) noexcept : gate_(std::exchange(other.gate_, nullptr)) {}
+    ~Turn() {
+      if (gate_) gate_->inside_.poll();
+    }
+    explicit operator bool() const { return gate_ != nullptr; }
+
+   private:
+    Gate* gate_;
+  };
+
+  Result<Turn> enter(const Context& context) {
+    TRY(inside_.push(context, {}));
+    return Turn(this);
+  }
+  Turn tryEnter() { return Turn(inside_.offer({}) ? this : nullptr); }
+
+ private:
+  struct Token {};
+  Queue<Token> inside_{1};
+};
+
+std::string bigEndian(std::uint64_t number, int bytes) {
+  std::string text;
+  while (bytes-- > 0) text += char(number >> (8 * bytes));
+  return text;
+}
+
+std::uint64_t fromBigEndian(std::string_view text) {
+  std::uint64_t number = 0;
+  for (unsigned char c : text) number = number << 8 | c;
+  return number;
+}
+
+void mask(std::string_view key, char* data, std::size_t size) {
+  for (std::size_t i = 0; i < size; ++i) data[i] ^= key[i % 4];
+}
+
+// A whole frame as it is sent.
+std::string frameOf(Opcode opcode, std::string_view payload, bool masked) {
+  std::string frame{char(0x80 | int(opcode))};
+  const int maskBit = masked ? 0x80 : 0;
+  if (payload.size() < 126) {
+    frame += char(maskBit | int(payload.size()));
+  } else if (payload.size() <= 0xFFFF) {
+    frame += char(maskBit | 126) + bigEndian(payload.size(), 2);
+  } else {
+    frame += char(maskBit | 127) + bigEndian(payload.size(), 8);
+  }
+  if (!masked) return frame.append(payload);
+  auto key = bigEndian(::randombytes_random(), 4);
+  frame.append(key).append(payload);
+  mask(key, frame.data() + frame.size() - payload.size(), payload.size());
+  return frame;
+}
+
+bool mayBeSent(int code) {
+  return (code >= 1000 && code <= 1014 && code != 1004 && code != noCode && code != lost) ||
+         (code >= 3000 && code <= 4999);
+}
+
+// Whether the first two bytes of a frame can be right.
+bool isWhole(unsigned char first, unsigned char second, bool masked) {
+  int opcode = first & 0x0F, size = second & 0x7F;
+  bool last = first & 0x80, known = opcode <= int(Opcode::binary) || (opcode >= 8 && opcode <= int(Opcode::pong));
+  return known && (first & 0x70) == 0 && bool(second & 0x80) == masked && (opcode < 8 || (last && size < 126));
+}
+
+Failure failureOf(const WebSocket::Close& end) {
+  if (end.code == lost) return fail(errors::closed, "connection lost");
+  if (end.code == noCode) return fail(errors::closed, "closed");
+  return fail(errors::closed, "closed with {} {}", end.code, text::quote(end.reason));
+}
+
+}  // namespace
+
+struct WebSocket::State {
+  State(std::unique_ptr<RawConnection> connection, bool opener, std::size_t longestMessage)
+      : connection(std::move(connection)), opener(opener), longestMessage(longestMessage) {}
+
+  const std::unique_ptr<RawConnection> connection;
+  const bool opener;  // masks its frames; the other end's are not masked
+  const std::size_t longestMessage;
+
+  Gate reading;
+  std::string input;             // begins with the next frame
+  std::optional<Message> begun;  // a message whose last frame is still to come
+
+  Gate writing;
+  bool silent = false;  // nothing may follow what was written
+
+  std::mutex mutex;
+  std::optional<Close> end;
+  std::string owedPong;
+
+  Result<Message> read(const Context& context);
+  Result<Frame> readFrame(const Context& context);
+  Result<> need(const Context& context, std::size_t size);
+  Failure endWith(Close close);
+  Failure takeGoodbye(const Context& context, std::string_view payload);
+  Failure refuse(const Context& context, int code, std::string reason);
+
+  Result<> send(const Context& context, Opcode opcode, std::string_view payload);
+  void owePong(std::string_view payload);
+  void sendOwedPong(const Context& context);
+};
+
+Result<WebSocket::Message> WebSocket::State::read(const Context& context) {
+  auto turn = TRY(reading.enter(context));
+  while (true) {
+    auto [opcode, last, payload] = TRY(readFrame(context));
+    if (opcode == Opcode::pong) continue;
+    if (opcode == Opcode::close) return takeGoodbye(context, payload);
+    if (opcode == Opcode::ping) {
+      owePong(payload);
+      sendOwedPong(context);
+      continue;
+    }
+    if ((opcode == Opcode::more) != begun.has_value()) return refuse(context, brokenFrame, "message out of order");
+    if (!begun) begun = Message{.binary = opcode == Opcode::binary, .data = {}};
+    begun->data += payload;
+    if (!last) continue;
+    auto message = *std::exchange(begun, std::nullopt);
+    if (!message.binary && !text::isValid(message.data)) return refuse(context, brokenText, "text is no UTF-8");
+    return message;
+  }
+}
+
+// Leaves the frame in `input` until it is whole, so that the next call can go on.
+Result<Frame> WebSocket::State::readFrame(const Context& context) {
+  TRY(need(context, 2));
+  auto first = static_cast<unsigned char>(input[0]), second = static_cast<unsigned char>(input[1]);
+  if (!isWhole(first, second, !opener)) return refuse(context, brokenFrame, "broken frame");
+  auto opcode = Opcode(first & 0x0F);
+
+  std::uint64_t size = second & 0x7F;
+  std::size_t sizeBytes = size < 126 ? 0 : size == 126 ? 2 : 8;
+  auto start = 2 + sizeBytes + (opener ? 0 : 4);
+  TRY(need(context, start));
+  if (sizeBytes > 0) size = fromBigEndian(std::string_view(input).substr(2, sizeBytes));
+  if (opcode < Opcode::close && size > longestMessage - (begun ? begun->data.size() : 0))
+    return refuse(context, tooLong, fmt::format("message longer than {} bytes", longestMessage));
+
+  TRY(need(context, start + size));
+  Frame frame{opcode, bool(first & 0x80), input.substr(start, size)};
+  if (!opener) mask(std::string_view(input).substr(start - 4, 4), frame.payload.data(), size);
+  input.erase(0, start + size);
+  return frame;
+}
+
+// Waits until `input` has `size` bytes.
+Result<> WebSocket::State::need(const Context& context, std::size_t size) {
+  constexpr std::size_t least = 4 << 10, most = 64 << 10;  // of one read
+  while (input.size() < size) {
+    if (std::lock_guard lock(mutex); end) return failureOf(*end);
+    auto had = input.size();
+    input.resize(had + std::clamp(size - had, least, most));
+    auto count = connection->read(context, input.data() + had, input.size() - had);
+    input.resize(had + count.value_or(0));
+    if (!count && context.ended()) return fail(context.cause());
+    if (count.value_or(0) == 0) return endWith({.code = lost, .reason = {}});
+  }
+  return {};
+}
+
+Failure WebSocket::State::endWith(Close close) {
+  std::lock_guard lock(mutex);
+  input.clear();
+  end = std::move(close);
+  return failureOf(*end);
+}
+
+Failure WebSocket::State::takeGoodbye(const Context& context, std::string_view payload) {
+  Close close;
+  if (!payload.empty()) {
+    close = {int(fromBigEndian(payload.substr(0, 2))),
+             std::string(payload.substr(std::min<std::size_t>(2, payload.size())))};
+    if (payload.size() < 2 || !mayBeSent(close.code) || !text::isValid(close.reason))
+      return refuse(context, brokenFrame, "broken goodbye");
+  }
+  (void)send(context.within(moment), Opcode::close, payload.substr(0, 2));
+  return endWith(std::move(close));
+}
+
+// Closes because of what the other end has sent.
+Failure WebSocket::State::refuse(const Context& context, int code, std::string reason) {
+  auto limit = context.within(moment);
+  (void)send(limit, Opcode::close, bigEndian(std::uint64_t(code), 2) + reason);
+  // To hang up while something is still arriving would overtake the goodbye.
+  for (char rest[1024]; connection->read(limit, rest, sizeof rest).value_or(0) > 0;) {
+  }
+  return endWith({code, std::move(reason)});
+}
+
+Result<> WebSocket::State::send(const Context& context, Opcode opcode, std::string_view payload) {
+  auto frame = frameOf(opcode, payload, opener);
+  Result<> sent;
+  {
+    auto turn = TRY(writing.enter(context));
+    if (context.ended()) return fail(context.cause());
+    if (silent) return fail(errors::closed, "closed");
+    sent = connection->write(context, frame);
+    silent = !sent || opcode == Opcode::close;
+  }
+  sendOwedPong(context);
+  return sent;
+}
+
+void WebSocket::State::owePong(std::string_view payload) {
+  std::lock_guard lock(mutex);
+  owedPong = frameOf(Opcode::pong, payload, opener);  // only the latest ping needs an answer
+}
+
+// Never waits for a thread that is writing: it sends the pong afterwards. Else two ends that both
+// write and read nothing meanwhile would wait for each other.
+void WebSocket::State::sendOwedPong(const Context& context) {
+  auto owed = [this] {
+    std::lock_guard lock(mutex);
+    return !owedPong.empty();
+  };
+  while (owed()) {
+    auto turn = writing.tryEnter();
+    if (!turn) return;
+    std::string pong;
+    {
+      std::lock_guard lock(mutex);
+      pong.swap(owedPong);
+    }
+    if (!silent) silent = !connection->write(context, pong);
+  }
+}
+
+WebSocket::WebSocket(std::unique_ptr<RawConnection> connection, bool opener, std::size_t longestMessage)
+    : state_(std::make_unique<State>(std::move(connection), opener, longestMessage)) {}
+
+WebSocket::~WebSocket() = default;
+
+Result<WebSocket::Message> WebSocket::read(const Context& context) { return state_->read(context); }
+
+WebSocket::Close WebSocket::closed() const {
+  std::lock_guard lock(state_->mutex);
+  return state_->end.value_or(Close());
+}
+
+Result<> WebSocket::writeText(const Context& context, std::string_view text) {
+  return state_->send(context, Opcode::text, text);
+}
+
+Result<> WebSocket::writeBinary(const Context& context, std::string_view bytes) {
+  return state_->send(context, Opcode::binary, bytes);
+}
+
+void WebSocket::close(int code, std::string_view reason) {
+  constexpr std::size_t longestReason = 123;
+  auto limit = Context().within(moment);
+  auto payload = code == noCode ? "" : bigEndian(std::uint64_t(code), 2).append(text::cutBytes(reason, longestReason));
+  if (!state_->send(limit, Opcode::close, payload)) return;
+  while (state_->read(limit)) {
+  }
+}
+
+}  // namespace pelora::http

@@ -1,0 +1,91 @@
+#include "wiki/document_cache.h"
+
+#include <ctime>
+
+#include "base/times.h"
+
+namespace pelora::wiki {
+
+namespace {
+
+DocRow docRowOf(const Row& row) { return {row.number(0), row.text(1), row.text(2), row.maybeNumber(3), row.text(4)}; }
+
+// A bound as creation times are stored, or empty for none.
+Result<std::string> boundOf(std::string_view name, const std::string& text) {
+  if (text.empty()) return text;
+  if (auto time = toTime(text)) return toText(*time);
+  auto day = toTime(text + "T00:00:00Z");
+  if (!day) return fail("{}: a date like 2026-03-04 is expected", name);
+  auto seconds = std::chrono::system_clock::to_time_t(*day);
+  std::tm midnight{};
+  ::gmtime_r(&seconds, &midnight);
+  midnight.tm_isdst = -1;  // the calendar knows
+  return toText(std::chrono::system_clock::from_time_t(std::mktime(&midnight)));
+}
+
+}  // namespace
+
+Result<std::vector<DocRow>> listRecent(Bridge& bridge, const Context& context, int limit, std::int64_t spaceID) {
+  auto account = accountOf(*bridge.config());
+  const Query query = {R"(SELECT id, title, summary, space_id, updated_at FROM documents
+                          WHERE tenant_id = ?1 AND user_id = ?2 AND archived = 0 AND (?3 = 0 OR space_id = ?3)
+                          ORDER BY updated_at DESC LIMIT ?4)",
+                       {account.tenantID, account.userID, spaceID, limit > 0 ? limit : usualLimit}};
+  std::vector<DocRow> documents;
+  TRY(bridge.database().read(context, query, into(documents, docRowOf)));
+  return documents;
+}
+
+Result<DocumentList> listDocuments(Bridge& bridge, const Context& context, const DocumentFilter& filter, int limit) {
+  static const std::string matching = R"(FROM documents
+      WHERE tenant_id = ?1 AND user_id = ?2 AND archived = 0 AND (?3 = 0 OR space_id = ?3)
+        AND (?4 = 0 OR created_by = ?2) AND (?5 = '' OR created_at >= ?5) AND (?6 = '' OR created_at < ?6))";
+  static const std::string counting = "SELECT count(*) " + matching;
+  // The rows to show are chosen by the index alone; sorting whole rows would read every document.
+  static const std::string listing =
+      "SELECT id, title, summary, space_id, updated_at FROM documents "
+      "WHERE row_id IN (SELECT row_id " +
+      matching +
+      " ORDER BY created_at DESC LIMIT ?7) "
+      "ORDER BY created_at DESC";
+  auto account = accountOf(*bridge.config());
+  auto after = TRY(boundOf("created_after", filter.createdAfter));
+  auto before = TRY(boundOf("created_before", filter.createdBefore));
+  std::vector<SQLValue> values = {account.tenantID, account.userID, filter.spaceID, filter.createdByMe, after, before};
+
+  DocumentList list;
+  std::optional<std::int64_t> total;
+  TRY(bridge.database().read(context, {counting, values}, into(total, numberOf(0))));
+  list.total = total.value_or(0);
+  values.push_back(limit > 0 ? limit : usualLimit);
+  TRY(bridge.database().read(context, {listing, values}, into(list.documents, docRowOf)));
+  return list;
+}
+
+Result<std::vector<Space>> listSpaces(Bridge& bridge, const Context& context) {
+  auto account = accountOf(*bridge.config());
+  const Query query = {R"(SELECT id, name, slug FROM spaces WHERE tenant_id = ? AND user_id = ?
+                          ORDER BY name COLLATE NOCASE, id)",
+                       {account.tenantID, account.userID}};
+  std::vector<Space> spaces;
+  TRY(bridge.database().read(context, query, into(spaces, [](const Row& row) {
+                               return Space{row.number(0), row.text(1), row.text(2)};
+                             })));
+  return spaces;
+}
+
+Result<FullDoc> readDoc(Bridge& bridge, const Context& context, std::int64_t id) {
+  auto account = accountOf(*bridge.config());
+  const Query query = {R"(SELECT title, body, body_text, summary, space_id, updated_at FROM documents
+                          WHERE tenant_id = ? AND user_id = ? AND id = ?)",
+                       {account.tenantID, account.userID, id}};
+  std::optional<FullDoc> document;
+  TRY(bridge.database().read(context, query, into(document, [id](const Row& row) {
+                               return FullDoc{id,          row.text(0),        row.text(1), row.text(2),
+                                              row.text(3), row.maybeNumber(4), row.text(5)};
+                             })));
+  if (!document) return fail(errors::notFound, "document {} not found in local cache - sync may be pending", id);
+  return std::move(*document);
+}
+
+}  // namespace pelora::wiki

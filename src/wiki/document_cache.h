@@ -1,0 +1,96 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "bridge/bridge.h"
+
+// What the offline copy of the wiki holds for the signed-in user. Other accounts that used this
+// machine have rows in the same tables; nothing here sees them.
+namespace pelora::wiki {
+
+// Whose copy a row belongs to. A pass of the synchronisation keeps the one it began with.
+struct Account {
+  std::uint64_t tenantID = 0, userID = 0;
+};
+inline Account accountOf(const Config& config) { return {config.tenantID, config.userID}; }
+
+// A document in a list.
+struct DocRow {
+  std::int64_t id = 0;
+  std::string title, snippet;
+  std::optional<std::int64_t> spaceID;
+  std::string updated;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("title", title);
+    json("snippet", snippet, json::OmitEmpty);
+    json("space_id", spaceID, json::OmitEmpty);
+    json("updated", updated);
+  }
+};
+
+struct FullDoc {
+  std::int64_t id = 0;
+  std::string title;
+  std::string body, bodyText;  // as the editor stores it, and what a reader sees
+  std::string summary;
+  std::optional<std::int64_t> spaceID;
+  std::string updated;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("title", title);
+    json("body", body, json::OmitEmpty);
+    json("body_text", bodyText);
+    json("summary", summary, json::OmitEmpty);
+    json("space_id", spaceID, json::OmitEmpty);
+    json("updated", updated);
+  }
+};
+
+struct Space {
+  std::int64_t id = 0;
+  std::string name, slug;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("name", name);
+    json("slug", slug);
+  }
+};
+
+struct DocumentFilter {
+  bool createdByMe = false;
+  std::int64_t spaceID = 0;  // 0: all
+  // The first moment that counts and the first that doesn't any more: a day of this machine's
+  // calendar ("2026-03-04") or a time with its zone. Empty: no bound.
+  std::string createdAfter, createdBefore;
+};
+
+struct DocumentList {
+  std::int64_t total = 0;  // all that match, however few are listed
+  std::vector<DocRow> documents;
+
+  void members(auto&& json) {
+    json("total", total);
+    json("documents", documents);
+  }
+};
+
+inline constexpr int usualLimit = 10;  // where a limit is 0 or less
+
+// What isn't archived, the last change first.
+Result<std::vector<DocRow>> listRecent(Bridge& bridge, const Context& context, int limit, std::int64_t spaceID = 0);
+
+// What isn't archived and passes the filter, the newest first.
+Result<DocumentList> listDocuments(Bridge& bridge, const Context& context, const DocumentFilter& filter, int limit);
+
+Result<std::vector<Space>> listSpaces(Bridge& bridge, const Context& context);  // by name
+
+Result<FullDoc> readDoc(Bridge& bridge, const Context& context, std::int64_t id);
+
+}  // namespace pelora::wiki

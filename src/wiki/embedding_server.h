@@ -1,0 +1,34 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/context.h"
+
+namespace pelora::wiki {
+
+// Runs the model that turns texts into vectors. The room of the local models implements it; any
+// thread may call.
+class EmbeddingServer {
+ public:
+  virtual ~EmbeddingServer() = default;
+
+  virtual std::vector<std::string> installedModels() = 0;  // language models only
+  virtual bool isWarm(const std::string& model) = 0;
+
+  // Returns the server's address, "http://127.0.0.1:port"; starts it when it doesn't run.
+  virtual Result<std::string> ensureRunning(const Context& context, const std::string& model) = 0;
+
+  virtual void touch(const std::string& model) = 0;  // it was used just now
+  virtual void stop() = 0;
+};
+
+// The server answered, but not with a vector.
+inline constexpr ErrorKind noVector{"no vector"};
+
+// The vector of a text, or of as much of its beginning as the server takes at once.
+Result<std::vector<float>> embed(const Context& context, const std::string& address, const std::string& model,
+                                 std::string_view text);
+
+}  // namespace pelora::wiki

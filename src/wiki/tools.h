@@ -1,0 +1,11 @@
+#pragma once
+
+#include "bridge/toolbox.h"
+
+namespace pelora::wiki {
+
+// What agents and local models can do with the wiki: search and read it, propose edits, write where
+// that is switched on, and look at the web.
+void registerTools(Bridge& bridge);
+
+}  // namespace pelora::wiki

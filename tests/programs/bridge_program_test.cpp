@@ -1,0 +1,135 @@
+#include <arpa/inet.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/socket.h>
+
+#include <atomic>
+#include <thread>
+
+#include "started_bridge.h"
+
+namespace pelora {
+namespace {
+
+const std::vector<std::string> asDaemon = {"--mode", "daemon", "--port", "0"};
+
+Descriptor connectTo(int port) {
+  Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(std::uint16_t(port)), .sin_addr = {}, .sin_zero = {}};
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  if (::connect(socket.number(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) socket.close();
+  return socket;
+}
+
+TEST(BridgeProgram, SaysInOneLineWhyItCannotStart) {
+  struct Case {
+    std::vector<std::string> arguments;
+    std::string line, end;
+  };
+  const Case cases[] = {
+      {{"--prot", "1"}, "unknown option \"--prot\"", "exit status 2"},
+      {{"--runtime", "other", "--version"}, "unknown runtime profile \"other\"", "exit status 1"},
+      {{"--mode", "other"}, "unknown mode \"other\"", "exit status 1"},
+      {{"--runtime", " Hosted"}, "the hosted runtime profile does not support stdio mode", "exit status 1"},
+      {{"--mode", "daemon", "--mcp-context", "x"}, "--mcp-context needs stdio mode", "exit status 1"},
+      {{"--config", "/dev/null/config.json"}, "load config: /dev/null", "exit status 1"},
+  };
+  Home home;
+  for (const auto& row : cases) {
+    StartedBridge bridge(home, row.arguments);
+    EXPECT_EQ(bridge.end(), row.end);
+    EXPECT_THAT(bridge.log(), testing::HasSubstr(row.line));
+  }
+}
+
+TEST(BridgeProgram, ABrokenConfigurationIsAClearLineWithoutTheToken) {
+  Home home;
+  ASSERT_TRUE(files::makeFolders(home.support()));
+  auto file = home.support() / "config.json";
+  ASSERT_TRUE(files::create(file, R"({"access_token": "eyJhbGciOi)"));
+  StartedBridge bridge(home, asDaemon);
+  EXPECT_EQ(bridge.end(), "exit status 1");
+  EXPECT_THAT(bridge.log(), testing::AllOf(testing::HasSubstr("load config: " + file.string() + ": access_token: "),
+                                           testing::Not(testing::HasSubstr("eyJ"))));
+}
+
+TEST(BridgeProgram, ServesAnAgentUntilItsInputEnds) {
+  Home home;
+  StartedBridge bridge(home, {"--mode", "stdio"});
+  EXPECT_TRUE(bridge.logged("stdio MCP server ready - awaiting initialize"));
+  bridge.child().closeInput();
+  EXPECT_EQ(bridge.end(), "exit status 0");
+  EXPECT_THAT(bridge.log(), testing::HasSubstr("stdin closed - exiting"));
+  EXPECT_EQ(home.config().bridgePort, 0);
+}
+
+// Whoever stops it takes an open port for a program that hangs.
+TEST(BridgeProgram, ClosesItsPortBeforeItsLastRequestsEnd) {
+  for (bool bySignal : {false, true}) {
+    Home home;
+    StartedBridge bridge(home, asDaemon);
+    ASSERT_TRUE(bridge.logged("listening on 127.0.0.1:"));
+    int port = home.config().bridgePort;
+    auto unfinished = connectTo(port);
+    ASSERT_TRUE(
+        files::writeAll(unfinished.number(), "POST /auth HTTP/1.1\r\nHost: localhost\r\nContent-Length: 9\r\n\r\n"));
+    EXPECT_EQ(bridge.call("GET", "/info")->status, 200);
+    if (bySignal) {
+      bridge.child().signal(SIGTERM);
+    } else {
+      EXPECT_EQ(bridge.askToEnd()->status, 202);
+    }
+    auto start = Clock::now();
+    while (connectTo(port)) std::this_thread::yield();
+    EXPECT_LT(Clock::now() - start, 3s);
+    EXPECT_TRUE(bridge.child().wait(Context().within(0s)).error().is(errors::timedOut));
+    unfinished.close();
+    EXPECT_EQ(bridge.end(), "exit status 0");
+  }
+}
+
+TEST(BridgeProgram, KeepsWhatItAcknowledgedWhenKilled) {
+  Home home;
+  std::uint64_t acknowledged = 0;
+  for (int round = 0; round < 6; ++round) {
+    StartedBridge bridge(home, asDaemon);
+    ASSERT_TRUE(bridge.logged("listening on 127.0.0.1:")) << bridge.log();
+    EXPECT_GE(home.config().userID, acknowledged);
+    EXPECT_EQ(home.config().accessToken, acknowledged == 0 ? "" : "secret-token");
+
+    std::thread killer;
+    for (auto user = acknowledged + 1;; ++user) {
+      auto reply = bridge.call("POST", "/auth", fmt::format(R"({{"access_token":"secret-token","user_id":{}}})", user));
+      if (!reply || reply->status != 200) break;
+      acknowledged = user;
+      if (!killer.joinable()) killer = std::thread([&] { bridge.child().signal(SIGKILL); });
+    }
+    killer.join();
+    EXPECT_EQ(bridge.end(), "signal: killed");
+    EXPECT_THAT(bridge.log(), testing::Not(testing::HasSubstr("secret-token")));
+  }
+}
+
+TEST(BridgeProgram, EndsWhileItIsBusy) {
+  Home home;
+  StartedBridge bridge(home, asDaemon);
+  ASSERT_TRUE(bridge.logged("listening on 127.0.0.1:"));
+  std::atomic<int> answered = 0;
+  std::vector<std::thread> clients;
+  for (int i = 0; i < 8; ++i) {
+    clients.emplace_back([&, i] {
+      const std::pair<const char*, const char*> calls[] = {
+          {"GET", "/info"}, {"POST", "/auth"}, {"PUT", "/config/dev-environment"}, {"GET", "/remote-host/identity"}};
+      auto [method, path] = calls[i % 4];
+      while (bridge.call(method, path, R"({"tenant_id":1,"target":"host"})")) ++answered;
+    });
+  }
+  while (answered < 200) std::this_thread::yield();
+  EXPECT_EQ(bridge.askToEnd()->status, 202);
+  for (auto& client : clients) client.join();
+  EXPECT_EQ(bridge.end(), "exit status 0") << bridge.log();
+}
+
+}  // namespace
+}  // namespace pelora

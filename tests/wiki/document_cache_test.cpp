@@ -1,0 +1,138 @@
+#include "wiki/document_cache.h"
+
+#include "sample_documents.h"
+
+namespace pelora::wiki {
+namespace {
+
+using Ids = std::vector<std::int64_t>;
+
+const std::vector<Document> documents = {
+    {.id = 1,
+     .title = "Plan",
+     .spaceID = 5,
+     .createdBy = 7,
+     .createdAt = "2026-01-10T08:00:00Z",
+     .updatedAt = "2026-03-01T00:00:00Z"},
+    {.id = 2,
+     .title = "Notes",
+     .summary = "what we said",
+     .createdBy = 8,
+     .createdAt = "2026-02-10T08:00:00+02:00",
+     .updatedAt = "2026-03-03T01:00:00+02:00"},
+    {.id = 3,
+     .title = "Old",
+     .archived = true,
+     .createdAt = "2026-02-11T08:00:00Z",
+     .updatedAt = "2026-03-09T00:00:00Z"},
+    {.id = 4,
+     .title = "Budget",
+     .spaceID = 5,
+     .createdBy = 8,
+     .createdAt = "2026-02-12T08:00:00Z",
+     .updatedAt = "2026-03-03T00:00:00Z"},
+    {.id = 5, .title = "Import", .updatedAt = "2026-01-01T00:00:00Z"},
+};
+
+TEST_F(WikiTest, ListsWhatChangedLast) {
+  sync(documents);
+  sync({.tenantID = 3, .userID = 8}, {{.id = 6, .updatedAt = "2026-04-01T00:00:00Z"}});
+  auto recent = listRecent(*bridge, context, 3).value();
+  EXPECT_EQ(idsOf(recent), (Ids{4, 2, 1})) << "neither the archived one nor another user's";
+  EXPECT_EQ(json::encode(recent[1]),
+            R"({"id":2,"title":"Notes","snippet":"what we said","updated":"2026-03-02T23:00:00Z"})");
+  EXPECT_EQ(idsOf(listRecent(*bridge, context, 0, 5).value()), (Ids{4, 1}));
+}
+
+TEST_F(WikiTest, CountsAllThatPassAFilter) {
+  sync(documents);
+  const std::tuple<DocumentFilter, int, std::int64_t, Ids> cases[] = {
+      {{}, 2, 4, {4, 2}},
+      {{.spaceID = 5}, 0, 2, {4, 1}},
+      {{.createdByMe = true}, 0, 1, {1}},
+      {{.createdAfter = "2026-02-10"}, 0, 2, {4, 2}},
+      {{.createdBefore = "2026-02-10"}, 0, 1, {1}},
+      {{.createdAfter = "2026-02-10T06:00:00Z", .createdBefore = "2026-02-12T10:00:00+02:00"}, 0, 1, {2}},
+  };
+  for (const auto& [filter, limit, total, ids] : cases) {
+    auto list = listDocuments(*bridge, context, filter, limit);
+    ASSERT_TRUE(list) << list.error().text();
+    EXPECT_EQ(list->total, total);
+    EXPECT_EQ(idsOf(list->documents), ids);
+  }
+  auto unclear = listDocuments(*bridge, context, {.createdAfter = "last week"}, 0);
+  ASSERT_FALSE(unclear);
+  EXPECT_EQ(unclear.error().text(), "created_after: a date like 2026-03-04 is expected");
+}
+
+TEST_F(WikiTest, ReadsOneDocument) {
+  sync({{.id = 9,
+         .title = "Plan",
+         .body = R"({"type":"doc","content":[{"type":"paragraph","content":[{"type":"text","text":"Hello"}]}]})",
+         .updatedAt = "2026-03-01T00:00:00Z"}});
+  EXPECT_EQ(readDoc(*bridge, context, 9)->bodyText, "Hello");
+  auto missing = readDoc(*bridge, context, 10);
+  ASSERT_FALSE(missing);
+  EXPECT_EQ(missing.error().text(), "document 10 not found in local cache - sync may be pending");
+}
+
+TEST_F(WikiTest, ListsSpacesByName) {
+  auto account = accountOf(*bridge->config());
+  ASSERT_TRUE(storeSpaces(bridge->database(), context, account, {{1, "gone", "g"}}));
+  ASSERT_TRUE(storeSpaces(bridge->database(), context, account, {{4, "Sales", "s"}, {2, "engineering", "e"}}));
+  EXPECT_EQ(json::encode(listSpaces(*bridge, context).value()),
+            R"([{"id":2,"name":"engineering","slug":"e"},{"id":4,"name":"Sales","slug":"s"}])");
+}
+
+TEST_F(WikiTest, ACompletePassRemovesWhatIsGone) {
+  sync(documents);
+  sync({.tenantID = 4, .userID = 7}, documents);
+  auto writer = DocumentWriter::begin(bridge->database(), context, accountOf(*bridge->config())).value();
+  ASSERT_TRUE(writer.put(documents[0]));
+  ASSERT_TRUE(writer.put({.id = 8, .updatedAt = "2026-03-01T00:00:00Z"}));
+  ASSERT_TRUE(writer.store());
+  EXPECT_TRUE(readDoc(*bridge, context, 8));
+  EXPECT_TRUE(readDoc(*bridge, context, 2)) << "the cloud hasn't told everything yet";
+
+  sync({{.id = 30, .updatedAt = "2026-03-01T00:00:00Z"}, documents[1]});  // meanwhile, by somebody else
+  ASSERT_TRUE(writer.finish());
+  EXPECT_EQ(idsOf(listRecent(*bridge, context, 0).value()), (Ids{30}));
+
+  ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.tenantID = 4; }));
+  EXPECT_EQ(listDocuments(*bridge, context, {}, 0)->total, 4);
+}
+
+TEST_F(WikiTest, UnchangedDocumentsAreNotWritten) {
+  std::vector<Document> many;
+  for (int id = 1; id <= 1200; ++id) many.push_back({.id = id, .title = "Plan", .updatedAt = "2026-03-01T00:00:00Z"});
+  sync(many);
+  EXPECT_EQ(listDocuments(*bridge, context, {}, 0)->total, 1200);
+  auto busy = bridge->database().transact([&](auto&) -> Result<> {
+    sync(many);  // would be refused here if it had to write
+    return {};
+  });
+  EXPECT_TRUE(busy);
+}
+
+TEST(Schema, BringsFilesOfTheFirstVersionUpToDate) {
+  fakes::Folder folder;
+  auto database = Database::open(folder.path() / "cache.db").value();
+  ASSERT_TRUE(database->prepare({{.statements = {R"(CREATE TABLE remote_assistant_terminal_outbox (
+      event_id TEXT PRIMARY KEY, session_id INTEGER NOT NULL, host_id INTEGER NOT NULL, command_json TEXT NOT NULL,
+      event_json TEXT NOT NULL, terminal_state TEXT NOT NULL, created_at TEXT NOT NULL, next_attempt_at TEXT NOT NULL,
+      last_attempt_at TEXT, attempt_count INTEGER NOT NULL DEFAULT 0, last_error TEXT, UNIQUE(session_id)))"}}}));
+  ASSERT_TRUE(
+      database->run({"INSERT INTO remote_assistant_terminal_outbox (event_id, session_id, host_id, "
+                     "command_json, event_json, terminal_state, created_at, next_attempt_at) "
+                     "VALUES ('e', 1, 1, '{}', '{}', 'completed', '', '')"}));
+  for (int start = 0; start < 2; ++start) ASSERT_TRUE(database->prepare({schema()}));
+  std::optional<std::string> status;
+  ASSERT_TRUE(database->read(Context(),
+                             {"SELECT delivery_status FROM remote_assistant_terminal_outbox "
+                              "WHERE delivered_at IS NULL AND retain_until IS NULL"},
+                             into(status, textOf(0))));
+  EXPECT_EQ(status, "pending");
+}
+
+}  // namespace
+}  // namespace pelora::wiki

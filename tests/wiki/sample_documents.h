@@ -1,0 +1,32 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "fakes/bridge.h"
+#include "wiki/document_writer.h"
+#include "wiki/schema.h"
+
+namespace pelora::wiki {
+
+// A bridge with an empty wiki, and short ways to fill it and to look at answers.
+class WikiTest : public testing::Test {
+ protected:
+  // Replaces all that the signed-in user has.
+  void sync(const std::vector<Document>& documents) { sync(accountOf(*bridge->config()), documents); }
+  void sync(Account account, const std::vector<Document>& documents) {
+    auto writer = DocumentWriter::begin(bridge->database(), context, account).value();
+    for (const auto& document : documents) ASSERT_TRUE(writer.put(document));
+    ASSERT_TRUE(writer.finish());
+  }
+
+  static std::vector<std::int64_t> idsOf(const std::vector<DocRow>& documents) {
+    std::vector<std::int64_t> ids;
+    for (const auto& document : documents) ids.push_back(document.id);
+    return ids;
+  }
+
+  const Context context;
+  fakes::TestBridge bridge{{schema()}};
+};
+
+}  // namespace pelora::wiki
