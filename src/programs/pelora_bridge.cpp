@@ -26,20 +26,11 @@ namespace pelora {
 
 namespace {
 
-// Here each room brings in what it has: tables, routes, loops.
+// Here each room brings in what it has: tables, tools, routes, loops.
 
 std::vector<Database::Schema> schemas() { return {wiki::schema()}; }
 
-// What agents and local models can call.
 void registerTools(Bridge& bridge) { wiki::registerTools(bridge); }
-
-// Where a lower room leaves a decision to a higher one.
-void introduceRooms(Bridge& bridge) {
-  wiki::syncFollowers(bridge).checkRuleset = [](std::string_view body) -> Result<> {
-    TRY(agents::parseRuleset(body));
-    return {};
-  };
-}
 
 void registerAllRoutes(http::RouteTable& routes, Bridge& bridge) {
   registerRoutes(routes, bridge);
@@ -48,6 +39,14 @@ void registerAllRoutes(http::RouteTable& routes, Bridge& bridge) {
   wiki::registerSyncRoute(routes, bridge);
   wiki::registerEmbeddingRoutes(routes, bridge);
   mcp::registerRoutes(routes, bridge);
+}
+
+// Where a lower room leaves a decision to a higher one.
+void introduceRooms(Bridge& bridge) {
+  wiki::syncFollowers(bridge).checkRuleset = [](std::string_view body) -> Result<> {
+    TRY(agents::parseRuleset(body));
+    return {};
+  };
 }
 
 void startLoops(Bridge& bridge) {
@@ -115,8 +114,6 @@ Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, RuntimeProfi
 
   auto bridge = std::make_unique<Bridge>(std::move(parts));
   remote::keepRemoteHostIdentity(*bridge, std::move(identity));
-  introduceRooms(*bridge);
-  registerTools(*bridge);
   return bridge;
 }
 
@@ -135,6 +132,8 @@ Result<> run(const CommandLine& line) {
 
   Context context;
   auto bridge = TRY(openBridge(line, profile, context));
+  introduceRooms(*bridge);
+  registerTools(*bridge);
   StopSignals signals(context);
   if (line.mode == "daemon") return runDaemon(*bridge, line.port);
   if (line.mode == "stdio") return runStdio(*bridge);

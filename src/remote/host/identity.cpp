@@ -82,6 +82,7 @@ bool sameRemoteHostAccessToken(std::string_view authorization, std::string_view 
 }
 
 void registerRoutes(http::RouteTable& routes, Bridge& bridge) {
+  if (bridge.profile() == RuntimeProfile::hosted) return;
   routes.add("/remote-host/identity", http::only("GET", [&](http::Request&, http::ResponseWriter& reply) {
                const auto* identity = remoteHostIdentity(bridge);
                if (!identity) return http::writeError(reply, 503, "remote desktop identity unavailable");
