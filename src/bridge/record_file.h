@@ -29,8 +29,8 @@ Result<Record> loadRecord(const fs::path& file, Complete complete) {
   auto record = TRY(readRecord<Record>(file));
   if (!complete(record)) return record;
   TRY(files::makeFolders(file.parent_path()));
-  auto lock = TRY(files::lock(file));
-  record = TRY(readRecord<Record>(file));  // another process may have been first
+  auto lock = TRY(files::lock(file));      // makes an empty one when there is none
+  record = TRY(readRecord<Record>(file));  // another process may have been first, and put a new file here
   if (complete(record)) TRY(saveRecord(file, record));
   return record;
 }
