@@ -2,6 +2,7 @@
 #include <cstdio>
 
 #include "base/json.h"
+#include "base/product_settings.h"
 #include "bridge/stop_signals.h"
 #include "fakes/cloud.h"
 
@@ -39,6 +40,7 @@ int main() {
   cloud.signIn(fakes::Cloud::usualToken, sampleUser);
   cloud.setSpaces(wiki->spaces);
   cloud.setDocuments(wiki->documents);
+  cloud.setConfiguration(product::cloud::permissionRuleset, 1, R"({"postures":{"auto":[{"verdict":"ask"}]}})");
   fmt::print("{}\n{}\n", cloud.apiBase(), json::encode(SignIn{cloud.apiBase()}));
   (void)std::fflush(stdout);
 
