@@ -34,7 +34,7 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"release", {1, 2}},                     // a title counts more
       {"released refusal", {2}},               // any form of a word, all words
       {"title:release", {1}},                  // the index's own syntax
-      {"the release?", {2, 1}},     // no such syntax: any of the words
+      {"the release?", {2, 1}},                // no such syntax: any of the words
       {"ship the release by friday", {1, 2}},  // nothing has all of them
       {"wie läuft die Übergabe?", {3}},
       {"C++", {4}},
