@@ -40,7 +40,8 @@ int main() {
   cloud.signIn(fakes::Cloud::usualToken, sampleUser);
   cloud.setSpaces(wiki->spaces);
   cloud.setDocuments(wiki->documents);
-  cloud.setConfiguration(product::cloud::permissionRuleset, 1, R"({"postures":{"auto":[{"verdict":"ask"}]}})");
+  // The bridge reports a missing ruleset as a failure; an empty one changes nothing.
+  cloud.setConfiguration(product::cloud::permissionRuleset, 0, "");
   fmt::print("{}\n{}\n", cloud.apiBase(), json::encode(SignIn{cloud.apiBase()}));
   (void)std::fflush(stdout);
 
