@@ -1,26 +1,17 @@
-#include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
-#include <sys/socket.h>
 
 #include <atomic>
 #include <thread>
 
-#include "started_bridge.h"
+#include "http/plain_client.h"
+#include "programs/started_bridge.h"
 
 namespace pelora {
 namespace {
 
 const std::vector<std::string> asDaemon = {"--mode", "daemon", "--port", "0"};
-
-Descriptor connectTo(int port) {
-  Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-  sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(std::uint16_t(port)), .sin_addr = {}, .sin_zero = {}};
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  if (::connect(socket.number(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) socket.close();
-  return socket;
-}
 
 TEST(BridgeProgram, SaysInOneLineWhyItCannotStart) {
   struct Case {
@@ -71,9 +62,8 @@ TEST(BridgeProgram, ClosesItsPortBeforeItsLastRequestsEnd) {
     StartedBridge bridge(home, asDaemon);
     ASSERT_TRUE(bridge.logged("listening on 127.0.0.1:"));
     int port = home.config().bridgePort;
-    auto unfinished = connectTo(port);
-    ASSERT_TRUE(
-        files::writeAll(unfinished.number(), "POST /auth HTTP/1.1\r\nHost: localhost\r\nContent-Length: 9\r\n\r\n"));
+    http::PlainClient unfinished(port);
+    unfinished.send("POST /auth HTTP/1.1\r\nHost: localhost\r\nContent-Length: 9\r\n\r\n");
     EXPECT_EQ(bridge.call("GET", "/info")->status, 200);
     if (bySignal) {
       bridge.child().signal(SIGTERM);
@@ -81,10 +71,10 @@ TEST(BridgeProgram, ClosesItsPortBeforeItsLastRequestsEnd) {
       EXPECT_EQ(bridge.askToEnd()->status, 202);
     }
     auto start = Clock::now();
-    while (connectTo(port)) std::this_thread::yield();
+    while (http::PlainClient(port).connected()) std::this_thread::yield();
     EXPECT_LT(Clock::now() - start, 3s);
     EXPECT_TRUE(bridge.child().wait(Context().within(0s)).error().is(errors::timedOut));
-    unfinished.close();
+    unfinished.hangUp();
     EXPECT_EQ(bridge.end(), "exit status 0");
   }
 }
