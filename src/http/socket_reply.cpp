@@ -37,9 +37,9 @@ std::string_view firstLine(std::string_view text) { return text.substr(0, std::m
 
 }  // namespace
 
-SocketReply::SocketReply(std::shared_ptr<SocketStream> stream, std::atomic<Phase>& phase, const Context& context,
+SocketReply::SocketReply(const std::shared_ptr<SocketStream>& stream, std::atomic<Phase>& phase, const Context& context,
                          const RequestHead& head, const RequestBody& body)
-    : stream_(std::move(stream)),
+    : stream_(stream),
       phase_(phase),
       context_(context),
       requestBody_(body),
