@@ -7,8 +7,8 @@
 #include <random>
 
 #include "base/queue.h"
+#include "http/plain_client.h"
 #include "http/replies.h"
-#include "plain_client.h"
 
 namespace pelora::http {
 namespace {
@@ -119,6 +119,7 @@ TEST(Server, RefusesWhatCouldBeReadInTwoWays) {
       {"GET / HTTP/1.1\r\nHost: localhost\nX: y\r\n\r\n", "400"},
       {"GET  / HTTP/1.1\r\n" + host + "\r\n", "400"},
       {"GET / HTTP/1.1 \r\n" + host + "\r\n", "400"},
+      {"GET / HTTP/1.x\r\n" + host + "\r\n", "400"},
       {"GET /\r\n\r\n", "400"},
       {"GET x HTTP/1.1\r\n" + host + "\r\n", "400"},
       {"GET /%00 HTTP/1.1\r\n" + host + "\r\n", "400"},
