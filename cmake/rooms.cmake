@@ -24,6 +24,8 @@ function(pelora_packages target)
   foreach(package ${ARGN})
     string(MAKE_C_IDENTIFIER "PACKAGE_${package}" found)
     pkg_check_modules(${found} REQUIRED IMPORTED_TARGET GLOBAL ${package})
+    # Options such as -pthread, which changes nothing here, would make the precompiled header unusable.
+    set_property(TARGET PkgConfig::${found} PROPERTY INTERFACE_COMPILE_OPTIONS)
     target_link_libraries(${target} PUBLIC PkgConfig::${found})
   endforeach()
 endfunction()

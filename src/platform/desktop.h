@@ -8,8 +8,9 @@
 
 namespace pelora::platform {
 
+// `resources` and `appData` needn't exist yet. Empty: unknown.
 struct Folders {
-  std::string home, executable, executableFolder, resources, appData;  // empty: unknown
+  std::string home, executable, executableFolder, resources, appData;
 };
 
 class Desktop {
@@ -22,16 +23,21 @@ class Desktop {
   virtual Result<> notify(const std::string& title, const std::string& body) = 0;  // [any]
   virtual bool notificationsAllowed() const = 0;
 
-  // False when the program runs already: the arguments have been handed over, this one should end.
-  // Else `onSecondLaunch` gets the arguments and folder of each later start.
+  // `arguments` are this start's, the program first. False when the program runs already: the start
+  // has been handed over, this one should end with status 0. Else `onSecondLaunch` gets the
+  // arguments and folder of each later start.
+  //
+  // The system opens a link by starting the program with "--open-url URL"; such a start goes to
+  // onOpenURLs() alone.
   virtual bool claimFirstInstance(
       std::vector<std::string> arguments,
       std::function<void(std::vector<std::string> arguments, std::string folder)> onSecondLaunch) = 0;
 
-  // Links that the system gave the program to open, those of its start included.
+  // Links that the system gave the program to open, those of its own start included.
   virtual void onOpenURLs(std::function<void(std::vector<std::string> urls)> handler) = 0;
 
-  // [any] Puts a verified package in the place of this installation.
+  // [any] Puts a verified package in the place of this installation: a tar.gz of one folder with the
+  // program, `resources` and all else, which replaces the present one whole. Loop::restart() starts it.
   virtual Result<> installUpdate(const std::string& packageFile) = 0;
 };
 

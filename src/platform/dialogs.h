@@ -21,7 +21,7 @@ struct FileFilter {
 struct FileChoice {
   enum Kind { file, files, folder, save } kind = file;
   std::string title, suggestedName;
-  std::optional<FileFilter> filter;
+  std::optional<FileFilter> filter{};
 };
 
 struct Chosen {
@@ -36,7 +36,8 @@ class Dialogs {
   // [any] Waits for the answer, on the main thread too: the button's index, -1 when closed.
   virtual int ask(const Message& message) = 0;
 
-  // [any] Calls `done` once; with nothing when it was cancelled.
+  // [any] Calls `done` once, on the main thread; with nothing when it was cancelled. A name to save
+  // under has one of the filter's extensions, and the user has agreed to replace what is there.
   virtual void choose(FileChoice choice, std::function<void(std::vector<Chosen>)> done) = 0;
 };
 

@@ -39,9 +39,14 @@ class Menus {
  public:
   virtual ~Menus() = default;
 
-  virtual Result<> setAppMenu(std::vector<MenuEntry> entries) = 0;  // for windows with a menu bar
+  // For the windows with a menu bar, those that are open included.
+  virtual Result<> setAppMenu(std::vector<MenuEntry> entries) = 0;
+
+  // Where the desktop reports no clicks, each opens the menu.
   virtual Result<> addTray(TraySpec spec, std::function<void(TrayClick)> onClick) = 0;
   virtual void onAction(std::function<void(std::string id)> handler) = 0;  // app menu and tray menu
+
+  // Works whatever program has the focus. `pressed` is false when the keys are let go.
   virtual Result<> registerShortcut(std::string accelerator, std::function<void(bool pressed)> handler) = 0;
 };
 

@@ -19,7 +19,9 @@ struct SchemeResponse {
   std::string body;
 };
 
-// What a page asked the program to do: a text made by the page client.
+// What a page asked the program to do: a text made by the page client. Frames within the page, also
+// those of strangers, call in its name; what tells them apart is a secret in a start script, which
+// frames don't get.
 struct PageCall {
   std::string window, pageURL, message;
 };
@@ -33,15 +35,16 @@ class Pages {
   // Answers the pages' requests for `scheme`, on threads of its own.
   virtual void serveScheme(std::string scheme, std::function<SchemeResponse(const SchemeRequest&)> answer) = 0;
 
-  // Runs in the top frame of the pages whose address matches a pattern ("https://host/*"), before
-  // their own scripts. These pages may also show notifications.
+  // Runs in the top frame of the pages whose address matches a pattern ("http://localhost:3001/*"),
+  // before their own scripts. These pages may also show notifications.
   virtual void addStartScript(std::string script, std::vector<std::string> pagePatterns) = 0;
 
   // A page calls through `window.webkit.messageHandlers.pelora.postMessage(text)`, which gives a
   // promise of the reply's JSON text.
   virtual void onCall(std::function<void(PageCall, PageReply)> handler) = 0;
 
-  // A link that wants a window of its own.
+  // A link that its window doesn't follow: it wants a window of its own, or leads to no page
+  // ("mailto:").
   virtual void onNewWindowLink(std::function<void(std::string url)> handler) = 0;
 };
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -14,26 +15,54 @@ namespace pelora::shell {
 class Shell;
 
 // The arguments of one command call, taken one by one. The first that is missing or of another type
-// ends the call:
+// ends the call; what isn't asked for is ignored:
 //   auto title = TRY(arguments.maybeText("title"));
 class Arguments {
  public:
   // `object` is the call's argument object as the page sent it.
-  Arguments(std::string command, std::string object);
+  Arguments(std::string command, std::string object, std::string window = {});
 
-  Result<std::string> text(std::string_view key) const;
-  Result<std::optional<std::string>> maybeText(std::string_view key) const;
-  Result<bool> flag(std::string_view key) const;
-  Result<std::optional<bool>> maybeFlag(std::string_view key) const;
-  Result<std::uint32_t> number(std::string_view key) const;  // 0 to 4294967295
-  Result<std::string> bytes(std::string_view key) const;     // a list of integers, or packed by the page client
+  Result<std::string> text(std::string_view key) const { return value<std::string>(key); }
+  Result<std::optional<std::string>> maybeText(std::string_view key) const { return maybe<std::string>(key); }
+  Result<bool> flag(std::string_view key) const { return value<bool>(key); }
+  Result<std::optional<bool>> maybeFlag(std::string_view key) const { return maybe<bool>(key); }
+  Result<std::uint32_t> number(std::string_view key) const { return value<std::uint32_t>(key); }
+  Result<std::string> bytes(std::string_view key) const;  // a list of integers, or packed by the page client
   Result<json::Raw> object(std::string_view key) const;
 
-  // The page and window that called.
-  std::string window, pageURL;
+  // Any other type that JSON can be read into. Null is refused.
+  template <class T>
+  Result<T> value(std::string_view key) const {
+    auto text = TRY(textOf(key));
+    if (text == "null") return wrong(key, "a value expected, not null");
+    auto value = json::decode<T>(text);
+    if (!value) return wrong(key, value.error().text());
+    return value;
+  }
+
+  // None when the argument is missing or null.
+  template <class T>
+  Result<std::optional<T>> maybe(std::string_view key) const {
+    if (!isGiven(key)) return std::nullopt;
+    return TRY(value<T>(key));
+  }
+
+  const std::string& command() const { return command_; }
+
+  // The label of the window whose page calls; empty when the shell itself does.
+  const std::string& window() const { return window_; }
 
  private:
-  std::string command_, object_;
+  struct Place {
+    std::size_t start, size;
+  };
+
+  bool isGiven(std::string_view key) const;
+  Result<std::string_view> textOf(std::string_view key) const;  // the argument's JSON text
+  Failure wrong(std::string_view key, std::string_view reason) const;
+
+  std::string command_, object_, window_;
+  std::map<std::string, Place, std::less<>> members_;  // where their values stand in object_
 };
 
 // Where a command runs: at once on the main thread, or on a thread of its own that may wait for as
@@ -48,7 +77,7 @@ struct PageCommand {
   std::function<Result<std::string>(Shell& shell, const Arguments& arguments)> body;
 };
 
-// Every module of the shell offers its own list; the shell joins them.
+// Every module of the shell offers its own list; the command table joins them.
 using Commands = std::vector<PageCommand>;
 
 inline std::string nothing() { return "null"; }

@@ -1,11 +1,12 @@
 #pragma once
 
 #include <functional>
+#include <mutex>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/components.h"
-#include "base/context.h"
 #include "platform/platform.h"
 #include "shell/commands.h"
 #include "shell/shell_settings.h"
@@ -21,18 +22,23 @@ class Shell {
  public:
   Shell(platform::Platform& platform, ShellSettings settings);
 
-  // Sets everything up, shows the window and returns the program's exit status.
+  // Sets everything up, shows the window and returns the program's exit status. `arguments` begin
+  // with the program.
   int run(const std::vector<std::string>& arguments);
 
   platform::Platform& platform() { return platform_; }
   const ShellSettings& settings() const { return settings_; }
 
-  // Sends an event to every page that listens, and to native listeners. Any thread; never waits.
-  void emit(std::string_view event, const std::string& payloadJSON);
+  // Sends an event to every page that listens. Any thread; never waits.
+  void emit(std::string_view event, std::string payloadJSON);
   void emitStringEvent(std::string_view event, std::string_view payload);
 
   // Runs `work` on a thread that nobody waits for; it may still run when the program ends.
   void startTask(const std::string& name, std::function<void()> work);
+
+  // Runs `work` once, on the main thread, when the program is about to end. It may take its time, but
+  // nothing that it waits for may itself wait for the main thread.
+  void atExit(std::function<void()> work);
 
   template <class T, class Make>
   T& component(Make make) {
@@ -44,9 +50,14 @@ class Shell {
   }
 
  private:
+  void runExitWork();
+
   platform::Platform& platform_;
   const ShellSettings settings_;
   Components components_;
+
+  std::mutex mutex_;
+  std::vector<std::function<void()>> exitWork_;
 };
 
 // One line on standard error, as every log line of the shell.

@@ -1,0 +1,79 @@
+#include "platform/gtk/desktop.h"
+
+#include "base/process.h"
+#include "platform/gtk/focus.h"
+#include "platform/gtk/notifications.h"
+#include "platform/posix/install_update.h"
+#include "platform/posix/start.h"
+
+namespace pelora::platform::gtk {
+
+namespace {
+
+// What opens may live longer than this program, so it gets none of its pipes.
+Result<> open(const std::string& target) {
+  if (!findProgram("xdg-open", environmentVariable("PATH"))) return fail(errors::notFound, "xdg-open isn't installed");
+  auto opener = TRY(Child::start({"sh", {"-c", "exec xdg-open \"$0\" >/dev/null 2>&1", target}, {}, {}}, {}));
+  opener->release();
+  return {};
+}
+
+std::string activationOfThisStart() {
+  auto token = environmentVariable("XDG_ACTIVATION_TOKEN");
+  return token.empty() ? environmentVariable("DESKTOP_STARTUP_ID") : token;
+}
+
+}  // namespace
+
+Result<> Desktop::openLink(const std::string& url) {
+  if (url.starts_with('-')) return fail("{} is no link", url);
+  return open(url);
+}
+
+Result<> Desktop::openFolder(const std::string& path) {
+  std::error_code unreadable;
+  if (!fs::is_directory(path, unreadable)) return fail("{} is no folder", path);
+  return open(fs::absolute(path));
+}
+
+Result<> Desktop::notify(const std::string& title, const std::string& body) {
+  return showNotification(name_, title, body);
+}
+
+bool Desktop::claimFirstInstance(std::vector<std::string> arguments,
+                                 std::function<void(std::vector<std::string>, std::string)> onSecondLaunch) {
+  auto onStart = [this, onSecondLaunch](posix::Start start, std::function<void()> taken) {
+    loop_.post([=, this]() mutable {
+      if (loop_.leaving()) return;
+      taken();
+      setActivation(start.activation);
+      auto urls = posix::takeOpenedURLs(start.arguments);
+      urls.empty() ? onSecondLaunch(start.arguments, start.folder) : openURLs(std::move(urls));
+    });
+  };
+  std::error_code removed;
+  posix::Start start{arguments, fs::current_path(removed), activationOfThisStart()};
+  auto instance = posix::FirstInstance::claim(folders_.appData, start, onStart);
+  if (instance && !*instance) return false;
+  if (instance) instance_ = std::move(*instance);
+  if (!instance) fmt::print(stderr, "[instance] {}\n", instance.error().text());  // two are better than none
+  openURLs(posix::takeOpenedURLs(arguments));
+  return true;
+}
+
+void Desktop::onOpenURLs(std::function<void(std::vector<std::string> urls)> handler) {
+  onOpenURLs_ = std::move(handler);
+  openURLs(std::exchange(unopened_, {}));
+}
+
+void Desktop::openURLs(std::vector<std::string> urls) {
+  if (urls.empty()) return;
+  if (onOpenURLs_) return onOpenURLs_(std::move(urls));
+  unopened_.insert(unopened_.end(), urls.begin(), urls.end());
+}
+
+Result<> Desktop::installUpdate(const std::string& packageFile) {
+  return posix::installUpdate(packageFile, folders_.executableFolder, fs::path(folders_.executable).filename());
+}
+
+}  // namespace pelora::platform::gtk

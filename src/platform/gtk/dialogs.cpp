@@ -1,0 +1,158 @@
+#include "platform/gtk/dialogs.h"
+
+#include <future>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/gtk/objects.h"
+
+namespace pelora::platform::gtk {
+
+namespace {
+
+GtkDialog* newMessage(const Message& message, GtkWindow* parent) {
+  auto flags = GtkDialogFlags(GTK_DIALOG_MODAL | GTK_DIALOG_DESTROY_WITH_PARENT);
+  auto type = message.kind == Message::error ? GTK_MESSAGE_ERROR : GTK_MESSAGE_INFO;
+  auto* dialog =
+      GTK_DIALOG(::gtk_message_dialog_new(parent, flags, type, GTK_BUTTONS_NONE, "%s", message.title.c_str()));
+  ::gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", message.text.c_str());
+  for (int i = int(message.buttons.size()) - 1; i >= 0; --i)  // the first, which Enter presses, stands last
+    ::gtk_dialog_add_button(dialog, message.buttons[std::size_t(i)].c_str(), i);
+  ::gtk_dialog_set_default_response(dialog, 0);
+  return dialog;
+}
+
+// An answer that another thread waits for; -1 when the dialog goes without one.
+struct Answer {
+  std::promise<int> button;
+  bool given = false;
+
+  void give(int response) {
+    if (!std::exchange(given, true)) button.set_value(std::max(response, -1));
+  }
+  ~Answer() { give(-1); }
+};
+
+// One file dialog, from its opening until `done` has been told.
+class Choice {
+ public:
+  Choice(Dialogs& dialogs, FileChoice choice, std::function<void(std::vector<Chosen>)> done)
+      : dialogs_(dialogs), choice_(std::move(choice)), done_(std::move(done)) {}
+
+  void open(GtkWindow* parent);
+
+ private:
+  void onResponse(int response);
+  std::vector<Chosen> chosen() const;
+  bool hasExtension(const std::string& path) const;
+  bool mayReplace(const std::string& path) const;
+
+  Dialogs& dialogs_;
+  const FileChoice choice_;
+  const std::function<void(std::vector<Chosen>)> done_;
+  GtkFileChooserNative* native_ = nullptr;
+};
+
+GtkFileChooserAction actionOf(FileChoice::Kind kind) {
+  if (kind == FileChoice::folder) return GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER;
+  return kind == FileChoice::save ? GTK_FILE_CHOOSER_ACTION_SAVE : GTK_FILE_CHOOSER_ACTION_OPEN;
+}
+
+GtkFileFilter* toGTK(const FileFilter& filter) {
+  auto* converted = ::gtk_file_filter_new();
+  ::gtk_file_filter_set_name(converted, filter.name.c_str());
+  for (const auto& extension : filter.extensions) {
+    std::string pattern = "*.";
+    for (char c : extension) pattern += fmt::format("[{}{}]", char(g_ascii_tolower(c)), char(g_ascii_toupper(c)));
+    ::gtk_file_filter_add_pattern(converted, pattern.c_str());
+  }
+  return converted;
+}
+
+void Choice::open(GtkWindow* parent) {
+  native_ = ::gtk_file_chooser_native_new(choice_.title.c_str(), parent, actionOf(choice_.kind), nullptr, nullptr);
+  auto* chooser = GTK_FILE_CHOOSER(native_);
+  ::gtk_file_chooser_set_select_multiple(chooser, choice_.kind == FileChoice::files);
+  ::gtk_file_chooser_set_local_only(chooser, false);
+  if (choice_.filter) ::gtk_file_chooser_add_filter(chooser, toGTK(*choice_.filter));
+  if (choice_.kind == FileChoice::save) {
+    ::gtk_file_chooser_set_current_name(chooser, choice_.suggestedName.c_str());
+    ::gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);
+  }
+  connect<void(GtkNativeDialog*, int)>(native_, "response",
+                                       [this](GtkNativeDialog*, int response) { onResponse(response); });
+  ::gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(native_), true);
+  ::gtk_native_dialog_show(GTK_NATIVE_DIALOG(native_));
+}
+
+void Choice::onResponse(int response) {
+  auto paths = response == GTK_RESPONSE_ACCEPT ? chosen() : std::vector<Chosen>();
+  if (choice_.kind == FileChoice::save && !paths.empty() && !hasExtension(paths[0].path)) {
+    paths[0].path += "." + choice_.filter->extensions[0];
+    if (!mayReplace(paths[0].path)) return ::gtk_native_dialog_show(GTK_NATIVE_DIALOG(native_));
+  }
+  done_(std::move(paths));
+  ::g_object_unref(native_);
+  delete this;
+}
+
+std::vector<Chosen> Choice::chosen() const {
+  std::vector<Chosen> paths;
+  auto* files = ::gtk_file_chooser_get_files(GTK_FILE_CHOOSER(native_));
+  for (auto* item = files; item; item = item->next) {
+    auto* file = G_FILE(item->data);
+    auto path = taken(::g_file_get_path(file));
+    paths.push_back(path.empty() ? Chosen{false, taken(::g_file_get_uri(file))} : Chosen{true, path});
+  }
+  ::g_slist_free_full(files, ::g_object_unref);
+  return paths;
+}
+
+bool Choice::hasExtension(const std::string& path) const {
+  if (!choice_.filter || choice_.filter->extensions.empty()) return true;
+  auto own = fs::path(path).extension().string();
+  for (const auto& extension : choice_.filter->extensions) {
+    if (text::sameIgnoringCase(own, "." + extension)) return true;
+  }
+  return false;
+}
+
+// The dialog itself has only asked about the name without its extension.
+bool Choice::mayReplace(const std::string& path) const {
+  std::error_code unknown;
+  if (!fs::exists(path, unknown)) return true;
+  auto name = fs::path(path).filename().string();
+  return dialogs_.ask({.title = fmt::format("A file named “{}” already exists.", name),
+                       .text = "Do you want to replace it?",
+                       .buttons = {"Replace", "Cancel"}}) == 0;
+}
+
+}  // namespace
+
+int Dialogs::ask(const Message& message) {
+  if (loop_.onMainThread()) {
+    auto* dialog = newMessage(message, windows_.front());
+    int response = ::gtk_dialog_run(dialog);
+    if (!loop_.ended()) ::gtk_widget_destroy(GTK_WIDGET(dialog));
+    return std::max(response, -1);
+  }
+  auto answer = std::make_shared<Answer>();
+  auto button = answer->button.get_future();
+  loop_.post([this, message, answer = std::move(answer)] {
+    auto* dialog = newMessage(message, windows_.front());
+    connect<void(GtkDialog*, int)>(dialog, "response", [answer](GtkDialog* dialog, int response) {
+      answer->give(response);
+      ::gtk_widget_destroy(GTK_WIDGET(dialog));
+    });
+    ::gtk_widget_show(GTK_WIDGET(dialog));
+  });
+  return button.get();
+}
+
+void Dialogs::choose(FileChoice choice, std::function<void(std::vector<Chosen>)> done) {
+  loop_.post([this, choice = std::move(choice), done = std::move(done)] {
+    (new Choice(*this, choice, done))->open(windows_.front());
+  });
+}
+
+}  // namespace pelora::platform::gtk

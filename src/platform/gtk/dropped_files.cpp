@@ -1,0 +1,71 @@
+#include "platform/gtk/dropped_files.h"
+
+namespace pelora::platform::gtk {
+
+// On this system the view hides dropped files from a page's drag events; only a file input gets
+// them. So while files are dragged over the window an invisible input lies on top. It takes them,
+// and the elements below get the events that they would have had, with the files.
+const char droppedFilesScript[] = R"js((() => {
+  const cover = document.createElement('input');
+  cover.type = 'file';
+  cover.multiple = true;
+  cover.style.cssText = 'position:fixed;inset:0;width:100%;height:100%;opacity:0;z-index:2147483647';
+  let below = null, place = {};
+
+  // A drag of files names their addresses but, unlike one of a link, offers no plain text.
+  const hasFiles = event => {
+    const types = event.dataTransfer.types;
+    return types.includes('text/uri-list') && !types.includes('text/plain');
+  };
+  const tell = (type, target, files) => {
+    const dataTransfer = new DataTransfer();
+    for (const file of files) dataTransfer.items.add(file);
+    const event = new DragEvent(type, {bubbles: true, cancelable: true, composed: true, dataTransfer, ...place});
+    return !target.dispatchEvent(event);
+  };
+  const unknown = [new File([], '')];  // what they are is only known after the drop
+  const move = target => {
+    if (target === below) return;
+    const former = below;
+    below = target;
+    if (below) tell('dragenter', below, unknown);
+    if (former) tell('dragleave', former, unknown);
+  };
+  const leave = () => {
+    move(null);
+    cover.remove();
+  };
+
+  const onDrag = event => {
+    if (!event.isTrusted || !hasFiles(event)) return;
+    event.stopImmediatePropagation();
+    if (event.type === 'dragleave') {
+      if (event.target === cover && !event.relatedTarget) leave();
+      return;
+    }
+    if (!cover.isConnected) document.documentElement.append(cover);
+    if (event.type !== 'dragover') return;
+    place = {clientX: event.clientX, clientY: event.clientY, screenX: event.screenX, screenY: event.screenY};
+    move(document.elementsFromPoint(event.clientX, event.clientY).find(element => element !== cover));
+    const taken = below && (tell('dragover', below, unknown) || below.type === 'file');
+    if (taken) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'none';
+  };
+  for (const type of ['dragenter', 'dragover', 'dragleave', 'drop']) addEventListener(type, onDrag, true);
+
+  cover.addEventListener('change', event => {
+    event.stopImmediatePropagation();
+    const target = below, files = [...cover.files];
+    below = null;
+    cover.remove();
+    cover.value = '';
+    if (tell('drop', target, files) || target.type !== 'file') return;
+    const dataTransfer = new DataTransfer();
+    for (const file of files) dataTransfer.items.add(file);
+    target.files = dataTransfer.files;
+    for (const type of ['input', 'change']) target.dispatchEvent(new Event(type, {bubbles: true}));
+  });
+})();)js";
+
+}  // namespace pelora::platform::gtk

@@ -1,0 +1,228 @@
+#include "platform/gtk/pages.h"
+
+#include <algorithm>
+
+#include "base/context.h"
+#include "platform/gtk/dropped_files.h"
+#include "platform/gtk/objects.h"
+
+namespace pelora::platform::gtk {
+
+namespace {
+
+// "http://localhost:3001" of "http://localhost:3001/*".
+std::string originOf(const std::string& address) {
+  auto host = address.find("://");
+  return host == address.npos ? address : address.substr(0, address.find('/', host + 3));
+}
+
+std::string schemeOf(const std::string& url) { return url.substr(0, url.find(':')); }
+
+// WebKit's patterns know no ports, so a script for one port asks itself where it is.
+WebKitUserScript* newStartScript(const std::string& text, const std::string& pattern) {
+  auto origin = originOf(pattern), path = pattern.substr(origin.size()), script = text;
+  if (auto port = origin.rfind(':'); origin.find("//") < port) {
+    script = fmt::format("if (location.port === \"{}\") {{\n{}\n}}", origin.substr(port + 1), text);
+    origin.resize(port);
+  }
+  auto portless = origin + path;
+  const char* patterns[] = {portless.c_str(), nullptr};
+  return ::webkit_user_script_new(script.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+                                  WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, patterns, nullptr);
+}
+
+// Tells the address of the page that a view shows. The view itself tells where it is going as soon as
+// a page asks for that, while the old page's scripts still run.
+std::function<std::string()> shownPage(WebKitWebView* view) {
+  struct Shown {
+    std::string url;
+    bool leaving = false;
+  };
+  auto shown = std::make_shared<Shown>();
+  connect<void(WebKitWebView*, WebKitLoadEvent)>(view, "load-changed", [shown](WebKitWebView*, WebKitLoadEvent event) {
+    shown->leaving = event < WEBKIT_LOAD_COMMITTED;
+  });
+  return [view, shown] {
+    auto* url = ::webkit_web_view_get_uri(view);
+    if (!shown->leaving) shown->url = url ? url : "";
+    return shown->url;
+  };
+}
+
+// Leaves out what a browser needs and a program with one window doesn't.
+void shortenContextMenu(WebKitWebView* view) {
+  auto onMenu = [](WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*) -> gboolean {
+    constexpr WebKitContextMenuAction unwanted[] = {
+        WEBKIT_CONTEXT_MENU_ACTION_STOP,
+        WEBKIT_CONTEXT_MENU_ACTION_UNICODE,
+        WEBKIT_CONTEXT_MENU_ACTION_DOWNLOAD_LINK_TO_DISK,
+        WEBKIT_CONTEXT_MENU_ACTION_OPEN_LINK_IN_NEW_WINDOW,
+        WEBKIT_CONTEXT_MENU_ACTION_OPEN_IMAGE_IN_NEW_WINDOW,
+        WEBKIT_CONTEXT_MENU_ACTION_OPEN_FRAME_IN_NEW_WINDOW,
+    };
+    auto* items = ::g_list_copy(::webkit_context_menu_get_items(menu));
+    for (auto* item = items; item; item = item->next) {
+      auto* entry = WEBKIT_CONTEXT_MENU_ITEM(item->data);
+      auto action = ::webkit_context_menu_item_get_stock_action(entry);
+      if (std::find(std::begin(unwanted), std::end(unwanted), action) != std::end(unwanted))
+        ::webkit_context_menu_remove(menu, entry);
+    }
+    ::g_list_free(items);
+    auto* last = ::webkit_context_menu_last(menu);
+    if (last && ::webkit_context_menu_item_is_separator(last)) ::webkit_context_menu_remove(menu, last);
+    return false;
+  };
+  connect<gboolean(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*)>(view, "context-menu", onMenu);
+}
+
+// A page whose process has died is loaded again, but not one that dies over and over.
+void revive(WebKitWebView* view) {
+  auto onDeath = [last = Clock::time_point()](WebKitWebView* view, WebKitWebProcessTerminationReason) mutable {
+    auto now = Clock::now();
+    if (now - std::exchange(last, now) > 10s) ::webkit_web_view_reload(view);
+  };
+  connect<void(WebKitWebView*, WebKitWebProcessTerminationReason)>(view, "web-process-terminated", onDeath);
+}
+
+PageReply replyThrough(Loop& loop, JSCValue* message, WebKitScriptMessageReply* reply) {
+  ::webkit_script_message_reply_ref(reply);
+  auto* scripts = JSC_CONTEXT(g_object_ref(::jsc_value_get_context(message)));
+  return [&loop, scripts, reply](Result<std::string> result) {
+    auto send = [scripts, reply, result = std::move(result)] {
+      if (result) {
+        g_autoptr(JSCValue) text = ::jsc_value_new_string(scripts, result->c_str());
+        ::webkit_script_message_reply_return_value(reply, text);
+      } else {
+        ::webkit_script_message_reply_return_error_message(reply, result.error().text().c_str());
+      }
+      ::webkit_script_message_reply_unref(reply);
+      ::g_object_unref(scripts);
+    };
+    // Another round of the loop would make a page's quick calls four times as slow.
+    if (loop.onMainThread()) return send();
+    loop.post(std::move(send));
+  };
+}
+
+std::string textOf(JSCValue* value) {
+  g_autoptr(GBytes) bytes = ::jsc_value_to_string_as_bytes(value);
+  std::size_t size = 0;
+  auto* text = static_cast<const char*>(::g_bytes_get_data(bytes, &size));
+  return {text, size};
+}
+
+}  // namespace
+
+void Pages::serveScheme(std::string scheme, std::function<SchemeResponse(const SchemeRequest&)> answer) {
+  schemes_.push_back({loop_, std::move(scheme), std::move(answer)});
+}
+
+void Pages::addStartScript(std::string script, std::vector<std::string> pagePatterns) {
+  scripts_.push_back({std::move(script), std::move(pagePatterns)});
+}
+
+WebKitWebView* Pages::newView(const std::string& label) {
+  if (!context_) context_ = newContext();
+  g_autoptr(WebKitUserContentManager) manager = newContentManager();
+  auto* view = WEBKIT_WEB_VIEW(
+      ::g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context_, "user-content-manager", manager, nullptr));
+  takeCalls(view, label);
+  followLinks(view);
+  shortenContextMenu(view);
+  revive(view);
+  return view;
+}
+
+WebKitWebContext* Pages::newContext() {
+  auto cache = folder_ + "/cache", cookies = folder_ + "/cookies.sqlite";
+  g_autoptr(WebKitWebsiteDataManager) data = ::webkit_website_data_manager_new(
+      "base-data-directory", folder_.c_str(), "base-cache-directory", cache.c_str(), nullptr);
+  auto* context = ::webkit_web_context_new_with_website_data_manager(data);
+  ::webkit_cookie_manager_set_persistent_storage(::webkit_website_data_manager_get_cookie_manager(data),
+                                                 cookies.c_str(), WEBKIT_COOKIE_PERSISTENT_STORAGE_SQLITE);
+  auto* security = ::webkit_web_context_get_security_manager(context);
+  for (auto& scheme : schemes_) {
+    auto serve = [](WebKitURISchemeRequest* request, gpointer scheme) { static_cast<Scheme*>(scheme)->serve(request); };
+    ::webkit_web_context_register_uri_scheme(context, scheme.name.c_str(), serve, &scheme, nullptr);
+    ::webkit_security_manager_register_uri_scheme_as_secure(security, scheme.name.c_str());
+    ::webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme.name.c_str());
+  }
+  allowNotifications(context);
+  return context;
+}
+
+void Pages::allowNotifications(WebKitWebContext* context) {
+  connect<void(WebKitWebContext*)>(context, "initialize-notification-permissions", [this](WebKitWebContext* context) {
+    GList* allowed = nullptr;
+    for (const auto& pattern : ownPages())
+      allowed = ::g_list_prepend(allowed, ::webkit_security_origin_new_for_uri(originOf(pattern).c_str()));
+    ::webkit_web_context_initialize_notification_permissions(context, allowed, nullptr);
+    ::g_list_free_full(
+        allowed, [](gpointer origin) { ::webkit_security_origin_unref(static_cast<WebKitSecurityOrigin*>(origin)); });
+  });
+}
+
+WebKitUserContentManager* Pages::newContentManager() {
+  auto* manager = ::webkit_user_content_manager_new();
+  auto add = [&](const std::string& text, const std::string& pattern) {
+    auto* script = newStartScript(text, pattern);
+    ::webkit_user_content_manager_add_script(manager, script);
+    ::webkit_user_script_unref(script);
+  };
+  for (const auto& script : scripts_) {
+    for (const auto& pattern : script.patterns) add(script.text, pattern);
+  }
+  for (const auto& pattern : ownPages()) add(droppedFilesScript, pattern);
+  return manager;
+}
+
+std::set<std::string> Pages::ownPages() const {
+  std::set<std::string> patterns;
+  for (const auto& script : scripts_) patterns.insert(script.patterns.begin(), script.patterns.end());
+  return patterns;
+}
+
+void Pages::takeCalls(WebKitWebView* view, const std::string& label) {
+  auto* manager = ::webkit_web_view_get_user_content_manager(view);
+  auto onMessage = [this, label, pageURL = shownPage(view)](WebKitUserContentManager*, JSCValue* message,
+                                                            WebKitScriptMessageReply* reply) -> gboolean {
+    if (!onCall_) return false;
+    onCall_({label, pageURL(), textOf(message)}, replyThrough(loop_, message, reply));
+    return true;
+  };
+  connect<gboolean(WebKitUserContentManager*, JSCValue*, WebKitScriptMessageReply*)>(
+      manager, "script-message-with-reply-received::pelora", onMessage);
+  ::webkit_user_content_manager_register_script_message_handler_with_reply(manager, "pelora", nullptr);
+}
+
+void Pages::followLinks(WebKitWebView* view) {
+  connect<GtkWidget*(WebKitWebView*, WebKitNavigationAction*)>(
+      view, "create", [this](WebKitWebView*, WebKitNavigationAction* action) -> GtkWidget* {
+        auto* request = ::webkit_navigation_action_get_request(action);
+        if (onLink_) onLink_(::webkit_uri_request_get_uri(request));
+        return nullptr;
+      });
+
+  connect<gboolean(WebKitWebView*, WebKitPolicyDecision*, WebKitPolicyDecisionType)>(
+      view, "decide-policy",
+      [this](WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) -> gboolean {
+        if (type != WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) return false;
+        auto* action =
+            ::webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+        std::string url = ::webkit_uri_request_get_uri(::webkit_navigation_action_get_request(action));
+        if (canShow(schemeOf(url))) return false;
+        ::webkit_policy_decision_ignore(decision);
+        if (onLink_ && ::webkit_navigation_action_is_user_gesture(action)) onLink_(url);
+        return true;
+      });
+}
+
+// Not "file": a file dropped beside what a page takes would take the page's place.
+bool Pages::canShow(const std::string& scheme) const {
+  for (const char* common : {"http", "https", "about", "data", "blob"}) {
+    if (scheme == common) return true;
+  }
+  return std::any_of(schemes_.begin(), schemes_.end(), [&](const Scheme& own) { return own.name == scheme; });
+}
+
+}  // namespace pelora::platform::gtk

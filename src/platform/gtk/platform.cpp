@@ -1,0 +1,55 @@
+#include "platform/platform.h"
+
+#include "platform/gtk/desktop.h"
+#include "platform/gtk/dialogs.h"
+#include "platform/gtk/loop.h"
+#include "platform/gtk/menus.h"
+#include "platform/gtk/pages.h"
+#include "platform/gtk/windows.h"
+#include "platform/portaudio/audio.h"
+#include "platform/posix/start.h"
+
+namespace pelora::platform {
+
+namespace {
+
+// Nothing here touches the display: a second start only hands over its arguments and ends.
+struct Backend {
+  explicit Backend(const Identity& identity, const Folders& folders)
+      : loop(folders.executable),
+        pages(loop, folders.appData + "/web-view"),
+        windows(loop, pages, menus, identity.iconPNG),
+        dialogs(loop, windows),
+        desktop(loop, folders, identity.name) {
+    loop.onLeaving([this] { windows.closeAll(); });
+  }
+
+  gtk::Loop loop;
+  gtk::Pages pages;
+  gtk::Menus menus;
+  gtk::Windows windows;
+  gtk::Dialogs dialogs;
+  gtk::Desktop desktop;
+  portaudio::Audio audio;
+  Platform all{loop, windows, pages, menus, dialogs, desktop, audio};
+};
+
+// Without a graphics device pages are drawn in software. The web view would find that out by starting
+// all of OpenGL in each of its processes, which takes longer than everything else together.
+void tellOfMissingGraphics() {
+  if (fs::exists("/dev/dri")) return;
+  ::setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", false);
+  ::setenv("WEBKIT_WEB_RENDER_DEVICE_FILE", "none", false);
+}
+
+}  // namespace
+
+Platform& start(const Identity& identity) {
+  posix::awaitInheritedChildren();
+  tellOfMissingGraphics();
+  ::g_set_prgname(identity.identifier.c_str());
+  ::g_set_application_name(identity.name.c_str());
+  return (new Backend(identity, posix::foldersOf(identity.identifier)))->all;  // threads may use it to the very end
+}
+
+}  // namespace pelora::platform

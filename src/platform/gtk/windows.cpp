@@ -1,0 +1,234 @@
+#include "platform/gtk/windows.h"
+
+#include "platform/gtk/appearance.h"
+#include "platform/gtk/focus.h"
+#include "platform/gtk/objects.h"
+
+namespace pelora::platform::gtk {
+
+namespace {
+
+// What one sees until the first page has loaded: the box below the view, then the view's own colour,
+// which would otherwise be white. Pages without a background count on white, so they get it back.
+void paintBackground(GtkWidget* box, WebKitWebView* page, std::uint32_t rgb) {
+  auto colour = fmt::format("#{:06X}", rgb);
+  g_autoptr(GtkCssProvider) style = ::gtk_css_provider_new();
+  ::gtk_css_provider_load_from_data(style, fmt::format("box {{ background: {}; }}", colour).c_str(), -1, nullptr);
+  ::gtk_style_context_add_provider(::gtk_widget_get_style_context(box), GTK_STYLE_PROVIDER(style),
+                                   GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+
+  GdkRGBA parts{};
+  ::gdk_rgba_parse(&parts, colour.c_str());
+  ::webkit_web_view_set_background_color(page, &parts);
+  connect<void(WebKitWebView*, WebKitLoadEvent)>(page, "load-changed", [](WebKitWebView* page, WebKitLoadEvent event) {
+    constexpr GdkRGBA white{1, 1, 1, 1};
+    if (event == WEBKIT_LOAD_FINISHED) ::webkit_web_view_set_background_color(page, &white);
+  });
+}
+
+// Keys go to the page first, and to the menus when it has no use for them: the view hands such a key
+// back to the window and says then that it isn't handled.
+gboolean handleKey(GtkWidget* widget, GdkEventKey* event) {
+  auto* frame = GTK_WINDOW(widget);
+  if (!::gtk_window_propagate_key_event(frame, event) && !::gtk_window_activate_key(frame, event))
+    ::gtk_bindings_activate_event(G_OBJECT(frame), event);
+  return true;  // or GTK would go through all of this again
+}
+
+void setIcon(const std::string& png) {
+  g_autoptr(GdkPixbufLoader) loader = ::gdk_pixbuf_loader_new();
+  bool read = ::gdk_pixbuf_loader_write(loader, reinterpret_cast<const guchar*>(png.data()), png.size(), nullptr);
+  if (::gdk_pixbuf_loader_close(loader, nullptr) && read)
+    ::gtk_window_set_default_icon(::gdk_pixbuf_loader_get_pixbuf(loader));
+}
+
+void bringForward(GtkWindow* frame) {
+  if (auto activation = takeActivation(); !activation.empty()) ::gtk_window_set_startup_id(frame, activation.c_str());
+  ::gtk_window_present(frame);
+}
+
+Rect toRect(const GdkRectangle& area) {
+  return {double(area.x), double(area.y), double(area.width), double(area.height)};
+}
+
+}  // namespace
+
+Result<> Windows::create(const WindowSpec& spec) {
+  if (exists(spec.label)) return fail(errors::exists, "window {} exists already", spec.label);
+  if (windows_.empty()) setIcon(iconPNG_);
+  auto* frame = GTK_WINDOW(::gtk_window_new(GTK_WINDOW_TOPLEVEL));
+  auto* page = pages_.newView(spec.label);
+  ::gtk_window_set_title(frame, spec.title.c_str());
+  ::gtk_window_set_default_size(frame, spec.width, spec.height);
+  ::gtk_widget_set_size_request(GTK_WIDGET(frame), spec.minWidth, spec.minHeight);
+  ::gtk_window_set_position(frame, GTK_WIN_POS_CENTER);
+  ::gtk_window_set_keep_above(frame, spec.alwaysOnTop);
+
+  auto* content = ::gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);
+  auto* paper = ::gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);
+  if (spec.background) paintBackground(paper, page, *spec.background);
+  if (auto* bar = menus_.attach(frame, page, spec.menuBar))
+    ::gtk_box_pack_start(GTK_BOX(content), bar, false, false, 0);
+  ::gtk_box_pack_start(GTK_BOX(content), paper, true, true, 0);
+  ::gtk_box_pack_start(GTK_BOX(paper), GTK_WIDGET(page), true, true, 0);
+  ::gtk_container_add(GTK_CONTAINER(frame), content);
+
+  windows_.emplace(spec.label, Window{frame, page});
+  watch(spec.label, {frame, page});
+  ::webkit_web_view_load_uri(page, spec.url.c_str());
+  ::gtk_widget_show_all(content);
+  bringForward(frame);
+  ::gtk_widget_grab_focus(GTK_WIDGET(page));
+  return {};
+}
+
+void Windows::watch(const std::string& label, Window window) {
+  connect<gboolean(GtkWidget*, GdkEventKey*)>(window.frame, "key-press-event", &handleKey);
+
+  // The page may ask whether to leave, and save what it has to.
+  connect<gboolean(GtkWidget*, GdkEvent*)>(window.frame, "delete-event", [page = window.page](GtkWidget*, GdkEvent*) {
+    ::webkit_web_view_try_close(page);
+    return true;
+  });
+  connect<void(WebKitWebView*)>(window.page, "close",
+                                [frame = window.frame](WebKitWebView*) { ::gtk_widget_destroy(GTK_WIDGET(frame)); });
+
+  // Once the program ends nobody can be asked any more.
+  connect<gboolean(WebKitWebView*, WebKitScriptDialog*)>(
+      window.page, "script-dialog", [this](WebKitWebView*, WebKitScriptDialog* dialog) -> gboolean {
+        auto type = ::webkit_script_dialog_get_dialog_type(dialog);
+        if (!loop_.leaving() || type != WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM) return false;
+        ::webkit_script_dialog_confirm_set_confirmed(dialog, true);
+        return true;
+      });
+
+  connect<void(GtkWidget*)>(window.frame, "destroy", [this, label](GtkWidget*) {
+    windows_.erase(label);
+    if (windows_.empty()) loop_.requestExit(0);
+  });
+}
+
+void Windows::closeAll() {
+  for (const auto& [label, window] : windows_) ::gtk_window_close(window.frame);
+}
+
+GtkWindow* Windows::front() const {
+  for (const auto& [label, window] : windows_) {
+    if (::gtk_window_is_active(window.frame)) return window.frame;
+  }
+  return windows_.empty() ? nullptr : windows_.begin()->second.frame;
+}
+
+Result<Windows::Window> Windows::find(std::string_view label) const {
+  auto found = windows_.find(label);
+  if (found == windows_.end()) return fail(errors::notFound, "no window {}", label);
+  return found->second;
+}
+
+std::vector<std::string> Windows::labels() const {
+  std::vector<std::string> labels;
+  for (const auto& [label, window] : windows_) labels.push_back(label);
+  return labels;
+}
+
+Result<> Windows::show(std::string_view label) {
+  ::gtk_widget_show(GTK_WIDGET(TRY(find(label)).frame));
+  return {};
+}
+
+Result<> Windows::focus(std::string_view label) {
+  bringForward(TRY(find(label)).frame);
+  return {};
+}
+
+Result<> Windows::unminimize(std::string_view label) {
+  ::gtk_window_deiconify(TRY(find(label)).frame);
+  return {};
+}
+
+Result<> Windows::toggleMaximize(std::string_view label) {
+  auto* frame = TRY(find(label)).frame;
+  ::gtk_window_is_maximized(frame) ? ::gtk_window_unmaximize(frame) : ::gtk_window_maximize(frame);
+  return {};
+}
+
+Result<> Windows::toggleInspector(std::string_view label) {
+  auto* page = TRY(find(label)).page;
+  auto* inspector = ::webkit_web_view_get_inspector(page);
+  if (::webkit_web_inspector_get_web_view(inspector)) {
+    ::webkit_web_inspector_close(inspector);
+  } else {
+    ::webkit_settings_set_enable_developer_extras(::webkit_web_view_get_settings(page), true);
+    ::webkit_web_inspector_show(inspector);
+  }
+  return {};
+}
+
+Result<WindowState> Windows::state(std::string_view label) const {
+  auto* frame = TRY(find(label)).frame;
+  WindowState state;
+  state.title = ::gtk_window_get_title(frame);
+  state.theme = isDark() ? "dark" : "light";
+  state.scale = ::gtk_widget_get_scale_factor(GTK_WIDGET(frame));
+  state.focused = ::gtk_window_is_active(frame);
+  state.visible = ::gtk_widget_get_visible(GTK_WIDGET(frame));
+  state.resizable = ::gtk_window_get_resizable(frame);
+  state.decorated = ::gtk_window_get_decorated(frame);
+
+  auto* surface = ::gtk_widget_get_window(GTK_WIDGET(frame));
+  auto flags = ::gdk_window_get_state(surface);
+  state.minimized = flags & GDK_WINDOW_STATE_ICONIFIED;
+  state.maximized = flags & GDK_WINDOW_STATE_MAXIMIZED;
+  state.fullscreen = flags & GDK_WINDOW_STATE_FULLSCREEN;
+  state.alwaysOnTop = flags & GDK_WINDOW_STATE_ABOVE;
+
+  GdkRectangle inner{}, outer{};
+  ::gdk_window_get_origin(surface, &inner.x, &inner.y);
+  inner.width = ::gdk_window_get_width(surface);
+  inner.height = ::gdk_window_get_height(surface);
+  ::gdk_window_get_frame_extents(surface, &outer);
+  state.inner = toRect(inner);
+  state.outer = toRect(outer);
+  return state;
+}
+
+std::vector<Monitor> Windows::monitors() const {
+  std::vector<Monitor> monitors;
+  auto* display = ::gdk_display_get_default();
+  for (int i = 0; i < ::gdk_display_get_n_monitors(display); ++i) {
+    auto* monitor = ::gdk_display_get_monitor(display, i);
+    auto* model = ::gdk_monitor_get_model(monitor);
+    GdkRectangle area{}, workArea{};
+    ::gdk_monitor_get_geometry(monitor, &area);
+    ::gdk_monitor_get_workarea(monitor, &workArea);
+    monitors.push_back({model ? model : "", toRect(area), toRect(workArea),
+                        double(::gdk_monitor_get_scale_factor(monitor)), bool(::gdk_monitor_is_primary(monitor))});
+  }
+  return monitors;
+}
+
+Result<Point> Windows::pointer() const {
+  auto* seat = ::gdk_display_get_default_seat(::gdk_display_get_default());
+  if (!seat) return fail("no pointer");
+  Point point;
+  ::gdk_device_get_position_double(::gdk_seat_get_pointer(seat), nullptr, &point.x, &point.y);
+  return point;
+}
+
+Result<std::string> Windows::pageURL(std::string_view label) const {
+  auto* url = ::webkit_web_view_get_uri(TRY(find(label)).page);
+  return url ? url : "";
+}
+
+Result<> Windows::runScript(std::string_view label, const std::string& script) {
+  ::webkit_web_view_evaluate_javascript(TRY(find(label)).page, script.data(), gssize(script.size()), nullptr, nullptr,
+                                        nullptr, nullptr, nullptr);
+  return {};
+}
+
+Result<> Windows::reload(std::string_view label) {
+  ::webkit_web_view_reload(TRY(find(label)).page);
+  return {};
+}
+
+}  // namespace pelora::platform::gtk

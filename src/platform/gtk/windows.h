@@ -1,0 +1,56 @@
+#pragma once
+
+#include <webkit2/webkit2.h>
+
+#include <map>
+
+#include "platform/gtk/loop.h"
+#include "platform/gtk/menus.h"
+#include "platform/gtk/pages.h"
+#include "platform/windows.h"
+
+namespace pelora::platform::gtk {
+
+class Windows final : public platform::Windows {
+ public:
+  // `iconPNG` is the icon of all windows.
+  Windows(Loop& loop, Pages& pages, Menus& menus, std::string iconPNG)
+      : loop_(loop), pages_(pages), menus_(menus), iconPNG_(std::move(iconPNG)) {}
+
+  Result<> create(const WindowSpec& spec) override;
+  std::vector<std::string> labels() const override;
+  bool exists(std::string_view label) const override { return windows_.contains(label); }
+  Result<> show(std::string_view label) override;
+  Result<> focus(std::string_view label) override;
+  Result<> unminimize(std::string_view label) override;
+  Result<> toggleMaximize(std::string_view label) override;
+  Result<> toggleInspector(std::string_view label) override;
+  Result<WindowState> state(std::string_view label) const override;
+  std::vector<Monitor> monitors() const override;
+  Result<Point> pointer() const override;
+  Result<std::string> pageURL(std::string_view label) const override;
+  Result<> runScript(std::string_view label, const std::string& script) override;
+  Result<> reload(std::string_view label) override;
+
+  // The window that the user has before them, for a dialog to stand on. Null when there is none.
+  GtkWindow* front() const;
+
+  // Asks every page to go, as if the user had closed its window.
+  void closeAll();
+
+ private:
+  struct Window {
+    GtkWindow* frame;
+    WebKitWebView* page;
+  };
+  Result<Window> find(std::string_view label) const;
+  void watch(const std::string& label, Window window);
+
+  Loop& loop_;
+  Pages& pages_;
+  Menus& menus_;
+  const std::string iconPNG_;
+  std::map<std::string, Window, std::less<>> windows_;
+};
+
+}  // namespace pelora::platform::gtk

@@ -1,0 +1,114 @@
+#include "platform/posix/first_instance.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cstring>
+
+#include "base/json.h"
+
+namespace pelora::platform::posix {
+
+namespace {
+
+constexpr std::size_t longestStart = 16 << 20;  // more than a program's arguments can have
+constexpr Duration longestExit = 90s;           // a program that ends waits for the bridge before it goes
+
+// The socket's address through an open folder: a path would have to fit into 107 bytes.
+struct Address {
+  Descriptor folder;
+  sockaddr_un value{};
+
+  const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&value); }
+};
+
+Result<Address> addressIn(const fs::path& folder) {
+  Address address{Descriptor(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC))};
+  if (!address.folder) return fail(Error::ofSystem(errno).in(folder.string()));
+  address.value.sun_family = AF_UNIX;
+  auto path = fmt::format("/proc/self/fd/{}/instance.socket", address.folder.number());
+  std::memcpy(address.value.sun_path, path.c_str(), path.size() + 1);
+  return address;
+}
+
+Descriptor newSocket() { return Descriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)); }
+
+bool isSameUser(const Descriptor& connection) {
+  ucred peer{};
+  socklen_t size = sizeof peer;
+  return ::getsockopt(connection.number(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == ::geteuid();
+}
+
+// All that the other side writes until it is done.
+Result<std::string> readAll(const Context& context, const Descriptor& connection) {
+  std::string text;
+  char buffer[4096];
+  while (text.size() <= longestStart) {
+    TRY(context.waitReadable(connection.number()));
+    auto size = ::read(connection.number(), buffer, sizeof buffer);
+    if (size == 0) return text;
+    if (size < 0 && errno != EINTR) return fail(Error::ofSystem(errno));
+    if (size > 0) text.append(buffer, std::size_t(size));
+  }
+  return fail(errors::tooLarge, "start message too long");
+}
+
+// False when the other program has ended without taking the start.
+Result<bool> handOver(const Descriptor& connection, const Start& start) {
+  if (!isSameUser(connection)) return fail(errors::denied, "another user runs the program on this folder");
+  if (!files::writeAll(connection.number(), json::encode(start))) return false;
+  ::shutdown(connection.number(), SHUT_WR);
+  auto answer = readAll(Context().within(longestExit), connection);
+  return answer ? !answer->empty() : answer.error().is(errors::timedOut);
+}
+
+}  // namespace
+
+Result<std::unique_ptr<FirstInstance>> FirstInstance::claim(const fs::path& folder, const Start& start,
+                                                            Handler onStart) {
+  ::signal(SIGPIPE, SIG_IGN);  // the other program may end at any moment
+  TRY(files::makeFolders(folder));
+  auto address = TRY(addressIn(folder));
+  while (true) {
+    auto deciding = TRY(files::lock(folder / "instance.lock"));
+    auto socket = newSocket();
+    if (::connect(socket.number(), address.get(), sizeof address.value) == 0) {
+      deciding.close();
+      if (TRY(handOver(socket, start))) return nullptr;
+      continue;
+    }
+    ::unlink(address.value.sun_path);
+    socket = newSocket();
+    if (::bind(socket.number(), address.get(), sizeof address.value) != 0 || ::listen(socket.number(), 16) != 0)
+      return fail(Error::ofSystem(errno).in("instance socket"));
+    return std::unique_ptr<FirstInstance>(new FirstInstance(std::move(socket), std::move(onStart)));
+  }
+}
+
+FirstInstance::FirstInstance(Descriptor listener, Handler onStart)
+    : listener_(std::move(listener)), onStart_(std::move(onStart)) {
+  tasks_.start("instance", [this](const Context& context) { listen(context); });
+}
+
+void FirstInstance::listen(const Context& context) {
+  while (context.waitReadable(listener_.number())) {
+    Descriptor connection(::accept4(listener_.number(), nullptr, nullptr, SOCK_CLOEXEC));
+    if (connection && isSameUser(connection)) (void)receive(context.within(5s), std::move(connection));
+  }
+}
+
+Result<> FirstInstance::receive(const Context& context, Descriptor connection) {
+  auto start = TRY(json::decode<Start>(TRY(readAll(context, connection))));
+  auto kept = std::make_shared<Descriptor>(std::move(connection));
+  waiting_.push_back(kept);
+  onStart_(std::move(start), [kept] {
+    (void)files::writeAll(kept->number(), "taken");
+    kept->close();
+  });
+  return {};
+}
+
+}  // namespace pelora::platform::posix

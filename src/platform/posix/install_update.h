@@ -1,0 +1,11 @@
+#pragma once
+
+#include "base/files.h"
+
+namespace pelora::platform::posix {
+
+// Unpacks a tar.gz of one folder beside `installation` and puts it in its place. When anything goes
+// wrong the installation stays as it was. `program` is the name of the file that must be in both.
+Result<> installUpdate(const fs::path& packageFile, const fs::path& installation, const std::string& program);
+
+}  // namespace pelora::platform::posix

@@ -1,0 +1,84 @@
+#include "platform/posix/start.h"
+
+#include <linux/close_range.h>
+#include <pwd.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "base/files.h"
+#include "base/process.h"
+#include "base/text.h"
+
+namespace pelora::platform::posix {
+
+namespace {
+
+std::string homeFolder() {
+  auto home = environmentVariable("HOME");
+  if (!home.empty()) return home;
+  auto* user = ::getpwuid(::geteuid());
+  return user && user->pw_dir ? user->pw_dir : "";
+}
+
+std::vector<std::string> argumentsOfThisProcess() {
+  std::vector<std::string> arguments;
+  auto line = files::read("/proc/self/cmdline").value_or("");
+  for (auto argument : text::split(line, std::string_view("\0", 1))) arguments.emplace_back(argument);
+  if (!arguments.empty()) arguments.pop_back();  // each argument ends with a zero byte
+  return arguments;
+}
+
+}  // namespace
+
+Folders foldersOf(const std::string& identifier) {
+  Folders folders;
+  folders.home = homeFolder();
+  if (!folders.home.empty()) folders.appData = fs::path(folders.home) / "Library" / "Application Support" / identifier;
+
+  std::error_code unknown;
+  if (auto executable = fs::read_symlink("/proc/self/exe", unknown); !unknown) {
+    folders.executable = executable;
+    folders.executableFolder = executable.parent_path();
+    folders.resources = executable.parent_path() / "resources";
+  }
+  return folders;
+}
+
+std::vector<std::string> takeOpenedURLs(std::vector<std::string>& arguments) {
+  std::vector<std::string> urls;
+  auto option = arguments.begin();
+  while ((option = std::find(option, arguments.end(), "--open-url")) != arguments.end()) {
+    auto after = option + 1;
+    if (after != arguments.end()) urls.push_back(std::move(*after++));
+    option = arguments.erase(option, after);
+  }
+  return urls;
+}
+
+void startAnew(const std::string& executable) {
+  auto arguments = argumentsOfThisProcess();
+  (void)takeOpenedURLs(arguments);
+  std::vector<char*> pointers;
+  for (auto& argument : arguments) pointers.push_back(argument.data());
+  pointers.push_back(nullptr);
+
+  ::close_range(3, ~0u, CLOSE_RANGE_CLOEXEC);
+  ::signal(SIGPIPE, SIG_DFL);  // what is ignored stays ignored in the new run
+  ::execv(executable.c_str(), pointers.data());
+  fmt::print(stderr, "{}: can't be started again: {}\n", executable, Error::ofSystem(errno).text());
+  ::_exit(1);
+}
+
+void awaitInheritedChildren() {
+  auto children = files::read("/proc/thread-self/children").value_or("");
+  for (auto child : text::split(children, " ")) {
+    if (auto number = text::toNumber<pid_t>(child))
+      std::thread([number] { ::waitpid(*number, nullptr, 0); }).detach();
+  }
+}
+
+}  // namespace pelora::platform::posix

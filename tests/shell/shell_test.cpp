@@ -1,0 +1,87 @@
+#include "shell/shell.h"
+
+#include <gmock/gmock.h>
+
+#include "shell/running_shell.h"
+
+namespace pelora::shell {
+namespace {
+
+using testing::ElementsAre;
+
+TEST(Shell, OpensItsWindowAndSetsTheDesktopUp) {
+  RunningShell running;
+  EXPECT_THAT(running.desktop.record.take(),
+              ElementsAre("claim first instance: pelora-desktop", "create main pelora-app://localhost/", "set app menu",
+                          "add tray main", "register shortcut CmdOrCtrl+Shift+N"));
+  auto window = running.desktop.windows.specOf("main");
+  EXPECT_EQ(window.minWidth, 720);
+  EXPECT_EQ(window.background, 0x0F172Au);
+  running.desktop.windows.close("main");
+  EXPECT_EQ(running.stop(), 0);
+}
+
+TEST(Shell, GoesOnWithoutTrayOrShortcut) {
+  testing::internal::CaptureStderr();
+  RunningShell running([](auto& desktop) {
+    desktop.record.fail("add tray", "no tray here");
+    desktop.record.fail("register shortcut", "keys taken");
+  });
+  EXPECT_EQ(running.invoke("plugin:app|name"), R"("Pelora")");
+  running.stop();
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "[chrome] menu/tray setup failed: no tray here\n"
+            "[quick-capture] global shortcut registration failed: keys taken\n");
+}
+
+TEST(Shell, LeavesTheDesktopToTheFirstInstance) {
+  platform::ScriptedPlatform desktop;
+  desktop.desktop.firstInstance = false;
+  EXPECT_EQ(Shell(desktop.platform, builtInSettings()).run({"pelora-desktop", "x"}), 0);
+  EXPECT_THAT(desktop.record.take(), ElementsAre("claim first instance: pelora-desktop x"));
+}
+
+TEST(Shell, DoesItsLastWorkOnce) {
+  RunningShell running;
+  int done = 0;
+  running.shell.atExit([&] {
+    ++done;
+    // A child's output still arrives while it is being stopped: telling pages of it must not wait for them.
+    std::thread([&] { running.shell.emitStringEvent("bridge-log", "bye"); }).join();
+  });
+  running.stop();
+  EXPECT_EQ(done, 1);
+}
+
+TEST(Events, ReachPagesInOrderAsData) {
+  RunningShell running;
+  running.shell.emitStringEvent("unheard", "x");
+  running.listen("line");
+  const std::string hostile = "</script>\"); alert(1); (\"\u2028\\";
+  running.shell.emitStringEvent("line", hostile);
+  running.shell.emit("line", R"({"__proto__":1})");
+  EXPECT_EQ(json::decode<std::string>(running.awaitEvent("line")).value(), hostile);
+  EXPECT_EQ(running.awaitEvent("line"), R"({"__proto__":1})");
+
+  std::vector<std::thread> senders;
+  for (int sender = 0; sender < 4; ++sender) {
+    senders.emplace_back([&] {
+      for (int i = 0; i < 250; ++i) running.shell.emit("line", std::to_string(i));
+    });
+  }
+  for (auto& sender : senders) sender.join();
+  int sum = 0;
+  for (int i = 0; i < 1000; ++i) sum += std::stoi(running.awaitEvent("line"));
+  EXPECT_EQ(sum, 4 * 250 * 249 / 2);
+}
+
+TEST(Events, GoFromPageToPage) {
+  RunningShell running;
+  running.listen("note");
+  running.invoke("plugin:event|emit_to", R"({"target":"quick-capture","event":"note","payload":1})");
+  running.invoke("plugin:event|emit", R"({"event":"note","payload":{"a":2}})", "quick-capture");
+  EXPECT_EQ(running.awaitEvent("note"), R"({"a":2})");
+}
+
+}  // namespace
+}  // namespace pelora::shell

@@ -1,0 +1,49 @@
+// The way to the bridge, the local program that keeps the offline wiki.
+
+const { invoke, listen } = window.pelora;
+let port; // undefined while no bridge answers
+
+const url = (path) => `http://127.0.0.1:${port}${path}`;
+
+// Runs one of the bridge's tools and gives the text that it answers with. Its error's text is the rejection's message.
+export async function callTool(name, args = {}, signal) {
+  port ??= await invoke('bridge_get_port');
+  const response = await fetch(url('/mcp/messages'), {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name, arguments: args } }),
+    signal,
+  });
+  const { result, error } = await response.json();
+  if (error) throw new Error(error.message);
+  const [{ text }] = result.content;
+  if (result.isError) throw new Error(text);
+  return text;
+}
+
+// The same for tools that answer with data.
+export const askTool = async (name, args, signal) => JSON.parse(await callTool(name, args, signal));
+
+// Tells `changed` what the bridge says of itself whenever it starts to answer, and null when it has ended.
+export function followBridge(changed) {
+  let looking = false;
+  const look = async () => {
+    if (looking) return;
+    looking = true;
+    try {
+      port = await invoke('bridge_get_port');
+      changed(await (await fetch(url('/info'))).json());
+    } catch {
+      port = undefined;
+      setTimeout(look, 1000);
+    }
+    looking = false;
+  };
+  listen('bridge-terminated', () => {
+    port = undefined;
+    changed(null);
+    look();
+  });
+  listen('bridge-log', () => port ?? look()); // it may have just come up
+  look();
+}
