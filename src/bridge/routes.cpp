@@ -18,10 +18,15 @@ struct Health {
 
 struct Info {
   std::string_view name = product::bridgeName, version = pelora::version, runtime;
+  bool signedIn = false;
+  std::uint64_t tenantID = 0;
+
   void members(auto&& json) {
     json("name", name);
     json("version", version);
     json("runtime", runtime);
+    json("signed_in", signedIn);
+    json("tenant_id", tenantID, json::OmitEmpty);
   }
 };
 
@@ -33,7 +38,10 @@ struct PublicKey {
 void handleHealth(Request&, ResponseWriter& reply, Bridge&) { http::writeJSON(reply, 200, Health()); }
 
 void handleInfo(Request&, ResponseWriter& reply, Bridge& bridge) {
-  http::writeJSON(reply, 200, Info{.runtime = nameOf(bridge.profile())});
+  auto config = bridge.config();
+  http::writeJSON(
+      reply, 200,
+      Info{.runtime = nameOf(bridge.profile()), .signedIn = config->signedIn(), .tenantID = config->tenantID});
 }
 
 void handleCapabilities(Request&, ResponseWriter& reply, Bridge& bridge) {

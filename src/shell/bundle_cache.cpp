@@ -31,6 +31,13 @@ std::vector<std::string> assetReferences(std::string_view page) {
   return references;
 }
 
+Result<std::string> readText(const fs::path& file) {
+  auto text = files::read(file);
+  if (!text) return fail("read {}", text.error().text());
+  if (!text::isValid(*text)) return fail("read {}: not UTF-8", file.string());
+  return text;
+}
+
 }  // namespace
 
 bool hasParentStep(const fs::path& path) { return std::find(path.begin(), path.end(), "..") != path.end(); }
@@ -55,9 +62,7 @@ Result<> writeBundleMarker(const fs::path& cache, std::string_view name, std::st
 }
 
 Result<> validateBundleTree(const fs::path& folder) {
-  auto index = folder / "index.html";
-  auto page = TRY_IN("read", files::read(index));
-  if (!text::isValid(page)) return fail("read {}: not UTF-8", index.string());
+  auto page = TRY(readText(folder / "index.html"));
   auto references = assetReferences(page);
   if (references.empty()) return fail("root index.html has no _nuxt asset references");
   for (const auto& reference : references) {
@@ -75,7 +80,7 @@ Result<> validateCachedBundle(const fs::path& cache, const std::string& version,
   TRY(validateBundleTree(folder));
   std::error_code missing;
   if (!fs::is_regular_file(metadata, missing)) return {};
-  auto text = TRY_IN("read", files::read(metadata));
+  auto text = TRY(readText(metadata));
   auto manifest = TRY_IN(fmt::format("parse {}", metadata.string()), readBundleManifest(text));
   return validateBundleManifest(manifest, settings);
 }

@@ -21,7 +21,7 @@ namespace {
 constexpr auto answerTime = 20s, bodyTime = 20s;
 
 // A release has some hundred files and unpacks to some ten megabytes.
-constexpr std::uint64_t mostUnpackedBytes = 1 << 30;
+constexpr std::uint64_t mostBytes = 1 << 30;
 constexpr std::size_t mostFiles = 50'000;
 
 std::mutex webBundleUpdateLock;
@@ -60,6 +60,7 @@ Result<std::string> fetchArchive(const ShellSettings& settings, const BundleMani
   };
   auto piece = [&](std::string_view more) -> Result<> {
     received += more.size();
+    if (received > mostBytes) return fail(errors::tooLarge, "more than {} bytes", mostBytes);
     if (received <= manifest.sizeBytes) bytes += more;
     return {};
   };
@@ -83,10 +84,10 @@ std::optional<fs::path> enclosedName(std::string_view name) {
 }
 
 Result<> checkSize(const ZipArchive& archive) {
-  std::uint64_t left = mostUnpackedBytes;
+  std::uint64_t left = mostBytes;
   if (archive.entries().size() > mostFiles) return fail("more than {} entries", mostFiles);
   for (const auto& entry : archive.entries()) {
-    if (entry.size > left) return fail("more than {} bytes", mostUnpackedBytes);
+    if (entry.size > left) return fail("more than {} bytes", mostBytes);
     left -= entry.size;
   }
   return {};
@@ -125,24 +126,26 @@ Result<> unpack(std::string_view archive, const BundleManifest& manifest, const 
 // Puts the complete release in `staging` into use. Until the last step the old one stays active.
 Result<> activate(const fs::path& cache, const fs::path& staging, const std::string& version,
                   const std::optional<std::string>& active) {
-  auto folder = cache / version;
-  removeFolder(folder);
+  auto folder = cache / version, old = fs::path(staging) += ".old";
+  removeFolder(old);
   syncDisk(staging);
-  std::error_code error;
+  std::error_code error, missing;
+  fs::rename(folder, old, missing);  // pages may be using it: it is away for an instant only
   fs::rename(staging, folder, error);
   if (error) return fail("rename staging: {}", error.message());
+  removeFolder(old);
   if (active) TRY(writeBundleMarker(cache, "previous", *active));
   return writeBundleMarker(cache, "active", version);
 }
 
 // Removes releases that nobody needs any more. Other files and hidden folders stay.
 void collectGarbage(const fs::path& cache, const std::set<std::string>& kept) {
-  std::error_code ignored;
-  for (const auto& entry : fs::directory_iterator(cache, ignored)) {
-    auto name = entry.path().filename().string();
-    if (name.starts_with('.') || kept.contains(name) || !entry.is_directory(ignored)) continue;
+  std::error_code error, ignored;
+  for (fs::directory_iterator entry(cache, error), end; !error && entry != end; entry.increment(error)) {
+    auto name = entry->path().filename().string();
+    if (name.starts_with('.') || kept.contains(name) || !entry->is_directory(ignored)) continue;
     logLine(fmt::format("[web-bundle] gc removing old version: {}", name));
-    removeFolder(entry.path());
+    removeFolder(entry->path());
   }
 }
 

@@ -2,9 +2,11 @@
 
 #include <string_view>
 
+#include "base/files.h"
+
 namespace pelora::shell {
 
 // What a web view is told that a file of the web application is, by the name's extension.
-std::string_view webMediaTypeOf(std::string_view fileName);
+std::string_view webMediaTypeOf(const fs::path& file);
 
 }  // namespace pelora::shell

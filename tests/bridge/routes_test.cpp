@@ -63,6 +63,7 @@ TEST_F(Routes, SigningInKeepsWhatIsNotGivenAndTellsTheRooms) {
   EXPECT_EQ(reply.body, "{\"ok\":true,\"tenant_id\":3}\n");
   EXPECT_EQ(reply.headers().get("Access-Control-Allow-Origin"), "*");
   EXPECT_EQ(scopes.pop(Context().within(30s)), true);
+  EXPECT_NE(call("GET", "/info").body.find(R"("signed_in":true,"tenant_id":3)"), std::string::npos);
 
   call("POST", "/auth", R"({"access_token":"newer"})");
   EXPECT_EQ(scopes.pop(Context().within(30s)), false);

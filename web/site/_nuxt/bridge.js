@@ -5,7 +5,7 @@ let port; // undefined while no bridge answers
 
 const url = (path) => `http://127.0.0.1:${port}${path}`;
 
-// Runs one of the bridge's tools. Its error's text is the rejection's message.
+// Runs one of the bridge's tools and gives the text that it answers with. Its error's text is the rejection's message.
 export async function callTool(name, args = {}, signal) {
   port ??= await invoke('bridge_get_port');
   const response = await fetch(url('/mcp/messages'), {
@@ -18,8 +18,11 @@ export async function callTool(name, args = {}, signal) {
   if (error) throw new Error(error.message);
   const [{ text }] = result.content;
   if (result.isError) throw new Error(text);
-  return JSON.parse(text);
+  return text;
 }
+
+// The same for tools that answer with data.
+export const askTool = async (name, args, signal) => JSON.parse(await callTool(name, args, signal));
 
 // Tells `changed` what the bridge says of itself whenever it starts to answer, and null when it has ended.
 export function followBridge(changed) {

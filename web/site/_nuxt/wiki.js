@@ -1,4 +1,4 @@
-import { callTool, followBridge } from './bridge.js';
+import { askTool, followBridge } from './bridge.js';
 import { renderMarkdown } from './markdown.js';
 
 const { invoke, listen } = window.pelora;
@@ -34,7 +34,7 @@ function marked(text, words) {
 // --- Search -------------------------------------------------------------------------------------
 
 function resultLink(found, words) {
-  const link = Object.assign(document.createElement('a'), { href: `/document/${found.id}` });
+  const link = Object.assign(document.createElement('a'), { href: `/documents/${found.id}` });
   const part = (name, content) => {
     const element = document.createElement(name);
     element.append(...content);
@@ -46,6 +46,11 @@ function resultLink(found, words) {
   return link;
 }
 
+function headingFor(text, count) {
+  if (text) return count ? 'Results' : `Nothing found for “${text}”`;
+  return count ? 'Recently updated' : 'No documents yet';
+}
+
 let searching = new AbortController();
 
 async function search() {
@@ -53,15 +58,14 @@ async function search() {
   const { signal } = (searching = new AbortController());
   const text = query.value.trim();
   const words = text.split(/\s+/).filter(Boolean);
+  const unfinished = /[\p{L}\p{N}]$/u.test(text) ? '*' : ''; // the last word may go on
   const space = $('space').value && { space_id: Number($('space').value) };
   try {
     const found = text
-      ? await callTool('pelora_search', { query: text, limit: 50, ...space }, signal)
-      : await callTool('pelora_list_recent', { limit: 50, ...space }, signal);
-    $('heading').textContent = text ? (found.length ? 'Results' : `Nothing found for “${text}”`) : 'Recently updated';
-    if (!text && !found.length) $('heading').textContent = 'No documents yet';
+      ? await askTool('pelora_search', { query: text + unfinished, limit: 50, ...space }, signal)
+      : await askTool('pelora_list_recent', { limit: 50, ...space }, signal);
+    $('heading').textContent = headingFor(text, found.length);
     results.replaceChildren(...found.map((document) => resultLink(document, words)));
-    results.scrollTop = 0;
     markCurrent();
   } catch (error) {
     if (signal.aborted || !running) return;
@@ -70,7 +74,7 @@ async function search() {
 }
 
 async function loadSpaces() {
-  const spaces = await callTool('pelora_list_spaces');
+  const spaces = await askTool('pelora_list_spaces');
   for (const { id, name } of spaces) spaceNames.set(id, name);
   const chosen = $('space').value;
   $('space').replaceChildren($('space').options[0], ...spaces.map(({ id, name }) => new Option(name, id)));
@@ -85,7 +89,7 @@ const refresh = async () => {
 
 // --- Reading ------------------------------------------------------------------------------------
 
-const currentDocument = () => Number(/^\/document\/(\d+)$/.exec(location.pathname)?.[1]);
+const currentDocument = () => Number(/^\/documents\/(\d+)$/.exec(location.pathname)?.[1]);
 
 function markCurrent() {
   for (const link of results.children) {
@@ -102,7 +106,7 @@ async function showDocument() {
     const heading = document.createElement('h1');
     const small = document.createElement('small');
     try {
-      const read = await callTool('pelora_read_doc', { id });
+      const read = await askTool('pelora_read_doc', { id });
       if (id !== currentDocument()) return;
       small.textContent = origin(read);
       heading.textContent = read.title || 'Untitled';
@@ -117,9 +121,10 @@ async function showDocument() {
   $('welcome').hidden = Boolean(id);
 }
 
-function open(link) {
+async function open(link) {
   if (link.pathname !== location.pathname) history.pushState(null, '', link.pathname);
-  showDocument();
+  await showDocument();
+  $('document').focus(); // for the keys that scroll
 }
 
 // --- State of the bridge and the application ------------------------------------------------------
@@ -132,9 +137,12 @@ function showState(light, state, account = '') {
 
 function showBridge(info) {
   running = Boolean(info);
-  $('sync').disabled = !running;
+  $('sync').disabled = !info?.signed_in;
   if (!running) return showState('stopped', 'Bridge stopped', 'It starts again by itself');
   showState('running', 'Bridge running', info.signed_in ? `Signed in to workspace ${info.tenant_id}` : 'Not signed in');
+  if (!info.signed_in) {
+    $('hint').textContent = 'To get your documents, open the sign-in link from your mail on this machine.';
+  }
   refresh();
   if (currentDocument()) showDocument();
 }
@@ -171,7 +179,7 @@ function showUpdate({ state, reason }) {
   if (state === 'updated') {
     notify('A new version of Pelora is ready.', 'Show it', async () => {
       await invoke('web_bundle_apply_update').catch(() => {}); // it may be in use already
-      location.replace('/');
+      location.reload();
     });
   } else if (state === 'incompatible') {
     notify(`A new version of Pelora can't be shown here: ${reason}.`, 'Update', () => invoke('check_for_updates_now'));
@@ -188,7 +196,10 @@ function fetchApplication() {
 
 // --- Input ----------------------------------------------------------------------------------------
 
-query.addEventListener('input', search);
+query.addEventListener('input', () => {
+  results.scrollTop = 0;
+  search();
+});
 $('space').addEventListener('change', search);
 $('sync').addEventListener('click', sync);
 results.addEventListener('click', (event) => {
@@ -198,7 +209,9 @@ results.addEventListener('click', (event) => {
   open(link);
 });
 addEventListener('popstate', showDocument);
-addEventListener('focus', () => running && refresh());
+addEventListener('focus', () => {
+  if (running && !results.contains(document.activeElement)) refresh(); // a sync may have brought something
+});
 
 addEventListener('keydown', (event) => {
   const typing = event.target.matches('input, select, textarea');
@@ -206,6 +219,7 @@ addEventListener('keydown', (event) => {
     event.preventDefault();
     query.select();
   }
+  if (event.key === 'Escape' && !typing) (results.querySelector('[aria-current]') ?? query).focus();
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   const at = [...results.children].indexOf(document.activeElement);
   if (!step || (at < 0 && document.activeElement !== query)) return;

@@ -1,0 +1,1 @@
+// This site needs no service worker. One that is asked for does nothing.
