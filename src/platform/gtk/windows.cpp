@@ -1,5 +1,7 @@
 #include "platform/gtk/windows.h"
 
+#include <gdk/gdkx.h>
+
 #include "platform/gtk/appearance.h"
 #include "platform/gtk/focus.h"
 #include "platform/gtk/objects.h"
@@ -42,9 +44,13 @@ void setIcon(const std::string& png) {
     ::gtk_window_set_default_icon(::gdk_pixbuf_loader_get_pixbuf(loader));
 }
 
+// Desktops keep programs from taking the focus unasked. Here it is always the user who has asked, but
+// through the tray, a shortcut or a second start, which no window's event tells of.
 void bringForward(GtkWindow* frame) {
   if (auto activation = takeActivation(); !activation.empty()) ::gtk_window_set_startup_id(frame, activation.c_str());
-  ::gtk_window_present(frame);
+  ::gtk_widget_realize(GTK_WIDGET(frame));
+  auto* surface = ::gtk_widget_get_window(GTK_WIDGET(frame));
+  ::gtk_window_present_with_time(frame, GDK_IS_X11_WINDOW(surface) ? ::gdk_x11_get_server_time(surface) : 0);
 }
 
 Rect toRect(const GdkRectangle& area) {
