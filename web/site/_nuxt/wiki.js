@@ -21,10 +21,9 @@ function relativeTime(time) {
 const origin = ({ space_id: space, updated }) =>
   [spaceNames.get(space), updated && relativeTime(updated)].filter(Boolean).join(' · ');
 
-// `text` with the words that were searched for marked in it.
+// `text` with the beginnings of words marked that were searched for.
 function marked(text, words) {
-  const pattern = words.map((word) => word.replace(/[^\p{L}\p{N}]/gu, '\\$&')).join('|');
-  const parts = pattern ? text.split(new RegExp(`(${pattern})`, 'giu')) : [text];
+  const parts = words ? text.split(new RegExp(`(?<![\\p{L}\\p{N}])(${words.join('|')})`, 'giu')) : [text];
   return parts.map((part, index) => {
     if (index % 2 === 0) return part;
     return Object.assign(document.createElement('mark'), { textContent: part });
@@ -57,7 +56,7 @@ async function search() {
   searching.abort();
   const { signal } = (searching = new AbortController());
   const text = query.value.trim();
-  const words = text.split(/\s+/).filter(Boolean);
+  const words = text.match(/[\p{L}\p{N}]+/gu);
   const unfinished = /[\p{L}\p{N}]$/u.test(text) ? '*' : ''; // the last word may go on
   const space = $('space').value && { space_id: Number($('space').value) };
   try {
@@ -148,20 +147,24 @@ function showBridge(info) {
 }
 
 async function sync() {
-  $('sync').disabled = true;
-  $('sync').textContent = 'Syncing';
+  const button = $('sync');
+  button.disabled = true;
+  button.textContent = 'Syncing';
   try {
     const { documents, spaces } = await invoke('bridge_sync_now');
     const failure = documents.error || spaces.error;
-    if (failure) notify(`Couldn't sync: ${failure}`);
+    if (failure) throw failure;
+    button.textContent = 'Synced';
   } catch (error) {
     // The shell waits for three seconds; a longer sync goes on without it.
-    if (String(error).startsWith('read:')) notify('Syncing a lot of documents. This goes on in the background.');
-    else notify(`Couldn't sync: ${error}`);
+    const goesOn = String(error).startsWith('read:');
+    notify(goesOn ? 'Syncing a lot of documents. This goes on in the background.' : `Couldn't sync: ${error}`);
   }
-  $('sync').textContent = 'Sync';
-  $('sync').disabled = !running;
-  refresh();
+  await refresh();
+  setTimeout(() => {
+    button.textContent = 'Sync';
+    button.disabled = !running;
+  }, 1500);
 }
 
 function notify(text, action = 'Close', act = () => {}) {
@@ -202,9 +205,9 @@ query.addEventListener('input', () => {
 });
 $('space').addEventListener('change', search);
 $('sync').addEventListener('click', sync);
-results.addEventListener('click', (event) => {
-  const link = event.target.closest('a');
-  if (!link || event.ctrlKey || event.metaKey) return;
+addEventListener('click', (event) => {
+  const link = event.target.closest('a[href^="/documents/"]'); // in the list or in a document
+  if (!link) return;
   event.preventDefault();
   open(link);
 });
