@@ -1,6 +1,6 @@
 // Shows Markdown. Everything becomes elements and text, never markup, so a document can't run anything here.
 
-const element = (name, children = [], properties = {}) => {
+export const element = (name, children = [], properties = {}) => {
   const made = Object.assign(document.createElement(name), properties);
   made.append(...children);
   return made;

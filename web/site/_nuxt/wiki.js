@@ -1,5 +1,5 @@
 import { askTool, followBridge } from './bridge.js';
-import { renderMarkdown } from './markdown.js';
+import { element, renderMarkdown } from './markdown.js';
 
 const { invoke, listen } = window.pelora;
 const $ = (id) => document.getElementById(id);
@@ -24,25 +24,15 @@ const origin = ({ space_id: space, updated }) =>
 // `text` with the beginnings of words marked that were searched for.
 function marked(text, words) {
   const parts = words ? text.split(new RegExp(`(?<![\\p{L}\\p{N}])(${words.join('|')})`, 'giu')) : [text];
-  return parts.map((part, index) => {
-    if (index % 2 === 0) return part;
-    return Object.assign(document.createElement('mark'), { textContent: part });
-  });
+  return parts.map((part, index) => (index % 2 ? element('mark', [part]) : part));
 }
 
 // --- Search -------------------------------------------------------------------------------------
 
 function resultLink(found, words) {
-  const link = Object.assign(document.createElement('a'), { href: `/documents/${found.id}` });
-  const part = (name, content) => {
-    const element = document.createElement(name);
-    element.append(...content);
-    return element;
-  };
-  link.append(part('b', marked(found.title || 'Untitled', words)));
-  if (found.snippet) link.append(part('p', marked(found.snippet, words)));
-  link.append(part('small', [origin(found)]));
-  return link;
+  const snippet = found.snippet ? [element('p', marked(found.snippet, words))] : [];
+  const title = element('b', marked(found.title || 'Untitled', words));
+  return element('a', [title, ...snippet, element('small', [origin(found)])], { href: `/documents/${found.id}` });
 }
 
 function headingFor(text, count) {
@@ -102,18 +92,15 @@ async function showDocument() {
   const page = $('document');
   markCurrent();
   if (id) {
-    const heading = document.createElement('h1');
-    const small = document.createElement('small');
+    let content;
     try {
       const read = await askTool('pelora_read_doc', { id });
-      if (id !== currentDocument()) return;
-      small.textContent = origin(read);
-      heading.textContent = read.title || 'Untitled';
-      page.replaceChildren(small, heading, ...renderMarkdown(read.body ?? ''));
+      content = [element('small', [origin(read)]), element('h1', [read.title || 'Untitled']), ...renderMarkdown(read.body)];
     } catch (error) {
-      heading.textContent = "This document can't be shown";
-      page.replaceChildren(heading, String(error.message ?? error));
+      content = [element('h1', ["This document can't be shown"]), String(error.message ?? error)];
     }
+    if (id !== currentDocument()) return; // another one has been opened meanwhile
+    page.replaceChildren(...content);
     page.parentElement.scrollTop = 0;
   }
   page.hidden = !id;
@@ -134,7 +121,7 @@ function showState(light, state, account = '') {
   $('account').textContent = account;
 }
 
-function showBridge(info) {
+async function showBridge(info) {
   running = Boolean(info);
   $('sync').disabled = !info?.signed_in;
   if (!running) return showState('stopped', 'Bridge stopped', 'It starts again by itself');
@@ -142,8 +129,8 @@ function showBridge(info) {
   if (!info.signed_in) {
     $('hint').textContent = 'To get your documents, open the sign-in link from your mail on this machine.';
   }
-  refresh();
-  if (currentDocument()) showDocument();
+  await refresh();
+  if (currentDocument() && $('document').hidden) showDocument(); // the page began with one
 }
 
 async function sync() {
@@ -185,7 +172,9 @@ function showUpdate({ state, reason }) {
       location.reload();
     });
   } else if (state === 'incompatible') {
-    notify(`A new version of Pelora can't be shown here: ${reason}.`, 'Update', () => invoke('check_for_updates_now'));
+    notify(`A new version of Pelora can't be shown here: ${reason}.`, 'Update', () => {
+      invoke('check_for_updates_now').catch((error) => notify(`Couldn't update: ${error}`));
+    });
   }
 }
 
@@ -241,5 +230,5 @@ listen('web-bundle://unavailable', ({ payload }) => {
   if (signingIn) notify(`Can't sign in: ${payload.reason}`, 'Try again', fetchApplication);
 });
 invoke('web_bundle_status').then(showUpdate);
+$('welcome').hidden = Boolean(currentDocument());
 followBridge(showBridge);
-showDocument();
