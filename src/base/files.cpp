@@ -86,6 +86,12 @@ Result<> replace(const fs::path& file, std::string_view content, mode_t mode) {
   return {};
 }
 
+Result<> overwrite(const fs::path& file, std::string_view content) {
+  auto descriptor = TRY(open(file, O_WRONLY | O_TRUNC));
+  TRY_IN(file.string(), writeAll(descriptor.number(), content));
+  return {};
+}
+
 Result<> create(const fs::path& file, std::string_view content, mode_t mode) {
   auto fresh = besides(file);
   TRY(writeNew(fresh, content, mode));

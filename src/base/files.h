@@ -42,6 +42,10 @@ Result<std::string> read(const fs::path& file, std::size_t limit = SIZE_MAX);
 // crash or a full disk, sees the old content or the new one, never a part. A link stays a link.
 Result<> replace(const fs::path& file, std::string_view content, mode_t mode = 0600);
 
+// Writes into a file that exists, for folders that take no new one. Only when replace() is refused: a
+// full disk loses the old content.
+Result<> overwrite(const fs::path& file, std::string_view content);
+
 // Makes a new file with its whole content. Fails with errors::exists when there is one already.
 Result<> create(const fs::path& file, std::string_view content, mode_t mode = 0600);
 

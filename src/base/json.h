@@ -28,7 +28,7 @@
 //
 // Members may be texts, numbers, booleans, records, lists, maps with text keys, optionals and
 // pointers of these, free-form Values and Raw texts. A type of another kind joins by having
-// readJSON(json::Reader&) and writeJSON(json::Writer&) const.
+// readJSON(json::Reader&), writeJSON(json::Writer&) const, or both.
 namespace pelora::json {
 
 using Value = nlohmann::json;  // keeps its members sorted
@@ -64,10 +64,9 @@ concept Record = requires(T& record) {
   record.members([](auto&&...) {});
 };
 template <class T>
-concept SelfMade = requires(T& value, const T& fixed, Reader& reader, Writer& writer) {
-  value.readJSON(reader);
-  fixed.writeJSON(writer);
-};
+concept ReadsItself = requires(T& value, Reader& reader) { value.readJSON(reader); };
+template <class T>
+concept WritesItself = requires(const T& value, Writer& writer) { value.writeJSON(writer); };
 template <class T>
 concept Pointer = requires(const T& value) {
   *value;
@@ -185,7 +184,7 @@ void Reader::read(T& value) {
   } else if constexpr (std::is_same_v<T, Value>) {
     value = Value::parse(skip(), nullptr, false);
     if (value.is_discarded()) fail("broken text");
-  } else if constexpr (detail::SelfMade<T>) {
+  } else if constexpr (detail::ReadsItself<T>) {
     value.readJSON(*this);
   } else if (takeNull()) {
     if constexpr (detail::Pointer<T>) value = T{};
@@ -279,7 +278,7 @@ void Writer::write(const T& value) {
     writeRaw(value.text);
   } else if constexpr (std::is_same_v<T, Value>) {
     writeValue(value);
-  } else if constexpr (detail::SelfMade<T>) {
+  } else if constexpr (detail::WritesItself<T>) {
     value.writeJSON(*this);
   } else if constexpr (std::is_same_v<T, bool>) {
     out_ += value ? "true" : "false";

@@ -4,9 +4,8 @@
 
 namespace pelora::product {
 
-fs::path supportFolder() {
-  return fs::path(environmentVariable("HOME")) / "Library" / "Application Support" / "Pelora";
-}
+fs::path supportFolder(const fs::path& home) { return home / "Library" / "Application Support" / "Pelora"; }
+fs::path supportFolder() { return supportFolder(environmentVariable("HOME")); }
 fs::path configFile() { return supportFolder() / "config.json"; }
 fs::path dataFolder() { return supportFolder() / "data"; }
 

@@ -38,7 +38,8 @@ inline constexpr std::string_view deviceKey = "/device/pubkey";
 }  // namespace cloud
 
 // "$HOME/Library/Application Support/Pelora", on every system.
-fs::path supportFolder();
+fs::path supportFolder(const fs::path& home);
+fs::path supportFolder();  // of the user who runs this
 fs::path configFile();
 fs::path dataFolder();
 

@@ -27,4 +27,8 @@ void Bridge::shutdown() {
   });
 }
 
+void sweepGenerations(Bridge& bridge, const Context& context) {
+  while (context.sleep(60s)) bridge.generations().sweep();
+}
+
 }  // namespace pelora

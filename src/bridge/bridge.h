@@ -103,4 +103,7 @@ class Bridge {
   Tasks tasks_;  // last: they end before what they use
 };
 
+// Forgets finished jobs, once a minute, until the context ends.
+void sweepGenerations(Bridge& bridge, const Context& context);
+
 }  // namespace pelora

@@ -131,6 +131,9 @@ Result<std::unique_ptr<Database::Connection>> Database::Connection::open(const f
     TRY(connection->run({"PRAGMA journal_mode = WAL"}));
     TRY(connection->run({"PRAGMA synchronous = FULL"}));  // what was acknowledged survives a power cut
     TRY(connection->run({"PRAGMA foreign_keys = ON"}));
+    // Much is written at times: 8 MiB of pages while that lasts, and a log of up to 16 MiB.
+    TRY(connection->run({"PRAGMA cache_size = -8000"}));
+    TRY(connection->run({"PRAGMA wal_autocheckpoint = 4000"}));
   }
   return connection;
 }

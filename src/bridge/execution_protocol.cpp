@@ -99,6 +99,12 @@ RuntimeProfile normalizeRuntime(std::string_view name) {
   return text::sameIgnoringCase(text::trim(name), "hosted") ? RuntimeProfile::hosted : RuntimeProfile::desktop;
 }
 
+Result<RuntimeProfile> parseRuntime(std::string_view name) {
+  auto profile = normalizeRuntime(name);
+  if (text::sameIgnoringCase(text::trim(name), nameOf(profile))) return profile;
+  return fail("unknown runtime profile {}", text::quote(name));
+}
+
 CapabilityDocument capabilities(RuntimeProfile profile) {
   CapabilityDocument document{.runtime = std::string(nameOf(profile)), .operations = {}};
   if (profile == RuntimeProfile::desktop) {

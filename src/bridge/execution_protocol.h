@@ -21,6 +21,9 @@ std::string_view nameOf(RuntimeProfile profile);
 // "hosted" in any case; everything else is the desktop.
 RuntimeProfile normalizeRuntime(std::string_view name);
 
+// The same for a name that people typed: anything but these two is an error.
+Result<RuntimeProfile> parseRuntime(std::string_view name);
+
 struct CapabilityDocument {
   int protocolVersion = bridgeProtocolVersion;
   std::string runtime;

@@ -51,8 +51,12 @@ class Exchange {
   void setCallbacks();
   void setBody();
   Result<CURLcode> perform(const Context& context);
-  Result<> checkTime(const Context& context) const;
-  int timeLeft(const Context& context) const;  // in milliseconds
+
+  struct Limit {
+    Clock::time_point end;
+    const char* error;
+  };
+  Limit nextLimit() const;
   Error failure(CURLcode code) const;
   Error at(const Error& error) const;  // names the server
 
@@ -79,6 +83,7 @@ class Exchange {
   std::unique_ptr<curl_slist, decltype(&::curl_slist_free_all)> headers_{nullptr, ::curl_slist_free_all};
   char reason_[CURL_ERROR_SIZE] = "";
   ClientHandles handles_{url_.origin()};
+  Clock::time_point heard_;  // when something last arrived or left
   int attempts_ = 0;
   std::uint64_t uploaded_ = 0;
 
@@ -129,10 +134,6 @@ void Exchange::setUp() {
 
   auto connectTime = std::chrono::ceil<std::chrono::milliseconds>(request_.connectTime);
   set(CURLOPT_CONNECTTIMEOUT_MS, long(std::max<std::int64_t>(connectTime.count(), 1)));
-  if (request_.quietTime) {
-    set(CURLOPT_LOW_SPEED_LIMIT, 1L);
-    set(CURLOPT_LOW_SPEED_TIME, long(request_.quietTime->count()));
-  }
   set(CURLOPT_QUICK_EXIT, 1L);  // else an exchange that ends would wait for the name server
   // Tells when the other end of a silent stream has vanished.
   set(CURLOPT_TCP_KEEPALIVE, 1L);
@@ -186,6 +187,11 @@ void Exchange::setBody() {
   set(CURLOPT_CUSTOMREQUEST, method.c_str());
 }
 
+int millisecondsUntil(Clock::time_point time) {
+  auto left = std::chrono::ceil<std::chrono::milliseconds>(time - Clock::now()).count();
+  return int(std::clamp<std::int64_t>(left, 0, INT_MAX));
+}
+
 Result<CURLcode> Exchange::perform(const Context& context) {
   struct Attached {
     explicit Attached(const ClientHandles& handles) : handles(handles) {
@@ -197,29 +203,26 @@ Result<CURLcode> Exchange::perform(const Context& context) {
   auto watch = context.onCancel([multi = handles_.multi()] { ::curl_multi_wakeup(multi); });
 
   for (int running = 1; running > 0;) {
-    TRY(checkTime(context));
+    if (context.ended()) return fail(context.cause());
+    if (auto limit = nextLimit(); Clock::now() >= limit.end) return fail(at(Error(limit.error, errors::timedOut)));
     if (::curl_multi_perform(handles_.multi(), &running) != CURLM_OK) return CURLE_OUT_OF_MEMORY;
-    if (running > 0) ::curl_multi_poll(handles_.multi(), nullptr, 0, timeLeft(context), nullptr);
+    if (running == 0) break;
+    auto end = std::min(nextLimit().end, context.deadline().value_or(Clock::time_point::max()));
+    ::curl_multi_poll(handles_.multi(), nullptr, 0, millisecondsUntil(end), nullptr);
   }
   int left = 0;
   return ::curl_multi_info_read(handles_.multi(), &left)->data.result;
 }
 
-Result<> Exchange::checkTime(const Context& context) const {
-  if (context.ended()) return fail(context.cause());
-  auto now = Clock::now();
-  if (limits_.whole && now >= *limits_.whole) return fail(at(Error("took too long", errors::timedOut)));
-  if (!hasHead_ && limits_.head && now >= *limits_.head) return fail(at(Error("no answer in time", errors::timedOut)));
-  return {};
-}
-
-int Exchange::timeLeft(const Context& context) const {
-  auto end = Clock::time_point::max();
-  for (auto limit : {context.deadline(), limits_.whole, hasHead_ ? std::nullopt : limits_.head}) {
-    if (limit) end = std::min(end, *limit);
-  }
-  auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
-  return int(std::clamp<std::int64_t>(left, 0, INT_MAX));
+Exchange::Limit Exchange::nextLimit() const {
+  Limit next{Clock::time_point::max(), ""};
+  auto consider = [&](std::optional<Clock::time_point> end, const char* error) {
+    if (end && *end < next.end) next = {*end, error};
+  };
+  consider(limits_.whole, "took too long");
+  if (!hasHead_) consider(limits_.head, "no answer in time");
+  if (request_.quietTime && attempts_ > 0) consider(heard_ + *request_.quietTime, "fell silent");
+  return next;
 }
 
 Error Exchange::at(const Error& error) const {
@@ -253,6 +256,7 @@ Error Exchange::failure(CURLcode code) const {
 // already, so that is only for calls that can be repeated.
 bool Exchange::maySend() {
   constexpr std::string_view once[] = {"POST", "PATCH"};
+  heard_ = Clock::now();
   return ++attempts_ == 1 || std::count(std::begin(once), std::end(once), call_.method) == 0 ||
          call_.headers.has("Idempotency-Key");
 }
@@ -273,6 +277,7 @@ curl_socket_t Exchange::openSocket(const curl_sockaddr& to) {
 
 bool Exchange::takeHeadLine(std::string_view line) {
   constexpr std::size_t longestHead = 1 << 20;
+  heard_ = Clock::now();
   if (hasHead_ || moved_) return true;  // lines after the body
   if ((headSize_ += line.size()) > longestHead)
     return refuse(at(Error("head of the answer too long", errors::tooLarge)));
@@ -310,6 +315,7 @@ bool Exchange::takePiece(std::string_view bytes) {
   constexpr std::size_t longestFarewell = 64 << 10;  // what is read of a redirect, to keep its connection
   if (moved_) return (passedOver_ += bytes.size()) <= longestFarewell;
   auto taken = receiver_.piece ? receiver_.piece(bytes) : Result<>();
+  heard_ = Clock::now();  // the receiver's own time doesn't count
   return taken || refuse(taken.error());
 }
 
@@ -321,6 +327,7 @@ std::size_t Exchange::giveBody(char* buffer, std::size_t size) {
     refuse(given.error());
     return CURL_READFUNC_ABORT;
   }
+  heard_ = Clock::now();
   uploaded_ += *given;
   return *given;
 }

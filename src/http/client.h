@@ -22,7 +22,7 @@ struct ClientRequest {
   Duration connectTime = 30s;
   std::optional<Duration> time = {};                 // for the whole exchange; none: as long as the context lives
   std::optional<Duration> headTime = {};             // until the answer's head is there
-  std::optional<std::chrono::seconds> quietTime = {};  // without a byte of the answer
+  std::optional<Duration> quietTime = {};            // in which nothing may arrive or leave
   std::size_t longestBody = std::size_t(512) << 20;  // when it is collected
   int redirects = 0;             // how many are followed, one more is an error; 0: they are answers like any other
   bool publicOnly = false;       // refuses addresses of this machine and its network, at every redirect too

@@ -106,11 +106,10 @@ void Connection::refuse(const Refusal& refusal) {
 
 // Whether the connection can go on.
 bool Connection::answer(RequestHead head) {
-  auto context = context_.child();
-  auto body = std::make_shared<RequestBody>(*stream_, context, head);
+  auto body = std::make_shared<RequestBody>(*stream_, context_, head);
   SocketReply reply(stream_, phase_, context_, head, *body);
   Request request{
-      std::move(head.method), std::move(head.path), std::move(head.query), std::move(head.headers), context, body};
+      std::move(head.method), std::move(head.path), std::move(head.query), std::move(head.headers), context_, body};
   try {
     handler_(request, reply);
   } catch (const std::exception& failure) {
@@ -121,7 +120,6 @@ bool Connection::answer(RequestHead head) {
     reply.abandon();
   }
   bool goesOn = reply.finish();
-  context.cancel();
   if (goesOn && !body->finished()) goesOn = body->skipRest(context_.within(limits_.headerTime)).has_value();
   bool unread = !body->finished() || !stream_->ahead().empty();
   body->detach();

@@ -54,7 +54,10 @@ void Headers::set(std::string_view name, std::string value) {
   lines_.erase(std::remove_if(line + 1, lines_.end(), named(name)), lines_.end());
 }
 
-void Headers::add(std::string name, std::string value) { lines_.emplace_back(std::move(name), std::move(value)); }
+void Headers::add(std::string name, std::string value) {
+  if (lines_.empty()) lines_.reserve(8);
+  lines_.emplace_back(std::move(name), std::move(value));
+}
 
 void Headers::remove(std::string_view name) { std::erase_if(lines_, named(name)); }
 

@@ -47,11 +47,11 @@ std::unique_ptr<BodyStream> bodyOf(std::string text);
 // One request to a handler. It knows no connection: a socket, a test or another part of the program
 // may have made it.
 struct Request {
-  std::string method;
-  std::string path;   // decoded, without the query
-  std::string query;  // as sent, without "?"
-  Headers headers;
-  Context context;  // ends when the caller hangs up, also while the handler is silent
+  std::string method = {};
+  std::string path = {};   // decoded, without the query
+  std::string query = {};  // as sent, without "?"
+  Headers headers = {};
+  Context context = {};  // ends when the caller hangs up, also while the handler is silent
   std::shared_ptr<BodyStream> stream = bodyOf({});
 
   // The decoded value of a query parameter; empty when it is missing.
@@ -84,7 +84,8 @@ class ResponseWriter {
   virtual bool canFlush() const { return false; }
   virtual Result<> flush() { return {}; }
 
-  // Hands over the connection, where there is one.
+  // Hands over the connection, where there is one. From then on its end is for the handler to read; the
+  // request's context tells nothing about the client any more.
   virtual Result<std::unique_ptr<RawConnection>> takeOver() { return fail("this transport has no connection"); }
 };
 

@@ -43,7 +43,7 @@ Result<> forwardContentChunk(ResponseWriter& reply, std::string_view text) {
 void startEventStream(ResponseWriter& reply) {
   reply.headers().set("Content-Type", "text/event-stream");
   reply.headers().set("Cache-Control", "no-cache");
-  reply.headers().set("X-Accel-Buffering", "no");
+  reply.headers().set("Connection", "keep-alive");
   reply.start(200);
   (void)reply.flush();
 }

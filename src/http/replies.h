@@ -33,7 +33,7 @@ Result<> writeSSE(ResponseWriter& reply, std::string_view event, std::string_vie
 // A piece of a chat completion as such an event: {"choices":[{"delta":{"content":text}}]}.
 Result<> forwardContentChunk(ResponseWriter& reply, std::string_view text);
 
-// A stream of events: the headers that keep every party from collecting them.
+// Begins a stream of events; the client learns of it at once.
 void startEventStream(ResponseWriter& reply);
 
 }  // namespace pelora::http

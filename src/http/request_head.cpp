@@ -34,6 +34,13 @@ std::string_view withoutBlanks(std::string_view text) {
   return text;
 }
 
+// What stands before `separator`; both are taken off `text`.
+std::string_view take(std::string_view& text, std::string_view separator) {
+  auto part = text.substr(0, text.find(separator));
+  text.remove_prefix(std::min(part.size() + separator.size(), text.size()));
+  return part;
+}
+
 // "/path?query", "http://host/path?query" as for a proxy, or "*".
 Verdict readTarget(std::string_view target, RequestHead& head) {
   if (std::any_of(target.begin(), target.end(), isControl)) return malformed;
@@ -54,15 +61,14 @@ Verdict readTarget(std::string_view target, RequestHead& head) {
 
 // "METHOD target HTTP/1.1"
 Verdict readRequestLine(std::string_view line, RequestHead& head) {
-  auto parts = text::split(line, " ");
-  if (parts.size() != 3 || !isToken(parts[0])) return malformed;
-  auto version = parts[2];
-  if (version.size() != 8 || !version.starts_with("HTTP/")) return malformed;
+  auto method = take(line, " "), target = take(line, " "), version = line;
+  if (!isToken(method) || version.size() != 8 || !version.starts_with("HTTP/")) return malformed;
+  if (version.back() < '0' || version.back() > '9') return malformed;
   if (!version.starts_with("HTTP/1.")) return Refusal{505, "only HTTP/1.1 is spoken here"};
   head.http10 = version.back() == '0';
   head.keepAlive = !head.http10;
-  head.method = parts[0];
-  return readTarget(parts[1], head);
+  head.method = method;
+  return readTarget(target, head);
 }
 
 struct Framing {
@@ -113,12 +119,11 @@ std::size_t headSize(std::string_view bytes, std::size_t searched) {
 
 std::optional<Refusal> parseHead(std::string_view text, RequestHead& head) {
   if (!text.ends_with("\r\n\r\n")) return malformed;
+  text.remove_suffix(2);  // the empty line
+  if (auto refusal = readRequestLine(take(text, "\r\n"), head)) return refusal;
   Framing framing;
-  bool first = true;
-  for (auto line : text::split(text.substr(0, text.size() - 4), "\r\n")) {
-    auto refusal = first ? readRequestLine(line, head) : readHeader(line, head, framing);
-    if (refusal) return refusal;
-    first = false;
+  while (!text.empty()) {
+    if (auto refusal = readHeader(take(text, "\r\n"), head, framing)) return refusal;
   }
   if (framing.hosts == 0 && !head.http10) return Refusal{400, "the Host header is missing"};
   if (framing.lengths > 0 && framing.encodings > 0) return malformed;

@@ -31,7 +31,8 @@ class RouteTable {
 // `handler` for one method; any other is answered with 405 and, for "GET", "GET only".
 Handler only(std::string_view method, Handler handler);
 
-// The one handler that a server gets: the guard, then the route's own handler, or 404.
+// The one handler that a server gets: the guard, then the route's own handler, or 404. The table must
+// outlive it.
 Handler guarded(const RouteTable& routes);
 
 }  // namespace pelora::http

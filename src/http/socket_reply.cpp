@@ -26,8 +26,17 @@ class TakenStream : public RawConnection {
   const std::shared_ptr<SocketStream> stream_;
 };
 
+// Written anew once a second.
+const std::string& dateOfNow() {
+  thread_local WallTime second;
+  thread_local std::string text;
+  auto now = std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now());
+  if (now != second || text.empty()) text = dateText(second = now);
+  return text;
+}
+
 // A line break in a value that came from outside would begin a header, or an answer, of its own.
-std::string_view firstLine(std::string_view text) { return text.substr(0, text.find_first_of("\r\n")); }
+std::string_view firstLine(std::string_view text) { return text.substr(0, std::min(text.find('\r'), text.find('\n'))); }
 
 }  // namespace
 
@@ -127,12 +136,14 @@ std::string SocketReply::headText(bool last) {
   } else if (http10_) {
     headers_.set("Connection", "keep-alive");
   }
-  if (!headers_.has("Date")) headers_.add("Date", dateText(std::chrono::system_clock::now()));
 
-  auto head = fmt::format("HTTP/1.1 {} {}\r\n", status_, reasonPhrase(status_));
+  std::string head;
+  head.reserve(512);
+  head.append("HTTP/1.1 ").append(std::to_string(status_)).append(" ").append(reasonPhrase(status_)).append("\r\n");
   for (const auto& [name, value] : headers_) {
     head.append(firstLine(name)).append(": ").append(firstLine(value)).append("\r\n");
   }
+  if (!headers_.has("Date")) head.append("Date: ").append(dateOfNow()).append("\r\n");
   return head += "\r\n";
 }
 

@@ -12,14 +12,14 @@ namespace {
 
 constexpr std::size_t usualSize = 4 << 10;
 
-// Without the first `size` bytes.
-void skip(std::vector<iovec>& parts, std::size_t size) {
-  auto done = parts.begin();
-  while (done != parts.end() && size >= done->iov_len) size -= (done++)->iov_len;
-  parts.erase(parts.begin(), done);
-  if (parts.empty()) return;
-  parts.front().iov_base = static_cast<char*>(parts.front().iov_base) + size;
-  parts.front().iov_len -= size;
+// Takes off what has been sent.
+void skip(msghdr& message, std::size_t size) {
+  for (; message.msg_iovlen > 0 && size >= message.msg_iov->iov_len; --message.msg_iovlen) {
+    size -= message.msg_iov++->iov_len;
+  }
+  if (message.msg_iovlen == 0) return;
+  message.msg_iov->iov_base = static_cast<char*>(message.msg_iov->iov_base) + size;
+  message.msg_iov->iov_len -= size;
 }
 
 }  // namespace
@@ -80,17 +80,14 @@ Result<std::size_t> SocketStream::receive(const Context& context, char* buffer, 
 }
 
 Result<> SocketStream::write(const Context& context, std::initializer_list<std::string_view> pieces) {
-  std::vector<iovec> parts;
-  for (auto piece : pieces) {
-    if (!piece.empty()) parts.push_back({const_cast<char*>(piece.data()), piece.size()});
-  }
-  while (!parts.empty()) {
-    msghdr message{};
-    message.msg_iov = parts.data();
-    message.msg_iovlen = parts.size();
+  iovec parts[4];
+  msghdr message{};
+  message.msg_iov = parts;
+  for (auto piece : pieces) parts[message.msg_iovlen++] = {const_cast<char*>(piece.data()), piece.size()};
+  while (message.msg_iovlen > 0) {
     auto sent = ::sendmsg(descriptor_, &message, MSG_DONTWAIT | MSG_NOSIGNAL);
     if (sent >= 0) {
-      skip(parts, sent);
+      skip(message, sent);
     } else if (errno == EAGAIN) {
       TRY_IN("the other end takes nothing", context.within(sendTime_).waitWritable(descriptor_));
     } else if (errno != EINTR) {

@@ -32,7 +32,7 @@ class SocketStream : public RawConnection {
   Result<std::size_t> read(const Context& context, char* buffer, std::size_t size) override;
   Result<> write(const Context& context, std::string_view bytes) override { return write(context, {bytes}); }
 
-  // All pieces as one write.
+  // All pieces as one write; at most four.
   Result<> write(const Context& context, std::initializer_list<std::string_view> pieces);
 
   int descriptor() const { return descriptor_; }

@@ -21,7 +21,7 @@ struct FileFilter {
 struct FileChoice {
   enum Kind { file, files, folder, save } kind = file;
   std::string title, suggestedName;
-  std::optional<FileFilter> filter;
+  std::optional<FileFilter> filter{};
 };
 
 struct Chosen {

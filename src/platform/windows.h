@@ -31,7 +31,7 @@ struct WindowSpec {
   std::string label, title, url;
   int width = 0, height = 0, minWidth = 0, minHeight = 0;
   bool alwaysOnTop = false, menuBar = false;
-  std::optional<std::uint32_t> background;  // 0xRRGGBB, shown until the page paints
+  std::optional<std::uint32_t> background{};  // 0xRRGGBB, shown until the page paints
 };
 
 struct WindowState {

@@ -26,10 +26,10 @@ namespace pelora {
 
 namespace {
 
-// The tables of all rooms.
+// Here each room brings in what it has: tables, tools, routes, loops.
+
 std::vector<Database::Schema> schemas() { return {wiki::schema()}; }
 
-// What agents and local models can call.
 void registerTools(Bridge& bridge) { wiki::registerTools(bridge); }
 
 void registerAllRoutes(http::RouteTable& routes, Bridge& bridge) {
@@ -50,19 +50,20 @@ void introduceRooms(Bridge& bridge) {
 }
 
 void startLoops(Bridge& bridge) {
-  bridge.tasks().start("sweeper", [&bridge](const Context& context) {
-    while (context.sleep(60s)) bridge.generations().sweep();
-  });
+  auto start = [&bridge](const char* name, void (*loop)(Bridge&, const Context&)) {
+    bridge.tasks().start(name, [&bridge, loop](const Context& context) { loop(bridge, context); });
+  };
+  start("sweeper", sweepGenerations);
   if (bridge.profile() == RuntimeProfile::hosted) return;
-  bridge.tasks().start("device-key", [&bridge](const Context& context) { registerDeviceKey(bridge, context); });
-  bridge.tasks().start("wiki sync", [&bridge](const Context& context) { wiki::runSyncLoop(bridge, context); });
+  start("device-key", registerDeviceKey);
+  start("wiki sync", wiki::runSyncLoop);
 }
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   http::RouteTable routes;
   registerAllRoutes(routes, bridge);
   http::Server server(http::guarded(routes));
-  TRY_IN("listen", server.listen("127.0.0.1", port));
+  TRY(server.listen("127.0.0.1", port));
   TRY_IN("save port", bridge.configuration().update([&](Config& config) { config.bridgePort = server.port(); }));
   bridge.logf("listening on 127.0.0.1:{}", server.port());
   startLoops(bridge);
@@ -88,63 +89,54 @@ Result<> runStdio(Bridge& bridge) {
   return {};
 }
 
-Result<RuntimeProfile> profileNamed(const std::string& name) {
-  auto profile = normalizeRuntime(name);
-  if (!text::sameIgnoringCase(text::trim(name), nameOf(profile))) {
-    return fail("unknown runtime profile {}", text::quote(name));
-  }
-  return profile;
-}
-
 // For parts that the bridge can do without.
 template <class T>
-std::optional<T> orWarn(std::string_view problem, Result<T> part) {
+std::optional<T> orWarn(std::string_view missing, Result<T> part) {
   if (part) return std::move(*part);
-  logLine(fmt::format("warning: {}{}", problem, part.error().text()));
+  logLine(fmt::format("warning: {}: {}", missing, part.error().text()));
   return {};
 }
 
+Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, RuntimeProfile profile, const Context& context) {
+  Bridge::Parts parts{.profile = profile, .context = context};
+  parts.configuration =
+      TRY_IN("load config", Configuration::load(line.config.empty() ? product::configFile() : fs::path(line.config)));
+  auto config = parts.configuration->snapshot();
+  auto data = config->dataFolder();
+  auto log = data / "logs" / (line.mode == "daemon" ? "pelora-bridge.log" : "pelora-bridge-tools.log");
+  parts.diagnostics = orWarn("diagnostic log unavailable", DiagnosticLog::open(log)).value_or(nullptr);
+  parts.device = TRY_IN("load device state", DeviceState::load(data));
+  parts.sealingKey = orWarn("device key unavailable", SealingKey::loadOrCreate(data / "device.key"));
+  auto identity =
+      orWarn("remote desktop signing identity unavailable", remote::loadOrCreateRemoteHostIdentity(*config));
+  parts.database = TRY_IN("open db", Database::open(data / "cache.db"));
+  TRY_IN("schema", parts.database->prepare(schemas()));
+
+  auto bridge = std::make_unique<Bridge>(std::move(parts));
+  remote::keepRemoteHostIdentity(*bridge, std::move(identity));
+  return bridge;
+}
+
 Result<> run(const CommandLine& line) {
-  auto profile = TRY(profileNamed(line.runtime));
+  auto profile = TRY(parseRuntime(line.runtime));
   if (line.version) {
     fmt::print("{} {}\n", product::bridgeName, version);
     return {};
   }
-  bool daemon = line.mode == "daemon";
+  // Both change the environment, which no other thread may read meanwhile.
   if (!line.mcpContext.empty()) {
     if (line.mode != "stdio") return fail("--mcp-context needs stdio mode");
     TRY(applyMCPProcessContext(line.mcpContext));
   }
   if (auto tools = configureBundledTools(); !tools) logLine("warning: " + tools.error().text());
 
-  auto configuration =
-      TRY_IN("load config", Configuration::load(line.config.empty() ? product::configFile() : fs::path(line.config)));
-  auto config = configuration->snapshot();
-  auto data = config->dataFolder();
-  auto diagnostics =
-      orWarn("diagnostic log unavailable: ",
-             DiagnosticLog::open(data / "logs" / (daemon ? "pelora-bridge.log" : "pelora-bridge-tools.log")));
-  auto device = TRY_IN("load device state", DeviceState::load(data));
-  auto sealingKey = orWarn("device key unavailable: ", SealingKey::loadOrCreate(data / "device.key"));
-  auto identity =
-      orWarn("remote desktop signing identity unavailable: ", remote::loadOrCreateRemoteHostIdentity(*config));
-  auto database = TRY_IN("open db", Database::open(data / "cache.db"));
-  TRY_IN("schema", database->prepare(schemas()));
-
   Context context;
-  Bridge bridge({.configuration = std::move(configuration),
-                 .device = std::move(device),
-                 .database = std::move(database),
-                 .diagnostics = diagnostics ? std::move(*diagnostics) : nullptr,
-                 .sealingKey = std::move(sealingKey),
-                 .profile = profile,
-                 .context = context});
-  remote::keepRemoteHostIdentity(bridge, std::move(identity));
-  introduceRooms(bridge);
-  registerTools(bridge);
+  auto bridge = TRY(openBridge(line, profile, context));
+  introduceRooms(*bridge);
+  registerTools(*bridge);
   StopSignals signals(context);
-  if (daemon) return runDaemon(bridge, line.port);
-  if (line.mode == "stdio") return runStdio(bridge);
+  if (line.mode == "daemon") return runDaemon(*bridge, line.port);
+  if (line.mode == "stdio") return runStdio(*bridge);
   return fail("unknown mode {}", text::quote(line.mode));
 }
 

@@ -1,9 +1,15 @@
 #include "shell/command_table.h"
 
+#include "shell/agent_registration.h"
 #include "shell/app_menus.h"
+#include "shell/bridge_commands.h"
+#include "shell/capture_commands.h"
 #include "shell/command_access.h"
 #include "shell/deep_links.h"
 #include "shell/page_commands.h"
+#include "shell/path_pickers.h"
+#include "shell/pdf_saving.h"
+#include "shell/self_update.h"
 #include "shell/served_bundle.h"
 #include "shell/shell_info.h"
 
@@ -20,6 +26,12 @@ class CommandTable {
     add(menuCommands());
     add(pageCommands());
     add(bundleCommands());
+    add(bridgeCommands());
+    add(updateCommands());
+    add(agentCommands());
+    add(pickerCommands());
+    add(pdfCommands());
+    add(captureCommands());
   }
 
   const PageCommand* find(std::string_view name) const {
@@ -62,7 +74,7 @@ void answerCall(Shell& shell, platform::PageCall call, platform::PageReply reply
   if (!command) return reply(fail("Command {} not found", head.command));
 
   // Arguments may be large: they are taken apart where the command runs.
-  call.message.erase(0, end);
+  call.message.erase(0, end + 1);
   auto answer = [&shell, command, call = std::move(call), reply = std::move(reply)]() mutable {
     reply(command->body(shell, Arguments(command->name, std::move(call.message), std::move(call.window))));
   };

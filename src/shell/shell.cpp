@@ -4,11 +4,13 @@
 
 #include "shell/app_menus.h"
 #include "shell/app_scheme.h"
+#include "shell/bridge_supervisor.h"
 #include "shell/command_access.h"
 #include "shell/command_table.h"
 #include "shell/deep_links.h"
 #include "shell/page_events.h"
 #include "shell/quick_capture.h"
+#include "shell/self_update.h"
 #include "shell/served_bundle.h"
 
 namespace pelora::shell {
@@ -43,6 +45,9 @@ void setUp(Shell& shell) {
     logLine(fmt::format("[shell] can't open the window: {}", made.error().text()));
     return platform.loop.requestExit(1);
   }
+  if (shell.settings().startsBridge) bridgeSupervisor(shell).start();
+  shell.atExit([&shell] { bridgeSupervisor(shell).stop(); });
+  checkForUpdateAtStart(shell);
   if (auto installed = installMenus(shell); !installed) {
     logLine(fmt::format("[chrome] menu/tray setup failed: {}", installed.error().text()));
   }

@@ -20,6 +20,7 @@ struct ShellSettings {
   std::string updatePublicKey;    // a minisign public key file as Base64
   std::string bundleManifestURL;  // the latest web bundle
   std::string authorities;        // a file of trusted certificates instead of the system's
+  bool startsBridge = true;
 };
 
 ShellSettings builtInSettings();

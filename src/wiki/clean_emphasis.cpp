@@ -72,15 +72,15 @@ class Mender {
   bool isAtEdge(const Stray& stray) const { return stray.begin == blockBegin_ || stray.end == blockEnd_; }
 
   void mendBlock() {
-    std::optional<Stray> opener;
+    const Stray* opener = nullptr;
     for (const auto& stray : strays_) {
       bool standsAlone = isBlank(before(stray.begin)) && isBlank(after(stray.end));
       if (standsAlone && !isAtEdge(stray)) continue;  // "2 ** 8"
       if (opener) {
         mendPair(*opener, stray);
-        opener.reset();
+        opener = nullptr;
       } else {
-        opener = stray;
+        opener = &stray;
       }
     }
     if (opener && isAtEdge(*opener)) remove(*opener);

@@ -10,7 +10,7 @@ namespace pelora::wiki {
 namespace {
 
 // How much one transaction stores: a few tenths of a second's work.
-constexpr std::size_t mostWaiting = 500, mostWaitingBytes = 8 << 20;
+constexpr std::size_t mostWaiting = 1000, mostWaitingBytes = 8 << 20;
 
 // Stored times are compared as texts.
 std::string storedTime(const std::string& text) {

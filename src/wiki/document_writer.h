@@ -24,7 +24,7 @@ struct Document {
 //   auto writer = TRY(DocumentWriter::begin(database, context, account));
 //   for (…) TRY(writer.put(std::move(document)));
 //   TRY(writer.finish());  // only when the cloud has told all of them
-// They are stored some hundred at a time: what is there can be searched at once, memory stays small,
+// They are stored up to a thousand at a time: what is there can be searched at once, memory stays small,
 // and others who write wait for a fraction of a second only, also while the next documents are slow
 // to arrive. One that is as it was costs a look.
 class DocumentWriter {

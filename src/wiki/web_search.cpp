@@ -15,12 +15,11 @@ constexpr int mostHits = 10;
 
 std::string lineOf(const GumboNode* node) {
   std::string line;
-  for (auto word : text::split(text::replaceAll(textOf(node), "\n", " "), " ")) {
-    if (word.empty()) continue;
-    if (!line.empty()) line += ' ';
-    line += word;
+  for (char c : textOf(node)) {
+    bool space = c == ' ' || (c >= '\t' && c <= '\r');
+    if (!space || !line.ends_with(' ')) line += space ? ' ' : c;
   }
-  return line;
+  return std::string(text::trim(line));
 }
 
 // Results lead over a counting page that carries the real address.

@@ -64,6 +64,11 @@ Cloud::Cloud() : server_([this](auto& request, auto& reply) { answer(request, re
 
 std::string Cloud::apiBase() const { return fmt::format("http://127.0.0.1:{}{}", server_.port(), apiPath); }
 
+void Cloud::signIn(const std::string& token, std::int64_t userID) {
+  std::lock_guard lock(mutex_);
+  accounts_[token].userID = userID;
+}
+
 void Cloud::setDocuments(std::vector<CloudDocument> documents, const std::string& token) {
   std::lock_guard lock(mutex_);
   auto& held = accounts_[token].documents;
@@ -190,7 +195,7 @@ Result<std::string> Cloud::change(const std::string& token, const std::string& k
   if (!adds && !documents.contains(id)) return fail(errors::notFound, "document not found");
 
   auto now = toText(std::chrono::system_clock::now());
-  auto document = adds ? CloudDocument{.createdAt = now} : documents[id];
+  auto document = adds ? CloudDocument{.createdByID = account.userID, .createdAt = now} : documents[id];
   json::Reader reader(members);
   reader.read(document);
   TRY(reader.finish());

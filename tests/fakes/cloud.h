@@ -22,7 +22,10 @@ class Cloud {
 
   std::string apiBase() const;
 
-  // What the user of a token sees. A token that was never named here is refused.
+  // Takes a token for that of a user. The usual one is user 7's; any other is refused.
+  void signIn(const std::string& token, std::int64_t userID);
+
+  // What the user of a token sees.
   void setDocuments(std::vector<CloudDocument> documents, const std::string& token = usualToken);
   void setSpaces(std::vector<CloudSpace> spaces, const std::string& token = usualToken);
   std::vector<CloudDocument> documents(const std::string& token = usualToken) const;
@@ -48,6 +51,7 @@ class Cloud {
 
  private:
   struct Account {
+    std::int64_t userID = 0;
     std::map<std::int64_t, CloudDocument> documents;
     std::vector<CloudSpace> spaces;
     std::map<std::string, std::string> written;  // the answers to writes by their Idempotency-Key
@@ -63,7 +67,7 @@ class Cloud {
 
   mutable std::mutex mutex_;
   mutable std::condition_variable called_;
-  std::map<std::string, Account, std::less<>> accounts_ = {{usualToken, {}}};
+  std::map<std::string, Account, std::less<>> accounts_ = {{usualToken, {.userID = 7}}};
   std::map<std::string, std::string, std::less<>> configurations_;
   std::size_t generated_ = 0;
   std::vector<Call> calls_;

@@ -44,8 +44,8 @@ struct CloudSpace {
   }
 };
 
-// One of any number of made-up documents, always the same for its number: some hundred words, of which
-// few are frequent and many are rare.
+// One of any number of made-up documents, always the same for its number: from one paragraph to some
+// pages, in which few words are frequent and many are rare.
 CloudDocument generatedDocument(std::size_t number);
 
 struct SampleWiki {

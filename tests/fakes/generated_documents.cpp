@@ -47,7 +47,8 @@ CloudDocument generatedDocument(std::size_t number) {
   Dice dice(number);
   CloudDocument document{.id = 1'000'000 + std::int64_t(number), .title = sentence(dice, 3 + dice.below(4))};
   document.body = R"({"type":"doc","content":[)";
-  for (auto paragraphs = 2 + dice.below(5); paragraphs > 0; --paragraphs) {
+  auto longest = std::uint64_t(1) << dice.below(6);  // many are short and some are very long
+  for (auto paragraphs = 1 + dice.below(longest); paragraphs > 0; --paragraphs) {
     document.body += R"({"type":"paragraph","content":[{"type":"text","text":")";
     document.body += sentence(dice, 20 + dice.below(40));
     document.body += paragraphs > 1 ? R"(."}]},)" : R"(."}]}]})";

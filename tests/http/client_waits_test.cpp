@@ -73,6 +73,7 @@ TEST(Client, KeepsItsTimeLimits) {
       {waits[2], {.time = 10ms}, "took too long"},
       {waits[3], {.headTime = 10ms}, "no answer in time"},
       {waits[4], {.time = 30ms}, "took too long"},
+      {waits[4], {.quietTime = 30ms}, "fell silent"},
   };
   for (const auto& [wait, request, expected] : cases) {
     std::atomic<bool> reached = false;

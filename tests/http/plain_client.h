@@ -50,12 +50,15 @@ class PlainClient {
     if (socket_ >= 0) ::close(std::exchange(socket_, -1));
   }
 
-  // What a single read gives; empty at the end.
+  // What a single read gives; nothing at the end.
+  std::size_t readInto(char* buffer, std::size_t capacity) {
+    auto size = ::recv(socket_, buffer, capacity, 0);
+    if (size < 0 && errno == EAGAIN) throw std::runtime_error("no answer");
+    return std::max<ssize_t>(size, 0);
+  }
   std::string readOnce() {
     std::string piece(64 << 10, 0);
-    auto size = ::recv(socket_, piece.data(), piece.size(), 0);
-    if (size < 0 && errno == EAGAIN) throw std::runtime_error("no answer");
-    piece.resize(std::max<ssize_t>(size, 0));
+    piece.resize(readInto(piece.data(), piece.size()));
     return piece;
   }
 

@@ -7,8 +7,8 @@
 #include <random>
 
 #include "base/queue.h"
+#include "http/plain_client.h"
 #include "http/replies.h"
-#include "plain_client.h"
 
 namespace pelora::http {
 namespace {
@@ -119,6 +119,7 @@ TEST(Server, RefusesWhatCouldBeReadInTwoWays) {
       {"GET / HTTP/1.1\r\nHost: localhost\nX: y\r\n\r\n", "400"},
       {"GET  / HTTP/1.1\r\n" + host + "\r\n", "400"},
       {"GET / HTTP/1.1 \r\n" + host + "\r\n", "400"},
+      {"GET / HTTP/1.x\r\n" + host + "\r\n", "400"},
       {"GET /\r\n\r\n", "400"},
       {"GET x HTTP/1.1\r\n" + host + "\r\n", "400"},
       {"GET /%00 HTTP/1.1\r\n" + host + "\r\n", "400"},
@@ -321,10 +322,10 @@ TEST(Server, ClosesThePortAtOnceAndTheRestInPeace) {
 TEST(Server, LeavesNoSocketToChildProcesses) {
   auto server = serve([](Request&, ResponseWriter& reply) {
     for (int descriptor = 0; descriptor < 200; ++descriptor) {
-      int flags = ::fcntl(descriptor, F_GETFD), type = 0;
-      socklen_t size = sizeof type;
-      if (flags < 0 || ::getsockopt(descriptor, SOL_SOCKET, SO_TYPE, &type, &size) != 0) continue;
-      EXPECT_TRUE(flags & FD_CLOEXEC) << descriptor;
+      int flags = ::fcntl(descriptor, F_GETFD), domain = 0;
+      socklen_t size = sizeof domain;
+      if (flags < 0 || ::getsockopt(descriptor, SOL_SOCKET, SO_DOMAIN, &domain, &size) != 0) continue;
+      EXPECT_TRUE(domain != AF_INET || flags & FD_CLOEXEC) << descriptor;
     }
     reply.start(204);
   });

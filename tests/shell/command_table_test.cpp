@@ -102,6 +102,9 @@ TEST(CommandTable, OffersPagesTheirPartOfTheDesktop) {
       {"plugin:notification|notify", R"({"title":"Done","body":"all"})", "null"},
       {"plugin:shell|open", R"({"path":"https://example.com/"})", "null"},
       {"plugin:shell|open", R"({"path":"/etc/passwd"})", "error: only web, mail and telephone links can be opened"},
+      {"plugin:shell|open", R"({"$bytes":"SGk="})",
+       "error: invalid args `path` for command `plugin:shell|open`: command plugin:shell|open expected a value for key "
+       "path but the IPC call used a bytes payload"},
       {"plugin:shell|execute", R"({"program":"sh"})",
        "error: Command plugin:shell|execute is not offered by this program"},
   };

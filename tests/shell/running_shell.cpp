@@ -5,6 +5,8 @@ namespace pelora::shell {
 ShellSettings offlineSettings() {
   auto settings = builtInSettings();
   settings.bundleManifestURL = {};
+  settings.updateEndpoint = {};
+  settings.startsBridge = false;
   return settings;
 }
 
@@ -19,7 +21,7 @@ RunningShell::RunningShell(std::function<void(platform::ScriptedPlatform&)> prep
 
 std::string RunningShell::invokeKey() const {
   const auto& script = desktop.pages.startScripts().front().script;
-  auto arguments = std::string_view(script).substr(script.rfind(")(") + 2);
+  auto arguments = std::string_view(script).substr(script.rfind(")(\"") + 2);
   return json::decode<std::string>(arguments).value();
 }
 

@@ -104,9 +104,9 @@ TEST_F(WikiTest, ACompletePassRemovesWhatIsGone) {
 
 TEST_F(WikiTest, UnchangedDocumentsAreNotWritten) {
   std::vector<Document> many;
-  for (int id = 1; id <= 1200; ++id) many.push_back({.id = id, .title = "Plan", .updatedAt = "2026-03-01T00:00:00Z"});
+  for (int id = 1; id <= 2500; ++id) many.push_back({.id = id, .title = "Plan", .updatedAt = "2026-03-01T00:00:00Z"});
   sync(many);
-  EXPECT_EQ(listDocuments(*bridge, context, {}, 0)->total, 1200);
+  EXPECT_EQ(listDocuments(*bridge, context, {}, 0)->total, 2500);
   auto busy = bridge->database().transact([&](auto&) -> Result<> {
     sync(many);  // would be refused here if it had to write
     return {};

@@ -7,10 +7,6 @@ namespace {
 
 using Ids = std::vector<std::int64_t>;
 
-Document page(std::int64_t id, std::string title, std::string text) {
-  return {.id = id, .title = std::move(title), .body = std::move(text), .updatedAt = "2026-03-01T00:00:00Z"};
-}
-
 TEST(SanitizeFTSQuery, KeepsWordsOfMoreThanOneLetter) {
   const std::pair<const char*, const char*> cases[] = {
       {"what's new in Q3 (final)?", "what OR new OR in OR Q3 OR final"},
@@ -34,7 +30,7 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"release", {1, 2}},                     // a title counts more
       {"released refusal", {2}},               // any form of a word, all words
       {"title:release", {1}},                  // the index's own syntax
-      {"the release?", {2, 1}},     // no such syntax: any of the words
+      {"the release?", {2, 1}},                // no such syntax: any of the words
       {"ship the release by friday", {1, 2}},  // nothing has all of them
       {"wie läuft die Übergabe?", {3}},
       {"C++", {4}},
@@ -50,13 +46,13 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
 }
 
 TEST_F(WikiTest, FindsOnlyWhatIsCurrentAndVisible) {
-  auto hidden = page(2, "Release", "");
+  auto hidden = page(2, "Release");
   hidden.archived = true;
-  auto inSpace = page(3, "Release", "");
+  auto inSpace = page(3, "Release");
   inSpace.spaceID = 5;
-  sync({page(1, "Release", ""), hidden, inSpace, page(4, "Release", "")});
-  sync({.tenantID = 3, .userID = 8}, {page(6, "Release", "")});
-  sync({page(1, "Release", ""), hidden, inSpace, page(4, "Launch", "")});
+  sync({page(1, "Release"), hidden, inSpace, page(4, "Release")});
+  sync({.tenantID = 3, .userID = 8}, {page(6, "Release")});
+  sync({page(1, "Release"), hidden, inSpace, page(4, "Launch")});
   EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "release", 0)), (Ids{1, 3}));
   EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "release", 1)), (Ids{1}));
   EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "release", 0, 5)), (Ids{3}));
@@ -67,7 +63,7 @@ TEST_F(WikiTest, FindsOnlyWhatIsCurrentAndVisible) {
 TEST_F(WikiTest, ShowsThePlaceThatMatched) {
   std::string filler;
   for (int i = 0; i < 300; ++i) filler += "Nothing to see here.\n";
-  auto empty = page(2, "Harbour", "");
+  auto empty = page(2, "Harbour");
   empty.summary = "Where ships\nsleep";
   sync({page(1, "Travel", filler + "The ferry leaves from the old\n\nharbour at nine.\n" + filler), empty});
   auto hits = *searchLocalHybrid(*bridge, context, "harbour", 0);

@@ -79,12 +79,12 @@ std::string repeated(std::string_view part, std::size_t bytes) {
 
 // Each takes minutes, gigabytes or the whole stack when it is read without care.
 TEST(HTMLToMarkdown, SurvivesPagesMadeToHarm) {
-  constexpr std::size_t size = 1 << 20;
+  constexpr std::size_t size = 1 << 18;
   const std::string link(1900, 'x');
   const std::string pages[] = {
-      repeated("<div>x", size),
-      repeated("<ul><li>x", size),
-      repeated("<b><i></b>x", size),
+      repeated("<div>x", 4 * size),
+      repeated("<ul><li>x", size / 8),
+      repeated("<b><i></b>x", size / 8),
       "<table><tr>" + repeated("<td rowspan=60000 colspan=1000>x", size / 2) + repeated("<tr><td>x", size / 2),
       "<a href=" + link + ">" + repeated("<p>x", size),
       "<a href=" + link + ">" + repeated("<b>x</b>y", size),

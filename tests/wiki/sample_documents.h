@@ -8,6 +8,12 @@
 
 namespace pelora::wiki {
 
+// A document that says just this. Those with low numbers changed last.
+inline Document page(int id, std::string title, std::string text = {}) {
+  return {
+      .id = id, .title = std::move(title), .body = std::move(text), .updatedAt = fmt::format("2026-03-{:02}", 30 - id)};
+}
+
 // A bridge with an empty wiki, and short ways to fill it and to look at answers.
 class WikiTest : public testing::Test {
  protected:

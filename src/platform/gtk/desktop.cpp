@@ -51,14 +51,12 @@ bool Desktop::claimFirstInstance(std::vector<std::string> arguments,
       urls.empty() ? onSecondLaunch(start.arguments, start.folder) : openURLs(std::move(urls));
     });
   };
-  auto instance =
-      posix::FirstInstance::claim(folders_.appData, {arguments, fs::current_path(), activationOfThisStart()}, onStart);
+  std::error_code removed;
+  posix::Start start{arguments, fs::current_path(removed), activationOfThisStart()};
+  auto instance = posix::FirstInstance::claim(folders_.appData, start, onStart);
   if (instance && !*instance) return false;
-  if (instance) {
-    instance_ = std::move(*instance);
-  } else {
-    fmt::print(stderr, "[instance] {}\n", instance.error().text());
-  }
+  if (instance) instance_ = std::move(*instance);
+  if (!instance) fmt::print(stderr, "[instance] {}\n", instance.error().text());  // two are better than none
   openURLs(posix::takeOpenedURLs(arguments));
   return true;
 }

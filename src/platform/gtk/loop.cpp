@@ -30,16 +30,9 @@ void runOnMainThread(std::function<void()> work) {
 // Dialogs too: that ends the loops in which somebody waits for an answer.
 void destroyAllWindows() {
   auto* windows = ::gtk_window_list_toplevels();
-  ::g_list_foreach(
-      windows, [](gpointer window, gpointer) { g_object_ref(window); }, nullptr);
-  ::g_list_foreach(
-      windows,
-      [](gpointer window, gpointer) {
-        ::gtk_widget_destroy(GTK_WIDGET(window));
-        ::g_object_unref(window);
-      },
-      nullptr);
-  ::g_list_free(windows);
+  for (auto* item = windows; item; item = item->next) g_object_ref(item->data);
+  for (auto* item = windows; item; item = item->next) ::gtk_widget_destroy(GTK_WIDGET(item->data));
+  ::g_list_free_full(windows, &::g_object_unref);
   ::gdk_display_flush(::gdk_display_get_default());  // they vanish now, however long the rest takes
 }
 

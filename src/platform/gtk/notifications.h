@@ -6,7 +6,7 @@
 
 namespace pelora::platform::gtk {
 
-// Any thread. Fails when there is nobody to show it.
+// Any thread; waits for nobody. Fails when the desktop can't be reached.
 Result<> showNotification(const std::string& program, const std::string& title, const std::string& body);
 
 }  // namespace pelora::platform::gtk

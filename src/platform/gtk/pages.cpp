@@ -10,8 +10,6 @@ namespace pelora::platform::gtk {
 
 namespace {
 
-constexpr char channel[] = "pelora";
-
 // "http://localhost:3001" of "http://localhost:3001/*".
 std::string originOf(const std::string& address) {
   auto host = address.find("://");
@@ -49,6 +47,32 @@ std::function<std::string()> shownPage(WebKitWebView* view) {
     if (!shown->leaving) shown->url = url ? url : "";
     return shown->url;
   };
+}
+
+// Leaves out what a browser needs and a program with one window doesn't.
+void shortenContextMenu(WebKitWebView* view) {
+  auto onMenu = [](WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*) -> gboolean {
+    constexpr WebKitContextMenuAction unwanted[] = {
+        WEBKIT_CONTEXT_MENU_ACTION_STOP,
+        WEBKIT_CONTEXT_MENU_ACTION_UNICODE,
+        WEBKIT_CONTEXT_MENU_ACTION_DOWNLOAD_LINK_TO_DISK,
+        WEBKIT_CONTEXT_MENU_ACTION_OPEN_LINK_IN_NEW_WINDOW,
+        WEBKIT_CONTEXT_MENU_ACTION_OPEN_IMAGE_IN_NEW_WINDOW,
+        WEBKIT_CONTEXT_MENU_ACTION_OPEN_FRAME_IN_NEW_WINDOW,
+    };
+    auto* items = ::g_list_copy(::webkit_context_menu_get_items(menu));
+    for (auto* item = items; item; item = item->next) {
+      auto* entry = WEBKIT_CONTEXT_MENU_ITEM(item->data);
+      auto action = ::webkit_context_menu_item_get_stock_action(entry);
+      if (std::find(std::begin(unwanted), std::end(unwanted), action) != std::end(unwanted))
+        ::webkit_context_menu_remove(menu, entry);
+    }
+    ::g_list_free(items);
+    auto* last = ::webkit_context_menu_last(menu);
+    if (last && ::webkit_context_menu_item_is_separator(last)) ::webkit_context_menu_remove(menu, last);
+    return false;
+  };
+  connect<gboolean(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*)>(view, "context-menu", onMenu);
 }
 
 // A page whose process has died is loaded again, but not one that dies over and over.
@@ -104,6 +128,7 @@ WebKitWebView* Pages::newView(const std::string& label) {
       ::g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context_, "user-content-manager", manager, nullptr));
   takeCalls(view, label);
   followLinks(view);
+  shortenContextMenu(view);
   revive(view);
   return view;
 }
@@ -167,7 +192,7 @@ void Pages::takeCalls(WebKitWebView* view, const std::string& label) {
   };
   connect<gboolean(WebKitUserContentManager*, JSCValue*, WebKitScriptMessageReply*)>(
       manager, "script-message-with-reply-received::pelora", onMessage);
-  ::webkit_user_content_manager_register_script_message_handler_with_reply(manager, channel, nullptr);
+  ::webkit_user_content_manager_register_script_message_handler_with_reply(manager, "pelora", nullptr);
 }
 
 void Pages::followLinks(WebKitWebView* view) {

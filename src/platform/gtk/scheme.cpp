@@ -2,23 +2,11 @@
 
 #include "platform/gtk/objects.h"
 #include "platform/gtk/pages.h"
+#include "platform/gtk/workers.h"
 
 namespace pelora::platform::gtk {
 
 namespace {
-
-constexpr int mostWorkers = 32;
-
-void runOnWorker(std::function<void()> work) {
-  using Work = std::function<void()>;
-  static auto* workers = ::g_thread_pool_new(
-      [](gpointer given, gpointer) {
-        std::unique_ptr<Work> work(static_cast<Work*>(given));
-        (*work)();
-      },
-      nullptr, mostWorkers, false, nullptr);
-  ::g_thread_pool_push(workers, new Work(std::move(work)), nullptr);
-}
 
 // The part of an address after its host, without query and fragment.
 std::string pathOf(std::string_view url) {

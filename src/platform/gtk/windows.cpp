@@ -26,12 +26,13 @@ void paintBackground(GtkWidget* box, WebKitWebView* page, std::uint32_t rgb) {
   });
 }
 
-// Keys go to the page first and to the menus when it has no use for them. The view hands a key that
-// the page left back to the window, and says then that it isn't handled.
+// Keys go to the page first, and to the menus when it has no use for them: the view hands such a key
+// back to the window and says then that it isn't handled.
 gboolean handleKey(GtkWidget* widget, GdkEventKey* event) {
   auto* frame = GTK_WINDOW(widget);
-  return ::gtk_window_propagate_key_event(frame, event) || ::gtk_window_activate_key(frame, event) ||
-         ::gtk_bindings_activate_event(G_OBJECT(frame), event) || true;
+  if (!::gtk_window_propagate_key_event(frame, event) && !::gtk_window_activate_key(frame, event))
+    ::gtk_bindings_activate_event(G_OBJECT(frame), event);
+  return true;  // or GTK would go through all of this again
 }
 
 void setIcon(const std::string& png) {

@@ -9,11 +9,13 @@ using namespace pelora;
 
 namespace {
 
+constexpr int sampleUser = 1;  // looks after the product space
+
 // As the bridge's configuration and its /auth route take it.
 struct SignIn {
   std::string apiBase;
   std::string accessToken = fakes::Cloud::usualToken;
-  std::uint64_t tenantID = 1, userID = 1;
+  std::uint64_t tenantID = 1, userID = sampleUser;
 
   void members(auto&& json) {
     json("api_base", apiBase);
@@ -34,6 +36,7 @@ int main() {
     return 1;
   }
   fakes::Cloud cloud;
+  cloud.signIn(fakes::Cloud::usualToken, sampleUser);
   cloud.setSpaces(wiki->spaces);
   cloud.setDocuments(wiki->documents);
   fmt::print("{}\n{}\n", cloud.apiBase(), json::encode(SignIn{cloud.apiBase()}));

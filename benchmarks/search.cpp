@@ -8,11 +8,11 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "base/times.h"
 #include "fakes/bridge.h"
-#include "sample_wiki.h"
+#include "fakes/cloud_documents.h"
 #include "wiki/document_search.h"
 #include "wiki/document_writer.h"
+#include "wiki/editor_text.h"
 #include "wiki/schema.h"
 
 namespace pelora::bench {
@@ -51,25 +51,25 @@ void report(std::string_view what, double floor, double reached, std::string_vie
   std::fflush(stdout);
 }
 
-wiki::Document documentOf(const SampleWiki& sample, int number) {
-  auto time = toText(WallTime(std::chrono::hours(490'000 + number % 9000)));
-  return {.id = number,
-          .title = sample.title(number),
-          .body = SampleWiki::bodyOf(sample.text(number)),
+wiki::Document documentOf(int number) {
+  auto made = fakes::generatedDocument(std::size_t(number));
+  return {.id = made.id,
+          .title = std::move(made.title),
+          .body = std::move(made.body),
           .spaceID = number % 40,
           .createdBy = number % 200,
-          .createdAt = time,
-          .updatedAt = time};
+          .createdAt = std::move(made.createdAt),
+          .updatedAt = std::move(made.updatedAt)};
 }
 
 // One pass of the synchronisation.
-double storeAll(Bridge& bridge, const SampleWiki& sample, int count) {
+double storeAll(Bridge& bridge, int count) {
   Stopwatch watch;
   Context context;
   auto writer = watch(
       [&] { return need(wiki::DocumentWriter::begin(bridge.database(), context, wiki::accountOf(*bridge.config()))); });
   for (int number = 1; number <= count; ++number) {
-    auto document = documentOf(sample, number);
+    auto document = documentOf(number);
     watch([&] { need(writer.put(std::move(document))); });
   }
   watch([&] { need(writer.finish()); });
@@ -105,7 +105,7 @@ class PlainSQLite {
 };
 
 // The same rows in one transaction.
-double storeAllPlainly(const SampleWiki& sample, int count) {
+double storeAllPlainly(int count) {
   fakes::Folder folder;
   auto file = folder.path() / "cache.db";
   need(need(Database::open(file))->prepare({wiki::schema()}));
@@ -115,10 +115,10 @@ double storeAllPlainly(const SampleWiki& sample, int count) {
   auto* insert = database.prepare(R"(INSERT INTO documents (tenant_id, user_id, id, space_id, archived, created_by,
       created_at, updated_at, title, summary, body_text, body) VALUES (3, 7, ?, ?, 0, ?, ?, ?, ?, '', ?, ?))");
   for (int number = 1; number <= count; ++number) {
-    auto document = documentOf(sample, number);
-    auto text = sample.text(number);
+    auto document = documentOf(number);
+    auto text = wiki::editorText(document.body);
     watch([&] {
-      sqlite3_bind_int64(insert, 1, number);
+      sqlite3_bind_int64(insert, 1, document.id);
       sqlite3_bind_int64(insert, 2, *document.spaceID);
       sqlite3_bind_int64(insert, 3, *document.createdBy);
       int place = 4;
@@ -146,42 +146,44 @@ double bestTime(Work work) {
   return best;
 }
 
-void searchAll(fakes::TestBridge& bridge, const SampleWiki& sample) {
+// Some neighbouring words of a document's text, as its reader may remember them.
+std::string wordsFrom(int document, std::size_t count) {
+  auto text = wiki::editorText(documentOf(document).body);
+  auto words = text::split(text, " ");
+  std::string query;
+  for (std::size_t i = 0; i < count; ++i) query += std::string(words[i + 5]) + ' ';
+  return query;
+}
+
+void searchAll(fakes::TestBridge& bridge, int documents) {
   PlainSQLite database(bridge.folder() / "data" / "cache.db");
   auto* bare = database.prepare("SELECT rowid FROM documents_fts WHERE documents_fts MATCH ? ORDER BY rank LIMIT 10");
-  const std::pair<const char*, std::vector<int>> queries[] = {
-      {"one rare word", {30'000}},      {"one word", {3000}}, {"one common word", {200}}, {"two words", {300, 900}},
-      {"three words", {150, 400, 700}},
-  };
-  double floor = 0, reached = 0;
-  for (const auto& [what, ranks] : queries) {
-    std::string query;
-    for (int rank : ranks) query += sample.word(std::size_t(rank)) + " ";
-    auto plain = bestTime([&] {
-      sqlite3_bind_text(bare, 1, query.data(), int(query.size()), SQLITE_STATIC);
-      while (database.step(bare) == SQLITE_ROW) {
-      }
-      sqlite3_reset(bare);
-    });
-    auto ours = bestTime([&] { need(wiki::searchLocalHybrid(*bridge, Context(), query, 10)); });
-    report(fmt::format("search, {}", what), plain, ours, "ms");
-    floor += plain;
-    reached += ours;
+  for (std::size_t words = 1; words <= 4; ++words) {
+    double floor = 0, reached = 0;
+    for (int i = 1; i <= 20; ++i) {
+      auto query = wordsFrom(documents / 20 * i, words);
+      floor += bestTime([&] {
+        sqlite3_bind_text(bare, 1, query.data(), int(query.size()), SQLITE_STATIC);
+        while (database.step(bare) == SQLITE_ROW) {
+        }
+        sqlite3_reset(bare);
+      });
+      reached += bestTime([&] { need(wiki::searchLocalHybrid(*bridge, Context(), query, 10)); });
+    }
+    report(fmt::format("search for {} word{}", words, words > 1 ? "s" : ""), floor / 20, reached / 20, "ms");
   }
   sqlite3_finalize(bare);
-  report("search, all of these", floor, reached, "ms");
 }
 
 int run(int count) {
-  SampleWiki sample;
   fakes::TestBridge bridge({wiki::schema()});
-  auto stored = storeAll(*bridge, sample, count);
+  auto stored = storeAll(*bridge, count);
   rusage usage{};
   ::getrusage(RUSAGE_SELF, &usage);
-  report(fmt::format("first sync of {} documents", count), storeAllPlainly(sample, count), stored, "s ");
+  report(fmt::format("first sync of {} documents", count), storeAllPlainly(count), stored, "s ");
   fmt::print("{:<44} {} MiB at most\n", "memory of the whole process meanwhile", usage.ru_maxrss >> 10);
-  fmt::print("{:<44} {:.2f} s\n", "a sync that finds nothing new", storeAll(*bridge, sample, count));
-  searchAll(bridge, sample);
+  fmt::print("{:<44} {:.2f} s\n", "a sync that finds nothing new", storeAll(*bridge, count));
+  searchAll(bridge, count);
   return 0;
 }
 

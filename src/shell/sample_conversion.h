@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "platform/audio.h"
+
+namespace pelora::shell {
+
+// Turns a device's interleaved samples into one channel: the mean of all. Null for formats that can't
+// be read.
+using MonoConversion = std::vector<float> (*)(const void* samples, std::size_t count, int channels);
+MonoConversion monoConversion(platform::SampleFormat format);
+
+// Brings a device's samples to 16,000 a second, as 16-bit numbers. Goes on across buffers.
+class LinearResampler {
+ public:
+  explicit LinearResampler(double deviceRate) : ratio_(std::max(deviceRate, 1.0) / 16000.0) {}
+
+  void resample(const std::vector<float>& samples, std::vector<std::int16_t>& into);
+
+ private:
+  const double ratio_;
+  double position_ = 0;  // of the next output, counted in input samples from the last one
+  float last_ = 0;
+  bool primed_ = false;
+};
+
+}  // namespace pelora::shell

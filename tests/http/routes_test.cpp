@@ -1,0 +1,136 @@
+#include "http/routes.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "http/origins.h"
+#include "http/recorder.h"
+#include "http/replies.h"
+
+namespace pelora::http {
+namespace {
+
+constexpr std::string_view service = "https://pelora.tovrin.com";
+
+Handler named(std::string name) {
+  return [name](Request&, ResponseWriter& reply) { writeText(reply, 200, name); };
+}
+
+TEST(RouteTable, TheLongestMatchWins) {
+  RouteTable routes;
+  for (std::string path : {"/models/", "/models/embedding", "/models/install/", "/info"}) routes.add(path, named(path));
+  const std::pair<const char*, const char*> cases[] = {
+      {"/models/embedding", "/models/embedding\n"},
+      {"/models/embedding2", "/models/\n"},
+      {"/models/install/a/b", "/models/install/\n"},
+      {"/models/", "/models/\n"},
+      {"/models", nullptr},
+      {"/info/", nullptr},
+      {"", nullptr},
+  };
+  for (const auto& [path, expected] : cases) {
+    const auto* route = routes.find(path);
+    ASSERT_EQ(route != nullptr, expected != nullptr) << path;
+    if (!route) continue;
+    Request request;
+    Recorder reply;
+    route->handler(request, reply);
+    EXPECT_EQ(reply.body, expected) << path;
+  }
+}
+
+TEST(Guard, LetsInLocalProgramsAndTheProductsOwnPages) {
+  RouteTable routes;
+  routes.add("/info", named("info"));
+  routes.add("/own", named("own"), OriginCheck::byHandler);
+  routes.add("/internal/event", named("event"));
+  routes.add("/internal/model-gateway/", named("gateway"));
+  auto guard = guarded(routes);
+
+  struct Case {
+    std::string method, path, host, origin;
+    int status;
+    std::string body;
+    std::string allowed;  // Access-Control-Allow-Origin
+  };
+  const Case cases[] = {
+      {"GET", "/info", "127.0.0.1:4000", "", 200, "info\n", "*"},
+      {"GET", "/info", "LocalHost", " https://Pelora.tovrin.com ", 200, "info\n", "https://Pelora.tovrin.com"},
+      {"GET", "/info", "[::1]:4000", "https://evil.example", 403, "origin not allowed\n", ""},
+      {"GET", "/info", "localhost", "null", 403, "origin not allowed\n", ""},
+      {"GET", "/none", "localhost", "", 404, "404 page not found\n", "*"},
+      {"GET", "/none", "localhost", "https://evil.example", 403, "origin not allowed\n", ""},
+      {"GET", "/own", "localhost", "https://evil.example", 200, "own\n", ""},
+      {"OPTIONS", "/info", "localhost", std::string(service), 204, "", std::string(service)},
+      {"OPTIONS", "/own", "localhost", "https://evil.example", 403, "origin not allowed\n", ""},
+      {"POST", "/internal/event", "localhost", "", 200, "event\n", "*"},
+      {"POST", "/internal/event", "localhost", std::string(service), 403, "forbidden\n", ""},
+      {"OPTIONS", "/internal/event", "localhost", std::string(service), 403, "forbidden\n", ""},
+      {"GET", "/info", "evil.example:4000", "", 403, "host not allowed\n", ""},
+      {"GET", "/info", "", "", 403, "host not allowed\n", ""},
+      {"POST", "/internal/model-gateway/v1", "host.docker.internal:4000", "", 200, "gateway\n", "*"},
+  };
+  for (const auto& each : cases) {
+    Request request{.method = each.method, .path = each.path, .headers = {{"Host", each.host}}};
+    if (!each.origin.empty()) request.headers.set("Origin", each.origin);
+    Recorder reply;
+    guard(request, reply);
+    SCOPED_TRACE(each.method + " " + each.path + " to " + each.host + " from " + each.origin);
+    EXPECT_EQ(reply.status, each.status);
+    EXPECT_EQ(reply.body, each.body);
+    EXPECT_EQ(reply.headers().get("Access-Control-Allow-Origin"), each.allowed);
+    EXPECT_EQ(reply.headers().get("Access-Control-Allow-Methods"),
+              each.allowed.empty() ? "" : "GET, POST, PUT, DELETE, OPTIONS");
+  }
+}
+
+TEST(Origins, EachCheckKnowsItsPages) {
+  struct Case {
+    std::string_view origin;
+    bool terminal, permission, setup;
+  };
+  const Case cases[] = {
+      {"", true, false, false},
+      {" \t", true, false, false},
+      {service, true, true, false},
+      {"pelora-app://localhost", true, true, true},
+      {"  HTTP://LocalHost:3001 ", true, true, true},
+      {"http://localhost:3002", false, false, false},
+      {"http://localhost:3001/", false, false, false},
+      {"http://pelora.tovrin.com", false, false, false},
+      {"https://pelora.tovrin.com.evil.example", false, false, false},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.origin);
+    EXPECT_EQ(terminalOriginAllowed(each.origin), each.terminal);
+    EXPECT_EQ(permissionOriginAllowed(each.origin), each.permission);
+    EXPECT_EQ(desktopSetupOriginAllowed(each.origin), each.setup);
+  }
+}
+
+TEST(Origins, WebSocketsComeFromTheirOwnHostOrAKnownOne) {
+  const std::tuple<std::string_view, std::string_view, bool> cases[] = {
+      {"", "127.0.0.1:4000", true},
+      {"http://127.0.0.1:4000", "127.0.0.1:4000", true},
+      {"http://Name:4000", "nAME:4000", true},
+      {"http://127.0.0.1:4001", "127.0.0.1:4000", false},
+      {"pelora-app://localhost", "127.0.0.1:4000", true},
+      {service, "127.0.0.1:4000", true},
+      {"https://evil.example", "127.0.0.1:4000", false},
+      {"null", "127.0.0.1:4000", false},
+  };
+  for (const auto& [origin, host, allowed] : cases) EXPECT_EQ(webSocketOriginAllowed(origin, host), allowed) << origin;
+}
+
+TEST(Origins, OnlyThisMachineIsLoopback) {
+  for (auto host : {"localhost", "LOCALHOST:1", "127.0.0.1", "127.255.3.4:80", "[::1]", "[::1]:80"}) {
+    EXPECT_TRUE(isLoopbackHost(host)) << host;
+  }
+  for (auto host : {"", "localhost.evil.example", "127.0.0.1.evil.example", "127.0.0.256", "128.0.0.1", "127.0.1",
+                    "[::1].evil.example", "[::2]", "10.0.0.1"}) {
+    EXPECT_FALSE(isLoopbackHost(host)) << host;
+  }
+}
+
+}  // namespace
+}  // namespace pelora::http

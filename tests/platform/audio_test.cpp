@@ -1,0 +1,61 @@
+#include "platform/portaudio/audio.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "base/queue.h"
+#include "fakes/folder.h"
+
+namespace pelora::platform::portaudio {
+namespace {
+
+// A microphone whose sound is a file.
+struct AudioCapture : testing::Test {
+  fakes::Folder home;
+  std::vector<float> sound = std::vector<float>(20000);
+
+  void SetUp() override {
+    for (std::size_t i = 0; i < sound.size(); ++i) sound[i] = float(i) / float(sound.size());
+    auto file = home.path() / "sound";
+    ASSERT_TRUE(files::create(file, {reinterpret_cast<const char*>(sound.data()), sound.size() * sizeof(float)}));
+    ASSERT_TRUE(files::create(home.path() / ".asoundrc",
+                              fmt::format("pcm.!default {{ type file slave.pcm null file /dev/null infile \"{}\" "
+                                          "format raw }}",
+                                          file.string())));
+    ::setenv("HOME", home.path().c_str(), true);
+  }
+};
+
+TEST_F(AudioCapture, HandsOutWhatTheMicrophoneHears) {
+  Audio audio;
+  auto microphone = audio.defaultInput();
+  ASSERT_TRUE(microphone) << microphone.error().text();
+  EXPECT_EQ(*(*microphone)->name(), "default");
+  auto config = (*microphone)->defaultInput();
+  ASSERT_TRUE(config);
+  EXPECT_EQ(config->channels, 2);
+  EXPECT_EQ(config->format, SampleFormat::f32);
+
+  Queue<std::vector<float>> buffers(1000);
+  auto onSamples = [&](const void* samples, std::size_t count) {
+    auto* first = static_cast<const float*>(samples);
+    buffers.offer({first, first + count});
+  };
+  auto stream = (*microphone)->open(*config, onSamples, [](std::string) {});
+  ASSERT_TRUE(stream) << stream.error().text();
+  EXPECT_TRUE(audio.devices()) << "looking for devices must not end the stream";
+  ASSERT_TRUE((*stream)->start());
+
+  std::vector<float> heard;
+  while (heard.size() < sound.size()) {
+    auto buffer = buffers.pop(Context().within(30s));
+    ASSERT_TRUE(buffer);
+    heard.insert(heard.end(), buffer->begin(), buffer->end());
+  }
+  heard.resize(sound.size());
+  EXPECT_EQ(heard, sound);
+}
+
+}  // namespace
+}  // namespace pelora::platform::portaudio

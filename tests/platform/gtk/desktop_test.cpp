@@ -1,0 +1,159 @@
+#include <gtest/gtest.h>
+#include <gtk/gtk.h>
+
+#include "base/process.h"
+#include "platform/gtk/fake_desktop.h"
+#include "platform/gtk/program.h"
+
+// Last, for the sake of all others: it defines words such as None.
+#include <X11/extensions/XTest.h>
+#include <X11/keysym.h>
+
+namespace pelora::platform {
+namespace {
+
+// The user's hands.
+class Hands {
+ public:
+  ~Hands() { ::XCloseDisplay(display_); }
+
+  void press(KeySym key, bool down) {
+    ::XTestFakeKeyEvent(display_, ::XKeysymToKeycode(display_, key), down, CurrentTime);
+  }
+  void move(int x, int y) {
+    ::XTestFakeMotionEvent(display_, -1, x, y, CurrentTime);
+    ::XFlush(display_);
+  }
+  void hold(bool down) {
+    ::XTestFakeButtonEvent(display_, 1, down, CurrentTime);
+    ::XFlush(display_);
+  }
+
+ private:
+  Display* const display_ = ::XOpenDisplay(nullptr);
+};
+
+// The dialog of that kind that the user has before them.
+GtkDialog* openDialog(GType kind) {
+  GtkDialog* found = nullptr;
+  while (!found && !limit.ended()) {
+    found = onMain([&]() -> GtkDialog* {
+      auto* windows = ::gtk_window_list_toplevels();
+      GtkDialog* dialog = nullptr;
+      for (auto* item = windows; item; item = item->next) {
+        auto* window = GTK_WIDGET(item->data);
+        if (G_TYPE_CHECK_INSTANCE_TYPE(window, kind) && ::gtk_widget_get_mapped(window)) dialog = GTK_DIALOG(window);
+      }
+      ::g_list_free(windows);
+      return dialog;
+    });
+  }
+  return found;
+}
+
+void respond(GtkDialog* dialog, int response) {
+  onMain([&] { ::gtk_dialog_response(dialog, response); });
+}
+
+TEST(Dialogs, GiveTheNumberOfTheButton) {
+  const Message message{.kind = Message::info, .title = "Update", .text = "Install?", .buttons = {"Install", "Later"}};
+  for (auto [response, answer] : {std::pair(1, 1), std::pair(int(GTK_RESPONSE_DELETE_EVENT), -1)}) {
+    auto given = std::async(std::launch::async, [&] { return program().platform.dialogs.ask(message); });
+    respond(openDialog(GTK_TYPE_MESSAGE_DIALOG), response);
+    EXPECT_EQ(given.get(), answer);
+  }
+}
+
+TEST(Dialogs, AddTheExtensionAndAskBeforeTheyReplace) {
+  auto folder = fs::path(environmentVariable("HOME"));
+  ASSERT_TRUE(files::create(folder / "taken.pdf", "old"));
+  Queue<std::vector<Chosen>> choices(1);
+  FileChoice choice{
+      .kind = FileChoice::save, .title = "Save", .suggestedName = "new", .filter = FileFilter{"PDF document", {"pdf"}}};
+  program().platform.dialogs.choose(choice, [&](std::vector<Chosen> chosen) { choices.offer(std::move(chosen)); });
+
+  auto save = [&](const char* name) {
+    auto* dialog = openDialog(GTK_TYPE_FILE_CHOOSER_DIALOG);
+    onMain([&] {
+      ::gtk_file_chooser_set_current_folder(GTK_FILE_CHOOSER(dialog), folder.c_str());
+      ::gtk_file_chooser_set_current_name(GTK_FILE_CHOOSER(dialog), name);
+    });
+    respond(dialog, GTK_RESPONSE_ACCEPT);
+  };
+  save("taken");
+  respond(openDialog(GTK_TYPE_MESSAGE_DIALOG), 1);
+  save("free");
+  auto chosen = choices.pop(limit);
+  ASSERT_TRUE(chosen && chosen->size() == 1);
+  EXPECT_EQ(chosen->front().path, folder / "free.pdf");
+}
+
+TEST(Tray, ItsMenuReachesTheProgram) {
+  fakes::Desktop desktop;
+  MenuEntry show, sync;
+  show.id = "tray_show", show.label = "Show Pelora";
+  sync.id = "tray_sync", sync.label = "Sync now";
+  auto added = onMain([&] { return program().platform.menus.addTray({"main", "Pelora", "PNG", {show, sync}}, {}); });
+  ASSERT_TRUE(added) << added.error().text();
+  auto icon = desktop.trayIcons.pop(limit);
+  ASSERT_TRUE(icon);
+  desktop.choose(*icon, "Sync now");
+  EXPECT_EQ(program().actions.pop(limit), "tray_sync");
+
+  ASSERT_TRUE(program().platform.desktop.notify("a < b", "1 < 2"));
+  EXPECT_EQ(desktop.notifications.pop(limit), "a < b: 1 &lt; 2");
+}
+
+TEST(Shortcut, ReportsEachPressOnce) {
+  Queue<bool> presses(10);
+  auto registered = onMain([&] {
+    return program().platform.menus.registerShortcut("CmdOrCtrl+Shift+N",
+                                                     [&](bool pressed) { presses.offer(pressed); });
+  });
+  ASSERT_TRUE(registered) << registered.error().text();
+
+  {
+    Hands hands;
+    for (auto key : {XK_Control_L, XK_Shift_L, XK_n, XK_n}) hands.press(key, true);
+    for (auto key : {XK_n, XK_Shift_L, XK_Control_L}) hands.press(key, false);
+  }
+  EXPECT_EQ(presses.pop(limit), true);
+  EXPECT_EQ(presses.pop(limit), false);
+  EXPECT_FALSE(presses.poll());
+}
+
+// A window in the corner of the screen from which that file can be dragged.
+void offerFile(const std::string& file) {
+  auto* window = ::gtk_window_new(GTK_WINDOW_POPUP);
+  ::gtk_window_set_default_size(GTK_WINDOW(window), 50, 50);
+  GtkTargetEntry list{const_cast<char*>("text/uri-list"), 0, 0};
+  ::gtk_drag_source_set(window, GDK_BUTTON1_MASK, &list, 1, GDK_ACTION_COPY);
+  auto give = +[](GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint, guint, gpointer address) {
+    char* addresses[] = {static_cast<char*>(address), nullptr};
+    ::gtk_selection_data_set_uris(data, addresses);
+  };
+  g_signal_connect(window, "drag-data-get", G_CALLBACK(give), ::g_filename_to_uri(file.c_str(), nullptr, nullptr));
+  ::gtk_widget_show(window);
+}
+
+TEST(Pages, GetTheFilesThatAreDroppedOnThem) {
+  auto file = environmentVariable("HOME") + "/notes.txt";
+  ASSERT_TRUE(files::create(file, "content"));
+  openWindow("drop", "/drop");
+  ASSERT_EQ(heard("ready"), "ready");
+  onMain([&] { offerFile(file); });
+
+  Hands hands;
+  hands.move(25, 25);
+  hands.hold(true);
+  // The page's first consent may still be on its way when it says that it has given it.
+  for (int x = 500, consents = 0; x < 780 && consents < 3; ++x) {
+    hands.move(x, 500);
+    if (program().calls.pop(Context().within(50ms))) ++consents;
+  }
+  hands.hold(false);
+  EXPECT_EQ(heard("dropped"), "dropped notes.txt content");
+}
+
+}  // namespace
+}  // namespace pelora::platform

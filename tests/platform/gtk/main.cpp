@@ -1,0 +1,111 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <iostream>
+
+#include "fakes/folder.h"
+#include "platform/gtk/program.h"
+
+namespace pelora::platform {
+namespace {
+
+constexpr char startPage[] = R"(<iframe src="/frame"></iframe><script>
+  const call = text => webkit.messageHandlers.pelora.postMessage(text);
+  onload = async () => {
+    localStorage.setItem('key', 'stored');
+    const answer = await fetch('/a%20b?query');
+    call('page ' + [isSecureContext, window.started, frames[0].started, localStorage.getItem('key'),
+                    Notification.permission, await call('echo'), await call('fail').catch(error => error.message),
+                    answer.status, answer.headers.get('x-kind'), await answer.text()].join());
+  };
+</script>)";
+constexpr char hurriedPage[] = R"(<script>
+  fetch('/slow');
+  webkit.messageHandlers.pelora.postMessage('asked');
+</script>)";
+
+constexpr char dropPage[] = R"(<body style="height: 100vh"><script>
+  const call = text => webkit.messageHandlers.pelora.postMessage(text);
+  ondragover = event => {
+    if (event.dataTransfer.types.includes('Files')) event.preventDefault();
+    call('over');
+  };
+  ondrop = async event => {
+    event.preventDefault();
+    const [file] = event.dataTransfer.files;
+    call('dropped ' + file.name + ' ' + await file.text());
+  };
+  onload = () => call('ready');
+</script>)";
+
+SchemeResponse answer(const SchemeRequest& request) {
+  std::vector<std::pair<std::string, std::string>> html{{"content-type", "text/html"}};
+  if (request.path == "/") return {200, html, startPage};
+  if (request.path == "/hurried") return {200, html, hurriedPage};
+  if (request.path == "/drop") return {200, html, dropPage};
+  if (request.path == "/slow") (void)program().slowPage.sleep(60s);
+  return {404, {{"content-type", "text/plain"}, {"x-kind", request.method}}, request.path};
+}
+
+Program* running = nullptr;
+
+void take(PageCall call, PageReply reply) {
+  program().calls.offer(call);
+  if (call.message == "fail") return reply(fail("refused"));
+  reply(call.message);
+}
+
+void prepare(Platform& platform) {
+  platform.pages.serveScheme("pelora-app", &answer);
+  platform.pages.addStartScript("window.started = 'yes';", {"pelora-app://localhost/*"});
+  platform.pages.addStartScript("window.started = 'no';", {"pelora-app://localhost:1/*"});
+  platform.pages.onCall(&take);
+  platform.desktop.onOpenURLs([](std::vector<std::string> urls) { program().openedURLs.offer(std::move(urls)); });
+  platform.menus.onAction([](std::string id) { program().actions.offer(std::move(id)); });
+}
+
+}  // namespace
+
+Program& program() { return *running; }
+
+void openWindow(const std::string& label, const std::string& path) {
+  WindowSpec spec{.label = label, .title = label, .url = "pelora-app://localhost" + path};
+  spec.width = 600;
+  spec.height = 400;
+  auto created = onMain([&] { return program().platform.windows.create(spec); });
+  ASSERT_TRUE(created) << created.error().text();
+}
+
+}  // namespace pelora::platform
+
+// With arguments of its own the program is a second start of itself.
+int main(int count, char** values) {
+  using namespace pelora;
+  using namespace pelora::platform;
+  testing::InitGoogleTest(&count, values);
+  std::optional<fakes::Folder> home;
+  if (count == 1) ::setenv("HOME", home.emplace().path().c_str(), true);
+
+  Program program(platform::start({"Pelora", "1.0.80", "com.tovrin.pelora", ""}));
+  running = &program;
+  auto onLaunch = [&](std::vector<std::string> arguments, std::string) { program.launches.offer(arguments); };
+  if (!program.platform.desktop.claimFirstInstance({values, values + count}, onLaunch)) return 0;
+  prepare(program.platform);
+
+  int failed = 1;
+  std::thread tests;
+  auto runTests = [&] {
+    failed = RUN_ALL_TESTS();
+    ::kill(::getpid(), SIGTERM);
+  };
+  std::vector<ExitStage> stages;
+  int status = program.platform.loop.run([&] { tests = std::thread(runTests); },
+                                         [&](ExitStage stage) { stages.push_back(stage); });
+  tests.join();
+  if (status != 0 || stages != std::vector{ExitStage::requested, ExitStage::exiting}) {
+    std::cerr << "SIGTERM must end the program with status 0, in two stages\n";
+    failed = 1;
+  }
+  home.reset();
+  ::_exit(failed);
+}

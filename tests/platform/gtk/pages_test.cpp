@@ -1,0 +1,41 @@
+#include <gtest/gtest.h>
+
+#include "base/process.h"
+#include "platform/gtk/program.h"
+
+namespace pelora::platform {
+namespace {
+
+TEST(Pages, AreSecureAndReachTheProgram) {
+  openWindow("main", "/");
+  EXPECT_EQ(heard("page"), "page true,yes,,stored,granted,echo,refused,404,GET,/a%20b");
+}
+
+TEST(Pages, MayLeaveWhileTheyAreAnswered) {
+  openWindow("hurried", "/hurried");
+  ASSERT_EQ(heard("asked"), "asked");
+  openWindow("other", "/");  // the main thread goes on meanwhile
+  EXPECT_NE(heard("page"), "nothing");
+  onMain([] { return program().platform.windows.runScript("hurried", "location = '/'"); });
+  EXPECT_NE(heard("page"), "nothing");
+  program().slowPage.cancel();
+  onMain([] { return program().platform.windows.reload("hurried"); });
+  EXPECT_NE(heard("page"), "nothing");
+}
+
+TEST(SecondStart, GoesToTheRunningProgram) {
+  auto start = [](std::vector<std::string> arguments) {
+    auto finished = run(limit, {"/proc/self/exe", std::move(arguments), {}, {}});
+    ASSERT_TRUE(finished) << finished.error().text();
+    EXPECT_EQ(finished->status.text(), "exit status 0");
+  };
+  start({"--open-url", "pelora://magic-login?token"});
+  EXPECT_EQ(program().openedURLs.pop(limit), std::vector<std::string>{"pelora://magic-login?token"});
+  start({"argument"});
+  auto arguments = program().launches.pop(limit);
+  ASSERT_TRUE(arguments);
+  EXPECT_EQ(arguments->back(), "argument");
+}
+
+}  // namespace
+}  // namespace pelora::platform

@@ -1,0 +1,103 @@
+#include "platform/posix/install_update.h"
+
+#include <archive.h>
+#include <archive_entry.h>
+#include <gtest/gtest.h>
+
+#include "fakes/folder.h"
+
+namespace pelora::platform::posix {
+namespace {
+
+struct Entry {
+  std::string name, content;
+  unsigned type = AE_IFREG;  // the content of a link is its target
+};
+
+void writePackage(const fs::path& file, const std::vector<Entry>& entries) {
+  auto* package = ::archive_write_new();
+  ::archive_write_set_format_pax(package);
+  ::archive_write_add_filter_gzip(package);
+  ASSERT_EQ(::archive_write_open_filename(package, file.c_str()), ARCHIVE_OK);
+  for (const auto& [name, content, type] : entries) {
+    auto* entry = ::archive_entry_new();
+    ::archive_entry_set_pathname(entry, name.c_str());
+    ::archive_entry_set_perm(entry, 0755);
+    if (type != 0) ::archive_entry_set_filetype(entry, type);
+    if (type == AE_IFREG) ::archive_entry_set_size(entry, la_int64_t(content.size()));
+    if (type == AE_IFLNK) ::archive_entry_set_symlink(entry, content.c_str());
+    if (type == 0) ::archive_entry_set_hardlink(entry, content.c_str());
+    ::archive_write_header(package, entry);
+    if (type == AE_IFREG) ::archive_write_data(package, content.data(), content.size());
+    ::archive_entry_free(entry);
+  }
+  ::archive_write_free(package);
+}
+
+const std::vector<Entry> good = {{"pelora-2/pelora-desktop", "new"},
+                                 {"pelora-2/resources/page.html", "page"},
+                                 {"pelora-2/latest", "pelora-desktop", AE_IFLNK}};
+
+struct InstallUpdate : testing::Test {
+  fakes::Folder folder;
+  fs::path installation = folder.path() / "apps" / "pelora", package = folder.path() / "update.tar.gz";
+
+  void SetUp() override {
+    fs::create_directories(installation / "resources");
+    ASSERT_TRUE(files::create(installation / "pelora-desktop", "old", 0755));
+    ASSERT_TRUE(files::create(installation / "resources" / "former", ""));
+  }
+  Result<> install() { return installUpdate(package, installation, "pelora-desktop"); }
+  std::string program() { return files::read(installation / "pelora-desktop").value_or("gone"); }
+  auto entriesBeside() { return std::distance(fs::directory_iterator(installation.parent_path()), {}); }
+};
+
+TEST_F(InstallUpdate, PutsTheNewFolderInThePlaceOfTheOld) {
+  writePackage(package, good);
+  auto installed = install();
+  ASSERT_TRUE(installed) << installed.error().text();
+  EXPECT_EQ(program(), "new");
+  EXPECT_EQ(*files::read(installation / "latest"), "new");
+  EXPECT_FALSE(fs::exists(installation / "resources" / "former"));
+  EXPECT_EQ(entriesBeside(), 1);
+}
+
+TEST_F(InstallUpdate, LeavesEverythingAsItWasWhenThePackageIsBad) {
+  auto outside = (folder.path() / "outside").string();
+  struct {
+    const char* what;
+    std::vector<Entry> added;
+  } cases[] = {
+      {"a name above the folder", {{"pelora-2/../../../../outside", "evil"}}},
+      {"an absolute name", {{outside, "evil"}}},
+      {"a link that leads out", {{"pelora-2/out", "../../../..", AE_IFLNK}, {"pelora-2/out/outside", "evil"}}},
+      {"an absolute link", {{"pelora-2/out", folder.path(), AE_IFLNK}, {"pelora-2/out/outside", "evil"}}},
+      {"a hard link to elsewhere", {{"pelora-2/hard", "../../pelora/pelora-desktop", 0}}},
+      {"a second folder", {{"other/file", ""}}},
+  };
+  for (const auto& [what, added] : cases) {
+    auto entries = good;
+    entries.insert(entries.end(), added.begin(), added.end());
+    writePackage(package, entries);
+    EXPECT_FALSE(install()) << what;
+    EXPECT_EQ(program(), "old") << what;
+    EXPECT_FALSE(fs::exists(outside)) << what;
+    EXPECT_EQ(entriesBeside(), 1) << what;
+  }
+  writePackage(package, {{"pelora-2/resources/page.html", "page"}});
+  EXPECT_FALSE(install()) << "no program";
+  writePackage(package, good);
+  fs::resize_file(package, fs::file_size(package) / 2);
+  EXPECT_FALSE(install()) << "cut off";
+  EXPECT_EQ(program(), "old");
+}
+
+TEST_F(InstallUpdate, NeverReplacesAFolderThatIsNotTheProgramsOwn) {
+  fs::remove_all(installation / "resources");  // as where a user keeps programs of all kinds
+  writePackage(package, good);
+  EXPECT_FALSE(install());
+  EXPECT_EQ(program(), "old");
+}
+
+}  // namespace
+}  // namespace pelora::platform::posix

@@ -1,0 +1,147 @@
+#include <gtest/gtest.h>
+
+#include "fakes/folder.h"
+#include "http/replies.h"
+#include "http/routes.h"
+#include "http/server.h"
+#include "shell/bridge_client.h"
+#include "shell/bridge_supervisor.h"
+#include "shell/running_shell.h"
+
+namespace pelora::shell {
+namespace {
+
+// A home folder of the test's own, where the bridge's configuration is looked for.
+class Home {
+ public:
+  Home() { ::setenv("HOME", folder_.path().c_str(), 1); }
+  ~Home() { ::setenv("HOME", former_.c_str(), 1); }
+
+  void configure(const std::string& text) {
+    auto file = *bridgeConfigPath();
+    ASSERT_TRUE(files::makeFolders(file.parent_path()));
+    ASSERT_TRUE(files::replace(file, text));
+  }
+  const fs::path& path() const { return folder_.path(); }
+
+ private:
+  fakes::Folder folder_;
+  const std::string former_ = environmentVariable("HOME");
+};
+
+// Answers as the bridge does, and remembers the last request.
+struct FakeBridge {
+  std::string asked, name = "pelora-bridge";
+  int status = 200;
+  std::string answer = R"({"ok":true})";
+  http::Server server{[this](http::Request& request, http::ResponseWriter& reply) {
+    if (request.path == "/info") return http::writeJSON(reply, 200, json::Value{{"name", name}});
+    asked =
+        fmt::format("{} {} {} {}", request.method, request.path, request.headers.get("Authorization"), *request.body());
+    http::writeJSONText(reply, status, answer);
+  }};
+
+  FakeBridge() { EXPECT_TRUE(server.listen()); }
+};
+
+TEST(BridgeCommands, PassOnWhatTheBridgeSays) {
+  Home home;
+  FakeBridge bridge;
+  RunningShell running;
+  auto port = bridge.server.port();
+  auto signedIn = fmt::format(R"({{"bridge_port":{},"access_token":"token","remote_access_enabled":true}})", port);
+  auto signedOut = fmt::format(R"({{"bridge_port":{}}})", port);
+  struct Case {
+    std::string config, command, arguments;
+    int status;
+    std::string reply, expected, asked;
+  };
+  const Case cases[] = {
+      {signedOut, "bridge_get_port", "{}", 200, "", std::to_string(port), ""},
+      {signedOut, "bridge_sync_now", "{}", 206, R"({"a": 1})", R"({"a": 1})", "POST /sync  {}"},
+      {signedOut, "bridge_push_auth", R"({"accessToken":"t","tenantId":3,"userId":7,"apiBase":"x"})", 200, "{}", "{}",
+       R"(POST /auth  {"access_token":"t","api_base":"x","tenant_id":3,"user_id":7})"},
+      {signedOut, "bridge_push_auth", R"({"accessToken":"t","tenantId":3,"userId":7})", 400, "bad JSON",
+       "error: parse response: a value expected at position 3",
+       R"(POST /auth  {"access_token":"t","tenant_id":3,"user_id":7})"},
+      {signedOut, "bridge_remote_access_enabled", "{}", 200, "", "false", ""},
+      {signedIn, "bridge_remote_access_enabled", "{}", 200, "", "true", ""},
+      {signedOut, "bridge_set_remote_access", R"({"enabled":true})", 200, "",
+       "error: desktop bridge is not signed in yet", ""},
+      {signedIn, "bridge_set_remote_access", R"({"enabled":true})", 401, "{}", "error: bridge HTTP 401 Unauthorized",
+       R"(POST /remote-host/access Bearer token {"enabled":true})"},
+      {signedIn, "bridge_approve_remote_host", R"({"hostId":5})", 200, "{}", "{}",
+       R"(POST /remote-host/approve Bearer token {"host_id":5})"},
+      {signedIn, "bridge_approve_remote_host", R"({"hostId":0})", 200, "", "error: valid desktop host ID required", ""},
+      {"{", "bridge_get_port", "{}", 200, "", "error: parse: unexpected end at position 1", ""},
+      {"{}", "bridge_get_port", "{}", 200, "", "error: bridge_port not yet written - daemon may still be starting", ""},
+      {signedOut, "open_bridge_resource", R"({"resourceId":"Diagnostics"})", 200, "", "error: unknown bridge resource",
+       ""},
+      {signedOut, "open_local_folder_cmd", R"({"path":"relative"})", 200, "", "error: choose an existing local folder",
+       ""},
+      {signedOut, "open_local_folder_cmd", R"({"path":" /tmp "})", 200, "", "null", ""},
+  };
+  for (const auto& [config, command, arguments, status, reply, expected, asked] : cases) {
+    home.configure(config);
+    bridge.asked = {};
+    bridge.status = status;
+    bridge.answer = reply;
+    EXPECT_EQ(running.invoke(command, arguments), expected) << command;
+    EXPECT_EQ(bridge.asked, asked) << command;
+  }
+  bridge.name = "other";
+  home.configure(signedOut);
+  auto refusal =
+      fmt::format("error: bridge_port {} is not the active Pelora bridge - daemon may still be starting", port);
+  EXPECT_EQ(running.invoke("bridge_get_port"), refusal);
+}
+
+TEST(BridgeCommands, NameTheFileThatIsMissing) {
+  Home home;
+  auto file = home.path().string() + "/Library/Application Support/Pelora/config.json";
+  EXPECT_EQ(findActiveBridgePort().error().text(), "read " + file + ": no such file or directory");
+}
+
+TEST(BridgeSupervisor, WaitsLongerAfterEachQuickEnd) {
+  const Duration expected[] = {500ms, 1s, 2s, 4s, 8s, 8s};
+  for (unsigned attempt = 0; attempt < std::size(expected); ++attempt)
+    EXPECT_EQ(restartDelay(attempt), expected[attempt]);
+}
+
+// A program in the bridge's place, and a shell that starts it.
+class Supervised : public testing::Test {
+ protected:
+  void begin(const std::string& script) {
+    ASSERT_TRUE(files::create(home.path() / "pelora-bridge", "#!/bin/sh\n" + script, 0700));
+    running.emplace(
+        [&](auto& desktop) { desktop.desktop.place = {.executableFolder = home.path(), .appData = home.path()}; });
+    running->listen("bridge-log");
+    running->listen("bridge-terminated");
+    bridgeSupervisor(running->shell).start();
+  }
+
+  Home home;
+  std::optional<RunningShell> running;
+};
+
+TEST_F(Supervised, TellsPagesWhatTheBridgeSaysAndStartsItAgain) {
+  begin("echo \"$* $PELORA_CLAUDE_CLI_CACHE_DIR  \"; exit 2\n");
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(running->awaitEvent("bridge-log"),
+              fmt::format("\"--mode daemon --port 0 {}/claude-cli  \"", home.path().string()));
+    EXPECT_EQ(running->awaitEvent("bridge-terminated"), "2");
+  }
+}
+
+TEST_F(Supervised, KillsABridgeThatDoesNotEndByItself) {
+  begin("echo ready; exec sleep 1000\n");
+  EXPECT_EQ(running->awaitEvent("bridge-log"), "\"ready\"");
+  bool stopped = false;
+  bridgeSupervisor(running->shell).stop([&] { stopped = true; });
+  EXPECT_TRUE(stopped);
+  EXPECT_EQ(running->awaitEvent("bridge-terminated"), "null");
+  bridgeSupervisor(running->shell).stop([] { ADD_FAILURE() << "there is none any more"; });
+}
+
+}  // namespace
+}  // namespace pelora::shell

@@ -1,0 +1,123 @@
+#include <gmock/gmock.h>
+
+#include "base/process.h"
+#include "fakes/folder.h"
+#include "shell/agent_registration.h"
+#include "shell/pdf_saving.h"
+#include "shell/running_shell.h"
+
+namespace pelora::shell {
+namespace {
+
+using testing::HasSubstr;
+
+TEST(Pickers, GiveWhatTheUserChose) {
+  RunningShell running;
+  running.desktop.dialogs.pick({{true, "/a"}, {false, "https://b"}, {true, "/c"}});
+  EXPECT_EQ(running.invoke("desktop_pick_paths", R"({"kind":"files"})"), R"(["/a","/c"])");
+  running.desktop.dialogs.pick({{true, "/model.gguf"}});
+  EXPECT_EQ(running.invoke("desktop_pick_path", R"({"kind":"file","title":"","filterId":"gguf"})"), R"("/model.gguf")");
+  running.desktop.dialogs.pick({});
+  EXPECT_EQ(running.invoke("pick_workspace_folder_cmd"), "null");
+  running.desktop.record.take();
+  EXPECT_EQ(running.invoke("desktop_pick_path", R"({"kind":"file","filterId":"GGUF"})"), "error: unknown path filter");
+  EXPECT_EQ(running.invoke("desktop_pick_paths", R"({"kind":"Folder"})"),
+            "error: path kind must be file, files or folder");
+  EXPECT_TRUE(running.desktop.record.take().empty());
+}
+
+TEST(PDFSaving, CleansTheSuggestedName) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"Quarterly report.PDF", "Quarterly report.pdf"},
+      {"a/b\\c?.pdf", "c.pdf"},
+      {"", "document.pdf"},
+      {" ... ", "document.pdf"},
+      {"reports/", "document.pdf"},
+      {"a\u0085\n\"b", "ab.pdf"},
+      {std::string(200, 'x'), std::string(120, 'x') + ".pdf"},
+      {"é.pdf.pdf", "é.pdf.pdf"},
+  };
+  for (const auto& [suggested, expected] : cases) EXPECT_EQ(pdfDefaultFileName(suggested), expected);
+}
+
+TEST(PDFSaving, ReplacesAFileOnlyByAWholeDocument) {
+  fakes::Folder folder;
+  auto file = folder.path() / "old.Pdf";
+  ASSERT_TRUE(files::create(file, "old"));
+  RunningShell running;
+  auto save = [&](std::string_view bytes) {
+    return running.invoke("save_document_pdf_cmd", fmt::format(R"({{"suggestedName":"x","bytes":{}}})", bytes));
+  };
+  constexpr auto document = "[37,80,68,70,45,49]";
+  EXPECT_EQ(save("[37,80,68,70]"), "error: PDF payload is invalid");
+  running.desktop.dialogs.pick({});
+  EXPECT_EQ(save(document), "false");
+  running.desktop.dialogs.pick({{false, "https://x/a.pdf"}});
+  EXPECT_EQ(save(document), "error: Could not use the selected PDF path");
+  running.desktop.dialogs.pick({{true, folder.path() / "x.txt"}});
+  EXPECT_EQ(save(document), "error: The selected file must use the .pdf extension");
+  running.desktop.dialogs.pick({{true, folder.path() / "missing" / "x.pdf"}});
+  EXPECT_EQ(save(document), "error: Could not save the PDF");
+  EXPECT_EQ(*files::read(file), "old");
+  running.desktop.dialogs.pick({{true, file}});
+  EXPECT_EQ(save(document), "true");
+  EXPECT_EQ(*files::read(file), "%PDF-1");
+}
+
+// An agent program that notes how it is called.
+class Agents : public testing::Test {
+ protected:
+  Agents() {
+    install("[ \"$1\" = --version ] && exit 0; [ \"$2\" = remove ] && exit 1; printf ' added '; echo server >&2");
+    ::setenv("PATH", (folder.path().string() + ":" + path).c_str(), 1);
+  }
+  ~Agents() override { ::setenv("PATH", path.c_str(), 1); }
+
+  void install(const std::string& script) {
+    auto text = fmt::format("#!/bin/sh\necho \"$*\" >> '{}/calls'\n{}\n", folder.path().string(), script);
+    ASSERT_TRUE(files::replace(folder.path() / "claude", text, 0700));
+  }
+  std::string calls() {
+    auto text = files::read(folder.path() / "calls").value_or("");
+    (void)files::remove(folder.path() / "calls");
+    return text;
+  }
+
+  fakes::Folder folder;
+  const std::string path = environmentVariable("PATH");
+  RunningShell running;
+};
+
+TEST_F(Agents, AreLookedForOnceInAWhile) {
+  const std::string found = R"({"claude_on_path":true,"wsl_available":false,"wsl_claude_on_path":false})";
+  for (auto arguments : {"{}", R"({"forceRefresh":null})"})
+    EXPECT_EQ(running.invoke("claude_detect", arguments), found);
+  EXPECT_EQ(calls(), "--version\n");
+  install("exit 1");
+  EXPECT_THAT(running.invoke("claude_detect", R"({"forceRefresh":true})"), HasSubstr(R"("claude_on_path":false)"));
+  EXPECT_THAT(running.invoke("codex_detect"), HasSubstr(R"("codex_on_path":false)"));
+}
+
+TEST_F(Agents, LearnOfTheBridge) {
+  EXPECT_EQ(running.invoke("claude_wire_up", R"({"target":"host","bridgePath":"/opt/a b/pelora-bridge"})"),
+            R"("added server")");
+  EXPECT_EQ(calls(), "--version\nmcp remove pelora\nmcp add pelora -- /opt/a b/pelora-bridge --mode stdio\n");
+  install("[ \"$2\" != add ] || exit 3");
+  const std::pair<const char*, const char*> failures[] = {
+      {R"({"target":"host","bridgePath":"/x"})", "error: claude mcp add failed (exit code Some(3))"},
+      {R"({"target":"Host","bridgePath":"/x"})", "error: unknown target: Host"},
+      {R"({"target":"Host","bridgePath":" "})", "error: bridge_path is empty"},
+      {R"({"target":"wsl","bridgePath":"/x"})",
+       "error: path must start with a drive letter and backslash (e.g. C:\\): /x"},
+      {R"({"target":"wsl","bridgePath":"C:\\x"})", "error: failed to spawn wsl.exe: "},
+  };
+  for (auto [arguments, error] : failures) {
+    EXPECT_THAT(running.invoke("claude_wire_up", arguments), testing::StartsWith(error));
+  }
+  EXPECT_THAT(running.invoke("codex_wire_up", R"({"target":"host","bridgePath":"/x"})"),
+              HasSubstr("standalone Codex CLI"));
+  EXPECT_EQ(windowsPathToWSL(R"(C:\Tools\bridge.exe)"), "/mnt/c/Tools/bridge.exe");
+}
+
+}  // namespace
+}  // namespace pelora::shell

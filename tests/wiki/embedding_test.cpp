@@ -1,0 +1,135 @@
+#include "fake_embedding_server.h"
+#include "http/recorder.h"
+#include "sample_documents.h"
+#include "wiki/document_search.h"
+#include "wiki/embedding_index.h"
+#include "wiki/embedding_refresh.h"
+#include "wiki/packed_vector.h"
+
+namespace pelora::wiki {
+namespace {
+
+using Ids = std::vector<std::int64_t>;
+using Texts = std::vector<std::string>;
+
+class EmbeddingTest : public WikiTest {
+ protected:
+  EmbeddingTest() {
+    auto made = std::make_unique<FakeEmbeddingServer>();
+    server = made.get();
+    useEmbeddingServer(*bridge, std::move(made));
+  }
+
+  Result<> refresh(const std::string& model = "Tiny-Embedding") {
+    return refreshVectors(bridge->database(), context, accountOf(*bridge->config()), *server, model);
+  }
+
+  Texts asked() {
+    Texts texts;
+    while (auto text = server->inputs.poll()) texts.push_back(*text);
+    return texts;
+  }
+
+  http::Recorder call(std::string method, std::string body) {
+    http::RouteTable routes;
+    registerEmbeddingRoutes(routes, *bridge);
+    http::Request request{.method = std::move(method), .path = "/local-models/embedding"};
+    request.stream = http::bodyOf(std::move(body));
+    http::Recorder reply;
+    routes.find(request.path)->handler(request, reply);
+    return reply;
+  }
+
+  const Context patience = context.within(20s);
+  FakeEmbeddingServer* server;
+};
+
+TEST(PackedVector, KeepsDirections) {
+  const std::vector<float> east = {2, 0, 0.5f}, north = {0, 1, 0}, northEast = {1, 1, 0.25f};
+  EXPECT_NEAR(similarity(packVector(east), packVector(east)), 1, 0.01);
+  EXPECT_NEAR(similarity(packVector(east), packVector(north)), 0, 0.01);
+  EXPECT_NEAR(similarity(packVector(east), packVector(northEast)), 0.72, 0.01);
+  EXPECT_EQ(similarity(packVector(east), packVector({1, 0})), 0) << "of another model";
+}
+
+TEST_F(EmbeddingTest, OnlyWhatIsNewIsEmbedded) {
+  const std::string longText(2000, 'x');
+  sync({page(1, "Boats", longText), page(2, "Soup"), page(3, {})});
+  ASSERT_TRUE(refresh());
+  EXPECT_EQ(asked(), (Texts{"Boats\n" + longText.substr(0, 1200), "Soup\n"}));
+
+  server->started.poll();
+  sync({page(1, "Boats", longText + "more"), page(2, "Soup")});
+  ASSERT_TRUE(refresh());
+  EXPECT_FALSE(server->started.poll()) << "nothing to do, so no model is loaded";
+
+  sync({page(1, "Ferries", longText), page(2, "Soup")});
+  ASSERT_TRUE(refresh());
+  EXPECT_EQ(asked(), (Texts{"Ferries\n" + longText.substr(0, 1200)}));
+  ASSERT_TRUE(refresh("Another-Embedding"));
+  EXPECT_EQ(asked().size(), 2u);
+}
+
+TEST_F(EmbeddingTest, TooLongTextsAreHalvedAndOddOnesPassedOver) {
+  server->longestInput = 400;
+  sync({page(1, "Long", std::string(1000, 'x')), page(2, "unspeakable"), page(3, "Soup")});
+  EXPECT_TRUE(refresh());
+  auto texts = asked();
+  ASSERT_EQ(texts.size(), 3u);
+  EXPECT_EQ(texts[0].size(), (5u + 1000) / 4);
+  EXPECT_EQ(texts[2], "Soup\n");
+}
+
+TEST_F(EmbeddingTest, ARefreshDuringAPassMeansOneMore) {
+  std::atomic<int> calls = 0;
+  server->beforeAnswer = [&] {
+    if (calls++ > 0) return;
+    sync({page(1, "Boats"), page(2, "Soup")});
+    for (int i = 0; i < 3; ++i) scheduleLocalEmbeddingRefresh(*bridge);
+  };
+  sync({page(1, "Boats")});
+  scheduleLocalEmbeddingRefresh(*bridge);
+  EXPECT_EQ(server->inputs.pop(patience), "Boats\n");
+  EXPECT_EQ(server->inputs.pop(patience), "Soup\n");
+}
+
+TEST_F(EmbeddingTest, MeaningJoinsTheWordsOnceAModelIsWarm) {
+  auto hidden = page(4, "The other ferry");
+  hidden.archived = true;
+  sync({page(1, "Crossing", "The ferry leaves at nine."), page(2, "Lunch", "soup and bread"),
+        page(3, "Where to catch a boat", "At the harbour."), hidden});
+  ASSERT_TRUE(refresh());
+  server->stop();
+  server->started.poll();
+  EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "ferry", 2)), (Ids{1}));
+  EXPECT_EQ(server->started.pop(patience), "Tiny-Embedding") << "for the next search";
+  EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "ferry", 2)), (Ids{1, 3}));
+
+  ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.embeddingModel = "disabled"; }));
+  EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "ferry", 2)), (Ids{1}));
+}
+
+TEST_F(EmbeddingTest, TheModelCanBeChosen) {
+  const std::tuple<const char*, const char*, int, const char*> cases[] = {
+      {"PUT", R"({"model":" Tiny-Embedding "})", 200, R"({"model":"Tiny-Embedding"})"},
+      {"GET", "", 200, R"({"model":"Tiny-Embedding"})"},
+      {"POST", R"({"model":"other"})", 400, R"({"error":"model not installed: other"})"},
+      {"POST", R"({"model":"disabled"})", 200, R"({"model":"disabled"})"},
+      {"PUT", "{}", 200, R"({"model":""})"},
+      {"DELETE", "", 405, R"({"error":"GET or PUT only"})"},
+  };
+  for (const auto& [method, body, status, answer] : cases) {
+    auto reply = call(method, body);
+    EXPECT_EQ(reply.status, status) << body;
+    EXPECT_EQ(reply.body, std::string(answer) + "\n") << body;
+  }
+  EXPECT_EQ(call("PUT", "{").status, 400);
+
+  sync({page(1, "Boats")});
+  server->warm = true;
+  EXPECT_EQ(call("PUT", R"({"model":"Tiny-Embedding"})").status, 200);
+  EXPECT_EQ(server->inputs.pop(patience), "Boats\n");
+}
+
+}  // namespace
+}  // namespace pelora::wiki
