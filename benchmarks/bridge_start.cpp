@@ -66,7 +66,7 @@ struct Idle {
 
 Idle measureIdle(const Home& home) {
   StartedBridge bridge(home, {"--mode", "daemon"});
-  if (!bridge.logged("listening on")) std::abort();
+  if (!bridge.wrote("listening on")) std::abort();
   (void)Context().sleep(1s);
   auto count = [&](const fs::path& file, std::string_view name) {
     std::ifstream lines(file);

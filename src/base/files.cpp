@@ -34,19 +34,17 @@ Result<Descriptor> open(const fs::path& file, int flags, mode_t mode = 0) {
   return descriptor;
 }
 
-// Makes `file` with its content and nothing half written: on failure it is removed again.
-Result<> writeNew(const fs::path& file, std::string_view content, mode_t mode) {
-  auto descriptor = TRY(open(file, O_WRONLY | O_CREAT | O_EXCL, mode));
+// Writes what `file` shall hold into a new file beside it. On failure nothing stays.
+Result<fs::path> writeBeside(const fs::path& file, std::string_view content, mode_t mode) {
+  auto fresh = file.parent_path() / ("." + file.filename().string() + "." + randomHex(6) + ".new");
+  Descriptor descriptor(::open(fresh.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+  if (!descriptor) return failure(file);
   ::fchmod(descriptor.number(), mode);  // whatever the umask says
   auto written = writeAll(descriptor.number(), content);
   if (written && ::fsync(descriptor.number()) != 0) written = fail(Error::ofSystem(errno));
-  if (written) return {};
-  ::unlink(file.c_str());
+  if (written) return fresh;
+  ::unlink(fresh.c_str());
   return fail(written.error().in(file.string()));
-}
-
-fs::path besides(const fs::path& file) {
-  return file.parent_path() / ("." + file.filename().string() + "." + randomHex(6) + ".new");
 }
 
 void syncFolder(const fs::path& folder) {
@@ -75,8 +73,7 @@ Result<> replace(const fs::path& file, std::string_view content, mode_t mode) {
   std::error_code missing;
   auto target = fs::canonical(file, missing);
   if (missing) target = file;
-  auto fresh = besides(target);
-  TRY(writeNew(fresh, content, mode));
+  auto fresh = TRY(writeBeside(target, content, mode));
   if (::rename(fresh.c_str(), target.c_str()) != 0) {
     auto error = failure(target);
     ::unlink(fresh.c_str());
@@ -93,8 +90,7 @@ Result<> overwrite(const fs::path& file, std::string_view content) {
 }
 
 Result<> create(const fs::path& file, std::string_view content, mode_t mode) {
-  auto fresh = besides(file);
-  TRY(writeNew(fresh, content, mode));
+  auto fresh = TRY(writeBeside(file, content, mode));
   bool linked = ::link(fresh.c_str(), file.c_str()) == 0;  // fails when the name is taken, unlike rename()
   auto error = errno;
   ::unlink(fresh.c_str());
@@ -109,7 +105,8 @@ Result<> remove(const fs::path& file) {
 }
 
 Result<> makeFolders(const fs::path& folder, mode_t mode) {
-  if (folder.empty() || fs::is_directory(folder)) return {};
+  std::error_code unknown;  // making it will tell
+  if (folder.empty() || fs::is_directory(folder, unknown)) return {};
   TRY(makeFolders(folder.parent_path(), mode));
   if (::mkdir(folder.c_str(), mode) != 0 && errno != EEXIST) return failure(folder);
   return {};

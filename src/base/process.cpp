@@ -44,7 +44,7 @@ std::string ExitStatus::text() const {
 
 std::optional<fs::path> findProgram(std::string_view program, std::string_view searchPath) {
   if (program.empty()) return {};
-  auto usable = [](const fs::path& file) { return fs::is_regular_file(file) && ::access(file.c_str(), X_OK) == 0; };
+  auto usable = [](const fs::path& file) { return ::access(file.c_str(), X_OK) == 0 && fs::is_regular_file(file); };
   if (program.find('/') != program.npos) return usable(program) ? std::optional<fs::path>(program) : std::nullopt;
   for (auto folder : text::split(searchPath, ":")) {
     if (folder.empty()) continue;

@@ -1,11 +1,25 @@
 #include "base/product_settings.h"
 
+#include <pwd.h>
+#include <unistd.h>
+
 #include "base/process.h"
 
 namespace pelora::product {
 
+namespace {
+
+// Some agents start their servers without any variables.
+fs::path ownHome() {
+  if (auto home = environmentVariable("HOME"); !home.empty()) return home;
+  const auto* user = ::getpwuid(::getuid());
+  return user ? user->pw_dir : "/";
+}
+
+}  // namespace
+
 fs::path supportFolder(const fs::path& home) { return home / "Library" / "Application Support" / "Pelora"; }
-fs::path supportFolder() { return supportFolder(environmentVariable("HOME")); }
+fs::path supportFolder() { return supportFolder(ownHome()); }
 fs::path configFile() { return supportFolder() / "config.json"; }
 fs::path dataFolder() { return supportFolder() / "data"; }
 

@@ -54,9 +54,12 @@ void handleAuth(http::Request& request, http::ResponseWriter& reply, Bridge& bri
     newScope = scopeOf(config) != scopeOf(before);
     tenantID = config.tenantID;
   });
-  if (!saved) return http::writeText(reply, 500, "save: " + saved.error().text());
-  http::writeJSON(reply, 200, SignedIn{.tenantID = tenantID});
-
+  if (saved) {
+    http::writeJSON(reply, 200, SignedIn{.tenantID = tenantID});
+  } else {
+    http::writeText(reply, 500, "save: " + saved.error().text());
+  }
+  // Unsaved or not, it holds for this process.
   bridge.tasks().start("sign-in", [&bridge, newScope](const Context& context) {
     for (const auto& follow : followers(bridge).signIn) follow(context, newScope);
     registerDeviceKey(bridge, context);

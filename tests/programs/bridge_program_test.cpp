@@ -48,11 +48,23 @@ TEST(BridgeProgram, ABrokenConfigurationIsAClearLineWithoutTheToken) {
 TEST(BridgeProgram, ServesAnAgentUntilItsInputEnds) {
   Home home;
   StartedBridge bridge(home, {"--mode", "stdio"});
-  EXPECT_TRUE(bridge.logged("stdio MCP server ready - awaiting initialize"));
+  EXPECT_TRUE(bridge.wrote("stdio MCP server ready - awaiting initialize"));
+  ASSERT_TRUE(bridge.child().write(Context(), "{\"jsonrpc\":\"2.0\",\"id\":1,\"method\":\"initialize\"}\n"));
+  EXPECT_TRUE(bridge.wrote("\"protocolVersion\":\"2024-11-05\""));
   bridge.child().closeInput();
   EXPECT_EQ(bridge.end(), "exit status 0");
   EXPECT_THAT(bridge.log(), testing::HasSubstr("stdin closed - exiting"));
   EXPECT_EQ(home.config().bridgePort, 0);
+}
+
+TEST(BridgeProgram, OffersLessWhenHosted) {
+  Home home;
+  StartedBridge bridge(home, {"--mode", "daemon", "--runtime", "hosted"});
+  ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
+  EXPECT_THAT(bridge.call("GET", "/info")->body, testing::HasSubstr("\"runtime\":\"hosted\""));
+  for (auto path : {"/auth", "/config/dev-environment", "/remote-host/identity", "/mcp/messages", "/sync"}) {
+    EXPECT_EQ(bridge.call("POST", path)->status, 404) << path;
+  }
 }
 
 // Whoever stops it takes an open port for a program that hangs.
@@ -60,7 +72,7 @@ TEST(BridgeProgram, ClosesItsPortBeforeItsLastRequestsEnd) {
   for (bool bySignal : {false, true}) {
     Home home;
     StartedBridge bridge(home, asDaemon);
-    ASSERT_TRUE(bridge.logged("listening on 127.0.0.1:"));
+    ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
     int port = home.config().bridgePort;
     http::PlainClient unfinished(port);
     unfinished.send("POST /auth HTTP/1.1\r\nHost: localhost\r\nContent-Length: 9\r\n\r\n");
@@ -84,7 +96,7 @@ TEST(BridgeProgram, KeepsWhatItAcknowledgedWhenKilled) {
   std::uint64_t acknowledged = 0;
   for (int round = 0; round < 6; ++round) {
     StartedBridge bridge(home, asDaemon);
-    ASSERT_TRUE(bridge.logged("listening on 127.0.0.1:")) << bridge.log();
+    ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:")) << bridge.log();
     EXPECT_GE(home.config().userID, acknowledged);
     EXPECT_EQ(home.config().accessToken, acknowledged == 0 ? "" : "secret-token");
 
@@ -104,7 +116,7 @@ TEST(BridgeProgram, KeepsWhatItAcknowledgedWhenKilled) {
 TEST(BridgeProgram, EndsWhileItIsBusy) {
   Home home;
   StartedBridge bridge(home, asDaemon);
-  ASSERT_TRUE(bridge.logged("listening on 127.0.0.1:"));
+  ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
   std::atomic<int> answered = 0;
   std::vector<std::thread> clients;
   for (int i = 0; i < 8; ++i) {

@@ -33,16 +33,15 @@ class Home {
 class StartedBridge {
  public:
   StartedBridge(const Home& home, std::vector<std::string> arguments) : home_(home) {
-    Child::Handlers handlers;
-    handlers.errorOutput = byLine([this](std::string_view line) {
+    auto keep = [this](std::string_view line) {
       log_ += std::string(line) + "\n";
       lines_.offer(std::string(line));
-    });
-    child_ = Child::start(home.command(std::move(arguments)), std::move(handlers)).value();
+    };
+    child_ = Child::start(home.command(std::move(arguments)), {byLine(keep), byLine(keep)}).value();
   }
 
-  // Waits until a line of the log has this text.
-  bool logged(std::string_view text) {
+  // Waits until a line of its output or of its log has this text.
+  bool wrote(std::string_view text) {
     auto patience = Context().within(30s);
     while (auto line = lines_.pop(patience)) {
       if (line->find(text) != line->npos) return true;
@@ -63,7 +62,7 @@ class StartedBridge {
     return call("POST", "/internal/shutdown", "{}", {{"Authorization", "Bearer " + home_.config().shutdownToken}});
   }
 
-  // How it ended, and all that it logged.
+  // How it ended, and all that it wrote.
   std::string end() {
     auto status = child_->wait(Context().within(30s));
     child_->drain(Context().within(1s));
