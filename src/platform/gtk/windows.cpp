@@ -29,9 +29,11 @@ void paintBackground(GtkWidget* box, WebKitWebView* page, std::uint32_t rgb) {
 }
 
 // Keys go to the page first, and to the menus when it has no use for them: the view hands such a key
-// back to the window and says then that it isn't handled.
+// back to the window and says then that it isn't handled. With Alt it is the other way round: the view
+// would scroll instead of going back.
 gboolean handleKey(GtkWidget* widget, GdkEventKey* event) {
   auto* frame = GTK_WINDOW(widget);
+  if ((event->state & GDK_MOD1_MASK) && ::gtk_window_activate_key(frame, event)) return true;
   if (!::gtk_window_propagate_key_event(frame, event) && !::gtk_window_activate_key(frame, event))
     ::gtk_bindings_activate_event(G_OBJECT(frame), event);
   return true;  // or GTK would go through all of this again
