@@ -11,6 +11,7 @@
 #include <atomic>
 #include <csignal>
 #include <fstream>
+#include <latch>
 #include <thread>
 
 #include "http/plain_client.h"
@@ -84,18 +85,21 @@ class Loop {
 double answersPerSecond(int port) {
   constexpr int clients = 32;
   constexpr Duration time = 200ms;
+  std::latch connected(clients);
   std::atomic<long> answers = 0;
   std::vector<std::thread> threads;
-  auto end = Clock::now() + time;
   for (int i = 0; i < clients; ++i) {
     threads.emplace_back([&] {
       PlainClient client(port);
       char buffer[1 << 10];
-      long count = 0;
-      for (; Clock::now() < end; ++count) {
+      auto ask = [&] {
         client.send(request);
         client.readInto(buffer, sizeof buffer);
-      }
+      };
+      ask();
+      connected.arrive_and_wait();
+      long count = 0;
+      for (auto end = Clock::now() + time; Clock::now() < end; ++count) ask();
       answers += count;
     });
   }

@@ -1,15 +1,14 @@
 // How long it takes to store a large wiki and to search it, each beside the same done through SQLite's
 // own interface. With a number as its argument: that many documents instead of 100,000.
 
-#include <fmt/format.h>
 #include <sqlite3.h>
 #include <sys/resource.h>
 
-#include <cstdio>
 #include <cstdlib>
 
 #include "fakes/bridge.h"
 #include "fakes/cloud_documents.h"
+#include "measure.h"
 #include "wiki/document_search.h"
 #include "wiki/document_writer.h"
 #include "wiki/editor_text.h"
@@ -43,12 +42,6 @@ T need(Result<T> result) {
   if (result) return detail::takeValue(std::move(result));
   fmt::print(stderr, "{}\n", result.error().text());
   std::exit(1);
-}
-
-void report(std::string_view what, double floor, double reached, std::string_view unit) {
-  fmt::print("{:<44} floor {:>8.2f} {}   reached {:>8.2f} {}   ratio {:.2f}\n", what, floor, unit, reached, unit,
-             reached / floor);
-  std::fflush(stdout);
 }
 
 wiki::Document documentOf(int number) {
@@ -134,16 +127,11 @@ double storeAllPlainly(int count) {
   return watch.seconds();
 }
 
-// The shortest of some runs, in milliseconds.
 template <class Work>
-double bestTime(Work work) {
-  double best = 1e9;
-  for (int i = 0; i < 15; ++i) {
-    Stopwatch watch;
-    watch(work);
-    best = std::min(best, watch.seconds() * 1000);
-  }
-  return best;
+double millisecondsOfEach(const std::vector<std::string>& queries, Work work) {
+  Stopwatch watch;
+  for (const auto& query : queries) watch([&] { work(query); });
+  return watch.seconds() * 1000 / double(queries.size());
 }
 
 // Some neighbouring words of a document's text, as its reader may remember them.
@@ -159,35 +147,44 @@ void searchAll(fakes::TestBridge& bridge, int documents) {
   PlainSQLite database(bridge.folder() / "data" / "cache.db");
   auto* bare = database.prepare("SELECT rowid FROM documents_fts WHERE documents_fts MATCH ? ORDER BY rank LIMIT 10");
   for (std::size_t words = 1; words <= 4; ++words) {
-    double floor = 0, reached = 0;
-    for (int i = 1; i <= 20; ++i) {
-      auto query = wordsFrom(documents / 20 * i, words);
-      floor += bestTime([&] {
+    std::vector<std::string> queries;
+    for (int i = 1; i <= 20; ++i) queries.push_back(wordsFrom(documents / 20 * i, words));
+    auto searchPlainly = [&] {
+      return millisecondsOfEach(queries, [&](const std::string& query) {
         sqlite3_bind_text(bare, 1, query.data(), int(query.size()), SQLITE_STATIC);
         while (database.step(bare) == SQLITE_ROW) {
         }
         sqlite3_reset(bare);
       });
-      reached += bestTime([&] { need(wiki::searchLocalHybrid(*bridge, Context(), query, 10)); });
-    }
-    report(fmt::format("search for {} word{}", words, words > 1 ? "s" : ""), floor / 20, reached / 20, "ms");
+    };
+    auto search = [&] {
+      return millisecondsOfEach(
+          queries, [&](const std::string& query) { need(wiki::searchLocalHybrid(*bridge, Context(), query, 10)); });
+    };
+    auto times = alternate(searchPlainly, search, 7);
+    report(fmt::format("search for {} word{}", words, words > 1 ? "s" : ""), fmt::format("{:.2f} ms", times.floor),
+           fmt::format("{:.2f} ms", times.reached), fmt::format("{:.2f} times, at most 1.3", times.ratio),
+           times.ratio <= 1.3);
   }
   sqlite3_finalize(bare);
 }
 
-int run(int count) {
+void run(int count) {
   fakes::TestBridge bridge({wiki::schema()});
   auto stored = storeAll(*bridge, count);
   rusage usage{};
   ::getrusage(RUSAGE_SELF, &usage);
-  report(fmt::format("first sync of {} documents", count), storeAllPlainly(count), stored, "s ");
-  fmt::print("{:<44} {} MiB at most\n", "memory of the whole process meanwhile", usage.ru_maxrss >> 10);
-  fmt::print("{:<44} {:.2f} s\n", "a sync that finds nothing new", storeAll(*bridge, count));
+  auto floor = storeAllPlainly(count);
+  report(fmt::format("first sync of {} documents", count), fmt::format("{:.1f} s", floor),
+         fmt::format("{:.1f} s", stored), fmt::format("{:.2f} times, at most 1.5", stored / floor),
+         stored <= 1.5 * floor);
+  auto most = usage.ru_maxrss >> 10;
+  report("memory meanwhile", "-", fmt::format("{} MiB", most), "at most 200 MiB", most <= 200);
+  report("a sync that finds nothing new", "-", fmt::format("{:.1f} s", storeAll(*bridge, count)), "", true);
   searchAll(bridge, count);
-  return 0;
 }
 
 }  // namespace
 }  // namespace pelora::bench
 
-int main(int count, char** arguments) { return pelora::bench::run(count > 1 ? std::atoi(arguments[1]) : 100'000); }
+int main(int count, char** arguments) { pelora::bench::run(count > 1 ? std::atoi(arguments[1]) : 100'000); }

@@ -80,9 +80,7 @@ std::optional<Refusal> Connection::readHead(RequestHead& head) {
     while (stream_->ahead().starts_with("\r\n")) stream_->take(2), searched = 0;
     auto bytes = stream_->ahead();
     auto size = headSize(bytes, searched);
-    if (std::max(size, bytes.size()) > limits_.headerBytes && (size == 0 || size > limits_.headerBytes)) {
-      return Refusal{431, "request header too large"};
-    }
+    if ((size > 0 ? size : bytes.size()) > limits_.headerBytes) return Refusal{431, "request header too large"};
     if (size > 0) {
       auto refusal = parseHead(bytes.substr(0, size), head);
       stream_->take(size);
@@ -97,10 +95,13 @@ std::optional<Refusal> Connection::readHead(RequestHead& head) {
 }
 
 void Connection::refuse(const Refusal& refusal) {
-  auto text = fmt::format(
-      "HTTP/1.1 {} {}\r\nContent-Type: text/plain; charset=utf-8\r\nContent-Length: {}\r\nConnection: "
-      "close\r\n\r\n{}\n",
-      refusal.status, reasonPhrase(refusal.status), refusal.text.size() + 1, refusal.text);
+  constexpr auto form =
+      "HTTP/1.1 {} {}\r\n"
+      "Content-Type: text/plain; charset=utf-8\r\n"
+      "Content-Length: {}\r\n"
+      "Connection: close\r\n\r\n"
+      "{}\n";
+  auto text = fmt::format(form, refusal.status, reasonPhrase(refusal.status), refusal.text.size() + 1, refusal.text);
   if (stream_->write(context_, text)) linger();
 }
 

@@ -32,8 +32,6 @@ class Connection {
   // Ends with the client, unless a handler has taken over the connection: it will read the end itself.
   std::optional<Context> contextOfClient() const;
 
-  int descriptor() const { return stream_->descriptor(); }
-
  private:
   bool awaitRequest();
   bool enter(Phase next);

@@ -151,6 +151,7 @@ std::string dateText(WallTime time) {
 }
 
 std::string percentDecode(std::string_view text, bool plusIsSpace) {
+  if (text.find('%') == text.npos && !plusIsSpace) return std::string(text);
   std::string decoded;
   decoded.reserve(text.size());
   for (std::size_t i = 0; i < text.size(); ++i) {

@@ -71,7 +71,8 @@ class RawConnection {
 
 // Where a handler's answer goes. Set the headers, start() once, then write. An answer that is never
 // flushed goes out whole, with its Content-Length, when the handler returns; one that is flushed is
-// a stream. Only one thread at a time may use it.
+// a stream, whose size the client knows when the handler has set Content-Length. Only one thread at a
+// time may use it.
 class ResponseWriter {
  public:
   virtual ~ResponseWriter() = default;

@@ -35,10 +35,17 @@ std::string_view withoutBlanks(std::string_view text) {
 }
 
 // What stands before `separator`; both are taken off `text`.
-std::string_view take(std::string_view& text, std::string_view separator) {
+std::string_view take(std::string_view& text, char separator) {
   auto part = text.substr(0, text.find(separator));
-  text.remove_prefix(std::min(part.size() + separator.size(), text.size()));
+  text.remove_prefix(std::min(part.size() + 1, text.size()));
   return part;
+}
+
+// headSize() has seen to it that each line feed follows a carriage return.
+std::string_view takeLine(std::string_view& text) {
+  auto line = take(text, '\n');
+  line.remove_suffix(1);
+  return line;
 }
 
 // "/path?query", "http://host/path?query" as for a proxy, or "*".
@@ -61,7 +68,7 @@ Verdict readTarget(std::string_view target, RequestHead& head) {
 
 // "METHOD target HTTP/1.1"
 Verdict readRequestLine(std::string_view line, RequestHead& head) {
-  auto method = take(line, " "), target = take(line, " "), version = line;
+  auto method = take(line, ' '), target = take(line, ' '), version = line;
   if (!isToken(method) || version.size() != 8 || !version.starts_with("HTTP/")) return malformed;
   if (version.back() < '0' || version.back() > '9') return malformed;
   if (!version.starts_with("HTTP/1.")) return Refusal{505, "only HTTP/1.1 is spoken here"};
@@ -120,10 +127,10 @@ std::size_t headSize(std::string_view bytes, std::size_t searched) {
 std::optional<Refusal> parseHead(std::string_view text, RequestHead& head) {
   if (!text.ends_with("\r\n\r\n")) return malformed;
   text.remove_suffix(2);  // the empty line
-  if (auto refusal = readRequestLine(take(text, "\r\n"), head)) return refusal;
+  if (auto refusal = readRequestLine(takeLine(text), head)) return refusal;
   Framing framing;
   while (!text.empty()) {
-    if (auto refusal = readHeader(take(text, "\r\n"), head, framing)) return refusal;
+    if (auto refusal = readHeader(takeLine(text), head, framing)) return refusal;
   }
   if (framing.hosts == 0 && !head.http10) return Refusal{400, "the Host header is missing"};
   if (framing.lengths > 0 && framing.encodings > 0) return malformed;

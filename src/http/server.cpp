@@ -20,8 +20,9 @@ namespace pelora::http {
 
 namespace {
 
-// Handlers run on it. Only what they touch takes memory.
-constexpr std::size_t stackSize = 1 << 20;
+// Handlers run on it. Only what they touch takes memory, unless there is room for one of the huge pages
+// (2 MiB) that some systems hand out.
+constexpr std::size_t stackSize = (2 << 20) - (64 << 10);
 
 // How long a client that sends nothing more may take to get its answer before anybody asks whether it is
 // still there.
@@ -158,15 +159,16 @@ void Server::shutdown(Duration grace) {
 }
 
 void Server::State::acceptOne() {
-  int socket;
+  int socket, error;
   {
     std::lock_guard lock(listening);
     if (listener < 0) return;
     socket = ::accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+    error = errno;
   }
   if (socket >= 0) return start(socket);
-  if (errno == EAGAIN || errno == EINTR || errno == ECONNABORTED) return;
-  warn("accept a connection", errno);
+  if (error == EAGAIN || error == EINTR || error == ECONNABORTED) return;
+  warn("accept a connection", error);
   (void)context.sleep(500ms);  // until others have given back what is missing
 }
 
@@ -207,6 +209,7 @@ void Server::State::start(int socket) {
   warn("start a thread", error);
   std::lock_guard lock(mutex);
   connections.erase(id);
+  ended.notify_all();
 }
 
 void Server::State::run(std::uint64_t id, std::unique_ptr<Connection> connection) {

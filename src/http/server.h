@@ -16,7 +16,7 @@ struct ServerLimits {
 };
 
 // An HTTP/1.1 server. Each connection has a thread of its own, so a handler may stay for hours and
-// holds up nobody; a silent client costs a few kilobytes.
+// holds up nobody; a silent client costs some twenty kilobytes.
 class Server {
  public:
   explicit Server(Handler handler, ServerLimits limits = {});

@@ -8,9 +8,6 @@ namespace pelora::http {
 
 namespace {
 
-// How much of a body of known size is collected before it is sent.
-constexpr std::size_t pieceSize = 64 << 10;
-
 // The connection that a handler has taken over. It hangs up when the handler lets go of it.
 class TakenStream : public RawConnection {
  public:
@@ -40,9 +37,9 @@ std::string_view firstLine(std::string_view text) { return text.substr(0, std::m
 
 }  // namespace
 
-SocketReply::SocketReply(std::shared_ptr<SocketStream> stream, std::atomic<Phase>& phase, const Context& context,
+SocketReply::SocketReply(const std::shared_ptr<SocketStream>& stream, std::atomic<Phase>& phase, const Context& context,
                          const RequestHead& head, const RequestBody& body)
-    : stream_(std::move(stream)),
+    : stream_(stream),
       phase_(phase),
       context_(context),
       requestBody_(body),
@@ -60,8 +57,7 @@ Result<> SocketReply::write(std::string_view bytes) {
   if (broken_) return fail(*broken_);
   if (headSent_ && bodyless_) return {};
   body_ += bytes;
-  if (body_.size() < pieceSize || !headers_.has("Content-Length")) return {};
-  return send(false);
+  return {};
 }
 
 Result<std::unique_ptr<RawConnection>> SocketReply::takeOver() {
@@ -110,6 +106,7 @@ Result<> SocketReply::send(bool last) {
     if (!body_.empty()) size = fmt::format("{:x}\r\n", body_.size()), end = "\r\n";
     if (last) end += "0\r\n\r\n";
   }
+  if (head.empty() && body_.empty() && end.empty()) return {};
   auto sent = stream_->write(context_, {head, size, body_, end});
   body_.clear();
   if (!sent) broken_ = sent.error();

@@ -18,8 +18,8 @@ enum class Phase { idle, busy, last, takenOver };
 // The answer to one request over its connection.
 class SocketReply : public ResponseWriter {
  public:
-  // Waits for a slow client no longer than `context` lives.
-  SocketReply(std::shared_ptr<SocketStream> stream, std::atomic<Phase>& phase, const Context& context,
+  // All of them outlive it. It waits for a slow client no longer than `context` lives.
+  SocketReply(const std::shared_ptr<SocketStream>& stream, std::atomic<Phase>& phase, const Context& context,
               const RequestHead& head, const RequestBody& body);
 
   Headers& headers() override { return headers_; }
@@ -40,9 +40,9 @@ class SocketReply : public ResponseWriter {
   std::string headText(bool last);
   void frameBody(bool last);
 
-  const std::shared_ptr<SocketStream> stream_;
+  const std::shared_ptr<SocketStream>& stream_;
   std::atomic<Phase>& phase_;
-  const Context context_;
+  const Context& context_;
   const RequestBody& requestBody_;
   const bool http10_, headOnly_;
   bool keep_;

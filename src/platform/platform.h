@@ -30,7 +30,7 @@ struct Platform {
   Audio& audio;
 };
 
-// The one function that each backend defines. Called once, on the main thread.
+// Defined by the backend that a program is linked with. Called once, on the main thread.
 Platform& start(const Identity& identity);
 
 }  // namespace pelora::platform

@@ -16,12 +16,12 @@ using platform::SchemeResponse;
 // An earlier web application may have left a service worker that answers from its own cache. The web
 // view asks for it anew, gets this one, and so is rid of both.
 constexpr std::string_view serviceWorkerRemover =
-    R"(// Takes the place of an earlier service worker, then goes too.
+    R"(// Replaces an old service worker, then goes.
 self.addEventListener("install", () => self.skipWaiting());
 self.addEventListener("activate", (event) => event.waitUntil(removeAll()));
 
 async function removeAll() {
-  const tolerate = (step) => step().catch(() => undefined);
+  const tolerate = async (step) => { try { return await step(); } catch {} };
   const names = (await tolerate(() => caches.keys())) || [];
   await Promise.all(names.map((name) => tolerate(() => caches.delete(name))));
   await tolerate(() => self.registration.unregister());

@@ -13,7 +13,13 @@ using platform::Monitor;
 using platform::WindowState;
 
 using Body = std::function<Result<std::string>(Shell& shell, const Arguments& arguments)>;
-using Rows = std::vector<std::pair<std::string_view, Body>>;
+
+struct Row {
+  std::string_view name;
+  Body body;
+  Runs runs = Runs::inlined;
+};
+using Rows = std::vector<Row>;
 
 // Places and sizes are in logical pixels, as in the pages themselves.
 struct Place {
@@ -138,10 +144,10 @@ Rows notificationRows() {
       {"get_pending", answer(noList)},
       {"is_permission_granted", answer([](Shell& shell) { return permission(shell) == "granted"; })},
       {"list_channels", answer(noList)},
-      {"notify", notify},
+      {"notify", notify, Runs::asTask},  // the desktop may take its time
       {"permission_state", answer(permission)},
       {"request_permission", answer(permission)},
-      {"show", notify},
+      {"show", notify, Runs::asTask},
   };
 }
 
@@ -305,8 +311,8 @@ Result<std::string> refuse(Shell&, const Arguments& arguments) {
 
 Commands pageCommands() {
   Commands all;
-  auto add = [&](std::string_view group, std::string_view name, Body body) {
-    all.push_back({fmt::format("plugin:{}|{}", group, name), Runs::inlined, std::move(body)});
+  auto add = [&](std::string_view group, const Row& row) {
+    all.push_back({fmt::format("plugin:{}|{}", group, row.name), row.runs, row.body});
   };
   const std::pair<std::string_view, Rows> groups[] = {
       {"app", appRows()},         {"event", eventRows()},     {"notification", notificationRows()},
@@ -314,10 +320,10 @@ Commands pageCommands() {
       {"webview", webviewRows()}, {"window", windowRows()},
   };
   for (const auto& [group, rows] : groups) {
-    for (const auto& [name, body] : rows) add(group, name, body);
+    for (const auto& row : rows) add(group, row);
   }
   for (auto [group, names] : notOffered) {
-    for (auto name : text::split(names, " ")) add(group, name, refuse);
+    for (auto name : text::split(names, " ")) add(group, {name, refuse});
   }
   return all;
 }

@@ -3,7 +3,6 @@
 #include <re2/re2.h>
 
 #include <algorithm>
-#include <unordered_map>
 
 #include "base/text.h"
 #include "wiki/embedding_index.h"
@@ -37,9 +36,10 @@ std::string repairedQuery(std::string_view text) {
 std::string snippetOf(std::string_view excerpt, std::string_view summary) {
   std::string line;
   for (char c : text::cutCharacters(text::isBlank(excerpt) ? summary : excerpt, longestSnippet)) {
-    if (c != '\n') {
+    bool isSpace = c == ' ' || (c >= '\t' && c <= '\r');
+    if (!isSpace) {
       line += c;
-    } else if (!line.ends_with(' ')) {
+    } else if (!line.empty() && !line.ends_with(' ')) {
       line += ' ';
     }
   }
@@ -76,12 +76,11 @@ Result<std::vector<DocRow>> findTextOrWords(Bridge& bridge, const Context& conte
 }
 
 Result<std::optional<DocRow>> readHit(Bridge& bridge, const Context& context, std::int64_t row) {
+  const Query query = {R"(SELECT id, title, substr(body_text, 1, 200), summary, space_id, updated_at FROM documents
+                          WHERE row_id = ?)",
+                       {row}};
   std::optional<DocRow> hit;
-  TRY(bridge.database().read(context,
-                             {R"(SELECT id, title, substr(body_text, 1, 200), summary, space_id, updated_at
-                                          FROM documents WHERE row_id = ?)",
-                              {row}},
-                             into(hit, hitOf)));
+  TRY(bridge.database().read(context, query, into(hit, hitOf)));
   return hit;
 }
 

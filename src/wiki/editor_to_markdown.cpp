@@ -46,7 +46,7 @@ void write(MarkdownWriter& writer, const EditorNode& node) {
   } else if (node.type == "heading") {
     writer.beginHeading(numberAt(node.attrs, "level", 1));
     writeContent();
-    writer.endBlock();
+    writer.endHeading();
   } else if (node.type == "codeBlock") {
     writer.codeBlock(codeOf(node), textAt(node.attrs, "language"));
   } else if (node.type == "horizontalRule") {

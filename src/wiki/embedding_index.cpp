@@ -13,7 +13,7 @@ namespace pelora::wiki {
 namespace {
 
 constexpr auto longestPass = 30min;
-constexpr auto longestSearch = 3s;  // for a query's vector; after that the text alone must do
+constexpr auto longestSearch = 1s;  // for a query's vector; after that the text alone must do
 
 constexpr ErrorKind notInUse{"embeddings not in use"};
 

@@ -96,8 +96,9 @@ std::string textOf(const GumboNode* node) {
 }
 
 std::string decodeEntity(std::string_view entity) {
-  auto page = HTMLPage::parse(entity);
-  return page ? textOf(page->root()) : std::string(entity);
+  // A page begins with its first letter: a blank alone would be none of its text.
+  auto page = HTMLPage::parse('x' + std::string(entity));
+  return page ? textOf(page->root()).substr(1) : std::string(entity);
 }
 
 }  // namespace pelora::wiki

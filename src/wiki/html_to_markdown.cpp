@@ -120,16 +120,12 @@ std::string linkAddress(const std::string& base, std::string_view reference) {
   return leads ? std::string(reference) : std::string();
 }
 
-bool isCode(const GumboNode* node) { return tagOf(node) == GUMBO_TAG_CODE; }
-
-const GumboNode* childOf(const GumboNode* node, std::size_t index) {
-  return static_cast<const GumboNode*>(node->v.element.children.data[index]);
-}
-
 // "cpp" of class="language-cpp", on the element itself, the code in it or what is around it.
 std::string languageOf(const GumboNode* pre) {
   std::vector<const GumboNode*> places = {pre};
-  for (unsigned i = 0; i < std::min(pre->v.element.children.length, 4u); ++i) places.push_back(childOf(pre, i));
+  const auto& children = pre->v.element.children;
+  for (unsigned i = 0; i < std::min(children.length, 4u); ++i)
+    places.push_back(static_cast<const GumboNode*>(children.data[i]));
   for (auto outer = pre->parent; outer && places.size() < 8; outer = outer->parent) places.push_back(outer);
   for (auto place : places) {
     for (auto name : text::split(attributeOf(place, "class"), " ")) {
@@ -144,14 +140,19 @@ std::string languageOf(const GumboNode* pre) {
 // Some pages hold a line, or the same in another language, in each of several elements.
 std::string codeOf(const GumboNode* pre) {
   std::string code;
-  auto add = [&](const GumboNode* node) {
+  std::size_t lastEnd = 0;  // of such an element
+  auto enter = [&](const GumboNode* node) {
+    auto tag = tagOf(node);
     if (isTextNode(node)) code += node->v.text.text;
-    auto before = node->index_within_parent;
-    bool follows = isCode(node) && node != pre && before > 0 && isCode(childOf(node->parent, before - 1));
-    if (tagOf(node) == GUMBO_TAG_BR || (follows && !code.ends_with('\n'))) code += '\n';
-    return tagOf(node) != GUMBO_TAG_BUTTON && !isNoise(node);
+    bool follows = tag == GUMBO_TAG_CODE && lastEnd > 0 && lastEnd == code.size() && !code.ends_with('\n');
+    if (tag == GUMBO_TAG_BR || follows) code += '\n';
+    return tag != GUMBO_TAG_BUTTON && !isNoise(node);
   };
-  walk(pre, add, [](auto) {});
+  auto leave = [&](const GumboNode* node) {
+    if (tagOf(node) == GUMBO_TAG_CODE) lastEnd = code.size();
+  };
+  walk(pre, enter, leave);
+  code.erase(code.find_last_not_of("\r\n") + 1);
   return code;
 }
 
@@ -213,6 +214,7 @@ class Converter {
   Converter(const Overview& overview, std::size_t enough) : overview_(overview), enough_(enough) {}
 
   std::string convert(const GumboNode* top) {
+    top_ = top;
     walk(
         top, [&](auto node) { return enter(node); }, [&](auto node) { close(node, tagOf(node)); });
     auto text = writer_.take();
@@ -267,6 +269,7 @@ class Converter {
       writer_.table(grid_.take());
     }
     if (isBlock(tag)) writer_.endBlock();
+    if (isHeading(tag)) writer_.endHeading();
     if (isItem(node)) writer_.endItem();
     if (isList(tag)) writer_.endList();
     if (isStrayList(node)) writer_.endItem();
@@ -281,7 +284,9 @@ class Converter {
     writer_.beginList(numbered ? std::optional(first) : std::nullopt);
   }
 
-  static bool isItem(const GumboNode* node) { return tagOf(node) == GUMBO_TAG_LI && isList(tagOf(node->parent)); }
+  bool isItem(const GumboNode* node) const {
+    return tagOf(node) == GUMBO_TAG_LI && node != top_ && isList(tagOf(node->parent));
+  }
 
   // A list that stands directly in another one belongs to the item before it.
   static bool isStrayList(const GumboNode* node) { return isList(tagOf(node)) && isList(tagOf(node->parent)); }
@@ -317,6 +322,7 @@ class Converter {
 
   const Overview& overview_;
   const std::size_t enough_;
+  const GumboNode* top_ = nullptr;
   MarkdownWriter writer_;
   Grid grid_;
   std::vector<std::string> addresses_;

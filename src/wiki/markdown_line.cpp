@@ -306,9 +306,9 @@ class LineWriter {
   const bool beginsLine_;
   std::string out_;
   std::size_t openedAt_ = 0;  // where the last opening mark ends
-  std::size_t closedAt_ = 0;  // the same for the last closing mark
+  char32_t outside_ = ' ';    // what stands before it, and before those that it follows directly
+  std::size_t closedAt_ = 0;  // where the last closing mark ends
   std::string closed_;
-  char32_t outside_ = ' ';  // what stands before it and those next to it
   bool marked_ = false, inLink_ = false;
   int delimiters_ = 0;
 };

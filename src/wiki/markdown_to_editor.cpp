@@ -1,7 +1,6 @@
 #include "wiki/markdown_to_editor.h"
 
 #include "base/text.h"
-#include "wiki/clean_emphasis.h"
 #include "wiki/editor_document.h"
 #include "wiki/html_page.h"
 #include "wiki/markdown_line.h"
@@ -209,7 +208,7 @@ class EditorBuilder {
 
 std::string markdownToEditor(std::string_view markdown) {
   EditorBuilder builder;
-  readMarkdown(cleanEmphasis(markdown), builder);
+  readMarkdown(markdown, builder);
   return json::encode(builder.take());
 }
 

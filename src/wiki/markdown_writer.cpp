@@ -47,6 +47,7 @@ void MarkdownWriter::lineBreak() {
 
 void MarkdownWriter::endBlock() {
   if (inCell_) return lineBreak();
+  if (line_.empty()) return;
   auto level = std::exchange(heading_, 0);
   auto line = takeLine(level == 0);
   if (line.empty()) return;
@@ -63,11 +64,16 @@ void MarkdownWriter::beginHeading(int level) {
   heading_ = std::clamp(level, 1, 6);
 }
 
+void MarkdownWriter::endHeading() {
+  endBlock();
+  heading_ = 0;
+}
+
 void MarkdownWriter::codeBlock(std::string_view code, std::string_view language) {
   if (inCell_) return text(code, {.code = true});
   endBlock();
   auto fence = codeFence(code, 3);
-  block(fmt::format("{0}{1}\n{2}{3}{0}", fence, language, code, code.empty() || code.ends_with('\n') ? "" : "\n"));
+  block(fmt::format("{0}{1}\n{2}{3}{0}", fence, language, code, code.empty() ? "" : "\n"));
 }
 
 void MarkdownWriter::rule() {

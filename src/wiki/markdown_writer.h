@@ -21,6 +21,7 @@ class MarkdownWriter {
   // Ends the paragraph or heading, if there is any text.
   void endBlock();
   void beginHeading(int level);
+  void endHeading();
 
   void codeBlock(std::string_view code, std::string_view language);
   void rule();

@@ -43,7 +43,6 @@ Result<WebPage> readWebPage(const Context& context, const std::string& address, 
   request.url = address;
   request.headers.set("User-Agent", fmt::format("Mozilla/5.0 (compatible; {}/{})", product::bridgeName, version));
   request.headers.set("Accept", "text/html, application/xhtml+xml, text/*;q=0.9, */*;q=0.5");
-  request.headers.set("Accept-Language", "en, *;q=0.5");
   request.time = 30s;
   request.redirects = 10;
   request.publicOnly = access.publicOnly;

@@ -35,7 +35,7 @@ struct MarkdownDocument {
 std::string tokenOf(const http::Request& request) {
   auto authorization = request.headers.get("Authorization");
   constexpr std::string_view scheme = "Bearer ";
-  return std::string(authorization.substr(authorization.starts_with(scheme) ? scheme.size() : authorization.size()));
+  return authorization.starts_with(scheme) ? std::string(authorization.substr(scheme.size())) : std::string();
 }
 
 // The number at the end of "/document/5"; 0 when there is none.

@@ -320,13 +320,18 @@ TEST(Server, ClosesThePortAtOnceAndTheRestInPeace) {
 
 // What a child process inherits would keep the port open after the server's end.
 TEST(Server, LeavesNoSocketToChildProcesses) {
-  auto server = serve([](Request&, ResponseWriter& reply) {
-    for (int descriptor = 0; descriptor < 200; ++descriptor) {
-      int flags = ::fcntl(descriptor, F_GETFD), domain = 0;
-      socklen_t size = sizeof domain;
-      if (flags < 0 || ::getsockopt(descriptor, SOL_SOCKET, SO_DOMAIN, &domain, &size) != 0) continue;
-      EXPECT_TRUE(domain != AF_INET || flags & FD_CLOEXEC) << descriptor;
+  std::unique_ptr<Server> server;
+  server = serve([&](Request&, ResponseWriter& reply) {
+    int found = 0;
+    for (int descriptor = 0; descriptor < 1000; ++descriptor) {
+      sockaddr_in own{};
+      socklen_t size = sizeof own;
+      if (::getsockname(descriptor, reinterpret_cast<sockaddr*>(&own), &size) != 0) continue;
+      if (own.sin_family != AF_INET || ntohs(own.sin_port) != server->port()) continue;
+      EXPECT_TRUE(::fcntl(descriptor, F_GETFD) & FD_CLOEXEC) << descriptor;
+      ++found;
     }
+    EXPECT_EQ(found, 2);  // the port and this connection
     reply.start(204);
   });
   PlainClient client(server->port());

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 #include <jsc/jsc.h>
 
-#include "base/text.h"
+#include "shell/command_access.h"
 #include "shell/embedded.h"
 
 namespace pelora::shell {
@@ -67,7 +67,7 @@ TEST(PageClient, HandsEventsToWhoeverListens) {
       "var stop; pelora.listen('x', ({ payload }) => said.push('first ' + payload)).then((s) => { stop = s });"
       "pelora.listen('x', () => { throw new Error('oops') });"
       "pelora.listen('x', ({ event, payload }) => said.push(event + payload.b))");
-  page.run(R"(pelora.receive([['x', '{"b":5}'], ['y', '1']]))");
+  page.run(forOwnPages(R"(pelora.receive([['x', '{"b":5}'], ['y', '1']]))"));
   EXPECT_EQ(page.take("said"), "first [object Object]; error oops; x5");
   page.run("stop(); pelora.receive([['x', '{}']])");
   EXPECT_EQ(page.take("said"), "error oops; xundefined");
@@ -75,7 +75,10 @@ TEST(PageClient, HandsEventsToWhoeverListens) {
 
 TEST(PageClient, IsNotThereForStrangers) {
   for (std::string address : {"https://pelora.tovrin.com", "http://localhost:3002", "https://localhost:3001"}) {
-    EXPECT_EQ(MadeUpPage(address).run("typeof window.pelora"), "undefined") << address;
+    MadeUpPage page(address);
+    EXPECT_EQ(page.run("typeof window.pelora"), "undefined") << address;
+    page.run(forOwnPages("said.push('secret')"));
+    EXPECT_EQ(page.take("said"), "") << address;
   }
 }
 

@@ -53,6 +53,16 @@ TEST(Shell, DoesItsLastWorkOnce) {
   EXPECT_EQ(done, 1);
 }
 
+TEST(Shell, LetsLinksLeadOutButNotIn) {
+  RunningShell running;
+  running.desktop.record.take();
+  for (auto link : {"https://example.com/", "file:///etc/passwd", "pelora-app://localhost/", "mailto:a@example.com"}) {
+    running.desktop.pages.followLink(link);
+  }
+  EXPECT_THAT(running.desktop.record.take(),
+              ElementsAre("open link https://example.com/", "open link mailto:a@example.com"));
+}
+
 TEST(Events, ReachPagesInOrderAsData) {
   RunningShell running;
   running.shell.emitStringEvent("unheard", "x");

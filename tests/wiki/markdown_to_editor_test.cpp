@@ -24,7 +24,7 @@ std::string blocksOf(std::string_view markdown) {
 TEST(MarkdownToEditor, BuildsTheNodesOfTheEditor) {
   const Case cases[] = {
       {"", R"({"type":"paragraph"})"},
-      {"# A &eacute; b", R"({"type":"heading","attrs":{"level":1},"content":[{"type":"text","text":"A é b"}]})"},
+      {"# A&#32;&eacute; b", R"({"type":"heading","attrs":{"level":1},"content":[{"type":"text","text":"A é b"}]})"},
       {"a\nb  \nc<br>d",
        R"({"type":"paragraph","content":[{"type":"text","text":"a b"},{"type":"hardBreak"},{"type":"text","text":"c"},)"
        R"({"type":"hardBreak"},{"type":"text","text":"d"}]})"},
@@ -101,7 +101,7 @@ TEST(EditorToMarkdown, ReadsBackAsTheSameDocument) {
       "# A *b* `c`\n\nx  \ny **z**\n",
       "1. a\n\n   b\n2. c\n   - d\n   - e\n\n     > f\n\n3) g\n",
       "- a\n- - b\n\n+ c\n",
-      "```cpp\na\n\n  b `\n```\n",
+      "```cpp\na\n\n  b `\n\n```\n",
       "\\# no \\*heading\\*, 2 * 3, snake_case, \\<br>, \\&copy;, a\\`b, \\[x\\](y)\n",
       "\\- a  \n1\\. b  \n\\=== c\n",
       "[**a** b](</x (y)?a=1&b=2>)**z** <https://c.d/> wow\\![e](f)\n",

@@ -131,9 +131,9 @@ bool Choice::mayReplace(const std::string& path) const {
 
 int Dialogs::ask(const Message& message) {
   if (loop_.onMainThread()) {
-    auto* dialog = newMessage(message, windows_.front());
-    int response = ::gtk_dialog_run(dialog);
-    if (!loop_.ended()) ::gtk_widget_destroy(GTK_WIDGET(dialog));
+    g_autoptr(GtkWidget) dialog = GTK_WIDGET(g_object_ref(newMessage(message, windows_.front())));
+    int response = ::gtk_dialog_run(GTK_DIALOG(dialog));
+    ::gtk_widget_destroy(dialog);  // the end of its window may have done so already
     return std::max(response, -1);
   }
   auto answer = std::make_shared<Answer>();

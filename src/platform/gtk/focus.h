@@ -4,8 +4,8 @@
 
 namespace pelora::platform::gtk {
 
-// Desktops let a window take the focus only when the user has asked for it. What the user did outside
-// of this program's windows is told here; the next window that is created or brought forward takes it.
+// What a second start has got from the desktop as a sign that the user wants to see the program. The
+// next window that is brought forward shows it.
 void setActivation(std::string activation);
 std::string takeActivation();
 

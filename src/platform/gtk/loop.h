@@ -24,7 +24,6 @@ class Loop final : public platform::Loop {
   // Runs when the end has been asked for, while pages can still act.
   void onLeaving(std::function<void()> handler) { onLeaving_ = std::move(handler); }
   bool leaving() const { return leaving_; }
-  bool ended() const { return ended_; }
 
  private:
   void leave();

@@ -34,12 +34,9 @@ struct Backend {
   Platform all{loop, windows, pages, menus, dialogs, desktop, audio};
 };
 
-// Without a graphics device pages are drawn in software. The web view would find that out by starting
-// all of OpenGL in each of its processes, which takes longer than everything else together.
+// Without a graphics device pages are drawn in software, and the web view need not look for faster ways.
 void tellOfMissingGraphics() {
-  if (fs::exists("/dev/dri")) return;
-  ::setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", false);
-  ::setenv("WEBKIT_WEB_RENDER_DEVICE_FILE", "none", false);
+  if (!fs::exists("/dev/dri")) ::setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", false);
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include <keybinder.h>
 
 #include "platform/gtk/accelerators.h"
-#include "platform/gtk/focus.h"
 #include "platform/gtk/menus.h"
 #include "platform/gtk/objects.h"
 
@@ -45,10 +44,7 @@ Result<> Menus::registerShortcut(std::string accelerator, std::function<void(boo
   [[maybe_unused]] static const bool ready = startListening();
 
   auto shortcut = std::make_unique<Shortcut>(Shortcut{std::move(handler)});
-  auto onPress = [](const char*, void* shortcut) {
-    setActivation(fmt::format("_TIME{}", ::keybinder_get_current_event_time()));
-    static_cast<Shortcut*>(shortcut)->press();
-  };
+  auto onPress = [](const char*, void* shortcut) { static_cast<Shortcut*>(shortcut)->press(); };
   auto name = taken(::gtk_accelerator_name(keys.key, keys.modifiers));
   if (!::keybinder_bind(name.c_str(), onPress, shortcut.get())) return fail("{} is taken", accelerator);
   ::gdk_window_add_filter(::gdk_get_default_root_window(), &watchRelease, shortcut.release());

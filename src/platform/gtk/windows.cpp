@@ -1,5 +1,7 @@
 #include "platform/gtk/windows.h"
 
+#include <gdk/gdkx.h>
+
 #include "platform/gtk/appearance.h"
 #include "platform/gtk/focus.h"
 #include "platform/gtk/objects.h"
@@ -27,9 +29,11 @@ void paintBackground(GtkWidget* box, WebKitWebView* page, std::uint32_t rgb) {
 }
 
 // Keys go to the page first, and to the menus when it has no use for them: the view hands such a key
-// back to the window and says then that it isn't handled.
+// back to the window and says then that it isn't handled. With Alt it is the other way round: the view
+// would scroll instead of going back.
 gboolean handleKey(GtkWidget* widget, GdkEventKey* event) {
   auto* frame = GTK_WINDOW(widget);
+  if ((event->state & GDK_MOD1_MASK) && ::gtk_window_activate_key(frame, event)) return true;
   if (!::gtk_window_propagate_key_event(frame, event) && !::gtk_window_activate_key(frame, event))
     ::gtk_bindings_activate_event(G_OBJECT(frame), event);
   return true;  // or GTK would go through all of this again
@@ -42,9 +46,13 @@ void setIcon(const std::string& png) {
     ::gtk_window_set_default_icon(::gdk_pixbuf_loader_get_pixbuf(loader));
 }
 
+// Desktops keep programs from taking the focus unasked. Here it is always the user who has asked, but
+// through the tray, a shortcut or a second start, which no window's event tells of.
 void bringForward(GtkWindow* frame) {
   if (auto activation = takeActivation(); !activation.empty()) ::gtk_window_set_startup_id(frame, activation.c_str());
-  ::gtk_window_present(frame);
+  ::gtk_widget_realize(GTK_WIDGET(frame));
+  auto* surface = ::gtk_widget_get_window(GTK_WIDGET(frame));
+  ::gtk_window_present_with_time(frame, GDK_IS_X11_WINDOW(surface) ? ::gdk_x11_get_server_time(surface) : 0);
 }
 
 Rect toRect(const GdkRectangle& area) {

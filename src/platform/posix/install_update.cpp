@@ -76,7 +76,7 @@ bool isInstallation(const fs::path& folder, const std::string& program) {
   return ::access((folder / program).c_str(), X_OK) == 0 && fs::is_directory(folder / "resources");
 }
 
-// Removes what is left of the update when it goes.
+// Goes with everything that is still in it.
 struct Workplace {
   fs::path folder;
   ~Workplace() {
@@ -117,8 +117,9 @@ Result<> installUpdate(const fs::path& packageFile, const fs::path& installation
   auto former = workplace.folder / "former";
   TRY_IN("set installation aside", move(installation, former));
   if (auto placed = move(fresh, installation); !placed) {
-    TRY_IN("restore installation", move(former, installation));
-    return fail(placed.error().in("place update"));
+    if (move(former, installation)) return fail(placed.error().in("place update"));
+    workplace.folder.clear();  // it holds the only installation now
+    return fail("place update: {}; the installation is now in {}", placed.error().text(), former.string());
   }
   return {};
 }

@@ -62,7 +62,7 @@ std::vector<Descriptor> find(const std::vector<Leftover>& leftovers) {
     if (!number || *number == ::getpid()) continue;
     Descriptor process(int(::syscall(SYS_pidfd_open, *number, 0)));
     auto matchesProcess = [&](const Leftover& leftover) { return matches(entry.path(), leftover); };
-    if (process && isOfThisUser(entry.path()) && std::any_of(leftovers.begin(), leftovers.end(), matchesProcess))
+    if (process && std::any_of(leftovers.begin(), leftovers.end(), matchesProcess) && isOfThisUser(entry.path()))
       found.push_back(std::move(process));
   }
   return found;
@@ -75,7 +75,10 @@ void signal(const Descriptor& process, int number) {
 }  // namespace
 
 void endLeftovers(const std::vector<Leftover>& leftovers, Duration grace) {
-  auto processes = find(leftovers);
+  auto wanted = leftovers;
+  std::error_code unknown;
+  for (auto& leftover : wanted) leftover.path = fs::weakly_canonical(leftover.path, unknown);  // as /proc names it
+  auto processes = find(wanted);
   for (const auto& process : processes) signal(process, SIGTERM);
   auto limit = Context().within(grace);
   for (const auto& process : processes) {

@@ -76,8 +76,7 @@ void startAnew(const std::string& executable) {
 void awaitInheritedChildren() {
   auto children = files::read("/proc/thread-self/children").value_or("");
   for (auto child : text::split(children, " ")) {
-    if (auto number = text::toNumber<pid_t>(child))
-      std::thread([number] { ::waitpid(*number, nullptr, 0); }).detach();
+    if (auto number = text::toNumber<pid_t>(child)) std::thread([number] { ::waitpid(*number, nullptr, 0); }).detach();
   }
 }
 

@@ -2,6 +2,7 @@
 #include <cstdio>
 
 #include "base/json.h"
+#include "base/product_settings.h"
 #include "bridge/stop_signals.h"
 #include "fakes/cloud.h"
 
@@ -39,6 +40,8 @@ int main() {
   cloud.signIn(fakes::Cloud::usualToken, sampleUser);
   cloud.setSpaces(wiki->spaces);
   cloud.setDocuments(wiki->documents);
+  // The bridge reports a missing ruleset as a failure; an empty one changes nothing.
+  cloud.setConfiguration(product::cloud::permissionRuleset, 0, "");
   fmt::print("{}\n{}\n", cloud.apiBase(), json::encode(SignIn{cloud.apiBase()}));
   (void)std::fflush(stdout);
 

@@ -89,7 +89,7 @@ TEST(Dialogs, AddTheExtensionAndAskBeforeTheyReplace) {
 }
 
 TEST(Tray, ItsMenuReachesTheProgram) {
-  fakes::Desktop desktop;
+  static fakes::Desktop desktop;  // the bus knows it to the end
   MenuEntry show, sync;
   show.id = "tray_show", show.label = "Show Pelora";
   sync.id = "tray_sync", sync.label = "Sync now";

@@ -1,6 +1,6 @@
 // Shows Markdown. Everything becomes elements and text, never markup, so a document can't run anything here.
 
-const element = (name, children = [], properties = {}) => {
+export const element = (name, children = [], properties = {}) => {
   const made = Object.assign(document.createElement(name), properties);
   made.append(...children);
   return made;
@@ -9,11 +9,13 @@ const element = (name, children = [], properties = {}) => {
 const spans = [
   [/`([^`]+)`/, ([, code]) => element('code', [code])],
   [/!\[([^\]]*)\]\([^)]*\)/, ([, description]) => element('em', [description || 'Image'])],
+  [/\[([^\]]+)\]\((\/documents\/\d+)\)/, ([, text, href]) => element('a', inline(text), { href })],
   [/\[([^\]]+)\]\(((?:https?:|mailto:)[^\s)]+)[^)]*\)/, ([, text, href]) => link(text, href)],
   [/<?(https?:\/\/[^\s<>]*[^\s<>.,;:!?)\]'"])>?/, ([, href]) => link(href, href)],
   [/\*\*(.+?)\*\*/, ([, text]) => element('strong', inline(text))],
   [/~~(.+?)~~/, ([, text]) => element('s', inline(text))],
   [/\*([^\s*](?:[^*]*[^\s*])?)\*/, ([, text]) => element('em', inline(text))],
+  [/(?<![\p{L}\p{N}])_([^\s_](?:[^_]*[^\s_])?)_(?![\p{L}\p{N}])/u, ([, text]) => element('em', inline(text))],
   [/\\([!-/:-@[-`{-~])/, ([, character]) => character],
   [/ {2,}\n|\\\n/, () => element('br')],
 ];

@@ -1,5 +1,5 @@
 import { askTool, followBridge } from './bridge.js';
-import { renderMarkdown } from './markdown.js';
+import { element, renderMarkdown } from './markdown.js';
 
 const { invoke, listen } = window.pelora;
 const $ = (id) => document.getElementById(id);
@@ -21,29 +21,18 @@ function relativeTime(time) {
 const origin = ({ space_id: space, updated }) =>
   [spaceNames.get(space), updated && relativeTime(updated)].filter(Boolean).join(' · ');
 
-// `text` with the words that were searched for marked in it.
+// `text` with the beginnings of words marked that were searched for.
 function marked(text, words) {
-  const pattern = words.map((word) => word.replace(/[^\p{L}\p{N}]/gu, '\\$&')).join('|');
-  const parts = pattern ? text.split(new RegExp(`(${pattern})`, 'giu')) : [text];
-  return parts.map((part, index) => {
-    if (index % 2 === 0) return part;
-    return Object.assign(document.createElement('mark'), { textContent: part });
-  });
+  const parts = words ? text.split(new RegExp(`(?<![\\p{L}\\p{N}])(${words.join('|')})`, 'giu')) : [text];
+  return parts.map((part, index) => (index % 2 ? element('mark', [part]) : part));
 }
 
 // --- Search -------------------------------------------------------------------------------------
 
 function resultLink(found, words) {
-  const link = Object.assign(document.createElement('a'), { href: `/documents/${found.id}` });
-  const part = (name, content) => {
-    const element = document.createElement(name);
-    element.append(...content);
-    return element;
-  };
-  link.append(part('b', marked(found.title || 'Untitled', words)));
-  if (found.snippet) link.append(part('p', marked(found.snippet, words)));
-  link.append(part('small', [origin(found)]));
-  return link;
+  const snippet = found.snippet ? [element('p', marked(found.snippet, words))] : [];
+  const title = element('b', marked(found.title || 'Untitled', words));
+  return element('a', [title, ...snippet, element('small', [origin(found)])], { href: `/documents/${found.id}` });
 }
 
 function headingFor(text, count) {
@@ -57,7 +46,7 @@ async function search() {
   searching.abort();
   const { signal } = (searching = new AbortController());
   const text = query.value.trim();
-  const words = text.split(/\s+/).filter(Boolean);
+  const words = text.match(/[\p{L}\p{N}]+/gu);
   const unfinished = /[\p{L}\p{N}]$/u.test(text) ? '*' : ''; // the last word may go on
   const space = $('space').value && { space_id: Number($('space').value) };
   try {
@@ -103,18 +92,15 @@ async function showDocument() {
   const page = $('document');
   markCurrent();
   if (id) {
-    const heading = document.createElement('h1');
-    const small = document.createElement('small');
+    let content;
     try {
       const read = await askTool('pelora_read_doc', { id });
-      if (id !== currentDocument()) return;
-      small.textContent = origin(read);
-      heading.textContent = read.title || 'Untitled';
-      page.replaceChildren(small, heading, ...renderMarkdown(read.body ?? ''));
+      content = [element('small', [origin(read)]), element('h1', [read.title || 'Untitled']), ...renderMarkdown(read.body)];
     } catch (error) {
-      heading.textContent = "This document can't be shown";
-      page.replaceChildren(heading, String(error.message ?? error));
+      content = [element('h1', ["This document can't be shown"]), String(error.message ?? error)];
     }
+    if (id !== currentDocument()) return; // another one has been opened meanwhile
+    page.replaceChildren(...content);
     page.parentElement.scrollTop = 0;
   }
   page.hidden = !id;
@@ -135,7 +121,7 @@ function showState(light, state, account = '') {
   $('account').textContent = account;
 }
 
-function showBridge(info) {
+async function showBridge(info) {
   running = Boolean(info);
   $('sync').disabled = !info?.signed_in;
   if (!running) return showState('stopped', 'Bridge stopped', 'It starts again by itself');
@@ -143,25 +129,29 @@ function showBridge(info) {
   if (!info.signed_in) {
     $('hint').textContent = 'To get your documents, open the sign-in link from your mail on this machine.';
   }
-  refresh();
-  if (currentDocument()) showDocument();
+  await refresh();
+  if (currentDocument() && $('document').hidden) showDocument(); // the page began with one
 }
 
 async function sync() {
-  $('sync').disabled = true;
-  $('sync').textContent = 'Syncing';
+  const button = $('sync');
+  button.disabled = true;
+  button.textContent = 'Syncing';
   try {
     const { documents, spaces } = await invoke('bridge_sync_now');
     const failure = documents.error || spaces.error;
-    if (failure) notify(`Couldn't sync: ${failure}`);
+    if (failure) throw failure;
+    button.textContent = 'Synced';
   } catch (error) {
     // The shell waits for three seconds; a longer sync goes on without it.
-    if (String(error).startsWith('read:')) notify('Syncing a lot of documents. This goes on in the background.');
-    else notify(`Couldn't sync: ${error}`);
+    const goesOn = String(error).startsWith('read:');
+    notify(goesOn ? 'Syncing a lot of documents. This goes on in the background.' : `Couldn't sync: ${error}`);
   }
-  $('sync').textContent = 'Sync';
-  $('sync').disabled = !running;
-  refresh();
+  await refresh();
+  setTimeout(() => {
+    button.textContent = 'Sync';
+    button.disabled = !running;
+  }, 1500);
 }
 
 function notify(text, action = 'Close', act = () => {}) {
@@ -182,7 +172,9 @@ function showUpdate({ state, reason }) {
       location.reload();
     });
   } else if (state === 'incompatible') {
-    notify(`A new version of Pelora can't be shown here: ${reason}.`, 'Update', () => invoke('check_for_updates_now'));
+    notify(`A new version of Pelora can't be shown here: ${reason}.`, 'Update', () => {
+      invoke('check_for_updates_now').catch((error) => notify(`Couldn't update: ${error}`));
+    });
   }
 }
 
@@ -202,9 +194,9 @@ query.addEventListener('input', () => {
 });
 $('space').addEventListener('change', search);
 $('sync').addEventListener('click', sync);
-results.addEventListener('click', (event) => {
-  const link = event.target.closest('a');
-  if (!link || event.ctrlKey || event.metaKey) return;
+addEventListener('click', (event) => {
+  const link = event.target.closest('a[href^="/documents/"]'); // in the list or in a document
+  if (!link) return;
   event.preventDefault();
   open(link);
 });
@@ -238,5 +230,5 @@ listen('web-bundle://unavailable', ({ payload }) => {
   if (signingIn) notify(`Can't sign in: ${payload.reason}`, 'Try again', fetchApplication);
 });
 invoke('web_bundle_status').then(showUpdate);
+$('welcome').hidden = Boolean(currentDocument());
 followBridge(showBridge);
-showDocument();
