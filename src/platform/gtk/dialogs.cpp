@@ -75,10 +75,7 @@ void Choice::open(GtkWindow* parent) {
   ::gtk_file_chooser_set_select_multiple(chooser, choice_.kind == FileChoice::files);
   ::gtk_file_chooser_set_local_only(chooser, false);
   if (choice_.filter) ::gtk_file_chooser_add_filter(chooser, toGTK(*choice_.filter));
-  if (choice_.kind == FileChoice::save) {
-    ::gtk_file_chooser_set_current_name(chooser, choice_.suggestedName.c_str());
-    ::gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);
-  }
+  if (choice_.kind == FileChoice::save) ::gtk_file_chooser_set_current_name(chooser, choice_.suggestedName.c_str());
   connect<void(GtkNativeDialog*, int)>(native_, "response",
                                        [this](GtkNativeDialog*, int response) { onResponse(response); });
   ::gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(native_), true);
@@ -87,8 +84,8 @@ void Choice::open(GtkWindow* parent) {
 
 void Choice::onResponse(int response) {
   auto paths = response == GTK_RESPONSE_ACCEPT ? chosen() : std::vector<Chosen>();
-  if (choice_.kind == FileChoice::save && !paths.empty() && !hasExtension(paths[0].path)) {
-    paths[0].path += "." + choice_.filter->extensions[0];
+  if (choice_.kind == FileChoice::save && !paths.empty()) {
+    if (!hasExtension(paths[0].path)) paths[0].path += "." + choice_.filter->extensions[0];
     if (!mayReplace(paths[0].path)) return ::gtk_native_dialog_show(GTK_NATIVE_DIALOG(native_));
   }
   done_(std::move(paths));
@@ -117,7 +114,8 @@ bool Choice::hasExtension(const std::string& path) const {
   return false;
 }
 
-// The dialog itself has only asked about the name without its extension.
+// The dialog's own question isn't enough: it looks at the name without its extension, and the name may
+// still be completed to another file's after that.
 bool Choice::mayReplace(const std::string& path) const {
   std::error_code unknown;
   if (!fs::exists(path, unknown)) return true;
