@@ -124,12 +124,6 @@ std::string_view cutCharacters(std::string_view text, std::size_t most) {
   return text.substr(0, text.size() - rest.size());
 }
 
-std::size_t countCharacters(std::string_view text) {
-  std::size_t count = 0;
-  for (; !text.empty(); ++count) takeCharacter(text);
-  return count;
-}
-
 char32_t takeCharacter(std::string_view& text) {
   auto byte = [&](std::size_t at) { return static_cast<unsigned char>(text[at]); };
   auto first = byte(0);

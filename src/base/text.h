@@ -29,7 +29,6 @@ std::string quote(std::string_view text);
 // The first `most` bytes or characters, never cut within a character.
 std::string_view cutBytes(std::string_view text, std::size_t most);
 std::string_view cutCharacters(std::string_view text, std::size_t most);
-std::size_t countCharacters(std::string_view text);
 
 // One character, taken off the front of `text`; a byte that starts none gives U+FFFD.
 inline constexpr char32_t replacement = U'\uFFFD';

@@ -40,16 +40,6 @@ struct FullDoc {
   std::string summary;
   std::optional<std::int64_t> spaceID;
   std::string updated;
-
-  void members(auto&& json) {
-    json("id", id);
-    json("title", title);
-    json("body", body, json::OmitEmpty);
-    json("body_text", bodyText);
-    json("summary", summary, json::OmitEmpty);
-    json("space_id", spaceID, json::OmitEmpty);
-    json("updated", updated);
-  }
 };
 
 struct Space {
