@@ -8,10 +8,10 @@
 
 #include "fakes/bridge.h"
 #include "fakes/cloud_documents.h"
+#include "markup/editor_text.h"
 #include "measure.h"
 #include "wiki/document_search.h"
 #include "wiki/document_writer.h"
-#include "wiki/editor_text.h"
 #include "wiki/schema.h"
 
 namespace pelora::bench {
@@ -109,7 +109,7 @@ double storeAllPlainly(int count) {
       created_at, updated_at, title, summary, body_text, body) VALUES (3, 7, ?, ?, 0, ?, ?, ?, ?, '', ?, ?))");
   for (int number = 1; number <= count; ++number) {
     auto document = documentOf(number);
-    auto text = wiki::editorText(document.body);
+    auto text = markup::editorText(document.body);
     watch([&] {
       sqlite3_bind_int64(insert, 1, document.id);
       sqlite3_bind_int64(insert, 2, *document.spaceID);
@@ -136,7 +136,7 @@ double millisecondsOfEach(const std::vector<std::string>& queries, Work work) {
 
 // Some neighbouring words of a document's text, as its reader may remember them.
 std::string wordsFrom(int document, std::size_t count) {
-  auto text = wiki::editorText(documentOf(document).body);
+  auto text = markup::editorText(documentOf(document).body);
   auto words = text::split(text, " ");
   std::string query;
   for (std::size_t i = 0; i < count; ++i) query += std::string(words[i + 5]) + ' ';

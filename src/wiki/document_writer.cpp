@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/times.h"
-#include "wiki/editor_text.h"
+#include "markup/editor_text.h"
 
 namespace pelora::wiki {
 
@@ -51,7 +51,7 @@ Result<> DocumentWriter::put(Document document) {
   document.updatedAt = storedTime(document.updatedAt);
   put_.push_back(document.id);
   if (TRY(isStored(document))) return {};
-  auto bodyText = editorText(document.body);
+  auto bodyText = markup::editorText(document.body);
   waitingBytes_ += document.body.size() + bodyText.size();
   waiting_.push_back({std::move(document), std::move(bodyText)});
   if (waiting_.size() < mostWaiting && waitingBytes_ < mostWaitingBytes) return {};

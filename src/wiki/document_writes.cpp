@@ -2,11 +2,11 @@
 
 #include "base/product_settings.h"
 #include "base/times.h"
-#include "wiki/clean_emphasis.h"
+#include "markup/clean_emphasis.h"
+#include "markup/editor_text.h"
+#include "markup/markdown_to_editor.h"
 #include "wiki/cloud.h"
 #include "wiki/document_writer.h"
-#include "wiki/editor_text.h"
-#include "wiki/markdown_to_editor.h"
 
 namespace pelora::wiki {
 
@@ -46,8 +46,9 @@ std::string now() { return toText(std::chrono::floor<std::chrono::seconds>(std::
 
 Result<std::int64_t> createDocument(Bridge& bridge, const Context& context, const NewDocument& document) {
   auto account = accountOf(*bridge.config());
-  Creation creation{
-      .title = document.title, .body = markdownToEditor(cleanEmphasis(document.markdown)), .spaceID = document.spaceID};
+  Creation creation{.title = document.title,
+                    .body = markup::markdownToEditor(markup::cleanEmphasis(document.markdown)),
+                    .spaceID = document.spaceID};
   auto reply = TRY(cloudPost(bridge, context, product::cloud::documents, creation));
   auto created = TRY_IN("document creation", json::decode<Created>(reply));
   if (created.id == 0) return fail("document creation returned no ID");
@@ -68,10 +69,10 @@ Result<> updateDocument(Bridge& bridge, const Context& context, std::int64_t id,
                         const std::optional<std::string>& title, const std::optional<std::string>& markdown) {
   auto account = accountOf(*bridge.config());
   Change change{.title = title};
-  if (markdown) change.body = markdownToEditor(cleanEmphasis(*markdown));
+  if (markdown) change.body = markup::markdownToEditor(markup::cleanEmphasis(*markdown));
   TRY(cloudPost(bridge, context, fmt::format("{}{}", product::cloud::documents, id), change));
 
-  auto bodyText = change.body ? std::optional(editorText(*change.body)) : std::nullopt;
+  auto bodyText = change.body ? std::optional(markup::editorText(*change.body)) : std::nullopt;
   TRY(bridge.database().run({R"(UPDATE documents SET title = coalesce(?, title), body = coalesce(?, body),
                                   body_text = coalesce(?, body_text), updated_at = ?
                                 WHERE tenant_id = ? AND user_id = ? AND id = ?)",

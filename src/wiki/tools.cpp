@@ -1,10 +1,10 @@
 #include "wiki/tools.h"
 
-#include "wiki/clean_emphasis.h"
+#include "markup/clean_emphasis.h"
+#include "markup/editor_to_markdown.h"
+#include "markup/markdown_to_editor.h"
 #include "wiki/document_search.h"
 #include "wiki/document_writes.h"
-#include "wiki/editor_to_markdown.h"
-#include "wiki/markdown_to_editor.h"
 #include "wiki/web_search.h"
 
 namespace pelora::wiki {
@@ -74,7 +74,7 @@ Answer read(Bridge& bridge, const Context& context, const Arguments& arguments) 
                              .summary = document.summary,
                              .spaceID = document.spaceID,
                              .updated = document.updated,
-                             .markdown = editorToMarkdown(document.body)});
+                             .markdown = markup::editorToMarkdown(document.body)});
 }
 
 Answer proposeEdit(Bridge&, const Context&, const Arguments& arguments) {
@@ -84,7 +84,7 @@ Answer proposeEdit(Bridge&, const Context&, const Arguments& arguments) {
     return fail("op must be one of {}", fmt::join(operations, ", "));
   }
   if (!arguments.contains("content_markdown")) return fail("content_markdown is required");
-  auto markdown = cleanEmphasis(textArg(arguments, "content_markdown"));
+  auto markdown = markup::cleanEmphasis(textArg(arguments, "content_markdown"));
   auto result = textResult(
       "Edit proposed. It has been shown to the user as a diff for them to approve or reject; do not assume it is "
       "applied.");
@@ -92,7 +92,7 @@ Answer proposeEdit(Bridge&, const Context&, const Arguments& arguments) {
                      {"op", operation},
                      {"explanation", textArg(arguments, "explanation")},
                      {"contentMarkdown", markdown},
-                     {"contentJson", markdownToEditor(markdown)}};
+                     {"contentJson", markup::markdownToEditor(markdown)}};
   return result;
 }
 

@@ -3,8 +3,8 @@
 #include "base/text.h"
 #include "base/version.h"
 #include "http/client.h"
-#include "wiki/charset.h"
-#include "wiki/html_to_markdown.h"
+#include "markup/charset.h"
+#include "markup/html_to_markdown.h"
 
 namespace pelora::wiki {
 
@@ -64,7 +64,7 @@ Result<WebPage> readWebPage(const Context& context, const std::string& address, 
   if (!fetched && !fetched.error().is(enough)) return fail(fetched.error());
 
   auto type = mediaTypeOf(answer.headers);
-  WebPage page{.address = answer.url, .text = toUTF8(body, answer.headers.get("Content-Type"))};
+  WebPage page{.address = answer.url, .text = markup::toUTF8(body, answer.headers.get("Content-Type"))};
   page.isHTML = isPage(type) || (type.empty() && looksLikePage(page.text));
   return page;
 }
@@ -72,7 +72,7 @@ Result<WebPage> readWebPage(const Context& context, const std::string& address, 
 Result<std::string> webFetch(const Context& context, const std::string& address, const WebAccess& access) {
   auto page = TRY(readWebPage(context, address, access));
   constexpr std::size_t longestCharacter = 4;
-  if (page.isHTML) page.text = TRY(htmlToMarkdown(page.text, page.address, mostCharacters * longestCharacter));
+  if (page.isHTML) page.text = TRY(markup::htmlToMarkdown(page.text, page.address, mostCharacters * longestCharacter));
   return std::string(text::cutCharacters(page.text, mostCharacters));
 }
 

@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "http/message.h"
 #include "http/url.h"
-#include "wiki/html_page.h"
+#include "markup/html_page.h"
 
 namespace pelora::wiki {
 
@@ -15,7 +15,7 @@ constexpr int mostHits = 10;
 
 std::string lineOf(const GumboNode* node) {
   std::string line;
-  for (char c : textOf(node)) {
+  for (char c : markup::textOf(node)) {
     bool space = c == ' ' || (c >= '\t' && c <= '\r');
     if (!space || !line.ends_with(' ')) line += space ? ' ' : c;
   }
@@ -25,21 +25,21 @@ std::string lineOf(const GumboNode* node) {
 // Results lead over a counting page that carries the real address.
 std::string addressOf(const GumboNode* link, const std::string& pageAddress) {
   static const re2::RE2 carried("[?&]uddg=([^&#]+)");
-  auto address = http::resolveURL(pageAddress, attributeOf(link, "href")).value_or("");
+  auto address = http::resolveURL(pageAddress, markup::attributeOf(link, "href")).value_or("");
   std::string real;
   return re2::RE2::PartialMatch(address, carried, &real) ? http::percentDecode(real) : address;
 }
 
 // Nothing when the page is none of results: the search engine suspects a machine, or has changed.
-std::optional<std::vector<SearchHit>> hitsOf(const HTMLPage& page, const std::string& pageAddress) {
+std::optional<std::vector<SearchHit>> hitsOf(const markup::HTMLPage& page, const std::string& pageAddress) {
   std::vector<SearchHit> hits;
   bool known = false;
   auto enter = [&](const GumboNode* node) {
-    if (hasClass(node, "result--ad")) return false;
-    if (hasClass(node, "no-results")) known = true;
-    if (hasClass(node, "result__a")) {
+    if (markup::hasClass(node, "result--ad")) return false;
+    if (markup::hasClass(node, "no-results")) known = true;
+    if (markup::hasClass(node, "result__a")) {
       hits.push_back({lineOf(node), addressOf(node, pageAddress), ""});
-    } else if (hasClass(node, "result__snippet") && !hits.empty()) {
+    } else if (markup::hasClass(node, "result__snippet") && !hits.empty()) {
       hits.back().snippet = lineOf(node);
     }
     return true;
@@ -55,7 +55,7 @@ Result<std::vector<SearchHit>> webSearch(const Context& context, const std::stri
                                          const WebAccess& access) {
   auto answer =
       TRY_IN("web search", readWebPage(context, access.searchPage + "?q=" + http::percentEncode(query), access));
-  auto hits = hitsOf(TRY(HTMLPage::parse(answer.text)), answer.address);
+  auto hits = hitsOf(TRY(markup::HTMLPage::parse(answer.text)), answer.address);
   if (!hits) return fail("web search is unavailable");
   auto wanted = std::size_t(std::clamp(limit, 1, mostHits));
   if (hits->size() > wanted) hits->resize(wanted);

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "fakes/bridge.h"
-#include "http/recorder.h"
+#include "fakes/recorder.h"
 
 namespace pelora {
 namespace {

@@ -5,7 +5,7 @@
 #include "base/product_settings.h"
 #include "base/times.h"
 #include "http/replies.h"
-#include "wiki/editor_to_markdown.h"
+#include "markup/editor_to_markdown.h"
 
 namespace pelora::fakes {
 
@@ -151,7 +151,7 @@ void Cloud::answerDocuments(http::Request& request, http::ResponseWriter& reply)
   auto found = std::find_if(all.begin(), all.end(), [&](auto& one) { return one.id == numberOf(request.path); });
   if (found == all.end()) return http::writeError(reply, 404, "document not found");
   if (request.parameter("format") != "markdown") return http::writeJSON(reply, 200, *found);
-  http::writeJSON(reply, 200, MarkdownDocument{found->title, wiki::editorToMarkdown(found->body)});
+  http::writeJSON(reply, 200, MarkdownDocument{found->title, markup::editorToMarkdown(found->body)});
 }
 
 void Cloud::listDocuments(const std::string& token, http::ResponseWriter& reply) const {

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "fakes/cloud_documents.h"
-#include "wiki/markdown_to_editor.h"
+#include "markup/markdown_to_editor.h"
 
 namespace pelora::fakes {
 
@@ -38,7 +38,7 @@ Result<CloudDocument> readDocument(const fs::path& file) {
   }
   CloudDocument document{.id = text::toNumber<std::int64_t>(about["id"]).value_or(0), .title = about["title"]};
   if (document.id == 0 || document.title.empty()) return fail("no id or title");
-  document.body = wiki::markdownToEditor(std::string_view(content).substr(end + line.size()));
+  document.body = markup::markdownToEditor(std::string_view(content).substr(end + line.size()));
   document.summary = about["summary"];
   document.isArchived = about["archived"] == "yes";
   document.createdByID = text::toNumber<std::int64_t>(about["author"]);

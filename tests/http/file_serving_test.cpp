@@ -6,7 +6,7 @@
 
 #include "base/text.h"
 #include "fakes/folder.h"
-#include "http/recorder.h"
+#include "fakes/recorder.h"
 
 namespace pelora::http {
 namespace {

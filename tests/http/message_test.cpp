@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "http/recorder.h"
+#include "fakes/recorder.h"
 #include "http/replies.h"
 
 namespace pelora::http {

@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "fakes/recorder.h"
 #include "http/origins.h"
-#include "http/recorder.h"
 #include "http/replies.h"
 
 namespace pelora::http {

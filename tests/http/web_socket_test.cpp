@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
-#include "http/recorder.h"
+#include "fakes/recorder.h"
 #include "http/server.h"
 #include "peer.h"
 

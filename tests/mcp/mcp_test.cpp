@@ -6,7 +6,7 @@
 
 #include "bridge/toolbox.h"
 #include "fakes/bridge.h"
-#include "http/recorder.h"
+#include "fakes/recorder.h"
 #include "mcp/methods.h"
 #include "mcp/stdio_loop.h"
 

@@ -1,5 +1,5 @@
 #include "fake_embedding_server.h"
-#include "http/recorder.h"
+#include "fakes/recorder.h"
 #include "sample_documents.h"
 #include "wiki/document_search.h"
 #include "wiki/embedding_index.h"

@@ -7,7 +7,7 @@
 #include "bridge/toolbox.h"
 #include "fakes/bridge.h"
 #include "fakes/cloud.h"
-#include "http/recorder.h"
+#include "fakes/recorder.h"
 #include "wiki/document_cache.h"
 #include "wiki/schema.h"
 #include "wiki/tools.h"

@@ -5,7 +5,7 @@
 #include <sys/stat.h>
 
 #include "fakes/bridge.h"
-#include "http/recorder.h"
+#include "fakes/recorder.h"
 
 namespace pelora::remote {
 namespace {

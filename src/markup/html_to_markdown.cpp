@@ -1,4 +1,4 @@
-#include "wiki/html_to_markdown.h"
+#include "markup/html_to_markdown.h"
 
 #include <re2/re2.h>
 
@@ -6,10 +6,10 @@
 
 #include "base/text.h"
 #include "http/url.h"
-#include "wiki/html_page.h"
-#include "wiki/markdown_writer.h"
+#include "markup/html_page.h"
+#include "markup/markdown_writer.h"
 
-namespace pelora::wiki {
+namespace pelora::markup {
 
 namespace {
 
@@ -345,4 +345,4 @@ Result<std::string> htmlToMarkdown(std::string_view html, const std::string& pag
   return Converter(overview, enough).convert(page.root());
 }
 
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

@@ -1,10 +1,10 @@
-#include "wiki/editor_text.h"
+#include "markup/editor_text.h"
 
 #include <optional>
 
 #include "base/json.h"
 
-namespace pelora::wiki {
+namespace pelora::markup {
 
 namespace {
 
@@ -60,4 +60,4 @@ class TextReader {
 
 std::string editorText(std::string_view body) { return TextReader(body).read().value_or(std::string(body)); }
 
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

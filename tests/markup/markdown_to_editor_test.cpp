@@ -1,12 +1,12 @@
-#include "wiki/markdown_to_editor.h"
+#include "markup/markdown_to_editor.h"
 
 #include <gtest/gtest.h>
 
-#include "wiki/clean_emphasis.h"
-#include "wiki/editor_text.h"
-#include "wiki/editor_to_markdown.h"
+#include "markup/clean_emphasis.h"
+#include "markup/editor_text.h"
+#include "markup/editor_to_markdown.h"
 
-namespace pelora::wiki {
+namespace pelora::markup {
 namespace {
 
 struct Case {
@@ -116,4 +116,4 @@ TEST(EditorToMarkdown, ReadsBackAsTheSameDocument) {
 }
 
 }  // namespace
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

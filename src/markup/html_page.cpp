@@ -1,11 +1,11 @@
-#include "wiki/html_page.h"
+#include "markup/html_page.h"
 
 #include <csetjmp>
 #include <ctime>
 
 #include "base/text.h"
 
-namespace pelora::wiki {
+namespace pelora::markup {
 
 namespace {
 
@@ -101,4 +101,4 @@ std::string decodeEntity(std::string_view entity) {
   return page ? textOf(page->root()).substr(1) : std::string(entity);
 }
 
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

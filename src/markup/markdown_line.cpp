@@ -1,10 +1,10 @@
-#include "wiki/markdown_line.h"
+#include "markup/markdown_line.h"
 
 #include <re2/re2.h>
 
 #include "base/text.h"
 
-namespace pelora::wiki {
+namespace pelora::markup {
 
 namespace {
 
@@ -342,4 +342,4 @@ char32_t lastCharacter(std::string_view text) {
   return text::takeCharacter(text);
 }
 
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

@@ -1,8 +1,8 @@
-#include "wiki/markdown_writer.h"
+#include "markup/markdown_writer.h"
 
 #include "base/text.h"
 
-namespace pelora::wiki {
+namespace pelora::markup {
 
 namespace {
 
@@ -206,4 +206,4 @@ void MarkdownWriter::countItem(std::size_t index) {
   if (lists_[index].number) ++*lists_[index].number;
 }
 
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

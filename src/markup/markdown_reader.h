@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-namespace pelora::wiki {
+namespace pelora::markup {
 
 // HTML has no meaning in a document: tags come as MD_TEXT_HTML, one at a time.
 inline constexpr unsigned markdownDialect =
@@ -38,4 +38,4 @@ void readMarkdown(std::string_view markdown, Reader& reader) {
   ::md_parse(markdown.data(), MD_SIZE(markdown.size()), &parser, &reader);
 }
 
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

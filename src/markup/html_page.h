@@ -10,7 +10,7 @@
 
 #include "base/result.h"
 
-namespace pelora::wiki {
+namespace pelora::markup {
 
 // A web page as a tree. Any text is a page; only one that is built to keep a parser busy is refused.
 class HTMLPage {
@@ -64,4 +64,4 @@ std::string textOf(const GumboNode* node);
 // What "&eacute;" and its like stand for; the text itself when it names nothing.
 std::string decodeEntity(std::string_view entity);
 
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

@@ -1,12 +1,12 @@
-#include "wiki/markdown_to_editor.h"
+#include "markup/markdown_to_editor.h"
 
 #include "base/text.h"
-#include "wiki/editor_document.h"
-#include "wiki/html_page.h"
-#include "wiki/markdown_line.h"
-#include "wiki/markdown_reader.h"
+#include "markup/editor_document.h"
+#include "markup/html_page.h"
+#include "markup/markdown_line.h"
+#include "markup/markdown_reader.h"
 
-namespace pelora::wiki {
+namespace pelora::markup {
 
 namespace {
 
@@ -212,4 +212,4 @@ std::string markdownToEditor(std::string_view markdown) {
   return json::encode(builder.take());
 }
 
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

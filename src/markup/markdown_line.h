@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-namespace pelora::wiki {
+namespace pelora::markup {
 
 // How a piece of text is marked.
 struct Marks {
@@ -32,4 +32,4 @@ inline bool canCloseEmphasis(char32_t before, char32_t after) { return canOpenEm
 char32_t lastCharacter(std::string_view text);   // a blank when there is none
 char32_t firstCharacter(std::string_view text);  // likewise
 
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

@@ -1,4 +1,4 @@
-#include "wiki/charset.h"
+#include "markup/charset.h"
 
 #include <iconv.h>
 #include <re2/re2.h>
@@ -7,7 +7,7 @@
 
 #include "base/text.h"
 
-namespace pelora::wiki {
+namespace pelora::markup {
 
 namespace {
 
@@ -58,4 +58,4 @@ std::string toUTF8(std::string_view page, std::string_view contentType) {
   return convert(page, converter.get());
 }
 
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

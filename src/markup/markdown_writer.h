@@ -5,9 +5,9 @@
 #include <string_view>
 #include <vector>
 
-#include "wiki/markdown_line.h"
+#include "markup/markdown_line.h"
 
-namespace pelora::wiki {
+namespace pelora::markup {
 
 // Puts a Markdown text together. Text that comes between two blocks is a paragraph; within a cell of a
 // table all blocks become lines.
@@ -73,4 +73,4 @@ class MarkdownWriter {
   int ignored_ = 0;  // containers that were opened within the deepest one
 };
 
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

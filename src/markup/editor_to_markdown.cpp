@@ -1,9 +1,9 @@
-#include "wiki/editor_to_markdown.h"
+#include "markup/editor_to_markdown.h"
 
-#include "wiki/editor_document.h"
-#include "wiki/markdown_writer.h"
+#include "markup/editor_document.h"
+#include "markup/markdown_writer.h"
 
-namespace pelora::wiki {
+namespace pelora::markup {
 
 namespace {
 
@@ -82,4 +82,4 @@ std::string editorToMarkdown(std::string_view body) {
   return writer.take();
 }
 
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

@@ -3,10 +3,10 @@
 #include <string>
 #include <string_view>
 
-namespace pelora::wiki {
+namespace pelora::markup {
 
 // An editor document as Markdown, for those who read or change it outside the editor. A body that is
 // no such document is taken as it is.
 std::string editorToMarkdown(std::string_view body);
 
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

@@ -5,7 +5,7 @@
 
 #include "base/json.h"
 
-namespace pelora::wiki {
+namespace pelora::markup {
 
 // A document as the service's editor keeps it: a tree of nodes as JSON. The root is a "doc" of blocks:
 // paragraph, heading {level}, bulletList and orderedList of listItem, blockquote, codeBlock {language},
@@ -36,4 +36,4 @@ struct EditorNode {
   }
 };
 
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

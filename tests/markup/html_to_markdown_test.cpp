@@ -1,10 +1,10 @@
-#include "wiki/html_to_markdown.h"
+#include "markup/html_to_markdown.h"
 
 #include <gtest/gtest.h>
 
-#include "wiki/charset.h"
+#include "markup/charset.h"
 
-namespace pelora::wiki {
+namespace pelora::markup {
 namespace {
 
 std::string convert(std::string_view html) {
@@ -119,4 +119,4 @@ TEST(Charset, FollowsThePageAndItsHeader) {
 }
 
 }  // namespace
-}  // namespace pelora::wiki
+}  // namespace pelora::markup

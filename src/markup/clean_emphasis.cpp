@@ -1,13 +1,13 @@
-#include "wiki/clean_emphasis.h"
+#include "markup/clean_emphasis.h"
 
 #include <functional>
 #include <vector>
 
 #include "base/text.h"
-#include "wiki/markdown_line.h"
-#include "wiki/markdown_reader.h"
+#include "markup/markdown_line.h"
+#include "markup/markdown_reader.h"
 
-namespace pelora::wiki {
+namespace pelora::markup {
 
 namespace {
 
@@ -134,4 +134,4 @@ std::string cleanEmphasis(std::string_view markdown) {
   return mender.mended();
 }
 
-}  // namespace pelora::wiki
+}  // namespace pelora::markup
