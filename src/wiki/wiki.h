@@ -20,10 +20,10 @@ class Wiki {
 
   Room room();
 
-  // The documents that fit `query` best, of one space or of all (0). The query may use FTS5's syntax;
-  // one that it doesn't understand, or that finds nothing, is taken for a list of words of which any may
-  // match. Where a model server is warm, documents of a similar meaning are found too. The snippet shows
-  // the place that matched.
+  // The documents that fit `query` best, of one space or of all (0): those with all its words, else those
+  // with any. Quotes keep a phrase together, and a "*" at the end tells that the last word may go on. Where a
+  // model server is warm, documents of a similar meaning are found too. The snippet shows the place that
+  // matched.
   Result<std::vector<DocRow>> search(const Context& context, const std::string& query, int limit,
                                      std::int64_t spaceID = 0);
 
