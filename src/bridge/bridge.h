@@ -8,6 +8,7 @@
 
 #include "base/components.h"
 #include "base/context.h"
+#include "base/crypto.h"
 #include "base/secrets.h"
 #include "base/tasks.h"
 #include "bridge/configuration.h"

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdlib>
-
 #include "base/files.h"
 
 namespace pelora::fakes {
@@ -9,21 +7,11 @@ namespace pelora::fakes {
 // An empty folder that goes with its owner.
 class Folder {
  public:
-  Folder() {
-    std::string name = (fs::temp_directory_path() / "pelora-test-XXXXXX").string();
-    path_ = fs::canonical(::mkdtemp(name.data()));
-  }
-  ~Folder() {
-    std::error_code ignored;
-    fs::remove_all(path_, ignored);
-  }
-  Folder(const Folder&) = delete;
-  Folder& operator=(const Folder&) = delete;
-
   const fs::path& path() const { return path_; }
 
  private:
-  fs::path path_;
+  TemporaryFolder folder_ = TemporaryFolder::make("pelora-test-").value();
+  fs::path path_ = fs::canonical(folder_.path());
 };
 
 }  // namespace pelora::fakes
