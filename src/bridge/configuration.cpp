@@ -71,7 +71,8 @@ bool Configuration::refresh() {
 
 Result<Config> Configuration::parse(std::string_view text) const {
   auto config = TRY(record_file::decode<Config>(file_, text));
-  // Only here, not in the file: it moves with the home folder.
+  if (config.apiBase.empty()) config.apiBase = product::defaultAPIBase;
+  // Never written: it moves with the home folder.
   if (text::isBlank(config.localDataDir)) config.localDataDir = product::dataFolder();
   return config;
 }
@@ -90,14 +91,15 @@ Result<> Configuration::takeOver(std::string text) {
   if (text::isBlank(text)) text = text_;
   auto config = TRY(parse(text));
   if (config_) config = TRY(parse(record_file::withChanges(text, TRY(parse(text_)), *config_)));
-  if (config.apiBase.empty()) config.apiBase = product::defaultAPIBase;
   text_ = std::move(text);
   publish(std::move(config));
   return {};
 }
 
 std::string Configuration::textToSave() const {
-  return record_file::withChanges(text_, parse(text_).value(), *config_);
+  auto text = text_;
+  if (text.empty()) text = record_file::withMember(text, "api_base", json::encode(config_->apiBase));  // for people
+  return record_file::withChanges(text, parse(text_).value(), *config_);
 }
 
 void Configuration::publish(Config config) {

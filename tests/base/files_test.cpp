@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/resource.h>
-#include <sys/stat.h>
 
 #include <atomic>
 #include <thread>
@@ -15,12 +14,6 @@
 
 namespace pelora {
 namespace {
-
-mode_t modeOf(const fs::path& path) {
-  struct stat status {};
-  ::stat(path.c_str(), &status);
-  return status.st_mode & 0777;
-}
 
 auto entriesIn(const fs::path& folder) {
   return std::distance(fs::directory_iterator(folder), fs::directory_iterator());
@@ -34,7 +27,7 @@ TEST(Files, ReplaceKeepsTheOldContentWhenItFails) {
   ASSERT_TRUE(files::replace(link, "two", 0644));
   EXPECT_TRUE(fs::is_symlink(link));
   EXPECT_EQ(*files::read(file), "two");
-  EXPECT_EQ(modeOf(file), 0600u) << "a private file was opened to others";
+  EXPECT_EQ(fakes::modeOf(file), 0600u) << "a private file was opened to others";
 
   EXPECT_TRUE(files::create(file, "three").error().is(errors::exists));
   EXPECT_FALSE(files::replace(folder.path() / "missing" / "file", "x"));
@@ -42,7 +35,7 @@ TEST(Files, ReplaceKeepsTheOldContentWhenItFails) {
 
   ASSERT_TRUE(files::replace(link, "three", 0644, files::Links::replace));
   EXPECT_FALSE(fs::is_symlink(link));
-  EXPECT_EQ(modeOf(link), 0644u);
+  EXPECT_EQ(fakes::modeOf(link), 0644u);
   EXPECT_EQ(*files::read(file), "two");
   EXPECT_EQ(entriesIn(folder.path()), 2);
 }
@@ -113,7 +106,7 @@ TEST(Files, OnlyWhatNobodyHoldsIsLeftOver) {
   EXPECT_EQ(*files::read(folder.path() / "file"), "one two");
 
   auto path = temporary->path();
-  EXPECT_EQ(modeOf(path), 0700u);
+  EXPECT_EQ(fakes::modeOf(path), 0700u);
   { auto owner = std::move(*temporary); }
   EXPECT_FALSE(fs::exists(path));
 }
@@ -130,6 +123,8 @@ TEST(Files, AChangeOfTheSameSizeAtTheSameMomentIsNoticed) {
   EXPECT_TRUE(old.changed());
   EXPECT_FALSE(old.changed());
 }
+
+TEST(Files, TellsWhichProgramRuns) { EXPECT_EQ(files::ownProgram().filename(), "base_tests"); }
 
 TEST(LoopbackPort, IsFree) {
   auto port = freeLoopbackPort();

@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 
 #include <set>
 #include <thread>
@@ -16,12 +15,6 @@
 namespace pelora {
 namespace {
 
-mode_t modeOf(const fs::path& path) {
-  struct stat status {};
-  ::stat(path.c_str(), &status);
-  return status.st_mode & 0777;
-}
-
 TEST(Configuration, MakesAPrivateFileWithOnlyWhatIsSet) {
   fakes::Folder folder;
   auto file = folder.path() / "Pelora" / "config.json";
@@ -31,8 +24,8 @@ TEST(Configuration, MakesAPrivateFileWithOnlyWhatIsSet) {
   EXPECT_EQ(token.size(), 64u);
   EXPECT_EQ(*files::read(file), fmt::format("{{\n  \"api_base\": \"{}\",\n  \"shutdown_token\": \"{}\"\n}}\n",
                                             product::defaultAPIBase, token));
-  EXPECT_EQ(modeOf(file), 0600u);
-  EXPECT_EQ(modeOf(file.parent_path()), 0700u);
+  EXPECT_EQ(fakes::modeOf(file), 0600u);
+  EXPECT_EQ(fakes::modeOf(file.parent_path()), 0700u);
   EXPECT_EQ((*configuration)->snapshot()->dataFolder(), product::dataFolder());
 }
 
@@ -148,11 +141,9 @@ TEST(Configuration, AChangeThatCannotBeSavedHoldsAndIsSavedWithTheNext) {
   EXPECT_EQ(configuration->snapshot()->userID, 2u);
   EXPECT_EQ(configuration->snapshot()->accessToken, "new");
   ASSERT_TRUE(configuration->update([](Config& config) { config.tenantID = 3; }));
-  auto text = *files::read(file);
-  EXPECT_EQ(json::Value::parse(text), json::Value::parse(R"({"shutdown_token": "t", "user_id": 2,
-      "access_token": "new", "bridge_port": 5, "tenant_id": 3, "api_base": ")" +
-                                                         std::string(product::defaultAPIBase) + "\"}"))
-      << text;
+  EXPECT_EQ(json::Value::parse(*files::read(file)),
+            json::Value::parse(
+                R"({"shutdown_token": "t", "user_id": 2, "access_token": "new", "bridge_port": 5, "tenant_id": 3})"));
 }
 
 TEST(Configuration, AFullDiskTakesThePortAndNothingElse) {
@@ -171,13 +162,15 @@ TEST(Configuration, AFullDiskTakesThePortAndNothingElse) {
 TEST(Configuration, RefreshTakesOverOnlyWholeFiles) {
   fakes::Folder folder;
   auto file = folder.path() / "config.json";
+  ASSERT_TRUE(files::create(file, R"({"shutdown_token": "t"})"));
   auto configuration = *Configuration::load(file);
   configuration->refresh();
   EXPECT_FALSE(configuration->refresh());
   auto other = *Configuration::load(file);
   ASSERT_TRUE(
-      other->update([](Config& config) { config.accessToken = "a", config.userID = 7, config.bridgePort = 1; }));
+      other->update([](Config& config) { config.accessToken = "a", config.userID = 7, config.apiBase = "https://b"; }));
   EXPECT_TRUE(configuration->refresh());
+  EXPECT_EQ(configuration->snapshot()->apiBase, "https://b");
   EXPECT_FALSE(configuration->refresh());
 
   auto whole = *files::read(file);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/stat.h>
+
 #include "base/files.h"
 
 namespace pelora::fakes {
@@ -13,5 +15,11 @@ class Folder {
   TemporaryFolder folder_ = TemporaryFolder::make("pelora-test-").value();
   fs::path path_ = fs::canonical(folder_.path());
 };
+
+inline mode_t modeOf(const fs::path& path) {
+  struct stat status {};
+  ::stat(path.c_str(), &status);
+  return status.st_mode & 0777;
+}
 
 }  // namespace pelora::fakes
