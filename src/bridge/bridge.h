@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/context.h"
+#include "base/crypto.h"
 #include "base/secrets.h"
 #include "base/tasks.h"
 #include "bridge/configuration.h"

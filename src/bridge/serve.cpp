@@ -13,7 +13,9 @@ Result<> serveUntilTold(Bridge& bridge, std::uint16_t port, const std::vector<Ro
   }
   http::Server server(http::guarded(routes));
   TRY(server.listen("127.0.0.1", port));
-  TRY_IN("save port", bridge.configuration().update([&](Config& config) { config.bridgePort = server.port(); }));
+  if (auto saved = bridge.configuration().savePort(server.port()); !saved) {
+    bridge.logf("warning: the desktop program can't find this bridge: save port: {}", saved.error().text());
+  }
   bridge.logf("listening on 127.0.0.1:{}", server.port());
   for (const auto& room : rooms) {
     for (const auto& loop : room.loops) bridge.tasks().start(loop.name, loop.work);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <string>
 #include <string_view>
 
@@ -12,14 +11,13 @@ namespace pelora::remote {
 // data folder, the 32-byte seed and the public key behind it.
 class RemoteHostIdentity {
  public:
-  using PrivateKey = std::array<unsigned char, 64>;
-  explicit RemoteHostIdentity(const PrivateKey& key) : key_(key) {}
+  explicit RemoteHostIdentity(std::string key) : key_(std::move(key)) {}
 
   std::string publicBase64() const;
   std::string signBase64(std::string_view bytes) const;
 
  private:
-  PrivateKey key_;
+  std::string key_;
 };
 
 // Made when missing. A file of another length is refused and left alone.
