@@ -84,6 +84,14 @@ Result<> Context::sleep(Duration time) const {
   return {};
 }
 
+bool Context::awaitEnd(const Context& limit) const {
+  Waiter waiter(limit.until(deadline().value_or(Clock::time_point::max())));
+  auto watch = onCancel([&] { waiter.wake(); });
+  while (!ended() && waiter.wait()) {
+  }
+  return ended();
+}
+
 Context::Watch Context::onCancel(std::function<void()> action) const {
   auto entry = std::make_shared<Watch::Action>();
   entry->function = std::move(action);

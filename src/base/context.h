@@ -42,6 +42,9 @@ class Context {
   // Fails with the cause when the context ends first.
   Result<> sleep(Duration time) const;
 
+  // Waits for this context to end. False when `limit` ended first.
+  bool awaitEnd(const Context& limit) const;
+
   // Waits until `descriptor` can be read (or written), or has hung up.
   Result<> waitReadable(int descriptor) const;
   Result<> waitWritable(int descriptor) const;

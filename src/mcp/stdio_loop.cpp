@@ -93,7 +93,7 @@ void serveLines(Bridge& bridge, int input, Descriptor output) {
       reply(calls);
     }
   }
-  tasks.finish();
+  tasks.finish(calls);
 }
 
 Descriptor claimStandardOutput() {

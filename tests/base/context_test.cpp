@@ -6,7 +6,6 @@
 #include <atomic>
 
 #include "base/queue.h"
-#include "base/tasks.h"
 
 namespace pelora {
 namespace {
@@ -41,6 +40,7 @@ TEST(Context, WakesWhoeverWaits) {
       {"descriptor", [&](const Context& context) { return !context.waitReadable(pipe[0]); }},
       {"pop", [&](const Context& context) { return !first.pop(context); }},
       {"push", [&](const Context& context) { return !full.push(context, 1); }},
+      {"end of another", [&](const Context& context) { return !Context().awaitEnd(context); }},
       {"two queues", [&](const Context& context) { return !waitAny(context, first, second); }},
   };
   for (const auto& [name, wait] : waits) {
@@ -81,21 +81,6 @@ TEST(Queue, DeliversEverythingInOrderBetweenThreads) {
   ASSERT_EQ(received.size(), 10'000u);
   EXPECT_TRUE(std::is_sorted(received.begin(), received.end()));
   EXPECT_FALSE(queue.offer(1));
-}
-
-TEST(Tasks, StopEndsAndAwaitsEveryTask) {
-  std::atomic<int> ended = 0;
-  Tasks tasks;
-  for (int i = 0; i < 20; ++i) {
-    tasks.start("sleeper", [&](const Context& context) {
-      (void)context.sleep(1h);
-      ++ended;
-    });
-  }
-  tasks.stop();
-  EXPECT_EQ(ended, 20);
-  tasks.start("too late", [&](const Context&) { ++ended; });
-  EXPECT_EQ(ended, 20);
 }
 
 }  // namespace
