@@ -1,6 +1,7 @@
 #include "base/context.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -51,6 +52,28 @@ TEST(Context, WakesWhoeverWaits) {
     waiting.join();
     EXPECT_TRUE(stopped) << name;
   }
+  ::close(pipe[0]);
+  ::close(pipe[1]);
+}
+
+TEST(Context, EndsWaitsWhenThereIsNoDescriptorLeft) {
+  int pipe[2];
+  ASSERT_EQ(::pipe(pipe), 0);
+  rlimit former;
+  ::getrlimit(RLIMIT_NOFILE, &former);
+  rlimit few{16, former.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &few);
+  std::vector<int> taken;
+  while (taken.empty() || taken.back() >= 0) taken.push_back(::dup(pipe[0]));
+
+  Context context;
+  std::thread waiting([&] {  // a new thread has no descriptor of its own yet
+    EXPECT_EQ(context.waitReadable(pipe[0]).error().text(), "stopped");
+  });
+  context.cancel(Error("stopped"));
+  waiting.join();
+  for (int descriptor : taken) ::close(descriptor);
+  ::setrlimit(RLIMIT_NOFILE, &former);
   ::close(pipe[0]);
   ::close(pipe[1]);
 }
