@@ -84,6 +84,14 @@ Result<> Context::sleep(Duration time) const {
   return {};
 }
 
+bool Context::awaitEnd(const Context& limit) const {
+  Waiter waiter(limit.until(deadline().value_or(Clock::time_point::max())));
+  auto watch = onCancel([&] { waiter.wake(); });
+  while (!ended() && waiter.wait()) {
+  }
+  return ended();
+}
+
 Context::Watch Context::onCancel(std::function<void()> action) const {
   auto entry = std::make_shared<Watch::Action>();
   entry->function = std::move(action);
@@ -128,17 +136,20 @@ namespace {
 // One event descriptor for each thread that ever waits for another descriptor.
 class ThreadEvent {
  public:
-  ThreadEvent() : descriptor_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}
   ~ThreadEvent() { ::close(descriptor_); }
 
-  int descriptor() const { return descriptor_; }
+  // Negative when the process has no descriptor left.
+  int descriptor() {
+    if (descriptor_ < 0) descriptor_ = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    return descriptor_;
+  }
   void clear() const {
     eventfd_t count;
     ::eventfd_read(descriptor_, &count);
   }
 
  private:
-  int descriptor_;
+  int descriptor_ = -1;
 };
 
 timespec timeLeft(Clock::time_point deadline) {
@@ -149,30 +160,42 @@ timespec timeLeft(Clock::time_point deadline) {
 
 }  // namespace
 
-Result<> Context::waitFor(int descriptor, short events) const {
+Result<> Context::waitFor(std::span<pollfd> descriptors) const {
   thread_local ThreadEvent event;
+  const int wake = event.descriptor();
+  std::vector<pollfd> all(descriptors.begin(), descriptors.end());
+  all.push_back({wake, POLLIN, 0});
   bool woken = false;
   int polled = 0;
   {
-    auto watch = onCancel([wake = event.descriptor(), &woken] {
+    auto watch = onCancel([wake, &woken] {
       woken = true;
       ::eventfd_write(wake, 1);
     });
-    pollfd descriptors[] = {{descriptor, events, 0}, {event.descriptor(), POLLIN, 0}};
     do {
-      auto limit = state_->deadline ? std::optional(timeLeft(*state_->deadline)) : std::nullopt;
-      polled = ::ppoll(descriptors, 2, limit ? &*limit : nullptr, nullptr);
-    } while (polled < 0 && errno == EINTR);
-    if (polled > 0 && descriptors[0].revents == 0) polled = 0;
+      auto until = state_->deadline;
+      if (wake < 0) until = std::min(Clock::now() + 50ms, until.value_or(Clock::time_point::max()));
+      auto limit = until ? std::optional(timeLeft(*until)) : std::nullopt;
+      polled = ::ppoll(all.data(), all.size(), limit ? &*limit : nullptr, nullptr);
+    } while (polled < 0 ? errno == EINTR : polled == 0 && !ended());
   }
+  auto error = errno;
   if (woken) event.clear();
-  if (polled < 0) return fail(Error::ofSystem(errno));
+  std::copy_n(all.begin(), descriptors.size(), descriptors.begin());
+  if (polled < 0) return fail(Error::ofSystem(error));
   if (ended()) return fail(cause());
   return {};
 }
 
-Result<> Context::waitReadable(int descriptor) const { return waitFor(descriptor, POLLIN); }
-Result<> Context::waitWritable(int descriptor) const { return waitFor(descriptor, POLLOUT); }
+Result<> Context::waitReadable(int descriptor) const {
+  pollfd one{descriptor, POLLIN, 0};
+  return waitFor({&one, 1});
+}
+
+Result<> Context::waitWritable(int descriptor) const {
+  pollfd one{descriptor, POLLOUT, 0};
+  return waitFor({&one, 1});
+}
 
 struct Waiter::Flag {
   std::mutex mutex;

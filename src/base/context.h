@@ -4,8 +4,11 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 
 #include "base/result.h"
+
+struct pollfd;
 
 namespace pelora {
 
@@ -42,20 +45,28 @@ class Context {
   // Fails with the cause when the context ends first.
   Result<> sleep(Duration time) const;
 
+  // Waits for this context to end. False when `limit` ended first.
+  bool awaitEnd(const Context& limit) const;
+
   // Waits until `descriptor` can be read (or written), or has hung up.
   Result<> waitReadable(int descriptor) const;
   Result<> waitWritable(int descriptor) const;
 
+  // Waits for the first of several descriptors, as ::poll() does.
+  Result<> waitFor(std::span<pollfd> descriptors) const;
+
   // Runs `action` once when cancel() ends the context, on the thread that cancels; at once when it
-  // has ended already. Dropping the handle takes the action back and waits for it if it is running.
-  // Nobody is called at a deadline: whoever waits, waits no longer than deadline() tells.
+  // has ended already. That thread may be one that serves everybody, so an action only wakes or signals
+  // somebody: it never waits, writes, or takes a lock that is held for longer than a moment. What takes
+  // time is done by a task that waits for the end. Dropping the handle takes the action back and waits
+  // for it if it is running. Nobody is called at a deadline: whoever waits, waits no longer than
+  // deadline() tells.
   class Watch;
   [[nodiscard]] Watch onCancel(std::function<void()> action) const;
 
  private:
   struct State;
   explicit Context(std::shared_ptr<State> state) : state_(std::move(state)) {}
-  Result<> waitFor(int descriptor, short events) const;
 
   std::shared_ptr<State> state_;
 };

@@ -1,17 +1,20 @@
 #pragma once
 
+#include <pthread.h>
+
 #include <functional>
-#include <list>
 #include <mutex>
+#include <optional>
 #include <string>
-#include <thread>
+#include <string_view>
 
 #include "base/context.h"
 
 namespace pelora {
 
 // Threads that belong to somebody. Each task gets a context that ends when the owner stops or the
-// parent ends; the owner waits for all of them before it goes.
+// parent ends; the owner waits for all of them before it goes. An exception ends only the task that
+// threw it. Fit for thousands of short tasks a second, and for thousands that wait for hours.
 class Tasks {
  public:
   explicit Tasks(const Context& parent = Context()) : context_(parent.child()) {}
@@ -19,25 +22,32 @@ class Tasks {
   Tasks(const Tasks&) = delete;
   Tasks& operator=(const Tasks&) = delete;
 
-  // `name` shows in debuggers (15 characters). Once stopped, nothing is started any more.
-  void start(const std::string& name, std::function<void(const Context&)> work);
+  // `name` shows in debuggers (15 characters). Fails when the system has no thread left, and with
+  // errors::closed once stop() or finish() was called. A task has a stack of 2 MiB.
+  Result<> start(const std::string& name, std::function<void(const Context&)> work);
 
   // Ends the context and waits for every task. Not from within a task.
   void stop();
 
-  // Waits for every task without ending it.
-  void finish();
+  // Waits for every task without ending it. False when `context` ended first. Not from within a task.
+  bool finish(const Context& context);
 
   const Context& context() const { return context_; }
 
  private:
   struct Task;
-  void joinFinished();
+  static void* run(void* task);
+  void leave(std::optional<pthread_t> thread);
 
-  Context context_;
+  const Context context_;
+  const Context allEnded_;  // ends after the last task, once no other can follow
   std::mutex mutex_;
-  std::list<std::shared_ptr<Task>> tasks_;
-  bool stopped_ = false;
+  std::size_t running_ = 0;
+  bool closed_ = false;
+  std::optional<pthread_t> lastEnded_;  // not yet joined
 };
+
+// For a catch block: tells on standard error, in one line, that `what` failed and why.
+void reportException(std::string_view what);
 
 }  // namespace pelora

@@ -2,8 +2,7 @@
 
 #include <sys/socket.h>
 
-#include <cstdio>
-
+#include "base/tasks.h"
 #include "base/text.h"
 
 namespace pelora::http {
@@ -11,13 +10,6 @@ namespace pelora::http {
 namespace {
 
 constexpr Duration lingerTime = 5s;
-
-// Libraries cite what they choked on, which may be a secret: nothing from the first quote on is told.
-void reportFailure(const Request& request, std::string_view reason) {
-  auto line = fmt::format("http: {} {} failed: {}\n", request.method, text::quote(request.path),
-                          reason.substr(0, reason.find_first_of("'\"")));
-  (void)std::fputs(line.c_str(), stderr);
-}
 
 }  // namespace
 
@@ -113,11 +105,8 @@ bool Connection::answer(RequestHead head) {
       std::move(head.method), std::move(head.path), std::move(head.query), std::move(head.headers), context_, body};
   try {
     handler_(request, reply);
-  } catch (const std::exception& failure) {
-    reportFailure(request, failure.what());
-    reply.abandon();
   } catch (...) {
-    reportFailure(request, "unknown exception");
+    reportException(fmt::format("http: {} {}", request.method, text::quote(request.path)));
     reply.abandon();
   }
   bool goesOn = reply.finish();

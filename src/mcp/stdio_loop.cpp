@@ -93,7 +93,7 @@ void serveLines(Bridge& bridge, const Toolbox& toolbox, int input, Descriptor ou
       reply(calls);
     }
   }
-  tasks.finish();
+  tasks.finish(calls);
   bridge.tasks().stop();
 }
 

@@ -1,12 +1,12 @@
 #include "base/context.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <atomic>
 
 #include "base/queue.h"
-#include "base/tasks.h"
 
 namespace pelora {
 namespace {
@@ -41,6 +41,7 @@ TEST(Context, WakesWhoeverWaits) {
       {"descriptor", [&](const Context& context) { return !context.waitReadable(pipe[0]); }},
       {"pop", [&](const Context& context) { return !first.pop(context); }},
       {"push", [&](const Context& context) { return !full.push(context, 1); }},
+      {"end of another", [&](const Context& context) { return !Context().awaitEnd(context); }},
       {"two queues", [&](const Context& context) { return !waitAny(context, first, second); }},
   };
   for (const auto& [name, wait] : waits) {
@@ -51,6 +52,28 @@ TEST(Context, WakesWhoeverWaits) {
     waiting.join();
     EXPECT_TRUE(stopped) << name;
   }
+  ::close(pipe[0]);
+  ::close(pipe[1]);
+}
+
+TEST(Context, EndsWaitsWhenThereIsNoDescriptorLeft) {
+  int pipe[2];
+  ASSERT_EQ(::pipe(pipe), 0);
+  rlimit former;
+  ::getrlimit(RLIMIT_NOFILE, &former);
+  rlimit few{16, former.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &few);
+  std::vector<int> taken;
+  while (taken.empty() || taken.back() >= 0) taken.push_back(::dup(pipe[0]));
+
+  Context context;
+  std::thread waiting([&] {  // a new thread has no descriptor of its own yet
+    EXPECT_EQ(context.waitReadable(pipe[0]).error().text(), "stopped");
+  });
+  context.cancel(Error("stopped"));
+  waiting.join();
+  for (int descriptor : taken) ::close(descriptor);
+  ::setrlimit(RLIMIT_NOFILE, &former);
   ::close(pipe[0]);
   ::close(pipe[1]);
 }
@@ -81,21 +104,6 @@ TEST(Queue, DeliversEverythingInOrderBetweenThreads) {
   ASSERT_EQ(received.size(), 10'000u);
   EXPECT_TRUE(std::is_sorted(received.begin(), received.end()));
   EXPECT_FALSE(queue.offer(1));
-}
-
-TEST(Tasks, StopEndsAndAwaitsEveryTask) {
-  std::atomic<int> ended = 0;
-  Tasks tasks;
-  for (int i = 0; i < 20; ++i) {
-    tasks.start("sleeper", [&](const Context& context) {
-      (void)context.sleep(1h);
-      ++ended;
-    });
-  }
-  tasks.stop();
-  EXPECT_EQ(ended, 20);
-  tasks.start("too late", [&](const Context&) { ++ended; });
-  EXPECT_EQ(ended, 20);
 }
 
 }  // namespace

@@ -1,0 +1,55 @@
+#include "base/tasks.h"
+
+#include <dlfcn.h>
+#include <gmock/gmock.h>
+
+#include <atomic>
+
+using testing::HasSubstr;
+
+namespace {
+std::atomic<bool> outOfThreads = false;
+}
+
+// Stands before the system's own.
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*run)(void*),
+                              void* argument) noexcept {
+  static const auto create = reinterpret_cast<decltype(&pthread_create)>(::dlsym(RTLD_NEXT, "pthread_create"));
+  return outOfThreads ? EAGAIN : create(thread, attributes, run, argument);
+}
+
+namespace pelora {
+namespace {
+
+TEST(Tasks, StopEndsAndAwaitsEveryTask) {
+  std::atomic<int> ended = 0;
+  auto sleep = [&](const Context& context) {
+    (void)context.sleep(1h);
+    ++ended;
+  };
+  Tasks tasks;
+  for (int i = 0; i < 20; ++i) ASSERT_TRUE(tasks.start("sleeper", sleep));
+  EXPECT_FALSE(tasks.finish(Context().within(1ms)));
+  tasks.stop();
+  EXPECT_EQ(ended, 20);
+  EXPECT_TRUE(tasks.start("too late", sleep).error().is(errors::closed));
+  EXPECT_EQ(ended, 20);
+}
+
+TEST(Tasks, AFailureEndsOneTaskAlone) {
+  Tasks tasks;
+  std::atomic<int> done = 0;
+  testing::internal::CaptureStderr();
+  ASSERT_TRUE(tasks.start("reader", [](const Context&) { throw std::runtime_error("unexpected: 's3cret'"); }));
+  outOfThreads = true;
+  auto refused = tasks.start("writer", [&](const Context&) { ++done; });
+  outOfThreads = false;
+  ASSERT_TRUE(tasks.start("other", [&](const Context&) { ++done; }));
+  EXPECT_TRUE(tasks.finish(Context().within(30s)));
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "reader failed: unexpected: \n");
+  EXPECT_THAT(refused.error().text(), HasSubstr("no thread left for writer"));
+  EXPECT_EQ(done, 1);
+}
+
+}  // namespace
+}  // namespace pelora
