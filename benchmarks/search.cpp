@@ -10,9 +10,9 @@
 #include "fakes/cloud_documents.h"
 #include "markup/editor_text.h"
 #include "measure.h"
-#include "wiki/document_search.h"
 #include "wiki/document_writer.h"
 #include "wiki/schema.h"
+#include "wiki/wiki.h"
 
 namespace pelora::bench {
 namespace {
@@ -145,6 +145,7 @@ std::string wordsFrom(int document, std::size_t count) {
 
 void searchAll(fakes::TestBridge& bridge, int documents) {
   PlainSQLite database(bridge.folder() / "data" / "cache.db");
+  wiki::Wiki wiki(*bridge, {});
   auto* bare = database.prepare("SELECT rowid FROM documents_fts WHERE documents_fts MATCH ? ORDER BY rank LIMIT 10");
   for (std::size_t words = 1; words <= 4; ++words) {
     std::vector<std::string> queries;
@@ -158,8 +159,7 @@ void searchAll(fakes::TestBridge& bridge, int documents) {
       });
     };
     auto search = [&] {
-      return millisecondsOfEach(
-          queries, [&](const std::string& query) { need(wiki::searchLocalHybrid(*bridge, Context(), query, 10)); });
+      return millisecondsOfEach(queries, [&](const std::string& query) { need(wiki.search(Context(), query, 10)); });
     };
     auto times = alternate(searchPlainly, search, 7);
     report(fmt::format("search for {} word{}", words, words > 1 ? "s" : ""), fmt::format("{:.2f} ms", times.floor),

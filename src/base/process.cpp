@@ -290,6 +290,8 @@ Child::~Child() {
   }
 }
 
+pid_t Child::pid() const { return state_->pid; }
+
 Result<> Child::write(const Context& context, std::string_view text) {
   auto writing = context.child();
   auto stop = state_->inputClosed.onCancel([&] { writing.cancel(Error("input is closed", errors::closed)); });

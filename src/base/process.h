@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -76,6 +78,8 @@ class Child {
 
   // Ends the program at once, with all that it started. When it has ended before, those are left alone.
   ~Child();
+
+  pid_t pid() const;
 
   // To the program's standard input. Texts of several threads don't mix; one that the context cuts
   // short closes the input. A terminal's input can't be closed.

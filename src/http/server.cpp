@@ -112,7 +112,7 @@ struct Server::State {
 Server::Server(Handler handler, ServerLimits limits) : state_(std::make_unique<State>(std::move(handler), limits)) {}
 
 Server::~Server() {
-  shutdown(0s);
+  shutdown();
   if (state_->events >= 0) ::close(state_->events);
 }
 
@@ -140,18 +140,19 @@ void Server::closePort() {
   if (state_->listener >= 0) ::close(std::exchange(state_->listener, -1));
 }
 
-void Server::shutdown(Duration grace) {
+void Server::finish(Duration grace) {
   closePort();
   std::unique_lock lock(state_->mutex);
   state_->stopping = true;
   for (auto& [id, connection] : state_->connections) connection->finish();
-  auto allEnded = [this] { return state_->connections.empty(); };
-  if (!state_->ended.wait_for(lock, grace, allEnded)) {
-    lock.unlock();
-    state_->context.cancel();
-    lock.lock();
-    state_->ended.wait(lock, allEnded);
-  }
+  state_->ended.wait_for(lock, grace, [this] { return state_->connections.empty(); });
+}
+
+void Server::shutdown() {
+  finish(0s);
+  state_->context.cancel();
+  std::unique_lock lock(state_->mutex);
+  state_->ended.wait(lock, [this] { return state_->connections.empty(); });
   auto last = std::exchange(state_->lastEnded, {});
   lock.unlock();
   if (last) ::pthread_join(*last, nullptr);

@@ -29,9 +29,12 @@ class Server {
   // Refuses new connections at once; those that are open go on.
   void closePort();
 
-  // Closes the port and idle connections, ends the contexts of the requests after `grace`, and
-  // returns when every handler has.
-  void shutdown(Duration grace);
+  // Closes the port and idle connections, and gives the requests that are being answered so long to come
+  // to their end. Returns as soon as they have.
+  void finish(Duration grace);
+
+  // Ends the contexts of all requests, and returns when every handler has.
+  void shutdown();
 
  private:
   struct State;

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "wiki/embedding_index.h"
+#include "wiki/wiki.h"
 
 namespace pelora::wiki {
 
@@ -111,16 +111,16 @@ std::vector<DocRow> fuse(std::vector<std::vector<DocRow>> rankings, std::size_t 
 
 }  // namespace
 
-Result<std::vector<DocRow>> searchLocalHybrid(Bridge& bridge, const Context& context, const std::string& query,
-                                              int limit, std::int64_t spaceID) {
+Result<std::vector<DocRow>> Wiki::search(const Context& context, const std::string& query, int limit,
+                                         std::int64_t spaceID) {
   if (text::isBlank(query)) return std::vector<DocRow>();
   if (limit <= 0) limit = usualLimit;
   std::vector<DocRow> similar;
-  for (auto row : similarDocuments(bridge, context, query, fusedHits, spaceID)) {
-    if (auto hit = TRY(readHit(bridge, context, row))) similar.push_back(std::move(*hit));
+  for (auto row : embeddings_.similar(context, query, fusedHits, spaceID)) {
+    if (auto hit = TRY(readHit(bridge_, context, row))) similar.push_back(std::move(*hit));
   }
-  if (similar.empty()) return findTextOrWords(bridge, context, query, limit, spaceID);
-  auto found = TRY(findTextOrWords(bridge, context, query, std::max(limit, fusedHits), spaceID));
+  if (similar.empty()) return findTextOrWords(bridge_, context, query, limit, spaceID);
+  auto found = TRY(findTextOrWords(bridge_, context, query, std::max(limit, fusedHits), spaceID));
   return fuse({std::move(found), std::move(similar)}, std::size_t(limit));
 }
 

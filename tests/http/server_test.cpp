@@ -308,7 +308,10 @@ TEST(Server, ClosesThePortAtOnceAndTheRestInPeace) {
   idle.send(get("/"));
   EXPECT_EQ(idle.readAnswer().body, "done\n");
 
-  std::thread stopping([&] { server->shutdown(100ms); });
+  std::thread stopping([&] {
+    server->finish(100ms);
+    server->shutdown();
+  });
   EXPECT_EQ(idle.readAll(), "");
   mayEnd.offer(true);
   auto last = patient.readAnswer();
@@ -368,7 +371,8 @@ TEST(Server, StandsClientsThatLeaveAtAnyMoment) {
   std::vector<std::thread> clients;
   for (int seed = 0; seed < 8; ++seed) clients.emplace_back(client, seed);
   for (int i = 0; i < 50; ++i) answers.pop(Context());
-  server->shutdown(1ms);
+  server->finish(1ms);
+  server->shutdown();
   for (auto& each : clients) each.join();
 }
 

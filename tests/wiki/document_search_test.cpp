@@ -39,7 +39,7 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"\"unfinished", {}},
   };
   for (const auto& [query, ids] : cases) {
-    auto hits = searchLocalHybrid(*bridge, context, query, 0);
+    auto hits = wiki.search(context, query, 0);
     ASSERT_TRUE(hits) << query << ": " << hits.error().text();
     EXPECT_EQ(idsOf(*hits), ids) << query;
   }
@@ -53,11 +53,11 @@ TEST_F(WikiTest, FindsOnlyWhatIsCurrentAndVisible) {
   sync({page(1, "Release"), hidden, inSpace, page(4, "Release")});
   sync({.tenantID = 3, .userID = 8}, {page(6, "Release")});
   sync({page(1, "Release"), hidden, inSpace, page(4, "Launch")});
-  EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "release", 0)), (Ids{1, 3}));
-  EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "release", 1)), (Ids{1}));
-  EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "release", 0, 5)), (Ids{3}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "release", 0)), (Ids{1, 3}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "release", 1)), (Ids{1}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "release", 0, 5)), (Ids{3}));
   sync({});
-  EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "release launch", 0)), (Ids{}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "release launch", 0)), (Ids{}));
 }
 
 TEST_F(WikiTest, ShowsThePlaceThatMatched) {
@@ -66,7 +66,7 @@ TEST_F(WikiTest, ShowsThePlaceThatMatched) {
   auto empty = page(2, "Harbour");
   empty.summary = "Where ships\nsleep";
   sync({page(1, "Travel", filler + "The ferry leaves from the old\n\nharbour at nine.\n" + filler), empty});
-  auto hits = *searchLocalHybrid(*bridge, context, "harbour", 0);
+  auto hits = *wiki.search(context, "harbour", 0);
   ASSERT_EQ(idsOf(hits), (Ids{2, 1}));
   EXPECT_EQ(hits[0].snippet, "Where ships sleep");
   EXPECT_NE(hits[1].snippet.find("from the old harbour at nine."), std::string::npos) << hits[1].snippet;

@@ -2,7 +2,7 @@
 
 #include <sodium.h>
 
-#include "http/replies.h"
+#include "base/secrets.h"
 
 namespace pelora::remote {
 
@@ -25,18 +25,6 @@ Result<> writeRemoteHostIdentity(const fs::path& file, const PrivateKey& key) {
   TRY(files::makeFolders(file.parent_path()));
   return files::create(file, textOf(key.data(), key.size()));
 }
-
-struct KeptIdentity {
-  std::optional<RemoteHostIdentity> identity;
-};
-
-struct IdentityReply {
-  std::string installID, signingPublicKey;
-  void members(auto&& json) {
-    json("install_id", installID);
-    json("signing_public_key", signingPublicKey);
-  }
-};
 
 }  // namespace
 
@@ -68,26 +56,8 @@ Result<RemoteHostIdentity> loadOrCreateRemoteHostIdentity(const Config& config) 
   return RemoteHostIdentity(key);
 }
 
-void keepRemoteHostIdentity(Bridge& bridge, std::optional<RemoteHostIdentity> identity) {
-  bridge.component<KeptIdentity>([&] { return std::make_unique<KeptIdentity>(KeptIdentity{std::move(identity)}); });
-}
-
-const RemoteHostIdentity* remoteHostIdentity(Bridge& bridge) {
-  auto* kept = bridge.existing<KeptIdentity>();
-  return kept && kept->identity ? &*kept->identity : nullptr;
-}
-
 bool sameRemoteHostAccessToken(std::string_view authorization, std::string_view token) {
   return sameSecret(authorization, fmt::format("Bearer {}", token));
-}
-
-void registerRoutes(http::RouteTable& routes, Bridge& bridge) {
-  if (bridge.profile() == RuntimeProfile::hosted) return;
-  routes.add("/remote-host/identity", http::only("GET", [&](http::Request&, http::ResponseWriter& reply) {
-               const auto* identity = remoteHostIdentity(bridge);
-               if (!identity) return http::writeError(reply, 503, "remote desktop identity unavailable");
-               http::writeJSON(reply, 200, IdentityReply{bridge.device().installID(), identity->publicBase64()});
-             }));
 }
 
 }  // namespace pelora::remote

@@ -1,12 +1,10 @@
 #pragma once
 
 #include <array>
-#include <optional>
 #include <string>
 #include <string_view>
 
-#include "bridge/bridge.h"
-#include "http/routes.h"
+#include "bridge/configuration.h"
 
 namespace pelora::remote {
 
@@ -27,14 +25,8 @@ class RemoteHostIdentity {
 // Made when missing. A file of another length is refused and left alone.
 Result<RemoteHostIdentity> loadOrCreateRemoteHostIdentity(const Config& config);
 
-// The identity of this process, for its whole life. None when it couldn't be loaded.
-void keepRemoteHostIdentity(Bridge& bridge, std::optional<RemoteHostIdentity> identity);
-const RemoteHostIdentity* remoteHostIdentity(Bridge& bridge);
-
 // Whether an Authorization header is exactly "Bearer " and `token`, in the same time wherever they
 // differ. An empty token is compared like any other.
 bool sameRemoteHostAccessToken(std::string_view authorization, std::string_view token);
-
-void registerRoutes(http::RouteTable& routes, Bridge& bridge);
 
 }  // namespace pelora::remote
