@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "markup/editor_document.h"
-#include "markup/html_page.h"
+#include "markup/entities.h"
 #include "markup/markdown_line.h"
 #include "markup/markdown_reader.h"
 
@@ -17,7 +17,7 @@ std::string valueOf(const MD_ATTRIBUTE& attribute) {
   std::string value;
   for (unsigned i = 0, start = 0; start < attribute.size; start = attribute.substr_offsets[++i]) {
     std::string_view part(attribute.text + start, attribute.substr_offsets[i + 1] - start);
-    value += attribute.substr_types[i] == MD_TEXT_ENTITY ? decodeEntity(part) : std::string(part);
+    value += attribute.substr_types[i] == MD_TEXT_ENTITY ? decodeEntities(part) : std::string(part);
   }
   return value;
 }
@@ -114,7 +114,7 @@ class EditorBuilder {
       case MD_TEXT_BR: return addLineBreak();
       case MD_TEXT_SOFTBR: return addText(" ");
       case MD_TEXT_NULLCHAR: return addText("\uFFFD");
-      case MD_TEXT_ENTITY: return addText(decodeEntity(text));
+      case MD_TEXT_ENTITY: return addText(decodeEntities(text));
       case MD_TEXT_HTML: return isLineBreak(text) ? addLineBreak() : addText(text);
       default: return addText(text);
     }
