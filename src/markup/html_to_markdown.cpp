@@ -8,6 +8,7 @@
 #include "http/url.h"
 #include "markup/html_page.h"
 #include "markup/markdown_writer.h"
+#include "markup/table_grid.h"
 
 namespace pelora::markup {
 
@@ -160,40 +161,6 @@ int numberAt(const HTMLNode* node, const char* name) {
   return text::toNumber<int>(text::trim(node->attribute(name))).value_or(1);
 }
 
-// The cells of a table, in rows and columns.
-class Grid {
- public:
-  void beginRow() { rows_.emplace_back(); }
-
-  void add(std::string cell, const HTMLNode* node) {
-    auto& row = rows_.back();
-    while (row.size() < below_.size() && below_[row.size()] > 0) {
-      --below_[row.size()];
-      row.emplace_back();
-    }
-    auto columns = std::clamp(numberAt(node, "colspan"), 1, widest), rows = std::max(numberAt(node, "rowspan"), 1);
-    for (int i = 0; i < columns; ++i) {
-      if (row.size() < std::size_t(widest)) {
-        below_.resize(std::max(below_.size(), row.size() + 1));
-        below_[row.size()] = rows - 1;
-      }
-      row.push_back(i == 0 ? std::move(cell) : std::string());
-    }
-  }
-
-  std::vector<std::vector<std::string>> take() {
-    std::erase_if(rows_, [](auto& row) { return row.empty(); });
-    below_.clear();
-    return std::exchange(rows_, {});
-  }
-
- private:
-  static constexpr int widest = 50;  // cells beyond span nothing: a few bytes could ask for millions
-
-  std::vector<std::vector<std::string>> rows_;
-  std::vector<int> below_;  // for each column, how many rows its last cell still reaches into
-};
-
 class Converter {
  public:
   Converter(const Overview& overview, std::size_t enough) : overview_(overview), enough_(enough) {}
@@ -253,7 +220,8 @@ class Converter {
   }
 
   void close(const HTMLNode* node) {
-    if (inTable_ && cells.has(node->kind)) grid_.add(writer_.takeCell(), node);
+    if (inTable_ && cells.has(node->kind))
+      grid_.add(writer_.takeCell(), numberAt(node, "colspan"), numberAt(node, "rowspan"));
     if (isData(node)) {
       inTable_ = false;
       writer_.table(grid_.take());
@@ -301,7 +269,7 @@ class Converter {
   const HTMLNode *top_ = nullptr, *link_ = nullptr;
   std::string address_;  // of the link
   MarkdownWriter writer_;
-  Grid grid_;
+  TableGrid grid_;
   int headings_ = 0;
   bool inTable_ = false, hasTitle_ = false;
 };
