@@ -223,7 +223,9 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   command.environment->set("LLAMA_ARG_CORS_ORIGINS", "localhost");  // else any web page may use the model
 
   auto tail = std::make_shared<ErrorTail>();
-  auto log = byLine([this](std::string_view line) { logLine(fmt::format("{} {}", kind_.logPrefix, line)); });
+  auto log = byLine([this](std::string_view line) {
+    if (!text::isBlank(line)) logLine(fmt::format("{} {}", kind_.logPrefix, line));
+  });
   auto hear = [tail, log](const Context& context, std::string_view bytes) {
     tail->add(bytes);
     log(context, bytes);
