@@ -5,6 +5,7 @@
 #include "data_model/patterns.h"
 #include "data_model/report_datasets.h"
 #include "data_model/service_settings.h"  // whose registries exist from the start
+#include "data_model/site_templates.h"
 #include "data_model/workflow_steps.h"
 
 namespace pelora::data_model {
@@ -14,6 +15,7 @@ void initialise() {
   domainEvents();
   peloraEditorPermissionKeys();
   allFeatures();
+  builtinSiteTemplates();
   workflowStepTypes();
   builtinWorkflowTemplates();
   reportDataSources();
