@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "bridge/cloud.h"
 #include "wiki/wiki.h"
 
 namespace pelora::wiki {
@@ -50,29 +51,28 @@ DocRow hitOf(const Row& row) {
   return {row.number(0), row.text(1), snippetOf(row.view(2), row.view(3)), row.maybeNumber(4), row.text(5)};
 }
 
-Result<std::vector<DocRow>> findText(Bridge& bridge, const Context& context, const std::string& query, int limit,
-                                     std::int64_t spaceID) {
-  auto account = accountOf(*bridge.config());
+Result<std::vector<DocRow>> findText(Bridge& bridge, const Context& context, const Account& account,
+                                     const std::string& query, int limit, std::int64_t spaceID) {
   // The index comes first and in the order of its ranking, so that only the best hits are looked at.
   const Query search = {R"(SELECT d.id, d.title, snippet(documents_fts, 1, '', '', '…', 32), d.summary, d.space_id,
                              d.updated_at
                            FROM documents_fts CROSS JOIN documents d ON d.row_id = documents_fts.rowid
                            WHERE documents_fts MATCH ?1 AND rank MATCH 'bm25(10.0, 1.0)' AND d.tenant_id = ?2
-                             AND d.user_id = ?3 AND d.archived = 0 AND (?4 = 0 OR d.space_id = ?4)
+                             AND d.user_id = ?3 AND d.archived = 0 AND (?4 = 0 OR d.space_id = ?4) AND d.service = ?6
                            ORDER BY rank LIMIT ?5)",
-                        {query, account.tenantID, account.userID, spaceID, limit}};
+                        {query, account.tenantID, account.userID, spaceID, limit, account.service}};
   std::vector<DocRow> hits;
   TRY(bridge.database().read(context, search, into(hits, hitOf)));
   return hits;
 }
 
-Result<std::vector<DocRow>> findTextOrWords(Bridge& bridge, const Context& context, const std::string& query, int limit,
-                                            std::int64_t spaceID) {
-  auto hits = findText(bridge, context, query, limit, spaceID);
+Result<std::vector<DocRow>> findTextOrWords(Bridge& bridge, const Context& context, const Account& account,
+                                            const std::string& query, int limit, std::int64_t spaceID) {
+  auto hits = findText(bridge, context, account, query, limit, spaceID);
   if (hits && !hits->empty()) return hits;
   auto repaired = repairedQuery(query);
   if (repaired.empty() || repaired == query) return hits;
-  return findText(bridge, context, repaired, limit, spaceID);
+  return findText(bridge, context, account, repaired, limit, spaceID);
 }
 
 Result<std::optional<DocRow>> readHit(Bridge& bridge, const Context& context, std::int64_t row) {
@@ -115,12 +115,13 @@ Result<std::vector<DocRow>> Wiki::search(const Context& context, const std::stri
                                          std::int64_t spaceID) {
   if (text::isBlank(query)) return std::vector<DocRow>();
   if (limit <= 0) limit = usualLimit;
+  auto account = TRY(signedIn(bridge_)).account;
   std::vector<DocRow> similar;
-  for (auto row : embeddings_.similar(context, query, fusedHits, spaceID)) {
+  for (auto row : embeddings_.similar(context, account, query, fusedHits, spaceID)) {
     if (auto hit = TRY(readHit(bridge_, context, row))) similar.push_back(std::move(*hit));
   }
-  if (similar.empty()) return findTextOrWords(bridge_, context, query, limit, spaceID);
-  auto found = TRY(findTextOrWords(bridge_, context, query, std::max(limit, fusedHits), spaceID));
+  if (similar.empty()) return findTextOrWords(bridge_, context, account, query, limit, spaceID);
+  auto found = TRY(findTextOrWords(bridge_, context, account, query, std::max(limit, fusedHits), spaceID));
   return fuse({std::move(found), std::move(similar)}, std::size_t(limit));
 }
 
