@@ -5,6 +5,7 @@
 #include "bridge/cloud.h"
 #include "markup/clean_emphasis.h"
 #include "markup/editor_to_markdown.h"
+#include "markup/lost_in_markdown.h"
 #include "markup/markdown_to_editor.h"
 #include "wiki/document_writer.h"
 #include "wiki/wiki.h"
@@ -108,8 +109,9 @@ Result<> Wiki::update(const Context& context, std::int64_t id, const std::option
   auto session = TRY(signedIn(bridge_));
   Change change{.title = title};
   if (markdown) {
-    change.body = markup::markdownToEditor(markup::cleanEmphasis(*markdown));
-    TRY(mayReplaceText(context, session, id));  // last, since the service takes whatever comes next
+    auto clean = markup::cleanEmphasis(*markdown);
+    auto replaced = TRY(textToReplace(context, session, id));
+    change.body = markup::markdownToEditor(clean, replaced);
   }
   auto reply = TRY(cloudPost(context, session, pathOf(id), change));
   TRY_IN("document change", json::decode<Created>(reply));
@@ -120,21 +122,26 @@ Result<> Wiki::update(const Context& context, std::int64_t id, const std::option
   return {};
 }
 
-Result<> Wiki::mayReplaceText(const Context& context, const CloudSession& session, std::int64_t id) {
-  auto present = TRY(fetchDocument(context, session, id));
-  if (!present) return {};
+// The service takes whatever is written next, so this is asked just before. Fails when the writer doesn't
+// know the present text, or when Markdown can't say all of it.
+Result<std::string> Wiki::textToReplace(const Context& context, const CloudSession& session, std::int64_t id) {
   const auto& account = session.account;
+  auto copy = readDoc(bridge_.database(), context, account, id);
+  if (!copy && !copy.error().is(errors::notFound)) return fail(copy.error());
+  auto present = TRY(fetchDocument(context, session, id));
+  if (!present) return copy ? std::move(copy->body) : std::string();
+
   auto known = knownTexts_.find(account, id);
-  if (!known) {  // what a reader would have got
-    auto copy = readDoc(bridge_.database(), context, account, id);
-    if (!copy && !copy.error().is(errors::notFound)) return fail(copy.error());
-    if (copy) known = knownTexts_.remember(account, id, copy->body);
-  }
+  if (!known && copy) known = knownTexts_.remember(account, id, copy->body);  // what a reader would have got
   if (known && *known != fingerprint(present->body)) {
     keepCopy(storeDocument(bridge_.database(), Context(), account, std::move(*present)));
     return fail("document {} has changed since it was read; read it again", id);
   }
-  return {};
+  if (auto lost = markup::lostInMarkdown(present->body)) {
+    return fail("the text of document {} can't be replaced, because {} would be lost; its title can still be changed",
+                id, *lost);
+  }
+  return std::move(present->body);
 }
 
 // The cloud has the document by now: trouble with the copy must not look as if it hadn't.

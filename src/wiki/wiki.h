@@ -52,7 +52,7 @@ class Wiki {
   Bridge& bridge() { return bridge_; }
 
  private:
-  Result<> mayReplaceText(const Context& context, const CloudSession& session, std::int64_t id);
+  Result<std::string> textToReplace(const Context& context, const CloudSession& session, std::int64_t id);
   void keepCopy(const Result<>& stored);
 
   Bridge& bridge_;

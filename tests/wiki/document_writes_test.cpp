@@ -36,6 +36,25 @@ TEST_F(DocumentWrites, ATextThatTheWriterHasNotSeenIsNeverReplaced) {
   EXPECT_EQ(write("Never."), done);
 }
 
+TEST_F(DocumentWrites, NothingThatMarkdownCannotSayIsLost) {
+  auto document = [](const char* node) {
+    return fmt::format(R"({{"type":"doc","content":[{{"type":"paragraph","content":[{}]}}]}})", node);
+  };
+  change(document(R"({"type":"text","text":"Ask "},{"type":"mention","attrs":{"id":"7","label":"Mara"}})"));
+  ASSERT_TRUE(wiki.pass(context).documents);
+  read();
+  EXPECT_EQ(write("Ask Tom."),
+            "error: the text of document 1 can't be replaced, because a mention would be lost; its title can still be "
+            "changed");
+  EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"title", "Friday"}}), done);
+  EXPECT_NE(cloud.documents()[0].body.find("mention"), std::string::npos) << "a new title leaves the text alone";
+
+  change(document(R"({"type":"image","attrs":{"src":"https://a.test/b.png","alt":"Map"}})"));
+  ASSERT_TRUE(wiki.pass(context).documents);
+  EXPECT_EQ(write("See " + read()), done);
+  EXPECT_NE(cloud.documents()[0].body.find(R"("src":"https://a.test/b.png")"), std::string::npos);
+}
+
 TEST_F(DocumentWrites, AServiceThatTellsNoSingleDocumentTakesTheTextAllTheSame) {
   for (int status : {404, 405}) {
     cloud.replace("/document/1", [=](http::Request& request, http::ResponseWriter& reply) {
