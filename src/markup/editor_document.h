@@ -8,8 +8,10 @@
 namespace pelora::markup {
 
 // A document as the service's editor keeps it: a tree of nodes as JSON. The root is a "doc" of blocks:
-// paragraph, heading {level}, bulletList and orderedList of listItem, blockquote, codeBlock {language},
-// horizontalRule. Within these stand text and hardBreak.
+// paragraph, heading {level}, bulletList and orderedList {start} of listItem, taskList of taskItem {checked},
+// blockquote, codeBlock {language}, horizontalRule, table of tableRow of tableHeader and tableCell. Within
+// these stand text and hardBreak, and in either place image {src, alt, title}. There are more; Markdown can
+// say just these.
 struct EditorNode {
   struct Mark {  // bold, italic, strike, code, link {href}
     std::string type;
@@ -35,5 +37,18 @@ struct EditorNode {
     json("text", text, json::OmitEmpty);
   }
 };
+
+inline std::string codeOf(const EditorNode& block) {
+  std::string code = block.text;
+  for (const auto& part : block.content) code += part.type == "hardBreak" ? "\n" : codeOf(part);
+  return code;
+}
+
+// Nothing when the body is no such document: older ones are plain text.
+inline std::optional<EditorNode> readEditorDocument(std::string_view body) {
+  auto document = json::decode<EditorNode>(body);
+  bool isDocument = document && (document->type == "doc" || (!document->type.empty() && !document->content.empty()));
+  return isDocument ? std::optional(std::move(*document)) : std::nullopt;
+}
 
 }  // namespace pelora::markup

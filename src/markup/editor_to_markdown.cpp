@@ -2,6 +2,7 @@
 
 #include "markup/editor_document.h"
 #include "markup/markdown_writer.h"
+#include "markup/table_grid.h"
 
 namespace pelora::markup {
 
@@ -17,6 +18,11 @@ int numberAt(const json::Value& attrs, const char* name, int otherwise) {
   return value != attrs.end() && value->is_number_integer() ? value->get<int>() : otherwise;
 }
 
+bool isTrueAt(const json::Value& attrs, const char* name) {
+  auto value = attrs.find(name);
+  return value != attrs.end() && *value == true;
+}
+
 Marks marksOf(const EditorNode& node) {
   Marks marks;
   for (const auto& mark : node.marks) {
@@ -29,57 +35,105 @@ Marks marksOf(const EditorNode& node) {
   return marks;
 }
 
-std::string codeOf(const EditorNode& node) {
-  std::string code = node.text;
-  for (const auto& part : node.content) code += part.type == "hardBreak" ? "\n" : codeOf(part);
-  return code;
-}
-
-void write(MarkdownWriter& writer, const EditorNode& node) {
-  auto writeContent = [&] {
-    for (const auto& part : node.content) write(writer, part);
-  };
-  if (node.type == "text") {
-    writer.text(node.text, marksOf(node));
-  } else if (node.type == "hardBreak") {
-    writer.lineBreak();
-  } else if (node.type == "heading") {
-    writer.beginHeading(numberAt(node.attrs, "level", 1));
-    writeContent();
-    writer.endHeading();
-  } else if (node.type == "codeBlock") {
-    writer.codeBlock(codeOf(node), textAt(node.attrs, "language"));
-  } else if (node.type == "horizontalRule") {
-    writer.rule();
-  } else if (node.type == "blockquote") {
-    writer.beginQuote();
-    writeContent();
-    writer.endQuote();
-  } else if (node.type == "bulletList" || node.type == "orderedList") {
-    bool numbered = node.type == "orderedList";
-    writer.beginList(numbered ? std::optional(numberAt(node.attrs, "start", 1)) : std::nullopt);
-    for (const auto& item : node.content) {
-      writer.beginItem();
-      write(writer, item);
-      writer.endItem();
-    }
-    writer.endList();
-  } else if (!node.content.empty()) {
-    writer.endBlock();
-    writeContent();
-    writer.endBlock();
+class Converter {
+ public:
+  std::string convert(const EditorNode& document) {
+    write(document);
+    return writer_.take();
   }
-}
+
+ private:
+  void write(const EditorNode& node) {
+    if (node.type == "text") {
+      writer_.text(node.text, marksOf(node));
+    } else if (node.type == "hardBreak") {
+      writer_.lineBreak();
+    } else if (node.type == "image") {
+      writeImage(node);
+    } else if (node.type == "mention") {
+      auto name = textAt(node.attrs, "label");
+      writer_.text('@' + (name.empty() ? textAt(node.attrs, "id") : name), marksOf(node));
+    } else if (node.type == "heading") {
+      writer_.beginHeading(numberAt(node.attrs, "level", 1));
+      writeContent(node);
+      writer_.endHeading();
+    } else if (node.type == "codeBlock") {
+      writer_.codeBlock(codeOf(node), textAt(node.attrs, "language"));
+    } else if (node.type == "horizontalRule") {
+      writer_.rule();
+    } else if (node.type == "blockquote") {
+      writer_.beginQuote();
+      writeContent(node);
+      writer_.endQuote();
+    } else if (node.type == "bulletList" || node.type == "orderedList" || node.type == "taskList") {
+      writeList(node);
+    } else if (node.type == "table" && !writer_.isInCell()) {
+      writeTable(node);
+    } else if (!node.content.empty()) {
+      writer_.endBlock();
+      writeContent(node);
+      writer_.endBlock();
+    }
+  }
+
+  void writeContent(const EditorNode& node) {
+    bool isLine = node.type == "paragraph" || node.type == "heading";
+    for (const auto& part : node.content) {
+      bool standsAlone = part.type == "image" && !isLine;
+      if (standsAlone) writer_.endBlock();
+      write(part);
+      if (standsAlone) writer_.endBlock();
+      if (node.type == "taskItem") writer_.keepItem();  // only text stands beside a box
+    }
+  }
+
+  void writeImage(const EditorNode& image) {
+    auto address = textAt(image.attrs, "src");
+    if (address.starts_with("data:")) address.clear();  // megabytes that no reader can do anything with
+    writer_.image(address, textAt(image.attrs, "alt"), textAt(image.attrs, "title"), marksOf(image));
+  }
+
+  void writeList(const EditorNode& list) {
+    writer_.beginList(list.type == "orderedList" ? std::optional(numberAt(list.attrs, "start", 1)) : std::nullopt);
+    for (const auto& item : list.content) {
+      bool hasBox = item.type == "taskItem";
+      writer_.beginItem(hasBox ? std::optional(isTrueAt(item.attrs, "checked")) : std::nullopt);
+      write(item);
+      writer_.keepItem();
+      writer_.endItem();
+    }
+    writer_.endList();
+  }
+
+  void writeTable(const EditorNode& table) {
+    TableGrid grid;
+    for (const auto& row : table.content) {
+      grid.beginRow();
+      for (const auto& cell : row.content) {
+        writer_.beginCell();
+        writeContent(cell);
+        grid.add(writer_.takeCell(), numberAt(cell.attrs, "colspan", 1), numberAt(cell.attrs, "rowspan", 1));
+      }
+    }
+    auto rows = grid.take();
+    if (!beginsWithHeader(table)) rows.insert(rows.begin(), {""});  // Markdown has no table without one
+    writer_.table(rows);
+  }
+
+  static bool beginsWithHeader(const EditorNode& table) {
+    if (table.content.empty()) return true;
+    const auto& cells = table.content[0].content;
+    return std::all_of(cells.begin(), cells.end(), [](auto& cell) { return cell.type == "tableHeader"; });
+  }
+
+  MarkdownWriter writer_{true};
+};
 
 }  // namespace
 
 std::string editorToMarkdown(std::string_view body) {
-  auto document = json::decode<EditorNode>(body);
-  bool isDocument = document && (document->type == "doc" || (!document->type.empty() && !document->content.empty()));
-  if (!isDocument) return std::string(body);
-  MarkdownWriter writer;
-  write(writer, *document);
-  return writer.take();
+  auto document = readEditorDocument(body);
+  return document ? Converter().convert(*document) : std::string(body);
 }
 
 }  // namespace pelora::markup

@@ -1,67 +1,97 @@
 #pragma once
 
-#include <gumbo.h>
-
+#include <cstdint>
 #include <memory>
 #include <memory_resource>
+#include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
-#include "base/result.h"
+#include "markup/html_scanner.h"
 
 namespace pelora::markup {
 
-// A web page as a tree. Any text is a page; only one that is built to keep a parser busy is refused.
-class HTMLPage {
- public:
-  static Result<HTMLPage> parse(std::string_view html);
-
-  const GumboNode* root() const { return root_; }
-
- private:
-  HTMLPage() = default;
-
-  std::unique_ptr<std::pmr::monotonic_buffer_resource> memory_;  // holds the whole tree
-  const GumboNode* root_ = nullptr;
+// What a part of a page is to a reader. Elements that don't differ in this share a kind.
+enum class Kind : std::uint8_t {
+  // clang-format off
+  text, bold, italic, strike, code, link, phrase, image, lineBreak, button, formula,  // within a line
+  paragraph, heading, list, numberedList, item, terms, term, quote, preformatted, rule, form, main, block,
+  table, caption, rows, row, headerCell, cell,
+  title, base, graphic, navigation, choice,
+  hidden,   // shows no text
+  raw,      // neither, and holds no elements whatever stands in it
+  empty,    // neither, and holds nothing
+  ignored,  // only its content counts
+  // clang-format on
 };
 
-bool isElement(const GumboNode* node);
-GumboTag tagOf(const GumboNode* node);  // GUMBO_TAG_LAST for what is no element
-bool isTextNode(const GumboNode* node);
+class Kinds {
+ public:
+  constexpr Kinds(std::initializer_list<Kind> kinds) {
+    for (auto kind : kinds) bits_ |= std::uint64_t(1) << unsigned(kind);
+  }
+  constexpr bool has(Kind kind) const { return bits_ >> unsigned(kind) & 1; }
+  constexpr Kinds operator|(Kinds other) const { return Kinds(bits_ | other.bits_); }
+  constexpr Kinds operator~() const { return Kinds(~bits_); }
 
-// An element's attribute; empty when it has none of that name.
-std::string_view attributeOf(const GumboNode* node, const char* name);
-bool hasAttribute(const GumboNode* node, const char* name);
-bool hasClass(const GumboNode* node, std::string_view name);
+ private:
+  constexpr explicit Kinds(std::uint64_t bits) : bits_(bits) {}
+
+  std::uint64_t bits_ = 0;
+};
+
+// An element or a text.
+struct HTMLNode {
+  Kind kind;
+  // How text is marked here. Pages let these overlap with other elements, so what a node stands in
+  // doesn't tell.
+  bool bold = false, italic = false, strike = false, code = false;
+  const HTMLNode* link = nullptr;
+
+  std::string_view text;  // or the name of the element
+  std::span<const HTMLAttribute> attributes = {};
+  HTMLNode *parent = nullptr, *firstChild = nullptr, *lastChild = nullptr, *next = nullptr;
+
+  // An element's attribute; empty when it has none of that name.
+  std::string_view attribute(std::string_view name) const {
+    auto found = find(name);
+    return found ? found->value : std::string_view();
+  }
+  const HTMLAttribute* find(std::string_view name) const;
+  bool hasClass(std::string_view name) const;
+};
+
+// A web page as a tree, read much as browsers do. Any text is a page. The limits of depth that browsers
+// have keep pages made to harm from taking more than a moment.
+class HTMLPage {
+ public:
+  explicit HTMLPage(std::string_view html);
+
+  const HTMLNode* root() const { return root_; }
+
+ private:
+  std::unique_ptr<std::pmr::monotonic_buffer_resource> memory_;  // holds the whole tree
+  const HTMLNode* root_;
+};
 
 // Goes through `top` and all below it in the order of the page. `enter` tells whether to go into a
-// node; `leave` is called for each that was gone into. Pages may nest deeper than a stack.
+// node; `leave` is called for each that was gone into.
 template <class Enter, class Leave>
-void walk(const GumboNode* top, Enter enter, Leave leave) {
-  struct Open {
-    const GumboNode* node;
-    unsigned next = 0;
-  };
-  std::vector<Open> open;
-  if (enter(top)) open.push_back({top});
-  while (!open.empty()) {
-    auto& [node, next] = open.back();
-    const auto& children = node->type == GUMBO_NODE_DOCUMENT ? node->v.document.children : node->v.element.children;
-    bool hasChildren = node->type == GUMBO_NODE_DOCUMENT || isElement(node);
-    if (!hasChildren || next == children.length) {
-      leave(node);
-      open.pop_back();
-    } else if (auto child = static_cast<const GumboNode*>(children.data[next++]); enter(child)) {
-      open.push_back({child});
+void walk(const HTMLNode* top, Enter enter, Leave leave) {
+  for (auto node = top;; node = node->next) {
+    while (enter(node)) {
+      if (!node->firstChild) {
+        leave(node);
+        break;
+      }
+      node = node->firstChild;
     }
+    for (; node != top && !node->next; leave(node)) node = node->parent;
+    if (node == top) return;
   }
 }
 
-// All text below a node as it stands in the page, without scripts and styles.
-std::string textOf(const GumboNode* node);
-
-// What "&eacute;" and its like stand for; the text itself when it names nothing.
-std::string decodeEntity(std::string_view entity);
+// All text below a node as it stands in the page.
+std::string textOf(const HTMLNode* node);
 
 }  // namespace pelora::markup

@@ -86,6 +86,23 @@ bool namesCharacter(std::string_view rest) {
   return beginsWith(rest, pattern);
 }
 
+// With a backslash before each of `signs` and each "&" that would be read as something else.
+std::string escaped(std::string_view text, std::string_view signs) {
+  std::string result;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    bool hasMeaning = signs.find(text[i]) != signs.npos || (text[i] == '&' && namesCharacter(text.substr(i + 1)));
+    if (hasMeaning) result += '\\';
+    if (text[i] != '\n') result += text[i];
+  }
+  return result;
+}
+
+std::string toMarkdownAddress(std::string_view address, bool enclosed) {
+  enclosed |= address.find_first_of(" ()<>\\\n") != address.npos;
+  auto written = escaped(address, "<>\\");
+  return enclosed ? '<' + written + '>' : written;
+}
+
 // Whether the last line of a text is a number that can count list items.
 bool endsWithNumberAlone(std::string_view text) {
   std::size_t digits = 0;
@@ -97,15 +114,17 @@ bool endsWithNumberAlone(std::string_view text) {
 
 class LineWriter {
  public:
-  LineWriter(std::vector<MarkedText> pieces, bool beginsLine) : pieces_(std::move(pieces)), beginsLine_(beginsLine) {
+  LineWriter(std::vector<MarkedText> pieces, LineStyle style) : pieces_(std::move(pieces)), style_(style) {
+    for (std::size_t i = 0; i < pieces_.size(); ++i) encloseAddress(i);
     for (const auto& piece : pieces_) {
       marked_ |= piece.marks.bold || piece.marks.italic || piece.marks.strike;
-      if (piece.marks.code) continue;
+      if (piece.marks.code || piece.marks.written) continue;
       for (char c : piece.text) delimiters_ += isDelimiter(c);
     }
   }
 
-  std::string write() {
+  std::string write(bool inBrackets = false) {
+    inLink_ = inBrackets;
     write(0, pieces_.size(), Level::link);
     return std::move(out_);
   }
@@ -123,6 +142,20 @@ class LineWriter {
       case Level::text: return "";
     }
     return "";
+  }
+
+  // An address that is its own text needs no more than "<>". Marks right behind would be taken for a part of a bare
+  // one.
+  void encloseAddress(std::size_t index) {
+    static const re2::RE2 pattern("(?i)[a-z][a-z0-9+.-]+:[^\\s<>]*");
+    auto& [text, marks] = pieces_[index];
+    auto isLinkAt = [&](std::size_t index) { return index < pieces_.size() && pieces_[index].marks.link == text; };
+    bool isLink = marks.link == text && !isLinkAt(index - 1) && !isLinkAt(index + 1);
+    bool isBare = marks.link.empty() && marks != Marks{} && text.find("://") != text.npos;
+    if (marks.code || !(isLink || isBare) || !re2::RE2::FullMatch(text, pattern)) return;
+    text = '<' + text + '>';
+    marks.link.clear();
+    marks.written = true;
   }
 
   void write(std::size_t begin, std::size_t end, Level level) {
@@ -151,7 +184,7 @@ class LineWriter {
     auto before = nested && mark == "*" ? outside_ : lastCharacter(out_), after = characterAfter(end);
     bool holds = canOpenEmphasis(before, firstCharacterOf(begin, inner)) &&
                  canCloseEmphasis(lastCharacterOf(end - 1, inner), after);
-    if (!holds) return write(begin, end, inner);
+    if (!holds) return writeTagged(begin, end, inner, mark == "**" ? 'b' : mark == "*" ? 'i' : 's');
     // Two different characters keep neighbouring marks apart, but "_" can't stand within a word.
     if (mark == "*" && !isWordPart(before) && !isWordPart(after)) mark = "_";
     if (!nested) outside_ = before;
@@ -167,14 +200,13 @@ class LineWriter {
     closed_ = mark;
   }
 
+  void writeTagged(std::size_t begin, std::size_t end, Level inner, char tag) {
+    if (style_.tags) out_ += fmt::format("<{}>", tag);
+    write(begin, end, inner);
+    if (style_.tags) out_ += fmt::format("</{}>", tag);
+  }
+
   void writeLink(std::size_t begin, std::size_t end, const std::string& address) {
-    static const re2::RE2 plainAddress("(?i)[a-z][a-z0-9+.-]+:[^\\s<>]*");
-    const auto& first = pieces_[begin];
-    if (end == begin + 1 && first.text == address && first.marks == Marks{.link = address} &&
-        re2::RE2::FullMatch(address, plainAddress)) {
-      out_ += '<' + address + '>';
-      return;
-    }
     if (out_.ends_with('!')) out_.insert(out_.size() - 1, 1, '\\');  // else it is an image
     out_ += '[';
     inLink_ = true;
@@ -183,19 +215,8 @@ class LineWriter {
     out_ += "](";
     // Some readers would take what stands right behind for a part of the address.
     auto next = characterAfter(end);
-    writeAddress(address, next == '*' || isWordPart(next));
+    out_ += toMarkdownAddress(address, next == '*' || isWordPart(next));
     out_ += ')';
-  }
-
-  void writeAddress(std::string_view address, bool enclosed) {
-    enclosed |= address.find_first_of(" ()<>\\\n") != address.npos;
-    if (enclosed) out_ += '<';
-    for (std::size_t i = 0; i < address.size(); ++i) {
-      char c = address[i];
-      if (c == '<' || c == '>' || c == '\\' || (c == '&' && namesCharacter(address.substr(i + 1)))) out_ += '\\';
-      if (c != '\n') out_ += c;
-    }
-    if (enclosed) out_ += '>';
   }
 
   void writePiece(std::size_t index) {
@@ -203,6 +224,8 @@ class LineWriter {
     if (text == "\n") {
       while (out_.ends_with(' ')) out_.pop_back();
       out_ += "  \n";
+    } else if (marks.written) {
+      out_ += text;
     } else if (marks.code) {
       writeCode(text);
     } else {
@@ -217,6 +240,11 @@ class LineWriter {
   }
 
   void writeText(std::string_view text, std::size_t index) {
+    if (auto sign = addressSignIn(text); sign > 0 && signBehind(index) != ' ') {
+      writeText(text.substr(0, sign), index);
+      out_ += '\\';
+      text.remove_prefix(sign);
+    }
     if (atLineStart()) {
       text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
       if (startsBlock(text)) out_ += '\\', out_ += takeFront(text, 1);
@@ -235,17 +263,27 @@ class LineWriter {
     }
   }
 
+  // Readers find addresses in texts, by their "://", "www." or "@", and take marks right behind for a part of them.
+  // Where such a sign stands in the last word; 0: nowhere.
+  static std::size_t addressSignIn(std::string_view text) {
+    auto begin = text.find_last_of(" \n") + 1;
+    auto word = text.substr(begin);
+    auto sign = std::min(word.find("://"), word.find('@'));
+    if (auto www = word.find("www."); www != word.npos) sign = std::min(sign, www + 3);
+    return sign == word.npos ? 0 : begin + sign;
+  }
+
   static std::string_view takeFront(std::string_view& text, std::size_t size) {
     auto front = text.substr(0, size);
     text.remove_prefix(front.size());
     return front;
   }
 
-  bool atLineStart() const { return out_.empty() ? beginsLine_ : out_.ends_with('\n'); }
+  bool atLineStart() const { return style_.beginsLine && (out_.empty() || out_.ends_with('\n')); }
 
-  // Whether the first character of a line would make it a heading, a list, a rule or part of a table.
+  // Whether the first character of a line would make it a heading, a list, a rule, part of a table or a box to check.
   static bool startsBlock(std::string_view line) {
-    static const re2::RE2 pattern("#{1,6}(?:\\s|$)|[-+](?:\\s|$)|-[-|:]|=|:-|[>|*_~]");
+    static const re2::RE2 pattern("\\[[ xX]\\](?:\\s|$)|#{1,6}(?:\\s|$)|[-+](?:\\s|$)|-[-|:]|=|:-|[>|*_~]");
     return beginsWith(line, pattern);
   }
 
@@ -268,7 +306,7 @@ class LineWriter {
       case '[': return inLink_;
       case ']': return inLink_ || next == '(' || next == '[' || next == ':';
       case '&': return namesCharacter(rest);
-      default: return beginsLine_ && isBlank(next) && endsWithNumberAlone(out_);  // "1." and "1)" begin a list
+      default: return style_.beginsLine && isBlank(next) && endsWithNumberAlone(out_);  // "1." and "1)" begin a list
     }
   }
 
@@ -302,8 +340,8 @@ class LineWriter {
     return common(before, marks) == marks && !marks.code ? firstCharacter(text) : '*';
   }
 
-  const std::vector<MarkedText> pieces_;
-  const bool beginsLine_;
+  std::vector<MarkedText> pieces_;
+  const LineStyle style_;
   std::string out_;
   std::size_t openedAt_ = 0;  // where the last opening mark ends
   char32_t outside_ = ' ';    // what stands before it, and before those that it follows directly
@@ -324,8 +362,20 @@ std::string codeFence(std::string_view code, std::size_t least) {
   return std::string(std::max(least, longest + 1), '`');
 }
 
-std::string toMarkdownLine(const std::vector<MarkedText>& pieces, bool beginsLine) {
-  return LineWriter(withBlanksApart(pieces), beginsLine).write();
+std::string toMarkdownLine(const std::vector<MarkedText>& pieces, LineStyle style) {
+  return LineWriter(withBlanksApart(pieces), style).write();
+}
+
+std::string toMarkdownImage(std::string_view address, std::string_view description, std::string_view title) {
+  auto onOneLine = [](std::string_view text) {
+    std::string line(text);
+    std::replace_if(
+        line.begin(), line.end(), [](char c) { return c >= '\t' && c <= '\r'; }, ' ');
+    return line;
+  };
+  LineWriter writer({{onOneLine(description), {}}}, {.beginsLine = false});
+  return fmt::format("![{}]({}{})", writer.write(true), toMarkdownAddress(address, false),
+                     title.empty() ? "" : fmt::format(" \"{}\"", escaped(onOneLine(title), "\\\"*_~`")));
 }
 
 bool canOpenEmphasis(char32_t before, char32_t after) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace pelora::markup {
@@ -8,7 +9,8 @@ namespace pelora::markup {
 // How a piece of text is marked.
 struct Marks {
   bool bold = false, italic = false, strike = false, code = false;
-  std::string link;  // where it leads
+  bool written = false;  // the text is Markdown already
+  std::string link;      // where it leads
 
   bool operator==(const Marks&) const = default;
 };
@@ -18,10 +20,18 @@ struct MarkedText {
   Marks marks;
 };
 
-// A paragraph's text in Markdown: it reads back as the same text with the same marks. Marks that
-// Markdown has no form for at their place, as one that begins with a quotation mark within a word,
-// are left out. `beginsLine`: nothing stands before it, so that "1." would begin a list.
-std::string toMarkdownLine(const std::vector<MarkedText>& pieces, bool beginsLine = true);
+struct LineStyle {
+  bool beginsLine = true;  // nothing stands before it, so that "1." would begin a list
+  bool tags = false;       // see below
+};
+
+// A paragraph's text in Markdown: it reads back as the same text with the same marks. Some marks have no
+// form at their place, as one that begins with a quotation mark within a word; they become tags ("<b>"),
+// or are left out.
+std::string toMarkdownLine(const std::vector<MarkedText>& pieces, LineStyle style = {});
+
+// An image as a piece of such a text.
+std::string toMarkdownImage(std::string_view address, std::string_view description, std::string_view title);
 
 // What encloses a piece of code: more "`" than it holds in a row.
 std::string codeFence(std::string_view code, std::size_t least);

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "markup/editor_document.h"
-#include "markup/html_page.h"
+#include "markup/entities.h"
 #include "markup/markdown_line.h"
 #include "markup/markdown_reader.h"
 
@@ -17,19 +17,21 @@ std::string valueOf(const MD_ATTRIBUTE& attribute) {
   std::string value;
   for (unsigned i = 0, start = 0; start < attribute.size; start = attribute.substr_offsets[++i]) {
     std::string_view part(attribute.text + start, attribute.substr_offsets[i + 1] - start);
-    value += attribute.substr_types[i] == MD_TEXT_ENTITY ? decodeEntity(part) : std::string(part);
+    value += attribute.substr_types[i] == MD_TEXT_ENTITY ? decodeEntities(part) : std::string(part);
   }
   return value;
 }
 
-// Browsers run scripts from addresses, and pass over blanks and control characters in the scheme.
-bool isSafeAddress(std::string_view address) {
+// Empty for one that can run scripts. Browsers pass over blanks and control characters in the scheme.
+std::string safeAddress(const MD_ATTRIBUTE& attribute) {
+  auto address = valueOf(attribute);
   std::string start;
-  for (char c : address.substr(0, 64)) {
+  for (char c : std::string_view(address).substr(0, 64)) {
     if (static_cast<unsigned char>(c) > ' ') start += c;
   }
   start = text::lower(start);
-  return !start.starts_with("javascript:") && !start.starts_with("vbscript:") && !start.starts_with("data:");
+  bool runs = start.starts_with("javascript:") || start.starts_with("vbscript:") || start.starts_with("data:");
+  return runs ? std::string() : address;
 }
 
 bool isLineBreak(std::string_view tag) {
@@ -49,6 +51,8 @@ std::vector<EditorNode::Mark> markList(const Marks& marks) {
 
 class EditorBuilder {
  public:
+  EditorBuilder(std::string_view source, bool imagesInText) : source_(source), imagesInText_(imagesInText) {}
+
   EditorNode take() {
     if (open_.front().content.empty()) open_.front().content.push_back({.type = "paragraph"});
     return std::move(open_.front());
@@ -64,10 +68,11 @@ class EditorBuilder {
       case MD_BLOCK_H: return begin(heading(static_cast<MD_BLOCK_H_DETAIL*>(detail)->level));
       case MD_BLOCK_CODE: return begin(codeBlock(valueOf(static_cast<MD_BLOCK_CODE_DETAIL*>(detail)->lang)));
       case MD_BLOCK_HR: return begin({.type = "horizontalRule"});
-      case MD_BLOCK_TR: cells_ = 0; [[fallthrough]];
+      case MD_BLOCK_TABLE: return begin({.type = "table"});
+      case MD_BLOCK_TR: return begin({.type = "tableRow"});
+      case MD_BLOCK_TH: return beginCell("tableHeader");
+      case MD_BLOCK_TD: return beginCell("tableCell");
       case MD_BLOCK_P: return begin({.type = "paragraph"});
-      case MD_BLOCK_TH:
-      case MD_BLOCK_TD: return cells_++ > 0 ? addText(" | ") : void();
       default: return;
     }
   }
@@ -82,8 +87,11 @@ class EditorBuilder {
       case MD_BLOCK_CODE: dropLastLineFeed(); [[fallthrough]];
       case MD_BLOCK_H:
       case MD_BLOCK_HR:
-      case MD_BLOCK_TR:
-      case MD_BLOCK_P: return end();
+      case MD_BLOCK_TR: return end();
+      case MD_BLOCK_P: return endParagraph();
+      case MD_BLOCK_TH:
+      case MD_BLOCK_TD: return endCell();
+      case MD_BLOCK_TABLE: return endTable();
       default: return;
     }
   }
@@ -94,28 +102,31 @@ class EditorBuilder {
     if (type == MD_SPAN_EM) marks.italic = true;
     if (type == MD_SPAN_DEL) marks.strike = true;
     if (type == MD_SPAN_CODE) marks.code = true;
-    if (type == MD_SPAN_A || type == MD_SPAN_IMG) {
-      auto address = valueOf(type == MD_SPAN_A ? static_cast<MD_SPAN_A_DETAIL*>(detail)->href
-                                               : static_cast<MD_SPAN_IMG_DETAIL*>(detail)->src);
-      if (marks.link.empty() && isSafeAddress(address)) marks.link = address;
+    if (type == MD_SPAN_A && marks.link.empty()) marks.link = safeAddress(static_cast<MD_SPAN_A_DETAIL*>(detail)->href);
+    if (type == MD_SPAN_IMG && images_++ == 0) {
+      const auto& [source, title] = *static_cast<MD_SPAN_IMG_DETAIL*>(detail);
+      image_ = {.address = safeAddress(source), .title = valueOf(title)};
     }
     marks_.push_back(std::move(marks));
-    described_ = false;
   }
 
   void leaveSpan(MD_SPANTYPE type) {
-    if (type == MD_SPAN_IMG && !described_) addText(std::string(marks_.back().link));
     // The parser miscounts where a bare address swallows the beginning of a mark.
     if (marks_.size() > 1) marks_.pop_back();
+    if (type == MD_SPAN_IMG && images_ > 0 && --images_ == 0) addImage();
   }
 
   void text(MD_TEXTTYPE type, std::string_view text) {
+    if (type != MD_TEXT_NULLCHAR && text.starts_with('\0')) text.remove_prefix(1);  // it came as such before
     switch (type) {
       case MD_TEXT_BR: return addLineBreak();
       case MD_TEXT_SOFTBR: return addText(" ");
       case MD_TEXT_NULLCHAR: return addText("\uFFFD");
-      case MD_TEXT_ENTITY: return addText(decodeEntity(text));
-      case MD_TEXT_HTML: return isLineBreak(text) ? addLineBreak() : addText(text);
+      case MD_TEXT_ENTITY: return addText(decodeEntities(text));
+      case MD_TEXT_HTML: return addTag(text);
+      case MD_TEXT_CODE:
+        if (open_.back().type == "codeBlock") return addCode(text);
+        return addText(inCell_ ? text::replaceAll(std::string(text), "\\|", "|") : text);
       default: return addText(text);
     }
   }
@@ -152,8 +163,61 @@ class EditorBuilder {
     if (ignored_ > 0) return void(--ignored_);
     // The editor wants a paragraph in each quote, and first in each item.
     auto& [type, attrs, content, marks, text] = open_.back();
-    bool lacksParagraph = type == "listItem" ? content.empty() || content[0].type != "paragraph" : content.empty();
+    bool isItem = type == "listItem" || type == "taskItem";
+    bool lacksParagraph = content.empty() || (isItem && content[0].type != "paragraph");
     if (lacksParagraph) content.insert(content.begin(), {.type = "paragraph"});
+    if (isItem) return endItem();
+    end();
+  }
+
+  // The editor keeps items with a box to check in lists of their own.
+  void endItem() {
+    auto item = std::move(open_.back());
+    open_.pop_back();
+    auto& list = open_.back();
+    bool hasBox = item.type == "taskItem", isTaskList = list.type == "taskList";
+    if (hasBox != isTaskList) {
+      auto other = hasBox ? "taskList" : "bulletList";
+      if (list.content.empty()) {
+        list = {.type = other};
+      } else {
+        end();
+        begin({.type = other});
+      }
+    }
+    open_.back().content.push_back(std::move(item));
+  }
+
+  // "[x] " at the start of an item.
+  void takeBox(std::string_view& text) {
+    bool isBox = text.starts_with("[ ]") || text.starts_with("[x]") || text.starts_with("[X]");
+    if (!isBox || (text.size() > 3 && text[3] != ' ') || marks_.back() != Marks{}) return;
+    const auto& paragraph = open_.back();
+    auto& item = open_[open_.size() - 2];
+    if (paragraph.type != "paragraph" || !paragraph.content.empty() || item.type != "listItem" || !item.content.empty())
+      return;
+    item = {.type = "taskItem", .attrs = {{"checked", text[1] != ' '}}};
+    text.remove_prefix(std::min<std::size_t>(text.size(), 4));
+  }
+
+  void beginCell(std::string type) {
+    begin({.type = std::move(type)});
+    inCell_ = true;
+  }
+  void endCell() {
+    if (open_.back().content.empty()) open_.back().content.push_back({.type = "paragraph"});
+    end();
+    inCell_ = false;
+  }
+
+  // A table without a header has an empty one in Markdown.
+  void endTable() {
+    auto& rows = open_.back().content;
+    auto isEmpty = [](const EditorNode& cell) {
+      return cell.content[0].type == "paragraph" && cell.content[0].content.empty();
+    };
+    if (rows.size() > 1 && std::all_of(rows[0].content.begin(), rows[0].content.end(), isEmpty))
+      rows.erase(rows.begin());
     end();
   }
 
@@ -169,14 +233,30 @@ class EditorBuilder {
     implied_ = true;
   }
   void endText() {
-    marks_.resize(1);
-    if (std::exchange(implied_, false)) end();
+    if (std::exchange(images_, 0) > 0) addImage();
+    marks_.assign(1, {});
+    if (std::exchange(implied_, false)) endParagraph();
+  }
+
+  // An image that stands alone is a block of its own, unless the editor has images in its paragraphs.
+  void endParagraph() {
+    auto content = std::move(open_.back().content);
+    auto isAlone = [](const EditorNode& part) { return part.type == "image" && part.marks.empty(); };
+    bool isImage = !imagesInText_ && content.size() == 1 && isAlone(content[0]);
+    if (isImage) {
+      open_.back() = std::move(content[0]);
+    } else {
+      open_.back().content = std::move(content);
+    }
+    end();
   }
 
   void addText(std::string_view text) {
     if (text.empty()) return;
+    if (images_ > 0) return void(image_.description += text);
     beginImpliedParagraph();
-    described_ = true;
+    takeBox(text);
+    if (text.empty()) return;
     auto& content = open_.back().content;
     if (content.empty() || content.back().type != "text" || lastMarks_ != marks_.back()) {
       content.push_back({.type = "text", .marks = markList(marks_.back())});
@@ -185,9 +265,67 @@ class EditorBuilder {
     content.back().text += text;
   }
 
+  // The parser turns the tabs before a line into blanks, which come in texts of its own.
+  void addCode(std::string_view text) {
+    std::less<const char*> isBefore;
+    bool isOwn = isBefore(text.data(), source_.data()) || !isBefore(text.data(), source_.data() + source_.size());
+    if (isOwn && text != "\n") return void(indent_ += text.size());
+    if (!isOwn && indent_ > 0) addText(blanksBefore(text.data() - source_.data()));
+    indent_ = 0;
+    addText(text);
+  }
+
+  // As they stand in the source, so many columns wide.
+  std::string_view blanksBefore(std::size_t end) const {
+    auto begin = source_.substr(0, end).rfind('\n') + 1;
+    auto next = [&](std::size_t column, std::size_t at) {
+      return source_[at] == '\t' ? column / 4 * 4 + 4 : column + 1;
+    };
+    std::size_t width = 0, column = 0;
+    for (auto at = begin; at < end; ++at) width = next(width, at);
+    while (begin < end && next(column, begin) + indent_ <= width) column = next(column, begin++);
+    return source_.substr(begin, end - begin);
+  }
+
+  // Tags have no meaning but for those that stand where Markdown has no form of its own.
+  void addTag(std::string_view tag) {
+    if (isLineBreak(tag)) return addLineBreak();
+    static constexpr std::pair<std::string_view, bool Marks::*> tags[] = {
+        {"</b>", &Marks::bold}, {"</i>", &Marks::italic}, {"</s>", &Marks::strike}};
+    for (auto [end, mark] : tags) {
+      bool begins = tag.size() == 3 && tag[1] == end[2];
+      if (tag == end && marks_.back().*mark) return void(marks_.back().*mark = false);
+      if (begins && endsSoon(tag, end)) return void(marks_.back().*mark = true);
+    }
+    addText(tag);
+  }
+
+  bool endsSoon(std::string_view tag, std::string_view end) const {
+    auto rest = source_.substr(tag.data() - source_.data(), 1000);
+    return rest.substr(0, rest.find("\n\n")).find(end) != rest.npos;
+  }
+
   void addLineBreak() {
+    if (images_ > 0) return addText(" ");
     beginImpliedParagraph();
-    open_.back().content.push_back({.type = "hardBreak"});
+    auto& content = open_.back().content;
+    if (inCell_ && !content.empty() && content.back().type == "hardBreak") {  // an empty line
+      content.pop_back();
+      endParagraph();
+      begin({.type = "paragraph"});
+    } else {
+      content.push_back({.type = "hardBreak"});
+    }
+  }
+
+  void addImage() {
+    auto [address, description, title] = std::exchange(image_, {});
+    if (address.empty()) return addText(description);
+    beginImpliedParagraph();
+    EditorNode image{.type = "image", .attrs = {{"src", address}}, .marks = markList(marks_.back())};
+    if (!description.empty()) image.attrs["alt"] = description;
+    if (!title.empty()) image.attrs["title"] = title;
+    open_.back().content.push_back(std::move(image));
   }
 
   void dropLastLineFeed() {
@@ -197,17 +335,34 @@ class EditorBuilder {
     if (content[0].text.empty()) content.clear();
   }
 
+  struct Image {
+    std::string address, description, title;
+  };
+
+  const std::string_view source_;
+  const bool imagesInText_;
   std::vector<EditorNode> open_ = {{.type = "doc"}};
   std::vector<Marks> marks_ = {{}};
   Marks lastMarks_;
-  bool implied_ = false, described_ = false;
-  int ignored_ = 0, cells_ = 0;
+  Image image_;
+  int images_ = 0;  // open ones: a description may hold others
+  int ignored_ = 0;
+  std::size_t indent_ = 0;  // of the line of code that follows
+  bool implied_ = false, inCell_ = false;
 };
+
+// Whether the editor that wrote a document keeps images in paragraphs, not between them.
+bool hasImageInText(const EditorNode& node) {
+  bool isText = node.type == "paragraph" || node.type == "heading";
+  return std::any_of(node.content.begin(), node.content.end(),
+                     [&](auto& part) { return part.type == "image" ? isText : hasImageInText(part); });
+}
 
 }  // namespace
 
-std::string markdownToEditor(std::string_view markdown) {
-  EditorBuilder builder;
+std::string markdownToEditor(std::string_view markdown, std::string_view replaced) {
+  auto before = readEditorDocument(replaced);
+  EditorBuilder builder(markdown, before && hasImageInText(*before));
   readMarkdown(markdown, builder);
   return json::encode(builder.take());
 }

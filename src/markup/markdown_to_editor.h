@@ -5,8 +5,9 @@
 
 namespace pelora::markup {
 
-// Markdown as the JSON of an editor document. A table becomes a paragraph for each row, an image a
-// link with its description. What a language model has written goes through cleanEmphasis() first.
-std::string markdownToEditor(std::string_view markdown);
+// Markdown as the JSON of an editor document. What a language model has written goes through
+// cleanEmphasis() first. `replaced` is the document that this one takes the place of, if any: editors
+// differ in where they keep images.
+std::string markdownToEditor(std::string_view markdown, std::string_view replaced = {});
 
 }  // namespace pelora::markup

@@ -36,23 +36,32 @@ void MarkdownWriter::text(std::string_view text, const Marks& marks) {
   }
 }
 
+void MarkdownWriter::image(std::string_view address, std::string_view description, std::string_view title,
+                           Marks marks) {
+  marks.written = true;
+  line_.push_back({toMarkdownImage(address, description, title), marks});
+  pending_ += line_.back().text.size();
+}
+
 void MarkdownWriter::lineBreak() {
   if (line_.empty()) return;
-  if (line_.back().text != "\n") {
-    line_.push_back({"\n", {}});
-  } else if (!inCell_) {
-    endBlock();
-  }
+  bool isSecond = line_.back().text == "\n", isThird = isSecond && line_[line_.size() - 2].text == "\n";
+  if (isSecond && !inCell_) return endBlock();
+  if (!isSecond || (exact_ && !isThird)) line_.push_back({"\n", {}});
 }
 
 void MarkdownWriter::endBlock() {
-  if (inCell_) return lineBreak();
+  if (inCell_) {
+    lineBreak();
+    if (exact_) lineBreak();
+    return;
+  }
   if (line_.empty()) return;
   auto level = std::exchange(heading_, 0);
   auto line = takeLine(level == 0);
   if (line.empty()) return;
   if (level > 0) {
-    line = text::replaceAll(std::move(line), "  \n", " ");
+    line = text::replaceAll(std::move(line), "  \n", exact_ ? "<br>" : " ");
     if (line.ends_with('#')) line.insert(line.size() - 1, 1, '\\');  // else it closes the heading
     line.insert(0, std::string(std::size_t(level), '#') + ' ');
   }
@@ -114,7 +123,7 @@ std::string MarkdownWriter::takeCell() {
 
 std::string MarkdownWriter::takeLine(bool beginsLine) {
   pending_ = 0;
-  return toMarkdownLine(std::exchange(line_, {}), beginsLine);
+  return toMarkdownLine(std::exchange(line_, {}), {.beginsLine = beginsLine, .tags = exact_});
 }
 
 void MarkdownWriter::beginQuote() {
@@ -137,16 +146,25 @@ void MarkdownWriter::endList() {
   lists_.pop_back();
 }
 
-void MarkdownWriter::beginItem() {
+void MarkdownWriter::beginItem(std::optional<bool> checked) {
   endBlock();
   auto& list = lists_.back();
   auto marker = list.number ? fmt::format("{}{} ", *list.number, list.bullet) : fmt::format("{} ", list.bullet);
+  std::string_view box = !checked ? "" : *checked ? "[x] " : "[ ] ";
   // The first item stands directly below a paragraph only where Markdown lets a list begin there.
   bool nested = lists_.size() > 1 && list.number.value_or(1) == 1;
-  open({.marker = marker,
+  open({.marker = fmt::format("{}{}", marker, box),
         .indent = std::string(marker.size(), ' '),
         .tight = list.begun || nested,
         .list = lists_.size() - 1});
+}
+
+void MarkdownWriter::keepItem() {
+  endBlock();
+  auto& item = containers_.back();
+  if (ignored_ > 0 || item.begun) return;
+  item.tight = lists_[*item.list].begun;  // right below a paragraph its mark would mean something else
+  block("");
 }
 
 void MarkdownWriter::continueItem() {

@@ -13,8 +13,13 @@ namespace pelora::markup {
 // table all blocks become lines.
 class MarkdownWriter {
  public:
+  // A text that is read back into what it came from uses tags for what Markdown lacks: line breaks in
+  // headings, paragraphs in cells, marks in odd places. Others read better without.
+  explicit MarkdownWriter(bool isReadBack = false) : exact_(isReadBack) {}
+
   // Any white space counts as one blank.
   void text(std::string_view text, const Marks& marks = {});
+  void image(std::string_view address, std::string_view description, std::string_view title, Marks marks);
   bool hasText() const { return !line_.empty(); }  // of a block that hasn't ended
   void lineBreak();                                // two in a row end the paragraph
 
@@ -27,6 +32,7 @@ class MarkdownWriter {
   void rule();
   void table(const std::vector<std::vector<std::string>>& rows);  // the first one is the header
 
+  bool isInCell() const { return inCell_; }
   void beginCell();
   std::string takeCell();  // ends it
 
@@ -34,8 +40,9 @@ class MarkdownWriter {
   void endQuote() { close(); }
   void beginList(std::optional<int> number);  // the first item's; none: bullets
   void endList();
-  void beginItem();
-  void continueItem();  // more for the item that has just ended; ends like one
+  void beginItem(std::optional<bool> checked = {});  // with a box to check, or none
+  void continueItem();                               // more for the item that has just ended; ends like one
+  void keepItem();                                   // even if nothing comes
   void endItem() { close(); }
 
   std::string take();
@@ -63,6 +70,7 @@ class MarkdownWriter {
   void open(Container container);
   void close();
 
+  const bool exact_;
   std::string out_;
   std::vector<MarkedText> line_;
   std::size_t pending_ = 0;  // about the size of the line in Markdown

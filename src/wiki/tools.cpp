@@ -3,7 +3,6 @@
 #include "markup/clean_emphasis.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
-#include "wiki/document_writes.h"
 #include "wiki/web_search.h"
 
 namespace pelora::wiki {
@@ -67,7 +66,7 @@ Answer spaces(Wiki& wiki, const Context& context, const Arguments&) {
 Answer read(Wiki& wiki, const Context& context, const Arguments& arguments) {
   auto id = intArg(arguments, "id", 0);
   if (id == 0) return fail("id is required");
-  auto document = TRY(readDoc(wiki.bridge(), context, id));
+  auto document = TRY(wiki.read(context, id));
   return asText(ReadDocument{.id = document.id,
                              .title = document.title,
                              .summary = document.summary,
@@ -100,7 +99,7 @@ Answer create(Wiki& wiki, const Context& context, const Arguments& arguments) {
                        .markdown = textArg(arguments, "markdown"),
                        .spaceID = intArg(arguments, "space_id", 0)};
   if (text::isBlank(document.title)) return fail("title is required");
-  auto id = TRY(createDocument(wiki.bridge(), context, document));
+  auto id = TRY(wiki.create(context, document));
   return textResult(fmt::format("Document {} created.", id));
 }
 
@@ -114,7 +113,7 @@ Answer update(Wiki& wiki, const Context& context, const Arguments& arguments) {
   auto title = maybeText(arguments, "title"), markdown = maybeText(arguments, "markdown");
   if (!title && !markdown) return fail("title or markdown is required");
   if (title && text::isBlank(*title)) return fail("title must not be empty");
-  TRY(updateDocument(wiki.bridge(), context, id, title, markdown));
+  TRY(wiki.update(context, id, title, markdown));
   return textResult(fmt::format("Document {} updated.", id));
 }
 

@@ -72,7 +72,7 @@ Result<WebPage> readWebPage(const Context& context, const std::string& address, 
 Result<std::string> webFetch(const Context& context, const std::string& address, const WebAccess& access) {
   auto page = TRY(readWebPage(context, address, access));
   constexpr std::size_t longestCharacter = 4;
-  if (page.isHTML) page.text = TRY(markup::htmlToMarkdown(page.text, page.address, mostCharacters * longestCharacter));
+  if (page.isHTML) page.text = markup::htmlToMarkdown(page.text, page.address, mostCharacters * longestCharacter);
   return std::string(text::cutCharacters(page.text, mostCharacters));
 }
 

@@ -13,7 +13,7 @@ namespace {
 
 constexpr int mostHits = 10;
 
-std::string lineOf(const GumboNode* node) {
+std::string lineOf(const markup::HTMLNode* node) {
   std::string line;
   for (char c : markup::textOf(node)) {
     bool space = c == ' ' || (c >= '\t' && c <= '\r');
@@ -23,9 +23,9 @@ std::string lineOf(const GumboNode* node) {
 }
 
 // Results lead over a counting page that carries the real address.
-std::string addressOf(const GumboNode* link, const std::string& pageAddress) {
+std::string addressOf(const markup::HTMLNode* link, const std::string& pageAddress) {
   static const re2::RE2 carried("[?&]uddg=([^&#]+)");
-  auto address = http::resolveURL(pageAddress, markup::attributeOf(link, "href")).value_or("");
+  auto address = http::resolveURL(pageAddress, link->attribute("href")).value_or("");
   std::string real;
   return re2::RE2::PartialMatch(address, carried, &real) ? http::percentDecode(real) : address;
 }
@@ -34,12 +34,12 @@ std::string addressOf(const GumboNode* link, const std::string& pageAddress) {
 std::optional<std::vector<SearchHit>> hitsOf(const markup::HTMLPage& page, const std::string& pageAddress) {
   std::vector<SearchHit> hits;
   bool known = false;
-  auto enter = [&](const GumboNode* node) {
-    if (markup::hasClass(node, "result--ad")) return false;
-    if (markup::hasClass(node, "no-results")) known = true;
-    if (markup::hasClass(node, "result__a")) {
+  auto enter = [&](const markup::HTMLNode* node) {
+    if (node->hasClass("result--ad")) return false;
+    if (node->hasClass("no-results")) known = true;
+    if (node->hasClass("result__a")) {
       hits.push_back({lineOf(node), addressOf(node, pageAddress), ""});
-    } else if (markup::hasClass(node, "result__snippet") && !hits.empty()) {
+    } else if (node->hasClass("result__snippet") && !hits.empty()) {
       hits.back().snippet = lineOf(node);
     }
     return true;
@@ -55,7 +55,7 @@ Result<std::vector<SearchHit>> webSearch(const Context& context, const std::stri
                                          const WebAccess& access) {
   auto answer =
       TRY_IN("web search", readWebPage(context, access.searchPage + "?q=" + http::percentEncode(query), access));
-  auto hits = hitsOf(TRY(markup::HTMLPage::parse(answer.text)), answer.address);
+  auto hits = hitsOf(markup::HTMLPage(answer.text), answer.address);
   if (!hits) return fail("web search is unavailable");
   auto wanted = std::size_t(std::clamp(limit, 1, mostHits));
   if (hits->size() > wanted) hits->resize(wanted);

@@ -8,8 +8,7 @@ namespace pelora::markup {
 namespace {
 
 std::string convert(std::string_view html) {
-  auto text = htmlToMarkdown(html, "https://docs.example.com/guide/start.html?v=2");
-  return text ? *text : "error: " + text.error().text();
+  return htmlToMarkdown(html, "https://docs.example.com/guide/start.html?v=2");
 }
 
 struct Case {
@@ -73,6 +72,23 @@ TEST(HTMLToMarkdown, LeavesOutWhatIsNoContent) {
   for (const auto& [html, markdown] : cases) EXPECT_EQ(convert(html), markdown) << html;
 }
 
+// Half the web is written like this, and browsers agree on what it means.
+TEST(HTMLToMarkdown, ReadsFaultyPagesAsBrowsersDo) {
+  const Case cases[] = {
+      {"<b>a<p>b</b>c<p><i>d<b>e</i>f</b>g", "**a**\n\n**b**c\n\n_d_***e*f**g\n"},
+      {"<div><form><div>a</form>b</div>c</div>d</p>e", "ab\n\nc\n\nd\n\ne\n"},
+      {"<table><p>a</p><tr><td><b>b<td>c</div><tr><td>d<td>e</table>f",
+       "a\n\n| **b** | c |\n| --- | --- |\n| d | e |\n\nf\n"},
+      {"<select><option>a<input>b<textarea><p>c</textarea>", "b\n"},
+      {"a<svg><title>b</title><path></svg>c<svg><g>d<p>e", "ac\n\ne\n"},
+      {"<table><svg><td><title><select></table>a", "a\n"},
+      {"<script><!-- write('<script>a</script>') --></script>b<!-->c<!-- > -->d</ e>", "bcd\n"},
+      {"a < b &copy2024 R&D &lbrace;&#150;&rarr;&#x1F600; &who;</p", "a < b ©2024 R&D {–→😀 \\&who;\n"},
+      {"<a href='?a=1&copy=2&amp;d'>x</a>", "[x](https://docs.example.com/guide/start.html?a=1&copy=2&d)\n"},
+  };
+  for (const auto& [html, markdown] : cases) EXPECT_EQ(convert(html), markdown) << html;
+}
+
 std::string repeated(std::string_view part, std::size_t bytes) {
   std::string text;
   while (text.size() < bytes) text += part;
@@ -100,7 +116,7 @@ TEST(HTMLToMarkdown, SurvivesPagesMadeToHarm) {
     auto text = htmlToMarkdown(page, "https://docs.example.com/");
     auto time = std::chrono::steady_clock::now() - start;
     EXPECT_LT(time, std::chrono::seconds(30)) << page.substr(0, 60);
-    EXPECT_LT(text.value_or("").size(), 64u << 20) << page.substr(0, 60);
+    EXPECT_LT(text.size(), 64u << 20) << page.substr(0, 60);
   }
 }
 

@@ -5,6 +5,7 @@
 #include "markup/clean_emphasis.h"
 #include "markup/editor_text.h"
 #include "markup/editor_to_markdown.h"
+#include "markup/lost_in_markdown.h"
 
 namespace pelora::markup {
 namespace {
@@ -32,9 +33,11 @@ TEST(MarkdownToEditor, BuildsTheNodesOfTheEditor) {
        R"({"type":"paragraph","content":[{"type":"text","marks":[{"type":"bold"}],"text":"b "},)"
        R"({"type":"text","marks":[{"type":"bold"},{"type":"italic"}],"text":"i"},{"type":"text","text":" "},)"
        R"({"type":"text","marks":[{"type":"strike"}],"text":"s"},{"type":"text","marks":[{"type":"code"}],"text":"c"}]})"},
-      {"[x](/documents/5) ![y](z.png)",
+      {"[x](/documents/5) ![y](z.png 'Z')",
        R"({"type":"paragraph","content":[{"type":"text","marks":[{"type":"link","attrs":{"href":"/documents/5"}}],"text":"x"},)"
-       R"({"type":"text","text":" "},{"type":"text","marks":[{"type":"link","attrs":{"href":"z.png"}}],"text":"y"}]})"},
+       R"({"type":"text","text":" "},{"type":"image","attrs":{"alt":"y","src":"z.png","title":"Z"}}]})"},
+      {"![**y** z](/f/1)\n\n![x](javascript:1)",
+       R"({"type":"image","attrs":{"alt":"y z","src":"/f/1"}},{"type":"paragraph","content":[{"type":"text","text":"x"}]})"},
       {"[x](java\tscript:alert(1)) [y](<java&#10;script:alert(1)>)",
        R"({"type":"paragraph","content":[{"type":"text","text":"[x](java\tscript:alert(1)) y"}]})"},
       {"- a\n  - ```\n    x\n    ```",
@@ -46,8 +49,14 @@ TEST(MarkdownToEditor, BuildsTheNodesOfTheEditor) {
       {"> a\n\n---\n```sh\nls\n\n```",
        R"({"type":"blockquote","content":[{"type":"paragraph","content":[{"type":"text","text":"a"}]}]},{"type":"horizontalRule"},)"
        R"({"type":"codeBlock","attrs":{"language":"sh"},"content":[{"type":"text","text":"ls\n"}]})"},
-      {"|a|b|\n|---|---|\n|1||",
-       R"({"type":"paragraph","content":[{"type":"text","text":"a | b"}]},{"type":"paragraph","content":[{"type":"text","text":"1 | "}]})"},
+      {"- [x] a\n- b",
+       R"({"type":"taskList","content":[{"type":"taskItem","attrs":{"checked":true},"content":[{"type":"paragraph","content":)"
+       R"([{"type":"text","text":"a"}]}]}]},{"type":"bulletList","content":[{"type":"listItem","content":[{"type":"paragraph","content":)"
+       R"([{"type":"text","text":"b"}]}]}]})"},
+      {"|a|\n|---|\n|1<br><br>`\\|`|",
+       R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","content":[{"type":"paragraph","content":)"
+       R"([{"type":"text","text":"a"}]}]}]},{"type":"tableRow","content":[{"type":"tableCell","content":[{"type":"paragraph","content":)"
+       R"([{"type":"text","text":"1"}]},{"type":"paragraph","content":[{"type":"text","marks":[{"type":"code"}],"text":"|"}]}]}]}]})"},
   };
   for (auto [markdown, blocks] : cases) EXPECT_EQ(blocksOf(markdown), blocks) << markdown;
 }
@@ -107,12 +116,48 @@ TEST(EditorToMarkdown, ReadsBackAsTheSameDocument) {
       "[**a** b](</x (y)?a=1&b=2>)**z** <https://c.d/> wow\\![e](f)\n",
       "**a _b_**_c_ x*y*z **a***b*c\n",
       "> a\n\n> b\n\n***\n",
+      "- [ ] a\n- [x]\n\n  > b\n- [ ] \\[x] c\n\n+ \\[x] d\n+\n",
+      "|  | a\\|b |\n| --- | --- |\n| `c\\|d` | e<br>f<br><br>![g](h) |\n\n|  |\n| --- |\n| i |\n",
+      "![a \\] b](</c (d)> \"e \\\"f\\\"\")\n\n[![](g)](h) **<https://i.j/k_l>**\n",
+      "```make\nall:\n\tcc a.c\n```\n\n- ```\n  \tb\n  ```\n",
+      "请<b>“注意：”</b>吧 # a<br>b\n\n# a<br>b\n",
   };
   for (std::string_view markdown : documents) {
     auto json = markdownToEditor(markdown);
     auto written = editorToMarkdown(json);
     EXPECT_EQ(markdownToEditor(written), json) << markdown << "\n" << written;
   }
+}
+
+// Beside the words there are marks, nodes and attributes. What an editor writes for no reason is no loss.
+TEST(LostInMarkdown, NamesWhatWouldNotReturn) {
+  struct {
+    const char *blocks, *lost;
+  } const cases[] = {
+      {R"({"type":"paragraph","attrs":{"id":"x7","textAlign":"left"},"content":[{"type":"text","text":" a "},)"
+       R"({"type":"text","marks":[{"type":"bold"},{"type":"textStyle","attrs":{"color":null}}],"text":"b "},)"
+       R"({"type":"text","marks":[{"type":"link","attrs":{"class":null,"href":"https://c.d","target":"_blank"}}],"text":"c"},)"
+       R"({"type":"text","text":" www.e.f"},{"type":"hardBreak"}]},{"type":"paragraph"})",
+       nullptr},
+      {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableCell","attrs":{"colspan":1,"colwidth":null,"rowspan":1},)"
+       R"("content":[{"type":"paragraph","content":[{"type":"text","text":"a"}]},{"type":"paragraph","content":[{"type":"text","text":"b"}]}]}]}]})",
+       nullptr},
+      {R"({"type":"paragraph","content":[{"type":"image","attrs":{"alt":null,"src":"a.png","width":null}}]})", nullptr},
+      {R"({"type":"paragraph","content":[{"type":"mention","attrs":{"id":"5","label":"Ann"}},{"type":"text","text":" and "},)"
+       R"({"type":"mention","attrs":{"id":"6","label":"Bob"}},{"type":"text","marks":[{"type":"textStyle","attrs":{"color":"red"}}],"text":" c"}]})",
+       "a coloured text and 2 mentions"},
+      {R"({"type":"heading","attrs":{"level":2,"textAlign":"center"},"content":[{"type":"text","marks":[{"type":"underline"}],"text":"a"}]},)"
+       R"({"type":"videoEmbed","attrs":{"src":"b"}},{"type":"image","attrs":{"src":"c","width":300}},{"type":"image","attrs":{"src":"data:image/png;base64,AA"}})",
+       "an alignment, an image, an underlined text and more"},
+      {R"({"type":"table","content":[{"type":"tableRow","content":[{"type":"tableHeader","attrs":{"colspan":2},"content":[{"type":"paragraph",)"
+       R"("content":[{"type":"text","text":"a"}]}]}]}]})",
+       "a merged cell"},
+  };
+  for (auto [blocks, lost] : cases) {
+    auto phrase = lostInMarkdown(fmt::format(R"({{"type":"doc","content":[{}]}})", blocks));
+    EXPECT_EQ(phrase, lost ? std::optional<std::string>(lost) : std::nullopt) << blocks;
+  }
+  EXPECT_EQ(lostInMarkdown("plain text"), std::nullopt);
 }
 
 }  // namespace

@@ -6,18 +6,31 @@ export const element = (name, children = [], properties = {}) => {
   return made;
 };
 
+// Of a link or image, with or without "<>", and perhaps a title. It may hold parentheses.
+const address = String.raw`\((?:<((?:\\.|[^\\<>])*)>|((?:\([^\s()]*\)|[^\s()])*))(?:\s+"(?:\\.|[^\\"])*")?\s*\)`;
+
 const spans = [
   [/`([^`]+)`/, ([, code]) => element('code', [code])],
-  [/!\[([^\]]*)\]\([^)]*\)/, ([, description]) => element('em', [description || 'Image'])],
-  [/\[([^\]]+)\]\((\/documents\/\d+)\)/, ([, text, href]) => element('a', inline(text), { href })],
-  [/\[([^\]]+)\]\(((?:https?:|mailto:)[^\s)]+)[^)]*\)/, ([, text, href]) => link(text, href)],
+  [
+    new RegExp(String.raw`!\[((?:\\.|[^\]\\])*)\]${address}`),
+    ([, description]) => element('em', description ? inline(description) : ['Image']),
+  ],
+  [
+    new RegExp(String.raw`\[((?:!\[[^\]]*\]\([^)]*\)|\\.|[^\]\\])+)\]${address}`),
+    ([whole, text, enclosed, plain]) => {
+      const href = (enclosed ?? plain).replace(/\\(.)/g, '$1');
+      if (/^\/documents\/\d+$/.test(href)) return element('a', inline(text), { href });
+      return /^(?:https?|mailto):/.test(href) ? link(text, href) : whole;
+    },
+  ],
   [/<?(https?:\/\/[^\s<>]*[^\s<>.,;:!?)\]'"])>?/, ([, href]) => link(href, href)],
   [/\*\*(.+?)\*\*/, ([, text]) => element('strong', inline(text))],
   [/~~(.+?)~~/, ([, text]) => element('s', inline(text))],
   [/\*([^\s*](?:[^*]*[^\s*])?)\*/, ([, text]) => element('em', inline(text))],
   [/(?<![\p{L}\p{N}])_([^\s_](?:[^_]*[^\s_])?)_(?![\p{L}\p{N}])/u, ([, text]) => element('em', inline(text))],
   [/\\([!-/:-@[-`{-~])/, ([, character]) => character],
-  [/ {2,}\n|\\\n/, () => element('br')],
+  [/<(b|i|s)>(.+?)<\/\1>/, ([, name, text]) => element(name, inline(text))],
+  [/ {2,}\n|\\\n|<br>/, () => element('br')],
 ];
 
 const link = (text, href) => element('a', inline(text.replace(/^https?:\/\//, '')), { href, target: '_blank' });
@@ -79,7 +92,8 @@ function list(lines) {
   const made = element(number ? 'ol' : 'ul', [], number ? { start: Number(number) } : {});
   for (let match; lines.length && (match = item.exec(lines[0])) && match[1].length === indent.length; ) {
     if (Boolean(match[2]) !== Boolean(number)) break;
-    const own = [lines.shift().slice(match[0].length)];
+    const box = (line) => line.replace(/^\[( |x)\](?= |$)/i, (_, mark) => (mark === ' ' ? '☐' : '☑'));
+    const own = [box(lines.shift().slice(match[0].length))];
     const margin = new RegExp(`^\\s{0,${match[0].length}}`);
     const belongs = (line) => !line.trim() || /^\s*/.exec(line)[0].length > indent.length;
     while (lines.length && belongs(lines[0])) own.push(lines.shift().replace(margin, ''));
