@@ -1,6 +1,7 @@
 // How long the bridge takes to its first answer, beside a start of the same program that does nothing, and
 // what it costs while nobody asks anything.
 
+#include <csignal>
 #include <fstream>
 
 #include "http/plain_client.h"
@@ -39,7 +40,8 @@ double firstInfo(const Home& home) {
       if (client.readAnswer().status() == "200") return;
     }
   });
-  bridge->stop(10s);
+  bridge->signal(SIGTERM);
+  (void)bridge->wait(Context().within(10s));
   return time;
 }
 
@@ -47,7 +49,7 @@ double firstInitialize(const Home& home) {
   Context answered;
   std::unique_ptr<Child> bridge;
   auto time = milliseconds([&] {
-    Child::Handlers handlers{.output = [&](std::string_view) { answered.cancel(); }, .errorOutput = {}};
+    Child::Handlers handlers{.output = [&](const Context&, std::string_view) { answered.cancel(); }, .errorOutput = {}};
     bridge = Child::start(home.command({"--mode", "stdio"}), std::move(handlers)).value();
     (void)bridge->write(Context(), R"({"jsonrpc":"2.0","id":1,"method":"initialize","params":{}})"
                                    "\n");

@@ -97,10 +97,8 @@ void showWhole(double startedAt) {
 std::vector<double> measure(const char* self, const char* how) {
   auto finished = run(Context().within(60s), {.program = self, .arguments = {how, fmt::format("{}", now())}});
   std::vector<double> times;
-  if (finished) {
-    for (auto line : text::split(text::trim(finished->output), "\n"))
-      times.push_back(std::atof(std::string(line).c_str()));
-  }
+  for (auto line : text::split(text::trim(finished.output), "\n"))
+    times.push_back(std::atof(std::string(line).c_str()));
   if (times.size() == 2) return times;
   fmt::print(stderr, "the window did not show its page\n");
   std::exit(1);

@@ -4,13 +4,16 @@
 #include <poll.h>
 #include <signal.h>
 #include <spawn.h>
+#include <stdlib.h>
+#include <sys/ioctl.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstring>
-#include <thread>
 
+#include "base/queue.h"
+#include "base/tasks.h"
 #include "base/text.h"
 
 extern char** environ;
@@ -53,37 +56,60 @@ std::optional<fs::path> findProgram(std::string_view program, std::string_view s
   return {};
 }
 
-OutputHandler byLine(std::function<void(std::string_view line)> handler, std::size_t longest) {
-  return [handler = std::move(handler), longest, rest = std::string()](std::string_view bytes) mutable {
-    auto handOut = [&] {
-      std::string_view line(rest);
-      if (line.ends_with('\r')) line.remove_suffix(1);
-      handler(line);
-      rest.clear();
+OutputHandler byLine(std::function<void(const Context& context, std::string_view line)> handler, std::size_t longest) {
+  return [handler = std::move(handler), longest, line = std::string(), tooLong = false](
+             const Context& context, std::string_view bytes) mutable {
+    auto take = [&](std::string_view part) {
+      tooLong = tooLong || part.size() > longest - line.size();
+      tooLong ? line.clear() : void(line += part);
     };
-    if (bytes.empty() && !rest.empty()) handOut();
-    while (!bytes.empty()) {
-      auto end = bytes.find('\n');
-      auto part = bytes.substr(0, std::min(end, longest - rest.size()));
-      bool whole = part.size() == end;
-      rest += part;
-      bytes.remove_prefix(part.size() + (whole ? 1 : 0));
-      if (whole || rest.size() == longest) handOut();
+    auto handOut = [&] {
+      if (line.ends_with('\r')) line.pop_back();
+      if (!std::exchange(tooLong, false)) handler(context, line);
+      line.clear();
+    };
+    if (bytes.empty() && !line.empty()) handOut();
+    for (std::size_t end; (end = bytes.find('\n')) != bytes.npos; bytes.remove_prefix(end + 1)) {
+      take(bytes.substr(0, end));
+      handOut();
     }
+    take(bytes);
   };
+}
+
+OutputHandler byLine(std::function<void(std::string_view line)> handler, std::size_t longest) {
+  return byLine([handler = std::move(handler)](const Context&, std::string_view line) { handler(line); }, longest);
 }
 
 namespace {
 
-struct Pipe {
-  Descriptor reading, writing;
-};
+// How long others that hold an output of a program that has ended may still add to it.
+constexpr Duration lastWordsTime = 300ms;
+constexpr std::size_t pipeSize = 64 << 10;
 
-Result<Pipe> newPipe() {
-  int ends[2];
-  if (::pipe2(ends, O_CLOEXEC) != 0) return fail(Error::ofSystem(errno));
-  return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
-}
+constexpr std::size_t longestOutput = 64 << 20;
+
+class SpawnPlan {
+ public:
+  SpawnPlan() {
+    ::posix_spawn_file_actions_init(&actions_);
+    ::posix_spawnattr_init(&attributes_);
+  }
+  ~SpawnPlan() {
+    ::posix_spawn_file_actions_destroy(&actions_);
+    ::posix_spawnattr_destroy(&attributes_);
+  }
+
+  // What becomes the program's descriptor `number`.
+  void use(int number, int descriptor) { ::posix_spawn_file_actions_adddup2(&actions_, descriptor, number); }
+  void open(int number, const char* file) { ::posix_spawn_file_actions_addopen(&actions_, number, file, O_RDWR, 0); }
+
+  Result<pid_t> start(const Command& command);
+
+ private:
+  posix_spawn_file_actions_t actions_;
+  posix_spawnattr_t attributes_;
+};
 
 std::vector<char*> pointersTo(const std::vector<std::string>& texts) {
   std::vector<char*> pointers;
@@ -92,53 +118,95 @@ std::vector<char*> pointersTo(const std::vector<std::string>& texts) {
   return pointers;
 }
 
-struct SpawnPlan {
-  posix_spawn_file_actions_t actions;
-  posix_spawnattr_t attributes;
-
-  SpawnPlan() {
-    ::posix_spawn_file_actions_init(&actions);
-    ::posix_spawnattr_init(&attributes);
-  }
-  ~SpawnPlan() {
-    ::posix_spawn_file_actions_destroy(&actions);
-    ::posix_spawnattr_destroy(&attributes);
-  }
-};
-
-Result<pid_t> spawn(const Command& command, int input, int output, int errorOutput) {
+Result<pid_t> SpawnPlan::start(const Command& command) {
   auto environment = command.environment ? *command.environment : Environment::ofThisProcess();
   auto program = findProgram(command.program, environment.get("PATH"));
-  if (!program) return fail(errors::notFound, "{}: program not found", command.program);
+  if (!program) return fail(errors::notFound, "{}: executable file not found", command.program);
+  std::error_code unreadable;
+  if (!command.folder.empty() && !fs::is_directory(command.folder, unreadable)) {
+    return fail(errors::notFound, "{}: no such folder", command.folder.string());
+  }
 
   std::vector<std::string> arguments{command.program}, variables;
   arguments.insert(arguments.end(), command.arguments.begin(), command.arguments.end());
   for (const auto& [name, value] : environment.variables()) variables.push_back(name + "=" + value);
 
-  SpawnPlan plan;
-  ::posix_spawn_file_actions_adddup2(&plan.actions, input, 0);
-  ::posix_spawn_file_actions_adddup2(&plan.actions, output, 1);
-  ::posix_spawn_file_actions_adddup2(&plan.actions, errorOutput, 2);
   // Libraries open descriptors that would stay with the program.
-  ::posix_spawn_file_actions_addclosefrom_np(&plan.actions, 3);
+  ::posix_spawn_file_actions_addclosefrom_np(&actions_, 3);
   // Relative programs are meant as seen from here, so they are resolved before the folder changes.
-  auto file = fs::absolute(*program);
-  if (!command.folder.empty()) ::posix_spawn_file_actions_addchdir_np(&plan.actions, command.folder.c_str());
+  auto file = fs::absolute(*program, unreadable);
+  if (!command.folder.empty()) ::posix_spawn_file_actions_addchdir_np(&actions_, command.folder.c_str());
 
   // This process ignores or blocks some signals; the program starts with them as usual.
   sigset_t none, usual;
   ::sigemptyset(&none);
   ::sigfillset(&usual);
-  ::posix_spawnattr_setsigmask(&plan.attributes, &none);
-  ::posix_spawnattr_setsigdefault(&plan.attributes, &usual);
-  ::posix_spawnattr_setpgroup(&plan.attributes, 0);
-  ::posix_spawnattr_setflags(&plan.attributes, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+  ::posix_spawnattr_setsigmask(&attributes_, &none);
+  ::posix_spawnattr_setsigdefault(&attributes_, &usual);
+  ::posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
 
   pid_t pid = 0;
-  int error = ::posix_spawn(&pid, file.c_str(), &plan.actions, &plan.attributes, pointersTo(arguments).data(),
+  int error = ::posix_spawn(&pid, file.c_str(), &actions_, &attributes_, pointersTo(arguments).data(),
                             pointersTo(variables).data());
   if (error != 0) return fail(Error::ofSystem(error).in(command.program));
   return pid;
+}
+
+// A program's standard streams: the ends that stay here, and those that are only kept until it has them.
+struct Streams {
+  Descriptor input, output, errorOutput;
+  std::vector<Descriptor> given;
+};
+
+Result<Streams> connectPipes(SpawnPlan& plan, bool hasOutput, bool hasErrorOutput, bool oneOutput) {
+  Streams streams;
+  auto connect = [&](int number) -> Result<Descriptor> {
+    int ends[2];
+    if (::pipe2(ends, O_CLOEXEC) != 0) return fail(Error::ofSystem(errno));
+    if (number == 0) std::swap(ends[0], ends[1]);
+    ::fcntl(ends[0], F_SETFL, O_NONBLOCK);
+    streams.given.emplace_back(ends[1]);
+    plan.use(number, ends[1]);
+    return Descriptor(ends[0]);
+  };
+  streams.input = TRY(connect(0));
+  if (hasOutput) {
+    streams.output = TRY(connect(1));
+  } else {
+    plan.open(1, "/dev/null");
+  }
+  if (oneOutput) {
+    plan.use(2, 1);
+  } else if (hasErrorOutput) {
+    streams.errorOutput = TRY(connect(2));
+  } else {
+    plan.open(2, "/dev/null");
+  }
+  return streams;
+}
+
+void setSize(int terminal, TerminalSize size) {
+  winsize value{.ws_row = size.rows, .ws_col = size.columns};
+  ::ioctl(terminal, TIOCSWINSZ, &value);
+}
+
+Result<Streams> connectTerminal(SpawnPlan& plan, TerminalSize size) {
+  Streams streams;
+  streams.input = Descriptor(::posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC));
+  int terminal = streams.input.number();
+  char name[64];
+  if (terminal < 0 || ::unlockpt(terminal) != 0 || ::ptsname_r(terminal, name, sizeof name) != 0) {
+    return fail(Error::ofSystem(errno).in("open a terminal"));
+  }
+  ::fcntl(terminal, F_SETFL, O_NONBLOCK);
+  setSize(terminal, size);
+  streams.output = Descriptor(::fcntl(terminal, F_DUPFD_CLOEXEC, 3));
+  if (!streams.output) return fail(Error::ofSystem(errno).in("open a terminal"));
+  // The first terminal that a session's leader opens itself is the one that controls the session.
+  plan.open(0, name);
+  plan.use(1, 0);
+  plan.use(2, 0);
+  return streams;
 }
 
 }  // namespace
@@ -146,151 +214,169 @@ Result<pid_t> spawn(const Command& command, int input, int output, int errorOutp
 struct Child::State {
   pid_t pid = 0;
   Descriptor process;  // becomes readable when the program ends
-  Descriptor output, errorOutput;
-  Context drained;  // ended when both outputs have
+  bool hasTerminal = false;
 
-  std::mutex handlersMutex;  // held while one runs
-  Handlers handlers;
-
-  std::mutex inputMutex;
+  Turns writing;
+  Context inputClosed;
   Descriptor input;
 
-  std::mutex endMutex;
-  std::optional<ExitStatus> ended;
+  Tasks readers;
 
-  void readOutputs();
-  void readSome(Descriptor& from, const OutputHandler& handler);
-  Result<ExitStatus> wait(const Context& context);
-  void signal(int number, bool group);
+  Result<> read(const std::string& name, Descriptor output, OutputHandler handler);
+  void readAll(const Context& context, int output, const OutputHandler& handler) const;
 };
 
-void Child::State::readOutputs() {
-  while (output || errorOutput) {
-    pollfd descriptors[] = {{output.number(), POLLIN, 0}, {errorOutput.number(), POLLIN, 0}};
-    if (::poll(descriptors, 2, -1) < 0 && errno != EINTR) break;
-    if (descriptors[0].revents != 0) readSome(output, handlers.output);
-    if (descriptors[1].revents != 0) readSome(errorOutput, handlers.errorOutput);
-  }
-  drained.cancel();
+Result<> Child::State::read(const std::string& name, Descriptor output, OutputHandler handler) {
+  if (!output) return {};
+  // Closed with its reader, whatever ends that: the program mustn't wait for somebody to read.
+  auto held = std::make_shared<Descriptor>(std::move(output));
+  return readers.start(name, [this, held, handler = std::move(handler)](const Context& context) {
+    readAll(context, held->number(), handler);
+  });
 }
 
-void Child::State::readSome(Descriptor& from, const OutputHandler& handler) {
-  char buffer[64 << 10];
-  auto size = ::read(from.number(), buffer, sizeof buffer);
-  if (size < 0 && errno == EINTR) return;
-  if (size <= 0) from.close();
-  std::lock_guard lock(handlersMutex);
-  if (handler) handler({buffer, std::size_t(std::max<ssize_t>(size, 0))});
+void Child::State::readAll(const Context& context, int output, const OutputHandler& handler) const {
+  char buffer[32 << 10];
+  std::optional<Context> lastWords;  // once the program has ended
+  std::size_t left = pipeSize;       // of what it may have written before; others may write for ever
+  while (left > 0) {
+    pollfd ready[] = {{output, POLLIN, 0}, {lastWords ? -1 : process.number(), POLLIN, 0}};
+    bool inTime = (lastWords ? *lastWords : context).waitFor(ready).has_value();
+    if (context.ended()) return;
+    if (ready[1].revents != 0) lastWords = context.within(lastWordsTime);
+    auto size = ::read(output, buffer, sizeof buffer);
+    if (size < 0 && inTime && (errno == EAGAIN || errno == EINTR)) continue;
+    if (size <= 0) break;  // a terminal ends with an error
+    if (lastWords) left -= std::min(left, std::size_t(size));
+    if (handler) handler(context, {buffer, std::size_t(size)});
+  }
+  if (handler) handler(context, {});
 }
 
-Result<ExitStatus> Child::State::wait(const Context& context) {
-  TRY(context.waitReadable(process.number()));
-  std::lock_guard lock(endMutex);
-  if (!ended) {
-    siginfo_t info{};
-    while (::waitid(P_PID, id_t(pid), &info, WEXITED) != 0 && errno == EINTR) {
-    }
-    ended = info.si_code == CLD_EXITED ? ExitStatus{.code = info.si_status}
-                                       : ExitStatus{.code = {}, .signal = info.si_status};
-  }
-  return *ended;
-}
-
-// Under the lock that guards reaping: afterwards the number may belong to another process. A group
-// lives on while any of its members does, and keeps its number from being given out again.
-void Child::State::signal(int number, bool group) {
-  std::lock_guard lock(endMutex);
-  if (group) {
-    ::kill(-pid, number);
-  } else if (!ended) {
-    ::kill(pid, number);
-  }
-}
+Child::Child() : state_(std::make_unique<State>()) {}
 
 Result<std::unique_ptr<Child>> Child::start(const Command& command, Handlers handlers) {
-  auto input = TRY(newPipe()), output = TRY(newPipe()), errorOutput = TRY(newPipe());
   // A program that ends without reading its input must not end this one.
   [[maybe_unused]] static const auto former = ::signal(SIGPIPE, SIG_IGN);
-  auto state = std::make_shared<State>();
-  state->handlers = std::move(handlers);
-  state->pid = TRY(spawn(command, input.reading.number(), output.writing.number(), errorOutput.writing.number()));
-  state->process = Descriptor(int(::syscall(SYS_pidfd_open, state->pid, 0)));
-  state->input = std::move(input.writing);
-  state->output = std::move(output.reading);
-  state->errorOutput = std::move(errorOutput.reading);
-  ::fcntl(state->input.number(), F_SETFL, O_NONBLOCK);
-  std::thread([state] { state->readOutputs(); }).detach();  // may stay as long as anybody holds the pipes
-  return std::unique_ptr<Child>(new Child(std::move(state)));
+  SpawnPlan plan;
+  auto streams =
+      TRY(command.terminal ? connectTerminal(plan, *command.terminal)
+                           : connectPipes(plan, bool(handlers.output), bool(handlers.errorOutput), command.oneOutput));
+  std::unique_ptr<Child> child(new Child);
+  auto& state = *child->state_;
+  state.pid = TRY(plan.start(command));
+  state.hasTerminal = command.terminal.has_value();
+  state.input = std::move(streams.input);
+  streams.given.clear();  // first: there may be no descriptor left
+  state.process = Descriptor(int(::syscall(SYS_pidfd_open, state.pid, 0)));
+  if (!state.process) return fail(Error::ofSystem(errno).in(command.program));
+  auto name = fs::path(command.program).filename().string();
+  TRY(state.read(name + " output", std::move(streams.output), std::move(handlers.output)));
+  TRY(state.read(name + " error output", std::move(streams.errorOutput), std::move(handlers.errorOutput)));
+  return child;
 }
 
 Child::~Child() {
-  if (!state_) return;
-  closeInput();
-  state_->signal(SIGKILL, true);
-  (void)state_->wait(Context());
-  std::lock_guard lock(state_->handlersMutex);
-  state_->handlers = {};
+  if (state_->pid == 0) return;
+  siginfo_t info{};
+  ::waitid(P_PID, id_t(state_->pid), &info, WEXITED | WNOHANG);
+  if (info.si_pid != 0) return;
+  if (state_->hasTerminal) {  // as when its window is closed: a shell passes it on to its jobs
+    signal(SIGHUP);
+    (void)wait(Context().within(500ms));
+  }
+  signal(SIGKILL);
+  while (::waitid(P_PID, id_t(state_->pid), &info, WEXITED) != 0 && errno == EINTR) {
+  }
 }
 
 pid_t Child::pid() const { return state_->pid; }
 
 Result<> Child::write(const Context& context, std::string_view text) {
-  std::lock_guard lock(state_->inputMutex);
-  if (!state_->input) return fail(errors::closed, "input is closed");
-  while (!text.empty()) {
-    auto size = ::write(state_->input.number(), text.data(), text.size());
-    if (size >= 0) {
-      text.remove_prefix(std::size_t(size));
-    } else if (errno == EAGAIN) {
-      TRY(context.waitWritable(state_->input.number()));
-    } else if (errno != EINTR) {
-      return fail(Error::ofSystem(errno));
+  auto writing = context.child();
+  auto stop = state_->inputClosed.onCancel([&] { writing.cancel(Error("input is closed", errors::closed)); });
+  auto turn = TRY(state_->writing.take(writing));
+  for (bool begun = false; !text.empty();) {
+    if (writing.ended()) {
+      if (begun && !state_->hasTerminal) {  // what comes next would be taken for the rest
+        state_->inputClosed.cancel();
+        state_->input.close();
+      }
+      return fail(writing.cause());
     }
+    auto size = ::write(state_->input.number(), text.data(), text.size());
+    if (size < 0 && errno != EAGAIN && errno != EINTR) return fail(Error::ofSystem(errno));
+    if (size > 0) begun = true, text.remove_prefix(std::size_t(size));
+    if (size > 0 || errno == EINTR) continue;
+    pollfd ready[] = {{state_->input.number(), POLLOUT, 0}, {state_->process.number(), POLLIN, 0}};
+    (void)writing.waitFor(ready);
+    if (ready[1].revents != 0) return fail(errors::closed, "the program has ended");
   }
   return {};
 }
 
 void Child::closeInput() {
-  std::lock_guard lock(state_->inputMutex);
+  if (state_->hasTerminal) return;
+  state_->inputClosed.cancel();
+  auto turn = state_->writing.take(Context());
   state_->input.close();
 }
 
-Result<ExitStatus> Child::wait(const Context& context) { return state_->wait(context); }
-
-void Child::drain(const Context& context) {
-  Waiter waiter(context);
-  auto watch = state_->drained.onCancel([&] { waiter.wake(); });
-  while (!state_->drained.ended() && waiter.wait()) {
-  }
+void Child::resize(TerminalSize terminal) {
+  if (state_->hasTerminal) setSize(state_->input.number(), terminal);
 }
 
-void Child::signal(int number) { state_->signal(number, false); }
-void Child::signalGroup(int number) { state_->signal(number, true); }
-
-ExitStatus Child::stop(Duration grace) {
-  signalGroup(SIGTERM);
-  auto status = wait(Context().within(grace));
-  signalGroup(SIGKILL);
-  return status ? *status : *wait(Context());
+// The program stays in the process table as long as its Child lives. So its number can't pass on to a
+// stranger, whom signal() would hit.
+Result<ExitStatus> Child::wait(const Context& context) const {
+  auto waited = context.waitReadable(state_->process.number());
+  siginfo_t info{};
+  if (::waitid(P_PID, id_t(state_->pid), &info, WEXITED | WNOHANG | WNOWAIT) != 0) return fail(Error::ofSystem(errno));
+  if (!waited && info.si_pid == 0) return fail(waited.error());
+  if (info.si_code == CLD_EXITED) return ExitStatus{.code = info.si_status};
+  return ExitStatus{.code = {}, .signal = info.si_status};
 }
 
-void Child::release() {
-  closeInput();
-  // Somebody has to take note of the program's end, or it stays in the process table.
-  std::thread([state = std::exchange(state_, nullptr)] { (void)state->wait(Context()); }).detach();
+bool Child::drain(const Context& context) { return state_->readers.finish(context); }
+
+void Child::signal(int number) const { ::kill(-state_->pid, number); }
+
+Result<> Finished::succeeded() const {
+  if (!status) return fail(status.error());
+  if (!status->ok()) return fail("{}", status->text());
+  return {};
 }
 
-Result<Finished> run(const Context& context, const Command& command, std::string_view input, RunLimits limits) {
+Finished run(const Context& context, const Command& command, std::string_view input, Child::Handlers handlers) {
   Finished finished;
-  auto collect = [most = limits.output](std::string& into) {
-    return [&into, most](std::string_view bytes) { into += bytes.substr(0, most - into.size()); };
+  auto keep = [](OutputHandler& handler, std::string& output) {
+    if (handler) return;
+    handler = [&output](const Context&, std::string_view bytes) {
+      output += bytes.substr(0, longestOutput + 1 - output.size());
+    };
   };
-  auto child = TRY(Child::start(command, {collect(finished.output), collect(finished.errorOutput)}));
-  (void)child->write(context, input);  // a program need not read its input
-  child->closeInput();
-  finished.status = TRY(child->wait(context));
-  child->drain(context.within(1s));
-  child.reset();
+  keep(handlers.output, finished.output);
+  keep(handlers.errorOutput, finished.errorOutput);
+  auto child = Child::start(command, std::move(handlers));
+  if (!child) {
+    finished.status = fail(child.error());
+    return finished;
+  }
+  (void)(*child)->write(context, input);  // a program need not read its input
+  (*child)->closeInput();
+  finished.status = (*child)->wait(context);
+  if (!finished.status) {
+    (*child)->signal(SIGKILL);
+    (*child)->drain(Context().within(1s));
+  } else if (!(*child)->drain(context)) {
+    finished.status = fail(context.cause());
+  }
+  child->reset();
+  for (auto* output : {&finished.output, &finished.errorOutput}) {
+    if (output->size() <= longestOutput) continue;
+    finished.cut = true;
+    output->resize(longestOutput);
+  }
   return finished;
 }
 

@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
@@ -32,11 +33,17 @@ class Environment {
 // The value of one of this process's own variables; empty when it has none.
 std::string environmentVariable(const char* name);
 
+struct TerminalSize {
+  std::uint16_t columns = 80, rows = 24;
+};
+
 struct Command {
   std::string program;  // looked up on the command's PATH when it has no "/"
   std::vector<std::string> arguments;
   fs::path folder;                         // empty: this process's
   std::optional<Environment> environment;  // none: this process's
+  bool oneOutput = false;                  // both outputs come as one, in the order written
+  std::optional<TerminalSize> terminal;    // gives the program one, for its input and its one output
 };
 
 // How a process ended: with a code, or by a signal.
@@ -48,68 +55,67 @@ struct ExitStatus {
   std::string text() const;  // "exit status 2", "signal: killed"
 };
 
-// Takes what a program writes, piece by piece; an empty piece at the end.
-using OutputHandler = std::function<void(std::string_view bytes)>;
+// Takes what a program writes, in pieces of up to 32 KiB; an empty piece is the end. A handler that
+// waits does so with `context`, which ends with the Child.
+using OutputHandler = std::function<void(const Context& context, std::string_view bytes)>;
 
-// Hands out whole lines, without their line break. A longer line than `longest` comes in pieces.
-OutputHandler byLine(std::function<void(std::string_view line)> handler, std::size_t longest = 64 << 20);
+// Hands out whole lines, without their line break. A line of more than `longest` bytes is left out.
+OutputHandler byLine(std::function<void(const Context& context, std::string_view line)> handler,
+                     std::size_t longest = 1 << 20);
+OutputHandler byLine(std::function<void(std::string_view line)> handler, std::size_t longest = 1 << 20);
 
-// A running program in a process group of its own. It inherits no descriptor but its three
-// standard ones.
+// A running program, in a session of its own: no terminal stops it, and it can ask nobody for a
+// password. It inherits no descriptor but its three standard ones. Any thread may call.
 class Child {
  public:
-  // Both run on one thread of the child's own, and no more once the Child is gone. They may not
-  // destroy it. Output without a handler is dropped.
+  // Each has a thread of its own, until the output ends or, soon after the program itself, pauses.
+  // They may not destroy the Child. Output without a handler is dropped.
   struct Handlers {
     OutputHandler output, errorOutput;
   };
 
   static Result<std::unique_ptr<Child>> start(const Command& command, Handlers handlers);
 
-  // Ends the whole group at once, unless left alone by release().
+  // Ends the program at once, with all that it started. When it has ended before, those are left alone.
   ~Child();
 
   pid_t pid() const;
 
-  // To the program's standard input.
+  // To the program's standard input. Texts of several threads don't mix; one that the context cuts
+  // short closes the input. A terminal's input can't be closed.
   Result<> write(const Context& context, std::string_view text);
   void closeInput();
 
-  // Waits for the program itself, not for others that may still hold its pipes.
-  Result<ExitStatus> wait(const Context& context);
+  void resize(TerminalSize terminal);
 
-  // Waits until both outputs have ended and all of them has been handed out. After wait(), with a
-  // short limit: a program that outlives its parent may hold them open.
-  void drain(const Context& context);
+  // Waits for the program itself, not for others that may still hold its outputs.
+  Result<ExitStatus> wait(const Context& context) const;
 
-  void signal(int number);       // the program alone
-  void signalGroup(int number);  // with all that it started
+  // Waits until the handlers have had everything. False when the context ended first.
+  bool drain(const Context& context);
 
-  // Asks the group to end, and after `grace` makes it.
-  ExitStatus stop(Duration grace);
-
-  // Lets the program live on; its input is closed.
-  void release();
+  // To the program and all that it started.
+  void signal(int number) const;
 
  private:
   struct State;
-  explicit Child(std::shared_ptr<State> state) : state_(std::move(state)) {}
-  std::shared_ptr<State> state_;
+  Child();
+  std::unique_ptr<State> state_;
 };
 
 struct Finished {
-  ExitStatus status;
-  std::string output, errorOutput;
+  Result<ExitStatus> status;        // or why there is none: not started, or the context's cause
+  std::string output, errorOutput;  // also of a program that was ended
+  bool cut = false;                 // an output went on beyond 64 MiB
+
+  // Fails unless the program ended by itself with 0: "exit status 2", "context deadline exceeded".
+  Result<> succeeded() const;
 };
 
-struct RunLimits {
-  std::size_t output = 64 << 20;  // what goes beyond is dropped
-};
-
-// Runs a command to its end, with `input` as its standard input. When the context ends first the
-// whole group is killed and the cause returned.
-Result<Finished> run(const Context& context, const Command& command, std::string_view input = {},
-                     RunLimits limits = {});
+// Runs a command to its end, with `input` as its standard input. When the context ends first, so does the
+// program with all that it started. An output with a handler goes there instead of into the result.
+Finished run(const Context& context, const Command& command, std::string_view input = {},
+             Child::Handlers handlers = {});
 
 // Where `program` stands on a search path ("a:b"), or nowhere.
 std::optional<fs::path> findProgram(std::string_view program, std::string_view searchPath);

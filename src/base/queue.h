@@ -121,6 +121,25 @@ class Queue {
   bool closed_ = false;
 };
 
+// For what only one thread may do at a time and what may take long, such as writing to a slow pipe.
+// Unlike with a mutex, whoever waits for a turn stops when its context ends.
+class Turns {
+  struct GiveBack {
+    void operator()(Queue<char>* taken) const { taken->poll(); }
+  };
+
+ public:
+  using Turn = std::unique_ptr<Queue<char>, GiveBack>;  // lasts until it is dropped
+
+  Result<Turn> take(const Context& context) {
+    TRY(taken_.push(context, {}));
+    return Turn(&taken_);
+  }
+
+ private:
+  Queue<char> taken_{1};
+};
+
 // Waits until one of the queues has an item or is closed. False when the context ended first.
 template <class... Items>
 bool waitAny(const Context& context, Queue<Items>&... queues) {

@@ -18,14 +18,11 @@ constexpr Agent claude = {
     "claude", "Claude",
     "Pelora could not find the Claude command. Install or update Claude Code, then choose Check again."};
 
-Result<Finished> runCLI(const std::string& program, std::vector<std::string> arguments) {
+Finished runCLI(const std::string& program, std::vector<std::string> arguments) {
   return run(Context(), {.program = program, .arguments = std::move(arguments), .folder = {}, .environment = {}});
 }
 
-bool answersItsVersion(const Agent& agent) {
-  auto finished = runCLI(agent.program, {"--version"});
-  return finished && finished->status.ok();
-}
+bool answersItsVersion(const Agent& agent) { return runCLI(agent.program, {"--version"}).succeeded().has_value(); }
 
 // The last look for one program. Starting it takes a while, so the answer holds for half a minute.
 template <const Agent& agent>
@@ -59,16 +56,16 @@ Result<std::string> detect(Shell& shell, const Arguments& arguments) {
 // What the agent says of the new server.
 Result<std::string> summarizeMCPAddOutput(const Agent& agent, const Finished& added) {
   auto output = text::repair(added.output), errorOutput = text::repair(added.errorOutput);
-  if (added.status.ok()) return json::encode(text::trim(output + errorOutput));
+  if (added.succeeded()) return json::encode(text::trim(output + errorOutput));
   for (const auto& said : {errorOutput, output}) {
     if (!text::isBlank(said)) return fail("{}", text::trim(said));
   }
-  auto code = added.status.code ? fmt::format("Some({})", *added.status.code) : "None";
+  auto code = added.status->code ? fmt::format("Some({})", *added.status->code) : "None";
   return fail("{} mcp add failed (exit code {})", agent.program, code);
 }
 
 // Runs the agent's own commands behind `prefix`; a former registration goes first, if there is one.
-Result<Finished> replaceServer(const std::vector<std::string>& prefix, const std::string& bridgePath) {
+Finished replaceServer(const std::vector<std::string>& prefix, const std::string& bridgePath) {
   auto runWith = [&](std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), prefix.begin() + 1, prefix.end());
     return runCLI(prefix.front(), std::move(arguments));
@@ -83,12 +80,14 @@ Result<std::string> wireUp(Shell&, const Arguments& arguments) {
   if (text::isBlank(bridgePath)) return fail("bridge_path is empty");
   if (target == "wsl") {
     auto path = TRY(windowsPathToWSL(bridgePath));
-    auto added = TRY_IN("failed to spawn wsl.exe", replaceServer({"wsl.exe", "--", agent.program}, path));
+    auto added = replaceServer({"wsl.exe", "--", agent.program}, path);
+    TRY_IN("failed to spawn wsl.exe", added.status);
     return summarizeMCPAddOutput(agent, added);
   }
   if (target != "host") return fail("unknown target: {}", target);
   if (!answersItsVersion(agent)) return fail("{}", agent.missing);
-  auto added = TRY_IN(fmt::format("Pelora could not start {}", agent.name), replaceServer({agent.program}, bridgePath));
+  auto added = replaceServer({agent.program}, bridgePath);
+  TRY_IN(fmt::format("Pelora could not start {}", agent.name), added.status);
   return summarizeMCPAddOutput(agent, added);
 }
 

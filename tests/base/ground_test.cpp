@@ -1,13 +1,7 @@
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include <thread>
-
-#include "base/files.h"
-#include "base/process.h"
 #include "base/text.h"
 #include "base/times.h"
-#include "fakes/folder.h"
 
 namespace pelora {
 namespace {
@@ -37,66 +31,6 @@ TEST(Times, ReadsAndWritesRFC3339) {
                     "2026-03-04T05:06:07Zx"}) {
     EXPECT_FALSE(toTime(text)) << text;
   }
-}
-
-TEST(Process, RunsWithInputFolderAndEnvironment) {
-  fakes::Folder folder;
-  auto environment = Environment::ofThisProcess();
-  environment.set("GREETING", "hello");
-  auto finished =
-      run(Context(), {"sh", {"-c", "cat; pwd; echo $GREETING >&2; exit 3"}, folder.path(), environment}, "in");
-  ASSERT_TRUE(finished) << finished.error().text();
-  EXPECT_EQ(finished->output, "in" + folder.path().string() + "\n");
-  EXPECT_EQ(finished->errorOutput, "hello\n");
-  EXPECT_EQ(finished->status.text(), "exit status 3");
-  EXPECT_TRUE(run(Context(), {"no-such-program", {}, {}, {}}).error().is(errors::notFound));
-}
-
-TEST(Process, InheritsNoDescriptor) {
-  int leaking[2];
-  ASSERT_EQ(::pipe(leaking), 0);
-  auto finished = run(Context(), {"ls", {"/proc/self/fd"}, {}, {}});
-  ASSERT_TRUE(finished) << finished.error().text();
-  EXPECT_EQ(finished->output, "0\n1\n2\n3\n");  // 3: the listing itself
-  ::close(leaking[0]);
-  ::close(leaking[1]);
-}
-
-TEST(Process, EndsWithItsContextAndTakesItsChildrenAlong) {
-  fakes::Folder folder;
-  auto file = (folder.path() / "pid").string();
-  Context context;
-  std::thread stopper([&] {
-    while (!fs::exists(file)) std::this_thread::yield();
-    context.cancel(Error("stopped"));
-  });
-  auto finished = run(
-      context,
-      {"sh", {"-c", "sleep 1000 & echo $! > '" + file + ".new'; mv '" + file + ".new' '" + file + "'; wait"}, {}, {}});
-  stopper.join();
-  ASSERT_FALSE(finished);
-  EXPECT_EQ(finished.error().text(), "stopped");
-  auto pid = *text::toNumber<int>(text::trim(*files::read(file)));
-  auto isGone = [&] {  // or only waits for somebody to take note of its end
-    auto status = files::read("/proc/" + std::to_string(pid) + "/stat");
-    return !status || status->find(") Z ") != status->npos;
-  };
-  for (int i = 0; i < 1000 && !isGone(); ++i) std::this_thread::sleep_for(1ms);
-  EXPECT_TRUE(isGone());
-}
-
-TEST(Process, TellsTheEndThoughItsPipeIsStillHeld) {
-  std::vector<std::string> lines;
-  auto child =
-      Child::start({"sh", {"-c", "printf 'one\\r\\ntwo'; sleep 1000 & kill -9 $$"}, {}, {}},
-                   {.output = byLine([&](std::string_view line) { lines.emplace_back(line); }), .errorOutput = {}});
-  ASSERT_TRUE(child);
-  auto status = (*child)->wait(Context().within(30s));
-  ASSERT_TRUE(status);
-  EXPECT_EQ(status->text(), "signal: killed");
-  (*child)->signalGroup(9);
-  (*child)->drain(Context().within(30s));
-  EXPECT_EQ(lines, (std::vector<std::string>{"one", "two"}));
 }
 
 }  // namespace

@@ -61,8 +61,7 @@ TEST(BundledTools, GoToTheFrontOfThePathWhenTheyAreThere) {
   EXPECT_TRUE(configureBundledTools());
   EXPECT_EQ(environmentVariable("PATH"), quoted.string() + ":/usr/bin");
   auto shell = run(Context().within(30s), {"/bin/sh", {"-c", wslToolsShellPrefix() + "command -v rg"}, {}, {}});
-  ASSERT_TRUE(shell);
-  EXPECT_EQ(shell->output, (quoted / "rg").string() + "\n");
+  EXPECT_EQ(shell.output, (quoted / "rg").string() + "\n");
 }
 
 TEST(ProcessContext, TravelsInAFileThatIsReadOnce) {

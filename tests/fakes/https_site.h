@@ -13,7 +13,7 @@ class HTTPSSite {
   HTTPSSite() {
     auto made = run(Context(), openssl("req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -keyout key "
                                        "-out certificate -subj /CN=test -addext subjectAltName=IP:127.0.0.1"));
-    if (!made || !made->status.ok()) throw std::runtime_error("no certificate");
+    if (!made.succeeded()) throw std::runtime_error("no certificate");
     auto tell = byLine([this](std::string_view line) { lines_.offer(std::string(line)); });
     server_ =
         Child::start(openssl("s_server -accept 127.0.0.1:0 -cert certificate -key key -HTTP"), {tell, {}}).value();

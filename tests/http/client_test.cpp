@@ -242,7 +242,7 @@ TEST(Client, TrustsOnlyCheckedCertificates) {
   };
   auto made = run(Context(), openssl("req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -keyout key "
                                      "-out certificate -subj /CN=test -addext subjectAltName=IP:127.0.0.1"));
-  ASSERT_TRUE(made && made->status.ok());
+  ASSERT_TRUE(made.succeeded());
   Queue<std::string> lines(10);
   auto server = Child::start(openssl("s_server -accept 127.0.0.1:0 -cert certificate -key key -www"),
                              {byLine([&](std::string_view line) { lines.offer(std::string(line)); }), {}});

@@ -15,12 +15,10 @@ std::unique_ptr<Child> start(const fs::path& file, std::vector<std::string> argu
   std::vector<std::string> all{"-c", std::string(script) + " echo; read line", "name"};
   all.insert(all.end(), arguments.begin(), arguments.end());
   Context running;
-  auto onOutput = [running](std::string_view) { running.cancel(); };
+  auto onOutput = [running](const Context&, std::string_view) { running.cancel(); };
   auto child = Child::start({file, all, {}, {}}, {.output = onOutput, .errorOutput = {}});
   EXPECT_TRUE(child);
-  Waiter waiter(Context().within(30s));
-  auto watch = running.onCancel([&] { waiter.wake(); });
-  waiter.wait();
+  running.awaitEnd(Context().within(30s));
   return std::move(*child);
 }
 

@@ -10,12 +10,11 @@ namespace pelora::platform::gtk {
 
 namespace {
 
-// What opens may live longer than this program, so it gets none of its pipes.
+// What opens may live longer than this program, so it gets a session of its own and none of its pipes.
 Result<> open(const std::string& target) {
   if (!findProgram("xdg-open", environmentVariable("PATH"))) return fail(errors::notFound, "xdg-open isn't installed");
-  auto opener = TRY(Child::start({"sh", {"-c", "exec xdg-open \"$0\" >/dev/null 2>&1", target}, {}, {}}, {}));
-  opener->release();
-  return {};
+  return run(Context().within(5s), {"sh", {"-c", "exec setsid --fork xdg-open \"$0\" >/dev/null 2>&1", target}})
+      .succeeded();
 }
 
 std::string activationOfThisStart() {

@@ -26,8 +26,7 @@ TEST(Pages, MayLeaveWhileTheyAreAnswered) {
 TEST(SecondStart, GoesToTheRunningProgram) {
   auto start = [](std::vector<std::string> arguments) {
     auto finished = run(limit, {"/proc/self/exe", std::move(arguments), {}, {}});
-    ASSERT_TRUE(finished) << finished.error().text();
-    EXPECT_EQ(finished->status.text(), "exit status 0");
+    EXPECT_TRUE(finished.succeeded()) << finished.errorOutput;
   };
   start({"--open-url", "pelora://magic-login?token"});
   EXPECT_EQ(program().openedURLs.pop(limit), std::vector<std::string>{"pelora://magic-login?token"});

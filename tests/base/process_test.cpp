@@ -1,0 +1,151 @@
+#include "base/process.h"
+
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "base/queue.h"
+#include "base/text.h"
+#include "fakes/folder.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace pelora {
+namespace {
+
+Command shell(std::string script) { return {"sh", {"-c", std::move(script)}}; }
+
+Context patience() { return Context().within(30s); }
+
+// Whether it ends soon. It may still wait for somebody to take note of that.
+bool ends(std::string_view process) {
+  auto isGone = [&] {
+    auto status = files::read(fmt::format("/proc/{}/stat", text::trim(process)));
+    return !status || status->find(") Z ") != status->npos;
+  };
+  for (int i = 0; i < 1000 && !isGone(); ++i) std::this_thread::sleep_for(1ms);
+  return isGone();
+}
+
+TEST(Process, RunsWithInputFolderAndEnvironment) {
+  fakes::Folder folder;
+  auto command = shell("cat; pwd; echo $GREETING >&2; exit 3");
+  command.folder = folder.path();
+  command.environment = Environment::ofThisProcess();
+  command.environment->set("GREETING", "hello");
+  auto finished = run(Context(), command, "in");
+  EXPECT_EQ(finished.output, "in" + folder.path().string() + "\n");
+  EXPECT_EQ(finished.errorOutput, "hello\n");
+  EXPECT_EQ(finished.succeeded().error().text(), "exit status 3");
+
+  command.oneOutput = true;
+  command.arguments[1] = "echo a; echo b >&2; echo c";
+  EXPECT_EQ(run(Context(), command).output, "a\nb\nc\n");
+  command.folder /= "missing";
+  EXPECT_THAT(run(Context(), command).succeeded().error().text(), HasSubstr("missing: no such folder"));
+  EXPECT_EQ(run(Context(), {"no-such-program"}).succeeded().error().text(),
+            "no-such-program: executable file not found");
+}
+
+TEST(Process, InheritsNoDescriptorAndNoTerminal) {
+  int leaking[2];
+  ASSERT_EQ(::pipe(leaking), 0);
+  EXPECT_EQ(run(Context(), {"ls", {"/proc/self/fd"}}).output, "0\n1\n2\n3\n");  // 3: the listing itself
+  EXPECT_TRUE(run(Context(), shell("test $(cut -d ' ' -f 6 /proc/$$/stat) = $$")).succeeded());  // the session's leader
+  ::close(leaking[0]);
+  ::close(leaking[1]);
+}
+
+TEST(Process, IsEndedAtItsTimeLimitAndKeepsWhatItWrote) {
+  auto finished = run(Context().within(200ms), shell("echo begun; sleep 1000 & echo $! >&2; wait"));
+  EXPECT_TRUE(finished.succeeded().error().is(errors::timedOut));
+  EXPECT_EQ(finished.output, "begun\n");
+  EXPECT_TRUE(ends(finished.errorOutput));
+}
+
+TEST(Process, LeavesItsHelpersAloneOnceItHasEnded) {
+  auto finished = run(patience(), shell("sleep 1000 & echo $!"));  // which holds both outputs
+  EXPECT_TRUE(finished.succeeded());
+  auto helper = text::toNumber<pid_t>(text::trim(finished.output)).value();
+  EXPECT_EQ(::kill(helper, SIGKILL), 0);
+  // One that never stops writing doesn't keep anybody listening.
+  EXPECT_TRUE(run(patience(), shell("yes & exec true")).succeeded());
+}
+
+TEST(Process, AHandlerThatWaitsHoldsUpNeitherTheOtherNorTheEnd) {
+  Queue<std::string> full(0), errors(10);
+  auto child =
+      Child::start(shell("echo a; echo b >&2; read line"),
+                   {.output = byLine([&](const Context& context, std::string_view) { (void)full.push(context, {}); }),
+                    .errorOutput = byLine([&](std::string_view line) { errors.offer(std::string(line)); })});
+  ASSERT_TRUE(child);
+  EXPECT_EQ(errors.pop(patience()), "b");
+  (*child)->closeInput();
+  EXPECT_EQ((*child)->wait(patience())->text(), "exit status 1");
+  EXPECT_FALSE((*child)->drain(Context().within(1ms)));
+}
+
+TEST(Process, HandsOutWholeLines) {
+  std::vector<std::string> lines;
+  auto split = byLine([&](std::string_view line) { lines.emplace_back(line); }, 4);
+  for (auto piece : {"on", "e\r\n\n12345", "6\n1234\n123", "45", "\nla", "st", ""}) split(Context(), piece);
+  EXPECT_THAT(lines, ElementsAre("one", "", "1234", "last"));
+}
+
+TEST(Process, WritesOfSeveralThreadsDontMix) {
+  auto child = Child::start({"sleep", {"1000"}}, {});
+  ASSERT_TRUE(child);
+  std::string tooMuch(1 << 20, 'x');
+  Context first;
+  std::thread writing([&] { EXPECT_EQ((*child)->write(first, tooMuch).error().text(), "stopped"); });
+  while ((*child)->write(Context().within(1ms), "")) {
+  }
+  first.cancel(Error("stopped"));
+  writing.join();
+  // The program can't tell half a text from a whole one.
+  EXPECT_EQ((*child)->write(patience(), "third").error().text(), "input is closed");
+}
+
+TEST(Process, StartsOrSaysThatThereIsNoDescriptorLeft) {
+  rlimit former;
+  ::getrlimit(RLIMIT_NOFILE, &former);
+  int next = ::dup(0);
+  ::close(next);
+  int failures = 0;
+  for (rlim_t more = 0;; ++more) {
+    rlimit few{rlim_t(next) + more, former.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &few);
+    auto finished = run(patience(), {"true"});
+    ::setrlimit(RLIMIT_NOFILE, &former);
+    if (finished.succeeded()) break;
+    ++failures;
+    ASSERT_THAT(finished.succeeded().error().text(), HasSubstr("too many open files"));
+  }
+  EXPECT_GT(failures, 3);
+  EXPECT_LT(failures, 12);
+}
+
+TEST(Process, HasATerminalWhereAskedFor) {
+  Queue<std::string> lines(100);
+  auto command = shell("stty size; read answer; stty size; echo \"$answer\" >&2; exec sleep 1000 </dev/tty");
+  command.terminal = {.columns = 120, .rows = 30};
+  auto child =
+      Child::start(command, {.output = byLine([&](std::string_view line) { lines.offer(std::string(line)); })});
+  ASSERT_TRUE(child);
+  EXPECT_EQ(lines.pop(patience()), "30 120");
+  (*child)->resize({.columns = 100, .rows = 40});
+  ASSERT_TRUE((*child)->write(patience(), "typed\n"));
+  EXPECT_EQ(lines.pop(patience()), "typed");  // as a terminal repeats what is typed
+  EXPECT_EQ(lines.pop(patience()), "40 100");
+  EXPECT_EQ(lines.pop(patience()), "typed");
+  ASSERT_TRUE((*child)->write(patience(), "\x03"));
+  EXPECT_EQ((*child)->wait(patience())->text(), "signal: interrupt");
+  EXPECT_TRUE((*child)->drain(patience()));
+}
+
+}  // namespace
+}  // namespace pelora
