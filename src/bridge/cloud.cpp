@@ -38,7 +38,7 @@ std::string CloudSession::withoutToken(std::string text) const {
 Result<CloudSession> signedIn(const Bridge& bridge) {
   auto config = bridge.config();
   if (config->signedIn()) return CloudSession{accountOf(*config), config->accessToken};
-  return fail("nobody is signed in - sign in via the desktop app or write the token to the config file");
+  return fail("nobody is signed in - open Pelora Desktop and sign in there");
 }
 
 Result<> checkReply(const http::ClientResponse& response) {

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "base/queue.h"
 #include "bridge/toolbox.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
@@ -13,49 +14,76 @@
 namespace pelora::mcp {
 namespace {
 
+struct Echo {
+  std::string text;
+  void members(auto&& json) { json("text", text); }
+};
+
 class MCP : public testing::Test {
  protected:
   MCP() {
-    add("echo", ToolGroup::wiki,
-        [](const Context&, const json::Value& arguments) { return textResult(textArg(arguments, "text")); });
-    add("broken", ToolGroup::wiki,
-        [](const Context&, const json::Value&) -> Result<json::Value> { return fail("no luck"); });
-    add(
-        "write", ToolGroup::writing, [](const Context&, const json::Value&) { return textResult("written"); },
-        &Config::writeEnabled);
-  }
-
-  void add(std::string name, ToolGroup group,
-           std::function<Result<json::Value>(const Context&, const json::Value&)> run, bool Config::*needs = nullptr) {
-    ASSERT_TRUE(toolbox.add({{.group = group,
-                              .name = std::move(name),
+    add("echo", [](const Context&, const json::Raw& arguments) -> Result<json::Raw> {
+      return textResult(TRY(readArguments<Echo>(arguments)).text);
+    });
+    add("broken", [](const Context&, const json::Raw&) -> Result<json::Raw> { return fail("no luck"); });
+    EXPECT_TRUE(toolbox.add({{.group = ToolGroup::writing,
+                              .name = "write",
                               .description = "",
                               .inputSchema = {"{}"},
-                              .run = std::move(run),
-                              .needs = needs,
+                              .run = [](const Context&, const json::Raw&) { return textResult("written"); },
+                              .needs = &Config::writeEnabled,
                               .refusal = "write tools are disabled on this device"}}));
+  }
+
+  void add(std::string name, ToolRun run) {
+    EXPECT_TRUE(
+        toolbox.add({{.name = std::move(name), .description = "", .inputSchema = {"{}"}, .run = std::move(run)}}));
+  }
+
+  // A tool that works until somebody ends it, or lets it finish.
+  void addWaiting() {
+    add("wait", [this](const Context& context, const json::Raw&) -> Result<json::Raw> {
+      started.offer(0);
+      bool finished = mayFinish.pop(context).has_value();
+      ended.offer(finished);
+      return textResult(finished ? "done" : "given up");
+    });
   }
 
   fakes::TestBridge bridge;
   Toolbox toolbox{*bridge};
+  Queue<int> started{10}, mayFinish{10};
+  Queue<bool> ended{10};
+  const Context patience = Context().within(30s);
 };
 
 TEST_F(MCP, AnswersEachMethodInItsForm) {
+  const Prompt greeting{"greet", "Says hello", "Hello!"};
+  toolbox.add(PromptSource{
+      .list = [&] { return std::vector{greeting}; },
+      .find = [&](const Context&,
+                  std::string_view name) { return name == greeting.name ? std::optional(greeting) : std::nullopt; }});
   const std::pair<const char*, const char*> cases[] = {
       {R"({"jsonrpc":"2.0","method":"notifications/initialized"})", ""},
       {R"({"jsonrpc":"2.0","id":"a b","method":"ping"})", R"({"jsonrpc":"2.0","id":"a b","result":{}})"},
       {R"({"id":1,"method":"tools/list"})",
        R"({"jsonrpc":"2.0","id":1,"result":{"tools":[{"name":"echo","description":"","inputSchema":{}},{"name":"broken","description":"","inputSchema":{}}]}})"},
       {R"({"id":1.50,"method":"tools/call","params":{"name":"echo","arguments":{"text":"<é>"}}})",
-       R"({"jsonrpc":"2.0","id":1.50,"result":{"content":[{"text":"\u003cé\u003e","type":"text"}]}})"},
+       R"({"jsonrpc":"2.0","id":1.50,"result":{"content":[{"type":"text","text":"\u003cé\u003e"}]}})"},
       {R"({"id":2,"method":"tools/call","params":{"name":"broken"}})",
-       R"({"jsonrpc":"2.0","id":2,"result":{"content":[{"text":"no luck","type":"text"}],"isError":true}})"},
+       R"({"jsonrpc":"2.0","id":2,"result":{"content":[{"type":"text","text":"no luck"}],"isError":true}})"},
       {R"({"id":3,"method":"tools/call","params":{"name":"none"}})",
-       R"({"jsonrpc":"2.0","id":3,"result":{"content":[{"text":"unknown tool: none","type":"text"}],"isError":true}})"},
+       R"({"jsonrpc":"2.0","id":3,"result":{"content":[{"type":"text","text":"unknown tool: none"}],"isError":true}})"},
       {R"({"id":4,"method":"tools/call","params":{"name":"write"}})",
-       R"({"jsonrpc":"2.0","id":4,"result":{"content":[{"text":"write tools are disabled on this device","type":"text"}],"isError":true}})"},
+       R"({"jsonrpc":"2.0","id":4,"result":{"content":[{"type":"text","text":"write tools are disabled on this device"}],"isError":true}})"},
       {R"({"id":5,"method":"tools/call","params":{"name":5}})",
        R"({"jsonrpc":"2.0","id":5,"error":{"code":-32602,"message":"Invalid params: name: a text expected at position 8"}})"},
+      {R"({"id":6,"method":"prompts/list"})",
+       R"({"jsonrpc":"2.0","id":6,"result":{"prompts":[{"name":"greet","description":"Says hello"}]}})"},
+      {R"({"id":6,"method":"prompts/get","params":{"name":"greet"}})",
+       R"({"jsonrpc":"2.0","id":6,"result":{"description":"Says hello","messages":[{"role":"user","content":{"type":"text","text":"Hello!"}}]}})"},
+      {R"({"id":6,"method":"prompts/get","params":{"name":"x"}})",
+       R"({"jsonrpc":"2.0","id":6,"error":{"code":-32602,"message":"unknown prompt: \"x\""}})"},
       {R"({"id":6,"method":"Ping"})",
        R"({"jsonrpc":"2.0","id":6,"error":{"code":-32601,"message":"Method not found: Ping"}})"},
   };
@@ -97,6 +125,7 @@ class Conversation {
 
   void say(std::string_view text) { ASSERT_TRUE(files::writeAll(toServer_.number(), text)); }
   void hangUp() { toServer_.close(); }
+  void stopReading() { fromServer_.close(); }
   std::string hear() {
     std::string line;
     for (char c; ::read(fromServer_.number(), &c, 1) == 1 && c != '\n';) line += c;
@@ -108,26 +137,23 @@ class Conversation {
   std::thread server_;
 };
 
+constexpr auto callWait = R"({"id":1,"method":"tools/call","params":{"name":"wait"}})"
+                          "\n";
+
 TEST_F(MCP, APingIsNotStuckBehindAToolThatWaits) {
-  Context answered;
-  add("wait", ToolGroup::wiki, [&](const Context& context, const json::Value&) -> Result<json::Value> {
-    Waiter waiter(context);
-    auto watch = answered.onCancel([&] { waiter.wake(); });
-    waiter.wait();
-    return textResult(answered.ended() ? "done" : "given up");
-  });
+  addWaiting();
   Conversation agent(*bridge, toolbox);
-  agent.say(R"({"id":1,"method":"tools/call","params":{"name":"wait"}})"
-            "\n\n{\n"
-            R"({"id":2,"method":"ping"})"
-            "\n");
+  agent.say(callWait);
+  agent.say("\n{\n");
   EXPECT_EQ(
       agent.hear(),
       R"({"jsonrpc":"2.0","id":null,"error":{"code":-32700,"message":"Parse error: unexpected end at position 1"}})");
+  agent.say(R"({"id":2,"method":"ping"})"
+            "\n");
   EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","id":2,"result":{}})");
-  agent.hangUp();
-  answered.cancel();
-  EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","id":1,"result":{"content":[{"text":"done","type":"text"}]}})");
+  agent.hangUp();  // as in `printf … | pelora-bridge`
+  mayFinish.offer(0);
+  EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","id":1,"result":{"content":[{"type":"text","text":"done"}]}})");
   EXPECT_EQ(agent.hear(), "");
 }
 

@@ -23,9 +23,20 @@ class CloudWikiTest : public testing::Test {
   }
   void TearDown() override { bridge->tasks().stop(); }
 
+  // What a model reads.
   std::string tool(std::string_view name, const json::Value& arguments) {
-    auto result = toolbox.invokeTool(Context(), name, arguments);
-    return result ? (*result)["content"][0]["text"].get<std::string>() : "error: " + result.error().text();
+    auto result = toolbox.invokeTool(Context(), name, {json::encode(arguments)});
+    if (!result) return "error: " + result.error().text();
+    auto answer = json::Value::parse(result->text);
+    std::vector<std::string> texts;
+    for (const auto& part : answer["content"]) texts.push_back(part["text"]);
+    return text::join(texts, "\n");
+  }
+
+  // What a page reads.
+  json::Value document(std::int64_t id) {
+    auto result = toolbox.invokeTool(Context(), "pelora_read_doc", {fmt::format(R"({{"id":{}}})", id)});
+    return result ? json::Value::parse(result->text)["_meta"] : json::Value();
   }
 
   // Of the offline copy, the last changed one first.

@@ -11,7 +11,7 @@ class DocumentWrites : public CloudWikiTest {
   DocumentWrites() { EXPECT_TRUE(wiki.pass(context).documents); }
 
   std::string write(std::string text) { return tool("pelora_update_document", {{"id", 1}, {"markdown", text}}); }
-  std::string read() { return json::Value::parse(tool("pelora_read_doc", {{"id", 1}}))["body"]; }
+  std::string read() { return document(1)["body"]; }
 
   // A colleague's change.
   void change(std::string body) { cloud.setDocuments({{.id = 1, .title = "Release plan", .body = std::move(body)}}); }

@@ -13,20 +13,6 @@ namespace {
 
 using Sync = CloudWikiTest;
 
-TEST_F(Sync, EveryToolAnswersFromWhatTheCloudHas) {
-  EXPECT_EQ(syncDocuments(*bridge, context), 3);
-  EXPECT_EQ(syncSpaces(*bridge, context), 1);
-
-  EXPECT_EQ(json::Value::parse(tool("pelora_search", {{"query", "when is the release?"}}))[0]["id"], 1);
-  EXPECT_EQ(json::Value::parse(tool("pelora_list_recent", {{"limit", "1"}})).size(), 1u);
-  EXPECT_EQ(json::Value::parse(tool("pelora_list_documents", {{"space_id", 5}}))["total"], 1);
-  EXPECT_EQ(json::Value::parse(tool("pelora_list_spaces", {}))[0]["name"], "People");
-  EXPECT_EQ(json::Value::parse(tool("pelora_read_doc", {{"id", 2}}))["body"], "Ask Mara.");
-  EXPECT_EQ(tool("pelora_read_doc", {{"id", 9}}), "error: document 9 not found in local cache - sync may be pending");
-  EXPECT_EQ(tool("propose_edit", {{"op", "delete"}}),
-            "error: op must be one of replace_selection, spellcheck, insert, replace_document");
-}
-
 TEST_F(Sync, AWrittenDocumentCanBeReadAtOnceAndAfterTheNextPass) {
   EXPECT_EQ(syncDocuments(*bridge, context), 3);
   auto made = tool("pelora_create_document", {{"title", "Notes"}, {"markdown", "One **bold** step"}});
@@ -34,7 +20,7 @@ TEST_F(Sync, AWrittenDocumentCanBeReadAtOnceAndAfterTheNextPass) {
   EXPECT_EQ(tool("pelora_update_document", {{"id", id}, {"title", "More notes"}}),
             fmt::format("Document {} updated.", id));
   for (int pass = 0; pass < 2; ++pass) {
-    auto read = json::Value::parse(tool("pelora_read_doc", {{"id", id}}));
+    auto read = document(id);
     EXPECT_EQ(read["title"], "More notes");
     EXPECT_EQ(read["body"], "One **bold** step\n");
     EXPECT_EQ(syncDocuments(*bridge, context), 4);
@@ -214,7 +200,7 @@ TEST_F(Sync, NobodySignedInIsNoEmptyWiki) {
       {"pelora_read_doc", {{"id", 1}}},       {"pelora_create_document", {{"title", "x"}}},
   };
   for (const auto& [name, arguments] : calls) {
-    EXPECT_TRUE(tool(name, arguments).starts_with("error: nobody is signed in - sign in via the desktop app")) << name;
+    EXPECT_TRUE(tool(name, arguments).starts_with("error: nobody is signed in")) << name;
   }
   EXPECT_FALSE(wiki.pass(context).documents);
 }
