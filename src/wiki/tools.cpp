@@ -285,8 +285,8 @@ std::vector<Tool> tools(Wiki& wiki) {
        calling(spaces, wiki)},
       {ToolGroup::wiki,
        "pelora_read_doc",
-       "Read one document of the user's Pelora wiki in full: some lines about it between two of ---, then its "
-       "Markdown.",
+       "Read one document of the user's Pelora wiki in full, as Markdown. The lines between the first two --- tell "
+       "about the document and aren't part of its text.",
        {R"({"type":"object","properties":{
          "id":{"type":"integer","description":"The document's id, as the other tools give it."}},"required":["id"]})"},
        calling(read, wiki)},
@@ -317,7 +317,7 @@ std::vector<Tool> tools(Wiki& wiki) {
          "id":{"type":"integer"},
          "title":{"type":"string"},
          "markdown":{"type":"string",
-                     "description":"The whole new content, as Markdown, without the lines about the document."}},
+                     "description":"The whole new content, as Markdown, without the lines that tell about the document."}},
          "required":["id"]})"},
        calling(update, wiki)},
       {ToolGroup::web,

@@ -8,11 +8,15 @@
 #include "bridge/toolbox.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
+#include "http/plain_client.h"
+#include "http/server.h"
 #include "mcp/methods.h"
 #include "mcp/stdio_loop.h"
 
 namespace pelora::mcp {
 namespace {
+
+constexpr auto callWait = R"({"id":1,"method":"tools/call","params":{"name":"wait"}})";
 
 struct Echo {
   std::string text;
@@ -105,6 +109,20 @@ TEST_F(MCP, TheRouteAnswersMessagesAndTakesNotifications) {
   EXPECT_EQ(send("POST", "{").first, 400);
 }
 
+TEST_F(MCP, ACallEndsWhenItsPageHangsUp) {
+  addWaiting();
+  http::RouteTable routes;
+  for (const auto& route : room(toolbox).routes) ASSERT_TRUE(routes.add(route));
+  http::Server server(http::guarded(routes));
+  ASSERT_TRUE(server.listen("127.0.0.1", 0));
+  http::PlainClient page(server.port());
+  page.send(fmt::format("POST /mcp/messages HTTP/1.1\r\nHost: localhost\r\nContent-Length: {}\r\n\r\n{}",
+                        std::string_view(callWait).size(), callWait));
+  ASSERT_TRUE(started.pop(patience));
+  page.hangUp();
+  EXPECT_EQ(ended.pop(patience), false);
+}
+
 // Both ends of a conversation over pipes, as an agent would have it.
 class Conversation {
  public:
@@ -123,7 +141,9 @@ class Conversation {
     server_.join();
   }
 
-  void say(std::string_view text) { ASSERT_TRUE(files::writeAll(toServer_.number(), text)); }
+  void say(std::string line, std::string_view end = "\n") {
+    ASSERT_TRUE(files::writeAll(toServer_.number(), line.append(end)));
+  }
   void hangUp() { toServer_.close(); }
   void stopReading() { fromServer_.close(); }
   std::string hear() {
@@ -137,19 +157,15 @@ class Conversation {
   std::thread server_;
 };
 
-constexpr auto callWait = R"({"id":1,"method":"tools/call","params":{"name":"wait"}})"
-                          "\n";
-
 TEST_F(MCP, APingIsNotStuckBehindAToolThatWaits) {
   addWaiting();
   Conversation agent(*bridge, toolbox);
   agent.say(callWait);
-  agent.say("\n{\n");
+  agent.say("\n{");
   EXPECT_EQ(
       agent.hear(),
       R"({"jsonrpc":"2.0","id":null,"error":{"code":-32700,"message":"Parse error: unexpected end at position 1"}})");
-  agent.say(R"({"id":2,"method":"ping"})"
-            "\n");
+  agent.say(R"({"id":2,"method":"ping"})");
   EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","id":2,"result":{}})");
   agent.hangUp();  // as in `printf … | pelora-bridge`
   mayFinish.offer(0);
@@ -157,9 +173,55 @@ TEST_F(MCP, APingIsNotStuckBehindAToolThatWaits) {
   EXPECT_EQ(agent.hear(), "");
 }
 
+TEST_F(MCP, ACancelledCallEndsWithoutAReply) {
+  addWaiting();
+  Conversation agent(*bridge, toolbox);
+  for (auto id : {"7", "\"a b\""}) {
+    agent.say(fmt::format(R"({{"id":{},"method":"tools/call","params":{{"name":"wait"}}}})", id));
+    ASSERT_TRUE(started.pop(patience));
+    agent.say(R"({"method":"notifications/cancelled","params":{"requestId":"another"}})");
+    agent.say(fmt::format(R"({{"method":"notifications/cancelled","params":{{"requestId":{}}}}})", id));
+    EXPECT_EQ(ended.pop(patience), false);
+  }
+  agent.hangUp();
+  EXPECT_EQ(agent.hear(), "");
+}
+
+TEST_F(MCP, CallsEndWithTheClient) {
+  addWaiting();
+  Conversation agent(*bridge, toolbox);
+  agent.say(callWait);
+  ASSERT_TRUE(started.pop(patience));
+  agent.stopReading();
+  EXPECT_EQ(ended.pop(patience), false);
+}
+
+TEST_F(MCP, AClientThatReadsNothingDoesNotHoldUpTheEnd) {
+  add("long", [](const Context&, const json::Raw&) { return textResult(std::string(1 << 18, 'x')); });
+  Conversation agent(*bridge, toolbox);
+  for (int i = 0; i < 3; ++i) agent.say(R"({"id":1,"method":"tools/call","params":{"name":"long"}})");
+  EXPECT_GT(agent.hear().size(), 1u << 18);
+  bridge->context().cancel();
+}
+
+TEST_F(MCP, WhatIsSwitchedOnMeanwhileCounts) {
+  Conversation agent(*bridge, toolbox);
+  auto ask = [&] { agent.say(R"({"id":4,"method":"tools/call","params":{"name":"write"}})"); };
+  agent.say(R"({"id":3,"method":"tools/list"})");
+  EXPECT_EQ(agent.hear().find("write"), std::string::npos);
+  ask();
+  EXPECT_NE(agent.hear().find("write tools are disabled"), std::string::npos);
+
+  auto others = Configuration::load(bridge->configuration().file()).value();  // of the daemon, say
+  ASSERT_TRUE(others->update([](Config& config) { config.writeEnabled = true; }));
+  ask();
+  EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","method":"notifications/tools/list_changed"})");
+  EXPECT_NE(agent.hear().find("written"), std::string::npos);
+}
+
 TEST_F(MCP, TheLoopEndsWithTheProcess) {
   Conversation agent(*bridge, toolbox);
-  agent.say(R"({"id":1,"met)");
+  agent.say(R"({"id":1,"met)", "");
   bridge->context().cancel();
   EXPECT_EQ(agent.hear(), "");
 }
