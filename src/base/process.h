@@ -68,8 +68,9 @@ OutputHandler byLine(std::function<void(std::string_view line)> handler, std::si
 // password. It inherits no descriptor but its three standard ones. Any thread may call.
 class Child {
  public:
-  // Each has a thread of its own, until the output ends or, soon after the program itself, pauses.
-  // They may not destroy the Child. Output without a handler is dropped.
+  // Each has a thread of its own, until its output ends. When others still hold that after the program's
+  // end, they are heard for a moment more. A handler may not destroy the Child. Output without one is
+  // dropped.
   struct Handlers {
     OutputHandler output, errorOutput;
   };
@@ -94,7 +95,7 @@ class Child {
   // Waits until the handlers have had everything. False when the context ended first.
   bool drain(const Context& context);
 
-  // To the program and all that it started.
+  // To the program and all that it started, also when the program itself has ended.
   void signal(int number) const;
 
  private:

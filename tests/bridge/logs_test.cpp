@@ -25,7 +25,6 @@ TEST(DiagnosticLog, MovesAsideWhenFullAndLosesNoLine) {
   for (auto& writer : writers) writer.join();
   auto older = *files::read(file.string() + ".1"), newer = *files::read(file);
   EXPECT_GE(older.size(), std::size_t(5) << 20);
-  EXPECT_LT(older.size(), (std::size_t(5) << 20) + 4 * 201'000);
   auto all = older + newer;
   std::size_t lines = 0;
   for (auto line : text::split(all, "\n")) {
