@@ -122,7 +122,12 @@ struct WholeNumber {
 
 // A tool's arguments as a record. What is null counts as left out; the error for a wrong type names the argument.
 template <class Arguments>
-Result<Arguments> readArguments(const json::Raw& arguments);
+Result<Arguments> readArguments(const json::Raw& arguments) {
+  auto record = json::decode<Arguments>(arguments.text);
+  if (record) return record;
+  const auto& reason = record.error().text();
+  return fail("{}", reason.substr(0, reason.rfind(" at position ")));  // in a text that the caller never saw
+}
 
 // `run`, a function of (object, context, record of arguments), as a tool's. The object must outlive it.
 //   struct Reading { WholeNumber id; void members(auto&& json) { json("id", id); } };
@@ -143,13 +148,5 @@ inline json::Raw textResult(std::string text) { return textResult(std::vector{st
 
 // The same for a failure.
 json::Raw errorResult(const Error& error);
-
-template <class Arguments>
-Result<Arguments> readArguments(const json::Raw& arguments) {
-  auto record = json::decode<Arguments>(arguments.text);
-  if (record) return record;
-  const auto& reason = record.error().text();
-  return fail("{}", reason.substr(0, reason.rfind(" at position ")));  // in a text that the caller never saw
-}
 
 }  // namespace pelora
