@@ -2,20 +2,19 @@
 
 namespace pelora::wiki {
 
-Passed Passes::run(const Context& context, const Work& work) {
-  auto asked = ++asked_;
+Passed Passes::run(const Context& context, Clock::time_point since, const Work& work) {
   endThatOfAnotherAccount();
   auto last = last_.pop(context);
   if (!last) return {fail(context.cause()), fail(context.cause())};
-  if (last->asked < asked) {
+  if (last->began <= since) {
     auto pass = context.child();
     {
       std::lock_guard lock(mutex_);
       running_ = pass;
     }
-    last->asked = asked_;
+    last->began = Clock::now();
     last->outcome = work(pass);
-    if (pass.ended()) last->asked = 0;  // those who wait need one of their own
+    if (pass.ended()) last->began = Clock::time_point::min();  // those who wait need one of their own
   }
   auto outcome = last->outcome;
   last_.offer(std::move(*last));

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <functional>
 #include <mutex>
 
@@ -22,20 +21,19 @@ class Passes {
 
   explicit Passes(Bridge& bridge) : bridge_(bridge) { last_.offer({}); }
 
-  // Gives the outcome of a pass that began after this call: waits for one that is running, unless that is
-  // for another account and so of no use any more. Those who wait share the next.
-  Passed run(const Context& context, const Work& work);
+  // Gives the outcome of a pass that began after `since`. Waits for one that is running, unless that is for
+  // another account and so of no use any more. Those who wait share the next.
+  Passed run(const Context& context, Clock::time_point since, const Work& work);
 
  private:
   struct Last {
-    std::uint64_t asked = 0;  // how many had asked when it began
+    Clock::time_point began = Clock::time_point::min();
     Passed outcome;
   };
 
   void endThatOfAnotherAccount();
 
   Bridge& bridge_;
-  std::atomic<std::uint64_t> asked_ = 0;
   Queue<Last> last_{1};  // taken out while a pass runs
 
   std::mutex mutex_;

@@ -48,25 +48,26 @@ Room Wiki::room() {
   room.answer("/sync", http::with(handleSync, *this));
   room.answer("/local-models/embedding", http::with(&EmbeddingIndex::handleModel, embeddings_));
   room.run("wiki sync", [this](const Context& context) {
-    do {
-      sync(context);
-    } while (context.sleep(300s));
+    sync(context, made_);  // the desktop shell may have asked for it already
+    while (context.sleep(300s)) sync(context);
   });
   return room;
 }
 
-void Wiki::sync(const Context& context) {
+void Wiki::sync(const Context& context, Clock::time_point since) {
   if (!bridge_.config()->signedIn()) return;
   Tasks beside(context);  // permission rules don't wait for a hundred thousand documents
-  beside.start("wiki sync", [this](const Context& context) { pass(context); });
-  logFailure(bridge_, context, "system prompt", syncSystemPrompt(bridge_, context));
-  logFailure(bridge_, context, "permission ruleset", syncPermissionRuleset(bridge_, context, checkRuleset_));
-  logFailure(bridge_, context, "cli tools", syncCLITools(bridge_, context));
+  beside.start("configuration", [this](const Context& context) {
+    logFailure(bridge_, context, "system prompt", syncSystemPrompt(bridge_, context));
+    logFailure(bridge_, context, "permission ruleset", syncPermissionRuleset(bridge_, context, checkRuleset_));
+    logFailure(bridge_, context, "cli tools", syncCLITools(bridge_, context));
+  });
+  pass(context, since);
   beside.finish(context);
 }
 
-Passed Wiki::pass(const Context& context) {
-  return passes_.run(context, [this](const Context& context) {
+Passed Wiki::pass(const Context& context, Clock::time_point since) {
+  return passes_.run(context, since, [this](const Context& context) {
     Passed passed{.documents = syncDocuments(bridge_, context)};
     if (passed.documents) embeddings_.refresh();
     passed.spaces = syncSpaces(bridge_, context);

@@ -43,10 +43,11 @@ class Wiki {
                   const std::optional<std::string>& markdown);
 
   // Takes over all that the service has, and what it has configured. Failures are only logged.
-  void sync(const Context& context);
+  void sync(const Context& context, Clock::time_point since = Clock::now());
 
-  // Takes over the documents and spaces. Whoever comes while that is under way waits, and gets one more.
-  Passed pass(const Context& context);
+  // Takes over the documents and spaces, unless that has been done since then. Whoever comes while it is under
+  // way waits, and gets one more.
+  Passed pass(const Context& context, Clock::time_point since = Clock::now());
 
   EmbeddingIndex& embeddings() { return embeddings_; }
   Bridge& bridge() { return bridge_; }
@@ -60,6 +61,7 @@ class Wiki {
   EmbeddingIndex embeddings_;
   KnownTexts knownTexts_;
   Passes passes_;
+  const Clock::time_point made_ = Clock::now();
 };
 
 }  // namespace pelora::wiki
