@@ -6,9 +6,9 @@ namespace pelora::json {
 
 namespace {
 
-// Characters that must not stand in a JSON text, or not in a page.
-bool needsEscape(unsigned char c) {
-  return c < 0x20 || c == '"' || c == '\\' || c == '<' || c == '>' || c == '&' || c >= 0x80;
+// Characters that must not stand in a JSON text, or not in a page, or are to be looked at more closely.
+bool needsEscape(unsigned char c, bool forPages) {
+  return c < 0x20 || c == '"' || c == '\\' || c >= 0x80 || (forPages && (c == '<' || c == '>' || c == '&'));
 }
 
 int hexDigit(char c) {
@@ -238,7 +238,8 @@ void Writer::name(std::string_view name) {
 void Writer::writeText(std::string_view text) {
   out_ += '"';
   while (!text.empty()) {
-    auto plain = std::size_t(std::find_if(text.begin(), text.end(), needsEscape) - text.begin());
+    auto special = [this](char c) { return needsEscape(static_cast<unsigned char>(c), forPages_); };
+    auto plain = std::size_t(std::find_if(text.begin(), text.end(), special) - text.begin());
     out_.append(text.substr(0, plain));
     text.remove_prefix(plain);
     if (text.empty()) break;

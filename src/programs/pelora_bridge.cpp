@@ -39,10 +39,10 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
   Toolbox toolbox(bridge);
   TRY(toolbox.add(wiki::tools(wiki)));
-  auto onSignIn = [&](const Context& context, bool newScope) {
+  auto syncWiki = [&](const Context& context, bool newScope) {
     if (newScope) wiki.sync(context);
   };
-  Core core(bridge, {.signIn = onSignIn});
+  Core core(bridge, {.signIn = {syncWiki}});
 
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room()});
   return serve(bridge, port, {core.room(), wiki.room(), host.room(), mcp::room(toolbox)});
