@@ -15,7 +15,7 @@ namespace pelora::http {
 class Connection {
  public:
   // `context` ends with the connection's requests; it ends them too.
-  Connection(int socket, const Handler& handler, const ServerLimits& limits, const Context& context);
+  Connection(Descriptor socket, const Handler& handler, const ServerLimits& limits, const Context& context);
 
   // Returns when the connection has come to its end.
   void serve();

@@ -72,8 +72,10 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   while (stop.wait()) {
   }
   server.closePort();  // first: the desktop shell takes an open port for a bridge that hangs, and kills it
+  server.finish(5s);   // what is being answered gets that long
+  bridge.context().cancel();
   bridge.shutdown();
-  server.shutdown(5s);
+  server.shutdown();
   return {};
 }
 
