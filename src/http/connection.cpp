@@ -104,6 +104,7 @@ bool Connection::answer(RequestHead head) {
   Request request{.method = std::move(head.method),
                   .path = std::move(head.path),
                   .query = std::move(head.query),
+                  .rawPath = std::move(head.rawPath),
                   .headers = std::move(head.headers),
                   .context = context_,
                   .stream = body};

@@ -21,6 +21,7 @@ void echo(Request& request, ResponseWriter& reply) {
   auto body = request.body();
   if (!body) return writeText(reply, 400, body.error().text());
   reply.headers().set("Content-Type", "text/plain");
+  reply.headers().set("X-Raw-Path", request.rawPath);
   (void)reply.write(fmt::format("{} {} {} [{}]", request.method, request.path, request.query, *body));
 }
 
@@ -30,7 +31,9 @@ TEST(Server, AnswersOnKeptAndPipelinedConnections) {
   client.send(get("/a%2Fb?x=%20") + "POST /c HTTP/1.1\r\nHost: localhost\r\nContent-Length: 5\r\n\r\nhello" +
               "\r\nPOST /d HTTP/1.1\r\nHost: localhost\r\nTransfer-Encoding: chunked\r\n\r\n" +
               "3;name=x\r\nabc\r\nA\r\n0123456789\r\n0\r\nTrailer: x\r\n\r\n" + get("/e", "Connection: close\r\n"));
-  EXPECT_EQ(client.readAnswer().body, "GET /a/b x=%20 []");
+  auto first = client.readAnswer();
+  EXPECT_EQ(first.body, "GET /a/b x=%20 []");
+  EXPECT_THAT(first.head, HasSubstr("X-Raw-Path: /a%2Fb\r\n"));
   EXPECT_EQ(client.readAnswer().body, "POST /c  [hello]");
   EXPECT_EQ(client.readAnswer().body, "POST /d  [abc0123456789]");
   auto last = client.readAnswer();
