@@ -10,9 +10,9 @@
 #include "fakes/cloud_documents.h"
 #include "markup/editor_text.h"
 #include "measure.h"
-#include "wiki/document_search.h"
 #include "wiki/document_writer.h"
 #include "wiki/schema.h"
+#include "wiki/wiki.h"
 
 namespace pelora::bench {
 namespace {
@@ -127,45 +127,65 @@ double storeAllPlainly(int count) {
   return watch.seconds();
 }
 
+// The time of the slowest, each at its best of three.
 template <class Work>
-double millisecondsOfEach(const std::vector<std::string>& queries, Work work) {
-  Stopwatch watch;
-  for (const auto& query : queries) watch([&] { work(query); });
-  return watch.seconds() * 1000 / double(queries.size());
+double slowestOf(const std::vector<std::string>& queries, Work work) {
+  double slowest = 0;
+  for (const auto& query : queries) {
+    double best = 1e9;
+    for (int i = 0; i < 3; ++i) {
+      Stopwatch watch;
+      watch([&] { work(query); });
+      best = std::min(best, watch.seconds() * 1000);
+    }
+    slowest = std::max(slowest, best);
+  }
+  return slowest;
 }
 
 // Some neighbouring words of a document's text, as its reader may remember them.
 std::string wordsFrom(int document, std::size_t count) {
   auto text = markup::editorText(documentOf(document).body);
   auto words = text::split(text, " ");
-  std::string query;
-  for (std::size_t i = 0; i < count; ++i) query += std::string(words[i + 5]) + ' ';
-  return query;
+  return text::join({words.begin() + 5, words.begin() + 5 + std::ptrdiff_t(count)}, " ");
 }
 
+// What a search field asks while "word" is typed into it.
+std::vector<std::string> typed(std::string_view word) {
+  std::vector<std::string> queries;
+  for (std::size_t size = 1; size <= word.size(); ++size) queries.push_back(std::string(word.substr(0, size)) + '*');
+  return queries;
+}
+
+// Each search beside what ranking all hits takes.
 void searchAll(fakes::TestBridge& bridge, int documents) {
   PlainSQLite database(bridge.folder() / "data" / "cache.db");
-  auto* bare = database.prepare("SELECT rowid FROM documents_fts WHERE documents_fts MATCH ? ORDER BY rank LIMIT 10");
-  for (std::size_t words = 1; words <= 4; ++words) {
+  wiki::Wiki wiki(*bridge, {});
+  auto* bare = database.prepare("SELECT rowid FROM documents_fts WHERE documents_fts MATCH ? ORDER BY rank LIMIT 50");
+  auto measure = [&](std::string_view what, const std::vector<std::string>& queries) {
+    auto rankAll = slowestOf(queries, [&](const std::string& query) {
+      sqlite3_bind_text(bare, 1, query.data(), int(query.size()), SQLITE_STATIC);
+      while (database.step(bare) == SQLITE_ROW) {
+      }
+      sqlite3_reset(bare);
+    });
+    auto search = [&](int space) {
+      return slowestOf(queries, [&](const std::string& query) { need(wiki.search(Context(), query, 50, space)); });
+    };
+    auto reached = std::max(search(0), search(1));
+    report(fmt::format("slowest search for {}", what), fmt::format("{:.2f} ms", rankAll),
+           fmt::format("{:.2f} ms", reached), "at most 16 ms", reached <= 16);
+  };
+
+  for (std::size_t words : {1, 2, 4, 12}) {
     std::vector<std::string> queries;
     for (int i = 1; i <= 20; ++i) queries.push_back(wordsFrom(documents / 20 * i, words));
-    auto searchPlainly = [&] {
-      return millisecondsOfEach(queries, [&](const std::string& query) {
-        sqlite3_bind_text(bare, 1, query.data(), int(query.size()), SQLITE_STATIC);
-        while (database.step(bare) == SQLITE_ROW) {
-        }
-        sqlite3_reset(bare);
-      });
-    };
-    auto search = [&] {
-      return millisecondsOfEach(
-          queries, [&](const std::string& query) { need(wiki::searchLocalHybrid(*bridge, Context(), query, 10)); });
-    };
-    auto times = alternate(searchPlainly, search, 7);
-    report(fmt::format("search for {} word{}", words, words > 1 ? "s" : ""), fmt::format("{:.2f} ms", times.floor),
-           fmt::format("{:.2f} ms", times.reached), fmt::format("{:.2f} times, at most 1.3", times.ratio),
-           times.ratio <= 1.3);
+    measure(fmt::format("{} word{}", words, words > 1 ? "s" : ""), queries);
   }
+  measure("the commonest words", {"den", "go", "fi", "den go", "den go fi lor ke mi hal zo per ro"});
+  auto letters = typed("denlor");
+  for (const auto& query : typed("rohalmi")) letters.push_back(query);
+  measure("a word as it is typed", letters);
   sqlite3_finalize(bare);
 }
 

@@ -9,6 +9,7 @@
 #include <cerrno>
 
 #include "base/secrets.h"
+#include "base/text.h"
 
 namespace pelora {
 
@@ -34,21 +35,48 @@ Result<Descriptor> open(const fs::path& file, int flags, mode_t mode = 0) {
   return descriptor;
 }
 
-// Writes what `file` shall hold into a new file beside it. On failure nothing stays.
-Result<fs::path> writeBeside(const fs::path& file, std::string_view content, mode_t mode) {
-  auto fresh = file.parent_path() / ("." + file.filename().string() + "." + randomHex(6) + ".new");
-  Descriptor descriptor(::open(fresh.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-  if (!descriptor) return failure(file);
-  ::fchmod(descriptor.number(), mode);  // whatever the umask says
-  auto written = writeAll(descriptor.number(), content);
-  if (written && ::fsync(descriptor.number()) != 0) written = fail(Error::ofSystem(errno));
-  if (written) return fresh;
-  ::unlink(fresh.c_str());
-  return fail(written.error().in(file.string()));
+fs::path folderOf(const fs::path& file) { return file.has_parent_path() ? file.parent_path() : "."; }
+
+Result<> waitForLock(const Context& context, int descriptor) {
+  for (Duration pause = 2ms; ::flock(descriptor, LOCK_EX | LOCK_NB) != 0; pause = std::min<Duration>(2 * pause, 20ms)) {
+    if (errno != EWOULDBLOCK && errno != EINTR) return fail(Error::ofSystem(errno));
+    TRY(context.sleep(pause));
+  }
+  return {};
 }
 
-void syncFolder(const fs::path& folder) {
-  if (auto descriptor = open(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY)) ::fsync(descriptor->number());
+// Holds what was just made, so that removeLeftovers() leaves it alone. False when that was faster.
+bool hold(const Descriptor& made, const fs::path& path) {
+  if (::flock(made.number(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) return false;
+  return ::access(path.c_str(), F_OK) == 0;
+}
+
+std::int64_t nanosecondsOf(const timespec& time) { return time.tv_sec * 1'000'000'000 + time.tv_nsec; }
+
+Result<> moveOver(const fs::path& from, const fs::path& to) {
+  if (::rename(from.c_str(), to.c_str()) != 0) return failure(to);
+  return {};
+}
+
+// Not every file system knows the first way, nor the second. The third keeps out whoever goes it too.
+Result<> moveToFreeName(const fs::path& from, const fs::path& to) {
+  if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return {};
+  if (errno == EEXIST) return failure(to);
+  if (::link(from.c_str(), to.c_str()) == 0) return files::remove(from);
+  if (errno == EEXIST) return failure(to);
+  auto folder = TRY(open(folderOf(to), O_RDONLY | O_DIRECTORY));
+  TRY_IN(to.string(), waitForLock(Context().within(5s), folder.number()));
+  errno = EEXIST;
+  struct stat status {};
+  if (::lstat(to.c_str(), &status) == 0) return failure(to);
+  return moveOver(from, to);
+}
+
+Result<> putInPlace(const fs::path& file, std::string_view content, mode_t mode, Links links,
+                    Result<> (Draft::*finish)()) {
+  auto draft = TRY(Draft::of(file, mode, links));
+  TRY(draft.write(content));
+  return (draft.*finish)();
 }
 
 }  // namespace
@@ -69,34 +97,52 @@ Result<std::string> read(const fs::path& file, std::size_t limit) {
   }
 }
 
-Result<> replace(const fs::path& file, std::string_view content, mode_t mode) {
-  std::error_code missing;
-  auto target = fs::canonical(file, missing);
-  if (missing) target = file;
-  auto fresh = TRY(writeBeside(target, content, mode));
-  if (::rename(fresh.c_str(), target.c_str()) != 0) {
-    auto error = failure(target);
-    ::unlink(fresh.c_str());
-    return error;
+fs::path behindLinks(fs::path file) {
+  std::error_code none;
+  for (int links = 0; links < 40; ++links) {  // the system's own limit
+    auto next = fs::read_symlink(file, none);
+    if (none) break;
+    file = file.parent_path() / next;
   }
-  syncFolder(target.parent_path());
-  return {};
+  return file;
 }
 
-Result<> overwrite(const fs::path& file, std::string_view content) {
-  auto descriptor = TRY(open(file, O_WRONLY | O_TRUNC));
-  TRY_IN(file.string(), writeAll(descriptor.number(), content));
-  return {};
+Result<> replace(const fs::path& file, std::string_view content, mode_t mode, Links links) {
+  return putInPlace(file, content, mode, links, &Draft::replace);
 }
 
 Result<> create(const fs::path& file, std::string_view content, mode_t mode) {
-  auto fresh = TRY(writeBeside(file, content, mode));
-  bool linked = ::link(fresh.c_str(), file.c_str()) == 0;  // fails when the name is taken, unlike rename()
-  auto error = errno;
-  ::unlink(fresh.c_str());
-  if (!linked) return fail(Error::ofSystem(error).in(file.string()));
-  syncFolder(file.parent_path());
+  return putInPlace(file, content, mode, Links::replace, &Draft::create);
+}
+
+Result<> overwrite(const fs::path& file, std::string_view content) {
+  auto descriptor = TRY(open(file, O_WRONLY));
+  struct stat status {};
+  if (::fstat(descriptor.number(), &status) != 0) return failure(file);
+  auto writeAt = [&](std::size_t offset, std::string_view part) {
+    ::lseek(descriptor.number(), off_t(offset), SEEK_SET);
+    return writeAll(descriptor.number(), part);
+  };
+  // First what needs new room.
+  auto old = std::min(std::size_t(status.st_size), content.size());
+  if (auto longer = writeAt(old, content.substr(old)); !longer) {
+    (void)::ftruncate(descriptor.number(), status.st_size);
+    return fail(longer.error().in(file.string()));
+  }
+  TRY_IN(file.string(), writeAt(0, content.substr(0, old)));
+  if (::ftruncate(descriptor.number(), off_t(content.size())) != 0) return failure(file);
   return {};
+}
+
+void removeLeftovers(const fs::path& folder, std::string_view prefix) {
+  std::error_code ignored;
+  for (const auto& entry : fs::directory_iterator(folder, ignored)) {
+    if (!entry.path().filename().string().starts_with(prefix)) continue;
+    auto left = open(entry.path(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+    struct stat status {};
+    if (!left || ::fstat(left->number(), &status) != 0 || status.st_uid != ::geteuid()) continue;
+    if (::flock(left->number(), LOCK_EX | LOCK_NB) == 0) fs::remove_all(entry.path(), ignored);
+  }
 }
 
 Result<> remove(const fs::path& file) {
@@ -122,11 +168,9 @@ Result<> writeAll(int descriptor, std::string_view content) {
   return {};
 }
 
-Result<Descriptor> lock(const fs::path& file) {
+Result<Descriptor> lock(const Context& context, const fs::path& file) {
   auto descriptor = TRY(open(file, O_RDWR | O_CREAT, 0600));
-  while (::flock(descriptor.number(), LOCK_EX) != 0) {
-    if (errno != EINTR) return failure(file);
-  }
+  TRY_IN(fmt::format("lock {}", file.string()), waitForLock(context, descriptor.number()));
   return descriptor;
 }
 
@@ -138,5 +182,80 @@ std::uint64_t freeDiskBytesAt(const fs::path& path) {
   }
 }
 
+fs::path ownProgram() {
+  std::error_code unknown;
+  auto program = fs::read_symlink("/proc/self/exe", unknown).string();
+  constexpr std::string_view replaced = " (deleted)";  // which the system appends
+  if (program.ends_with(replaced) && !fs::exists(program, unknown)) program.resize(program.size() - replaced.size());
+  return program;
+}
+
+bool ChangeCheck::changed() {
+  struct stat status {};
+  timespec clock{};
+  (void)::stat(file_.c_str(), &status);
+  ::clock_gettime(CLOCK_REALTIME, &clock);
+  std::array now = {std::int64_t(status.st_dev), std::int64_t(status.st_ino), std::int64_t(status.st_size),
+                    nanosecondsOf(status.st_mtim), nanosecondsOf(status.st_ctim)};
+  bool changed = now != seen_;
+  bool recent = nanosecondsOf(clock) - std::max(now[3], now[4]) < 2'000'000'000;
+  seen_ = recent ? decltype(seen_)() : now;
+  return changed;
+}
+
 }  // namespace files
+
+Result<Draft> Draft::of(const fs::path& file, mode_t mode, files::Links links) {
+  Draft draft;
+  draft.file_ = links == files::Links::follow ? files::behindLinks(file) : file;
+  struct stat status {};
+  bool isPrivate = ::lstat(draft.file_.c_str(), &status) == 0 && S_ISREG(status.st_mode) && !(status.st_mode & 077);
+  if (isPrivate) mode &= 0700;
+  do {
+    draft.draft_ = files::folderOf(draft.file_) / fmt::format("{}{}", prefix, randomHex(6));
+    draft.descriptor_ = Descriptor(::open(draft.draft_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    if (!draft.descriptor_) return files::failure(file);
+  } while (!files::hold(draft.descriptor_, draft.draft_));
+  ::fchmod(draft.descriptor_.number(), mode);  // whatever the umask says
+  return draft;
+}
+
+Draft::~Draft() {
+  if (descriptor_) ::unlink(draft_.c_str());
+}
+
+Result<> Draft::write(std::string_view piece) {
+  TRY_IN(file_.string(), files::writeAll(descriptor_.number(), piece));
+  return {};
+}
+
+Result<> Draft::replace() { return finish(files::moveOver); }
+Result<> Draft::create() { return finish(files::moveToFreeName); }
+
+Result<> Draft::finish(Result<> (*move)(const fs::path& from, const fs::path& to)) {
+  if (::fsync(descriptor_.number()) != 0) return files::failure(file_);
+  TRY(move(draft_, file_));
+  descriptor_.close();
+  if (auto folder = files::open(files::folderOf(file_), O_RDONLY | O_DIRECTORY)) ::fsync(folder->number());
+  return {};
+}
+
+Result<TemporaryFolder> TemporaryFolder::make(std::string_view prefix) {
+  std::error_code none;
+  auto parent = fs::temp_directory_path(none);
+  if (none) return fail("temporary folder: {}", text::lower(none.message()));
+  TemporaryFolder folder;
+  do {
+    auto path = (parent / fmt::format("{}XXXXXX", prefix)).string();
+    if (!::mkdtemp(path.data())) return files::failure(path);
+    folder.path_ = path;
+    folder.descriptor_ = TRY(files::open(path, O_RDONLY | O_DIRECTORY));
+  } while (!files::hold(folder.descriptor_, folder.path_));
+  return folder;
+}
+
+TemporaryFolder::~TemporaryFolder() {
+  std::error_code ignored;
+  if (descriptor_) fs::remove_all(path_, ignored);
+}
 }  // namespace pelora

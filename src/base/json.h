@@ -64,9 +64,13 @@ concept Record = requires(T& record) {
   record.members([](auto&&...) {});
 };
 template <class T>
-concept ReadsItself = requires(T& value, Reader& reader) { value.readJSON(reader); };
+concept ReadsItself = requires(T& value, Reader& reader) {
+  value.readJSON(reader);
+};
 template <class T>
-concept WritesItself = requires(const T& value, Writer& writer) { value.writeJSON(writer); };
+concept WritesItself = requires(const T& value, Writer& writer) {
+  value.writeJSON(writer);
+};
 template <class T>
 concept Pointer = requires(const T& value) {
   *value;

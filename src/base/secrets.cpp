@@ -9,13 +9,13 @@ namespace {
 const unsigned char* bytesOf(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
 unsigned char* bytesOf(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 
+}  // namespace
+
 std::string randomBytes(std::size_t count) {
   std::string bytes(count, '\0');
   ::randombytes_buf(bytes.data(), count);
   return bytes;
 }
-
-}  // namespace
 
 std::string toHex(std::string_view bytes) {
   std::string text(bytes.size() * 2 + 1, '\0');
@@ -53,12 +53,6 @@ Result<std::string> fromBase64(std::string_view text) {
   return bytes;
 }
 
-std::string sha256(std::string_view bytes) {
-  std::string digest(crypto_hash_sha256_BYTES, '\0');
-  ::crypto_hash_sha256(bytesOf(digest), bytesOf(bytes), bytes.size());
-  return digest;
-}
-
 bool sameSecret(std::string_view a, std::string_view b) {
   return a.size() == b.size() && ::sodium_memcmp(a.data(), b.data(), a.size()) == 0;
 }
@@ -71,38 +65,6 @@ bool carriesBearer(std::string_view authorization, std::string_view token) {
 void wipe(std::string& secret) {
   ::sodium_memzero(secret.data(), secret.size());
   secret.clear();
-}
-
-Result<SealingKey> SealingKey::loadOrCreate(const fs::path& file) {
-  SealingKey key;
-  auto stored = files::read(file, 4096);
-  if (!stored && stored.error().is(errors::notFound)) {
-    auto made = files::create(file, randomBytes(key.secret_.size()));
-    if (!made && !made.error().is(errors::exists)) return fail(made.error());
-    stored = files::read(file, 4096);  // another process may have been first
-  }
-  auto secret = TRY(std::move(stored));
-  if (secret.size() != key.secret_.size())
-    return fail("{}: {} bytes instead of {}", file.string(), secret.size(), key.secret_.size());
-  std::copy(secret.begin(), secret.end(), key.secret_.begin());
-  wipe(secret);
-  ::crypto_scalarmult_base(key.public_.data(), key.secret_.data());
-  return key;
-}
-
-std::string SealingKey::publicBase64() const {
-  return toBase64({reinterpret_cast<const char*>(public_.data()), public_.size()});
-}
-
-Result<std::string> SealingKey::open(std::string_view sealedBase64) const {
-  auto sealed = TRY_IN("sealedbox: decode sealed value", fromBase64(sealedBase64));
-  constexpr std::string_view broken = "sealedbox: open failed (wrong key or corrupt ciphertext)";
-  if (sealed.size() < crypto_box_SEALBYTES) return fail("{}", broken);
-  std::string opened(sealed.size() - crypto_box_SEALBYTES, '\0');
-  if (::crypto_box_seal_open(bytesOf(opened), bytesOf(sealed), sealed.size(), public_.data(), secret_.data()) != 0) {
-    return fail("{}", broken);
-  }
-  return opened;
 }
 
 }  // namespace pelora

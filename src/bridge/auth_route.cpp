@@ -1,5 +1,5 @@
+#include "bridge/core.h"
 #include "bridge/device_key.h"
-#include "bridge/routes.h"
 #include "http/replies.h"
 
 namespace pelora {
@@ -40,7 +40,7 @@ auto scopeOf(const Config& config) { return std::tie(config.apiBase, config.tena
 
 }  // namespace
 
-void handleAuth(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
+void Core::handleAuth(http::Request& request, http::ResponseWriter& reply) {
   reply.headers().set("Access-Control-Allow-Origin", "*");
   if (request.method != "POST") return http::writeText(reply, 405, "method not allowed");
   auto signIn = http::readJSON<SignIn>(request);
@@ -48,7 +48,7 @@ void handleAuth(http::Request& request, http::ResponseWriter& reply, Bridge& bri
 
   bool newScope = false;
   std::uint64_t tenantID = 0;
-  auto saved = bridge.configuration().update([&](Config& config) {
+  auto saved = bridge_.configuration().update([&](Config& config) {
     auto before = config;
     apply(*signIn, config);
     newScope = scopeOf(config) != scopeOf(before);
@@ -60,9 +60,9 @@ void handleAuth(http::Request& request, http::ResponseWriter& reply, Bridge& bri
     http::writeText(reply, 500, "save: " + saved.error().text());
   }
   // Unsaved or not, it holds for this process.
-  bridge.tasks().start("sign-in", [&bridge, newScope](const Context& context) {
-    for (const auto& follow : followers(bridge).signIn) follow(context, newScope);
-    registerDeviceKey(bridge, context);
+  bridge_.tasks().start("sign-in", [this, newScope](const Context& context) {
+    if (followers_.signIn) followers_.signIn(context, newScope);
+    registerDeviceKey(bridge_, context);
   });
 }
 

@@ -1,13 +1,10 @@
 #pragma once
 
-#include <functional>
 #include <memory>
-#include <mutex>
-#include <string>
-#include <vector>
+#include <optional>
 
-#include "base/components.h"
 #include "base/context.h"
+#include "base/crypto.h"
 #include "base/secrets.h"
 #include "base/tasks.h"
 #include "bridge/configuration.h"
@@ -19,12 +16,8 @@
 
 namespace pelora {
 
-// What every room of the daemon stands on. It knows none of them: a room keeps its state in an
-// object of its own, made on first use:
-//
-//   PermissionBroker& permissions(Bridge& bridge) {
-//     return bridge.component<PermissionBroker>([&] { return std::make_unique<PermissionBroker>(bridge); });
-//   }
+// What every room stands on. It knows none of them: the program makes them, each from what it needs, and
+// they go before the bridge does.
 class Bridge {
  public:
   struct Parts {
@@ -36,8 +29,8 @@ class Bridge {
     RuntimeProfile profile = RuntimeProfile::desktop;
     Context context;  // ends when the process is told to stop
   };
-  explicit Bridge(Parts parts);
-  ~Bridge();
+  explicit Bridge(Parts parts)
+      : parts_(std::move(parts)), shutdownRequested_(parts_.context.child()), tasks_(parts_.context) {}
 
   std::shared_ptr<const Config> config() const { return parts_.configuration->snapshot(); }
   Configuration& configuration() { return *parts_.configuration; }
@@ -48,19 +41,9 @@ class Bridge {
   const Context& context() const { return parts_.context; }
   GenerationRegistry& generations() { return generations_; }
 
-  // Work of the whole process: background loops and what follows an answer. Ends with the context.
+  // All that runs in the background: loops, and what follows an answer. Ends with the context. Whoever
+  // runs the bridge stops them before the rooms go, since they work on these; so no constructor starts one.
   Tasks& tasks() { return tasks_; }
-
-  // The one T of this process, made by `make` when it is first asked for; making one may ask for
-  // others. existing() makes none: for whoever stops or only looks.
-  template <class T, class Make>
-  T& component(Make make) {
-    return components_.get<T>(std::move(make));
-  }
-  template <class T>
-  T* existing() {
-    return components_.existing<T>();
-  }
 
   template <class... Values>
   void logf(fmt::format_string<Values...> text, Values&&... values) {
@@ -77,33 +60,16 @@ class Bridge {
     if (parts_.diagnostics) parts_.diagnostics->write(line);
   }
 
-  // What a room has to stop when the process ends, called in the order of registration; at once when
-  // that has happened already.
-  void onShutdown(std::function<void()> stop);
-
-  // Asks the process to end and returns. The program waits for shutdownRequested(), which also ends
-  // with the context, and then calls shutdown().
+  // Asks the process to end and returns. serve() waits for shutdownRequested(), which also ends with the
+  // context.
   void requestShutdown() { shutdownRequested_.cancel(); }
   const Context& shutdownRequested() const { return shutdownRequested_; }
-
-  // Stops the rooms. Only the first call does anything; others wait for it.
-  void shutdown();
 
  private:
   Parts parts_;
   GenerationRegistry generations_;
-  Context shutdownRequested_;
-  std::once_flag shutdownOnce_;
-
-  std::mutex mutex_;
-  std::vector<std::function<void()>> stops_;
-  bool stopped_ = false;
-
-  Components components_;
+  const Context shutdownRequested_;
   Tasks tasks_;  // last: they end before what they use
 };
-
-// Forgets finished jobs, once a minute, until the context ends.
-void sweepGenerations(Bridge& bridge, const Context& context);
 
 }  // namespace pelora

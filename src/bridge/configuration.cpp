@@ -19,18 +19,13 @@ std::string Config::cloudBase() const { return apiBase.substr(0, apiBase.find_la
 std::string newShutdownToken() { return randomHex(32); }
 
 Result<std::unique_ptr<Configuration>> Configuration::load(const fs::path& file) {
-  auto config = TRY(loadRecord<Config>(file, [](Config& config) {
-    if (config.apiBase.empty()) config.apiBase = product::defaultAPIBase;
-    if (!config.shutdownToken.empty()) return false;
-    config.shutdownToken = newShutdownToken();
-    return true;
-  }));
-  if (text::isBlank(config.localDataDir)) config.localDataDir = product::dataFolder();
-  return std::unique_ptr<Configuration>(new Configuration(file, std::move(config)));
+  files::removeLeftovers(files::behindLinks(file).parent_path(), Draft::prefix);  // they may hold the access token
+  std::unique_ptr<Configuration> configuration(new Configuration(file));
+  auto text = TRY(record_file::read(file));
+  TRY(configuration->takeOver(text));
+  if (configuration->snapshot()->shutdownToken.empty()) TRY(configuration->update([](Config&) {}));
+  return configuration;
 }
-
-Configuration::Configuration(fs::path file, Config config)
-    : file_(std::move(file)), config_(std::make_shared<const Config>(std::move(config))) {}
 
 std::shared_ptr<const Config> Configuration::snapshot() const {
   std::lock_guard lock(mutex_);
@@ -38,14 +33,78 @@ std::shared_ptr<const Config> Configuration::snapshot() const {
 }
 
 Result<> Configuration::update(const std::function<void(Config&)>& change) {
-  std::lock_guard onlyWriter(writing_);
-  auto changed = std::make_shared<Config>(*snapshot());
-  change(*changed);
-  {
-    std::lock_guard lock(mutex_);
-    config_ = changed;
+  std::lock_guard onlyOne(changing_);
+  auto lock = record_file::lock(file_);
+  auto stored = readSettled();
+  Result<> taken = stored ? takeOver(*stored) : fail(stored.error());
+  auto changed = *snapshot();
+  if (changed.shutdownToken.empty()) changed.shutdownToken = newShutdownToken();
+  change(changed);
+  publish(std::move(changed));
+
+  TRY(std::move(taken));
+  if (!lock) return fail(lock.error());
+  auto text = textToSave();
+  if (text != *stored) TRY(record_file::save(file_, text));
+  text_ = text;
+  return {};
+}
+
+Result<> Configuration::savePort(int port) {
+  auto saved = update([&](Config& config) { config.bridgePort = port; });
+  if (saved) return {};
+  std::lock_guard onlyOne(changing_);
+  auto stored = record_file::read(file_);
+  if (!stored || !takeOver(*stored)) return saved;
+  auto text = textToSave();
+  if (!files::overwrite(file_, text)) return saved;
+  text_ = text;
+  return {};
+}
+
+bool Configuration::refresh() {
+  std::lock_guard onlyOne(changing_);
+  if (!fileChanged_.changed()) return false;
+  auto text = record_file::read(file_);
+  return text && !text::isBlank(*text) && *text != text_ && takeOver(*text);
+}
+
+Result<Config> Configuration::parse(std::string_view text) const {
+  auto config = TRY(record_file::decode<Config>(file_, text));
+  if (config.apiBase.empty()) config.apiBase = product::defaultAPIBase;
+  // Never written: it moves with the home folder.
+  if (text::isBlank(config.localDataDir)) config.localDataDir = product::dataFolder();
+  return config;
+}
+
+// An editor may be at work on the file right now; it gets 50 ms to finish.
+Result<std::string> Configuration::readSettled() const {
+  for (int looks = 0;; ++looks) {
+    auto text = record_file::read(file_);
+    bool whole = text && !text::isBlank(*text) && parse(*text);
+    if (whole || text_.empty() || looks == 5) return text;
+    TRY(Context().sleep(10ms));
   }
-  return saveRecord(file_, *changed);
+}
+
+Result<> Configuration::takeOver(std::string text) {
+  if (text::isBlank(text)) text = text_;
+  auto config = TRY(parse(text));
+  if (config_) config = TRY(parse(record_file::withChanges(text, TRY(parse(text_)), *config_)));
+  text_ = std::move(text);
+  publish(std::move(config));
+  return {};
+}
+
+std::string Configuration::textToSave() const {
+  auto text = text_;
+  if (text.empty()) text = record_file::withMember(text, "api_base", json::encode(config_->apiBase));  // for people
+  return record_file::withChanges(text, parse(text_).value(), *config_);
+}
+
+void Configuration::publish(Config config) {
+  std::lock_guard lock(mutex_);
+  config_ = std::make_shared<const Config>(std::move(config));
 }
 
 }  // namespace pelora

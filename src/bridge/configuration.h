@@ -44,8 +44,8 @@ struct Config {
   void members(auto&& json);
 };
 
-// The running configuration and its file. Readers take a snapshot that never changes; a change is
-// made and saved by one writer at a time.
+// The running configuration and its file, which people, other processes and this one change. Readers
+// take a snapshot that never changes. Any thread may call.
 class Configuration {
  public:
   // A missing file is made with the defaults. A broken one is an error that tells where, not what.
@@ -53,18 +53,36 @@ class Configuration {
 
   std::shared_ptr<const Config> snapshot() const;
 
-  // When the file can't be written the change holds all the same, until the process ends.
+  // Changes the configuration as the file has it now; only what differs is written. When the file is
+  // broken or can't be written, the change holds all the same until the process ends, and is saved with
+  // the next one.
   Result<> update(const std::function<void(Config&)>& change);
+
+  // As update(), but writes into the old file when the disk or the folder takes no new one: the desktop
+  // shell finds the bridge by the port that stands there.
+  Result<> savePort(int port);
+
+  // Takes over what others have written into the file; tells whether there was anything. One system call
+  // when the file is the same. While it is missing or broken, the last good state stays in use.
+  bool refresh();
 
   const fs::path& file() const { return file_; }
 
  private:
-  Configuration(fs::path file, Config config);
+  explicit Configuration(fs::path file) : file_(std::move(file)), fileChanged_(file_) {}
+  Result<Config> parse(std::string_view text) const;
+  Result<std::string> readSettled() const;
+  Result<> takeOver(std::string text);  // a blank one counts as the last
+  std::string textToSave() const;
+  void publish(Config config);
 
   const fs::path file_;
-  std::mutex writing_;
+  std::mutex changing_;  // held by update() and refresh()
+  files::ChangeCheck fileChanged_;
+  std::string text_;  // of the file, when it was last taken over
+
   mutable std::mutex mutex_;
-  std::shared_ptr<const Config> config_;
+  std::shared_ptr<const Config> config_;  // what that text says, and changes that couldn't be saved
 };
 
 std::string newShutdownToken();  // 64 hexadecimal digits

@@ -1,4 +1,4 @@
-#include "bridge/routes.h"
+#include "bridge/core.h"
 #include "http/replies.h"
 
 namespace pelora {
@@ -48,16 +48,16 @@ void writeEnvironment(http::ResponseWriter& reply, DevEnvironment environment) {
 
 }  // namespace
 
-void handleDevEnvironment(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
-  if (request.method == "GET") return writeEnvironment(reply, bridge.device().devEnvironment());
+void Core::handleDevEnvironment(http::Request& request, http::ResponseWriter& reply) {
+  if (request.method == "GET") return writeEnvironment(reply, bridge_.device().devEnvironment());
   if (request.method != "PUT" && request.method != "POST") return http::writeError(reply, 405, "GET or PUT only");
   auto environment = readEnvironment(request);
   if (!environment) return http::writeError(reply, 400, "bad JSON: " + environment.error().text());
 
-  auto stored = bridge.device().storeDevEnvironment(std::move(*environment));
+  auto stored = bridge_.device().storeDevEnvironment(std::move(*environment));
   if (!stored) return http::writeError(reply, 500, "save: " + stored.error().text());
-  for (const auto& follow : followers(bridge).devEnvironment) follow(*stored);
-  bridge.logf("dev environment set to target={} distro={}", text::quote(stored->target), text::quote(stored->distro));
+  if (followers_.devEnvironment) followers_.devEnvironment(*stored);
+  bridge_.logf("dev environment set to target={} distro={}", text::quote(stored->target), text::quote(stored->distro));
   writeEnvironment(reply, std::move(*stored));
 }
 

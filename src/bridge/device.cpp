@@ -23,11 +23,14 @@ struct DeviceRecord {
 
 Result<std::unique_ptr<DeviceState>> DeviceState::load(const fs::path& dataFolder) {
   auto file = dataFolder / "device.json";
-  auto record = TRY(loadRecord<DeviceRecord>(file, [](DeviceRecord& record) {
-    if (!text::isBlank(record.installID)) return false;
-    record.installID = newUUID();
-    return true;
-  }));
+  files::removeLeftovers(dataFolder, Draft::prefix);
+  auto text = TRY(record_file::read(file));
+  auto record = TRY(record_file::decode<DeviceRecord>(file, text));
+  if (text::isBlank(record.installID)) {
+    record = TRY(record_file::update<DeviceRecord>(file, [](DeviceRecord& record) {
+      if (text::isBlank(record.installID)) record.installID = newUUID();  // another process may have been first
+    }));
+  }
   return std::unique_ptr<DeviceState>(
       new DeviceState(file, std::move(record.installID), record.environment.value_or(DevEnvironment())));
 }
@@ -43,9 +46,11 @@ DevEnvironment DeviceState::devEnvironment() const {
 Result<DevEnvironment> DeviceState::storeDevEnvironment(DevEnvironment environment) {
   if (environment.target != "host" && environment.target != "wsl") environment = {};
   std::lock_guard onlyWriter(writing_);
-  DeviceRecord record{installID_, {}};
-  if (!environment.target.empty()) record.environment = environment;
-  TRY(saveRecord(file_, record));
+  TRY(record_file::update<DeviceRecord>(file_, [&](DeviceRecord& record) {
+    record.installID = installID_;
+    record.environment.reset();
+    if (!environment.target.empty()) record.environment = environment;
+  }));
   std::lock_guard lock(mutex_);
   environment_ = environment;
   return environment;

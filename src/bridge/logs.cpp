@@ -11,6 +11,16 @@ namespace {
 
 constexpr off_t fullSize = 5 << 20;
 
+// Lines are written without a lock; only those who move a full log aside take turns. Nobody waits: whoever
+// holds the lock is doing it, or will never let go.
+void moveAsideWhenFull(const fs::path& file) {
+  struct stat status {};
+  auto isFull = [&] { return ::stat(file.c_str(), &status) == 0 && status.st_size >= fullSize; };
+  if (!isFull()) return;
+  auto lock = files::lock(Context().within(0ns), file.string() + ".lock");
+  if (lock && isFull()) ::rename(file.c_str(), (file.string() + ".1").c_str());
+}
+
 // "<prefix> 2026/03/04 05:06:07.000008 text", with a line feed at its end and nowhere else.
 std::string stamped(std::string_view prefix, std::string_view text) {
   using namespace std::chrono;
@@ -39,11 +49,7 @@ Result<std::unique_ptr<DiagnosticLog>> DiagnosticLog::open(const fs::path& file)
 void DiagnosticLog::write(std::string_view line) { (void)append(stamped("[pelora-diagnostic]", line)); }
 
 Result<> DiagnosticLog::append(std::string_view line) {
-  auto lock = TRY(files::lock(file_.string() + ".lock"));
-  struct stat status {};
-  if (::stat(file_.c_str(), &status) == 0 && status.st_size >= fullSize) {
-    ::rename(file_.c_str(), (file_.string() + ".1").c_str());
-  }
+  moveAsideWhenFull(file_);
   Descriptor log(::open(file_.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600));
   if (!log) return fail(Error::ofSystem(errno).in(file_.string()));
   return files::writeAll(log.number(), line);

@@ -1,38 +1,67 @@
 #pragma once
 
+#include <functional>
+#include <utility>
+#include <vector>
+
 #include "base/files.h"
 #include "base/json.h"
 
-// A record that has a file of its own, as JSON that people may edit.
-namespace pelora {
+// A record that has a file of its own, as JSON that people and other processes may edit at any time. So
+// a change is made in the file as it is at that moment, under a lock, and touches only the members that
+// differ: all else stays as it was written, members that the record doesn't know included.
+namespace pelora::record_file {
 
+Result<std::string> read(const fs::path& file);  // empty when there is no file
+Result<> save(const fs::path& file, std::string_view text);
+
+// Held while a file is read, changed and saved. Gives up after 5 s.
+Result<Descriptor> lock(const fs::path& file);
+
+// The text of an object with one member changed, added, or taken out where `value` is empty.
+std::string withMember(std::string_view text, std::string_view name, std::string_view value);
+
+// A new record when the text is blank. The error tells where the text is broken, not what it says.
 template <class Record>
-Result<> saveRecord(const fs::path& file, const Record& record) {
-  TRY(files::makeFolders(file.parent_path()));
-  return files::replace(file, json::encode(record, 2) + "\n");
+Result<Record> decode(const fs::path& file, std::string_view text) {
+  if (text::isBlank(text)) return Record{};
+  return TRY_IN(file.string(), json::decode<Record>(text));
 }
 
-// A new record when there is no file yet. The error tells where the file is broken, not what it says.
+// The members as they are written; empty where they are left out.
 template <class Record>
-Result<Record> readRecord(const fs::path& file) {
-  auto text = files::read(file);
-  if (!text && text.error().is(errors::notFound)) return Record{};
-  if (!text) return fail(text.error());
-  if (text::isBlank(*text)) return Record{};
-  return TRY_IN(file.string(), json::decode<Record>(*text));
+std::vector<std::pair<std::string_view, std::string>> membersOf(const Record& record) {
+  std::vector<std::pair<std::string_view, std::string>> members;
+  // members() serves reading too and so takes a changeable record.
+  const_cast<Record&>(record).members(
+      [&](std::string_view name, const auto& value, json::Presence presence = json::Always) {
+        bool left = presence == json::OmitEmpty && json::isEmpty(value);
+        members.emplace_back(name, left ? std::string() : json::encode(value, 2));
+      });
+  return members;
 }
 
-// Reads the record and lets `complete` add what every record must have; it tells whether it did. An
-// addition is saved at once. Processes that start together agree on one.
-template <class Record, class Complete>
-Result<Record> loadRecord(const fs::path& file, Complete complete) {
-  auto record = TRY(readRecord<Record>(file));
-  if (!complete(record)) return record;
-  TRY(files::makeFolders(file.parent_path()));
-  auto lock = TRY(files::lock(file));      // makes an empty one when there is none
-  record = TRY(readRecord<Record>(file));  // another process may have been first, and put a new file here
-  if (complete(record)) TRY(saveRecord(file, record));
-  return record;
+// `text` with what differs between two states of its record.
+template <class Record>
+std::string withChanges(std::string text, const Record& before, const Record& after) {
+  auto old = membersOf(before), now = membersOf(after);
+  for (std::size_t i = 0; i < now.size(); ++i) {
+    if (now[i].second != old[i].second) text = withMember(text, now[i].first, now[i].second);
+  }
+  return text;
 }
 
-}  // namespace pelora
+// Returns the record as the file has it then.
+template <class Record>
+Result<Record> update(const fs::path& file, const std::function<void(Record&)>& change) {
+  auto held = TRY(lock(file));
+  auto text = TRY(read(file));
+  auto before = TRY(decode<Record>(file, text));
+  auto after = before;
+  change(after);
+  auto changed = withChanges(text, before, after);
+  if (changed != text) TRY(save(file, changed));
+  return after;
+}
+
+}  // namespace pelora::record_file

@@ -3,17 +3,28 @@
 #include <cmath>
 
 #include "base/text.h"
-#include "bridge/bridge.h"
 
 namespace pelora {
 
-void Toolbox::add(ToolGroup group, Tool tool) { tools_.emplace_back(group, std::move(tool)); }
+Result<> Toolbox::add(std::vector<Tool> tools) {
+  for (auto& tool : tools) {
+    bool taken = std::any_of(tools_.begin(), tools_.end(), [&](const auto& other) { return other.name == tool.name; });
+    if (taken) return fail("two tools named {}", tool.name);
+    tools_.push_back(std::move(tool));
+  }
+  return {};
+}
 
-std::vector<const Tool*> Toolbox::list(const std::vector<ToolGroup>& groups) const {
-  std::vector<const Tool*> listed;
+std::vector<json::Raw> Toolbox::list(const Context& context, const std::vector<ToolGroup>& groups) const {
+  std::vector<json::Raw> listed;
   for (auto group : groups) {
-    for (const auto& [place, tool] : tools_) {
-      if (place == group && allowed(tool)) listed.push_back(&tool);
+    for (const auto& tool : tools_) {
+      if (tool.group == group && allowed(tool)) listed.push_back({json::encode(tool)});
+    }
+    for (const auto& source : sources_) {
+      if (source.group != group) continue;
+      auto found = source.list(context).value_or(std::vector<json::Raw>());
+      std::move(found.begin(), found.end(), std::back_inserter(listed));
     }
   }
   return listed;
@@ -21,17 +32,37 @@ std::vector<const Tool*> Toolbox::list(const std::vector<ToolGroup>& groups) con
 
 Result<json::Value> Toolbox::invokeTool(const Context& context, std::string_view name,
                                         const json::Value& arguments) const {
-  auto found = std::find_if(tools_.begin(), tools_.end(), [&](const auto& entry) { return entry.second.name == name; });
-  if (found == tools_.end()) return fail("unknown tool: {}", name);
-  const auto& tool = found->second;
-  if (!allowed(tool)) return fail(errors::denied, "{}", tool.refusal);
-  return tool.run(context, arguments);
+  auto result = run(context, name, arguments);
+  if (result) {
+    for (const auto& step : steps_) step(context, name, *result);
+  }
+  return result;
 }
 
-bool Toolbox::allowed(const Tool& tool) const { return !tool.needs || (*bridge_.config()).*tool.needs; }
+Result<json::Value> Toolbox::run(const Context& context, std::string_view name, const json::Value& arguments) const {
+  auto ask = [&](bool first) -> std::optional<Result<json::Value>> {
+    for (const auto& source : sources_) {
+      if (source.first != first) continue;
+      if (auto result = source.run(context, name, arguments)) return result;
+    }
+    return {};
+  };
+  if (auto result = ask(true)) return std::move(*result);
+  auto tool = std::find_if(tools_.begin(), tools_.end(), [&](const auto& each) { return each.name == name; });
+  if (tool != tools_.end()) {
+    if (!allowed(*tool)) return fail(errors::denied, "{}", tool->refusal);
+    return tool->run(context, arguments);
+  }
+  if (auto result = ask(false)) return std::move(*result);
+  return fail("unknown tool: {}", name);
+}
 
-Toolbox& toolbox(Bridge& bridge) {
-  return bridge.component<Toolbox>([&] { return std::make_unique<Toolbox>(bridge); });
+std::string Toolbox::instructions() const {
+  std::vector<std::string> parts;
+  for (const auto& text : instructions_) {
+    if (auto part = text(); !part.empty()) parts.push_back(std::move(part));
+  }
+  return text::join(parts, "\n\n");
 }
 
 json::Value textResult(std::string_view text) {

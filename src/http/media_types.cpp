@@ -82,9 +82,8 @@ bool beginsWith(std::string_view text, std::string_view pattern) {
 
 bool looksLikeText(std::string_view bytes) {
   constexpr std::string_view usual = "\t\n\f\r\x1B";
-  return !bytes.empty() && std::none_of(bytes.begin(), bytes.end(), [&](unsigned char c) {
-    return c < ' ' && usual.find(char(c)) == usual.npos;
-  });
+  return !bytes.empty() && std::none_of(bytes.begin(), bytes.end(),
+                                        [&](unsigned char c) { return c < ' ' && usual.find(char(c)) == usual.npos; });
 }
 
 }  // namespace

@@ -64,6 +64,9 @@ void Headers::remove(std::string_view name) { std::erase_if(lines_, named(name))
 std::unique_ptr<BodyStream> bodyOf(std::string text) { return std::make_unique<TextStream>(std::move(text)); }
 
 std::string Request::parameter(std::string_view name) const {
+  for (const auto& [place, value] : places) {
+    if (place == name) return value;
+  }
   for (auto pair : text::split(query, "&")) {
     auto at = std::min(pair.find('='), pair.size());
     if (percentDecode(pair.substr(0, at), true) != name) continue;

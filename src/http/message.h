@@ -54,8 +54,9 @@ struct Request {
   Headers headers = {};
   Context context = {};  // ends when the caller hangs up, also while the handler is silent
   std::shared_ptr<BodyStream> stream = bodyOf({});
+  std::vector<std::pair<std::string, std::string>> places = {};  // what stands in the path for each {name} of its route
 
-  // The decoded value of a query parameter; empty when it is missing.
+  // The value of a place in the path, else the decoded one of a query parameter; empty when it is missing.
   std::string parameter(std::string_view name) const;
 
   // The whole body. Fails with errors::tooLarge when it has more than `limit` bytes.

@@ -67,7 +67,7 @@ class LineReader {
 
 }  // namespace
 
-void serveLines(Bridge& bridge, int input, Descriptor output) {
+void serveLines(Bridge& bridge, const Toolbox& toolbox, int input, Descriptor output) {
   auto calls = bridge.context().child();
   Client client(std::move(output), calls);
   Tasks tasks(calls);
@@ -84,8 +84,8 @@ void serveLines(Bridge& bridge, int input, Descriptor output) {
       continue;
     }
     bool mayTakeLong = request->method == "tools/call";
-    auto reply = [&bridge, &client, request = std::move(*request)](const Context& context) {
-      if (auto response = dispatch(context, bridge, request)) client.send(*response);
+    auto reply = [&toolbox, &client, request = std::move(*request)](const Context& context) {
+      if (auto response = dispatch(context, toolbox, request)) client.send(*response);
     };
     if (mayTakeLong) {
       tasks.start("tool call", std::move(reply));
@@ -94,6 +94,7 @@ void serveLines(Bridge& bridge, int input, Descriptor output) {
     }
   }
   tasks.finish(calls);
+  bridge.tasks().stop();
 }
 
 Descriptor claimStandardOutput() {

@@ -9,87 +9,19 @@
 #include "bridge/bridge.h"
 #include "bridge/bundled_tools.h"
 #include "bridge/command_line.h"
-#include "bridge/device_key.h"
+#include "bridge/core.h"
 #include "bridge/process_context.h"
-#include "bridge/routes.h"
+#include "bridge/serve.h"
 #include "bridge/stop_signals.h"
-#include "http/server.h"
 #include "mcp/methods.h"
 #include "mcp/stdio_loop.h"
-#include "remote/host/identity.h"
-#include "wiki/embedding_index.h"
+#include "remote/host/host.h"
 #include "wiki/schema.h"
-#include "wiki/sync.h"
 #include "wiki/tools.h"
 
 namespace pelora {
 
 namespace {
-
-// Here each room brings in what it has: tables, tools, routes, loops.
-
-std::vector<Database::Schema> schemas() { return {wiki::schema()}; }
-
-void registerTools(Bridge& bridge) { wiki::registerTools(bridge); }
-
-void registerAllRoutes(http::RouteTable& routes, Bridge& bridge) {
-  registerRoutes(routes, bridge);
-  if (bridge.profile() == RuntimeProfile::hosted) return;
-  remote::registerRoutes(routes, bridge);
-  wiki::registerSyncRoute(routes, bridge);
-  wiki::registerEmbeddingRoutes(routes, bridge);
-  mcp::registerRoutes(routes, bridge);
-}
-
-// Where a lower room leaves a decision to a higher one.
-void introduceRooms(Bridge& bridge) {
-  wiki::syncFollowers(bridge).checkRuleset = [](std::string_view body) -> Result<> {
-    TRY(agents::parseRuleset(body));
-    return {};
-  };
-}
-
-void startLoops(Bridge& bridge) {
-  auto start = [&bridge](const char* name, void (*loop)(Bridge&, const Context&)) {
-    bridge.tasks().start(name, [&bridge, loop](const Context& context) { loop(bridge, context); });
-  };
-  start("sweeper", sweepGenerations);
-  if (bridge.profile() == RuntimeProfile::hosted) return;
-  start("device-key", registerDeviceKey);
-  start("wiki sync", wiki::runSyncLoop);
-}
-
-Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
-  http::RouteTable routes;
-  registerAllRoutes(routes, bridge);
-  http::Server server(http::guarded(routes));
-  TRY(server.listen("127.0.0.1", port));
-  TRY_IN("save port", bridge.configuration().update([&](Config& config) { config.bridgePort = server.port(); }));
-  bridge.logf("listening on 127.0.0.1:{}", server.port());
-  startLoops(bridge);
-
-  Waiter stop(bridge.shutdownRequested());
-  while (stop.wait()) {
-  }
-  server.closePort();  // first: the desktop shell takes an open port for a bridge that hangs, and kills it
-  server.finish(5s);   // what is being answered gets that long
-  bridge.context().cancel();
-  bridge.shutdown();
-  server.shutdown();
-  return {};
-}
-
-Result<> runStdio(Bridge& bridge) {
-  if (bridge.profile() == RuntimeProfile::hosted) {
-    return fail("the hosted runtime profile does not support stdio mode");
-  }
-  auto output = mcp::claimStandardOutput();
-  bridge.logf("stdio MCP server ready - awaiting initialize");
-  mcp::serveLines(bridge, STDIN_FILENO, std::move(output));
-  bridge.logf("stdin closed - exiting");
-  bridge.shutdown();
-  return {};
-}
 
 // For parts that the bridge can do without.
 template <class T>
@@ -99,24 +31,48 @@ std::optional<T> orWarn(std::string_view missing, Result<T> part) {
   return {};
 }
 
+Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
+  TRY_IN("schema", bridge.database().prepare({wiki::schema()}));
+  wiki::Wiki wiki(bridge, agents::checkRuleset);
+  remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
+                                   remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
+  Toolbox toolbox(bridge);
+  TRY(toolbox.add(wiki::tools(wiki)));
+  auto onSignIn = [&](const Context& context, bool newScope) {
+    if (newScope) wiki.sync(context);
+  };
+  Core core(bridge, {.signIn = onSignIn});
+
+  if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room()});
+  return serve(bridge, port, {core.room(), wiki.room(), host.room(), mcp::room(toolbox)});
+}
+
+Result<> runStdio(Bridge& bridge) {
+  if (bridge.profile() == RuntimeProfile::hosted) {
+    return fail("the hosted runtime profile does not support stdio mode");
+  }
+  TRY_IN("schema", bridge.database().prepare({wiki::schema()}));
+  wiki::Wiki wiki(bridge, agents::checkRuleset);
+  Toolbox toolbox(bridge);
+  TRY(toolbox.add(wiki::tools(wiki)));
+  auto output = mcp::claimStandardOutput();
+  bridge.logf("stdio MCP server ready - awaiting initialize");
+  mcp::serveLines(bridge, toolbox, STDIN_FILENO, std::move(output));
+  bridge.logf("stdin closed - exiting");
+  return {};
+}
+
 Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, RuntimeProfile profile, const Context& context) {
   Bridge::Parts parts{.profile = profile, .context = context};
   parts.configuration =
       TRY_IN("load config", Configuration::load(line.config.empty() ? product::configFile() : fs::path(line.config)));
-  auto config = parts.configuration->snapshot();
-  auto data = config->dataFolder();
+  auto data = parts.configuration->snapshot()->dataFolder();
   auto log = data / "logs" / (line.mode == "daemon" ? "pelora-bridge.log" : "pelora-bridge-tools.log");
   parts.diagnostics = orWarn("diagnostic log unavailable", DiagnosticLog::open(log)).value_or(nullptr);
   parts.device = TRY_IN("load device state", DeviceState::load(data));
   parts.sealingKey = orWarn("device key unavailable", SealingKey::loadOrCreate(data / "device.key"));
-  auto identity =
-      orWarn("remote desktop signing identity unavailable", remote::loadOrCreateRemoteHostIdentity(*config));
   parts.database = TRY_IN("open db", Database::open(data / "cache.db"));
-  TRY_IN("schema", parts.database->prepare(schemas()));
-
-  auto bridge = std::make_unique<Bridge>(std::move(parts));
-  remote::keepRemoteHostIdentity(*bridge, std::move(identity));
-  return bridge;
+  return std::make_unique<Bridge>(std::move(parts));
 }
 
 Result<> run(const CommandLine& line) {
@@ -134,8 +90,6 @@ Result<> run(const CommandLine& line) {
 
   Context context;
   auto bridge = TRY(openBridge(line, profile, context));
-  introduceRooms(*bridge);
-  registerTools(*bridge);
   StopSignals signals(context);
   if (line.mode == "daemon") return runDaemon(*bridge, line.port);
   if (line.mode == "stdio") return runStdio(*bridge);

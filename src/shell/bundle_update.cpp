@@ -6,6 +6,7 @@
 #include <mutex>
 #include <set>
 
+#include "base/crypto.h"
 #include "base/secrets.h"
 #include "base/zip_archive.h"
 #include "http/client.h"

@@ -2,6 +2,7 @@
 
 #include <sodium.h>
 
+#include "base/crypto.h"
 #include "base/secrets.h"
 #include "base/text.h"
 
@@ -29,10 +30,6 @@ Result<std::vector<std::string>> linesOf(std::string_view file) {
   auto text = TRY(fromBase64(text::trim(file)));
   for (auto line : text::split(text, "\n")) lines.emplace_back(text::trim(line));
   return lines;
-}
-
-bool isSigned(std::string_view message, std::string_view signature, std::string_view key) {
-  return ::crypto_sign_verify_detached(bytesOf(signature), bytesOf(message), message.size(), bytesOf(key)) == 0;
 }
 
 std::string digestOf(std::string_view content) {

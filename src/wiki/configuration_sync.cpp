@@ -66,9 +66,9 @@ Result<std::int64_t> syncSystemPrompt(Bridge& bridge, const Context& context) {
                .check = [](std::string_view) { return Result<>(); }});
 }
 
-Result<std::int64_t> syncPermissionRuleset(Bridge& bridge, const Context& context) {
+Result<std::int64_t> syncPermissionRuleset(Bridge& bridge, const Context& context, const RulesetCheck& checkRuleset) {
   auto check = [&](std::string_view body) -> Result<> {
-    TRY_IN("invalid permission ruleset (keeping last-good)", syncFollowers(bridge).checkRuleset(body));
+    TRY_IN("invalid permission ruleset (keeping last-good)", checkRuleset(body));
     return {};
   };
   return sync(bridge, context,

@@ -1,31 +1,47 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
 #include "bridge/bridge.h"
-#include "http/routes.h"
+#include "http/message.h"
 #include "wiki/embedding_server.h"
 
-// Finds documents by their meaning: a vector for each, made on this machine by the embedding model
-// that the configuration names.
 namespace pelora::wiki {
 
-// To be called at start, by the daemon alone: other processes search by text only, or each would load
-// a model of its own.
-void useEmbeddingServer(Bridge& bridge, std::unique_ptr<EmbeddingServer> server);
+// Finds documents by their meaning: a vector for each, made on this machine by the embedding model that
+// the configuration names. Only the daemon has a server for it: other processes search by text only, or
+// each would load a model of its own.
+class EmbeddingIndex {
+ public:
+  EmbeddingIndex(Bridge& bridge, EmbeddingServer* server) : bridge_(bridge), server_(server) {}
 
-// Brings the vectors up to date in the background. During a pass it asks for one more.
-void scheduleLocalEmbeddingRefresh(Bridge& bridge);
+  // Brings the vectors up to date in the background. During a pass it asks for one more.
+  void refresh();
 
-// The row_ids of the documents that are nearest to `text` in their meaning, the best first. None while
-// no model is warm; one is then started for the next time.
-std::vector<std::int64_t> similarDocuments(Bridge& bridge, const Context& context, const std::string& text,
-                                           std::size_t most, std::int64_t spaceID);
+  // The row_ids of the documents that are nearest to `text` in their meaning, the best first. None while
+  // no model is warm; one is then started for the next time.
+  std::vector<std::int64_t> similar(const Context& context, const std::string& text, std::size_t most,
+                                    std::int64_t spaceID);
 
-// /local-models/embedding: which model it is.
-void registerEmbeddingRoutes(http::RouteTable& routes, Bridge& bridge);
+  // Answers /local-models/embedding: which model it is.
+  void handleModel(http::Request& request, http::ResponseWriter& reply);
+
+ private:
+  Result<std::string> modelInUse();
+  bool canBeChosen(const std::string& model);
+  Result<> refreshOnce(const Context& context);
+  void refreshUntilDone(const Context& context);
+  void warmUp(const std::string& model);
+  Result<std::string> vectorOf(const Context& context, const std::string& model, const std::string& text);
+
+  Bridge& bridge_;
+  EmbeddingServer* const server_;
+
+  std::mutex mutex_;
+  bool refreshing_ = false, onceMore_ = false, warmingUp_ = false;
+};
 
 }  // namespace pelora::wiki

@@ -40,9 +40,13 @@ Database::Schema schema() {
               // Lists and counts are answered from this index alone.
               R"(CREATE INDEX IF NOT EXISTS documents_by_time ON documents
                    (tenant_id, user_id, archived, updated_at, space_id, created_by, created_at))",
+              R"(CREATE INDEX IF NOT EXISTS documents_by_space ON documents
+                   (tenant_id, user_id, archived, space_id, updated_at))",
 
+              // People search while they type: short beginnings of words have lists of their own.
               R"(CREATE VIRTUAL TABLE IF NOT EXISTS documents_fts USING fts5 (
-                   title, body_text, content='documents', content_rowid='row_id', tokenize='porter unicode61'))",
+                   title, body_text, content='documents', content_rowid='row_id', tokenize='porter unicode61',
+                   prefix='1 2 3'))",
               R"(CREATE TRIGGER IF NOT EXISTS documents_added AFTER INSERT ON documents BEGIN
                    INSERT INTO documents_fts (rowid, title, body_text) VALUES (new.row_id, new.title, new.body_text);
                  END)",

@@ -3,7 +3,6 @@
 #include "markup/clean_emphasis.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
-#include "wiki/document_search.h"
 #include "wiki/document_writes.h"
 #include "wiki/web_search.h"
 
@@ -42,33 +41,33 @@ struct ReadDocument {
   }
 };
 
-Answer search(Bridge& bridge, const Context& context, const Arguments& arguments) {
+Answer search(Wiki& wiki, const Context& context, const Arguments& arguments) {
   auto query = textArg(arguments, "query");
   if (text::isBlank(query)) return fail("query is required");
-  return asText(TRY(searchLocalHybrid(bridge, context, query, limitOf(arguments), intArg(arguments, "space_id", 0))));
+  return asText(TRY(wiki.search(context, query, limitOf(arguments), intArg(arguments, "space_id", 0))));
 }
 
-Answer recent(Bridge& bridge, const Context& context, const Arguments& arguments) {
-  return asText(TRY(listRecent(bridge, context, limitOf(arguments), intArg(arguments, "space_id", 0))));
+Answer recent(Wiki& wiki, const Context& context, const Arguments& arguments) {
+  return asText(TRY(listRecent(wiki.bridge(), context, limitOf(arguments), intArg(arguments, "space_id", 0))));
 }
 
-Answer documents(Bridge& bridge, const Context& context, const Arguments& arguments) {
+Answer documents(Wiki& wiki, const Context& context, const Arguments& arguments) {
   auto mine = arguments.find("created_by_me");
   DocumentFilter filter{.createdByMe = mine != arguments.end() && *mine == true,
                         .spaceID = intArg(arguments, "space_id", 0),
                         .createdAfter = textArg(arguments, "created_after"),
                         .createdBefore = textArg(arguments, "created_before")};
-  return asText(TRY(listDocuments(bridge, context, filter, limitOf(arguments))));
+  return asText(TRY(listDocuments(wiki.bridge(), context, filter, limitOf(arguments))));
 }
 
-Answer spaces(Bridge& bridge, const Context& context, const Arguments&) {
-  return asText(TRY(listSpaces(bridge, context)));
+Answer spaces(Wiki& wiki, const Context& context, const Arguments&) {
+  return asText(TRY(listSpaces(wiki.bridge(), context)));
 }
 
-Answer read(Bridge& bridge, const Context& context, const Arguments& arguments) {
+Answer read(Wiki& wiki, const Context& context, const Arguments& arguments) {
   auto id = intArg(arguments, "id", 0);
   if (id == 0) return fail("id is required");
-  auto document = TRY(readDoc(bridge, context, id));
+  auto document = TRY(readDoc(wiki.bridge(), context, id));
   return asText(ReadDocument{.id = document.id,
                              .title = document.title,
                              .summary = document.summary,
@@ -77,7 +76,7 @@ Answer read(Bridge& bridge, const Context& context, const Arguments& arguments) 
                              .markdown = markup::editorToMarkdown(document.body)});
 }
 
-Answer proposeEdit(Bridge&, const Context&, const Arguments& arguments) {
+Answer proposeEdit(Wiki&, const Context&, const Arguments& arguments) {
   static constexpr std::string_view operations[] = {"replace_selection", "spellcheck", "insert", "replace_document"};
   auto operation = textArg(arguments, "op");
   if (std::find(std::begin(operations), std::end(operations), operation) == std::end(operations)) {
@@ -96,12 +95,12 @@ Answer proposeEdit(Bridge&, const Context&, const Arguments& arguments) {
   return result;
 }
 
-Answer create(Bridge& bridge, const Context& context, const Arguments& arguments) {
+Answer create(Wiki& wiki, const Context& context, const Arguments& arguments) {
   NewDocument document{.title = textArg(arguments, "title"),
                        .markdown = textArg(arguments, "markdown"),
                        .spaceID = intArg(arguments, "space_id", 0)};
   if (text::isBlank(document.title)) return fail("title is required");
-  auto id = TRY(createDocument(bridge, context, document));
+  auto id = TRY(createDocument(wiki.bridge(), context, document));
   return textResult(fmt::format("Document {} created.", id));
 }
 
@@ -109,23 +108,23 @@ std::optional<std::string> maybeText(const Arguments& arguments, const char* nam
   return arguments.contains(name) ? std::optional(textArg(arguments, name)) : std::nullopt;
 }
 
-Answer update(Bridge& bridge, const Context& context, const Arguments& arguments) {
+Answer update(Wiki& wiki, const Context& context, const Arguments& arguments) {
   auto id = intArg(arguments, "id", 0);
   if (id == 0) return fail("id is required");
   auto title = maybeText(arguments, "title"), markdown = maybeText(arguments, "markdown");
   if (!title && !markdown) return fail("title or markdown is required");
   if (title && text::isBlank(*title)) return fail("title must not be empty");
-  TRY(updateDocument(bridge, context, id, title, markdown));
+  TRY(updateDocument(wiki.bridge(), context, id, title, markdown));
   return textResult(fmt::format("Document {} updated.", id));
 }
 
-Answer fetchPage(Bridge&, const Context& context, const Arguments& arguments) {
+Answer fetchPage(Wiki&, const Context& context, const Arguments& arguments) {
   auto address = textArg(arguments, "url");
   if (text::isBlank(address)) return fail("url is required");
   return textResult(TRY(webFetch(context, address)));
 }
 
-Answer searchWeb(Bridge&, const Context& context, const Arguments& arguments) {
+Answer searchWeb(Wiki&, const Context& context, const Arguments& arguments) {
   auto query = textArg(arguments, "query");
   if (text::isBlank(query)) return fail("query is required");
   return asText(TRY(webSearch(context, query, int(std::clamp<std::int64_t>(intArg(arguments, "limit", 10), 1, 10)))));
@@ -134,7 +133,7 @@ Answer searchWeb(Bridge&, const Context& context, const Arguments& arguments) {
 struct Entry {
   ToolGroup group;
   const char *name, *description, *inputSchema;
-  Answer (*run)(Bridge& bridge, const Context& context, const Arguments& arguments);
+  Answer (*run)(Wiki& wiki, const Context& context, const Arguments& arguments);
 };
 
 constexpr Entry entries[] = {
@@ -204,12 +203,16 @@ constexpr Entry entries[] = {
 
 }  // namespace
 
-void registerTools(Bridge& bridge) {
+std::vector<Tool> tools(Wiki& wiki) {
+  std::vector<Tool> tools;
   for (const auto& entry : entries) {
-    Tool tool{.name = entry.name, .description = entry.description, .inputSchema = {entry.inputSchema}};
-    tool.run = [&bridge, run = entry.run](const Context& context, const Arguments& arguments) {
-      return run(bridge, context, arguments);
-    };
+    Tool tool{.group = entry.group,
+              .name = entry.name,
+              .description = entry.description,
+              .inputSchema = {entry.inputSchema},
+              .run = [&wiki, run = entry.run](const Context& context, const Arguments& arguments) {
+                return run(wiki, context, arguments);
+              }};
     if (entry.group == ToolGroup::writing) {
       tool.needs = &Config::writeEnabled;
       tool.refusal = "write tools are disabled on this device";
@@ -218,8 +221,9 @@ void registerTools(Bridge& bridge) {
       tool.needs = &Config::allowWebAccess;
       tool.refusal = "web access is disabled on this device";
     }
-    toolbox(bridge).add(entry.group, std::move(tool));
+    tools.push_back(std::move(tool));
   }
+  return tools;
 }
 
 }  // namespace pelora::wiki

@@ -1,11 +1,12 @@
 #pragma once
 
 #include "bridge/toolbox.h"
+#include "wiki/wiki.h"
 
 namespace pelora::wiki {
 
 // What agents and local models can do with the wiki: search and read it, propose edits, write where
 // that is switched on, and look at the web.
-void registerTools(Bridge& bridge);
+std::vector<Tool> tools(Wiki& wiki);
 
 }  // namespace pelora::wiki

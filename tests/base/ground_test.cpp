@@ -1,13 +1,10 @@
 #include <gtest/gtest.h>
-#include <sodium.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <thread>
 
 #include "base/files.h"
 #include "base/process.h"
-#include "base/secrets.h"
 #include "base/text.h"
 #include "base/times.h"
 #include "fakes/folder.h"
@@ -40,24 +37,6 @@ TEST(Times, ReadsAndWritesRFC3339) {
                     "2026-03-04T05:06:07Zx"}) {
     EXPECT_FALSE(toTime(text)) << text;
   }
-}
-
-TEST(Files, ReplaceKeepsTheOldContentWhenItFails) {
-  fakes::Folder folder;
-  auto file = folder.path() / "config.json", link = folder.path() / "link.json";
-  ASSERT_TRUE(files::create(file, "one"));
-  fs::create_symlink(file, link);
-  ASSERT_TRUE(files::replace(link, "two"));
-  EXPECT_TRUE(fs::is_symlink(link));
-  EXPECT_EQ(*files::read(file), "two");
-  struct stat status {};
-  ::stat(file.c_str(), &status);
-  EXPECT_EQ(status.st_mode & 0777, 0600u);
-
-  EXPECT_TRUE(files::create(file, "three").error().is(errors::exists));
-  EXPECT_FALSE(files::replace(folder.path() / "missing" / "file", "x"));
-  EXPECT_TRUE(files::read(file, 2).error().is(errors::tooLarge));
-  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), fs::directory_iterator()), 2);
 }
 
 TEST(Process, RunsWithInputFolderAndEnvironment) {
@@ -118,24 +97,6 @@ TEST(Process, TellsTheEndThoughItsPipeIsStillHeld) {
   (*child)->signalGroup(9);
   (*child)->drain(Context().within(30s));
   EXPECT_EQ(lines, (std::vector<std::string>{"one", "two"}));
-}
-
-TEST(Secrets, TheSealingKeyOpensWhatOthersSealed) {
-  fakes::Folder folder;
-  auto file = folder.path() / "device.key";
-  auto key = SealingKey::loadOrCreate(file);
-  ASSERT_TRUE(key);
-  auto publicKey = *fromBase64(key->publicBase64());
-  std::string sealed(6 + crypto_box_SEALBYTES, '\0');
-  ::crypto_box_seal(reinterpret_cast<unsigned char*>(sealed.data()), reinterpret_cast<const unsigned char*>("secret"),
-                    6, reinterpret_cast<const unsigned char*>(publicKey.data()));
-  EXPECT_EQ(*SealingKey::loadOrCreate(file)->open(toBase64(sealed)), "secret");
-  sealed.back() ^= 1;
-  EXPECT_EQ(key->open(toBase64(sealed)).error().text(), "sealedbox: open failed (wrong key or corrupt ciphertext)");
-  EXPECT_EQ(key->open("?").error().text(), "sealedbox: decode sealed value: illegal base64 data");
-  ASSERT_TRUE(files::replace(file, "short"));
-  EXPECT_FALSE(SealingKey::loadOrCreate(file));
-  EXPECT_EQ(*files::read(file), "short");
 }
 
 }  // namespace

@@ -1,8 +1,8 @@
 #include "bridge/configuration.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 
 #include <set>
 #include <thread>
@@ -10,15 +10,10 @@
 #include "base/product_settings.h"
 #include "bridge/device.h"
 #include "fakes/folder.h"
+#include "fakes/refused_calls.h"
 
 namespace pelora {
 namespace {
-
-mode_t modeOf(const fs::path& path) {
-  struct stat status {};
-  ::stat(path.c_str(), &status);
-  return status.st_mode & 0777;
-}
 
 TEST(Configuration, MakesAPrivateFileWithOnlyWhatIsSet) {
   fakes::Folder folder;
@@ -29,8 +24,8 @@ TEST(Configuration, MakesAPrivateFileWithOnlyWhatIsSet) {
   EXPECT_EQ(token.size(), 64u);
   EXPECT_EQ(*files::read(file), fmt::format("{{\n  \"api_base\": \"{}\",\n  \"shutdown_token\": \"{}\"\n}}\n",
                                             product::defaultAPIBase, token));
-  EXPECT_EQ(modeOf(file), 0600u);
-  EXPECT_EQ(modeOf(file.parent_path()), 0700u);
+  EXPECT_EQ(fakes::modeOf(file), 0600u);
+  EXPECT_EQ(fakes::modeOf(file.parent_path()), 0700u);
   EXPECT_EQ((*configuration)->snapshot()->dataFolder(), product::dataFolder());
 }
 
@@ -79,6 +74,126 @@ TEST(Configuration, ABrokenFileIsNamedButNeitherQuotedNorChanged) {
   }
 }
 
+TEST(Configuration, AChangeLeavesAllElseAsPeopleWroteItMeanwhile) {
+  fakes::Folder folder;
+  auto file = folder.path() / "config.json";
+  ASSERT_TRUE(files::create(file, R"({"shutdown_token": "t", "access_token": "old"})"));
+  auto configuration = *Configuration::load(file);
+  ASSERT_TRUE(files::replace(file, R"({
+  "Note": [1.0,
+    "mine"],  "API_BASE" : "https://cloud.test/api//",
+  "access_token": "old", "write_enabled": true, "bridge_port": 1, "remote_local_adapters": [{"Kind": "x", "z": [{}]}],
+  "shutdown_token": "t"
+} )"));
+  bool seen = false;
+  ASSERT_TRUE(configuration->update([&](Config& config) {
+    seen = config.writeEnabled;
+    config.apiBase = "https://other.test/api/";
+    config.accessToken.clear();
+    config.tenantID = 3;
+    config.bridgePort = 4000;
+  }));
+  EXPECT_TRUE(seen);
+  EXPECT_TRUE(configuration->snapshot()->writeEnabled);
+  EXPECT_EQ(configuration->snapshot()->cloudBase(), "https://other.test/api");
+  EXPECT_EQ(*files::read(file), R"({
+  "Note": [1.0,
+    "mine"],  "API_BASE" : "https://other.test/api/", "write_enabled": true, "bridge_port": 4000, "remote_local_adapters": [{"Kind": "x", "z": [{}]}],
+  "shutdown_token": "t",
+  "tenant_id": 3
+}
+)");
+}
+
+// As several processes do.
+TEST(Configuration, ChangesAtTheSameTimeAreAllKept) {
+  fakes::Folder folder;
+  auto file = folder.path() / "config.json";
+  std::vector<std::thread> writers;
+  for (int i = 0; i < 8; ++i) {
+    writers.emplace_back([&] {
+      auto configuration = *Configuration::load(file);
+      for (int n = 0; n < 10; ++n) {
+        EXPECT_TRUE(configuration->update([](Config& config) { ++config.remoteLastCommandSequence; }));
+      }
+    });
+  }
+  for (auto& writer : writers) writer.join();
+  EXPECT_EQ((*Configuration::load(file))->snapshot()->remoteLastCommandSequence, 80u);
+}
+
+TEST(Configuration, AChangeThatCannotBeSavedHoldsAndIsSavedWithTheNext) {
+  fakes::Folder folder;
+  auto file = folder.path() / "config.json";
+  ASSERT_TRUE(files::create(file, R"({"shutdown_token": "t", "user_id": 1})"));
+  auto configuration = *Configuration::load(file);
+  std::string broken = R"({"shutdown_token": "t", "user_id": 2, "access_token": "half)";
+  ASSERT_TRUE(files::replace(file, broken));
+  auto saved = configuration->update([](Config& config) { config.accessToken = "new"; });
+  ASSERT_FALSE(saved);
+  EXPECT_TRUE(saved.error().text().starts_with(file.string() + ": access_token: ")) << saved.error().text();
+  EXPECT_FALSE(configuration->savePort(5));
+  EXPECT_EQ(*files::read(file), broken);
+  EXPECT_EQ(configuration->snapshot()->accessToken, "new");
+
+  ASSERT_TRUE(files::replace(file, R"({"shutdown_token": "t", "user_id": 2, "access_token": "old"})"));
+  EXPECT_TRUE(configuration->refresh());
+  EXPECT_EQ(configuration->snapshot()->userID, 2u);
+  EXPECT_EQ(configuration->snapshot()->accessToken, "new");
+  ASSERT_TRUE(configuration->update([](Config& config) { config.tenantID = 3; }));
+  EXPECT_EQ(json::Value::parse(*files::read(file)),
+            json::Value::parse(
+                R"({"shutdown_token": "t", "user_id": 2, "access_token": "new", "bridge_port": 5, "tenant_id": 3})"));
+}
+
+TEST(Configuration, AFullDiskTakesThePortAndNothingElse) {
+  fakes::Folder folder;
+  auto file = folder.path() / "config.json";
+  auto configuration = *Configuration::load(file);
+  auto before = *files::read(file);
+  fakes::withRefused({{SYS_openat, ENOSPC, 2, O_EXCL}}, [&] {
+    EXPECT_FALSE(configuration->update([](Config& config) { config.userID = 9; }));
+    EXPECT_EQ(*files::read(file), before);
+    EXPECT_TRUE(configuration->savePort(4000));
+  });
+  EXPECT_EQ((*Configuration::load(file))->snapshot()->bridgePort, 4000);
+}
+
+TEST(Configuration, RefreshTakesOverOnlyWholeFiles) {
+  fakes::Folder folder;
+  auto file = folder.path() / "config.json";
+  ASSERT_TRUE(files::create(file, R"({"shutdown_token": "t"})"));
+  auto configuration = *Configuration::load(file);
+  configuration->refresh();
+  EXPECT_FALSE(configuration->refresh());
+  auto other = *Configuration::load(file);
+  ASSERT_TRUE(
+      other->update([](Config& config) { config.accessToken = "a", config.userID = 7, config.apiBase = "https://b"; }));
+  EXPECT_TRUE(configuration->refresh());
+  EXPECT_EQ(configuration->snapshot()->apiBase, "https://b");
+  EXPECT_FALSE(configuration->refresh());
+
+  auto whole = *files::read(file);
+  for (auto text : {std::string(), whole.substr(0, whole.size() / 2), std::string("[]")}) {
+    ASSERT_TRUE(files::replace(file, text));
+    EXPECT_FALSE(configuration->refresh()) << text;
+    EXPECT_EQ(configuration->snapshot()->accessToken, "a") << text;
+  }
+  fs::remove(file);
+  ASSERT_TRUE(configuration->update([](Config& config) { config.bridgePort = 2; }));
+  EXPECT_TRUE(other->refresh());
+  EXPECT_EQ(other->snapshot()->userID, 7u);
+  EXPECT_EQ(other->snapshot()->bridgePort, 2);
+}
+
+TEST(Configuration, StartingRemovesWhatKilledProcessesLeft) {
+  fakes::Folder folder;
+  auto left = folder.path() / fmt::format("{}1", Draft::prefix);
+  ASSERT_TRUE(files::create(left, "access token"));
+  ASSERT_TRUE(Configuration::load(folder.path() / "config.json"));
+  EXPECT_FALSE(fs::exists(left));
+}
+
 // One process reads the token from the file that another has written.
 TEST(Configuration, ThoseWhoStartTogetherAgree) {
   for (std::string content : {"", R"({"tenant_id": 7})"}) {
@@ -115,9 +230,11 @@ TEST(DeviceState, AnyOtherTargetClearsTheDevelopmentEnvironment) {
   ASSERT_TRUE((*device)->storeDevEnvironment(chosen));
   EXPECT_EQ((*DeviceState::load(folder.path()))->devEnvironment().distro, "Debian");
   chosen.target = "Host";
+  auto file = folder.path() / "device.json";
+  auto text = *files::read(file);
+  ASSERT_TRUE(files::replace(file, text.insert(1, R"("note": 1,)")));
   EXPECT_EQ((*device)->storeDevEnvironment(chosen)->distro, "");
-  EXPECT_EQ(json::Value::parse(*files::read(folder.path() / "device.json")),
-            json::Value({{"install_id", (*device)->installID()}}));
+  EXPECT_EQ(json::Value::parse(*files::read(file)), json::Value({{"install_id", (*device)->installID()}, {"note", 1}}));
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 namespace pelora {
 namespace {
 
+// Nor while somebody keeps others from moving it.
 TEST(DiagnosticLog, MovesAsideWhenFullAndLosesNoLine) {
   fakes::Folder folder;
   auto file = folder.path() / "logs" / "tools.log";
@@ -24,7 +25,7 @@ TEST(DiagnosticLog, MovesAsideWhenFullAndLosesNoLine) {
   for (auto& writer : writers) writer.join();
   auto older = *files::read(file.string() + ".1"), newer = *files::read(file);
   EXPECT_GE(older.size(), std::size_t(5) << 20);
-  EXPECT_LT(older.size(), (std::size_t(5) << 20) + 201'000);
+  EXPECT_LT(older.size(), (std::size_t(5) << 20) + 4 * 201'000);
   auto all = older + newer;
   std::size_t lines = 0;
   for (auto line : text::split(all, "\n")) {
@@ -34,6 +35,11 @@ TEST(DiagnosticLog, MovesAsideWhenFullAndLosesNoLine) {
     ++lines;
   }
   EXPECT_EQ(lines, 32u);
+
+  auto lock = files::lock(Context(), file.string() + ".lock");
+  ASSERT_TRUE(files::replace(file, std::string(6 << 20, '\n')));
+  (*DiagnosticLog::open(file))->write("last line");
+  EXPECT_TRUE(files::read(file)->ends_with(" last line\n"));
 }
 
 }  // namespace

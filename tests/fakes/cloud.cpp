@@ -46,19 +46,22 @@ std::int64_t numberOf(std::string_view path) {
 }  // namespace
 
 Cloud::Cloud() : server_([this](auto& request, auto& reply) { answer(request, reply); }) {
-  own_.add(std::string(product::cloud::documents),
-           [this](auto& request, auto& reply) { answerDocuments(request, reply); });
-  own_.add(std::string(product::cloud::spaces), [this](auto& request, auto& reply) {
+  auto answerSpaces = [this](auto& request, auto& reply) {
     std::unique_lock lock(mutex_);
     auto spaces = accounts_[tokenOf(request)].spaces;
     lock.unlock();
     http::writeJSON(reply, 200, spaces);
-  });
-  for (auto path :
-       {product::cloud::systemPrompt, product::cloud::permissionRuleset, product::cloud::commandLineTools}) {
-    own_.add(std::string(path), [this](auto& request, auto& reply) { answerConfiguration(request, reply); });
-  }
-  own_.add(std::string(product::cloud::deviceKey), [](auto&, auto& reply) { http::writeJSONText(reply, 200, "{}"); });
+  };
+  auto answerConfiguration = http::with(&Cloud::answerConfiguration, *this);
+  const std::pair<std::string_view, http::Handler> all[] = {
+      {product::cloud::documents, http::with(&Cloud::answerDocuments, *this)},
+      {product::cloud::spaces, answerSpaces},
+      {product::cloud::systemPrompt, answerConfiguration},
+      {product::cloud::permissionRuleset, answerConfiguration},
+      {product::cloud::commandLineTools, answerConfiguration},
+      {product::cloud::deviceKey, [](auto&, auto& reply) { http::writeJSONText(reply, 200, "{}"); }},
+  };
+  for (const auto& [path, handler] : all) (void)own_.add({std::string(path), handler});
   if (auto listening = server_.listen(); !listening) throw std::runtime_error(listening.error().text());
 }
 
@@ -102,7 +105,11 @@ void Cloud::setConfiguration(std::string_view path, int version, std::string bod
 
 void Cloud::replace(const std::string& path, http::Handler handler) {
   std::lock_guard lock(mutex_);
-  replaced_.add(path, std::move(handler));
+  replacements_[path] = std::move(handler);
+  replaced_ = {};
+  for (const auto& [each, replacement] : replacements_) {
+    if (replacement) (void)replaced_.add({each, replacement});
+  }
 }
 
 std::vector<Cloud::Call> Cloud::calls(std::string_view path, std::size_t atLeast) const {
@@ -133,9 +140,9 @@ void Cloud::answer(http::Request& request, http::ResponseWriter& reply) {
     called_.notify_all();
     if (!accounts_.contains(tokenOf(request))) {
       handler = answers(401, R"({"error":"the access token is not valid"})");
-    } else if (auto replaced = replaced_.find(request.path); replaced && replaced->handler) {
+    } else if (auto replaced = replaced_.find(request.path).route) {
       handler = replaced->handler;
-    } else if (auto own = own_.find(request.path)) {
+    } else if (auto own = own_.find(request.path).route) {
       handler = own->handler;
     } else {
       handler = answers(404, R"({"error":"there is nothing here"})");

@@ -72,7 +72,8 @@ class Cloud {
   std::size_t generated_ = 0;
   std::vector<Call> calls_;
   http::RouteTable own_, replaced_;
-  http::Server server_;  // last: it calls the rest
+  std::map<std::string, http::Handler> replacements_;  // what replaced_ is made of
+  http::Server server_;                                // last: it calls the rest
 };
 
 // Ways in which a service fails.

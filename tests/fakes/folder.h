@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstdlib>
+#include <sys/stat.h>
 
 #include "base/files.h"
 
@@ -9,21 +9,17 @@ namespace pelora::fakes {
 // An empty folder that goes with its owner.
 class Folder {
  public:
-  Folder() {
-    std::string name = (fs::temp_directory_path() / "pelora-test-XXXXXX").string();
-    path_ = fs::canonical(::mkdtemp(name.data()));
-  }
-  ~Folder() {
-    std::error_code ignored;
-    fs::remove_all(path_, ignored);
-  }
-  Folder(const Folder&) = delete;
-  Folder& operator=(const Folder&) = delete;
-
   const fs::path& path() const { return path_; }
 
  private:
-  fs::path path_;
+  TemporaryFolder folder_ = TemporaryFolder::make("pelora-test-").value();
+  fs::path path_ = fs::canonical(folder_.path());
 };
+
+inline mode_t modeOf(const fs::path& path) {
+  struct stat status {};
+  ::stat(path.c_str(), &status);
+  return status.st_mode & 0777;
+}
 
 }  // namespace pelora::fakes

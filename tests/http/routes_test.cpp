@@ -18,8 +18,13 @@ Handler named(std::string name) {
 
 TEST(RouteTable, TheLongestMatchWins) {
   RouteTable routes;
-  for (std::string path : {"/models/", "/models/embedding", "/models/install/", "/info"}) routes.add(path, named(path));
+  for (std::string path : {"/models/", "/models/embedding", "/models/install/", "/info", "/models/{id}/log"}) {
+    ASSERT_TRUE(routes.add({path, named(path)}));
+  }
   const std::pair<const char*, const char*> cases[] = {
+      {"/models/7/log", "/models/{id}/log\n"},
+      {"/models//log", "/models/\n"},
+      {"/models/7/log/", "/models/\n"},
       {"/models/embedding", "/models/embedding\n"},
       {"/models/embedding2", "/models/\n"},
       {"/models/install/a/b", "/models/install/\n"},
@@ -29,7 +34,7 @@ TEST(RouteTable, TheLongestMatchWins) {
       {"", nullptr},
   };
   for (const auto& [path, expected] : cases) {
-    const auto* route = routes.find(path);
+    const auto* route = routes.find(path).route;
     ASSERT_EQ(route != nullptr, expected != nullptr) << path;
     if (!route) continue;
     Request request;
@@ -39,12 +44,41 @@ TEST(RouteTable, TheLongestMatchWins) {
   }
 }
 
+TEST(RouteTable, TwoRoutesForOnePathAreAnError) {
+  RouteTable routes;
+  for (std::string path : {"/run/", "/run/list", "/run/{id}/log", "/run/{id}"}) {
+    ASSERT_TRUE(routes.add({path, named(path)}));
+  }
+  for (std::string path : {"/run/list", "/run/{run}/log", "/run/{id}/{what}", "/run/{name}"}) {
+    auto added = routes.add({path, named(path)});
+    ASSERT_FALSE(added) << path;
+    EXPECT_TRUE(added.error().text().starts_with("two routes for " + path)) << added.error().text();
+  }
+}
+
+TEST(Guard, HandsOutWhatStandsInThePlacesOfAPath) {
+  RouteTable routes;
+  ASSERT_TRUE(routes.add({"/run/{id}/log", [](Request& request, ResponseWriter& reply) {
+                            writeText(reply, 200, request.parameter("id") + " " + request.parameter("from"));
+                          }}));
+  Request request{.method = "GET", .path = "/run/a b/log", .query = "from=3&id=x", .headers = {{"Host", "localhost"}}};
+  Recorder reply;
+  guarded(routes)(request, reply);
+  EXPECT_EQ(reply.body, "a b 3\n");
+}
+
 TEST(Guard, LetsInLocalProgramsAndTheProductsOwnPages) {
   RouteTable routes;
-  routes.add("/info", named("info"));
-  routes.add("/own", named("own"), OriginCheck::byHandler);
-  routes.add("/internal/event", named("event"));
-  routes.add("/internal/model-gateway/", named("gateway"));
+  const Route all[] = {
+      {"/info", named("info")},
+      {"/own", named("own"), OriginCheck::byHandler},
+      {"/setup", from(desktopSetupOriginAllowed, RefusalForm::json, only("GET", named("setup"))),
+       OriginCheck::byHandler},
+      {"/studio", from(desktopSetupOriginAllowed, RefusalForm::text, only("GET", named("studio")))},
+      {"/internal/event", named("event")},
+      {"/internal/model-gateway/", named("gateway")},
+  };
+  for (const auto& route : all) ASSERT_TRUE(routes.add(route));
   auto guard = guarded(routes);
 
   struct Case {
@@ -61,6 +95,10 @@ TEST(Guard, LetsInLocalProgramsAndTheProductsOwnPages) {
       {"GET", "/none", "localhost", "", 404, "404 page not found\n", "*"},
       {"GET", "/none", "localhost", "https://evil.example", 403, "origin not allowed\n", ""},
       {"GET", "/own", "localhost", "https://evil.example", 200, "own\n", ""},
+      {"POST", "/setup", "localhost", "https://evil.example", 403, "{\"error\":\"origin not allowed\"}\n", ""},
+      {"POST", "/setup", "localhost", "pelora-app://localhost", 405, "{\"error\":\"GET only\"}\n",
+       "pelora-app://localhost"},
+      {"POST", "/studio", "localhost", std::string(service), 403, "origin not allowed\n", std::string(service)},
       {"OPTIONS", "/info", "localhost", std::string(service), 204, "", std::string(service)},
       {"OPTIONS", "/own", "localhost", "https://evil.example", 403, "origin not allowed\n", ""},
       {"POST", "/internal/event", "localhost", "", 200, "event\n", "*"},
@@ -79,6 +117,7 @@ TEST(Guard, LetsInLocalProgramsAndTheProductsOwnPages) {
     EXPECT_EQ(reply.status, each.status);
     EXPECT_EQ(reply.body, each.body);
     EXPECT_EQ(reply.headers().get("Access-Control-Allow-Origin"), each.allowed);
+    EXPECT_EQ(reply.headers().get("Cache-Control"), "no-store");
     EXPECT_EQ(reply.headers().get("Access-Control-Allow-Methods"),
               each.allowed.empty() ? "" : "GET, POST, PUT, DELETE, OPTIONS");
   }

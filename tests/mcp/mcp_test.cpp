@@ -6,7 +6,7 @@
 
 #include "bridge/toolbox.h"
 #include "fakes/bridge.h"
-#include "fakes/recorder.h"
+#include "fakes/call.h"
 #include "mcp/methods.h"
 #include "mcp/stdio_loop.h"
 
@@ -27,15 +27,17 @@ class MCP : public testing::Test {
 
   void add(std::string name, ToolGroup group,
            std::function<Result<json::Value>(const Context&, const json::Value&)> run, bool Config::*needs = nullptr) {
-    toolbox(*bridge).add(group, {.name = std::move(name),
-                                 .description = "",
-                                 .inputSchema = {"{}"},
-                                 .run = std::move(run),
-                                 .needs = needs,
-                                 .refusal = "write tools are disabled on this device"});
+    ASSERT_TRUE(toolbox.add({{.group = group,
+                              .name = std::move(name),
+                              .description = "",
+                              .inputSchema = {"{}"},
+                              .run = std::move(run),
+                              .needs = needs,
+                              .refusal = "write tools are disabled on this device"}}));
   }
 
   fakes::TestBridge bridge;
+  Toolbox toolbox{*bridge};
 };
 
 TEST_F(MCP, AnswersEachMethodInItsForm) {
@@ -58,19 +60,14 @@ TEST_F(MCP, AnswersEachMethodInItsForm) {
        R"({"jsonrpc":"2.0","id":6,"error":{"code":-32601,"message":"Method not found: Ping"}})"},
   };
   for (auto [text, expected] : cases) {
-    auto response = dispatch(Context(), *bridge, *json::decode<RPCRequest>(text));
+    auto response = dispatch(Context(), toolbox, *json::decode<RPCRequest>(text));
     EXPECT_EQ(response ? json::encode(*response) : "", expected) << text;
   }
 }
 
 TEST_F(MCP, TheRouteAnswersMessagesAndTakesNotifications) {
-  http::RouteTable routes;
-  registerRoutes(routes, *bridge);
   auto send = [&](std::string method, std::string body) {
-    http::Request request{.method = std::move(method), .path = "/mcp/messages"};
-    request.stream = http::bodyOf(std::move(body));
-    http::Recorder reply;
-    routes.find(request.path)->handler(request, reply);
+    auto reply = fakes::call(room(toolbox), std::move(method), "/mcp/messages", std::move(body));
     return std::pair(reply.status, reply.body);
   };
   EXPECT_EQ(send("POST", R"({"id":1,"method":"ping"})"),
@@ -83,14 +80,14 @@ TEST_F(MCP, TheRouteAnswersMessagesAndTakesNotifications) {
 // Both ends of a conversation over pipes, as an agent would have it.
 class Conversation {
  public:
-  explicit Conversation(Bridge& bridge) {
+  Conversation(Bridge& bridge, const Toolbox& toolbox) {
     int input[2], output[2];
     if (::pipe2(input, O_CLOEXEC) != 0 || ::pipe2(output, O_CLOEXEC) != 0) throw std::runtime_error("no pipes");
     toServer_ = Descriptor(input[1]);
     fromServer_ = Descriptor(output[0]);
-    server_ = std::thread([&bridge, reading = input[0], writing = output[1]] {
+    server_ = std::thread([&bridge, &toolbox, reading = input[0], writing = output[1]] {
       Descriptor owned(reading);
-      serveLines(bridge, reading, Descriptor(writing));
+      serveLines(bridge, toolbox, reading, Descriptor(writing));
     });
   }
   ~Conversation() {
@@ -119,7 +116,7 @@ TEST_F(MCP, APingIsNotStuckBehindAToolThatWaits) {
     waiter.wait();
     return textResult(answered.ended() ? "done" : "given up");
   });
-  Conversation agent(*bridge);
+  Conversation agent(*bridge, toolbox);
   agent.say(R"({"id":1,"method":"tools/call","params":{"name":"wait"}})"
             "\n\n{\n"
             R"({"id":2,"method":"ping"})"
@@ -135,7 +132,7 @@ TEST_F(MCP, APingIsNotStuckBehindAToolThatWaits) {
 }
 
 TEST_F(MCP, TheLoopEndsWithTheProcess) {
-  Conversation agent(*bridge);
+  Conversation agent(*bridge, toolbox);
   agent.say(R"({"id":1,"met)");
   bridge->context().cancel();
   EXPECT_EQ(agent.hear(), "");

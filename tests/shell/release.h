@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/crypto.h"
 #include "base/secrets.h"
 #include "fakes/zip.h"
 #include "shell/bundle_manifest.h"

@@ -11,6 +11,7 @@ TEST(SanitizeFTSQuery, KeepsWordsOfMoreThanOneLetter) {
   const std::pair<const char*, const char*> cases[] = {
       {"what's new in Q3 (final)?", "what OR new OR in OR Q3 OR final"},
       {"release notes 2024", "release OR notes OR 2024"},
+      {"What is NOT covered?", "What OR is OR not OR covered"},
       {"a b c", ""},
       {"C++ & C#", ""},
       {"", ""},
@@ -26,20 +27,31 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       page(4, "Languages", "Most of it is written in C++ these days."),
       page(5, "Lunch", "Soup on Monday."),
   });
-  const std::pair<const char*, Ids> cases[] = {
-      {"release", {1, 2}},                     // a title counts more
-      {"released refusal", {2}},               // any form of a word, all words
-      {"title:release", {1}},                  // the index's own syntax
-      {"the release?", {2, 1}},                // no such syntax: any of the words
+  std::string longText = "ship";
+  for (int i = 0; i < 10'000; ++i) longText += fmt::format(" OR w{}", i);
+  const std::pair<std::string, Ids> cases[] = {
+      {"release", {1, 2}},        // a title counts more
+      {"released refusal", {2}},  // any form of a word, all words
+      {"the release?", {2}},
+      {"\"second tuesday\"", {1}},
+      {"\"tuesday second\"", {}},  // a phrase stays whole
+      {"relea*", {1, 2}},          // the last word may go on
+      {"releasing mor*", {2}},
+      {"\"every second tues*", {1}},
+      {"release NOT plan", {1, 2}},  // the index's own syntax is text like any other
+      {"release — plan", {1}},
       {"ship the release by friday", {1, 2}},  // nothing has all of them
       {"wie läuft die Übergabe?", {3}},
       {"C++", {4}},
       {"???", {}},
       {"", {}},
       {"\"unfinished", {}},
+      {"\"", {}},
+      {"* AND (", {}},
+      {longText, {1}},
   };
   for (const auto& [query, ids] : cases) {
-    auto hits = searchLocalHybrid(*bridge, context, query, 0);
+    auto hits = wiki.search(context, query, 0);
     ASSERT_TRUE(hits) << query << ": " << hits.error().text();
     EXPECT_EQ(idsOf(*hits), ids) << query;
   }
@@ -53,11 +65,11 @@ TEST_F(WikiTest, FindsOnlyWhatIsCurrentAndVisible) {
   sync({page(1, "Release"), hidden, inSpace, page(4, "Release")});
   sync({.tenantID = 3, .userID = 8}, {page(6, "Release")});
   sync({page(1, "Release"), hidden, inSpace, page(4, "Launch")});
-  EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "release", 0)), (Ids{1, 3}));
-  EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "release", 1)), (Ids{1}));
-  EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "release", 0, 5)), (Ids{3}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "release", 0)), (Ids{1, 3}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "release", 1)), (Ids{1}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "release", 0, 5)), (Ids{3}));
   sync({});
-  EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "release launch", 0)), (Ids{}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "release launch", 0)), (Ids{}));
 }
 
 TEST_F(WikiTest, ShowsThePlaceThatMatched) {
@@ -66,11 +78,38 @@ TEST_F(WikiTest, ShowsThePlaceThatMatched) {
   auto empty = page(2, "Harbour");
   empty.summary = "Where ships\nsleep";
   sync({page(1, "Travel", filler + "The ferry leaves from the old\n\nharbour at nine.\n" + filler), empty});
-  auto hits = *searchLocalHybrid(*bridge, context, "harbour", 0);
+  auto hits = *wiki.search(context, "harbour", 0);
   ASSERT_EQ(idsOf(hits), (Ids{2, 1}));
   EXPECT_EQ(hits[0].snippet, "Where ships sleep");
   EXPECT_NE(hits[1].snippet.find("from the old harbour at nine."), std::string::npos) << hits[1].snippet;
   EXPECT_LT(hits[1].snippet.size(), 300u);
+}
+
+// Comparing all hits takes too long where there are thousands.
+TEST_F(WikiTest, AWordThatIsEverywhereFindsTitlesAndWhatIsNew) {
+  std::vector<Document> documents;
+  for (int id = 1; id <= 5100; ++id) documents.push_back({.id = id, .title = "Log", .body = "the day"});
+  for (auto& document : documents) document.updatedAt = fmt::format("2025-01-01T{:02}:00:00Z", document.id % 20);
+  auto change = [&](std::size_t id, std::string title, std::string body, std::string updated) {
+    documents[id - 1].title = std::move(title);
+    documents[id - 1].body = std::move(body);
+    documents[id - 1].updatedAt = std::move(updated);
+  };
+  change(7, "Over the hills", "a walk", "2020-01-01T00:00:00Z");
+  change(8, "Today", "the news", "2026-03-02T00:00:00Z");
+  change(9, "Yesterday", "the paper", "2026-03-01T00:00:00Z");
+  change(10, "Zebras", "the zoo", "2020-01-01T00:00:00Z");
+  documents[6].spaceID = documents[8].spaceID = 5;
+  documents[10].archived = true;
+  sync(documents);
+  const std::tuple<const char*, int, Ids> cases[] = {
+      {"the", 0, {7, 8, 9}},     {"th*", 0, {7, 8, 9}},         {"the", 5, {7, 9}},
+      {"the zebra", 0, {10}},    {"the quagga zebra", 0, {10}},  // nothing has all of them: the rare ones count
+      {"the quagga", 5, {7, 9}},
+  };
+  for (const auto& [query, space, ids] : cases) {
+    EXPECT_EQ(idsOf(*wiki.search(context, query, 3, space)), ids) << query;
+  }
 }
 
 }  // namespace

@@ -1,10 +1,9 @@
 #include "fake_embedding_server.h"
-#include "fakes/recorder.h"
+#include "fakes/call.h"
 #include "sample_documents.h"
-#include "wiki/document_search.h"
-#include "wiki/embedding_index.h"
 #include "wiki/embedding_refresh.h"
 #include "wiki/packed_vector.h"
+#include "wiki/wiki.h"
 
 namespace pelora::wiki {
 namespace {
@@ -14,34 +13,23 @@ using Texts = std::vector<std::string>;
 
 class EmbeddingTest : public WikiTest {
  protected:
-  EmbeddingTest() {
-    auto made = std::make_unique<FakeEmbeddingServer>();
-    server = made.get();
-    useEmbeddingServer(*bridge, std::move(made));
-  }
-
   Result<> refresh(const std::string& model = "Tiny-Embedding") {
-    return refreshVectors(bridge->database(), context, accountOf(*bridge->config()), *server, model);
+    return refreshVectors(bridge->database(), context, accountOf(*bridge->config()), server, model);
   }
 
   Texts asked() {
     Texts texts;
-    while (auto text = server->inputs.poll()) texts.push_back(*text);
+    while (auto text = server.inputs.poll()) texts.push_back(*text);
     return texts;
   }
 
   http::Recorder call(std::string method, std::string body) {
-    http::RouteTable routes;
-    registerEmbeddingRoutes(routes, *bridge);
-    http::Request request{.method = std::move(method), .path = "/local-models/embedding"};
-    request.stream = http::bodyOf(std::move(body));
-    http::Recorder reply;
-    routes.find(request.path)->handler(request, reply);
-    return reply;
+    return fakes::call(wiki.room(), std::move(method), "/local-models/embedding", std::move(body));
   }
 
   const Context patience = context.within(20s);
-  FakeEmbeddingServer* server;
+  FakeEmbeddingServer server;
+  Wiki wiki{*bridge, {}, &server};
 };
 
 TEST(PackedVector, KeepsDirections) {
@@ -58,10 +46,10 @@ TEST_F(EmbeddingTest, OnlyWhatIsNewIsEmbedded) {
   ASSERT_TRUE(refresh());
   EXPECT_EQ(asked(), (Texts{"Boats\n" + longText.substr(0, 1200), "Soup\n"}));
 
-  server->started.poll();
+  server.started.poll();
   sync({page(1, "Boats", longText + "more"), page(2, "Soup")});
   ASSERT_TRUE(refresh());
-  EXPECT_FALSE(server->started.poll()) << "nothing to do, so no model is loaded";
+  EXPECT_FALSE(server.started.poll()) << "nothing to do, so no model is loaded";
 
   sync({page(1, "Ferries", longText), page(2, "Soup")});
   ASSERT_TRUE(refresh());
@@ -71,7 +59,7 @@ TEST_F(EmbeddingTest, OnlyWhatIsNewIsEmbedded) {
 }
 
 TEST_F(EmbeddingTest, TooLongTextsAreHalvedAndOddOnesPassedOver) {
-  server->longestInput = 400;
+  server.longestInput = 400;
   sync({page(1, "Long", std::string(1000, 'x')), page(2, "unspeakable"), page(3, "Soup")});
   EXPECT_TRUE(refresh());
   auto texts = asked();
@@ -82,15 +70,15 @@ TEST_F(EmbeddingTest, TooLongTextsAreHalvedAndOddOnesPassedOver) {
 
 TEST_F(EmbeddingTest, ARefreshDuringAPassMeansOneMore) {
   std::atomic<int> calls = 0;
-  server->beforeAnswer = [&] {
+  server.beforeAnswer = [&] {
     if (calls++ > 0) return;
     sync({page(1, "Boats"), page(2, "Soup")});
-    for (int i = 0; i < 3; ++i) scheduleLocalEmbeddingRefresh(*bridge);
+    for (int i = 0; i < 3; ++i) wiki.embeddings().refresh();
   };
   sync({page(1, "Boats")});
-  scheduleLocalEmbeddingRefresh(*bridge);
-  EXPECT_EQ(server->inputs.pop(patience), "Boats\n");
-  EXPECT_EQ(server->inputs.pop(patience), "Soup\n");
+  wiki.embeddings().refresh();
+  EXPECT_EQ(server.inputs.pop(patience), "Boats\n");
+  EXPECT_EQ(server.inputs.pop(patience), "Soup\n");
 }
 
 TEST_F(EmbeddingTest, MeaningJoinsTheWordsOnceAModelIsWarm) {
@@ -99,14 +87,14 @@ TEST_F(EmbeddingTest, MeaningJoinsTheWordsOnceAModelIsWarm) {
   sync({page(1, "Crossing", "The ferry leaves at nine."), page(2, "Lunch", "soup and bread"),
         page(3, "Where to catch a boat", "At the harbour."), hidden});
   ASSERT_TRUE(refresh());
-  server->stop();
-  server->started.poll();
-  EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "ferry", 2)), (Ids{1}));
-  EXPECT_EQ(server->started.pop(patience), "Tiny-Embedding") << "for the next search";
-  EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "ferry", 2)), (Ids{1, 3}));
+  server.stop();
+  server.started.poll();
+  EXPECT_EQ(idsOf(*wiki.search(context, "ferry", 2)), (Ids{1}));
+  EXPECT_EQ(server.started.pop(patience), "Tiny-Embedding") << "for the next search";
+  EXPECT_EQ(idsOf(*wiki.search(context, "ferry", 2)), (Ids{1, 3}));
 
   ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.embeddingModel = "disabled"; }));
-  EXPECT_EQ(idsOf(*searchLocalHybrid(*bridge, context, "ferry", 2)), (Ids{1}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "ferry", 2)), (Ids{1}));
 }
 
 TEST_F(EmbeddingTest, TheModelCanBeChosen) {
@@ -126,9 +114,9 @@ TEST_F(EmbeddingTest, TheModelCanBeChosen) {
   EXPECT_EQ(call("PUT", "{").status, 400);
 
   sync({page(1, "Boats")});
-  server->warm = true;
+  server.warm = true;
   EXPECT_EQ(call("PUT", R"({"model":"Tiny-Embedding"})").status, 200);
-  EXPECT_EQ(server->inputs.pop(patience), "Boats\n");
+  EXPECT_EQ(server.inputs.pop(patience), "Boats\n");
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "fakes/bridge.h"
 #include "wiki/document_writer.h"
 #include "wiki/schema.h"
+#include "wiki/wiki.h"
 
 namespace pelora::wiki {
 
@@ -17,6 +18,8 @@ inline Document page(int id, std::string title, std::string text = {}) {
 // A bridge with an empty wiki, and short ways to fill it and to look at answers.
 class WikiTest : public testing::Test {
  protected:
+  void TearDown() override { bridge->tasks().stop(); }
+
   // Replaces all that the signed-in user has.
   void sync(const std::vector<Document>& documents) { sync(accountOf(*bridge->config()), documents); }
   void sync(Account account, const std::vector<Document>& documents) {
@@ -33,6 +36,7 @@ class WikiTest : public testing::Test {
 
   const Context context;
   fakes::TestBridge bridge{{schema()}};
+  Wiki wiki{*bridge, {}};
 };
 
 }  // namespace pelora::wiki

@@ -1,13 +1,10 @@
-#include "wiki/sync.h"
-
 #include <gtest/gtest.h>
 
 #include "base/product_settings.h"
-#include "bridge/routes.h"
 #include "bridge/toolbox.h"
 #include "fakes/bridge.h"
+#include "fakes/call.h"
 #include "fakes/cloud.h"
-#include "fakes/recorder.h"
 #include "wiki/document_cache.h"
 #include "wiki/schema.h"
 #include "wiki/tools.h"
@@ -17,16 +14,18 @@ namespace {
 
 class Sync : public testing::Test {
  protected:
+  void TearDown() override { bridge->tasks().stop(); }
+
   Sync() {
     cloud.setDocuments({{.id = 1, .title = "Release plan", .body = "The release is on Friday."},
                         {.id = 2, .title = "Holidays", .body = "Ask Mara.", .spaceID = 5},
                         {.id = 3, .title = "Old news", .body = "Nothing.", .isArchived = true}});
     cloud.setSpaces({{.id = 5, .name = "People", .slug = "people"}});
-    registerTools(*bridge);
+    EXPECT_TRUE(toolbox.add(tools(wiki)));
   }
 
   std::string tool(std::string_view name, const json::Value& arguments) {
-    auto result = toolbox(*bridge).invokeTool(Context(), name, arguments);
+    auto result = toolbox.invokeTool(Context(), name, arguments);
     return result ? (*result)["content"][0]["text"].get<std::string>() : "error: " + result.error().text();
   }
 
@@ -42,6 +41,8 @@ class Sync : public testing::Test {
                              config.apiBase = cloud.apiBase() + "/";
                              config.writeEnabled = true;
                            }};
+  Wiki wiki{*bridge, {}};
+  Toolbox toolbox{*bridge};
   Context context;
 };
 
@@ -108,8 +109,9 @@ TEST_F(Sync, AFailingCloudLeavesTheLastGoodState) {
 }
 
 TEST_F(Sync, ABadConfigurationRecordNeverReplacesAGoodOne) {
-  syncFollowers(*bridge).checkRuleset = [](std::string_view body) {
-    return body == "good" ? Result<>() : fail("no rules");
+  auto syncRuleset = [](Bridge& bridge, const Context& context) {
+    auto check = [](std::string_view body) { return body == "good" ? Result<>() : fail("no rules"); };
+    return syncPermissionRuleset(bridge, context, check);
   };
   struct Case {
     std::string_view path;
@@ -117,7 +119,7 @@ TEST_F(Sync, ABadConfigurationRecordNeverReplacesAGoodOne) {
     Result<std::int64_t> (*sync)(Bridge&, const Context&);
   } cases[] = {
       {product::cloud::permissionRuleset, "good", "bad", "invalid permission ruleset (keeping last-good): no rules",
-       "permission_ruleset_cache", syncPermissionRuleset},
+       "permission_ruleset_cache", syncRuleset},
       {product::cloud::commandLineTools, R"([{"name":"x"}])", R"([1])",
        "invalid cli tools catalog (keeping last-good): an object expected at position 1", "synced_tools_cache",
        syncCLITools},
@@ -136,12 +138,8 @@ TEST_F(Sync, ABadConfigurationRecordNeverReplacesAGoodOne) {
 }
 
 TEST_F(Sync, TheRouteTellsBothCounts) {
-  http::RouteTable routes;
-  registerSyncRoute(routes, *bridge);
   auto post = [&] {
-    http::Request request{.method = "POST", .path = "/sync"};
-    http::Recorder reply;
-    routes.find(request.path)->handler(request, reply);
+    auto reply = fakes::call(wiki.room(), "POST", "/sync");
     return fmt::format("{} {}", reply.status, reply.body);
   };
   EXPECT_EQ(post(), "200 {\"documents\":{\"count\":3,\"error\":\"\"},\"spaces\":{\"count\":1,\"error\":\"\"}}\n");

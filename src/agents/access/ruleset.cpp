@@ -99,4 +99,9 @@ Result<PermissionRuleset> parseRuleset(std::string_view text) {
   return ruleset;
 }
 
+Result<> checkRuleset(std::string_view text) {
+  TRY(parseRuleset(text));
+  return {};
+}
+
 }  // namespace pelora::agents

@@ -47,5 +47,6 @@ std::optional<PermissionPosture> knownPosture(std::string_view name);
 
 // From the service's JSON. One bad rule refuses the whole ruleset.
 Result<PermissionRuleset> parseRuleset(std::string_view text);
+Result<> checkRuleset(std::string_view text);
 
 }  // namespace pelora::agents

@@ -73,7 +73,7 @@ Result<std::unique_ptr<FirstInstance>> FirstInstance::claim(const fs::path& fold
   TRY(files::makeFolders(folder));
   auto address = TRY(addressIn(folder));
   while (true) {
-    auto deciding = TRY(files::lock(folder / "instance.lock"));
+    auto deciding = TRY(files::lock(Context(), folder / "instance.lock"));
     auto socket = newSocket();
     if (::connect(socket.number(), address.get(), sizeof address.value) == 0) {
       deciding.close();

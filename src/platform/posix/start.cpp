@@ -39,8 +39,7 @@ Folders foldersOf(const std::string& identifier) {
   folders.home = homeFolder();
   if (!folders.home.empty()) folders.appData = fs::path(folders.home) / "Library" / "Application Support" / identifier;
 
-  std::error_code unknown;
-  if (auto executable = fs::read_symlink("/proc/self/exe", unknown); !unknown) {
+  if (auto executable = files::ownProgram(); !executable.empty()) {
     folders.executable = executable;
     folders.executableFolder = executable.parent_path();
     folders.resources = executable.parent_path() / "resources";

@@ -1,12 +1,9 @@
 #pragma once
 
-#include <array>
-#include <optional>
 #include <string>
 #include <string_view>
 
-#include "bridge/bridge.h"
-#include "http/routes.h"
+#include "bridge/configuration.h"
 
 namespace pelora::remote {
 
@@ -14,27 +11,20 @@ namespace pelora::remote {
 // data folder, the 32-byte seed and the public key behind it.
 class RemoteHostIdentity {
  public:
-  using PrivateKey = std::array<unsigned char, 64>;
-  explicit RemoteHostIdentity(const PrivateKey& key) : key_(key) {}
+  explicit RemoteHostIdentity(std::string key) : key_(std::move(key)) {}
 
   std::string publicBase64() const;
   std::string signBase64(std::string_view bytes) const;
 
  private:
-  PrivateKey key_;
+  std::string key_;
 };
 
 // Made when missing. A file of another length is refused and left alone.
 Result<RemoteHostIdentity> loadOrCreateRemoteHostIdentity(const Config& config);
 
-// The identity of this process, for its whole life. None when it couldn't be loaded.
-void keepRemoteHostIdentity(Bridge& bridge, std::optional<RemoteHostIdentity> identity);
-const RemoteHostIdentity* remoteHostIdentity(Bridge& bridge);
-
 // Whether an Authorization header is exactly "Bearer " and `token`, in the same time wherever they
 // differ. An empty token is compared like any other.
 bool sameRemoteHostAccessToken(std::string_view authorization, std::string_view token);
-
-void registerRoutes(http::RouteTable& routes, Bridge& bridge);
 
 }  // namespace pelora::remote

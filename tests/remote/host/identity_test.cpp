@@ -1,11 +1,10 @@
-#include "remote/host/identity.h"
-
 #include <gtest/gtest.h>
 #include <sodium.h>
 #include <sys/stat.h>
 
 #include "fakes/bridge.h"
-#include "fakes/recorder.h"
+#include "fakes/call.h"
+#include "remote/host/host.h"
 
 namespace pelora::remote {
 namespace {
@@ -37,21 +36,15 @@ TEST(RemoteHostIdentity, SignsWithTheKeyOfItsFile) {
 }
 
 TEST(RemoteHostIdentity, IsToldOverHTTPOnceItIsThere) {
-  http::RouteTable routes;
-  auto ask = [&] {
-    http::Request request{.method = "GET", .path = {}, .query = {}, .headers = {}, .context = {}};
-    http::Recorder reply;
-    routes.find("/remote-host/identity")->handler(request, reply);
-    return reply.body;
+  fakes::TestBridge bridge;
+  auto ask = [&](std::optional<RemoteHostIdentity> identity) {
+    Host host(*bridge, std::move(identity));
+    return fakes::call(host.room(), "GET", "/remote-host/identity").body;
   };
-  fakes::TestBridge without, with;
-  registerRoutes(routes, *without);
-  keepRemoteHostIdentity(*without, {});
-  EXPECT_EQ(ask(), "{\"error\":\"remote desktop identity unavailable\"}\n");
-  registerRoutes(routes, *with);
-  keepRemoteHostIdentity(*with, *loadOrCreateRemoteHostIdentity(*with->config()));
-  EXPECT_EQ(ask(), fmt::format("{{\"install_id\":\"{}\",\"signing_public_key\":\"{}\"}}\n", with->device().installID(),
-                               remoteHostIdentity(*with)->publicBase64()));
+  EXPECT_EQ(ask({}), "{\"error\":\"remote desktop identity unavailable\"}\n");
+  auto identity = *loadOrCreateRemoteHostIdentity(*bridge->config());
+  EXPECT_EQ(ask(identity), fmt::format("{{\"install_id\":\"{}\",\"signing_public_key\":\"{}\"}}\n",
+                                       bridge->device().installID(), identity.publicBase64()));
 }
 
 TEST(RemoteHostIdentity, ComparesAWholeAuthorization) {

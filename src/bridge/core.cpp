@@ -1,7 +1,8 @@
-#include "bridge/routes.h"
+#include "bridge/core.h"
 
 #include "base/product_settings.h"
 #include "base/version.h"
+#include "bridge/device_key.h"
 #include "http/replies.h"
 
 namespace pelora {
@@ -64,22 +65,21 @@ void handleInternalShutdown(Request& request, ResponseWriter& reply, Bridge& bri
 
 }  // namespace
 
-Followers& followers(Bridge& bridge) {
-  return bridge.component<Followers>([] { return std::make_unique<Followers>(); });
-}
-
-void registerRoutes(http::RouteTable& routes, Bridge& bridge) {
-  auto with = [&bridge](auto handler) {
-    return [&bridge, handler](Request& request, ResponseWriter& reply) { handler(request, reply, bridge); };
-  };
-  routes.add("/health", http::only("GET", with(handleHealth)));
-  routes.add("/info", http::only("GET", with(handleInfo)));
-  routes.add("/capabilities", http::only("GET", with(handleCapabilities)));
-  routes.add("/device/pubkey", http::only("GET", with(handlePublicKey)));
-  routes.add("/internal/shutdown", http::only("POST", with(handleInternalShutdown)));
-  if (bridge.profile() == RuntimeProfile::hosted) return;
-  routes.add("/auth", with(handleAuth));
-  routes.add("/config/dev-environment", with(handleDevEnvironment));
+Room Core::room() {
+  Room room;
+  room.answer("/health", http::only("GET", http::with(handleHealth, bridge_)));
+  room.answer("/info", http::only("GET", http::with(handleInfo, bridge_)));
+  room.answer("/capabilities", http::only("GET", http::with(handleCapabilities, bridge_)));
+  room.answer("/device/pubkey", http::only("GET", http::with(handlePublicKey, bridge_)));
+  room.answer("/internal/shutdown", http::only("POST", http::with(handleInternalShutdown, bridge_)));
+  room.run("sweeper", [this](const Context& context) {
+    while (context.sleep(60s)) bridge_.generations().sweep();
+  });
+  if (bridge_.profile() == RuntimeProfile::hosted) return room;
+  room.answer("/auth", http::with(&Core::handleAuth, *this));
+  room.answer("/config/dev-environment", http::with(&Core::handleDevEnvironment, *this));
+  room.run("device-key", [this](const Context& context) { registerDeviceKey(bridge_, context); });
+  return room;
 }
 
 }  // namespace pelora

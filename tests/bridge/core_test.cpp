@@ -1,36 +1,31 @@
-#include "bridge/routes.h"
+#include "bridge/core.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "fakes/bridge.h"
-#include "fakes/recorder.h"
+#include "fakes/call.h"
 
 namespace pelora {
 namespace {
 
-class Routes : public testing::Test {
+class CoreTest : public testing::Test {
  protected:
-  Routes() { registerRoutes(routes_, *bridge_); }
+  void TearDown() override { bridge_->tasks().stop(); }
 
   http::Recorder call(std::string method, std::string path, std::string body = {}, http::Headers headers = {}) {
-    headers.set("Host", "127.0.0.1");
-    http::Request request{.method = std::move(method),
-                          .path = std::move(path),
-                          .query = {},
-                          .headers = std::move(headers),
-                          .context = {},
-                          .stream = http::bodyOf(std::move(body))};
-    http::Recorder reply;
-    http::guarded(routes_)(request, reply);
-    return reply;
+    return fakes::call(core_.room(), std::move(method), std::move(path), std::move(body), std::move(headers));
   }
 
   fakes::TestBridge bridge_;
-  http::RouteTable routes_;
+  Queue<bool> scopes_{8};
+  std::string claudePath_;
+  Core core_{*bridge_,
+             {.signIn = [this](const Context&, bool newScope) { scopes_.offer(newScope); },
+              .devEnvironment = [this](const DevEnvironment& chosen) { claudePath_ = chosen.claudePath; }}};
 };
 
-TEST_F(Routes, AnswerInTheirFixedForms) {
+TEST_F(CoreTest, AnswerInTheirFixedForms) {
   struct Case {
     std::string method, path, body;
     int status;
@@ -56,38 +51,34 @@ TEST_F(Routes, AnswerInTheirFixedForms) {
   }
 }
 
-TEST_F(Routes, SigningInKeepsWhatIsNotGivenAndTellsTheRooms) {
-  Queue<bool> scopes(8);
-  followers(*bridge_).signIn.push_back([&](const Context&, bool newScope) { scopes.offer(newScope); });
+TEST_F(CoreTest, SigningInKeepsWhatIsNotGivenAndTellsTheRooms) {
   auto reply = call("POST", "/auth", R"({"access_token":"new","tenant_id":0,"user_id":9,"api_base":""})");
   EXPECT_EQ(reply.body, "{\"ok\":true,\"tenant_id\":3}\n");
   EXPECT_EQ(reply.headers().get("Access-Control-Allow-Origin"), "*");
-  EXPECT_EQ(scopes.pop(Context().within(30s)), true);
+  EXPECT_EQ(scopes_.pop(Context().within(30s)), true);
   EXPECT_NE(call("GET", "/info").body.find(R"("signed_in":true,"tenant_id":3)"), std::string::npos);
 
   call("POST", "/auth", R"({"access_token":"newer"})");
-  EXPECT_EQ(scopes.pop(Context().within(30s)), false);
+  EXPECT_EQ(scopes_.pop(Context().within(30s)), false);
   auto saved = (*Configuration::load(bridge_.folder() / "config.json"))->snapshot();
   EXPECT_EQ(saved->accessToken, "newer");
   EXPECT_EQ(saved->userID, 9u);
   EXPECT_EQ(saved->apiBase, bridge_->config()->apiBase);
 }
 
-TEST_F(Routes, ADevelopmentEnvironmentIsTrimmedStoredAndAnswered) {
-  std::string followed;
-  followers(*bridge_).devEnvironment.push_back([&](const DevEnvironment& chosen) { followed = chosen.claudePath; });
+TEST_F(CoreTest, ADevelopmentEnvironmentIsTrimmedStoredAndAnswered) {
   auto reply =
       call("POST", "/config/dev-environment",
            R"({"target":" host ","claudePath":" /bin/claude\n","codex_path":"/bin/codex","wslDistros":["x"]})");
   EXPECT_EQ(reply.status, 200);
-  EXPECT_EQ(followed, "/bin/claude");
+  EXPECT_EQ(claudePath_, "/bin/claude");
   auto answered = json::Value::parse(call("GET", "/config/dev-environment").body);
   EXPECT_EQ(answered["target"], "host");
   EXPECT_EQ(answered["codexPath"], "/bin/codex");
   EXPECT_EQ(answered["wslDistros"], json::Value::array());
 }
 
-TEST_F(Routes, OnlyTheShutdownTokenEndsTheBridge) {
+TEST_F(CoreTest, OnlyTheShutdownTokenEndsTheBridge) {
   auto token = bridge_->config()->shutdownToken;
   for (const auto& refused :
        std::vector<std::string>{"", "Bearer ", "Bearer " + token + " ", "bearer " + token, token}) {
@@ -97,17 +88,6 @@ TEST_F(Routes, OnlyTheShutdownTokenEndsTheBridge) {
   EXPECT_EQ(call("POST", "/internal/shutdown", "{}", {{"Authorization", "Bearer " + token}}).status, 202);
   EXPECT_TRUE(bridge_->shutdownRequested().ended());
   EXPECT_FALSE(bridge_->context().ended());
-}
-
-TEST(Bridge, StopsItsRoomsOnceInOrderAndLateOnesAtOnce) {
-  fakes::TestBridge bridge;
-  std::string stopped;
-  bridge->onShutdown([&] { stopped += "a"; });
-  bridge->onShutdown([&] { bridge->onShutdown([&] { stopped += "late "; }); });
-  bridge->onShutdown([&] { stopped += "b"; });
-  bridge->shutdown();
-  bridge->shutdown();
-  EXPECT_EQ(stopped, "alate b");
 }
 
 }  // namespace

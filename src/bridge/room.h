@@ -1,0 +1,30 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "base/context.h"
+#include "http/routes.h"
+
+namespace pelora {
+
+// What a part of the daemon does there by itself: answer requests and run loops. The part is a plain
+// object that tells this in one function, `Room room()`, and must outlive what it told.
+struct Room {
+  struct Loop {
+    std::string name;
+    std::function<void(const Context&)> work;  // until the context ends
+  };
+  std::vector<http::Route> routes;
+  std::vector<Loop> loops;
+
+  void answer(std::string path, http::Handler handler, http::OriginCheck check = http::OriginCheck::byGuard) {
+    routes.push_back({std::move(path), std::move(handler), check});
+  }
+  void run(std::string name, std::function<void(const Context&)> work) {
+    loops.push_back({std::move(name), std::move(work)});
+  }
+};
+
+}  // namespace pelora

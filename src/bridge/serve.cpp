@@ -1,0 +1,42 @@
+#include "bridge/serve.h"
+
+#include "http/server.h"
+
+namespace pelora {
+
+namespace {
+
+Result<> serveUntilTold(Bridge& bridge, std::uint16_t port, const std::vector<Room>& rooms) {
+  http::RouteTable routes;
+  for (const auto& room : rooms) {
+    for (const auto& route : room.routes) TRY(routes.add(route));
+  }
+  http::Server server(http::guarded(routes));
+  TRY(server.listen("127.0.0.1", port));
+  if (auto saved = bridge.configuration().savePort(server.port()); !saved) {
+    bridge.logf("warning: the desktop program can't find this bridge: save port: {}", saved.error().text());
+  }
+  bridge.logf("listening on 127.0.0.1:{}", server.port());
+  for (const auto& room : rooms) {
+    for (const auto& loop : room.loops) bridge.tasks().start(loop.name, loop.work);
+  }
+
+  Waiter stop(bridge.shutdownRequested());
+  while (stop.wait()) {
+  }
+  server.closePort();  // first: the desktop shell takes an open port for a bridge that hangs, and kills it
+  server.finish(5s);   // what is being answered gets that long
+  bridge.context().cancel();
+  server.shutdown();
+  return {};
+}
+
+}  // namespace
+
+Result<> serve(Bridge& bridge, std::uint16_t port, const std::vector<Room>& rooms) {
+  auto served = serveUntilTold(bridge, port, rooms);
+  bridge.tasks().stop();  // after the last request, which may have started some
+  return served;
+}
+
+}  // namespace pelora
