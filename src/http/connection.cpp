@@ -54,7 +54,9 @@ bool Connection::enter(Phase next) {
 
 bool Connection::awaitRequest() {
   if (!stream_->ahead().empty()) return phase_ != Phase::last;
-  return enter(Phase::idle) && stream_->readAheadIdly() > 0 && enter(Phase::busy);
+  if (!enter(Phase::idle) || stream_->readAheadIdly() == 0) return false;
+  (void)enter(Phase::busy);
+  return true;
 }
 
 bool Connection::serveOne() {

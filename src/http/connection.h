@@ -22,7 +22,8 @@ class Connection {
 
   // What follows may be called from other threads, while serve() runs.
 
-  // No further request: an idle connection closes at once, another one after its answer.
+  // No further request: an idle connection closes at once, another one after its answer. A request that
+  // has arrived unnoticed is still answered.
   void finish();
 
   // For a client that has sent its last byte: finds out whether it still waits for an answer. One that

@@ -55,10 +55,11 @@ struct Server::State {
   std::mutex listening;
   Descriptor listener;
   Descriptor events;  // epoll: new clients, and clients that have finished
-  bool exhausted = false;
+  Clock::time_point nextWarning;
 
   std::mutex mutex;
   std::uint64_t lastID = listenerID;
+  std::uint64_t lastBeforeShortage = listenerID;
   std::unordered_map<std::uint64_t, Connection*> connections;
   bool finishing = false;
 
@@ -71,7 +72,7 @@ struct Server::State {
   bool hear(int operation, bool newClients);
   Result<> acceptOne();
   void makeRoom(const Error& shortage);
-  void finishConnections();
+  void finishConnections(std::uint64_t last);
   void lookAgain(std::uint64_t id);
   void hungUp(std::uint64_t id);
 };
@@ -123,8 +124,8 @@ void Server::finish(Duration time) {
   {
     std::lock_guard lock(state_->mutex);
     state_->finishing = true;
+    state_->finishConnections(state_->lastID);
   }
-  state_->finishConnections();
   state_->clients.finish(Context().within(time));
 }
 
@@ -183,22 +184,28 @@ Result<> Server::State::acceptOne() try {
   auto serve = [client = std::move(client)](const Context&) { client->connection.serve(); };
   auto started = clients.start("http client", std::move(serve));
   if (!started && !started.error().is(errors::closed)) return started;
-  exhausted = false;
   return {};
 } catch (const std::bad_alloc&) {
   return fail(Error::ofSystem(ENOMEM));
 }
 
-// Gets back what idle clients hold. The new one has to wait.
+// Gets back what idle clients hold. Those that have come since the last time may be about to ask for
+// something.
 void Server::State::makeRoom(const Error& shortage) {
-  if (!std::exchange(exhausted, true)) warn("accept a connection", shortage);
   hear(EPOLL_CTL_MOD, false);
-  finishConnections();
+  if (Clock::now() >= nextWarning) {
+    warn("accept a connection", shortage);
+    nextWarning = Clock::now() + 1min;
+  }
+  std::lock_guard lock(mutex);
+  finishConnections(std::exchange(lastBeforeShortage, lastID));
 }
 
-void Server::State::finishConnections() {
-  std::lock_guard lock(mutex);
-  for (auto& [id, connection] : connections) connection->finish();
+// The mutex is held.
+void Server::State::finishConnections(std::uint64_t last) {
+  for (auto& [id, connection] : connections) {
+    if (id <= last) connection->finish();
+  }
 }
 
 void Server::State::lookAgain(std::uint64_t id) {

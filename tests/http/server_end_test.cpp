@@ -145,9 +145,7 @@ TEST(Server, RecoversWhenTheSystemHasNothingLeft) {
   server->shutdown();
   EXPECT_LT(Clock::now() - start, 2s);
   taken.clear();
-  auto log = testing::internal::GetCapturedStderr();
-  EXPECT_THAT(log, HasSubstr("http: accept a connection: no thread left"));
-  EXPECT_THAT(log, HasSubstr("http: accept a connection: too many open files"));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("http: accept a connection: no thread left"));
 }
 
 TEST(Server, AcceptsClientsWhileAHandlerMindsTheEndOfAnother) {
