@@ -59,8 +59,8 @@ wiki::Document documentOf(int number) {
 double storeAll(Bridge& bridge, int count) {
   Stopwatch watch;
   Context context;
-  auto writer = watch(
-      [&] { return need(wiki::DocumentWriter::begin(bridge.database(), context, wiki::accountOf(*bridge.config()))); });
+  auto writer =
+      watch([&] { return need(wiki::DocumentWriter::begin(bridge.database(), context, accountOf(*bridge.config()))); });
   for (int number = 1; number <= count; ++number) {
     auto document = documentOf(number);
     watch([&] { need(writer.put(std::move(document))); });
@@ -105,8 +105,9 @@ double storeAllPlainly(int count) {
   PlainSQLite database(file);
   Stopwatch watch;
   watch([&] { database.run("BEGIN"); });
-  auto* insert = database.prepare(R"(INSERT INTO documents (tenant_id, user_id, id, space_id, archived, created_by,
-      created_at, updated_at, title, summary, body_text, body) VALUES (3, 7, ?, ?, 0, ?, ?, ?, ?, '', ?, ?))");
+  auto* insert = database.prepare(R"(INSERT INTO documents (service, tenant_id, user_id, id, change, space_id, archived,
+      created_by, created_at, updated_at, title, summary, body_text, body)
+      VALUES ('https://pelora.tovrin.com/api', 3, 7, ?, 1, ?, 0, ?, ?, ?, ?, '', ?, ?))");
   for (int number = 1; number <= count; ++number) {
     auto document = documentOf(number);
     auto text = markup::editorText(document.body);

@@ -51,6 +51,10 @@ Result<T> decode(std::string_view text);
 template <class T>
 std::string encode(const T& value, int indentation = 0);
 
+// As people and models read it: one member a line, and no escapes for pages.
+template <class T>
+std::string show(const T& value);
+
 // How many objects and lists may stand within each other in a text that is read.
 inline constexpr int deepest = 500;
 
@@ -130,10 +134,10 @@ class Reader {
 };
 
 // Puts values into a text: members in the order in which they come, maps sorted, "<", ">" and "&"
-// escaped so that the text may stand in a page, broken UTF-8 repaired.
+// escaped where the text may stand in a page, broken UTF-8 repaired.
 class Writer {
  public:
-  explicit Writer(int indentation = 0) : indentation_(indentation) {}
+  explicit Writer(int indentation = 0, bool forPages = true) : indentation_(indentation), forPages_(forPages) {}
 
   template <class T>
   void write(const T& value);
@@ -159,6 +163,7 @@ class Writer {
 
   std::string out_;
   int indentation_ = 0, depth_ = 0;
+  bool forPages_ = true;
   bool first_ = true;
 };
 
@@ -334,6 +339,13 @@ Result<T> decode(std::string_view text) {
 template <class T>
 std::string encode(const T& value, int indentation) {
   Writer writer(indentation);
+  writer.write(value);
+  return writer.take();
+}
+
+template <class T>
+std::string show(const T& value) {
+  Writer writer(2, false);
   writer.write(value);
   return writer.take();
 }

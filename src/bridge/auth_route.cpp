@@ -28,15 +28,14 @@ struct SignedIn {
   }
 };
 
-// What is empty or 0 stays as it was.
+// What is empty or 0 stays as it was; but a token belongs to the service that gave it.
 void apply(const SignIn& signIn, Config& config) {
-  if (!signIn.accessToken.empty()) config.accessToken = signIn.accessToken;
+  auto service = config.cloudBase();
   if (!signIn.apiBase.empty()) config.apiBase = signIn.apiBase;
+  if (!signIn.accessToken.empty() || config.cloudBase() != service) config.accessToken = signIn.accessToken;
   if (signIn.tenantID != 0) config.tenantID = signIn.tenantID;
   if (signIn.userID != 0) config.userID = signIn.userID;
 }
-
-auto scopeOf(const Config& config) { return std::tie(config.apiBase, config.tenantID, config.userID); }
 
 }  // namespace
 
@@ -46,12 +45,12 @@ void Core::handleAuth(http::Request& request, http::ResponseWriter& reply) {
   auto signIn = http::readJSON<SignIn>(request);
   if (!signIn) return http::writeText(reply, 400, "bad JSON: " + signIn.error().text());
 
-  bool newScope = false;
+  bool changed = false;
   std::uint64_t tenantID = 0;
   auto saved = bridge_.configuration().update([&](Config& config) {
     auto before = config;
     apply(*signIn, config);
-    newScope = scopeOf(config) != scopeOf(before);
+    changed = config.accessToken != before.accessToken || accountOf(config) != accountOf(before);
     tenantID = config.tenantID;
   });
   if (saved) {
@@ -59,11 +58,36 @@ void Core::handleAuth(http::Request& request, http::ResponseWriter& reply) {
   } else {
     http::writeText(reply, 500, "save: " + saved.error().text());
   }
-  // Unsaved or not, it holds for this process.
-  bridge_.tasks().start("sign-in", [this, newScope](const Context& context) {
-    if (followers_.signIn) followers_.signIn(context, newScope);
-    registerDeviceKey(bridge_, context);
+  followSignIn(changed);  // unsaved or not, it holds for this process
+}
+
+void Core::followSignIn(bool changed) {
+  auto context = bridge_.tasks().context().child();
+  Context earlier;
+  {
+    std::lock_guard lock(mutex_);
+    if (!changed && !following_.ended()) return;  // the same is under way
+    earlier = std::exchange(following_, context);
+  }
+  earlier.cancel();
+  bridge_.tasks().start("sign-in", [this, context](const Context&) {
+    runFollowers(context);
+    context.cancel();
   });
+}
+
+void Core::runFollowers(const Context& context) {
+  auto last = followedFor_.pop(context);
+  if (!last) return;
+  auto account = accountOf(*bridge_.config());
+  bool newScope = *last != account;
+  Tasks tasks(context);
+  tasks.start("device-key", [this](const Context& context) { registerDeviceKey(bridge_, context); });
+  for (const auto& follow : followers_.signIn) {
+    tasks.start("sign-in", [&](const Context& context) { follow(context, newScope); });
+  }
+  tasks.finish(context);
+  followedFor_.offer(context.ended() ? std::nullopt : std::optional(account));
 }
 
 }  // namespace pelora

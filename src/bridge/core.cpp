@@ -65,6 +65,11 @@ void handleInternalShutdown(Request& request, ResponseWriter& reply, Bridge& bri
 
 }  // namespace
 
+Core::Core(Bridge& bridge, Followers followers) : bridge_(bridge), followers_(std::move(followers)) {
+  following_.cancel();
+  followedFor_.offer(accountOf(*bridge.config()));
+}
+
 Room Core::room() {
   Room room;
   room.answer("/health", http::only("GET", http::with(handleHealth, bridge_)));

@@ -1,7 +1,11 @@
 #pragma once
 
 #include <functional>
+#include <mutex>
+#include <vector>
 
+#include "base/queue.h"
+#include "bridge/account.h"
 #include "bridge/bridge.h"
 #include "bridge/room.h"
 
@@ -12,22 +16,29 @@ class Core {
  public:
   // What the other rooms have to do when something changes here.
   struct Followers {
-    // In the background, after each sign-in. `newScope`: another user, tenant or service than before.
-    std::function<void(const Context& context, bool newScope)> signIn = {};
+    // In the background after each sign-in, side by side. A newer one ends them first. `newScope`: another
+    // user, tenant or service than the last time that all of them came to their end.
+    std::vector<std::function<void(const Context& context, bool newScope)>> signIn = {};
 
     // Before the answer to whoever chose the environment.
     std::function<void(const DevEnvironment& environment)> devEnvironment = {};
   };
-  Core(Bridge& bridge, Followers followers) : bridge_(bridge), followers_(std::move(followers)) {}
+  Core(Bridge& bridge, Followers followers);
 
   Room room();
 
  private:
   void handleAuth(http::Request& request, http::ResponseWriter& reply);
   void handleDevEnvironment(http::Request& request, http::ResponseWriter& reply);
+  void followSignIn(bool changed);
+  void runFollowers(const Context& context);
 
   Bridge& bridge_;
   const Followers followers_;
+
+  std::mutex mutex_;
+  Context following_;                             // that of the last sign-in's followers; ended with them
+  Queue<std::optional<Account>> followedFor_{1};  // whom they were last done for; taken out while they run
 };
 
 }  // namespace pelora

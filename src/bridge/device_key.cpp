@@ -1,7 +1,7 @@
 #include "bridge/device_key.h"
 
 #include "base/product_settings.h"
-#include "http/client.h"
+#include "bridge/cloud.h"
 
 namespace pelora {
 
@@ -18,15 +18,15 @@ struct Registration {
 }  // namespace
 
 void registerDeviceKey(Bridge& bridge, const Context& context) {
-  auto config = bridge.config();
-  if (!config->signedIn() || !bridge.sealingKey()) return;
-  http::ClientRequest request{.method = "POST", .url = config->cloudBase() + std::string(product::cloud::deviceKey)};
-  request.headers = {{"Authorization", "Bearer " + config->accessToken}, {"Content-Type", "application/json"}};
+  auto session = signedIn(bridge);
+  if (!session || !bridge.sealingKey()) return;
+  auto request = session->request("POST", product::cloud::deviceKey);
+  request.headers.set("Content-Type", "application/json");
   request.body = json::encode(Registration{bridge.device().installID(), bridge.sealingKey()->publicBase64()});
   request.time = 20s;
-  auto response = http::fetch(context, request);
-  if (!response) return bridge.logf("device key registration: {}", response.error().text());
-  if (response->status >= 400) bridge.logf("device key registration: HTTP {}", response->status);
+  auto response = session->fetch(context, request);
+  auto registered = response ? checkReply(*response) : fail(response.error());
+  if (!registered && !context.ended()) bridge.logf("device key registration: {}", registered.error().text());
 }
 
 }  // namespace pelora

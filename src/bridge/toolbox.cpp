@@ -1,10 +1,33 @@
 #include "bridge/toolbox.h"
 
-#include <cmath>
-
 #include "base/text.h"
 
 namespace pelora {
+
+namespace {
+
+struct TextPart {
+  std::string_view type = "text", text;
+
+  void members(auto&& json) {
+    json("type", type);
+    json("text", text);
+  }
+};
+
+struct ToolResult {
+  std::vector<TextPart> content;
+  bool isError = false;
+  json::Raw meta = {};
+
+  void members(auto&& json) {
+    json("content", content);
+    json("isError", isError, json::OmitEmpty);
+    json("_meta", meta, json::OmitEmpty);
+  }
+};
+
+}  // namespace
 
 Result<> Toolbox::add(std::vector<Tool> tools) {
   for (auto& tool : tools) {
@@ -30,8 +53,7 @@ std::vector<json::Raw> Toolbox::list(const Context& context, const std::vector<T
   return listed;
 }
 
-Result<json::Value> Toolbox::invokeTool(const Context& context, std::string_view name,
-                                        const json::Value& arguments) const {
+Result<json::Raw> Toolbox::invokeTool(const Context& context, std::string_view name, const json::Raw& arguments) const {
   auto result = run(context, name, arguments);
   if (result) {
     for (const auto& step : steps_) step(context, name, *result);
@@ -39,8 +61,8 @@ Result<json::Value> Toolbox::invokeTool(const Context& context, std::string_view
   return result;
 }
 
-Result<json::Value> Toolbox::run(const Context& context, std::string_view name, const json::Value& arguments) const {
-  auto ask = [&](bool first) -> std::optional<Result<json::Value>> {
+Result<json::Raw> Toolbox::run(const Context& context, std::string_view name, const json::Raw& arguments) const {
+  auto ask = [&](bool first) -> std::optional<Result<json::Raw>> {
     for (const auto& source : sources_) {
       if (source.first != first) continue;
       if (auto result = source.run(context, name, arguments)) return result;
@@ -57,6 +79,22 @@ Result<json::Value> Toolbox::run(const Context& context, std::string_view name, 
   return fail("unknown tool: {}", name);
 }
 
+std::vector<Prompt> Toolbox::prompts() const {
+  std::vector<Prompt> all;
+  for (const auto& source : prompts_) {
+    auto some = source.list();
+    std::move(some.begin(), some.end(), std::back_inserter(all));
+  }
+  return all;
+}
+
+std::optional<Prompt> Toolbox::findPrompt(const Context& context, std::string_view name) const {
+  for (const auto& source : prompts_) {
+    if (auto prompt = source.find(context, name)) return prompt;
+  }
+  return {};
+}
+
 std::string Toolbox::instructions() const {
   std::vector<std::string> parts;
   for (const auto& text : instructions_) {
@@ -65,25 +103,30 @@ std::string Toolbox::instructions() const {
   return text::join(parts, "\n\n");
 }
 
-json::Value textResult(std::string_view text) {
-  return {{"content", json::Value::array({{{"type", "text"}, {"text", text}}})}};
-}
-
-std::int64_t intArg(const json::Value& arguments, const char* name, std::int64_t otherwise) {
-  auto found = arguments.find(name);
-  if (found == arguments.end()) return otherwise;
-  if (found->is_number_integer()) return found->get<std::int64_t>();
-  if (found->is_number_float()) {
-    auto number = std::trunc(found->get<double>());
-    return std::abs(number) < 9.2e18 ? std::int64_t(number) : otherwise;
+void WholeNumber::readJSON(json::Reader& reader) {
+  if (reader.takeNull()) return;
+  std::string text;
+  if (reader.peek() == '"') {
+    reader.readText(text);
+  } else {
+    text = reader.skip();
   }
-  if (!found->is_string()) return otherwise;
-  return text::toNumber<std::int64_t>(text::trim(found->get_ref<const std::string&>())).value_or(otherwise);
+  std::string_view digits = text::trim(text);
+  auto point = std::min(digits.find('.'), digits.size());
+  bool whole = digits.find_first_not_of('0', std::min(point + 1, digits.size())) == digits.npos;
+  auto number = text::toNumber<std::int64_t>(digits.substr(0, point));
+  if (!whole || !number) return reader.fail("a whole number expected");
+  value = *number;
 }
 
-std::string textArg(const json::Value& arguments, const char* name) {
-  auto found = arguments.find(name);
-  return found != arguments.end() && found->is_string() ? found->get<std::string>() : std::string();
+json::Raw textResult(const std::vector<std::string>& texts, json::Raw meta) {
+  ToolResult result{.meta = std::move(meta)};
+  for (const auto& text : texts) result.content.push_back({.text = text});
+  return {json::encode(result)};
+}
+
+json::Raw errorResult(const Error& error) {
+  return {json::encode(ToolResult{.content = {{.text = error.text()}}, .isError = true})};
 }
 
 }  // namespace pelora

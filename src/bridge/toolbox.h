@@ -15,14 +15,16 @@ namespace pelora {
 // Where a tool stands in the lists that agents and local models get; in the order of the agents'.
 enum class ToolGroup { wiki, editing, permission, office, synced, builder, video, writing, skills, web };
 
+// Takes the arguments, an object, and gives a tool result as MCP has it: {"content": [...]}. An error's text is
+// what the caller reads.
+using ToolRun = std::function<Result<json::Raw>(const Context& context, const json::Raw& arguments)>;
+
 // A function that an agent or a model may call by name.
 struct Tool {
   ToolGroup group = ToolGroup::wiki;
   std::string name, description;
   json::Raw inputSchema;
-
-  // Gives an MCP tool result: {"content": [...]}. An error's text is what the caller reads.
-  std::function<Result<json::Value>(const Context& context, const json::Value& arguments)> run;
+  ToolRun run;  // see calling()
 
   // The switch of the configuration without which the tool is neither listed nor run.
   bool Config::*needs = nullptr;
@@ -44,14 +46,30 @@ struct ToolSource {
   std::function<Result<std::vector<json::Raw>>(const Context& context)> list;
 
   // None when it has no tool of that name.
-  std::function<std::optional<Result<json::Value>>(const Context& context, std::string_view name,
-                                                   const json::Value& arguments)>
+  std::function<std::optional<Result<json::Raw>>(const Context& context, std::string_view name,
+                                                 const json::Raw& arguments)>
       run;
 
   bool first = false;  // its tools win over fixed ones of the same name
 };
 
-// All tools of the process. Rooms put theirs in at start-up, then any thread may call them.
+// A text that the user of an agent can call up by its name.
+struct Prompt {
+  std::string name, description;
+  std::string text = {};  // not in lists
+
+  void members(auto&& json) {
+    json("name", name);
+    json("description", description);
+  }
+};
+
+struct PromptSource {
+  std::function<std::vector<Prompt>()> list;
+  std::function<std::optional<Prompt>(const Context& context, std::string_view name)> find;
+};
+
+// All that the process offers to agents and models. Rooms put theirs in at start-up, then any thread may call.
 class Toolbox {
  public:
   explicit Toolbox(Bridge& bridge) : bridge_(bridge) {}
@@ -59,9 +77,10 @@ class Toolbox {
   // Fails when there is a tool of that name already.
   Result<> add(std::vector<Tool> tools);
   void add(ToolSource source) { sources_.push_back(std::move(source)); }
+  void add(PromptSource source) { prompts_.push_back(std::move(source)); }
 
   // Called after each tool that succeeded, before its caller gets the result.
-  using Step = std::function<void(const Context& context, std::string_view name, const json::Value& result)>;
+  using Step = std::function<void(const Context& context, std::string_view name, const json::Raw& result)>;
   void afterCall(Step step) { steps_.push_back(std::move(step)); }
 
   // Brings in a part of what an agent is told when it connects; may be empty at times.
@@ -71,26 +90,63 @@ class Toolbox {
   std::vector<json::Raw> list(const Context& context, const std::vector<ToolGroup>& groups) const;
 
   // Runs the tool of that name, listed or not.
-  Result<json::Value> invokeTool(const Context& context, std::string_view name, const json::Value& arguments) const;
+  Result<json::Raw> invokeTool(const Context& context, std::string_view name, const json::Raw& arguments) const;
+
+  std::vector<Prompt> prompts() const;
+  std::optional<Prompt> findPrompt(const Context& context, std::string_view name) const;
 
   std::string instructions() const;
 
+  // Takes over what others have written into config.json, by which tools come and go. True when there was something.
+  bool refresh() const { return bridge_.configuration().refresh(); }
+
  private:
   bool allowed(const Tool& tool) const { return !tool.needs || (*bridge_.config()).*tool.needs; }
-  Result<json::Value> run(const Context& context, std::string_view name, const json::Value& arguments) const;
+  Result<json::Raw> run(const Context& context, std::string_view name, const json::Raw& arguments) const;
 
   Bridge& bridge_;
   std::vector<Tool> tools_;
   std::vector<ToolSource> sources_;
+  std::vector<PromptSource> prompts_;
   std::vector<Step> steps_;
   std::vector<std::function<std::string()>> instructions_;
 };
 
-// {"content": [{"type": "text", "text": text}]}
-json::Value textResult(std::string_view text);
+// A whole number as models write it: 2, 2.0 or "2".
+struct WholeNumber {
+  std::int64_t value = 0;
 
-// An argument as a whole number: a number without its fraction, or decimal text; else `otherwise`.
-std::int64_t intArg(const json::Value& arguments, const char* name, std::int64_t otherwise);
-std::string textArg(const json::Value& arguments, const char* name);  // empty when it is no text
+  operator std::int64_t() const { return value; }
+  void readJSON(json::Reader& reader);
+};
+
+// A tool's arguments as a record. What is null counts as left out; the error for a wrong type names the argument.
+template <class Arguments>
+Result<Arguments> readArguments(const json::Raw& arguments) {
+  auto record = json::decode<Arguments>(arguments.text);
+  if (record) return record;
+  const auto& reason = record.error().text();
+  return fail("{}", reason.substr(0, reason.rfind(" at position ")));  // in a text that the caller never saw
+}
+
+// `run`, a function of (object, context, record of arguments), as a tool's. The object must outlive it.
+//   struct Reading { WholeNumber id; void members(auto&& json) { json("id", id); } };
+//   Result<json::Raw> read(Wiki& wiki, const Context& context, const Reading& arguments);
+//   … .run = calling(read, wiki)
+template <class Object, class Arguments>
+ToolRun calling(Result<json::Raw> (*run)(Object& object, const Context& context, const Arguments& arguments),
+                Object& object) {
+  return [run, &object](const Context& context, const json::Raw& arguments) -> Result<json::Raw> {
+    auto record = TRY(readArguments<Arguments>(arguments));
+    return run(object, context, record);
+  };
+}
+
+// A tool result with these texts. `meta` is for the programs between the tool and the model.
+json::Raw textResult(const std::vector<std::string>& texts, json::Raw meta = {});
+inline json::Raw textResult(std::string text) { return textResult(std::vector{std::move(text)}); }
+
+// The same for a failure.
+json::Raw errorResult(const Error& error);
 
 }  // namespace pelora

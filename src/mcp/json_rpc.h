@@ -46,6 +46,6 @@ struct RPCResponse {
   }
 };
 
-inline constexpr int parseError = -32700, methodNotFound = -32601, invalidParams = -32602;
+inline constexpr int parseError = -32700, methodNotFound = -32601, invalidParams = -32602, internalError = -32603;
 
 }  // namespace pelora::mcp

@@ -19,14 +19,42 @@ json::Raw raw(const T& value) {
   return {json::encode(value)};
 }
 
+struct ServerInfo {
+  std::string_view name = product::bridgeName, version = pelora::version;
+
+  void members(auto&& json) {
+    json("name", name);
+    json("version", version);
+  }
+};
+
+struct Greeting {
+  std::string_view protocolVersion = "2024-11-05";
+  ServerInfo serverInfo;
+  json::Raw capabilities = {R"({"tools":{"listChanged":true},"prompts":{}})"};
+  std::string instructions;
+
+  void members(auto&& json) {
+    json("protocolVersion", protocolVersion);
+    json("serverInfo", serverInfo);
+    json("capabilities", capabilities);
+    json("instructions", instructions, json::OmitEmpty);
+  }
+};
+
 struct ToolList {
   std::vector<json::Raw> tools;
   void members(auto&& json) { json("tools", tools); }
 };
 
+struct PromptList {
+  std::vector<Prompt> prompts;
+  void members(auto&& json) { json("prompts", prompts); }
+};
+
 struct ToolCall {
   std::string name;
-  json::Value arguments = json::Value::object();
+  json::Raw arguments;
 
   void members(auto&& json) {
     json("name", name);
@@ -34,15 +62,38 @@ struct ToolCall {
   }
 };
 
-json::Raw initialize(const Toolbox& toolbox) {
-  json::Value result = {
-      {"protocolVersion", "2024-11-05"},
-      {"serverInfo", {{"name", product::bridgeName}, {"version", version}}},
-      {"capabilities", {{"tools", json::Value::object()}, {"prompts", json::Value::object()}}},
+struct PromptCall {
+  std::string name;
+  void members(auto&& json) { json("name", name); }
+};
+
+// A prompt as the first message of its user.
+struct PromptText {
+  struct Content {
+    std::string_view type = "text", text;
+
+    void members(auto&& json) {
+      json("type", type);
+      json("text", text);
+    }
   };
-  if (auto text = toolbox.instructions(); !text.empty()) result["instructions"] = std::move(text);
-  return raw(result);
-}
+  struct Message {
+    std::string_view role = "user";
+    Content content;
+
+    void members(auto&& json) {
+      json("role", role);
+      json("content", content);
+    }
+  };
+  std::string_view description;
+  std::vector<Message> messages;
+
+  void members(auto&& json) {
+    json("description", description);
+    json("messages", messages);
+  }
+};
 
 json::Raw listTools(const Context& context, const Toolbox& toolbox) {
   using enum ToolGroup;
@@ -53,20 +104,26 @@ json::Raw listTools(const Context& context, const Toolbox& toolbox) {
 Answer callTool(const Context& context, const Toolbox& toolbox, const json::Raw& params) {
   auto call = json::decode<ToolCall>(params.text);
   if (!call) return refuse(invalidParams, "Invalid params: " + call.error().text());
-  if (!call->arguments.is_object()) call->arguments = json::Value::object();
+  if (call->arguments.text.empty() || call->arguments.text == "null") call->arguments = {"{}"};
   auto result = toolbox.invokeTool(context, call->name, call->arguments);
-  if (result) return raw(*result);
-  auto error = textResult(result.error().text());
-  error["isError"] = true;
-  return raw(error);
+  return result ? std::move(*result) : errorResult(result.error());
+}
+
+Answer getPrompt(const Context& context, const Toolbox& toolbox, const json::Raw& params) {
+  auto call = json::decode<PromptCall>(params.text);
+  if (!call) return refuse(invalidParams, "Invalid params: " + call.error().text());
+  auto prompt = toolbox.findPrompt(context, call->name);
+  if (!prompt) return refuse(invalidParams, "unknown prompt: " + text::quote(call->name));
+  return raw(PromptText{.description = prompt->description, .messages = {{.content = {.text = prompt->text}}}});
 }
 
 Answer answer(const Context& context, const Toolbox& toolbox, const RPCRequest& request) {
-  if (request.method == "initialize") return initialize(toolbox);
+  if (request.method == "initialize") return raw(Greeting{.instructions = toolbox.instructions()});
   if (request.method == "ping") return json::Raw{"{}"};
   if (request.method == "tools/list") return listTools(context, toolbox);
   if (request.method == "tools/call") return callTool(context, toolbox, request.params);
-  if (request.method == "prompts/list") return json::Raw{R"({"prompts":[]})"};
+  if (request.method == "prompts/list") return raw(PromptList{toolbox.prompts()});
+  if (request.method == "prompts/get") return getPrompt(context, toolbox, request.params);
   return refuse(methodNotFound, "Method not found: " + request.method);
 }
 
@@ -76,6 +133,7 @@ void handleMessages(http::Request& request, http::ResponseWriter& reply, const T
   if (!body) return http::writeError(reply, body.error().is(errors::tooLarge) ? 413 : 400, body.error().text());
   auto message = json::decode<RPCRequest>(*body);
   if (!message) return http::writeJSON(reply, 400, unreadable(message.error()));
+  toolbox.refresh();
   auto response = dispatch(request.context, toolbox, *message);
   if (!response) return reply.start(202);
   http::writeJSON(reply, 200, *response);

@@ -1,10 +1,14 @@
 #include "mcp/stdio_loop.h"
 
 #include <fcntl.h>
+#include <limits.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <map>
 
+#include "base/queue.h"
 #include "base/tasks.h"
 #include "mcp/methods.h"
 
@@ -13,24 +17,6 @@ namespace pelora::mcp {
 namespace {
 
 constexpr std::size_t longestLine = 64 << 20;
-
-// The client's end of the conversation: replies go out whole, one at a time.
-class Client {
- public:
-  Client(Descriptor output, Context calls) : output_(std::move(output)), calls_(std::move(calls)) {}
-
-  void send(const RPCResponse& response) {
-    auto line = json::encode(response) + '\n';
-    std::lock_guard lock(mutex_);
-    // Nobody is left to answer: what still runs for him may stop.
-    if (!files::writeAll(output_.number(), line)) calls_.cancel(Error("client closed its input", errors::closed));
-  }
-
- private:
-  const Descriptor output_;
-  const Context calls_;
-  std::mutex mutex_;
-};
 
 // Lines from a descriptor. None at its end.
 class LineReader {
@@ -65,35 +51,133 @@ class LineReader {
   std::size_t searched_ = 0;
 };
 
+struct Cancelled {
+  json::Raw id;
+  void members(auto&& json) { json("requestId", id); }
+};
+
+struct Notification {
+  std::string_view jsonrpc = "2.0", method;
+
+  void members(auto&& json) {
+    json("jsonrpc", jsonrpc);
+    json("method", method);
+  }
+};
+
+// A conversation with a client. A call ends when the client cancels it, all of them when it has gone.
+class Session {
+ public:
+  Session(Bridge& bridge, const Toolbox& toolbox, Descriptor output)
+      : bridge_(bridge),
+        toolbox_(toolbox),
+        untilGone_(bridge.context().child()),
+        output_(output.number()),
+        calls_(untilGone_),
+        watch_(untilGone_) {
+    writer_.offer(std::move(output));
+  }
+
+  void serve(int input) {
+    auto watched = watch_.start("mcp client", [this](const Context& context) {
+      pollfd hangUp = {.fd = output_, .events = 0, .revents = 0};
+      if (output_ < 0 || context.waitFor({&hangUp, 1})) leave();
+    });
+    if (!watched) bridge_.logf("{}", watched.error().text());
+    LineReader lines(input);
+    while (true) {
+      auto line = lines.next(untilGone_);
+      if (!line && !untilGone_.ended()) bridge_.logf("stdin: {}", line.error().text());
+      if (!line || !*line) break;
+      if (!text::isBlank(**line)) take(**line);
+    }
+    calls_.finish(untilGone_);  // who has said all may still read
+  }
+
+ private:
+  void take(std::string_view line) {
+    // Who has signed in meanwhile, and what was switched on, counts from here on.
+    bool changed = toolbox_.refresh();
+    if (changed && knowsTools_) send(Notification{.method = "notifications/tools/list_changed"});
+    auto request = json::decode<RPCRequest>(line);
+    if (!request) return send(unreadable(request.error()));
+    knowsTools_ |= request->method == "tools/list";
+    if (request->method == "notifications/cancelled") return cancel(request->params);
+    if (request->id.text.empty()) return;
+    if (request->method == "initialize") return answer(untilGone_, *request);  // before all that follows
+    auto id = request->id;
+    auto started = calls_.start("mcp call", [this, context = begin(id), request = std::move(*request)](auto&) {
+      answer(context, request);
+      end(request.id);
+    });
+    if (started) return;
+    end(id);
+    send(RPCResponse{.id = id, .error = RPCError{internalError, started.error().text()}});
+  }
+
+  void answer(const Context& context, const RPCRequest& request) {
+    auto response = dispatch(context, toolbox_, request);
+    if (response && !context.ended()) send(*response);
+  }
+
+  Context begin(const json::Raw& id) {
+    std::lock_guard lock(mutex_);
+    return running_.insert_or_assign(id.text, untilGone_.child()).first->second;
+  }
+
+  void end(const json::Raw& id) {
+    std::lock_guard lock(mutex_);
+    running_.erase(id.text);
+  }
+
+  void cancel(const json::Raw& params) {
+    auto cancelled = json::decode<Cancelled>(params.text);
+    if (!cancelled) return;
+    std::unique_lock lock(mutex_);
+    auto found = running_.find(cancelled->id.text);
+    if (found == running_.end()) return;
+    auto context = found->second;
+    lock.unlock();
+    context.cancel();
+  }
+
+  template <class Message>
+  void send(const Message& message) {
+    auto line = json::encode(message) + '\n';
+    auto output = writer_.pop(untilGone_);  // lines go out whole, one at a time
+    if (!output) return;
+    if (!write(line)) leave();
+    writer_.offer(std::move(*output));
+  }
+
+  // A pipe that can be written takes at least this much. With more the thread would wait in it, whatever ends.
+  Result<> write(std::string_view bytes) {
+    while (!bytes.empty()) {
+      TRY(untilGone_.waitWritable(output_));
+      auto size = ::write(output_, bytes.data(), std::min<std::size_t>(bytes.size(), PIPE_BUF));
+      if (size < 0 && errno != EINTR && errno != EAGAIN) return fail(Error::ofSystem(errno));
+      if (size > 0) bytes.remove_prefix(std::size_t(size));
+    }
+    return {};
+  }
+
+  void leave() { untilGone_.cancel(Error("the client has gone", errors::closed)); }
+
+  Bridge& bridge_;
+  const Toolbox& toolbox_;
+  const Context untilGone_;
+  const int output_;
+  bool knowsTools_ = false;
+  Queue<Descriptor> writer_{1};
+  std::mutex mutex_;
+  std::map<std::string, Context> running_;  // by the ids of their requests
+  Tasks calls_, watch_;                     // last: they use the rest
+};
+
 }  // namespace
 
 void serveLines(Bridge& bridge, const Toolbox& toolbox, int input, Descriptor output) {
-  auto calls = bridge.context().child();
-  Client client(std::move(output), calls);
-  Tasks tasks(calls);
-  LineReader lines(input);
-
-  while (true) {
-    auto line = lines.next(calls);
-    if (!line && !calls.ended()) bridge.logf("stdin: {}", line.error().text());
-    if (!line || !*line) break;
-    if (text::isBlank(**line)) continue;
-    auto request = json::decode<RPCRequest>(**line);
-    if (!request) {
-      client.send(unreadable(request.error()));
-      continue;
-    }
-    bool mayTakeLong = request->method == "tools/call";
-    auto reply = [&toolbox, &client, request = std::move(*request)](const Context& context) {
-      if (auto response = dispatch(context, toolbox, request)) client.send(*response);
-    };
-    if (mayTakeLong) {
-      tasks.start("tool call", std::move(reply));
-    } else {
-      reply(calls);
-    }
-  }
-  tasks.finish(calls);
+  Session(bridge, toolbox, std::move(output)).serve(input);
   bridge.tasks().stop();
 }
 

@@ -13,6 +13,7 @@
 #include "bridge/process_context.h"
 #include "bridge/serve.h"
 #include "bridge/stop_signals.h"
+#include "data_model/initialise.h"
 #include "mcp/methods.h"
 #include "mcp/stdio_loop.h"
 #include "models/models.h"
@@ -40,10 +41,10 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
   Toolbox toolbox(bridge);
   TRY(toolbox.add(wiki::tools(wiki)));
-  auto onSignIn = [&](const Context& context, bool newScope) {
+  auto syncWiki = [&](const Context& context, bool newScope) {
     if (newScope) wiki.sync(context);
   };
-  Core core(bridge, {.signIn = onSignIn});
+  Core core(bridge, {.signIn = {syncWiki}});
 
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room()});
   return serve(bridge, port, {core.room(), wiki.room(), models.room(wiki), host.room(), mcp::room(toolbox)});
@@ -109,6 +110,7 @@ int main(int argc, char** argv) {
     std::fputs(usage, line ? stdout : stderr);
     return line ? 0 : 2;
   }
+  data_model::initialise();
   ::signal(SIGPIPE, SIG_IGN);  // the desktop shell may quit, and close the log, before the bridge has ended
   auto ran = run(*line);
   if (ran) return 0;

@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "base/times.h"
+#include "bridge/cloud.h"
 
 namespace pelora::wiki {
 
@@ -26,11 +27,12 @@ Result<std::string> boundOf(std::string_view name, const std::string& text) {
 }  // namespace
 
 Result<std::vector<DocRow>> listRecent(Bridge& bridge, const Context& context, int limit, std::int64_t spaceID) {
-  auto account = accountOf(*bridge.config());
+  auto account = TRY(signedIn(bridge)).account;
   const Query query = {R"(SELECT id, title, summary, space_id, updated_at FROM documents
-                          WHERE tenant_id = ?1 AND user_id = ?2 AND archived = 0 AND (?3 = 0 OR space_id = ?3)
-                          ORDER BY updated_at DESC LIMIT ?4)",
-                       {account.tenantID, account.userID, spaceID, limit > 0 ? limit : usualLimit}};
+                          WHERE service = ?1 AND tenant_id = ?2 AND user_id = ?3 AND archived = 0
+                            AND (?4 = 0 OR space_id = ?4)
+                          ORDER BY updated_at DESC LIMIT ?5)",
+                       {account.service, account.tenantID, account.userID, spaceID, limit > 0 ? limit : usualLimit}};
   std::vector<DocRow> documents;
   TRY(bridge.database().read(context, query, into(documents, docRowOf)));
   return documents;
@@ -38,20 +40,21 @@ Result<std::vector<DocRow>> listRecent(Bridge& bridge, const Context& context, i
 
 Result<DocumentList> listDocuments(Bridge& bridge, const Context& context, const DocumentFilter& filter, int limit) {
   static const std::string matching = R"(FROM documents
-      WHERE tenant_id = ?1 AND user_id = ?2 AND archived = 0 AND (?3 = 0 OR space_id = ?3)
-        AND (?4 = 0 OR created_by = ?2) AND (?5 = '' OR created_at >= ?5) AND (?6 = '' OR created_at < ?6))";
+      WHERE service = ?1 AND tenant_id = ?2 AND user_id = ?3 AND archived = 0 AND (?4 = 0 OR space_id = ?4)
+        AND (?5 = 0 OR created_by = ?3) AND (?6 = '' OR created_at >= ?6) AND (?7 = '' OR created_at < ?7))";
   static const std::string counting = "SELECT count(*) " + matching;
   // The rows to show are chosen by the index alone; sorting whole rows would read every document.
   static const std::string listing =
       "SELECT id, title, summary, space_id, updated_at FROM documents "
       "WHERE row_id IN (SELECT row_id " +
       matching +
-      " ORDER BY created_at DESC LIMIT ?7) "
+      " ORDER BY created_at DESC LIMIT ?8) "
       "ORDER BY created_at DESC";
-  auto account = accountOf(*bridge.config());
+  auto account = TRY(signedIn(bridge)).account;
   auto after = TRY(boundOf("created_after", filter.createdAfter));
   auto before = TRY(boundOf("created_before", filter.createdBefore));
-  std::vector<SQLValue> values = {account.tenantID, account.userID, filter.spaceID, filter.createdByMe, after, before};
+  std::vector<SQLValue> values = {
+      account.service, account.tenantID, account.userID, filter.spaceID, filter.createdByMe, after, before};
 
   DocumentList list;
   std::optional<std::int64_t> total;
@@ -63,10 +66,10 @@ Result<DocumentList> listDocuments(Bridge& bridge, const Context& context, const
 }
 
 Result<std::vector<Space>> listSpaces(Bridge& bridge, const Context& context) {
-  auto account = accountOf(*bridge.config());
-  const Query query = {R"(SELECT id, name, slug FROM spaces WHERE tenant_id = ? AND user_id = ?
+  auto account = TRY(signedIn(bridge)).account;
+  const Query query = {R"(SELECT id, name, slug FROM spaces WHERE service = ? AND tenant_id = ? AND user_id = ?
                           ORDER BY name COLLATE NOCASE, id)",
-                       {account.tenantID, account.userID}};
+                       {account.service, account.tenantID, account.userID}};
   std::vector<Space> spaces;
   TRY(bridge.database().read(context, query, into(spaces, [](const Row& row) {
                                return Space{row.number(0), row.text(1), row.text(2)};
@@ -75,15 +78,19 @@ Result<std::vector<Space>> listSpaces(Bridge& bridge, const Context& context) {
 }
 
 Result<FullDoc> readDoc(Bridge& bridge, const Context& context, std::int64_t id) {
-  auto account = accountOf(*bridge.config());
+  auto account = TRY(signedIn(bridge)).account;
+  return readDoc(bridge.database(), context, account, id);
+}
+
+Result<FullDoc> readDoc(Database& database, const Context& context, const Account& account, std::int64_t id) {
   const Query query = {R"(SELECT title, body, body_text, summary, space_id, updated_at FROM documents
-                          WHERE tenant_id = ? AND user_id = ? AND id = ?)",
-                       {account.tenantID, account.userID, id}};
+                          WHERE service = ? AND tenant_id = ? AND user_id = ? AND id = ?)",
+                       {account.service, account.tenantID, account.userID, id}};
   std::optional<FullDoc> document;
-  TRY(bridge.database().read(context, query, into(document, [id](const Row& row) {
-                               return FullDoc{id,          row.text(0),        row.text(1), row.text(2),
-                                              row.text(3), row.maybeNumber(4), row.text(5)};
-                             })));
+  TRY(database.read(context, query, into(document, [id](const Row& row) {
+                      return FullDoc{id,          row.text(0),        row.text(1), row.text(2),
+                                     row.text(3), row.maybeNumber(4), row.text(5)};
+                    })));
   if (!document) return fail(errors::notFound, "document {} not found in local cache - sync may be pending", id);
   return std::move(*document);
 }

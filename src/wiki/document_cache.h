@@ -5,17 +5,12 @@
 #include <string>
 #include <vector>
 
+#include "bridge/account.h"
 #include "bridge/bridge.h"
 
-// What the offline copy of the wiki holds for the signed-in user. Other accounts that used this
-// machine have rows in the same tables; nothing here sees them.
+// What the offline copy of the wiki holds for the signed-in user; an error when nobody is. Other accounts
+// that used this machine have rows in the same tables; nothing here sees them.
 namespace pelora::wiki {
-
-// Whose copy a row belongs to. A pass of the synchronisation keeps the one it began with.
-struct Account {
-  std::uint64_t tenantID = 0, userID = 0;
-};
-inline Account accountOf(const Config& config) { return {config.tenantID, config.userID}; }
 
 // A document in a list.
 struct DocRow {
@@ -82,5 +77,8 @@ Result<DocumentList> listDocuments(Bridge& bridge, const Context& context, const
 Result<std::vector<Space>> listSpaces(Bridge& bridge, const Context& context);  // by name
 
 Result<FullDoc> readDoc(Bridge& bridge, const Context& context, std::int64_t id);
+
+// For an operation that does more than this one read.
+Result<FullDoc> readDoc(Database& database, const Context& context, const Account& account, std::int64_t id);
 
 }  // namespace pelora::wiki

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "bridge/cloud.h"
 #include "wiki/wiki.h"
 
 namespace pelora::wiki {
@@ -99,11 +100,11 @@ Result<std::optional<DocRow>> readHit(Bridge& bridge, const Context& context, st
   return hit;
 }
 
-// One search through the texts of the signed-in user's documents.
+// One search through the texts of an account's documents.
 class TextSearch {
  public:
-  TextSearch(Bridge& bridge, const Context& context, int limit, std::int64_t spaceID)
-      : bridge_(bridge), context_(context), account_(accountOf(*bridge.config())), limit_(limit), spaceID_(spaceID) {}
+  TextSearch(Bridge& bridge, const Context& context, const Account& account, int limit, std::int64_t spaceID)
+      : bridge_(bridge), context_(context), account_(account), limit_(limit), spaceID_(spaceID) {}
 
   // What has all the words, else one of those that tell most, else any.
   Result<std::vector<DocRow>> find(std::string_view query) {
@@ -155,10 +156,11 @@ class TextSearch {
     const Query query = {R"(SELECT d.id, d.title, snippet(documents_fts, 1, '', '', '…', 32), d.summary, d.space_id,
                               d.updated_at
                             FROM documents_fts CROSS JOIN documents d ON d.row_id = documents_fts.rowid
-                            WHERE documents_fts MATCH ?1 AND rank MATCH 'bm25(10.0, 1.0)' AND d.tenant_id = ?2
-                              AND d.user_id = ?3 AND d.archived = 0 AND (?4 = 0 OR d.space_id = ?4)
-                            ORDER BY rank LIMIT ?5)",
-                         {match, account_.tenantID, account_.userID, spaceID_, limit_}};
+                            WHERE documents_fts MATCH ?1 AND rank MATCH 'bm25(10.0, 1.0)' AND d.service = ?2
+                              AND d.tenant_id = ?3 AND d.user_id = ?4 AND d.archived = 0
+                              AND (?5 = 0 OR d.space_id = ?5)
+                            ORDER BY rank LIMIT ?6)",
+                         {match, account_.service, account_.tenantID, account_.userID, spaceID_, limit_}};
     std::vector<DocRow> hits;
     TRY(read(query, into(hits, hitOf)));
     return hits;
@@ -186,11 +188,14 @@ class TextSearch {
     }));
     for (auto row : rows) matches[std::size_t(row)] = false;
     // Each of the two has an index for this order.
-    constexpr std::string_view everywhere = R"(SELECT row_id FROM documents WHERE tenant_id = ?1 AND user_id = ?2
-                                                 AND archived = 0 AND ?3 = 0 ORDER BY updated_at DESC)",
-                               inSpace = R"(SELECT row_id FROM documents WHERE tenant_id = ?1 AND user_id = ?2
-                                              AND archived = 0 AND space_id = ?3 ORDER BY updated_at DESC)";
-    const Query byTime = {spaceID_ == 0 ? everywhere : inSpace, {account_.tenantID, account_.userID, spaceID_}};
+    constexpr std::string_view everywhere = R"(SELECT row_id FROM documents WHERE service = ?1 AND tenant_id = ?2
+                                                 AND user_id = ?3 AND archived = 0 AND ?4 = 0
+                                               ORDER BY updated_at DESC)",
+                               inSpace = R"(SELECT row_id FROM documents WHERE service = ?1 AND tenant_id = ?2
+                                              AND user_id = ?3 AND archived = 0 AND space_id = ?4
+                                            ORDER BY updated_at DESC)";
+    const Query byTime = {spaceID_ == 0 ? everywhere : inSpace,
+                          {account_.service, account_.tenantID, account_.userID, spaceID_}};
     return read(byTime, [&](const Row& row) {
       auto number = std::size_t(row.number(0));
       if (number < matches.size() && matches[number]) rows.push_back(row.number(0));
@@ -200,7 +205,7 @@ class TextSearch {
 
   Bridge& bridge_;
   const Context& context_;
-  const Account account_;
+  const Account& account_;
   const int limit_;
   const std::int64_t spaceID_;
   std::optional<std::int64_t> rows_;  // the last row's number, about as many as there are
@@ -237,12 +242,13 @@ Result<std::vector<DocRow>> Wiki::search(const Context& context, const std::stri
                                          std::int64_t spaceID) {
   if (text::isBlank(query)) return std::vector<DocRow>();
   if (limit <= 0) limit = usualLimit;
+  auto account = TRY(signedIn(bridge_)).account;
   std::vector<DocRow> similar;
-  for (auto row : embeddings_.similar(context, query, fusedHits, spaceID)) {
+  for (auto row : embeddings_.similar(context, account, query, fusedHits, spaceID)) {
     if (auto hit = TRY(readHit(bridge_, context, row))) similar.push_back(std::move(*hit));
   }
-  if (similar.empty()) return TextSearch(bridge_, context, limit, spaceID).find(query);
-  auto found = TRY(TextSearch(bridge_, context, std::max(limit, fusedHits), spaceID).find(query));
+  if (similar.empty()) return TextSearch(bridge_, context, account, limit, spaceID).find(query);
+  auto found = TRY(TextSearch(bridge_, context, account, std::max(limit, fusedHits), spaceID).find(query));
   return fuse({std::move(found), std::move(similar)}, std::size_t(limit));
 }
 

@@ -1,28 +1,12 @@
 #include "base/json_items.h"
 #include "base/product_settings.h"
-#include "wiki/cloud.h"
+#include "bridge/cloud.h"
 #include "wiki/document_writer.h"
 #include "wiki/sync.h"
 
 namespace pelora::wiki {
 
 namespace {
-
-struct CloudDocument {
-  Document document;
-
-  void members(auto&& json) {
-    json("ID", document.id);
-    json("Title", document.title);
-    json("Body", document.body);
-    json("Summary", document.summary);
-    json("SpaceID", document.spaceID);
-    json("IsArchived", document.archived);
-    json("CreatedByID", document.createdBy);
-    json("CreatedAt", document.createdAt);
-    json("UpdatedAt", document.updatedAt);
-  }
-};
 
 struct CloudSpace {
   Space space;
@@ -34,51 +18,76 @@ struct CloudSpace {
   }
 };
 
+// Fails when hardly anything arrives any more: a service that sends a byte now and then would hold up
+// every later pass.
+class Pace {
+ public:
+  Result<> count(std::size_t bytes) {
+    bytes_ += bytes;
+    if (Clock::now() - since_ < span) return {};
+    if (bytes_ < fewest) return fail(errors::timedOut, "the list comes too slowly");
+    since_ = Clock::now();
+    bytes_ = bytes;
+    return {};
+  }
+
+ private:
+  static constexpr auto span = 10s;
+  static constexpr std::size_t fewest = 1000;
+
+  Clock::time_point since_ = Clock::now();
+  std::size_t bytes_ = 0;
+};
+
 // Hands out the items of a list of the service's while they arrive.
 template <class Item>
 Result<> readList(const Context& context, const CloudSession& session, std::string_view path,
                   const std::function<Result<>(Item item)>& take) {
   json::Items items([&](std::string_view text) -> Result<> { return take(TRY(json::decode<Item>(text))); });
-  std::string refusal;  // the body of an error is no list
+  constexpr std::size_t longestRefusal = 16 << 10;  // the body of an error is no list
+  std::string refusal;
   bool refused = false;
+  std::optional<Pace> pace;
   auto head = [&](const http::ClientResponse& response) -> Result<> {
-    refused = response.status >= 400;
+    refused = !checkReply(response);
+    pace.emplace();
     return {};
   };
   auto piece = [&](std::string_view bytes) -> Result<> {
+    TRY(pace->count(bytes.size()));
     if (!refused) return items.feed(bytes);
-    refusal += text::cutBytes(bytes, 2000 - std::min<std::size_t>(refusal.size(), 2000));
+    refusal += bytes.substr(0, longestRefusal - refusal.size());
     return {};
   };
   auto request = session.request("GET", path);
   request.headTime = 60s;
   request.quietTime = 30s;
   auto response = TRY(http::fetch(context, request, head, piece));
-  response.body = std::move(refusal);
-  TRY(checkStatus(response));
+  response.body = session.withoutToken(std::move(refusal));
+  TRY(checkReply(response));
   return items.finish();
 }
 
 }  // namespace
 
 Result<std::int64_t> syncDocuments(Bridge& bridge, const Context& context) {
-  CloudSession session(*bridge.config());
-  if (session.token.empty()) return fail("no access token");
+  auto session = TRY(signedIn(bridge));
   auto writer = TRY(DocumentWriter::begin(bridge.database(), context, session.account));
   std::int64_t count = 0;
-  TRY(readList<CloudDocument>(context, session, product::cloud::documents, [&](CloudDocument item) {
+  TRY(readList<Document>(context, session, product::cloud::documents, [&](Document document) -> Result<> {
+    if (document.id == 0) return fail("a document without an ID");
     ++count;
-    return writer.put(std::move(item.document));
+    return writer.put(std::move(document));
   }));
   TRY(writer.finish());
   return count;
 }
 
 Result<std::int64_t> syncSpaces(Bridge& bridge, const Context& context) {
-  CloudSession session(*bridge.config());
-  if (session.token.empty()) return fail("no access token");
+  auto session = TRY(signedIn(bridge));
   std::vector<Space> spaces;
   TRY(readList<CloudSpace>(context, session, product::cloud::spaces, [&](CloudSpace item) -> Result<> {
+    if (item.space.id == 0) return fail("a space without an ID");
     spaces.push_back(std::move(item.space));
     return {};
   }));

@@ -20,29 +20,41 @@ std::string storedTime(const std::string& text) {
 
 SQLValue nullIfEmpty(const std::string& text) { return text.empty() ? SQLValue(nullptr) : SQLValue(text); }
 
-Result<> writeDocument(Database::Transaction& transaction, Account account, const Document& document,
-                       std::string_view bodyText) {
-  TRY(transaction.run({R"(INSERT INTO documents (tenant_id, user_id, id, space_id, archived, created_by, created_at,
-                                                 updated_at, title, summary, body_text, body)
-                          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-                          ON CONFLICT (tenant_id, user_id, id) DO UPDATE SET
-                            space_id = excluded.space_id, archived = excluded.archived,
+// The number of the change that this transaction makes.
+Result<std::int64_t> nextChange(Database::Transaction& transaction) {
+  std::optional<std::int64_t> number;
+  TRY(transaction.read({R"(INSERT INTO document_changes (id, count) VALUES (1, 1)
+                           ON CONFLICT DO UPDATE SET count = count + 1 RETURNING count)"},
+                       into(number, numberOf(0))));
+  return number.value_or(0);
+}
+
+Result<> writeDocument(Database::Transaction& transaction, const Account& account, std::int64_t change,
+                       const Document& document, std::string_view bodyText) {
+  TRY(transaction.run({R"(INSERT INTO documents (service, tenant_id, user_id, id, change, space_id, archived,
+                                                 created_by, created_at, updated_at, title, summary, body_text, body)
+                          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+                          ON CONFLICT (service, tenant_id, user_id, id) DO UPDATE SET
+                            change = excluded.change, space_id = excluded.space_id, archived = excluded.archived,
                             created_by = excluded.created_by, created_at = excluded.created_at,
                             updated_at = excluded.updated_at, title = excluded.title, summary = excluded.summary,
                             body_text = excluded.body_text, body = excluded.body)",
-                       {account.tenantID, account.userID, document.id, document.spaceID, document.archived,
-                        document.createdBy, nullIfEmpty(document.createdAt), document.updatedAt, document.title,
-                        document.summary, bodyText, document.body}}));
+                       {account.service, account.tenantID, account.userID, document.id, change, document.spaceID,
+                        document.archived, document.createdBy, nullIfEmpty(document.createdAt), document.updatedAt,
+                        document.title, document.summary, bodyText, document.body}}));
   return {};
 }
 
 }  // namespace
 
-Result<DocumentWriter> DocumentWriter::begin(Database& database, const Context& context, Account account) {
+Result<DocumentWriter> DocumentWriter::begin(Database& database, const Context& context, const Account& account) {
   DocumentWriter writer(database, context, account);
-  const Query query = {"SELECT id FROM documents WHERE tenant_id = ? AND user_id = ? ORDER BY id",
-                       {account.tenantID, account.userID}};
-  TRY(database.read(context, query, into(writer.before_, numberOf(0))));
+  const Query ids = {"SELECT id FROM documents WHERE service = ? AND tenant_id = ? AND user_id = ? ORDER BY id",
+                     {account.service, account.tenantID, account.userID}};
+  TRY(database.read(context, ids, into(writer.before_, numberOf(0))));
+  std::optional<std::int64_t> change;
+  TRY(database.read(context, {"SELECT count FROM document_changes"}, into(change, numberOf(0))));
+  writer.lastChange_ = change.value_or(0);
   return writer;
 }
 
@@ -69,28 +81,42 @@ Result<> DocumentWriter::finish() {
 
 // Whether the document is there already and the same in everything.
 Result<bool> DocumentWriter::isStored(const Document& document) const {
-  if (!std::binary_search(before_.begin(), before_.end(), document.id)) return false;
-  const Query query = {
-      R"(SELECT 1 FROM documents
-                          WHERE tenant_id = ? AND user_id = ? AND id = ? AND updated_at = ? AND archived = ?
-                            AND space_id IS ? AND created_by IS ? AND created_at IS ? AND title = ? AND summary = ?
-                            AND body = ?)",
-      {account_.tenantID, account_.userID, document.id, document.updatedAt, document.archived, document.spaceID,
-       document.createdBy, nullIfEmpty(document.createdAt), document.title, document.summary, document.body}};
+  if (!wasThere(document.id)) return false;
+  const Query query = {R"(SELECT 1 FROM documents
+                          WHERE service = ? AND tenant_id = ? AND user_id = ? AND id = ? AND updated_at = ?
+                            AND archived = ? AND space_id IS ? AND created_by IS ? AND created_at IS ? AND title = ?
+                            AND summary = ? AND body = ?)",
+                       {account_.service, account_.tenantID, account_.userID, document.id, document.updatedAt,
+                        document.archived, document.spaceID, document.createdBy, nullIfEmpty(document.createdAt),
+                        document.title, document.summary, document.body}};
   std::optional<std::int64_t> found;
   TRY(database_->read(context_, query, into(found, numberOf(0))));
   return found.has_value();
 }
 
+bool DocumentWriter::wasThere(std::int64_t id) const { return std::binary_search(before_.begin(), before_.end(), id); }
+
+// Whether somebody else has stored or removed the document since begin().
+Result<bool> DocumentWriter::isOutdated(Database::Transaction& transaction, std::int64_t id) const {
+  std::optional<std::int64_t> change;
+  TRY(transaction.read({"SELECT change FROM documents WHERE service = ? AND tenant_id = ? AND user_id = ? AND id = ?",
+                        {account_.service, account_.tenantID, account_.userID, id}},
+                       into(change, numberOf(0))));
+  return change ? *change > lastChange_ : wasThere(id);
+}
+
 Result<> DocumentWriter::write(const std::vector<std::int64_t>& removed) {
   if (waiting_.empty() && removed.empty()) return {};
   TRY(database_->transact(context_, [&](auto& transaction) -> Result<> {
+    auto change = TRY(nextChange(transaction));
     for (const auto& [document, bodyText] : waiting_) {
-      TRY(writeDocument(transaction, account_, document, bodyText));
+      if (TRY(isOutdated(transaction, document.id))) continue;
+      TRY(writeDocument(transaction, account_, change, document, bodyText));
     }
     for (auto id : removed) {
-      TRY(transaction.run({"DELETE FROM documents WHERE tenant_id = ? AND user_id = ? AND id = ?",
-                           {account_.tenantID, account_.userID, id}}));
+      TRY(transaction.run({R"(DELETE FROM documents
+                              WHERE service = ? AND tenant_id = ? AND user_id = ? AND id = ? AND change <= ?)",
+                           {account_.service, account_.tenantID, account_.userID, id, lastChange_}}));
     }
     return {};
   }));
@@ -99,14 +125,38 @@ Result<> DocumentWriter::write(const std::vector<std::int64_t>& removed) {
   return {};
 }
 
-Result<> storeSpaces(Database& database, const Context& context, Account account, const std::vector<Space>& spaces) {
+Result<> storeDocument(Database& database, const Context& context, const Account& account, Document document) {
+  document.createdAt = storedTime(document.createdAt);
+  document.updatedAt = storedTime(document.updatedAt);
+  auto bodyText = markup::editorText(document.body);
   return database.transact(context, [&](auto& transaction) -> Result<> {
-    TRY(transaction.run(
-        {"DELETE FROM spaces WHERE tenant_id = ? AND user_id = ?", {account.tenantID, account.userID}}));
+    auto change = TRY(nextChange(transaction));
+    return writeDocument(transaction, account, change, document, bodyText);
+  });
+}
+
+Result<> storeChange(Database& database, const Context& context, const Account& account, const DocumentChange& change) {
+  auto bodyText = change.body ? std::optional(markup::editorText(*change.body)) : std::nullopt;
+  return database.transact(context, [&](auto& transaction) -> Result<> {
+    auto number = TRY(nextChange(transaction));
+    TRY(transaction.run({R"(UPDATE documents SET change = ?, title = coalesce(?, title), body = coalesce(?, body),
+                              body_text = coalesce(?, body_text), updated_at = ?
+                            WHERE service = ? AND tenant_id = ? AND user_id = ? AND id = ?)",
+                         {number, change.title, change.body, bodyText, change.updatedAt, account.service,
+                          account.tenantID, account.userID, change.id}}));
+    return {};
+  });
+}
+
+Result<> storeSpaces(Database& database, const Context& context, const Account& account,
+                     const std::vector<Space>& spaces) {
+  return database.transact(context, [&](auto& transaction) -> Result<> {
+    TRY(transaction.run({"DELETE FROM spaces WHERE service = ? AND tenant_id = ? AND user_id = ?",
+                         {account.service, account.tenantID, account.userID}}));
     for (const auto& space : spaces) {
-      TRY(transaction.run({R"(INSERT INTO spaces (tenant_id, user_id, id, name, slug) VALUES (?, ?, ?, ?, ?)
+      TRY(transaction.run({R"(INSERT INTO spaces (service, tenant_id, user_id, id, name, slug) VALUES (?, ?, ?, ?, ?, ?)
                               ON CONFLICT DO UPDATE SET name = excluded.name, slug = excluded.slug)",
-                           {account.tenantID, account.userID, space.id, space.name, space.slug}}));
+                           {account.service, account.tenantID, account.userID, space.id, space.name, space.slug}}));
     }
     return {};
   });

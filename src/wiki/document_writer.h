@@ -18,6 +18,18 @@ struct Document {
   std::optional<std::int64_t> spaceID, createdBy;
   bool archived = false;
   std::string createdAt, updatedAt;
+
+  void members(auto&& json) {
+    json("ID", id);
+    json("Title", title);
+    json("Body", body);
+    json("Summary", summary);
+    json("SpaceID", spaceID);
+    json("IsArchived", archived);
+    json("CreatedByID", createdBy);
+    json("CreatedAt", createdAt);
+    json("UpdatedAt", updatedAt);
+  }
 };
 
 // Takes over an account's documents one by one as they arrive, any number of them.
@@ -26,10 +38,11 @@ struct Document {
 //   TRY(writer.finish());  // only when the cloud has told all of them
 // They are stored up to a thousand at a time: what is there can be searched at once, memory stays small,
 // and others who write wait for a fraction of a second only, also while the next documents are slow
-// to arrive. One that is as it was costs a look.
+// to arrive. One that is as it was costs a look. What anybody else has stored or removed since begin() is
+// newer than the cloud's list and stays, so begin before you ask for the list.
 class DocumentWriter {
  public:
-  static Result<DocumentWriter> begin(Database& database, const Context& context, Account account);
+  static Result<DocumentWriter> begin(Database& database, const Context& context, const Account& account);
 
   Result<> put(Document document);
 
@@ -45,20 +58,36 @@ class DocumentWriter {
     std::string bodyText;
   };
 
-  DocumentWriter(Database& database, const Context& context, Account account)
+  DocumentWriter(Database& database, const Context& context, const Account& account)
       : database_(&database), context_(context), account_(account) {}
+  bool wasThere(std::int64_t id) const;
   Result<bool> isStored(const Document& document) const;
+  Result<bool> isOutdated(Database::Transaction& transaction, std::int64_t id) const;
   Result<> write(const std::vector<std::int64_t>& removed);
 
   Database* database_;
   Context context_;
   Account account_;
   std::vector<std::int64_t> before_, put_;  // numbers of documents
+  std::int64_t lastChange_ = 0;             // that was made before begin()
   std::vector<Waiting> waiting_;
   std::size_t waitingBytes_ = 0;
 };
 
+// Takes over one document, which is newer than all that has been asked for before.
+Result<> storeDocument(Database& database, const Context& context, const Account& account, Document document);
+
+struct DocumentChange {
+  std::int64_t id = 0;
+  std::optional<std::string> title, body;  // none: as it was
+  std::string updatedAt;
+};
+
+// The same for a part of it. Does nothing when the document isn't there.
+Result<> storeChange(Database& database, const Context& context, const Account& account, const DocumentChange& change);
+
 // Puts an account's spaces in the place of those that were there.
-Result<> storeSpaces(Database& database, const Context& context, Account account, const std::vector<Space>& spaces);
+Result<> storeSpaces(Database& database, const Context& context, const Account& account,
+                     const std::vector<Space>& spaces);
 
 }  // namespace pelora::wiki

@@ -1,12 +1,14 @@
 #pragma once
 
+#include <cstdint>
+#include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <unordered_map>
 
-#include "bridge/bridge.h"
+#include "bridge/account.h"
 
-// Documents written on this machine. They go to the cloud first; the offline copy then takes the same
-// values, so that reading one back is right before the next synchronisation.
 namespace pelora::wiki {
 
 struct NewDocument {
@@ -14,11 +16,17 @@ struct NewDocument {
   std::int64_t spaceID = 0;  // 0: none
 };
 
-// The number that the service gave it.
-Result<std::int64_t> createDocument(Bridge& bridge, const Context& context, const NewDocument& document);
+// Fingerprints of the texts that this process has read or written last: who replaces a text should know it.
+// Those that read alike in Markdown have the same. Any thread may call.
+class KnownTexts {
+ public:
+  std::size_t remember(const Account& account, std::int64_t id, std::string_view body);
+  std::optional<std::size_t> find(const Account& account, std::int64_t id) const;
 
-// Changes only what is given.
-Result<> updateDocument(Bridge& bridge, const Context& context, std::int64_t id,
-                        const std::optional<std::string>& title, const std::optional<std::string>& markdown);
+ private:
+  mutable std::mutex mutex_;
+  Account account_;  // whose documents these are; another one begins anew
+  std::unordered_map<std::int64_t, std::size_t> texts_;
+};
 
 }  // namespace pelora::wiki

@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "http/replies.h"
-#include "wiki/document_cache.h"
 #include "wiki/embedding_refresh.h"
 #include "wiki/packed_vector.h"
 
@@ -19,20 +18,21 @@ constexpr ErrorKind notInUse{"embeddings not in use"};
 
 // All vectors are compared: reading them in their order is quick, and an index would cost more than it
 // saves for a hundred thousand.
-Result<std::vector<std::int64_t>> nearest(Bridge& bridge, const Context& context, const std::string& model,
-                                          const std::string& vector, std::size_t most, std::int64_t spaceID) {
-  auto account = accountOf(*bridge.config());
+Result<std::vector<std::int64_t>> nearest(Database& database, const Context& context, const Account& account,
+                                          const std::string& model, const std::string& vector, std::size_t most,
+                                          std::int64_t spaceID) {
   const Query visible = {R"(SELECT row_id FROM documents
-                            WHERE tenant_id = ?1 AND user_id = ?2 AND archived = 0 AND (?3 = 0 OR space_id = ?3))",
-                         {account.tenantID, account.userID, spaceID}};
+                            WHERE service = ?1 AND tenant_id = ?2 AND user_id = ?3 AND archived = 0
+                              AND (?4 = 0 OR space_id = ?4))",
+                         {account.service, account.tenantID, account.userID, spaceID}};
   std::vector<std::int64_t> rows;
-  TRY(bridge.database().read(context, visible, into(rows, numberOf(0))));
+  TRY(database.read(context, visible, into(rows, numberOf(0))));
   std::sort(rows.begin(), rows.end());
 
   std::vector<std::pair<float, std::int64_t>> found;
   auto next = rows.begin();
   const Query vectors = {"SELECT row_id, vector FROM document_embeddings WHERE model = ? ORDER BY row_id", {model}};
-  TRY(bridge.database().read(context, vectors, [&](const Row& row) {
+  TRY(database.read(context, vectors, [&](const Row& row) {
     while (next != rows.end() && *next < row.number(0)) ++next;
     if (next != rows.end() && *next == row.number(0)) found.emplace_back(similarity(vector, row.view(1)), *next);
     return next != rows.end();
@@ -61,14 +61,15 @@ void EmbeddingIndex::refresh() {
   bridge_.tasks().start("embeddings", [this](const Context& context) { refreshUntilDone(context); });
 }
 
-std::vector<std::int64_t> EmbeddingIndex::similar(const Context& context, const std::string& text, std::size_t most,
-                                                  std::int64_t spaceID) {
+std::vector<std::int64_t> EmbeddingIndex::similar(const Context& context, const Account& account,
+                                                  const std::string& text, std::size_t most, std::int64_t spaceID) {
   auto model = modelInUse();
   if (!model || text::isBlank(text)) return {};
   if (!server_->isWarm(*model)) return warmUp(*model), std::vector<std::int64_t>();
   auto vector = vectorOf(context, *model, text);
   if (!vector) return {};
-  return nearest(bridge_, context, *model, *vector, most, spaceID).value_or(std::vector<std::int64_t>());
+  auto rows = nearest(bridge_.database(), context, account, *model, *vector, most, spaceID);
+  return std::move(rows).value_or(std::vector<std::int64_t>());
 }
 
 void EmbeddingIndex::handleModel(http::Request& request, http::ResponseWriter& reply) {

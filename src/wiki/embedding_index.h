@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "bridge/account.h"
 #include "bridge/bridge.h"
 #include "http/message.h"
 #include "wiki/embedding_server.h"
@@ -21,10 +22,10 @@ class EmbeddingIndex {
   // Brings the vectors up to date in the background. During a pass it asks for one more.
   void refresh();
 
-  // The row_ids of the documents that are nearest to `text` in their meaning, the best first. None while
-  // no model is warm; one is then started for the next time.
-  std::vector<std::int64_t> similar(const Context& context, const std::string& text, std::size_t most,
-                                    std::int64_t spaceID);
+  // The row_ids of the account's documents that are nearest to `text` in their meaning, the best first.
+  // None while no model is warm; one is then started for the next time.
+  std::vector<std::int64_t> similar(const Context& context, const Account& account, const std::string& text,
+                                    std::size_t most, std::int64_t spaceID);
 
   // Answers /local-models/embedding: which model it is.
   void handleModel(http::Request& request, http::ResponseWriter& reply);

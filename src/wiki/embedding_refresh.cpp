@@ -10,13 +10,14 @@ namespace {
 constexpr int mostRefusals = 20;  // in a row; then the server counts as broken
 
 // The last changed ones first: they are asked for most.
-Result<std::vector<std::int64_t>> documentsWithout(Database& database, const Context& context, Account account,
+Result<std::vector<std::int64_t>> documentsWithout(Database& database, const Context& context, const Account& account,
                                                    const std::string& model) {
   const Query query = {R"(SELECT d.row_id FROM documents d
                           LEFT JOIN document_embeddings e ON e.row_id = d.row_id AND e.model = ?
-                          WHERE d.tenant_id = ? AND d.user_id = ? AND d.archived = 0 AND e.row_id IS NULL
+                          WHERE d.service = ? AND d.tenant_id = ? AND d.user_id = ? AND d.archived = 0
+                            AND e.row_id IS NULL
                           ORDER BY d.updated_at DESC)",
-                       {model, account.tenantID, account.userID}};
+                       {model, account.service, account.tenantID, account.userID}};
   std::vector<std::int64_t> rows;
   TRY(database.read(context, query, into(rows, numberOf(0))));
   return rows;
@@ -34,7 +35,7 @@ Result<> storeVector(Database& database, const Context& context, std::int64_t ro
 
 }  // namespace
 
-Result<> refreshVectors(Database& database, const Context& context, Account account, EmbeddingServer& server,
+Result<> refreshVectors(Database& database, const Context& context, const Account& account, EmbeddingServer& server,
                         const std::string& model) {
   std::string address;
   int refusals = 0;

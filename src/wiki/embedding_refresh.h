@@ -9,7 +9,7 @@ namespace pelora::wiki {
 
 // Gives each of the account's documents a vector of that model, unless it has one. The server is
 // started only when there is something to do.
-Result<> refreshVectors(Database& database, const Context& context, Account account, EmbeddingServer& server,
+Result<> refreshVectors(Database& database, const Context& context, const Account& account, EmbeddingServer& server,
                         const std::string& model);
 
 }  // namespace pelora::wiki

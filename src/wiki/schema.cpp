@@ -2,18 +2,105 @@
 
 namespace pelora::wiki {
 
+namespace {
+
+// Copies of what the service has, for each account that has signed in here.
+constexpr std::string_view copies[] = {
+    // The long texts stand last, so that looking at the other columns reads one page. row_id is what the
+    // full-text index refers to; an unnamed one could change. `change` is the number of its last change.
+    R"(CREATE TABLE IF NOT EXISTS documents (
+         row_id INTEGER PRIMARY KEY, service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL,
+         id INTEGER NOT NULL, change INTEGER NOT NULL, space_id INTEGER, archived INTEGER NOT NULL,
+         created_by INTEGER, created_at TEXT, updated_at TEXT NOT NULL, title TEXT NOT NULL, summary TEXT NOT NULL,
+         body_text TEXT NOT NULL, body TEXT NOT NULL,
+         embedded_text TEXT AS (title || char(10) || substr(body_text, 1, 1200)),
+         UNIQUE (service, tenant_id, user_id, id)))",
+    // Lists and counts are answered from this index alone.
+    R"(CREATE INDEX IF NOT EXISTS documents_by_time ON documents
+         (service, tenant_id, user_id, archived, updated_at, space_id, created_by, created_at))",
+    R"(CREATE INDEX IF NOT EXISTS documents_by_space ON documents
+         (service, tenant_id, user_id, archived, space_id, updated_at))",
+    // How often documents were changed, by any process. Tells what is newer than a list that was asked for.
+    R"(CREATE TABLE IF NOT EXISTS document_changes (id INTEGER PRIMARY KEY CHECK (id = 1), count INTEGER NOT NULL))",
+
+    // People search while they type: short beginnings of words have lists of their own.
+    R"(CREATE VIRTUAL TABLE IF NOT EXISTS documents_fts USING fts5 (
+         title, body_text, content='documents', content_rowid='row_id', tokenize='porter unicode61',
+         prefix='1 2 3'))",
+    R"(CREATE TRIGGER IF NOT EXISTS documents_added AFTER INSERT ON documents BEGIN
+         INSERT INTO documents_fts (rowid, title, body_text) VALUES (new.row_id, new.title, new.body_text);
+       END)",
+    R"(CREATE TRIGGER IF NOT EXISTS documents_removed AFTER DELETE ON documents BEGIN
+         INSERT INTO documents_fts (documents_fts, rowid, title, body_text)
+           VALUES ('delete', old.row_id, old.title, old.body_text);
+       END)",
+    R"(CREATE TRIGGER IF NOT EXISTS documents_changed AFTER UPDATE ON documents
+         WHEN old.title <> new.title OR old.body_text <> new.body_text BEGIN
+         INSERT INTO documents_fts (documents_fts, rowid, title, body_text)
+           VALUES ('delete', old.row_id, old.title, old.body_text);
+         INSERT INTO documents_fts (rowid, title, body_text) VALUES (new.row_id, new.title, new.body_text);
+         DELETE FROM document_embeddings
+           WHERE row_id = new.row_id AND old.embedded_text <> new.embedded_text;
+       END)",
+    // The meaning of each embedded_text; one of an earlier text is never kept.
+    R"(CREATE TABLE IF NOT EXISTS document_embeddings (
+         row_id INTEGER PRIMARY KEY REFERENCES documents (row_id) ON DELETE CASCADE, model TEXT NOT NULL,
+         vector BLOB NOT NULL))",
+
+    R"(CREATE TABLE IF NOT EXISTS spaces (
+         service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, id INTEGER NOT NULL,
+         name TEXT NOT NULL, slug TEXT NOT NULL, PRIMARY KEY (service, tenant_id, user_id, id)))",
+
+    // What the cloud configures, as received.
+    R"(CREATE TABLE IF NOT EXISTS system_prompt_cache (
+         service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, version INTEGER, body TEXT,
+         cached_at TEXT, PRIMARY KEY (service, tenant_id, user_id)))",
+    R"(CREATE TABLE IF NOT EXISTS permission_ruleset_cache (
+         service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, version INTEGER, body TEXT,
+         cached_at TEXT, PRIMARY KEY (service, tenant_id, user_id)))",
+    R"(CREATE TABLE IF NOT EXISTS synced_tools_cache (
+         service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, version INTEGER, body TEXT,
+         cached_at TEXT, PRIMARY KEY (service, tenant_id, user_id)))",
+};
+
+// Copies of an earlier form don't tell which service they are of. The next synchronisation makes new ones.
+Result<> dropEarlierCopies(Database::Transaction& transaction) {
+  constexpr std::string_view each[] = {
+      "document_embeddings",      "documents_fts",     "documents", "spaces", "system_prompt_cache",
+      "permission_ruleset_cache", "synced_tools_cache"};
+  std::optional<std::int64_t> found;
+  TRY(transaction.read({R"(SELECT 1 FROM pragma_table_info('documents') WHERE name = 'id' AND NOT EXISTS (
+                             SELECT 1 FROM pragma_table_info('documents') WHERE name = 'service'))"},
+                       into(found, numberOf(0))));
+  if (!found) return {};
+  for (auto table : each) TRY(transaction.run({fmt::format("DROP TABLE IF EXISTS {}", table)}));
+  return {};
+}
+
+// Whose a row is that waits to be sent: nobody else may send it. Null, as in earlier files: anybody may.
+Result<> addAccountColumns(Database::Transaction& transaction) {
+  for (auto table : {"pending_messages", "remote_assistant_terminal_outbox"}) {
+    TRY(transaction.addColumn(table, "service", "TEXT"));
+    TRY(transaction.addColumn(table, "tenant_id", "INTEGER"));
+    TRY(transaction.addColumn(table, "user_id", "INTEGER"));
+  }
+  return {};
+}
+
+Result<> bringUpToDate(Database::Transaction& transaction) {
+  TRY(ensureRemoteAssistantTerminalOutboxColumns(transaction));
+  TRY(addAccountColumns(transaction));
+  TRY(dropEarlierCopies(transaction));
+  for (auto statement : copies) TRY(transaction.run({statement}));
+  return {};
+}
+
+}  // namespace
+
 Database::Schema schema() {
   return {
       .statements =
           {
-              // What the cloud configures, as received: one row each.
-              R"(CREATE TABLE IF NOT EXISTS system_prompt_cache (
-                   id INTEGER PRIMARY KEY CHECK (id = 1), version INTEGER, body TEXT, cached_at TEXT))",
-              R"(CREATE TABLE IF NOT EXISTS permission_ruleset_cache (
-                   id INTEGER PRIMARY KEY CHECK (id = 1), version INTEGER, body TEXT, cached_at TEXT))",
-              R"(CREATE TABLE IF NOT EXISTS synced_tools_cache (
-                   id INTEGER PRIMARY KEY CHECK (id = 1), version INTEGER, body TEXT, cached_at TEXT))",
-
               R"(CREATE TABLE IF NOT EXISTS pending_messages (
                    id INTEGER PRIMARY KEY AUTOINCREMENT, conversation_id TEXT NOT NULL, role TEXT NOT NULL,
                    content TEXT NOT NULL, model TEXT, client_msg_id TEXT, created_at TEXT NOT NULL))",
@@ -27,52 +114,8 @@ Database::Schema schema() {
                    UNIQUE (session_id)))",
               R"(CREATE INDEX IF NOT EXISTS idx_remote_assistant_terminal_outbox_due
                    ON remote_assistant_terminal_outbox (next_attempt_at, created_at))",
-
-              // The long texts stand last, so that looking at the other columns reads one page. row_id
-              // is what the full-text index refers to; an unnamed one could change.
-              R"(CREATE TABLE IF NOT EXISTS documents (
-                   row_id INTEGER PRIMARY KEY, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL,
-                   id INTEGER NOT NULL, space_id INTEGER, archived INTEGER NOT NULL, created_by INTEGER,
-                   created_at TEXT, updated_at TEXT NOT NULL, title TEXT NOT NULL, summary TEXT NOT NULL,
-                   body_text TEXT NOT NULL, body TEXT NOT NULL,
-                   embedded_text TEXT AS (title || char(10) || substr(body_text, 1, 1200)),
-                   UNIQUE (tenant_id, user_id, id)))",
-              // Lists and counts are answered from this index alone.
-              R"(CREATE INDEX IF NOT EXISTS documents_by_time ON documents
-                   (tenant_id, user_id, archived, updated_at, space_id, created_by, created_at))",
-              R"(CREATE INDEX IF NOT EXISTS documents_by_space ON documents
-                   (tenant_id, user_id, archived, space_id, updated_at))",
-
-              // People search while they type: short beginnings of words have lists of their own.
-              R"(CREATE VIRTUAL TABLE IF NOT EXISTS documents_fts USING fts5 (
-                   title, body_text, content='documents', content_rowid='row_id', tokenize='porter unicode61',
-                   prefix='1 2 3'))",
-              R"(CREATE TRIGGER IF NOT EXISTS documents_added AFTER INSERT ON documents BEGIN
-                   INSERT INTO documents_fts (rowid, title, body_text) VALUES (new.row_id, new.title, new.body_text);
-                 END)",
-              R"(CREATE TRIGGER IF NOT EXISTS documents_removed AFTER DELETE ON documents BEGIN
-                   INSERT INTO documents_fts (documents_fts, rowid, title, body_text)
-                     VALUES ('delete', old.row_id, old.title, old.body_text);
-                 END)",
-              R"(CREATE TRIGGER IF NOT EXISTS documents_changed AFTER UPDATE ON documents
-                   WHEN old.title <> new.title OR old.body_text <> new.body_text BEGIN
-                   INSERT INTO documents_fts (documents_fts, rowid, title, body_text)
-                     VALUES ('delete', old.row_id, old.title, old.body_text);
-                   INSERT INTO documents_fts (rowid, title, body_text) VALUES (new.row_id, new.title, new.body_text);
-                   DELETE FROM document_embeddings
-                     WHERE row_id = new.row_id AND old.embedded_text <> new.embedded_text;
-                 END)",
-
-              R"(CREATE TABLE IF NOT EXISTS spaces (
-                   tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, id INTEGER NOT NULL, name TEXT NOT NULL,
-                   slug TEXT NOT NULL, PRIMARY KEY (tenant_id, user_id, id)))",
-
-              // The meaning of each embedded_text; one of an earlier text is never kept.
-              R"(CREATE TABLE IF NOT EXISTS document_embeddings (
-                   row_id INTEGER PRIMARY KEY REFERENCES documents (row_id) ON DELETE CASCADE, model TEXT NOT NULL,
-                   vector BLOB NOT NULL))",
           },
-      .migrate = ensureRemoteAssistantTerminalOutboxColumns,
+      .migrate = bringUpToDate,
   };
 }
 

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <functional>
+#include <string>
 #include <string_view>
 
+#include "bridge/account.h"
 #include "bridge/bridge.h"
 
 // How the offline wiki, and the small configuration records beside it, keep up with the cloud.
@@ -20,5 +22,10 @@ Result<std::int64_t> syncSpaces(Bridge& bridge, const Context& context);
 Result<std::int64_t> syncSystemPrompt(Bridge& bridge, const Context& context);
 Result<std::int64_t> syncPermissionRuleset(Bridge& bridge, const Context& context, const RulesetCheck& check);
 Result<std::int64_t> syncCLITools(Bridge& bridge, const Context& context);
+
+// What the service has configured for an account, as received; empty while nothing is known.
+Result<std::string> systemPromptOf(Database& database, const Context& context, const Account& account);
+Result<std::string> permissionRulesetOf(Database& database, const Context& context, const Account& account);
+Result<std::string> commandLineToolsOf(Database& database, const Context& context, const Account& account);
 
 }  // namespace pelora::wiki

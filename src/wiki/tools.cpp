@@ -3,29 +3,101 @@
 #include "markup/clean_emphasis.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
-#include "wiki/document_writes.h"
 #include "wiki/web_search.h"
 
 namespace pelora::wiki {
 
 namespace {
 
-using Arguments = json::Value;
-using Answer = Result<json::Value>;
+using Answer = Result<json::Raw>;
 
-constexpr int mostListed = 200;
+constexpr std::int64_t mostListed = 200;
 
-int limitOf(const Arguments& arguments) {
-  return int(std::clamp<std::int64_t>(intArg(arguments, "limit", 0), 0, mostListed));
+int limitOf(std::int64_t limit) { return int(limit > 0 ? std::min(limit, mostListed) : usualLimit); }
+
+// Lists are data. That one was cut stands beside it, in words.
+template <class List>
+json::Raw listResult(const List& list, bool cut, int limit) {
+  std::vector<std::string> texts = {json::show(list)};
+  if (cut) texts.push_back(fmt::format("There are more than these {}.", limit));
+  if (cut && limit < mostListed) texts.back() += fmt::format(" A higher limit lists up to {}.", mostListed);
+  return textResult(texts);
 }
 
-template <class T>
-json::Value asText(const T& value) {
-  return textResult(json::encode(value, 2));
+// A list that was asked for one more than `limit`, to see whether there are.
+json::Raw listResult(std::vector<DocRow> found, int limit) {
+  bool cut = found.size() > std::size_t(limit);
+  if (cut) found.pop_back();
+  return listResult(found, cut, limit);
 }
 
-// A document for whoever reads it outside the editor.
-struct ReadDocument {
+struct Search {
+  std::string query;
+  WholeNumber spaceID, limit;
+
+  void members(auto&& json) {
+    json("query", query);
+    json("space_id", spaceID);
+    json("limit", limit);
+  }
+};
+
+Answer search(Wiki& wiki, const Context& context, const Search& arguments) {
+  if (text::isBlank(arguments.query)) return fail("query is required");
+  auto limit = limitOf(arguments.limit);
+  auto found = TRY(wiki.search(context, arguments.query, limit + 1, arguments.spaceID));
+  return listResult(std::move(found), limit);
+}
+
+struct Recent {
+  WholeNumber spaceID, limit;
+
+  void members(auto&& json) {
+    json("space_id", spaceID);
+    json("limit", limit);
+  }
+};
+
+Answer recent(Wiki& wiki, const Context& context, const Recent& arguments) {
+  auto limit = limitOf(arguments.limit);
+  auto found = TRY(listRecent(wiki.bridge(), context, limit + 1, arguments.spaceID));
+  return listResult(std::move(found), limit);
+}
+
+struct Listing {
+  bool createdByMe = false;
+  WholeNumber spaceID, limit;
+  std::string createdAfter, createdBefore;
+
+  void members(auto&& json) {
+    json("created_by_me", createdByMe);
+    json("space_id", spaceID);
+    json("created_after", createdAfter);
+    json("created_before", createdBefore);
+    json("limit", limit);
+  }
+};
+
+Answer documents(Wiki& wiki, const Context& context, const Listing& arguments) {
+  DocumentFilter filter{.createdByMe = arguments.createdByMe,
+                        .spaceID = arguments.spaceID,
+                        .createdAfter = arguments.createdAfter,
+                        .createdBefore = arguments.createdBefore};
+  auto limit = limitOf(arguments.limit);
+  auto list = TRY(listDocuments(wiki.bridge(), context, filter, limit));
+  return listResult(list, list.total > std::int64_t(list.documents.size()), limit);
+}
+
+struct Nothing {
+  void members(auto&&) {}
+};
+
+Answer spaces(Wiki& wiki, const Context& context, const Nothing&) {
+  return textResult(json::show(TRY(listSpaces(wiki.bridge(), context))));
+}
+
+// A document for programs that show it themselves.
+struct ShownDocument {
   std::int64_t id = 0;
   std::string title, summary;
   std::optional<std::int64_t> spaceID;
@@ -41,187 +113,235 @@ struct ReadDocument {
   }
 };
 
-Answer search(Wiki& wiki, const Context& context, const Arguments& arguments) {
-  auto query = textArg(arguments, "query");
-  if (text::isBlank(query)) return fail("query is required");
-  return asText(TRY(wiki.search(context, query, limitOf(arguments), intArg(arguments, "space_id", 0))));
+// For models: the Markdown as it stands, under a few lines about it.
+std::string textOf(const ShownDocument& document) {
+  auto text = fmt::format("---\nid: {}\n", document.id);
+  auto add = [&](std::string_view name, const std::string& value) {
+    if (!value.empty()) text += fmt::format("{}: {}\n", name, text::replaceAll(value, "\n", " "));
+  };
+  add("title", document.title);
+  add("summary", document.summary);
+  if (document.spaceID) add("space_id", std::to_string(*document.spaceID));
+  add("updated", document.updated);
+  return text + "---\n\n" + document.markdown;
 }
 
-Answer recent(Wiki& wiki, const Context& context, const Arguments& arguments) {
-  return asText(TRY(listRecent(wiki.bridge(), context, limitOf(arguments), intArg(arguments, "space_id", 0))));
+struct Reading {
+  WholeNumber id;
+  void members(auto&& json) { json("id", id); }
+};
+
+Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
+  if (arguments.id == 0) return fail("id is required");
+  auto stored = TRY(wiki.read(context, arguments.id));
+  ShownDocument document{.id = stored.id,
+                         .title = std::move(stored.title),
+                         .summary = std::move(stored.summary),
+                         .spaceID = stored.spaceID,
+                         .updated = std::move(stored.updated),
+                         .markdown = markup::editorToMarkdown(stored.body)};
+  return textResult({textOf(document)}, {json::encode(document)});
 }
 
-Answer documents(Wiki& wiki, const Context& context, const Arguments& arguments) {
-  auto mine = arguments.find("created_by_me");
-  DocumentFilter filter{.createdByMe = mine != arguments.end() && *mine == true,
-                        .spaceID = intArg(arguments, "space_id", 0),
-                        .createdAfter = textArg(arguments, "created_after"),
-                        .createdBefore = textArg(arguments, "created_before")};
-  return asText(TRY(listDocuments(wiki.bridge(), context, filter, limitOf(arguments))));
-}
+struct Proposing {
+  std::string operation, explanation;
+  std::optional<std::string> markdown;
 
-Answer spaces(Wiki& wiki, const Context& context, const Arguments&) {
-  return asText(TRY(listSpaces(wiki.bridge(), context)));
-}
+  void members(auto&& json) {
+    json("op", operation);
+    json("explanation", explanation);
+    json("content_markdown", markdown);
+  }
+};
 
-Answer read(Wiki& wiki, const Context& context, const Arguments& arguments) {
-  auto id = intArg(arguments, "id", 0);
-  if (id == 0) return fail("id is required");
-  auto document = TRY(readDoc(wiki.bridge(), context, id));
-  return asText(ReadDocument{.id = document.id,
-                             .title = document.title,
-                             .summary = document.summary,
-                             .spaceID = document.spaceID,
-                             .updated = document.updated,
-                             .markdown = markup::editorToMarkdown(document.body)});
-}
+struct Proposal {
+  std::string operation, explanation, markdown, editorDocument;
+  bool isProposal = true;
 
-Answer proposeEdit(Wiki&, const Context&, const Arguments& arguments) {
+  void members(auto&& json) {
+    json("editProposal", isProposal);
+    json("op", operation);
+    json("explanation", explanation);
+    json("contentMarkdown", markdown);
+    json("contentJson", editorDocument);
+  }
+};
+
+Answer proposeEdit(Wiki&, const Context&, const Proposing& arguments) {
   static constexpr std::string_view operations[] = {"replace_selection", "spellcheck", "insert", "replace_document"};
-  auto operation = textArg(arguments, "op");
-  if (std::find(std::begin(operations), std::end(operations), operation) == std::end(operations)) {
+  if (std::find(std::begin(operations), std::end(operations), arguments.operation) == std::end(operations)) {
     return fail("op must be one of {}", fmt::join(operations, ", "));
   }
-  if (!arguments.contains("content_markdown")) return fail("content_markdown is required");
-  auto markdown = markup::cleanEmphasis(textArg(arguments, "content_markdown"));
-  auto result = textResult(
-      "Edit proposed. It has been shown to the user as a diff for them to approve or reject; do not assume it is "
-      "applied.");
-  result["_meta"] = {{"editProposal", true},
-                     {"op", operation},
-                     {"explanation", textArg(arguments, "explanation")},
-                     {"contentMarkdown", markdown},
-                     {"contentJson", markup::markdownToEditor(markdown)}};
-  return result;
+  if (!arguments.markdown) return fail("content_markdown is required");
+  auto markdown = markup::cleanEmphasis(*arguments.markdown);
+  Proposal proposal{.operation = arguments.operation,
+                    .explanation = arguments.explanation,
+                    .markdown = markdown,
+                    .editorDocument = markup::markdownToEditor(markdown)};
+  return textResult({"Edit proposed. It has been shown to the user as a diff for them to approve or reject; do not "
+                     "assume it is applied."},
+                    {json::encode(proposal)});
 }
 
-Answer create(Wiki& wiki, const Context& context, const Arguments& arguments) {
-  NewDocument document{.title = textArg(arguments, "title"),
-                       .markdown = textArg(arguments, "markdown"),
-                       .spaceID = intArg(arguments, "space_id", 0)};
-  if (text::isBlank(document.title)) return fail("title is required");
-  auto id = TRY(createDocument(wiki.bridge(), context, document));
+struct Creating {
+  std::string title, markdown;
+  WholeNumber spaceID;
+
+  void members(auto&& json) {
+    json("title", title);
+    json("markdown", markdown);
+    json("space_id", spaceID);
+  }
+};
+
+Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
+  if (text::isBlank(arguments.title)) return fail("title is required");
+  NewDocument document{.title = arguments.title, .markdown = arguments.markdown, .spaceID = arguments.spaceID};
+  auto id = TRY(wiki.create(context, document));
   return textResult(fmt::format("Document {} created.", id));
 }
 
-std::optional<std::string> maybeText(const Arguments& arguments, const char* name) {
-  return arguments.contains(name) ? std::optional(textArg(arguments, name)) : std::nullopt;
-}
+struct Updating {
+  WholeNumber id;
+  std::optional<std::string> title, markdown;
 
-Answer update(Wiki& wiki, const Context& context, const Arguments& arguments) {
-  auto id = intArg(arguments, "id", 0);
+  void members(auto&& json) {
+    json("id", id);
+    json("title", title);
+    json("markdown", markdown);
+  }
+};
+
+Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
+  const auto& [id, title, markdown] = arguments;
   if (id == 0) return fail("id is required");
-  auto title = maybeText(arguments, "title"), markdown = maybeText(arguments, "markdown");
   if (!title && !markdown) return fail("title or markdown is required");
   if (title && text::isBlank(*title)) return fail("title must not be empty");
-  TRY(updateDocument(wiki.bridge(), context, id, title, markdown));
-  return textResult(fmt::format("Document {} updated.", id));
+  TRY(wiki.update(context, id, title, markdown));
+  return textResult(fmt::format("Document {} updated.", id.value));
 }
 
-Answer fetchPage(Wiki&, const Context& context, const Arguments& arguments) {
-  auto address = textArg(arguments, "url");
-  if (text::isBlank(address)) return fail("url is required");
-  return textResult(TRY(webFetch(context, address)));
-}
-
-Answer searchWeb(Wiki&, const Context& context, const Arguments& arguments) {
-  auto query = textArg(arguments, "query");
-  if (text::isBlank(query)) return fail("query is required");
-  return asText(TRY(webSearch(context, query, int(std::clamp<std::int64_t>(intArg(arguments, "limit", 10), 1, 10)))));
-}
-
-struct Entry {
-  ToolGroup group;
-  const char *name, *description, *inputSchema;
-  Answer (*run)(Wiki& wiki, const Context& context, const Arguments& arguments);
+struct Fetching {
+  std::string address;
+  void members(auto&& json) { json("url", address); }
 };
 
-constexpr Entry entries[] = {
-    {ToolGroup::wiki, "pelora_search",
-     "Search the user's Pelora wiki by topic or keyword. Gives the best documents with the place that matched; read "
-     "one "
-     "in full with pelora_read_doc.",
-     R"({"type":"object","properties":{
-       "query":{"type":"string","description":"Words to look for. Quotes keep a phrase together."},
-       "space_id":{"type":"integer","description":"Only in this space; see pelora_list_spaces."},
-       "limit":{"type":"integer","description":"How many documents at most; 10 when left out."}},"required":["query"]})",
-     search},
-    {ToolGroup::wiki, "pelora_list_recent",
-     "List the documents of the user's Pelora wiki that were changed last, newest first.",
-     R"({"type":"object","properties":{
-       "space_id":{"type":"integer","description":"Only in this space; see pelora_list_spaces."},
-       "limit":{"type":"integer","description":"How many documents at most; 10 when left out."}}})",
-     recent},
-    {ToolGroup::wiki, "pelora_list_documents",
-     "Count and list documents of the user's Pelora wiki by creation date, creator or space. The total is exact, "
-     "however "
-     "few are listed.",
-     R"({"type":"object","properties":{
-       "created_by_me":{"type":"boolean","description":"Only documents that the user created."},
-       "space_id":{"type":"integer","description":"Only in this space; see pelora_list_spaces."},
-       "created_after":{"type":"string","description":"Created on or after this date, as in 2026-03-04."},
-       "created_before":{"type":"string","description":"Created before this date."},
-       "limit":{"type":"integer","description":"How many documents at most; 10 when left out."}}})",
-     documents},
-    {ToolGroup::wiki, "pelora_list_spaces", "List the spaces of the user's Pelora wiki with their ids, by name.",
-     R"({"type":"object","properties":{}})", spaces},
-    {ToolGroup::wiki, "pelora_read_doc", "Read one document of the user's Pelora wiki in full, as Markdown.",
-     R"({"type":"object","properties":{
-       "id":{"type":"integer","description":"The document's id, as the other tools give it."}},"required":["id"]})",
-     read},
-    {ToolGroup::editing, "propose_edit",
-     "Propose a change to the document that the user has open. The user sees it as a diff and approves or rejects it.",
-     R"({"type":"object","properties":{
-       "op":{"type":"string","enum":["replace_selection","spellcheck","insert","replace_document"],
-             "description":"What the content is to do."},
-       "content_markdown":{"type":"string","description":"The new content, as Markdown."},
-       "explanation":{"type":"string","description":"One sentence for the user: what changes and why."}},
-       "required":["op","content_markdown"]})",
-     proposeEdit},
-    {ToolGroup::writing, "pelora_create_document", "Create a private, unpublished document in the user's Pelora wiki.",
-     R"({"type":"object","properties":{
-       "title":{"type":"string"},
-       "markdown":{"type":"string","description":"The content, as Markdown."},
-       "space_id":{"type":"integer","description":"The space to put it in; see pelora_list_spaces."}},
-       "required":["title","markdown"]})",
-     create},
-    {ToolGroup::writing, "pelora_update_document",
-     "Change the title or the whole content of a document of the user's Pelora wiki. What is left out stays.",
-     R"({"type":"object","properties":{
-       "id":{"type":"integer"},
-       "title":{"type":"string"},
-       "markdown":{"type":"string","description":"The whole new content, as Markdown."}},"required":["id"]})",
-     update},
-    {ToolGroup::web, "web_fetch", "Read a public web page as Markdown.",
-     R"({"type":"object","properties":{"url":{"type":"string"}},"required":["url"]})", fetchPage},
-    {ToolGroup::web, "web_search", "Search the web. Gives titles, addresses and snippets.",
-     R"({"type":"object","properties":{
-       "query":{"type":"string"},
-       "limit":{"type":"integer","description":"How many results at most, up to 10."}},"required":["query"]})",
-     searchWeb},
+Answer fetchPage(Wiki&, const Context& context, const Fetching& arguments) {
+  if (text::isBlank(arguments.address)) return fail("url is required");
+  return textResult(TRY(webFetch(context, arguments.address)));
+}
+
+struct WebSearching {
+  std::string query;
+  WholeNumber limit{10};
+
+  void members(auto&& json) {
+    json("query", query);
+    json("limit", limit);
+  }
 };
+
+Answer searchWeb(Wiki&, const Context& context, const WebSearching& arguments) {
+  if (text::isBlank(arguments.query)) return fail("query is required");
+  auto limit = int(std::clamp<std::int64_t>(arguments.limit, 1, 10));
+  return textResult(json::show(TRY(webSearch(context, arguments.query, limit))));
+}
 
 }  // namespace
 
 std::vector<Tool> tools(Wiki& wiki) {
-  std::vector<Tool> tools;
-  for (const auto& entry : entries) {
-    Tool tool{.group = entry.group,
-              .name = entry.name,
-              .description = entry.description,
-              .inputSchema = {entry.inputSchema},
-              .run = [&wiki, run = entry.run](const Context& context, const Arguments& arguments) {
-                return run(wiki, context, arguments);
-              }};
-    if (entry.group == ToolGroup::writing) {
+  std::vector<Tool> tools = {
+      {ToolGroup::wiki,
+       "pelora_search",
+       "Search the user's Pelora wiki by topic or keyword. Gives the best documents with the place that matched; read "
+       "one in full with pelora_read_doc.",
+       {R"({"type":"object","properties":{
+         "query":{"type":"string","description":"Words to look for. Quotes keep a phrase together."},
+         "space_id":{"type":"integer","description":"Only in this space; see pelora_list_spaces."},
+         "limit":{"type":"integer","description":"How many documents at most; 10 when left out."}},"required":["query"]})"},
+       calling(search, wiki)},
+      {ToolGroup::wiki,
+       "pelora_list_recent",
+       "List the documents of the user's Pelora wiki that were changed last, newest first.",
+       {R"({"type":"object","properties":{
+         "space_id":{"type":"integer","description":"Only in this space; see pelora_list_spaces."},
+         "limit":{"type":"integer","description":"How many documents at most; 10 when left out."}}})"},
+       calling(recent, wiki)},
+      {ToolGroup::wiki,
+       "pelora_list_documents",
+       "Count and list documents of the user's Pelora wiki by creation date, creator or space. The total is exact, "
+       "however few are listed.",
+       {R"({"type":"object","properties":{
+         "created_by_me":{"type":"boolean","description":"Only documents that the user created."},
+         "space_id":{"type":"integer","description":"Only in this space; see pelora_list_spaces."},
+         "created_after":{"type":"string","description":"Created on or after this date, as in 2026-03-04."},
+         "created_before":{"type":"string","description":"Created before this date."},
+         "limit":{"type":"integer","description":"How many documents at most; 10 when left out."}}})"},
+       calling(documents, wiki)},
+      {ToolGroup::wiki,
+       "pelora_list_spaces",
+       "List the spaces of the user's Pelora wiki with their ids, by name.",
+       {R"({"type":"object","properties":{}})"},
+       calling(spaces, wiki)},
+      {ToolGroup::wiki,
+       "pelora_read_doc",
+       "Read one document of the user's Pelora wiki in full, as Markdown. The lines between the first two --- tell "
+       "about the document and aren't part of its text.",
+       {R"({"type":"object","properties":{
+         "id":{"type":"integer","description":"The document's id, as the other tools give it."}},"required":["id"]})"},
+       calling(read, wiki)},
+      {ToolGroup::editing,
+       "propose_edit",
+       "Propose a change to the document that the user has open. The user sees it as a diff and approves or rejects "
+       "it.",
+       {R"({"type":"object","properties":{
+         "op":{"type":"string","enum":["replace_selection","spellcheck","insert","replace_document"],
+               "description":"What the content is to do."},
+         "content_markdown":{"type":"string","description":"The new content, as Markdown."},
+         "explanation":{"type":"string","description":"One sentence for the user: what changes and why."}},
+         "required":["op","content_markdown"]})"},
+       calling(proposeEdit, wiki)},
+      {ToolGroup::writing,
+       "pelora_create_document",
+       "Create a private, unpublished document in the user's Pelora wiki.",
+       {R"({"type":"object","properties":{
+         "title":{"type":"string"},
+         "markdown":{"type":"string","description":"The content, as Markdown."},
+         "space_id":{"type":"integer","description":"The space to put it in; see pelora_list_spaces."}},
+         "required":["title","markdown"]})"},
+       calling(create, wiki)},
+      {ToolGroup::writing,
+       "pelora_update_document",
+       "Change the title or the whole content of a document of the user's Pelora wiki. What is left out stays.",
+       {R"({"type":"object","properties":{
+         "id":{"type":"integer"},
+         "title":{"type":"string"},
+         "markdown":{"type":"string",
+                     "description":"The whole new content, as Markdown, without the lines that tell about the document."}},
+         "required":["id"]})"},
+       calling(update, wiki)},
+      {ToolGroup::web,
+       "web_fetch",
+       "Read a public web page as Markdown.",
+       {R"({"type":"object","properties":{"url":{"type":"string"}},"required":["url"]})"},
+       calling(fetchPage, wiki)},
+      {ToolGroup::web,
+       "web_search",
+       "Search the web. Gives titles, addresses and snippets.",
+       {R"({"type":"object","properties":{
+         "query":{"type":"string"},
+         "limit":{"type":"integer","description":"How many results at most, up to 10."}},"required":["query"]})"},
+       calling(searchWeb, wiki)},
+  };
+  for (auto& tool : tools) {
+    if (tool.group == ToolGroup::writing) {
       tool.needs = &Config::writeEnabled;
       tool.refusal = "write tools are disabled on this device";
     }
-    if (entry.group == ToolGroup::web) {
+    if (tool.group == ToolGroup::web) {
       tool.needs = &Config::allowWebAccess;
       tool.refusal = "web access is disabled on this device";
     }
-    tools.push_back(std::move(tool));
   }
   return tools;
 }

@@ -29,16 +29,16 @@ struct SyncReply {
   }
 };
 
+void logFailure(Bridge& bridge, const Context& context, std::string_view what, const Result<std::int64_t>& result) {
+  if (!result && !context.ended()) bridge.logf("sync {}: {}", what, result.error().text());
+}
+
 void handleSync(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
   reply.headers().set("Access-Control-Allow-Origin", "*");
   if (request.method != "POST") return http::writeText(reply, 405, "method not allowed");
-  auto& bridge = wiki.bridge();
-  // Under the bridge's context: the desktop shell hangs up after 3 s, and the pass should go on.
-  SyncReply outcome{.documents = syncDocuments(bridge, bridge.context()), .spaces = {0}};
-  if (outcome.documents.error.empty()) wiki.embeddings().refresh();
-  outcome.spaces = syncSpaces(bridge, bridge.context());
-  bool whole = outcome.documents.error.empty() && outcome.spaces.error.empty();
-  http::writeJSON(reply, whole ? 200 : 206, outcome);
+  // Not under the request's context: the desktop shell hangs up after 3 s, and the pass should go on.
+  auto passed = wiki.pass(wiki.bridge().shutdownRequested());
+  http::writeJSON(reply, passed.documents && passed.spaces ? 200 : 206, SyncReply{passed.documents, passed.spaces});
 }
 
 }  // namespace
@@ -48,23 +48,33 @@ Room Wiki::room() {
   room.answer("/sync", http::with(handleSync, *this));
   room.answer("/local-models/embedding", http::with(&EmbeddingIndex::handleModel, embeddings_));
   room.run("wiki sync", [this](const Context& context) {
-    do {
-      if (bridge_.config()->signedIn()) sync(context);
-    } while (context.sleep(300s));
+    sync(context, made_);  // the desktop shell may have asked for it already
+    while (context.sleep(300s)) sync(context);
   });
   return room;
 }
 
-void Wiki::sync(const Context& context) {
-  auto logged = [&](std::string_view what, const Result<std::int64_t>& result) {
-    if (!result && !context.ended()) bridge_.logf("sync {}: {}", what, result.error().text());
-    return result.has_value();
-  };
-  if (logged("documents", syncDocuments(bridge_, context))) embeddings_.refresh();
-  logged("spaces", syncSpaces(bridge_, context));
-  logged("system prompt", syncSystemPrompt(bridge_, context));
-  logged("permission ruleset", syncPermissionRuleset(bridge_, context, checkRuleset_));
-  logged("cli tools", syncCLITools(bridge_, context));
+void Wiki::sync(const Context& context, Clock::time_point since) {
+  if (!bridge_.config()->signedIn()) return;
+  Tasks beside(context);  // permission rules don't wait for a hundred thousand documents
+  beside.start("configuration", [this](const Context& context) {
+    logFailure(bridge_, context, "system prompt", syncSystemPrompt(bridge_, context));
+    logFailure(bridge_, context, "permission ruleset", syncPermissionRuleset(bridge_, context, checkRuleset_));
+    logFailure(bridge_, context, "cli tools", syncCLITools(bridge_, context));
+  });
+  pass(context, since);
+  beside.finish(context);
+}
+
+Passed Wiki::pass(const Context& context, Clock::time_point since) {
+  return passes_.run(context, since, [this](const Context& context) {
+    Passed passed{.documents = syncDocuments(bridge_, context)};
+    if (passed.documents) embeddings_.refresh();
+    passed.spaces = syncSpaces(bridge_, context);
+    logFailure(bridge_, context, "documents", passed.documents);
+    logFailure(bridge_, context, "spaces", passed.spaces);
+    return passed;
+  });
 }
 
 }  // namespace pelora::wiki

@@ -3,9 +3,12 @@
 #include <string>
 #include <vector>
 
+#include "bridge/cloud.h"
 #include "bridge/room.h"
 #include "wiki/document_cache.h"
+#include "wiki/document_writes.h"
 #include "wiki/embedding_index.h"
+#include "wiki/passes.h"
 #include "wiki/sync.h"
 
 namespace pelora::wiki {
@@ -16,7 +19,7 @@ class Wiki {
  public:
   // Without a server for embeddings only the text of documents is searched.
   Wiki(Bridge& bridge, RulesetCheck checkRuleset, EmbeddingServer* embeddings = nullptr)
-      : bridge_(bridge), checkRuleset_(std::move(checkRuleset)), embeddings_(bridge, embeddings) {}
+      : bridge_(bridge), checkRuleset_(std::move(checkRuleset)), embeddings_(bridge, embeddings), passes_(bridge) {}
 
   Room room();
 
@@ -27,16 +30,38 @@ class Wiki {
   Result<std::vector<DocRow>> search(const Context& context, const std::string& query, int limit,
                                      std::int64_t spaceID = 0);
 
-  // Takes over all that the service has.
-  void sync(const Context& context);
+  // A document of the offline copy. Its text counts as known from now on.
+  Result<FullDoc> read(const Context& context, std::int64_t id);
+
+  // These write to the cloud first; the offline copy then takes the same values, so that reading one back is
+  // right before the next synchronisation. The result is the number that the service gave the document.
+  Result<std::int64_t> create(const Context& context, const NewDocument& document);
+
+  // Changes only what is given. A new text is refused when the one in the cloud isn't known here, or has
+  // something that would get lost.
+  Result<> update(const Context& context, std::int64_t id, const std::optional<std::string>& title,
+                  const std::optional<std::string>& markdown);
+
+  // Takes over all that the service has, and what it has configured. Failures are only logged.
+  void sync(const Context& context, Clock::time_point since = Clock::now());
+
+  // Takes over the documents and spaces, unless that has been done since then. Whoever comes while it is under
+  // way waits, and gets one more.
+  Passed pass(const Context& context, Clock::time_point since = Clock::now());
 
   EmbeddingIndex& embeddings() { return embeddings_; }
   Bridge& bridge() { return bridge_; }
 
  private:
+  Result<std::string> textToReplace(const Context& context, const CloudSession& session, std::int64_t id);
+  void keepCopy(const Result<>& stored);
+
   Bridge& bridge_;
   const RulesetCheck checkRuleset_;
   EmbeddingIndex embeddings_;
+  KnownTexts knownTexts_;
+  Passes passes_;
+  const Clock::time_point made_ = Clock::now();
 };
 
 }  // namespace pelora::wiki

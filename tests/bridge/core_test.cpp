@@ -21,7 +21,7 @@ class CoreTest : public testing::Test {
   Queue<bool> scopes_{8};
   std::string claudePath_;
   Core core_{*bridge_,
-             {.signIn = [this](const Context&, bool newScope) { scopes_.offer(newScope); },
+             {.signIn = {[this](const Context&, bool newScope) { scopes_.offer(newScope); }},
               .devEnvironment = [this](const DevEnvironment& chosen) { claudePath_ = chosen.claudePath; }}};
 };
 
@@ -64,6 +64,41 @@ TEST_F(CoreTest, SigningInKeepsWhatIsNotGivenAndTellsTheRooms) {
   EXPECT_EQ(saved->accessToken, "newer");
   EXPECT_EQ(saved->userID, 9u);
   EXPECT_EQ(saved->apiBase, bridge_->config()->apiBase);
+}
+
+TEST_F(CoreTest, ATokenStaysWithTheServiceThatGaveIt) {
+  auto service = bridge_->config()->apiBase;
+  call("POST", "/auth", fmt::format(R"({{"api_base":"{}/"}})", service));
+  EXPECT_EQ(bridge_->config()->accessToken, "access-token");
+  call("POST", "/auth", R"({"api_base":"http://elsewhere.test"})");
+  EXPECT_EQ(bridge_->config()->accessToken, "");
+  call("POST", "/auth", fmt::format(R"({{"api_base":"{}","access_token":"new"}})", service));
+  EXPECT_EQ(bridge_->config()->accessToken, "new");
+}
+
+TEST_F(CoreTest, ANewerSignInEndsWhatFollowedTheOlderOne) {
+  auto patience = Context().within(30s);
+  Queue<bool> begun(8), beside(8);
+  auto waits = [&](const Context& context, bool newScope) {
+    begun.offer(newScope);
+    EXPECT_TRUE(beside.pop(patience)) << "the others must not wait for this one";
+    Waiter waiter(context);
+    while (newScope && waiter.wait()) {
+    }
+  };
+  auto isQuick = [&](const Context&, bool) { beside.offer(true); };
+  Core core(*bridge_, {.signIn = {waits, isQuick}});
+  auto signIn = [&](const char* body) { fakes::call(core.room(), "POST", "/auth", body); };
+
+  signIn(R"({"user_id":9})");
+  EXPECT_EQ(begun.pop(patience), true);
+  signIn(R"({"user_id":9})");  // the same again changes nothing
+  signIn(R"({"access_token":"newer"})");
+  EXPECT_EQ(begun.pop(patience), true) << "nobody has finished for user 9 yet";
+  signIn(R"({"user_id":7})");
+  EXPECT_EQ(begun.pop(patience), true);
+  bridge_->tasks().stop();
+  EXPECT_FALSE(begun.poll());
 }
 
 TEST_F(CoreTest, ADevelopmentEnvironmentIsTrimmedStoredAndAnswered) {

@@ -4,58 +4,90 @@
 
 #include <thread>
 
+#include "base/queue.h"
 #include "bridge/toolbox.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
+#include "http/plain_client.h"
+#include "http/server.h"
 #include "mcp/methods.h"
 #include "mcp/stdio_loop.h"
 
 namespace pelora::mcp {
 namespace {
 
+constexpr auto callWait = R"({"id":1,"method":"tools/call","params":{"name":"wait"}})";
+
+struct Echo {
+  std::string text;
+  void members(auto&& json) { json("text", text); }
+};
+
 class MCP : public testing::Test {
  protected:
   MCP() {
-    add("echo", ToolGroup::wiki,
-        [](const Context&, const json::Value& arguments) { return textResult(textArg(arguments, "text")); });
-    add("broken", ToolGroup::wiki,
-        [](const Context&, const json::Value&) -> Result<json::Value> { return fail("no luck"); });
-    add(
-        "write", ToolGroup::writing, [](const Context&, const json::Value&) { return textResult("written"); },
-        &Config::writeEnabled);
-  }
-
-  void add(std::string name, ToolGroup group,
-           std::function<Result<json::Value>(const Context&, const json::Value&)> run, bool Config::*needs = nullptr) {
-    ASSERT_TRUE(toolbox.add({{.group = group,
-                              .name = std::move(name),
+    add("echo", [](const Context&, const json::Raw& arguments) -> Result<json::Raw> {
+      return textResult(TRY(readArguments<Echo>(arguments)).text);
+    });
+    add("broken", [](const Context&, const json::Raw&) -> Result<json::Raw> { return fail("no luck"); });
+    EXPECT_TRUE(toolbox.add({{.group = ToolGroup::writing,
+                              .name = "write",
                               .description = "",
                               .inputSchema = {"{}"},
-                              .run = std::move(run),
-                              .needs = needs,
+                              .run = [](const Context&, const json::Raw&) { return textResult("written"); },
+                              .needs = &Config::writeEnabled,
                               .refusal = "write tools are disabled on this device"}}));
+  }
+
+  void add(std::string name, ToolRun run) {
+    EXPECT_TRUE(
+        toolbox.add({{.name = std::move(name), .description = "", .inputSchema = {"{}"}, .run = std::move(run)}}));
+  }
+
+  // A tool that works until somebody ends it, or lets it finish.
+  void addWaiting() {
+    add("wait", [this](const Context& context, const json::Raw&) -> Result<json::Raw> {
+      started.offer(0);
+      bool finished = mayFinish.pop(context).has_value();
+      ended.offer(finished);
+      return textResult(finished ? "done" : "given up");
+    });
   }
 
   fakes::TestBridge bridge;
   Toolbox toolbox{*bridge};
+  Queue<int> started{10}, mayFinish{10};
+  Queue<bool> ended{10};
+  const Context patience = Context().within(30s);
 };
 
 TEST_F(MCP, AnswersEachMethodInItsForm) {
+  const Prompt greeting{"greet", "Says hello", "Hello!"};
+  toolbox.add(PromptSource{
+      .list = [&] { return std::vector{greeting}; },
+      .find = [&](const Context&,
+                  std::string_view name) { return name == greeting.name ? std::optional(greeting) : std::nullopt; }});
   const std::pair<const char*, const char*> cases[] = {
       {R"({"jsonrpc":"2.0","method":"notifications/initialized"})", ""},
       {R"({"jsonrpc":"2.0","id":"a b","method":"ping"})", R"({"jsonrpc":"2.0","id":"a b","result":{}})"},
       {R"({"id":1,"method":"tools/list"})",
        R"({"jsonrpc":"2.0","id":1,"result":{"tools":[{"name":"echo","description":"","inputSchema":{}},{"name":"broken","description":"","inputSchema":{}}]}})"},
       {R"({"id":1.50,"method":"tools/call","params":{"name":"echo","arguments":{"text":"<é>"}}})",
-       R"({"jsonrpc":"2.0","id":1.50,"result":{"content":[{"text":"\u003cé\u003e","type":"text"}]}})"},
+       R"({"jsonrpc":"2.0","id":1.50,"result":{"content":[{"type":"text","text":"\u003cé\u003e"}]}})"},
       {R"({"id":2,"method":"tools/call","params":{"name":"broken"}})",
-       R"({"jsonrpc":"2.0","id":2,"result":{"content":[{"text":"no luck","type":"text"}],"isError":true}})"},
+       R"({"jsonrpc":"2.0","id":2,"result":{"content":[{"type":"text","text":"no luck"}],"isError":true}})"},
       {R"({"id":3,"method":"tools/call","params":{"name":"none"}})",
-       R"({"jsonrpc":"2.0","id":3,"result":{"content":[{"text":"unknown tool: none","type":"text"}],"isError":true}})"},
+       R"({"jsonrpc":"2.0","id":3,"result":{"content":[{"type":"text","text":"unknown tool: none"}],"isError":true}})"},
       {R"({"id":4,"method":"tools/call","params":{"name":"write"}})",
-       R"({"jsonrpc":"2.0","id":4,"result":{"content":[{"text":"write tools are disabled on this device","type":"text"}],"isError":true}})"},
+       R"({"jsonrpc":"2.0","id":4,"result":{"content":[{"type":"text","text":"write tools are disabled on this device"}],"isError":true}})"},
       {R"({"id":5,"method":"tools/call","params":{"name":5}})",
        R"({"jsonrpc":"2.0","id":5,"error":{"code":-32602,"message":"Invalid params: name: a text expected at position 8"}})"},
+      {R"({"id":6,"method":"prompts/list"})",
+       R"({"jsonrpc":"2.0","id":6,"result":{"prompts":[{"name":"greet","description":"Says hello"}]}})"},
+      {R"({"id":6,"method":"prompts/get","params":{"name":"greet"}})",
+       R"({"jsonrpc":"2.0","id":6,"result":{"description":"Says hello","messages":[{"role":"user","content":{"type":"text","text":"Hello!"}}]}})"},
+      {R"({"id":6,"method":"prompts/get","params":{"name":"x"}})",
+       R"({"jsonrpc":"2.0","id":6,"error":{"code":-32602,"message":"unknown prompt: \"x\""}})"},
       {R"({"id":6,"method":"Ping"})",
        R"({"jsonrpc":"2.0","id":6,"error":{"code":-32601,"message":"Method not found: Ping"}})"},
   };
@@ -77,6 +109,20 @@ TEST_F(MCP, TheRouteAnswersMessagesAndTakesNotifications) {
   EXPECT_EQ(send("POST", "{").first, 400);
 }
 
+TEST_F(MCP, ACallEndsWhenItsPageHangsUp) {
+  addWaiting();
+  http::RouteTable routes;
+  for (const auto& route : room(toolbox).routes) ASSERT_TRUE(routes.add(route));
+  http::Server server(http::guarded(routes));
+  ASSERT_TRUE(server.listen("127.0.0.1", 0));
+  http::PlainClient page(server.port());
+  page.send(fmt::format("POST /mcp/messages HTTP/1.1\r\nHost: localhost\r\nContent-Length: {}\r\n\r\n{}",
+                        std::string_view(callWait).size(), callWait));
+  ASSERT_TRUE(started.pop(patience));
+  page.hangUp();
+  EXPECT_EQ(ended.pop(patience), false);
+}
+
 // Both ends of a conversation over pipes, as an agent would have it.
 class Conversation {
  public:
@@ -95,8 +141,11 @@ class Conversation {
     server_.join();
   }
 
-  void say(std::string_view text) { ASSERT_TRUE(files::writeAll(toServer_.number(), text)); }
+  void say(std::string line, std::string_view end = "\n") {
+    ASSERT_TRUE(files::writeAll(toServer_.number(), line.append(end)));
+  }
   void hangUp() { toServer_.close(); }
+  void stopReading() { fromServer_.close(); }
   std::string hear() {
     std::string line;
     for (char c; ::read(fromServer_.number(), &c, 1) == 1 && c != '\n';) line += c;
@@ -109,31 +158,70 @@ class Conversation {
 };
 
 TEST_F(MCP, APingIsNotStuckBehindAToolThatWaits) {
-  Context answered;
-  add("wait", ToolGroup::wiki, [&](const Context& context, const json::Value&) -> Result<json::Value> {
-    Waiter waiter(context);
-    auto watch = answered.onCancel([&] { waiter.wake(); });
-    waiter.wait();
-    return textResult(answered.ended() ? "done" : "given up");
-  });
+  addWaiting();
   Conversation agent(*bridge, toolbox);
-  agent.say(R"({"id":1,"method":"tools/call","params":{"name":"wait"}})"
-            "\n\n{\n"
-            R"({"id":2,"method":"ping"})"
-            "\n");
+  agent.say(callWait);
+  agent.say("\n{");
   EXPECT_EQ(
       agent.hear(),
       R"({"jsonrpc":"2.0","id":null,"error":{"code":-32700,"message":"Parse error: unexpected end at position 1"}})");
+  agent.say(R"({"id":2,"method":"ping"})");
   EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","id":2,"result":{}})");
-  agent.hangUp();
-  answered.cancel();
-  EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","id":1,"result":{"content":[{"text":"done","type":"text"}]}})");
+  agent.hangUp();  // as in `printf … | pelora-bridge`
+  mayFinish.offer(0);
+  EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","id":1,"result":{"content":[{"type":"text","text":"done"}]}})");
   EXPECT_EQ(agent.hear(), "");
+}
+
+TEST_F(MCP, ACancelledCallEndsWithoutAReply) {
+  addWaiting();
+  Conversation agent(*bridge, toolbox);
+  for (auto id : {"7", "\"a b\""}) {
+    agent.say(fmt::format(R"({{"id":{},"method":"tools/call","params":{{"name":"wait"}}}})", id));
+    ASSERT_TRUE(started.pop(patience));
+    agent.say(R"({"method":"notifications/cancelled","params":{"requestId":"another"}})");
+    agent.say(fmt::format(R"({{"method":"notifications/cancelled","params":{{"requestId":{}}}}})", id));
+    EXPECT_EQ(ended.pop(patience), false);
+  }
+  agent.hangUp();
+  EXPECT_EQ(agent.hear(), "");
+}
+
+TEST_F(MCP, CallsEndWithTheClient) {
+  addWaiting();
+  Conversation agent(*bridge, toolbox);
+  agent.say(callWait);
+  ASSERT_TRUE(started.pop(patience));
+  agent.stopReading();
+  EXPECT_EQ(ended.pop(patience), false);
+}
+
+TEST_F(MCP, AClientThatReadsNothingDoesNotHoldUpTheEnd) {
+  add("long", [](const Context&, const json::Raw&) { return textResult(std::string(1 << 18, 'x')); });
+  Conversation agent(*bridge, toolbox);
+  for (int i = 0; i < 3; ++i) agent.say(R"({"id":1,"method":"tools/call","params":{"name":"long"}})");
+  EXPECT_GT(agent.hear().size(), 1u << 18);
+  bridge->context().cancel();
+}
+
+TEST_F(MCP, WhatIsSwitchedOnMeanwhileCounts) {
+  Conversation agent(*bridge, toolbox);
+  auto ask = [&] { agent.say(R"({"id":4,"method":"tools/call","params":{"name":"write"}})"); };
+  agent.say(R"({"id":3,"method":"tools/list"})");
+  EXPECT_EQ(agent.hear().find("write"), std::string::npos);
+  ask();
+  EXPECT_NE(agent.hear().find("write tools are disabled"), std::string::npos);
+
+  auto others = Configuration::load(bridge->configuration().file()).value();  // of the daemon, say
+  ASSERT_TRUE(others->update([](Config& config) { config.writeEnabled = true; }));
+  ask();
+  EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","method":"notifications/tools/list_changed"})");
+  EXPECT_NE(agent.hear().find("written"), std::string::npos);
 }
 
 TEST_F(MCP, TheLoopEndsWithTheProcess) {
   Conversation agent(*bridge, toolbox);
-  agent.say(R"({"id":1,"met)");
+  agent.say(R"({"id":1,"met)", "");
   bridge->context().cancel();
   EXPECT_EQ(agent.hear(), "");
 }

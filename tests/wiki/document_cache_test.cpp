@@ -36,7 +36,7 @@ const std::vector<Document> documents = {
 
 TEST_F(WikiTest, ListsWhatChangedLast) {
   sync(documents);
-  sync({.tenantID = 3, .userID = 8}, {{.id = 6, .updatedAt = "2026-04-01T00:00:00Z"}});
+  sync({service, 3, 8}, {{.id = 6, .updatedAt = "2026-04-01T00:00:00Z"}});
   auto recent = listRecent(*bridge, context, 3).value();
   EXPECT_EQ(idsOf(recent), (Ids{4, 2, 1})) << "neither the archived one nor another user's";
   EXPECT_EQ(json::encode(recent[1]),
@@ -86,7 +86,7 @@ TEST_F(WikiTest, ListsSpacesByName) {
 
 TEST_F(WikiTest, ACompletePassRemovesWhatIsGone) {
   sync(documents);
-  sync({.tenantID = 4, .userID = 7}, documents);
+  sync({service, 4, 7}, documents);
   auto writer = DocumentWriter::begin(bridge->database(), context, accountOf(*bridge->config())).value();
   ASSERT_TRUE(writer.put(documents[0]));
   ASSERT_TRUE(writer.put({.id = 8, .updatedAt = "2026-03-01T00:00:00Z"}));
@@ -117,19 +117,23 @@ TEST_F(WikiTest, UnchangedDocumentsAreNotWritten) {
 TEST(Schema, BringsFilesOfTheFirstVersionUpToDate) {
   fakes::Folder folder;
   auto database = Database::open(folder.path() / "cache.db").value();
-  ASSERT_TRUE(database->prepare({{.statements = {R"(CREATE TABLE remote_assistant_terminal_outbox (
+  ASSERT_TRUE(database->prepare(
+      {{.statements = {
+            R"(CREATE TABLE remote_assistant_terminal_outbox (
       event_id TEXT PRIMARY KEY, session_id INTEGER NOT NULL, host_id INTEGER NOT NULL, command_json TEXT NOT NULL,
       event_json TEXT NOT NULL, terminal_state TEXT NOT NULL, created_at TEXT NOT NULL, next_attempt_at TEXT NOT NULL,
-      last_attempt_at TEXT, attempt_count INTEGER NOT NULL DEFAULT 0, last_error TEXT, UNIQUE(session_id)))"}}}));
+      last_attempt_at TEXT, attempt_count INTEGER NOT NULL DEFAULT 0, last_error TEXT, UNIQUE(session_id)))",
+            "CREATE TABLE documents (row_id INTEGER PRIMARY KEY, tenant_id INTEGER, user_id INTEGER, id INTEGER)"}}}));
   ASSERT_TRUE(
       database->run({"INSERT INTO remote_assistant_terminal_outbox (event_id, session_id, host_id, "
                      "command_json, event_json, terminal_state, created_at, next_attempt_at) "
                      "VALUES ('e', 1, 1, '{}', '{}', 'completed', '', '')"}));
   for (int start = 0; start < 2; ++start) ASSERT_TRUE(database->prepare({schema()}));
+  EXPECT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(1, "Plan")));
   std::optional<std::string> status;
   ASSERT_TRUE(database->read(Context(),
                              {"SELECT delivery_status FROM remote_assistant_terminal_outbox "
-                              "WHERE delivered_at IS NULL AND retain_until IS NULL"},
+                              "WHERE delivered_at IS NULL AND retain_until IS NULL AND user_id IS NULL"},
                              into(status, textOf(0))));
   EXPECT_EQ(status, "pending");
 }

@@ -69,9 +69,8 @@ TEST_F(EmbeddingTest, TooLongTextsAreHalvedAndOddOnesPassedOver) {
 }
 
 TEST_F(EmbeddingTest, ARefreshDuringAPassMeansOneMore) {
-  std::atomic<int> calls = 0;
-  server.beforeAnswer = [&] {
-    if (calls++ > 0) return;
+  server.beforeAnswer = [this, calls = std::make_shared<std::atomic<int>>(0)] {
+    if ((*calls)++ > 0) return;
     sync({page(1, "Boats"), page(2, "Soup")});
     for (int i = 0; i < 3; ++i) wiki.embeddings().refresh();
   };

@@ -22,7 +22,7 @@ class WikiTest : public testing::Test {
 
   // Replaces all that the signed-in user has.
   void sync(const std::vector<Document>& documents) { sync(accountOf(*bridge->config()), documents); }
-  void sync(Account account, const std::vector<Document>& documents) {
+  void sync(const Account& account, const std::vector<Document>& documents) {
     auto writer = DocumentWriter::begin(bridge->database(), context, account).value();
     for (const auto& document : documents) ASSERT_TRUE(writer.put(document));
     ASSERT_TRUE(writer.finish());
@@ -35,7 +35,8 @@ class WikiTest : public testing::Test {
   }
 
   const Context context;
-  fakes::TestBridge bridge{{schema()}};
+  const std::string service = "https://wiki.test/api";
+  fakes::TestBridge bridge{{schema()}, [this](Config& config) { config.apiBase = service; }};
   Wiki wiki{*bridge, {}};
 };
 

@@ -1,64 +1,17 @@
-#include <gtest/gtest.h>
+#include "wiki/sync.h"
 
-#include "base/product_settings.h"
-#include "bridge/toolbox.h"
-#include "fakes/bridge.h"
+#include <atomic>
+#include <thread>
+
+#include "cloud_wiki.h"
 #include "fakes/call.h"
-#include "fakes/cloud.h"
-#include "wiki/document_cache.h"
-#include "wiki/schema.h"
-#include "wiki/tools.h"
+#include "http/replies.h"
+#include "wiki/document_writer.h"
 
 namespace pelora::wiki {
 namespace {
 
-class Sync : public testing::Test {
- protected:
-  void TearDown() override { bridge->tasks().stop(); }
-
-  Sync() {
-    cloud.setDocuments({{.id = 1, .title = "Release plan", .body = "The release is on Friday."},
-                        {.id = 2, .title = "Holidays", .body = "Ask Mara.", .spaceID = 5},
-                        {.id = 3, .title = "Old news", .body = "Nothing.", .isArchived = true}});
-    cloud.setSpaces({{.id = 5, .name = "People", .slug = "people"}});
-    EXPECT_TRUE(toolbox.add(tools(wiki)));
-  }
-
-  std::string tool(std::string_view name, const json::Value& arguments) {
-    auto result = toolbox.invokeTool(Context(), name, arguments);
-    return result ? (*result)["content"][0]["text"].get<std::string>() : "error: " + result.error().text();
-  }
-
-  std::string titles() {
-    std::string titles;
-    auto rows = listRecent(*bridge, Context(), 100);
-    for (const auto& row : *rows) titles += row.title + ";";
-    return titles;
-  }
-
-  fakes::Cloud cloud;
-  fakes::TestBridge bridge{{schema()}, [&](Config& config) {
-                             config.apiBase = cloud.apiBase() + "/";
-                             config.writeEnabled = true;
-                           }};
-  Wiki wiki{*bridge, {}};
-  Toolbox toolbox{*bridge};
-  Context context;
-};
-
-TEST_F(Sync, EveryToolAnswersFromWhatTheCloudHas) {
-  EXPECT_EQ(syncDocuments(*bridge, context), 3);
-  EXPECT_EQ(syncSpaces(*bridge, context), 1);
-
-  EXPECT_EQ(json::Value::parse(tool("pelora_search", {{"query", "when is the release?"}}))[0]["id"], 1);
-  EXPECT_EQ(json::Value::parse(tool("pelora_list_recent", {{"limit", "1"}})).size(), 1u);
-  EXPECT_EQ(json::Value::parse(tool("pelora_list_documents", {{"space_id", 5}}))["total"], 1);
-  EXPECT_EQ(json::Value::parse(tool("pelora_list_spaces", {}))[0]["name"], "People");
-  EXPECT_EQ(json::Value::parse(tool("pelora_read_doc", {{"id", 2}}))["body"], "Ask Mara.");
-  EXPECT_EQ(tool("pelora_read_doc", {{"id", 9}}), "error: document 9 not found in local cache - sync may be pending");
-  EXPECT_EQ(tool("propose_edit", {{"op", "delete"}}),
-            "error: op must be one of replace_selection, spellcheck, insert, replace_document");
-}
+using Sync = CloudWikiTest;
 
 TEST_F(Sync, AWrittenDocumentCanBeReadAtOnceAndAfterTheNextPass) {
   EXPECT_EQ(syncDocuments(*bridge, context), 3);
@@ -67,7 +20,7 @@ TEST_F(Sync, AWrittenDocumentCanBeReadAtOnceAndAfterTheNextPass) {
   EXPECT_EQ(tool("pelora_update_document", {{"id", id}, {"title", "More notes"}}),
             fmt::format("Document {} updated.", id));
   for (int pass = 0; pass < 2; ++pass) {
-    auto read = json::Value::parse(tool("pelora_read_doc", {{"id", id}}));
+    auto read = document(id);
     EXPECT_EQ(read["title"], "More notes");
     EXPECT_EQ(read["body"], "One **bold** step\n");
     EXPECT_EQ(syncDocuments(*bridge, context), 4);
@@ -88,6 +41,9 @@ TEST_F(Sync, AFailingCloudLeavesTheLastGoodState) {
       {fakes::answers(200, "<html>sign in</html>"), "a list expected"},
       {fakes::answers(200, R"([{"ID":4,"Title":"new"},{"ID":"five"}])"), "ID: a whole number expected at position 6"},
       {fakes::answers(200, R"([{"ID":1)"), "the list is cut off"},
+      {fakes::answers(200, R"([{"ID":1,"Title":"x"},{"Title":"y"}])"), "a document without an ID"},
+      {fakes::answers(302, "[]"), "HTTP 302: a redirect instead of an answer"},
+      {fakes::answers(204, ""), "a list expected"},
   };
   for (const auto& [failure, error] : failures) {
     cloud.replace(std::string(product::cloud::documents), failure);
@@ -115,25 +71,24 @@ TEST_F(Sync, ABadConfigurationRecordNeverReplacesAGoodOne) {
   };
   struct Case {
     std::string_view path;
-    std::string good, bad, error, table;
+    std::string good, bad, error;
     Result<std::int64_t> (*sync)(Bridge&, const Context&);
+    Result<std::string> (*read)(Database&, const Context&, const Account&);
   } cases[] = {
       {product::cloud::permissionRuleset, "good", "bad", "invalid permission ruleset (keeping last-good): no rules",
-       "permission_ruleset_cache", syncRuleset},
+       syncRuleset, permissionRulesetOf},
       {product::cloud::commandLineTools, R"([{"name":"x"}])", R"([1])",
-       "invalid cli tools catalog (keeping last-good): an object expected at position 1", "synced_tools_cache",
-       syncCLITools},
-      {product::cloud::systemPrompt, " Be kind. ", "", "", "system_prompt_cache", syncSystemPrompt},
+       "invalid cli tools catalog (keeping last-good): an object expected at position 1", syncCLITools,
+       commandLineToolsOf},
+      {product::cloud::systemPrompt, " Be kind. ", "", "", syncSystemPrompt, systemPromptOf},
   };
-  for (const auto& [path, good, bad, error, table, sync] : cases) {
+  for (const auto& [path, good, bad, error, sync, read] : cases) {
     cloud.setConfiguration(path, 4, good);
     EXPECT_EQ(sync(*bridge, context), 4) << path;
     cloud.setConfiguration(path, 5, bad);
     auto synced = sync(*bridge, context);
     EXPECT_EQ(synced ? "" : synced.error().text(), error);
-    std::vector<std::string> stored;
-    ASSERT_TRUE(bridge->database().read(context, {"SELECT body FROM " + table}, into(stored, textOf(0))));
-    EXPECT_EQ(stored, std::vector{good});
+    EXPECT_EQ(read(bridge->database(), context, accountOf(*bridge->config())), good);
   }
 }
 
@@ -149,6 +104,57 @@ TEST_F(Sync, TheRouteTellsBothCounts) {
       "206 {\"documents\":{\"count\":3,\"error\":\"\"},\"spaces\":{\"count\":0,\"error\":\"HTTP 503: later\"}}\n");
 }
 
+TEST_F(Sync, ASilentCloudDoesNotHoldUpTheEnd) {
+  cloud.replace(std::string(product::cloud::documents), fakes::hangs());
+  std::thread caller([&] { EXPECT_EQ(fakes::call(wiki.room(), "POST", "/sync").status, 206); });
+  cloud.calls(product::cloud::documents, 1);
+  bridge->requestShutdown();
+  caller.join();
+}
+
+// An agent that reads a document next would write the older text into the cloud.
+TEST_F(Sync, WhatIsNewerThanTheListStays) {
+  ASSERT_TRUE(syncDocuments(*bridge, context));
+  auto others = Database::open(bridge.folder() / "data" / "cache.db").value();  // of another process
+  auto account = accountOf(*bridge->config());
+  cloud.replace(std::string(product::cloud::documents), [&](http::Request& request, http::ResponseWriter& reply) {
+    if (request.method == "POST") return http::writeJSONText(reply, 200, "{}");
+    EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"title", "New plan"}}), "Document 1 updated.");
+    auto later = DocumentWriter::begin(*others, context, account).value();
+    EXPECT_TRUE(later.put({.id = 1, .title = "New plan", .updatedAt = "2026-01-02T00:00:00Z"}));
+    EXPECT_TRUE(later.put({.id = 4, .title = "Newest", .updatedAt = "2026-01-01T00:00:00Z"}));
+    EXPECT_TRUE(later.finish());
+    http::writeJSONText(reply, 200, R"([{"ID":1,"Title":"Older"},{"ID":2,"Title":"Holidays","Body":"changed"},
+                                        {"ID":4,"Title":"Older"}])");
+  });
+  EXPECT_EQ(syncDocuments(*bridge, context), 3);
+  EXPECT_EQ(titles(), "New plan;Newest;");
+}
+
+TEST_F(Sync, OnePassRunsAtATimeAndEachCallerGetsALaterOne) {
+  std::atomic<int> running = 0, added = 0, calls = 0;
+  cloud.replace(std::string(product::cloud::documents), [&](http::Request&, http::ResponseWriter& reply) {
+    EXPECT_EQ(running++, 0);
+    ++calls;
+    std::string list = R"([{"ID":1})";
+    for (int id = added; id > 0; --id) list += fmt::format(R"(,{{"ID":{}}})", 1 + id);
+    std::this_thread::yield();
+    --running;
+    http::writeJSONText(reply, 200, list + "]");
+  });
+  std::vector<std::thread> callers;
+  for (int i = 0; i < 8; ++i) {
+    callers.emplace_back([&] {
+      for (int round = 0; round < 5; ++round) {
+        auto mine = ++added;
+        EXPECT_GE(wiki.pass(context).documents.value(), 1 + mine);
+      }
+    });
+  }
+  for (auto& caller : callers) caller.join();
+  EXPECT_LE(calls, 40);
+}
+
 // Rows of one account must never show up under another that signed in while they were on their way.
 TEST_F(Sync, APassKeepsTheAccountItBeganWith) {
   cloud.replace(std::string(product::cloud::documents), [&](http::Request&, http::ResponseWriter& reply) {
@@ -157,6 +163,46 @@ TEST_F(Sync, APassKeepsTheAccountItBeganWith) {
   });
   EXPECT_EQ(syncDocuments(*bridge, context), 1);
   EXPECT_EQ(titles(), "");
+}
+
+TEST_F(Sync, WhoSignsInNeedNotWaitForAnothersPass) {
+  cloud.setConfiguration(product::cloud::systemPrompt, 1, "You work for the harbour.");
+  wiki.sync(context);
+  ASSERT_NE(titles(), "");
+  auto first = accountOf(*bridge->config());
+  cloud.replace(std::string(product::cloud::documents), fakes::hangs());
+  Result<std::int64_t> passed = 0;
+  std::thread running([&] { passed = wiki.pass(context).documents; });
+  cloud.calls(product::cloud::documents, 2);
+
+  cloud.signIn("other", 8);
+  cloud.replace(std::string(product::cloud::documents));
+  cloud.replace(std::string(product::cloud::systemPrompt), fakes::answers(500));
+  ASSERT_TRUE(bridge->configuration().update([](Config& config) {
+    config.accessToken = "other";
+    config.userID = 8;
+  }));
+  EXPECT_EQ(wiki.pass(context).documents, 0);
+  running.join();
+  EXPECT_EQ(passed.error().text(), "another account has signed in");
+  EXPECT_EQ(titles(), "");
+  auto& database = bridge->database();
+  EXPECT_EQ(systemPromptOf(database, context, accountOf(*bridge->config())), "");
+  EXPECT_EQ(systemPromptOf(database, context, first), "You work for the harbour.");
+}
+
+TEST_F(Sync, NobodySignedInIsNoEmptyWiki) {
+  ASSERT_TRUE(wiki.pass(context).documents);
+  ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.accessToken.clear(); }));
+  const std::pair<const char*, json::Value> calls[] = {
+      {"pelora_search", {{"query", "plan"}}}, {"pelora_list_recent", {}},
+      {"pelora_list_documents", {}},          {"pelora_list_spaces", {}},
+      {"pelora_read_doc", {{"id", 1}}},       {"pelora_create_document", {{"title", "x"}}},
+  };
+  for (const auto& [name, arguments] : calls) {
+    EXPECT_TRUE(tool(name, arguments).starts_with("error: nobody is signed in")) << name;
+  }
+  EXPECT_FALSE(wiki.pass(context).documents);
 }
 
 }  // namespace

@@ -5,8 +5,8 @@ let port; // undefined while no bridge answers
 
 const url = (path) => `http://127.0.0.1:${port}${path}`;
 
-// Runs one of the bridge's tools and gives the text that it answers with. Its error's text is the rejection's message.
-export async function callTool(name, args = {}, signal) {
+// Runs one of the bridge's tools and gives its result. Its error's text is the rejection's message.
+export async function runTool(name, args = {}, signal) {
   port ??= await invoke('bridge_get_port');
   const response = await fetch(url('/mcp/messages'), {
     method: 'POST',
@@ -16,13 +16,12 @@ export async function callTool(name, args = {}, signal) {
   });
   const { result, error } = await response.json();
   if (error) throw new Error(error.message);
-  const [{ text }] = result.content;
-  if (result.isError) throw new Error(text);
-  return text;
+  if (result.isError) throw new Error(result.content[0].text);
+  return result;
 }
 
 // The same for tools that answer with data.
-export const askTool = async (name, args, signal) => JSON.parse(await callTool(name, args, signal));
+export const askTool = async (...call) => JSON.parse((await runTool(...call)).content[0].text);
 
 // Tells `changed` what the bridge says of itself whenever it starts to answer, and null when it has ended.
 export function followBridge(changed) {

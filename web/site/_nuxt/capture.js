@@ -1,5 +1,5 @@
 // Quick capture. What is written is kept on this machine with every key, and goes only when the wiki has it.
-import { callTool } from './bridge.js';
+import { runTool } from './bridge.js';
 
 const $ = (id) => document.getElementById(id);
 const note = $('note');
@@ -7,9 +7,9 @@ const draft = 'pelora.capture';
 
 // What the user can do about a refusal of the bridge, by the words in it.
 const remedies = [
-  [/write tools are disabled/, 'Saving to the wiki is switched off on this machine. To allow it, close Pelora, set ' +
-    '“write_enabled” to true in its config.json, and start it again.'],
-  [/no access token/, 'You are not signed in.'],
+  [/write tools are disabled/, 'Saving to the wiki is switched off on this machine. To allow it, set ' +
+    '“write_enabled” to true in its config.json.'],
+  [/nobody is signed in/, 'You are not signed in.'],
   [/bridge_port|^read .*config\.json/, 'Pelora is still starting. Try again in a moment.'],
 ];
 
@@ -34,7 +34,7 @@ async function save(event) {
   $('save').disabled = true;
   show('Saving');
   try {
-    await callTool('pelora_create_document', { title: title.replace(/^#+\s*/, ''), markdown: rest.join('\n').trim() });
+    await runTool('pelora_create_document', { title: title.replace(/^#+\s*/, ''), markdown: rest.join('\n').trim() });
     if (note.value === written) note.value = '';
     keep();
     show('Saved to your wiki');

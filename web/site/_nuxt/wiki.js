@@ -1,4 +1,4 @@
-import { askTool, followBridge } from './bridge.js';
+import { askTool, followBridge, runTool } from './bridge.js';
 import { element, renderMarkdown } from './markdown.js';
 
 const { invoke, listen } = window.pelora;
@@ -58,7 +58,9 @@ async function search() {
     markCurrent();
   } catch (error) {
     if (signal.aborted || !running) return;
-    $('heading').textContent = `Can't search: ${error.message ?? error}`;
+    const reason = String(error.message ?? error);
+    $('heading').textContent = reason.startsWith('nobody is signed in') ? 'Not signed in' : `Can't search: ${reason}`;
+    results.replaceChildren();
   }
 }
 
@@ -94,7 +96,7 @@ async function showDocument() {
   if (id) {
     let content;
     try {
-      const read = await askTool('pelora_read_doc', { id });
+      const { _meta: read } = await runTool('pelora_read_doc', { id });
       content = [element('small', [origin(read)]), element('h1', [read.title || 'Untitled']), ...renderMarkdown(read.body)];
     } catch (error) {
       content = [element('h1', ["This document can't be shown"]), String(error.message ?? error)];

@@ -1,0 +1,69 @@
+#include "bridge/cloud.h"
+
+#include "base/product_settings.h"
+#include "base/secrets.h"
+
+namespace pelora {
+
+namespace {
+
+bool isSuccess(int status) { return status >= 200 && status < 300; }
+
+Result<std::string> callForJSON(const Context& context, const CloudSession& session,
+                                const http::ClientRequest& request) {
+  auto response = TRY(session.fetch(context, request));
+  TRY(checkReply(response));
+  if (text::isBlank(response.body)) return fail("HTTP {}: an empty answer", response.status);
+  return std::move(response.body);
+}
+
+}  // namespace
+
+http::ClientRequest CloudSession::request(std::string_view method, std::string_view path) const {
+  return {.method = std::string(method),
+          .url = fmt::format("{}{}", account.service, path),
+          .headers = {{"Authorization", "Bearer " + token}}};
+}
+
+Result<http::ClientResponse> CloudSession::fetch(const Context& context, const http::ClientRequest& request) const {
+  auto response = TRY(http::fetch(context, request));
+  if (!isSuccess(response.status)) response.body = withoutToken(std::move(response.body));
+  return response;
+}
+
+std::string CloudSession::withoutToken(std::string text) const {
+  return token.empty() ? text : text::replaceAll(std::move(text), token, "…");
+}
+
+Result<CloudSession> signedIn(const Bridge& bridge) {
+  auto config = bridge.config();
+  if (config->signedIn()) return CloudSession{accountOf(*config), config->accessToken};
+  return fail("nobody is signed in - open Pelora Desktop and sign in there");
+}
+
+Result<> checkReply(const http::ClientResponse& response) {
+  auto body = text::trim(response.body);
+  if (response.status >= 400) return fail("HTTP {}: {}", response.status, text::trim(text::cutBytes(body, 2000)));
+  if (!isSuccess(response.status)) return fail("HTTP {}: a redirect instead of an answer", response.status);
+  if (body.starts_with('<')) return fail("HTTP {}: a web page instead of an answer", response.status);
+  return {};
+}
+
+Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path) {
+  auto request = session.request("GET", path);
+  request.time = 15s;
+  return callForJSON(context, session, request);
+}
+
+Result<std::string> cloudPostText(const Context& context, const CloudSession& session, std::string_view path,
+                                  std::string body) {
+  auto request = session.request("POST", path);
+  request.headers.set("Content-Type", "application/json");
+  request.headers.set("Idempotency-Key", newUUID());
+  request.headers.set("X-Pelora-Tool", std::string(product::bridgeName));
+  request.body = std::move(body);
+  request.time = 30s;
+  return callForJSON(context, session, request);
+}
+
+}  // namespace pelora

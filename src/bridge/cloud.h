@@ -1,0 +1,48 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "bridge/account.h"
+#include "bridge/bridge.h"
+#include "http/client.h"
+
+// The service's API.
+namespace pelora {
+
+// Who calls, and where. An operation takes it once, at its beginning, for all that it calls, reads and
+// stores: somebody else may sign in meanwhile.
+struct CloudSession {
+  Account account;
+  std::string token;
+
+  // A call to a path of the API, "/document/5".
+  http::ClientRequest request(std::string_view method, std::string_view path) const;
+
+  // Gives any answer; checkReply() tells a good one. The text of a refusal may be logged and shown.
+  Result<http::ClientResponse> fetch(const Context& context, const http::ClientRequest& request) const;
+
+  // For what the service says in other ways: it may repeat the request, with its token.
+  std::string withoutToken(std::string text) const;
+};
+
+// Fails when nobody is.
+Result<CloudSession> signedIn(const Bridge& bridge);
+
+// Whether the service has done what it was asked. A redirect or a web page comes from somebody on the way
+// who wants a sign-in, however good its status is.
+Result<> checkReply(const http::ClientResponse& response);
+
+// These give the JSON that the service answers; none is an error.
+Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path);
+Result<std::string> cloudPostText(const Context& context, const CloudSession& session, std::string_view path,
+                                  std::string body);
+
+template <class T>
+Result<std::string> cloudPost(const Context& context, const CloudSession& session, std::string_view path,
+                              const T& value) {
+  return cloudPostText(context, session, path, json::encode(value));
+}
+
+}  // namespace pelora

@@ -1,0 +1,36 @@
+#include "bridge/daemon_calls.h"
+
+#include "base/secrets.h"
+#include "bridge/process_context.h"
+#include "http/replies.h"
+
+namespace pelora {
+
+namespace {
+
+constexpr auto secretHeader = "X-Pelora-Internal-Secret";
+
+}  // namespace
+
+Result<http::ClientResponse> callDaemon(Bridge& bridge, const Context& context, std::string_view path,
+                                        std::string body) {
+  bridge.configuration().refresh();  // the daemon may have started again, on another port
+  auto port = bridge.config()->bridgePort;
+  if (port == 0) return fail(noDaemon, "no daemon has run yet");
+  return http::fetch(context,
+                     {.method = "POST",
+                      .url = fmt::format("http://127.0.0.1:{}{}", port, path),
+                      .headers = {{"Content-Type", "application/json"}, {secretHeader, internalLoopbackSecret()}},
+                      .body = std::move(body)});
+}
+
+http::Handler fromOwnProcess(http::Handler handler) {
+  return [handler = std::move(handler)](http::Request& request, http::ResponseWriter& reply) {
+    if (request.method != "POST") return http::writeText(reply, 405, "method not allowed");
+    auto secret = text::trim(request.headers.get(secretHeader));
+    if (!sameSecret(secret, internalLoopbackSecret())) return http::writeText(reply, 403, "forbidden");
+    handler(request, reply);
+  };
+}
+
+}  // namespace pelora

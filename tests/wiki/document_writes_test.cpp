@@ -1,0 +1,114 @@
+#include "wiki/document_writes.h"
+
+#include "cloud_wiki.h"
+#include "http/replies.h"
+
+namespace pelora::wiki {
+namespace {
+
+class DocumentWrites : public CloudWikiTest {
+ protected:
+  DocumentWrites() { EXPECT_TRUE(wiki.pass(context).documents); }
+
+  std::string write(std::string text) { return tool("pelora_update_document", {{"id", 1}, {"markdown", text}}); }
+  std::string read() { return document(1)["body"]; }
+
+  // A colleague's change.
+  void change(std::string body) { cloud.setDocuments({{.id = 1, .title = "Release plan", .body = std::move(body)}}); }
+
+  static constexpr const char* done = "Document 1 updated.";
+  static constexpr const char* refused = "error: document 1 has changed since it was read; read it again";
+};
+
+TEST_F(DocumentWrites, ATextThatTheWriterHasNotSeenIsNeverReplaced) {
+  change("The release is on Monday.");
+  EXPECT_EQ(write("Friday."), refused);
+  EXPECT_EQ(write("Friday."), refused) << "it still hasn't been read";
+  EXPECT_EQ(read(), "The release is on Monday.");
+  EXPECT_EQ(write("Tuesday."), done);
+  EXPECT_EQ(write("Wednesday."), done);
+
+  // The copy is up to date by now, but not what the writer has in mind.
+  change("The release is on Thursday.");
+  ASSERT_TRUE(wiki.pass(context).documents);
+  EXPECT_EQ(write("Wednesday, at nine."), refused);
+  EXPECT_EQ(read(), "The release is on Thursday.");
+  EXPECT_EQ(write("Never."), done);
+}
+
+TEST_F(DocumentWrites, NothingThatMarkdownCannotSayIsLost) {
+  auto document = [](const char* node) {
+    return fmt::format(R"({{"type":"doc","content":[{{"type":"paragraph","content":[{}]}}]}})", node);
+  };
+  change(document(R"({"type":"text","text":"Ask "},{"type":"mention","attrs":{"id":"7","label":"Mara"}})"));
+  ASSERT_TRUE(wiki.pass(context).documents);
+  read();
+  EXPECT_EQ(write("Ask Tom."),
+            "error: the text of document 1 can't be replaced, because a mention would be lost; its title can still be "
+            "changed");
+  EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"title", "Friday"}}), done);
+  EXPECT_NE(cloud.documents()[0].body.find("mention"), std::string::npos) << "a new title leaves the text alone";
+
+  change(document(R"({"type":"image","attrs":{"src":"https://a.test/b.png","alt":"Map"}})"));
+  ASSERT_TRUE(wiki.pass(context).documents);
+  EXPECT_EQ(write("See " + read()), done);
+  EXPECT_NE(cloud.documents()[0].body.find(R"("src":"https://a.test/b.png")"), std::string::npos);
+}
+
+TEST_F(DocumentWrites, AServiceThatTellsNoSingleDocumentTakesTheTextAllTheSame) {
+  for (int status : {404, 405}) {
+    cloud.replace("/document/1", [=](http::Request& request, http::ResponseWriter& reply) {
+      http::writeJSONText(reply, request.method == "GET" ? status : 200, "{}");
+    });
+    EXPECT_EQ(write("New."), done);
+    EXPECT_EQ(read(), "New.\n");
+  }
+}
+
+TEST_F(DocumentWrites, OnlyWhatTheServiceHasTakenCountsAsWritten) {
+  const std::pair<http::Handler, const char*> failures[] = {
+      {fakes::answers(302, ""), "HTTP 302: a redirect instead of an answer"},
+      {fakes::answers(307, "{}"), "HTTP 307: a redirect instead of an answer"},
+      {fakes::answers(204, ""), "HTTP 204: an empty answer"},
+      {fakes::answers(200, "\n<html>Please log in</html>"), "HTTP 200: a web page instead of an answer"},
+      {fakes::answers(200, "[]"), "an object expected"},
+      {[](http::Request& request, http::ResponseWriter& reply) {
+         http::writeText(reply, 500, std::string(request.headers.get("Authorization")));
+       },
+       "HTTP 500: Bearer …"},
+  };
+  for (const auto& [failure, error] : failures) {
+    cloud.replace(std::string(product::cloud::documents), failure);
+    for (auto [name, arguments] : {std::pair("pelora_update_document", json::Value{{"id", 1}, {"title", "New"}}),
+                                   std::pair("pelora_create_document", json::Value{{"title", "New"}})}) {
+      auto answer = tool(name, arguments);
+      EXPECT_TRUE(answer.starts_with("error: ") && answer.find(error) != answer.npos) << answer;
+    }
+    EXPECT_EQ(titles().find("New"), std::string::npos);
+  }
+}
+
+TEST_F(DocumentWrites, ADocumentIsWrittenForWhomItWasBegun) {
+  cloud.signIn("other", 8);
+  cloud.setDocuments({{.id = 1, .title = "Diary", .body = "Private."}}, "other");
+  cloud.replace("/document/1", [&](http::Request& request, http::ResponseWriter& reply) {
+    EXPECT_EQ(request.headers.get("Authorization"), "Bearer access-token") << request.method;
+    (void)bridge->configuration().update([](Config& config) {
+      config.accessToken = "other";
+      config.userID = 8;
+    });
+    http::writeJSONText(reply, 200, R"({"ID":1,"Body":"The release is on Friday."})");
+  });
+  EXPECT_EQ(write("Monday."), done);
+  EXPECT_EQ(titles(), "");
+}
+
+// Else whoever asked for the document would ask again, and there would be two.
+TEST_F(DocumentWrites, TroubleWithTheCopyIsNoFailure) {
+  ASSERT_TRUE(bridge->database().run({"DROP TABLE documents"}));
+  EXPECT_EQ(tool("pelora_create_document", {{"title", "New"}, {"markdown", "Text"}}), "Document 4 created.");
+  EXPECT_EQ(tool("pelora_update_document", {{"id", 4}, {"title", "Newer"}}), "Document 4 updated.");
+}
+
+}  // namespace
+}  // namespace pelora::wiki

@@ -1,0 +1,90 @@
+#include "cloud_wiki.h"
+#include "wiki/sync.h"
+
+namespace pelora::wiki {
+namespace {
+
+class Tools : public CloudWikiTest {
+ protected:
+  Tools() {
+    cloud.setDocuments({{.id = 1, .title = "Release plan", .body = "The release is on Friday.", .createdByID = 7},
+                        {.id = 2, .title = "Holidays", .body = "Ask Mara.", .spaceID = 5},
+                        {.id = 3, .title = "Containers", .body = "Use a std::vector<int> & co.", .summary = "C++"}});
+    EXPECT_EQ(syncDocuments(*bridge, context), 3);
+    EXPECT_EQ(syncSpaces(*bridge, context), 1);
+  }
+};
+
+TEST_F(Tools, AnswerWithDataThatModelsCanRead) {
+  const std::tuple<const char*, json::Value, std::string> cases[] = {
+      {"pelora_search",
+       {{"query", "vector"}},
+       R"([
+  {
+    "id": 3,
+    "title": "Containers",
+    "snippet": "Use a std::vector<int> & co.",
+    "updated": "2025-01-01T08:00:00Z"
+  }
+])"},
+      {"pelora_list_spaces", {}, R"([
+  {
+    "id": 5,
+    "name": "People",
+    "slug": "people"
+  }
+])"},
+      {"pelora_read_doc", {{"id", "3"}}, R"(---
+id: 3
+title: Containers
+summary: C++
+updated: 2025-01-01T08:00:00Z
+---
+
+Use a std::vector<int> & co.)"},
+      {"pelora_read_doc", {{"id", 9}}, "error: document 9 not found in local cache - sync may be pending"},
+  };
+  for (const auto& [name, arguments, answer] : cases) EXPECT_EQ(tool(name, arguments), answer);
+  EXPECT_EQ(document(2),
+            json::Value::parse(
+                R"({"id":2,"title":"Holidays","space_id":5,"updated":"2025-01-01T08:00:00Z","body":"Ask Mara."})"));
+}
+
+TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {
+  const std::tuple<const char*, json::Value, std::string> refused[] = {
+      {"pelora_search", {{"query", 5}}, "query: a text expected"},
+      {"pelora_search", {{"query", " "}}, "query is required"},
+      {"pelora_list_recent", {{"space_id", "People"}}, "space_id: a whole number expected"},
+      {"pelora_list_recent", {{"limit", 2.5}}, "limit: a whole number expected"},
+      {"pelora_list_documents", {{"created_by_me", "true"}}, "created_by_me: true or false expected"},
+      {"pelora_list_documents", {{"created_after", "May"}}, "created_after: a date like 2026-03-04 is expected"},
+      {"pelora_update_document", {{"id", 1}, {"markdown", nullptr}}, "title or markdown is required"},
+      {"pelora_update_document", {{"id", 1}, {"markdown", json::Value::array()}}, "markdown: a text expected"},
+      {"propose_edit", {{"op", "delete"}}, "op must be one of replace_selection, spellcheck, insert, replace_document"},
+  };
+  for (const auto& [name, arguments, error] : refused) EXPECT_EQ(tool(name, arguments), "error: " + error);
+
+  auto totalOf = [&](const json::Value& arguments) {
+    return json::Value::parse(tool("pelora_list_documents", arguments))["total"];
+  };
+  EXPECT_EQ(totalOf({{"space_id", "5"}, {"created_after", nullptr}}), 1);
+  EXPECT_EQ(totalOf({{"space_id", 5.0}}), 1);
+  EXPECT_EQ(totalOf({{"space_id", nullptr}, {"created_by_me", true}}), 1);
+}
+
+TEST_F(Tools, SayWhenAListWasCut) {
+  const std::pair<const char*, json::Value> calls[] = {
+      {"pelora_search", {{"query", "release mara vector"}}},
+      {"pelora_list_recent", {}},
+      {"pelora_list_documents", {}},
+  };
+  for (auto [name, arguments] : calls) {
+    EXPECT_EQ(tool(name, arguments).find("There are more"), std::string::npos) << name;
+    arguments["limit"] = 2;
+    EXPECT_TRUE(tool(name, arguments).ends_with("\nThere are more than these 2. A higher limit lists up to 200."))
+        << name;
+  }
+}
+
+}  // namespace
+}  // namespace pelora::wiki
