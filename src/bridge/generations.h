@@ -14,10 +14,11 @@
 
 namespace pelora {
 
-using Frame = std::shared_ptr<const std::string>;  // one server-sent event, shared by all who get it
+using Frame = std::shared_ptr<const std::string>;  // one or several server-sent events, shared by all who get them
 
 // One streamed job that clients can attach to, leave and stop while it runs. Whoever joins gets the
-// text so far, then every later frame; a client that falls 256 frames behind misses some.
+// text so far, then every later frame. A client that falls far behind is let go, rather than given a
+// text with gaps: its queue closes before the job is done.
 class Generation {
  public:
   using Subscriber = std::shared_ptr<Queue<Frame>>;
@@ -35,7 +36,11 @@ class Generation {
 
   Generation(std::string model, std::function<void()> cancel);
 
+  // A whole server-sent event, written already or not; and pieces of the answer's text, each as an event.
   void record(std::string_view frame);
+  void record(std::string_view event, std::string_view data);
+  void recordText(const std::vector<std::string>& pieces);
+
   void finish(std::optional<Error> error = {});  // only the first call counts
 
   Joined subscribe();
@@ -56,6 +61,8 @@ class Generation {
 
  private:
   friend class GenerationRegistry;
+  struct Addition;
+  void add(std::string frame, Addition addition);
   bool discard();
   bool isForgotten(Clock::time_point now) const;
 
