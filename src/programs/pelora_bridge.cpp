@@ -13,6 +13,7 @@
 #include "bridge/process_context.h"
 #include "bridge/serve.h"
 #include "bridge/stop_signals.h"
+#include "chat/local_chat.h"
 #include "data_model/initialise.h"
 #include "mcp/methods.h"
 #include "mcp/stdio_loop.h"
@@ -33,21 +34,33 @@ std::optional<T> orWarn(std::string_view missing, Result<T> part) {
   return {};
 }
 
+// Whether the web application has been set to let local models answer its chats directly.
+bool legacyGenerationEnabled() {
+  auto* generation = std::getenv("PELORA_AI_RUNTIME_GENERATION");
+  return generation && text::sameIgnoringCase(text::trim(generation), "legacy");
+}
+
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema()}));
   models::Models models(bridge);
   wiki::Wiki wiki(bridge, agents::checkRuleset, &models);
+  chat::Answers answers(bridge);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
   Toolbox toolbox(bridge);
   TRY(toolbox.add(wiki::tools(wiki)));
+  chat::LocalChat localChat(bridge, toolbox, wiki, models, answers);
+  auto sendAnswers = [&](const Context& context, bool) { answers.flushPendingMessages(context); };
   auto syncWiki = [&](const Context& context, bool newScope) {
     if (newScope) wiki.sync(context);
   };
-  Core core(bridge, {.signIn = {syncWiki}});
+  Core core(bridge, {.signIn = {sendAnswers, syncWiki}});
 
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room()});
-  return serve(bridge, port, {core.room(), wiki.room(), models.room(wiki), host.room(), mcp::room(toolbox)});
+  std::vector<Room> rooms = {core.room(), wiki.room(),    models.room(wiki),
+                             host.room(), answers.room(), mcp::room(toolbox)};
+  if (legacyGenerationEnabled()) rooms.push_back(localChat.room());
+  return serve(bridge, port, rooms);
 }
 
 Result<> runStdio(Bridge& bridge) {
