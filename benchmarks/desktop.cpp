@@ -7,8 +7,8 @@
 #include "base/process.h"
 #include "measure.h"
 #include "platform/platform.h"
-#include "shell/app_scheme.h"
 #include "shell/shell.h"
+#include "shell/web/app_scheme.h"
 
 namespace pelora::bench {
 

@@ -2,16 +2,16 @@
 
 #include <cstdio>
 
-#include "shell/app_menus.h"
-#include "shell/app_scheme.h"
-#include "shell/bridge_supervisor.h"
-#include "shell/command_access.h"
-#include "shell/command_table.h"
-#include "shell/deep_links.h"
-#include "shell/page_events.h"
-#include "shell/quick_capture.h"
-#include "shell/self_update.h"
-#include "shell/served_bundle.h"
+#include "shell/bridge/supervisor.h"
+#include "shell/pages/access.h"
+#include "shell/pages/command_table.h"
+#include "shell/pages/events.h"
+#include "shell/updates/self_update.h"
+#include "shell/web/app_scheme.h"
+#include "shell/web/served_bundle.h"
+#include "shell/window/deep_links.h"
+#include "shell/window/menus.h"
+#include "shell/window/quick_capture.h"
 
 namespace pelora::shell {
 

@@ -8,8 +8,8 @@
 
 #include "base/components.h"
 #include "platform/platform.h"
-#include "shell/commands.h"
-#include "shell/shell_settings.h"
+#include "shell/pages/call.h"
+#include "shell/settings.h"
 
 namespace pelora::shell {
 

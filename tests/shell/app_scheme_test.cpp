@@ -1,12 +1,12 @@
-#include "shell/app_scheme.h"
+#include "shell/web/app_scheme.h"
 
 #include <gmock/gmock.h>
 
 #include "fakes/folder.h"
-#include "shell/built_in_content.h"
-#include "shell/bundle_cache.h"
-#include "shell/media_types.h"
 #include "shell/running_shell.h"
+#include "shell/web/built_in_content.h"
+#include "shell/web/cache.h"
+#include "shell/web/media_types.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -4,8 +4,8 @@
 #include "http/replies.h"
 #include "http/routes.h"
 #include "http/server.h"
-#include "shell/bridge_client.h"
-#include "shell/bridge_supervisor.h"
+#include "shell/bridge/client.h"
+#include "shell/bridge/supervisor.h"
 #include "shell/running_shell.h"
 
 namespace pelora::shell {

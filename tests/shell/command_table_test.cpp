@@ -1,8 +1,8 @@
-#include "shell/command_table.h"
+#include "shell/pages/command_table.h"
 
 #include <gmock/gmock.h>
 
-#include "shell/page_commands.h"
+#include "shell/pages/desktop_commands.h"
 #include "shell/running_shell.h"
 
 namespace pelora::shell {

@@ -1,4 +1,4 @@
-#include "shell/deep_links.h"
+#include "shell/window/deep_links.h"
 
 #include <gmock/gmock.h>
 

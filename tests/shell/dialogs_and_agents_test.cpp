@@ -2,8 +2,8 @@
 
 #include "base/process.h"
 #include "fakes/folder.h"
-#include "shell/agent_registration.h"
-#include "shell/pdf_saving.h"
+#include "shell/bridge/agents.h"
+#include "shell/pages/pdf.h"
 #include "shell/running_shell.h"
 
 namespace pelora::shell {

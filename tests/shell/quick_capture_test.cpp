@@ -1,4 +1,4 @@
-#include "shell/quick_capture.h"
+#include "shell/window/quick_capture.h"
 
 #include <gmock/gmock.h>
 

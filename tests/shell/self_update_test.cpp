@@ -1,4 +1,4 @@
-#include "shell/self_update.h"
+#include "shell/updates/self_update.h"
 
 #include <gmock/gmock.h>
 #include <sodium.h>
@@ -9,8 +9,8 @@
 #include "fakes/folder.h"
 #include "http/replies.h"
 #include "http/server.h"
-#include "shell/minisign.h"
 #include "shell/running_shell.h"
+#include "shell/updates/minisign.h"
 
 namespace pelora::shell {
 namespace {
