@@ -17,10 +17,11 @@ class Desktop {
  public:
   virtual ~Desktop() = default;
 
-  virtual Folders folders() const = 0;                                             // [any]
-  virtual Result<> openLink(const std::string& url) = 0;                           // [any]
-  virtual Result<> openFolder(const std::string& path) = 0;                        // [any] shows it, never starts it
-  virtual Result<> notify(const std::string& title, const std::string& body) = 0;  // [any]
+  virtual Folders folders() const = 0;                       // [any]
+  virtual Result<> openLink(const std::string& url) = 0;     // [any]
+  virtual Result<> openFolder(const std::string& path) = 0;  // [any] shows it, never starts it
+  virtual Result<> notify(const std::string& title,
+                          const std::string& body) = 0;  // [any] the desktop may take its time
   virtual bool notificationsAllowed() const = 0;
 
   // `arguments` are this start's, the program first. False when the program runs already: the start

@@ -18,9 +18,9 @@ std::string shown(const Result<T>& result) {
 // What is before the colon is fixed; what follows it for a wrong type is the reader's own.
 std::string refusal(std::string_view key) { return fmt::format("invalid args `{}` for command `work`: ", key); }
 
-TEST(Arguments, AreReadByTypeAndRefusedByName) {
+TEST(Call, ReadsArgumentsByTypeAndRefusesThemByName) {
   const std::string missing = "command work missing required key ";
-  using Read = std::function<std::string(const Arguments&)>;
+  using Read = std::function<std::string(const Call&)>;
   Read text = [](auto& a) { return shown(a.text("title")); };
   Read maybeText = [](auto& a) { return shown(a.maybeText("title")); };
   Read flag = [](auto& a) { return shown(a.flag("enabled")); };
@@ -66,7 +66,7 @@ TEST(Arguments, AreReadByTypeAndRefusedByName) {
        refusal("title") + "command work expected a value for key title but the IPC call used a bytes payload"},
   };
   for (const auto& [object, read, result] : cases) {
-    auto got = read(Arguments("work", std::string(object)));
+    auto got = read(Call({}, "work", std::string(object), "main"));
     bool matches = result.ends_with("`work`: ") ? got.starts_with(result) && got != result : got == result;
     EXPECT_TRUE(matches) << object << " gives " << got << ", not " << result;
   }

@@ -1,5 +1,7 @@
 #include "shell/running_shell.h"
 
+#include "base/json.h"
+
 namespace pelora::shell {
 
 ShellSettings offlineSettings() {
@@ -11,11 +13,9 @@ ShellSettings offlineSettings() {
 }
 
 RunningShell::RunningShell(std::function<void(platform::ScriptedPlatform&)> prepare, ShellSettings settings)
-    : desktop(*new platform::ScriptedPlatform), shell(*new Shell(desktop.platform, std::move(settings))) {
-  static auto& kept = *new std::vector<std::pair<void*, void*>>;  // no leak, for those who look for one
-  kept.emplace_back(&desktop, &shell);
+    : settings_(std::move(settings)) {
   if (prepare) prepare(desktop);
-  main_ = std::thread([this] { status_ = shell.run({"pelora-desktop"}); });
+  main_ = std::thread([this] { status_ = runDesktop(desktop.platform, settings_, {"pelora-desktop"}); });
   desktop.loop.play([] {});  // until it has set itself up
 }
 

@@ -5,8 +5,11 @@
 #include "fakes/https_site.h"
 #include "release.h"
 #include "shell/running_shell.h"
+#include "shell/web/app_scheme.h"
+#include "shell/web/built_in_content.h"
+#include "shell/web/bundles.h"
 #include "shell/web/cache.h"
-#include "shell/web/update.h"
+#include "shell/web/download.h"
 
 using testing::ElementsAre;
 using testing::StartsWith;
@@ -16,41 +19,20 @@ namespace {
 
 constexpr char manifestPath[] = "/desktop-bundle/v2/manifest.json", archivePath[] = "/desktop-bundle/v2/web.zip";
 
-// The shell, with a service that publishes releases.
-class WebBundles : public testing::Test {
+// A service that publishes releases, and a folder for the program's data.
+class Published : public testing::Test {
  protected:
-  // The check at the start finds nothing. It must have ended before a test publishes something.
-  void SetUp() override {
-    while (running.invoke("web_bundle_status").find("unavailable") == std::string::npos) std::this_thread::yield();
-  }
-
   void publish(Release release) {
     release.manifest.url = site.url(archivePath);
     site.answer(archivePath, release.archive);
     site.answer(manifestPath, json::encode(release.manifest));
   }
 
-  ShellSettings settings() {
+  ShellSettings newSettings() {
     auto settings = offlineSettings();
     settings.bundleManifestURL = site.url(manifestPath);
     settings.authorities = site.authorities();
     return settings;
-  }
-
-  std::string page() { return running.desktop.pages.request({"GET", "pelora-app://localhost/", "/"}).body; }
-
-  std::string update() {
-    auto updated = updateWebBundle(running.shell);
-    return updated ? "" : updated.error().text();
-  }
-
-  std::set<std::string> cacheContent() const {
-    std::set<std::string> names;
-    for (const auto& entry : fs::recursive_directory_iterator(cache)) {
-      names.insert(entry.path().lexically_relative(cache).string() +
-                   (entry.is_regular_file() ? " " + files::read(entry.path()).value() : ""));
-    }
-    return names;
   }
 
   std::set<std::string> releases() const {
@@ -64,21 +46,47 @@ class WebBundles : public testing::Test {
   fakes::HTTPSSite site;
   fakes::Folder folder;
   fs::path cache = folder.path() / "web-cache";
-  RunningShell running{[this](auto& desktop) { desktop.desktop.place.appData = folder.path(); }, settings()};
 };
 
-TEST_F(WebBundles, AreShownOnceApplied) {
-  auto builtIn = page();
+class Bundles : public Published {
+ protected:
+  Bundles() { desktop.desktop.place.appData = folder.path(); }
+
+  std::string page() { return serveAppScheme(bundles, {"GET", "pelora-app://localhost/", "/"}).body; }
+
+  std::string update() {
+    auto updated = bundles.updateWebBundle(Context());
+    return updated ? "" : updated.error().text();
+  }
+
+  std::string apply() {
+    auto applied = bundles.applyWebBundleUpdate();
+    return applied ? "" : applied.error().text();
+  }
+
+  std::set<std::string> cacheContent() const {
+    std::set<std::string> names;
+    for (const auto& entry : fs::recursive_directory_iterator(cache)) {
+      names.insert(entry.path().lexically_relative(cache).string() +
+                   (entry.is_regular_file() ? " " + files::read(entry.path()).value() : ""));
+    }
+    return names;
+  }
+
+  platform::ScriptedPlatform desktop;
+  PageEvents events{desktop.loop, desktop.windows};
+  Tasks tasks;
+  const ShellSettings settings = newSettings();
+  WebBundles bundles{desktop.platform, settings, events, tasks};
+};
+
+TEST_F(Bundles, AreShownOnceApplied) {
   publish(Release("1.0"));
   EXPECT_EQ(update(), "");
-  EXPECT_EQ(page(), builtIn);
-  EXPECT_EQ(running.invoke("web_bundle_status"),
-            R"({"state":"updated","version":"1.0","reason":null,"minimumShellVersion":null})");
-  EXPECT_EQ(running.invoke("web_bundle_apply_update"), "null");
+  EXPECT_EQ(page(), builtInContent().lookup("/index.html"));
+  EXPECT_EQ(apply(), "");
   EXPECT_THAT(page(), testing::EndsWith("1.0"));
-  EXPECT_EQ(running.invoke("web_bundle_apply_update"), "error: no pending update");
-  EXPECT_EQ(running.invoke("web_bundle_status"),
-            R"({"state":"up_to_date","version":"1.0","reason":null,"minimumShellVersion":null})");
+  EXPECT_EQ(apply(), "no pending update");
 
   publish(Release("1.1"));
   EXPECT_EQ(update(), "");
@@ -86,13 +94,13 @@ TEST_F(WebBundles, AreShownOnceApplied) {
   EXPECT_EQ(update(), "");
   EXPECT_THAT(page(), testing::EndsWith("1.0"));
   EXPECT_THAT(releases(), ElementsAre("1.0", "1.1", "1.2"));  // served, previous, active
-  EXPECT_EQ(running.invoke("web_bundle_apply_update"), "null");
+  EXPECT_EQ(apply(), "");
   publish(Release("1.3"));
   EXPECT_EQ(update(), "");
   EXPECT_THAT(releases(), ElementsAre("1.2", "1.3"));
 }
 
-TEST_F(WebBundles, ThatAreDamagedChangeNothing) {
+TEST_F(Bundles, ThatAreDamagedChangeNothing) {
   publish(Release("1.0"));
   ASSERT_EQ(update(), "");
   auto before = cacheContent();
@@ -137,52 +145,61 @@ TEST_F(WebBundles, ThatAreDamagedChangeNothing) {
   EXPECT_EQ(cacheContent(), before);
 }
 
-TEST_F(WebBundles, ThatDoNotFitTheShellSayWhy) {
-  Release release("2.0");
-  release.manifest.requirements.minimumShellVersion = "9.0.0";
-  publish(release);
-  running.listen("web-bundle://incompatible");
-  EXPECT_EQ(update(), "");
-  EXPECT_EQ(running.awaitEvent("web-bundle://incompatible"),
-            R"({"minimumShellVersion":"9.0.0","reason":"desktop 9.0.0 or newer is required","version":"2.0"})");
-  EXPECT_EQ(running.invoke("web_bundle_status"),
-            R"({"state":"incompatible","version":"2.0","reason":"desktop 9.0.0 or newer is required",)"
-            R"("minimumShellVersion":"9.0.0"})");
-  EXPECT_TRUE(releases().empty());
-}
-
-TEST_F(WebBundles, AreAppliedByACheckThatTheUserAskedFor) {
-  page();
-  publish(Release("1.0"));
-  EXPECT_EQ(running.invoke("web_bundle_check_now"), "null");
-  EXPECT_EQ(running.desktop.record.await("reload main"), "reload main");
-  EXPECT_THAT(page(), testing::EndsWith("1.0"));
-
-  running.listen("web-bundle://unavailable");
-  site.answer(manifestPath, "busy", "503 Service Unavailable");
-  running.invoke("web_bundle_check_now");
-  EXPECT_EQ(running.awaitEvent("web-bundle://unavailable"), R"({"reason":"manifest status: 503"})");
-  EXPECT_EQ(running.invoke("web_bundle_status"),
-            R"({"state":"unavailable","version":null,"reason":null,"minimumShellVersion":null})");
-}
-
-TEST_F(WebBundles, SurviveAnUpdateThatWasCutShort) {
+TEST_F(Bundles, SurviveAnUpdateThatWasCutShort) {
   publish(Release("1.0"));
   ASSERT_EQ(update(), "");
   auto copy = [&](const char* name) { fs::copy(cache / "1.0", cache / name, fs::copy_options::recursive); };
   const std::function<void()> steps[] = {
       [&] { copy(".staging-2.0"), fs::remove(cache / ".staging-2.0/_nuxt/app.js"); },
       [&] { fs::remove_all(cache / "2.0"), copy("2.0"); },
-      [&] { writeBundleMarker(cache, "previous", "1.0"); },
+      [&] { EXPECT_TRUE(writeBundleMarker(cache, "previous", "1.0")); },
   };
   for (const auto& step : steps) {
     step();
-    EXPECT_EQ(resolveActiveBundle(cache, settings()), "1.0");
+    EXPECT_EQ(resolveActiveBundle(cache, settings), "1.0");
   }
   publish(Release("2.0"));
   EXPECT_EQ(update(), "");
-  EXPECT_EQ(resolveActiveBundle(cache, settings()), "2.0");
+  EXPECT_EQ(resolveActiveBundle(cache, settings), "2.0");
   EXPECT_THAT(releases(), ElementsAre("1.0", "2.0"));
+}
+
+// The whole program, whose first check has found nothing.
+class BundleChecks : public Published {
+ protected:
+  void SetUp() override {
+    while (status().find("unavailable") == std::string::npos) std::this_thread::yield();
+  }
+  std::string status() { return running.invoke("web_bundle_status"); }
+
+  RunningShell running{[this](auto& desktop) { desktop.desktop.place.appData = folder.path(); }, newSettings()};
+};
+
+TEST_F(BundleChecks, ApplyWhatTheUserAskedFor) {
+  publish(Release("1.0"));
+  EXPECT_EQ(running.invoke("web_bundle_check_now"), "null");
+  EXPECT_EQ(running.desktop.record.await("reload main"), "reload main");
+  EXPECT_EQ(status(), R"({"state":"up_to_date","version":"1.0","reason":null,"minimumShellVersion":null})");
+  EXPECT_EQ(running.invoke("web_bundle_apply_update"), "error: no pending update");
+}
+
+TEST_F(BundleChecks, TellWhyThereIsNothingNew) {
+  Release release("2.0");
+  release.manifest.requirements.minimumShellVersion = "9.0.0";
+  publish(release);
+  running.listen("web-bundle://incompatible");
+  running.invoke("web_bundle_check_now");
+  EXPECT_EQ(running.awaitEvent("web-bundle://incompatible"),
+            R"({"minimumShellVersion":"9.0.0","reason":"desktop 9.0.0 or newer is required","version":"2.0"})");
+  EXPECT_EQ(status(), R"({"state":"incompatible","version":"2.0","reason":"desktop 9.0.0 or newer is required",)"
+                      R"("minimumShellVersion":"9.0.0"})");
+  EXPECT_TRUE(releases().empty());
+
+  running.listen("web-bundle://unavailable");
+  site.answer(manifestPath, "busy", "503 Service Unavailable");
+  running.invoke("web_bundle_check_now");
+  EXPECT_EQ(running.awaitEvent("web-bundle://unavailable"), R"({"reason":"manifest status: 503"})");
+  EXPECT_EQ(status(), R"({"state":"unavailable","version":null,"reason":null,"minimumShellVersion":null})");
 }
 
 TEST(BundleCache, FallsBackToThePreviousRelease) {

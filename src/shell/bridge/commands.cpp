@@ -31,77 +31,89 @@ struct RemoteHost {
   void members(auto&& json) { json("host_id", hostID); }
 };
 
-Result<std::string> getPort(Shell&, const Arguments&) { return json::encode(TRY(findActiveBridgePort())); }
+Result<std::string> getPort(const Call& call) { return json::encode(TRY(findActiveBridgePort(call.context()))); }
 
-Result<std::string> syncNow(Shell&, const Arguments&) {
-  return postJSONRaw(TRY(findActiveBridgePort()), "/sync", "{}");
+Result<std::string> syncNow(const Call& call) {
+  auto port = TRY(findActiveBridgePort(call.context()));
+  return postJSONRaw(call.context(), port, "/sync", "{}");
 }
 
-Result<std::string> pushAuth(Shell&, const Arguments& arguments) {
+Result<std::string> pushAuth(const Call& call) {
   SignIn signIn;
-  signIn.accessToken = TRY(arguments.text("accessToken"));
-  signIn.tenantID = TRY(arguments.number("tenantId"));
-  signIn.userID = TRY(arguments.number("userId"));
-  signIn.apiBase = TRY(arguments.maybeText("apiBase"));
-  return postJSONRaw(TRY(findActiveBridgePort()), "/auth", json::encode(signIn));
+  signIn.accessToken = TRY(call.text("accessToken"));
+  signIn.tenantID = TRY(call.number("tenantId"));
+  signIn.userID = TRY(call.number("userId"));
+  signIn.apiBase = TRY(call.maybeText("apiBase"));
+  auto port = TRY(findActiveBridgePort(call.context()));
+  return postJSONRaw(call.context(), port, "/auth", json::encode(signIn));
 }
 
-Result<std::string> remoteAccessEnabled(Shell&, const Arguments&) {
+Result<std::string> remoteAccessEnabled(const Call&) {
   auto config = TRY(readBridgeConfig());
   return json::encode(config.is_object() && config.contains("remote_access_enabled") &&
                       config["remote_access_enabled"] == true);
 }
 
 // Only whoever is signed in may change who reaches this machine.
-Result<std::string> postSignedIn(std::string_view route, const std::string& body) {
+Result<std::string> postSignedIn(const Context& context, std::string_view route, const std::string& body) {
   auto token = textMember(TRY(readBridgeConfig()), "access_token");
   if (token.empty()) return fail("desktop bridge is not signed in yet");
-  return postBridgeJSON(TRY(findActiveBridgePort()), route, body, token);
+  auto port = TRY(findActiveBridgePort(context));
+  return postBridgeJSON(context, port, route, body, token);
 }
 
-Result<std::string> setRemoteAccess(Shell&, const Arguments& arguments) {
-  return postSignedIn("/remote-host/access", json::encode(RemoteAccess{TRY(arguments.flag("enabled"))}));
+Result<std::string> setRemoteAccess(const Call& call) {
+  RemoteAccess access;
+  access.enabled = TRY(call.flag("enabled"));
+  return postSignedIn(call.context(), "/remote-host/access", json::encode(access));
 }
 
-Result<std::string> approveRemoteHost(Shell&, const Arguments& arguments) {
-  auto host = TRY(arguments.number("hostId"));
-  if (host == 0) return fail("valid desktop host ID required");
-  return postSignedIn("/remote-host/approve", json::encode(RemoteHost{host}));
+Result<std::string> approveRemoteHost(const Call& call) {
+  RemoteHost host;
+  host.hostID = TRY(call.number("hostId"));
+  if (host.hostID == 0) return fail("valid desktop host ID required");
+  return postSignedIn(call.context(), "/remote-host/approve", json::encode(host));
 }
 
-Result<std::string> openBridgeResource(Shell& shell, const Arguments& arguments) {
-  if (TRY(arguments.text("resourceId")) != "diagnostics") return fail("unknown bridge resource");
-  fs::path data = textMember(TRY(readBridgeConfig()), "local_data_dir");
-  if (text::isBlank(data.native())) data = TRY(bridgeConfigPath()).parent_path() / "data";
-  auto logs = data / "logs";
-  if (auto made = files::makeFolders(logs); !made) return fail("create diagnostics folder {}", made.error().text());
-  TRY_IN("open diagnostics folder", shell.platform().desktop.openFolder(logs));
-  return json::encode(logs.native());
+Result<std::string> openResource(platform::Desktop& desktop, const Call& call) {
+  if (TRY(call.text("resourceId")) != "diagnostics") return fail("unknown bridge resource");
+  return json::encode(TRY(openDiagnostics(desktop)));
 }
 
-Result<std::string> openLocalFolder(Shell& shell, const Arguments& arguments) {
-  auto path = std::string(text::trim(TRY(arguments.text("path"))));
+Result<std::string> openLocalFolder(platform::Desktop& desktop, const Call& call) {
+  auto given = TRY(call.text("path"));
+  auto path = std::string(text::trim(given));
   std::error_code unreachable;
   if (!path.starts_with('/') || !fs::is_directory(path, unreachable)) return fail("choose an existing local folder");
-  TRY_IN("open local folder", shell.platform().desktop.openFolder(path));
+  TRY_IN("open local folder", desktop.openFolder(path));
   return nothing();
 }
 
-Result<std::string> binaryPath(Shell& shell, const Arguments&) { return json::encode(TRY(resolveBridgeBinary(shell))); }
-
 }  // namespace
 
-Commands bridgeCommands() {
+Result<std::string> openDiagnostics(platform::Desktop& desktop) {
+  fs::path data = textMember(TRY(readBridgeConfig()), "local_data_dir");
+  if (text::isBlank(data.native())) data = product::dataFolder();
+  auto logs = data / "logs";
+  if (auto made = files::makeFolders(logs); !made) return fail("create diagnostics folder {}", made.error().text());
+  TRY_IN("open diagnostics folder", desktop.openFolder(logs));
+  return logs.string();
+}
+
+Commands bridgeCommands(platform::Desktop& desktop) {
   return {
-      {"bridge_binary_path", Runs::inlined, binaryPath},
+      {"bridge_binary_path", Runs::inlined,
+       [&](const Call&) -> Result<std::string> { return json::encode(TRY(resolveBridgeBinary(desktop.folders()))); }},
       {"bridge_get_port", Runs::asTask, getPort},
       {"bridge_sync_now", Runs::asTask, syncNow},
       {"bridge_push_auth", Runs::asTask, pushAuth},
       {"bridge_remote_access_enabled", Runs::asTask, remoteAccessEnabled},
       {"bridge_set_remote_access", Runs::asTask, setRemoteAccess},
       {"bridge_approve_remote_host", Runs::asTask, approveRemoteHost},
-      {"open_bridge_resource", Runs::inlined, openBridgeResource},
-      {"open_local_folder_cmd", Runs::inlined, openLocalFolder},
+      {"open_bridge_resource", Runs::inlined, [&](const Call& call) { return openResource(desktop, call); }},
+      {"open_diagnostics_folder", Runs::inlined,
+       [&](const Call&) -> Result<std::string> { return json::encode(TRY(openDiagnostics(desktop))); }},
+      {"open_local_folder_cmd", Runs::inlined, [&](const Call& call) { return openLocalFolder(desktop, call); }},
   };
 }
 

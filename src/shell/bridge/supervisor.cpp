@@ -3,8 +3,10 @@
 #include <signal.h>
 
 #include "base/product_settings.h"
+#include "http/sockets.h"
 #include "platform/leftovers.h"
 #include "shell/bridge/client.h"
+#include "shell/log.h"
 
 namespace pelora::shell {
 
@@ -14,6 +16,9 @@ constexpr std::string_view target = "x86_64-apple-darwin", universal = "universa
 
 // A run that ends sooner was a failure; the next start waits longer.
 constexpr auto properRun = 30s;
+
+// A bridge that has closed its port may still have an answer to finish.
+constexpr auto lastWork = 10s;
 
 // Folders of what is shipped with the program, under the names by which the bridge finds them.
 Environment bridgeEnvironment(const platform::Folders& folders) {
@@ -37,13 +42,27 @@ std::string bridgeProgram(const platform::Folders& folders) {
 }
 
 // What an earlier run of this installation has left behind, having been killed itself.
-void endFormerBridges(const platform::Folders& folders) {
+void endFormerBridges(const Context& context, const platform::Folders& folders) {
   std::vector<platform::Leftover> leftovers = {
       {.path = bridgeProgram(folders), .name = "", .arguments = {"--mode", "daemon"}}};
   if (!folders.resources.empty()) {
     leftovers.push_back({.path = fs::path(folders.resources) / "llama", .name = "llama-server", .arguments = {}});
   }
-  platform::endLeftovers(leftovers);
+  platform::endLeftovers(context, leftovers);
+}
+
+// True when the bridge has accepted to end and closed its port.
+bool shutdownBridgeGracefully() {
+  auto config = readBridgeConfig();
+  auto port = config ? portOf(*config) : Result<std::uint16_t>(fail(config.error()));
+  if (!port) return false;
+  auto token = textMember(*config, "shutdown_token");
+  if (token.empty() || !postBridgeJSON(Context(), *port, "/internal/shutdown", "{}", token)) return false;
+  auto limit = Context().within(5s);
+  while (http::connectTo(limit, "127.0.0.1", *port)) {
+    if (!limit.sleep(100ms)) return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -51,88 +70,68 @@ void endFormerBridges(const platform::Folders& folders) {
 Duration restartDelay(unsigned attempt) { return 500ms * (1 << std::min(attempt, 4u)); }
 
 void BridgeSupervisor::start() {
-  Context wanted;
-  {
-    std::lock_guard lock(mutex_);
-    wanted_ = wanted;
-  }
-  shell_.startTask("bridge", [this, wanted] { keepRunning(wanted); });
+  std::lock_guard lock(mutex_);
+  run_ = std::make_unique<Tasks>();
+  run_->start("bridge", [this](const Context& wanted) { keepRunning(wanted); });
+}
+
+void BridgeSupervisor::stop() {
+  std::lock_guard lock(mutex_);
+  run_.reset();
 }
 
 void BridgeSupervisor::keepRunning(const Context& wanted) {
-  endFormerBridges(shell_.platform().desktop.folders());
+  endFormerBridges(wanted, desktop_.folders());
   for (unsigned attempt = 0; !wanted.ended();) {
     auto startedAt = Clock::now();
-    auto sidecar = spawnBridgeSidecar(wanted);
-    if (!sidecar) {
-      if (wanted.ended()) return;
-      logLine(fmt::format("[bridge] {}", sidecar.error().text()));
+    if (auto sidecar = spawnBridgeSidecar(); !sidecar) {
+      logf("[bridge] {}", sidecar.error().text());
       ++attempt;
     } else {
-      auto status = (*sidecar)->wait(Context());
-      (*sidecar)->drain(Context().within(1s));
-      {
-        std::lock_guard lock(mutex_);
-        if (sidecar_ == *sidecar) sidecar_ = nullptr;
-      }
-      auto code = status ? status->code : std::nullopt;
-      shell_.emit("bridge-terminated", json::encode(code));
+      running_ = true;
+      auto code = awaitEnd(**sidecar, wanted);
+      running_ = false;
+      events_.send("bridge-terminated", json::encode(code));
       if (wanted.ended()) return;
       attempt = Clock::now() - startedAt < properRun ? attempt + 1 : 0;
-      logLine(fmt::format("[bridge] terminated code={}; restarting in {}ms",
-                          code ? fmt::format("Some({})", *code) : "None", restartDelay(attempt) / 1ms));
+      logf("[bridge] terminated code={}; restarting in {}ms", code ? fmt::format("Some({})", *code) : "None",
+           restartDelay(attempt) / 1ms);
     }
     (void)wanted.sleep(restartDelay(attempt));
   }
 }
 
-Result<std::shared_ptr<Child>> BridgeSupervisor::spawnBridgeSidecar(const Context& wanted) {
-  auto folders = shell_.platform().desktop.folders();
+Result<std::unique_ptr<Child>> BridgeSupervisor::spawnBridgeSidecar() {
+  auto folders = desktop_.folders();
   Command command{.program = bridgeProgram(folders),
                   .arguments = {"--mode", "daemon", "--port", "0"},
                   .folder = {},
                   .environment = bridgeEnvironment(folders)};
   if (!findProgram(command.program, {})) return fail("sidecar binary missing: {}", command.program);
   auto tell = [this](std::string_view line) { tellLine(line); };
+  return TRY_IN("spawn failed", Child::start(command, {byLine(tell), byLine(tell)}));
+}
 
-  std::lock_guard lock(mutex_);
-  if (wanted.ended()) return fail(wanted.cause());
-  sidecar_ = TRY_IN("spawn failed", Child::start(command, {byLine(tell), byLine(tell)}));
-  return sidecar_;
+// The exit code, if there is one.
+std::optional<int> BridgeSupervisor::awaitEnd(Child& sidecar, const Context& wanted) {
+  auto status = sidecar.wait(wanted);
+  if (!status && shutdownBridgeGracefully()) status = sidecar.wait(Context().within(lastWork));
+  if (!status) {
+    log("[bridge] graceful shutdown timed out; forcing sidecar tree exit");
+    sidecar.signal(SIGKILL);
+    status = sidecar.wait(Context());
+  }
+  sidecar.drain(Context().within(1s));
+  return status ? status->code : std::nullopt;
 }
 
 void BridgeSupervisor::tellLine(std::string_view line) {
   auto shown = text::repair(line);
-  logLine(fmt::format("[bridge] {}", std::string_view(shown).substr(0, shown.find_last_not_of(" \t\r\n\f\v") + 1)));
-  shell_.emitStringEvent("bridge-log", shown);
+  logf("[bridge] {}", std::string_view(shown).substr(0, shown.find_last_not_of(" \t\r\n\f\v") + 1));
+  events_.sendText("bridge-log", shown);
 }
 
-void BridgeSupervisor::stop(const std::function<void()>& willStop) {
-  std::lock_guard lock(mutex_);
-  wanted_.cancel();
-  auto sidecar = std::exchange(sidecar_, nullptr);
-  if (!sidecar) return;
-  if (willStop) willStop();
-  if (shutdownBridgeGracefully()) return;
-  logLine("[bridge] graceful shutdown timed out; forcing sidecar tree exit");
-  sidecar->signal(SIGKILL);
-}
-
-bool shutdownBridgeGracefully() {
-  auto config = readBridgeConfig();
-  auto port = config ? portOf(*config) : Result<std::uint16_t>(fail(config.error()));
-  if (!port) return false;
-  auto token = textMember(*config, "shutdown_token");
-  if (token.empty() || !postBridgeJSON(*port, "/internal/shutdown", "{}", token)) return false;
-  auto limit = Context().within(5s);
-  while (acceptsConnections(*port)) {
-    if (!limit.sleep(100ms)) return false;
-  }
-  return true;
-}
-
-Result<std::string> resolveBridgeBinary(Shell& shell) {
-  auto folders = shell.platform().desktop.folders();
+Result<std::string> resolveBridgeBinary(const platform::Folders& folders) {
   std::vector<std::string> candidates;
   auto add = [&](const std::string& folder, const std::string& name) {
     if (!folder.empty()) candidates.push_back(fs::path(folder) / name);
@@ -149,10 +148,6 @@ Result<std::string> resolveBridgeBinary(Shell& shell) {
   return fail(
       "pelora-bridge binary not found. Tried: {}. Reinstall the desktop app or report this with your install layout.",
       text::join(candidates, "; "));
-}
-
-BridgeSupervisor& bridgeSupervisor(Shell& shell) {
-  return shell.component<BridgeSupervisor>([&] { return std::make_unique<BridgeSupervisor>(shell); });
 }
 
 }  // namespace pelora::shell

@@ -1,11 +1,14 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <string>
 
 #include "base/process.h"
-#include "shell/shell.h"
+#include "base/tasks.h"
+#include "platform/desktop.h"
+#include "shell/pages/events.h"
 
 namespace pelora::shell {
 
@@ -14,35 +17,34 @@ namespace pelora::shell {
 // may call.
 class BridgeSupervisor {
  public:
-  explicit BridgeSupervisor(Shell& shell) : shell_(shell) {}
+  BridgeSupervisor(platform::Desktop& desktop, PageEvents& events) : desktop_(desktop), events_(events) {}
 
   // In the background; also again after a stop.
   void start();
 
   // Asks the bridge to end, waits until it has let go of its port, and kills it when that takes too
-  // long. None is started any more. `willStop` runs only when there is one to stop.
-  void stop(const std::function<void()>& willStop = {});
+  // long. None is started any more. So does the supervisor's own end.
+  void stop();
+
+  bool isRunning() const { return running_; }
 
  private:
   void keepRunning(const Context& wanted);
-  Result<std::shared_ptr<Child>> spawnBridgeSidecar(const Context& wanted);
+  Result<std::unique_ptr<Child>> spawnBridgeSidecar();
+  std::optional<int> awaitEnd(Child& sidecar, const Context& wanted);
   void tellLine(std::string_view line);
 
-  Shell& shell_;
-  std::mutex mutex_;  // the stop holds it to its end, so that nobody starts a bridge meanwhile
-  std::shared_ptr<Child> sidecar_;
-  Context wanted_;  // ended by the stop
+  platform::Desktop& desktop_;
+  PageEvents& events_;
+  std::atomic<bool> running_ = false;
+  std::mutex mutex_;  // held through a stop, so that nobody starts a bridge meanwhile
+  std::unique_ptr<Tasks> run_;
 };
-
-BridgeSupervisor& bridgeSupervisor(Shell& shell);
 
 // How long to wait before the next start, after so many quick ends in a row.
 Duration restartDelay(unsigned attempt);
 
-// True when the bridge has accepted to end and closed its port.
-bool shutdownBridgeGracefully();
-
 // Where the bridge's program lies; agents start it too.
-Result<std::string> resolveBridgeBinary(Shell& shell);
+Result<std::string> resolveBridgeBinary(const platform::Folders& folders);
 
 }  // namespace pelora::shell

@@ -25,8 +25,7 @@ struct Devices {
   }
 };
 
-Result<std::string> listDevices(Shell& shell, const Arguments&) {
-  auto& audio = shell.platform().audio;
+Devices listDevices(platform::Audio& audio) {
   auto usual = audio.defaultInput();
   auto usualName = usual ? (*usual)->name() : Result<std::string>(fail(usual.error()));
   Devices devices;
@@ -34,27 +33,18 @@ Result<std::string> listDevices(Shell& shell, const Arguments&) {
     auto name = device->name();
     if (device->offersInput() && name) devices.inputs.push_back({*name, usualName && *usualName == *name});
   }
-  return json::encode(devices);
-}
-
-Result<std::string> startCapture(Shell& shell, const Arguments& arguments) {
-  TRY(captureSupervisor(shell).start(TRY(arguments.value<CaptureStartArgs>("args"))));
-  return nothing();
-}
-
-Result<std::string> stopCapture(Shell& shell, const Arguments&) {
-  captureSupervisor(shell).stop();
-  return nothing();
+  return devices;
 }
 
 }  // namespace
 
-Result<> CaptureSupervisor::start(const CaptureStartArgs& args) {
+Result<> CaptureSupervisor::start(const Context& context, const CaptureStartArgs& args) {
   auto sources = TRY(captureSources(args));
   std::lock_guard lock(sessionMutex_);
   if (session_ && session_->isLive()) return fail("capture is already running");
   session_.reset();
-  session_ = TRY(CaptureSession::start(shell_, args, sources));
+  auto tell = [this](const CaptureStatus& status) { emitCaptureState(status); };
+  session_ = TRY(CaptureSession::start(context, audio_, args, sources, tell));
   session_->announce();
   return {};
 }
@@ -77,22 +67,24 @@ void CaptureSupervisor::emitCaptureState(const CaptureStatus& status) {
     std::lock_guard lock(statusMutex_);
     status_ = status;
   }
-  shell_.emit("capture-state", json::encode(status));
+  events_.send("capture-state", json::encode(status));
 }
 
-CaptureSupervisor& captureSupervisor(Shell& shell) {
-  return shell.component<CaptureSupervisor>([&] { return std::make_unique<CaptureSupervisor>(shell); });
-}
-
-Commands captureCommands() {
+Commands CaptureSupervisor::commands() {
   return {
-      {"capture_start", Runs::asTask, startCapture},
-      {"capture_stop", Runs::asTask, stopCapture},
-      {"capture_status", Runs::inlined,
-       [](Shell& shell, const Arguments&) -> Result<std::string> {
-         return json::encode(captureSupervisor(shell).status());
+      {"capture_start", Runs::asTask,
+       [this](const Call& call) -> Result<std::string> {
+         auto args = TRY(call.value<CaptureStartArgs>("args"));
+         TRY(start(call.context(), args));
+         return nothing();
        }},
-      {"capture_list_devices", Runs::asTask, listDevices},
+      {"capture_stop", Runs::asTask,
+       [this](const Call&) {
+         stop();
+         return nothing();
+       }},
+      {"capture_status", Runs::inlined, [this](const Call&) { return json::encode(status()); }},
+      {"capture_list_devices", Runs::asTask, [this](const Call&) { return json::encode(listDevices(audio_)); }},
   };
 }
 

@@ -5,42 +5,31 @@
 
 #include "shell/capture/session.h"
 #include "shell/pages/call.h"
+#include "shell/pages/events.h"
 
 namespace pelora::shell {
 
-struct CaptureStatus {
-  std::string state = "idle";  // "idle", "recording" or "error"
-  std::optional<std::string> error;
-  std::vector<std::string> channels;  // as the page asked for them
-
-  void members(auto&& json) {
-    json("state", state);
-    json("error", error);
-    json("channels", channels);
-  }
-};
-
-// The recording of the moment, if there is one, and what pages know of it.
+// The recording of the moment, if there is one, and what pages know of it. Any thread may call.
 class CaptureSupervisor {
  public:
-  explicit CaptureSupervisor(Shell& shell) : shell_(shell) {}
+  CaptureSupervisor(platform::Audio& audio, PageEvents& events) : audio_(audio), events_(events) {}
 
-  Result<> start(const CaptureStartArgs& args);
+  Result<> start(const Context& context, const CaptureStartArgs& args);
   void stop();
 
   CaptureStatus status() const;
-  void emitCaptureState(const CaptureStatus& status);
+
+  Commands commands();
 
  private:
-  Shell& shell_;
-  std::mutex sessionMutex_;  // held through a whole start or stop
-  std::unique_ptr<CaptureSession> session_;
+  void emitCaptureState(const CaptureStatus& status);
+
+  platform::Audio& audio_;
+  PageEvents& events_;
   mutable std::mutex statusMutex_;
   CaptureStatus status_;
+  std::mutex sessionMutex_;  // held through a whole start or stop
+  std::unique_ptr<CaptureSession> session_;
 };
-
-CaptureSupervisor& captureSupervisor(Shell& shell);
-
-Commands captureCommands();
 
 }  // namespace pelora::shell

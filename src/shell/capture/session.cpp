@@ -3,7 +3,7 @@
 #include <set>
 
 #include "base/queue.h"
-#include "shell/capture/commands.h"
+#include "base/text.h"
 #include "shell/capture/samples.h"
 
 namespace pelora::shell {
@@ -94,8 +94,9 @@ Result<std::vector<std::uint8_t>> captureSources(const CaptureStartArgs& args) {
 
 // What the threads of a session have in common.
 struct CaptureSession::Shared {
-  Shell& shell;
+  platform::Audio& audio;
   const CaptureStartArgs args;
+  const Tell tell;
   const std::shared_ptr<CaptureUpload> upload;
   Queue<Result<>> started{255};  // one report of each thread
 
@@ -108,7 +109,7 @@ struct CaptureSession::Shared {
 };
 
 void CaptureSession::Shared::capture(std::uint8_t channel) {
-  auto microphone = openMicrophone(shell.platform().audio, args.microphone);
+  auto microphone = openMicrophone(audio, args.microphone);
   started.offer(microphone ? Result<>() : fail(microphone.error()));
   if (!microphone) return;
   auto pumped = pump(*microphone, channel);
@@ -144,24 +145,26 @@ void CaptureSession::Shared::reportFailure(const Error& error) {
     stopping.cancel();
   }
   upload->finish();
-  captureSupervisor(shell).emitCaptureState({.state = "error", .error = error.text(), .channels = args.channels});
+  tell({.state = "error", .error = error.text(), .channels = args.channels});
 }
 
-Result<std::unique_ptr<CaptureSession>> CaptureSession::start(Shell& shell, const CaptureStartArgs& args,
-                                                              const std::vector<std::uint8_t>& sources) {
-  auto upload = TRY(CaptureUpload::open(args.port, args.sessionID, args.pin));
-  auto shared = std::shared_ptr<Shared>(new Shared{.shell = shell, .args = args, .upload = std::move(upload)});
+Result<std::unique_ptr<CaptureSession>> CaptureSession::start(const Context& context, platform::Audio& audio,
+                                                              const CaptureStartArgs& args,
+                                                              const std::vector<std::uint8_t>& sources, Tell tell) {
+  auto upload = TRY(CaptureUpload::open(context, args.port, args.sessionID, args.pin));
+  auto shared = std::shared_ptr<Shared>(
+      new Shared{.audio = audio, .args = args, .tell = std::move(tell), .upload = std::move(upload)});
   std::unique_ptr<CaptureSession> session(new CaptureSession(shared));
   for (auto channel : sources) {
-    Context ended;
-    session->threads_.push_back({std::thread([shared, channel, ended] {
-                                   shared->capture(channel);
-                                   ended.cancel();
-                                 }),
-                                 ended});
+    Context running;
+    session->running_.push_back(running);
+    session->threads_->start("capture", [shared, channel, running](const Context&) {
+      shared->capture(channel);
+      running.cancel();
+    });
   }
   for (std::size_t i = 0; i < sources.size(); ++i) {
-    auto report = shared->started.pop(Context().within(10s));
+    auto report = shared->started.pop(context.within(10s));
     if (!report) return fail("audio device did not start in time");
     TRY(*report);
   }
@@ -174,28 +177,22 @@ CaptureSession::~CaptureSession() {
     shared_->stopping.cancel();
   }
   auto limit = Clock::now() + 5s;
-  for (auto& [thread, ended] : threads_) {
-    (void)ended.sleep(limit - Clock::now());
-    if (ended.ended()) {
-      thread.join();
-    } else {
-      thread.detach();  // it has all that it uses
-    }
-  }
+  for (const auto& running : running_) (void)running.sleep(limit - Clock::now());
+  if (isRunning()) (void)threads_.release();  // a device may hang for ever; its thread has all that it uses
   shared_->upload->finish();
   shared_->upload->close();
 }
 
-bool CaptureSession::isLive() const {
-  return !shared_->stopping.ended() &&
-         std::any_of(threads_.begin(), threads_.end(), [](const auto& thread) { return !thread.ended.ended(); });
+bool CaptureSession::isRunning() const {
+  return std::any_of(running_.begin(), running_.end(), [](const Context& running) { return !running.ended(); });
 }
+
+bool CaptureSession::isLive() const { return !shared_->stopping.ended() && isRunning(); }
 
 void CaptureSession::announce() {
   std::lock_guard lock(shared_->mutex);
-  if (shared_->stopping.ended()) return;
-  captureSupervisor(shared_->shell)
-      .emitCaptureState({.state = "recording", .error = {}, .channels = shared_->args.channels});
+  if (!shared_->stopping.ended())
+    shared_->tell({.state = "recording", .error = {}, .channels = shared_->args.channels});
 }
 
 }  // namespace pelora::shell

@@ -1,9 +1,11 @@
 #pragma once
 
-#include <thread>
+#include <functional>
 
+#include "base/json.h"
+#include "base/tasks.h"
+#include "platform/audio.h"
 #include "shell/capture/upload.h"
-#include "shell/shell.h"
 
 namespace pelora::shell {
 
@@ -21,12 +23,28 @@ struct CaptureStartArgs {
 // The channels that are microphones, by their index.
 Result<std::vector<std::uint8_t>> captureSources(const CaptureStartArgs& args);
 
+struct CaptureStatus {
+  std::string state = "idle";  // "idle", "recording" or "error"
+  std::optional<std::string> error;
+  std::vector<std::string> channels;  // as the page asked for them
+
+  void members(auto&& json) {
+    json("state", state);
+    json("error", error);
+    json("channels", channels);
+  }
+};
+
 // One recording: a thread for each microphone, all sending over one upload.
 class CaptureSession {
  public:
+  // Tells of a change, on any thread.
+  using Tell = std::function<void(const CaptureStatus& status)>;
+
   // Returns when every microphone plays, or why one doesn't.
-  static Result<std::unique_ptr<CaptureSession>> start(Shell& shell, const CaptureStartArgs& args,
-                                                       const std::vector<std::uint8_t>& sources);
+  static Result<std::unique_ptr<CaptureSession>> start(const Context& context, platform::Audio& audio,
+                                                       const CaptureStartArgs& args,
+                                                       const std::vector<std::uint8_t>& sources, Tell tell);
 
   // Sends what is left, then ends the upload. Waits 5 s at most.
   ~CaptureSession();
@@ -34,20 +52,18 @@ class CaptureSession {
   // False once a microphone has failed or all threads have ended.
   bool isLive() const;
 
-  // Tells pages that it records, unless it has failed meanwhile.
+  // Tells that it records, unless it has failed meanwhile.
   void announce();
 
  private:
   struct Shared;
-  struct Thread {
-    std::thread thread;
-    Context ended;
-  };
 
   explicit CaptureSession(std::shared_ptr<Shared> shared) : shared_(std::move(shared)) {}
+  bool isRunning() const;
 
   std::shared_ptr<Shared> shared_;  // with threads that may outlive the session
-  std::vector<Thread> threads_;
+  std::vector<Context> running_;    // each ends with its thread
+  std::unique_ptr<Tasks> threads_ = std::make_unique<Tasks>();
 };
 
 }  // namespace pelora::shell

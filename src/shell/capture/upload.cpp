@@ -2,11 +2,11 @@
 
 namespace pelora::shell {
 
-Result<std::shared_ptr<CaptureUpload>> CaptureUpload::open(std::uint16_t port, const std::string& session,
-                                                           const std::string& pin) {
+Result<std::shared_ptr<CaptureUpload>> CaptureUpload::open(const Context& context, std::uint16_t port,
+                                                           const std::string& session, const std::string& pin) {
   auto url = fmt::format("ws://127.0.0.1:{}/transcribe/ingest?session={}&pin={}", port, http::percentEncode(session),
                          http::percentEncode(pin));
-  auto socket = TRY_IN("could not reach the local transcription service", http::WebSocket::connect(Context(), url));
+  auto socket = TRY_IN("could not reach the local transcription service", http::WebSocket::connect(context, url));
   return std::shared_ptr<CaptureUpload>(new CaptureUpload(std::move(socket)));
 }
 

@@ -13,8 +13,8 @@ namespace pelora::shell {
 // The way of all captured sound to the bridge's transcription. Any thread may send.
 class CaptureUpload {
  public:
-  static Result<std::shared_ptr<CaptureUpload>> open(std::uint16_t port, const std::string& session,
-                                                     const std::string& pin);
+  static Result<std::shared_ptr<CaptureUpload>> open(const Context& context, std::uint16_t port,
+                                                     const std::string& session, const std::string& pin);
 
   // One frame of a channel, as a whole. Dropped once the upload has ended.
   Result<> sendAudioFrame(std::uint8_t channel, const std::vector<std::int16_t>& samples);

@@ -7,6 +7,7 @@
 #include "base/json.h"
 #include "base/secrets.h"
 #include "shell/embedded.h"
+#include "shell/settings.h"
 
 namespace pelora::shell {
 
@@ -27,10 +28,6 @@ std::string newInvokeKey() {
     for (std::uint32_t unit = 85 * 85 * 85 * 85; unit > 0; unit /= 85) key += digits[value / unit % 85];
   }
   return key;
-}
-
-CommandAccess& commandAccess(Shell& shell) {
-  return shell.component<CommandAccess>([] { return std::make_unique<CommandAccess>(); });
 }
 
 CommandAccess::CommandAccess() : key_(newInvokeKey()) {}

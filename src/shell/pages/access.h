@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "shell/shell.h"
+#include "platform/pages.h"
 
 // Which pages may call the program: its own and those of a development server, in the top frame of
 // its two windows. Only there does the page client run, and it alone knows the key of this start.
@@ -23,8 +23,6 @@ class CommandAccess {
  private:
   const std::string key_;
 };
-
-CommandAccess& commandAccess(Shell& shell);
 
 // `script`, made to do nothing in other pages. A window may show one by the time it runs.
 std::string forOwnPages(std::string_view script);

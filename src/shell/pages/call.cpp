@@ -29,8 +29,11 @@ Result<std::string> readBytes(std::string_view list) {
 
 }  // namespace
 
-Arguments::Arguments(std::string command, std::string object, std::string window)
-    : command_(std::move(command)), object_(std::move(object)), window_(std::move(window)) {
+Call::Call(Context context, std::string command, std::string arguments, std::string window)
+    : context_(std::move(context)),
+      command_(std::move(command)),
+      object_(std::move(arguments)),
+      window_(std::move(window)) {
   json::Reader reader(object_);
   if (reader.peek() != '{') return;
   reader.readObject([&](std::string_view name) {
@@ -39,7 +42,7 @@ Arguments::Arguments(std::string command, std::string object, std::string window
   });
 }
 
-Result<std::string> Arguments::bytes(std::string_view key) const {
+Result<std::string> Call::bytes(std::string_view key) const {
   auto text = TRY(textOf(key));
   auto bytes = isPacked(text)
                    ? fromBase64(text.substr(packedStart.size(), text.size() - packedStart.size() - packedEnd.size()))
@@ -48,18 +51,18 @@ Result<std::string> Arguments::bytes(std::string_view key) const {
   return bytes;
 }
 
-Result<json::Raw> Arguments::object(std::string_view key) const {
+Result<json::Raw> Call::object(std::string_view key) const {
   auto text = TRY(textOf(key));
   if (!text.starts_with('{')) return wrong(key, "an object expected");
   return json::Raw{std::string(text)};
 }
 
-bool Arguments::isGiven(std::string_view key) const {
+bool Call::isGiven(std::string_view key) const {
   if (isPacked(object_)) return true;  // textOf() tells what is wrong with it
   return members_.contains(key) && textOf(key) != std::string_view("null");
 }
 
-Result<std::string_view> Arguments::textOf(std::string_view key) const {
+Result<std::string_view> Call::textOf(std::string_view key) const {
   if (isPacked(object_)) {
     return wrong(key, fmt::format("command {} expected a value for key {} but the IPC call used a bytes payload",
                                   command_, key));
@@ -71,7 +74,7 @@ Result<std::string_view> Arguments::textOf(std::string_view key) const {
   return std::string_view(object_).substr(found->second.start, found->second.size);
 }
 
-Failure Arguments::wrong(std::string_view key, std::string_view reason) const {
+Failure Call::wrong(std::string_view key, std::string_view reason) const {
   return fail("invalid args `{}` for command `{}`: {}", key, command_, reason);
 }
 

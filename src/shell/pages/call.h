@@ -8,19 +8,18 @@
 #include <string_view>
 #include <vector>
 
+#include "base/context.h"
 #include "base/json.h"
 
 namespace pelora::shell {
 
-class Shell;
-
-// The arguments of one command call, taken one by one. The first that is missing or of another type
-// ends the call; what isn't asked for is ignored:
-//   auto title = TRY(arguments.maybeText("title"));
-class Arguments {
+// One call of a page: a command, and its arguments to be taken one by one. The first that is missing or
+// of another type ends the call; what isn't asked for is ignored:
+//   auto title = TRY(call.maybeText("title"));
+class Call {
  public:
-  // `object` is the call's argument object as the page sent it.
-  Arguments(std::string command, std::string object, std::string window = {});
+  // `arguments` is the argument object as the page sent it.
+  Call(Context context, std::string command, std::string arguments, std::string window);
 
   Result<std::string> text(std::string_view key) const { return value<std::string>(key); }
   Result<std::optional<std::string>> maybeText(std::string_view key) const { return maybe<std::string>(key); }
@@ -47,10 +46,9 @@ class Arguments {
     return TRY(value<T>(key));
   }
 
+  const Context& context() const { return context_; }  // ends with the program
   const std::string& command() const { return command_; }
-
-  // The label of the window whose page calls; empty when the shell itself does.
-  const std::string& window() const { return window_; }
+  const std::string& window() const { return window_; }  // the label of the page's window
 
  private:
   struct Place {
@@ -61,7 +59,8 @@ class Arguments {
   Result<std::string_view> textOf(std::string_view key) const;  // the argument's JSON text
   Failure wrong(std::string_view key, std::string_view reason) const;
 
-  std::string command_, object_, window_;
+  const Context context_;
+  const std::string command_, object_, window_;
   std::map<std::string, Place, std::less<>> members_;  // where their values stand in object_
 };
 
@@ -74,10 +73,9 @@ enum class Runs { inlined, asTask };
 struct PageCommand {
   std::string name;
   Runs runs = Runs::inlined;
-  std::function<Result<std::string>(Shell& shell, const Arguments& arguments)> body;
+  std::function<Result<std::string>(const Call& call)> body;
 };
 
-// Every module of the shell offers its own list; the command table joins them.
 using Commands = std::vector<PageCommand>;
 
 inline std::string nothing() { return "null"; }

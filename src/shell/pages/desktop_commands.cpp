@@ -2,8 +2,6 @@
 
 #include "base/files.h"
 #include "base/text.h"
-#include "shell/pages/events.h"
-#include "shell/shell.h"
 
 namespace pelora::shell {
 
@@ -12,7 +10,13 @@ namespace {
 using platform::Monitor;
 using platform::WindowState;
 
-using Body = std::function<Result<std::string>(Shell& shell, const Arguments& arguments)>;
+struct Program {
+  platform::Platform& platform;
+  const ShellSettings& settings;
+  PageEvents& events;
+};
+
+using Body = std::function<Result<std::string>(const Program& program, const Call& call)>;
 
 struct Row {
   std::string_view name;
@@ -61,79 +65,79 @@ MonitorInfo infoOf(const Monitor& monitor) {
 }
 
 // The window that `label` names, else the one whose page asks.
-Result<std::string> windowOf(const Arguments& arguments) {
-  return TRY(arguments.maybeText("label")).value_or(arguments.window());
-}
+Result<std::string> windowOf(const Call& call) { return TRY(call.maybeText("label")).value_or(call.window()); }
 
 // The kinds of bodies. `value` gives what is answered.
 
 Body answer(auto value) {
-  return [value](Shell& shell, const Arguments&) { return json::encode(value(shell)); };
+  return [value](const Program& program, const Call&) { return json::encode(value(program)); };
 }
 
 Body ofWindow(auto value) {
-  return [value](Shell& shell, const Arguments& arguments) -> Result<std::string> {
-    return json::encode(value(TRY(shell.platform().windows.state(TRY(windowOf(arguments))))));
+  return [value](const Program& program, const Call& call) -> Result<std::string> {
+    return json::encode(value(TRY(program.platform.windows.state(TRY(windowOf(call))))));
   };
 }
 
 Body ofPath(auto value) {
-  return [value](Shell&, const Arguments& arguments) -> Result<std::string> {
-    return json::encode(value(fs::path(TRY(arguments.text("path")))));
+  return [value](const Program&, const Call& call) -> Result<std::string> {
+    return json::encode(value(fs::path(TRY(call.text("path")))));
   };
 }
 
 Body toWindow(Result<> (platform::Windows::*act)(std::string_view label)) {
-  return [act](Shell& shell, const Arguments& arguments) -> Result<std::string> {
-    TRY((shell.platform().windows.*act)(TRY(windowOf(arguments))));
+  return [act](const Program& program, const Call& call) -> Result<std::string> {
+    TRY((program.platform.windows.*act)(TRY(windowOf(call))));
     return nothing();
   };
 }
 
-bool yes(const Shell&) { return true; }
+bool yes(const Program&) { return true; }
 
-std::vector<std::string> noList(const Shell&) { return {}; }
+std::vector<std::string> noList(const Program&) { return {}; }
 
-std::vector<std::string> windowLabels(Shell& shell) { return shell.platform().windows.labels(); }
+std::vector<std::string> windowLabels(const Program& program) { return program.platform.windows.labels(); }
 
 Rows appRows() {
   return {
-      {"bundle_type", answer([](Shell&) { return json::Raw{}; })},
-      {"framework_version", answer([](Shell& shell) { return shell.settings().version; })},
-      {"identifier", answer([](Shell& shell) { return shell.settings().identifier; })},
-      {"name", answer([](Shell& shell) { return shell.settings().productName; })},
-      {"version", answer([](Shell& shell) { return shell.settings().version; })},
+      {"bundle_type", answer([](const Program&) { return json::Raw{}; })},
+      {"framework_version", answer([](const Program& program) { return program.settings.version; })},
+      {"identifier", answer([](const Program& program) { return program.settings.identifier; })},
+      {"name", answer([](const Program& program) { return program.settings.productName; })},
+      {"version", answer([](const Program& program) { return program.settings.version; })},
   };
 }
 
-Result<std::string> emitEvent(Shell& shell, const Arguments& arguments, std::string_view window) {
-  auto event = TRY(arguments.text("event"));
-  auto payload = TRY(arguments.maybe<json::Raw>("payload")).value_or(json::Raw{nothing()});
-  pageEvents(shell).send(event, std::move(payload.text), window);
+Result<std::string> emitEvent(const Program& program, const Call& call, std::string_view window) {
+  auto event = TRY(call.text("event"));
+  auto payload = TRY(call.maybe<json::Raw>("payload")).value_or(json::Raw{nothing()});
+  program.events.send(event, std::move(payload.text), window);
   return nothing();
 }
 
 Rows eventRows() {
   return {
-      {"emit", [](Shell& shell, const Arguments& arguments) { return emitEvent(shell, arguments, {}); }},
+      {"emit", [](const Program& program, const Call& call) { return emitEvent(program, call, {}); }},
       {"emit_to",
-       [](Shell& shell, const Arguments& arguments) -> Result<std::string> {
-         return emitEvent(shell, arguments, TRY(arguments.text("target")));
+       [](const Program& program, const Call& call) -> Result<std::string> {
+         return emitEvent(program, call, TRY(call.text("target")));
        }},
       {"listen",
-       [](Shell& shell, const Arguments& arguments) -> Result<std::string> {
-         pageEvents(shell).listen(arguments.window(), TRY(arguments.text("event")));
+       [](const Program& program, const Call& call) -> Result<std::string> {
+         program.events.listen(call.window(), TRY(call.text("event")));
          return nothing();
        }},
-      {"unlisten", answer([](Shell&) { return json::Raw{}; })},  // the page client no longer hands it on
+      {"unlisten", answer([](const Program&) { return json::Raw{}; })},  // the page client no longer hands it on
   };
 }
 
-std::string permission(Shell& shell) { return shell.platform().desktop.notificationsAllowed() ? "granted" : "denied"; }
+std::string permission(const Program& program) {
+  return program.platform.desktop.notificationsAllowed() ? "granted" : "denied";
+}
 
-Result<std::string> notify(Shell& shell, const Arguments& arguments) {
-  auto title = TRY(arguments.text("title"));
-  TRY(shell.platform().desktop.notify(title, TRY(arguments.maybeText("body")).value_or("")));
+Result<std::string> notify(const Program& program, const Call& call) {
+  auto title = TRY(call.text("title"));
+  TRY(program.platform.desktop.notify(title, TRY(call.maybeText("body")).value_or("")));
   return nothing();
 }
 
@@ -142,7 +146,7 @@ Rows notificationRows() {
       {"check_permissions", answer(permission)},
       {"get_active", answer(noList)},
       {"get_pending", answer(noList)},
-      {"is_permission_granted", answer([](Shell& shell) { return permission(shell) == "granted"; })},
+      {"is_permission_granted", answer([](const Program& program) { return permission(program) == "granted"; })},
       {"list_channels", answer(noList)},
       {"notify", notify, Runs::asTask},  // the desktop may take its time
       {"permission_state", answer(permission)},
@@ -151,28 +155,28 @@ Rows notificationRows() {
   };
 }
 
-Result<std::string> joinPaths(Shell&, const Arguments& arguments) {
-  auto parts = TRY(arguments.value<std::vector<std::string>>("paths"));
+Result<std::string> joinPaths(const Program&, const Call& call) {
+  auto parts = TRY(call.value<std::vector<std::string>>("paths"));
   std::erase(parts, "");
   return json::encode(fs::path(text::join(parts, "/")).lexically_normal().string());
 }
 
 // As a shell goes from folder to folder: an absolute part starts anew.
-Result<std::string> resolvePaths(Shell&, const Arguments& arguments) {
+Result<std::string> resolvePaths(const Program&, const Call& call) {
   std::error_code unknown;
   auto path = fs::current_path(unknown);
-  for (const auto& part : TRY(arguments.value<std::vector<std::string>>("paths"))) path /= part;
+  for (const auto& part : TRY(call.value<std::vector<std::string>>("paths"))) path /= part;
   return json::encode(path.lexically_normal().string());
 }
 
-Result<std::string> resolveDirectory(Shell& shell, const Arguments& arguments) {
-  auto folders = shell.platform().desktop.folders();
+Result<std::string> resolveDirectory(const Program& program, const Call& call) {
+  auto folders = program.platform.desktop.folders();
   const std::map<std::string, std::string> known = {
       {"home", folders.home}, {"appData", folders.appData}, {"resources", folders.resources}};
-  auto name = TRY(arguments.text("directory"));
+  auto name = TRY(call.text("directory"));
   auto found = known.find(name);
   if (found == known.end() || found->second.empty()) return fail("unknown directory \"{}\"", name);
-  return json::encode((fs::path(found->second) / TRY(arguments.maybeText("path")).value_or("")).string());
+  return json::encode((fs::path(found->second) / TRY(call.maybeText("path")).value_or("")).string());
 }
 
 Rows pathRows() {
@@ -191,22 +195,22 @@ Rows pathRows() {
 Rows processRows() {
   return {
       {"exit",
-       [](Shell& shell, const Arguments& arguments) -> Result<std::string> {
-         shell.platform().loop.requestExit(TRY(arguments.maybe<int>("code")).value_or(0));
+       [](const Program& program, const Call& call) -> Result<std::string> {
+         program.platform.loop.requestExit(TRY(call.maybe<int>("code")).value_or(0));
          return nothing();
        }},
       {"restart",
-       [](Shell& shell, const Arguments&) {
-         shell.platform().loop.restart();
+       [](const Program& program, const Call&) {
+         program.platform.loop.restart();
          return nothing();
        }},
   };
 }
 
-Result<std::string> openLink(Shell& shell, const Arguments& arguments) {
-  auto address = TRY(arguments.text("path"));
+Result<std::string> openLink(const Program& program, const Call& call) {
+  auto address = TRY(call.text("path"));
   if (!isOutsideLink(address)) return fail("only web, mail and telephone links can be opened");
-  TRY(shell.platform().desktop.openLink(address));
+  TRY(program.platform.desktop.openLink(address));
   return nothing();
 }
 
@@ -219,28 +223,28 @@ Rows webviewRows() {
   };
 }
 
-Result<std::string> findMonitor(Shell& shell, const std::function<bool(const Monitor& monitor)>& wanted) {
-  for (const auto& monitor : shell.platform().windows.monitors()) {
+Result<std::string> findMonitor(const Program& program, const std::function<bool(const Monitor& monitor)>& wanted) {
+  for (const auto& monitor : program.platform.windows.monitors()) {
     if (wanted(monitor)) return json::encode(infoOf(monitor));
   }
   return nothing();
 }
 
-Result<std::string> monitorAt(Shell& shell, Place place) {
-  return findMonitor(shell, [&](const Monitor& monitor) {
+Result<std::string> monitorAt(const Program& program, Place place) {
+  return findMonitor(program, [&](const Monitor& monitor) {
     const auto& area = monitor.area;
     return place.x >= area.x && place.x < area.x + area.width && place.y >= area.y && place.y < area.y + area.height;
   });
 }
 
-Result<std::string> monitorOfWindow(Shell& shell, const Arguments& arguments) {
-  auto area = TRY(shell.platform().windows.state(TRY(windowOf(arguments)))).outer;
-  return monitorAt(shell, {area.x + area.width / 2, area.y + area.height / 2});
+Result<std::string> monitorOfWindow(const Program& program, const Call& call) {
+  auto area = TRY(program.platform.windows.state(TRY(windowOf(call)))).outer;
+  return monitorAt(program, {area.x + area.width / 2, area.y + area.height / 2});
 }
 
-std::vector<MonitorInfo> allMonitors(Shell& shell) {
+std::vector<MonitorInfo> allMonitors(const Program& program) {
   std::vector<MonitorInfo> all;
-  for (const auto& monitor : shell.platform().windows.monitors()) all.push_back(infoOf(monitor));
+  for (const auto& monitor : program.platform.windows.monitors()) all.push_back(infoOf(monitor));
   return all;
 }
 
@@ -249,8 +253,8 @@ Rows windowRows() {
       {"available_monitors", answer(allMonitors)},
       {"current_monitor", monitorOfWindow},
       {"cursor_position",
-       [](Shell& shell, const Arguments&) -> Result<std::string> {
-         auto pointer = TRY(shell.platform().windows.pointer());
+       [](const Program& program, const Call&) -> Result<std::string> {
+         auto pointer = TRY(program.platform.windows.pointer());
          return json::encode(Place{pointer.x, pointer.y});
        }},
       {"get_all_windows", answer(windowLabels)},
@@ -270,14 +274,14 @@ Rows windowRows() {
       {"is_resizable", ofWindow([](const WindowState& window) { return window.resizable; })},
       {"is_visible", ofWindow([](const WindowState& window) { return window.visible; })},
       {"monitor_from_point",
-       [](Shell& shell, const Arguments& arguments) -> Result<std::string> {
-         return monitorAt(shell, {TRY(arguments.value<double>("x")), TRY(arguments.value<double>("y"))});
+       [](const Program& program, const Call& call) -> Result<std::string> {
+         return monitorAt(program, {TRY(call.value<double>("x")), TRY(call.value<double>("y"))});
        }},
       {"outer_position", ofWindow([](const WindowState& window) { return placeOf(window.outer); })},
       {"outer_size", ofWindow([](const WindowState& window) { return sizeOf(window.outer); })},
       {"primary_monitor",
-       [](Shell& shell, const Arguments&) {
-         return findMonitor(shell, [](const Monitor& monitor) { return monitor.primary; });
+       [](const Program& program, const Call&) {
+         return findMonitor(program, [](const Monitor& monitor) { return monitor.primary; });
        }},
       {"scale_factor", ofWindow([](const WindowState& window) { return window.scale; })},
       {"theme", ofWindow([](const WindowState& window) { return window.theme; })},
@@ -303,16 +307,18 @@ constexpr std::pair<std::string_view, std::string_view> notOffered[] = {
      "set_title set_tooltip set_visible"},
 };
 
-Result<std::string> refuse(Shell&, const Arguments& arguments) {
-  return fail("Command {} is not offered by this program", arguments.command());
+Result<std::string> refuse(const Program&, const Call& call) {
+  return fail("Command {} is not offered by this program", call.command());
 }
 
 }  // namespace
 
-Commands pageCommands() {
+Commands desktopCommands(platform::Platform& platform, const ShellSettings& settings, PageEvents& events) {
+  const Program program{platform, settings, events};
   Commands all;
   auto add = [&](std::string_view group, const Row& row) {
-    all.push_back({fmt::format("plugin:{}|{}", group, row.name), row.runs, row.body});
+    auto run = [program, body = row.body](const Call& call) { return body(program, call); };
+    all.push_back({fmt::format("plugin:{}|{}", group, row.name), row.runs, std::move(run)});
   };
   const std::pair<std::string_view, Rows> groups[] = {
       {"app", appRows()},         {"event", eventRows()},     {"notification", notificationRows()},

@@ -1,12 +1,9 @@
 #include "shell/pages/events.h"
 
+#include "base/json.h"
 #include "shell/pages/access.h"
 
 namespace pelora::shell {
-
-PageEvents& pageEvents(Shell& shell) {
-  return shell.component<PageEvents>([&] { return std::make_unique<PageEvents>(shell); });
-}
 
 void PageEvents::send(std::string_view event, std::string payloadJSON, std::string_view window) {
   bool first = false;
@@ -16,8 +13,10 @@ void PageEvents::send(std::string_view event, std::string payloadJSON, std::stri
     waiting_.push_back({std::string(event), std::move(payloadJSON), std::string(window)});
   }
   // One delivery takes all that has come until it runs.
-  if (first) shell_.platform().loop.post([this] { deliver(); });
+  if (first) loop_.post([this] { deliver(); });
 }
+
+void PageEvents::sendText(std::string_view event, std::string_view payload) { send(event, json::encode(payload)); }
 
 void PageEvents::listen(const std::string& window, const std::string& event) { wanted_[window].insert(event); }
 
@@ -34,7 +33,7 @@ void PageEvents::deliver() {
       if (meant && wanted.contains(event.name)) batch.push_back({event.name, event.payload});
     }
     if (batch.empty()) continue;
-    shell_.platform().windows.runScript(window, forOwnPages(fmt::format("pelora.receive({})", json::encode(batch))));
+    windows_.runScript(window, forOwnPages(fmt::format("pelora.receive({})", json::encode(batch))));
   }
 }
 

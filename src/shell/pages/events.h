@@ -7,7 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "shell/shell.h"
+#include "platform/loop.h"
+#include "platform/windows.h"
 
 namespace pelora::shell {
 
@@ -15,10 +16,11 @@ namespace pelora::shell {
 // every page that had asked for them by then.
 class PageEvents {
  public:
-  explicit PageEvents(Shell& shell) : shell_(shell) {}
+  PageEvents(platform::Loop& loop, platform::Windows& windows) : loop_(loop), windows_(windows) {}
 
   // Any thread; never waits. To one window, or with none to all.
   void send(std::string_view event, std::string payloadJSON, std::string_view window = {});
+  void sendText(std::string_view event, std::string_view payload);
 
   // Main thread. From now on the window's pages get this event. Never taken back: a page that comes
   // back from the window's history still listens, and pages pass over what they don't want.
@@ -31,13 +33,12 @@ class PageEvents {
 
   void deliver();
 
-  Shell& shell_;
+  platform::Loop& loop_;
+  platform::Windows& windows_;
   std::map<std::string, std::set<std::string>> wanted_;  // window -> events; main thread
 
   std::mutex mutex_;
   std::vector<Event> waiting_;
 };
-
-PageEvents& pageEvents(Shell& shell);
 
 }  // namespace pelora::shell

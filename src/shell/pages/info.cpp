@@ -1,7 +1,5 @@
 #include "shell/pages/info.h"
 
-#include "shell/shell.h"
-
 namespace pelora::shell {
 
 namespace {
@@ -31,13 +29,11 @@ struct RuntimeInfo {
 
 }  // namespace
 
-Commands shellInfoCommands() {
+Commands shellInfoCommands(const ShellSettings& settings) {
   return {
-      {"desktop_shell_info", Runs::inlined,
-       [](Shell& shell, const Arguments&) { return json::encode(ShellInfo{shell.settings().version}); }},
-      {"desktop_runtime_info", Runs::inlined,
-       [](Shell& shell, const Arguments&) { return json::encode(RuntimeInfo{shell.settings().version}); }},
-      {"is_msix_install_cmd", Runs::inlined, [](Shell&, const Arguments&) { return json::encode(false); }},
+      {"desktop_shell_info", Runs::inlined, [&](const Call&) { return json::encode(ShellInfo{settings.version}); }},
+      {"desktop_runtime_info", Runs::inlined, [&](const Call&) { return json::encode(RuntimeInfo{settings.version}); }},
+      {"is_msix_install_cmd", Runs::inlined, [](const Call&) { return json::encode(false); }},
   };
 }
 

@@ -27,14 +27,15 @@ Result<bool> writePDFOnSave(const std::vector<platform::Chosen>& chosen, std::st
   return true;
 }
 
-Result<std::string> saveDocument(Shell& shell, const Arguments& arguments) {
-  auto suggested = TRY(arguments.text("suggestedName")), pdf = TRY(arguments.bytes("bytes"));
+Result<std::string> saveDocument(platform::Dialogs& dialogs, const Call& call) {
+  auto suggested = TRY(call.text("suggestedName")), pdf = TRY(call.bytes("bytes"));
   if (pdf.size() > longestPDF) return fail("PDF is too large to save");
   if (!pdf.starts_with("%PDF-")) return fail("PDF payload is invalid");
-  auto chosen = awaitChoice(shell, {.kind = platform::FileChoice::save,
-                                    .title = "Save PDF",
-                                    .suggestedName = pdfDefaultFileName(suggested),
-                                    .filter = platform::FileFilter{"PDF document", {"pdf"}}});
+  auto chosen = awaitChoice(call.context(), dialogs,
+                            {.kind = platform::FileChoice::save,
+                             .title = "Save PDF",
+                             .suggestedName = pdfDefaultFileName(suggested),
+                             .filter = platform::FileFilter{"PDF document", {"pdf"}}});
   return json::encode(TRY(writePDFOnSave(chosen, pdf)));
 }
 
@@ -55,6 +56,8 @@ std::string pdfDefaultFileName(std::string_view suggested) {
   return (name.empty() ? "document" : name) + ".pdf";
 }
 
-Commands pdfCommands() { return {{"save_document_pdf_cmd", Runs::asTask, saveDocument}}; }
+Commands pdfCommands(platform::Dialogs& dialogs) {
+  return {{"save_document_pdf_cmd", Runs::asTask, [&](const Call& call) { return saveDocument(dialogs, call); }}};
+}
 
 }  // namespace pelora::shell

@@ -1,7 +1,6 @@
 #include "shell/pages/pickers.h"
 
 #include "base/queue.h"
-#include "shell/shell.h"
 
 namespace pelora::shell {
 
@@ -12,61 +11,70 @@ using Paths = std::vector<std::string>;
 
 const platform::FileFilter ggufFilter = {"GGUF model", {"gguf"}};
 
-Result<Paths> pickPaths(Shell& shell, const std::string& kind, const std::optional<std::string>& title, bool onlyGGUF) {
+struct PathChoice {
+  std::string kind, title;
+  bool onlyGGUF = false;
+};
+
+Result<Paths> pickPaths(platform::Dialogs& dialogs, const Call& call, const PathChoice& wanted) {
   static const std::map<std::string, FileChoice::Kind> kinds = {
       {"file", FileChoice::file}, {"files", FileChoice::files}, {"folder", FileChoice::folder}};
-  auto found = kinds.find(kind);
+  auto found = kinds.find(wanted.kind);
   if (found == kinds.end()) return fail("path kind must be file, files or folder");
-  FileChoice choice{.kind = found->second, .title = title.value_or("Select a path"), .suggestedName = {}, .filter = {}};
-  if (onlyGGUF) choice.filter = ggufFilter;
+  FileChoice choice{.kind = found->second, .title = wanted.title, .suggestedName = {}, .filter = {}};
+  if (wanted.onlyGGUF) choice.filter = ggufFilter;
   Paths paths;
-  for (auto& chosen : awaitChoice(shell, std::move(choice))) {
+  for (auto& chosen : awaitChoice(call.context(), dialogs, std::move(choice))) {
     if (chosen.local && text::isValid(chosen.path)) paths.push_back(std::move(chosen.path));
   }
   return paths;
 }
 
-Result<std::string> pickFirstPath(Shell& shell, const std::string& kind, const std::optional<std::string>& title,
-                                  bool onlyGGUF) {
-  auto paths = TRY(pickPaths(shell, kind, title, onlyGGUF));
+Result<std::string> pickFirstPath(platform::Dialogs& dialogs, const Call& call, const PathChoice& wanted) {
+  auto paths = TRY(pickPaths(dialogs, call, wanted));
   return paths.empty() ? nothing() : json::encode(paths.front());
 }
 
-Result<std::string> pickPath(Shell& shell, const Arguments& arguments) {
-  auto kind = TRY(arguments.text("kind"));
-  auto title = TRY(arguments.maybeText("title")), filter = TRY(arguments.maybeText("filterId"));
-  if (filter && *filter != "gguf") return fail("unknown path filter");
-  return pickFirstPath(shell, kind, title, filter.has_value());
+Result<std::string> pickFolder(platform::Dialogs& dialogs, const Call& call) {
+  auto title = TRY(call.maybeText("title")).value_or("Select a project folder");
+  return pickFirstPath(dialogs, call, {"folder", title});
 }
 
-Result<std::string> pickManyPaths(Shell& shell, const Arguments& arguments) {
-  auto kind = TRY(arguments.text("kind"));
-  auto title = TRY(arguments.maybeText("title")).value_or("Select media");
-  return json::encode(TRY(pickPaths(shell, kind, title, false)));
+Result<std::string> pickModel(platform::Dialogs& dialogs, const Call& call) {
+  auto title = TRY(call.maybeText("title")).value_or("Select a GGUF model file");
+  return pickFirstPath(dialogs, call, {"file", title, true});
+}
+
+Result<std::string> pickPath(platform::Dialogs& dialogs, const Call& call) {
+  auto kind = TRY(call.text("kind"));
+  auto title = TRY(call.maybeText("title")).value_or("Select a path");
+  auto filter = TRY(call.maybeText("filterId"));
+  if (filter && *filter != "gguf") return fail("unknown path filter");
+  return pickFirstPath(dialogs, call, {kind, title, filter.has_value()});
+}
+
+Result<std::string> pickManyPaths(platform::Dialogs& dialogs, const Call& call) {
+  auto kind = TRY(call.text("kind"));
+  auto title = TRY(call.maybeText("title")).value_or("Select media");
+  return json::encode(TRY(pickPaths(dialogs, call, {kind, title})));
 }
 
 }  // namespace
 
-std::vector<platform::Chosen> awaitChoice(Shell& shell, platform::FileChoice choice) {
+std::vector<platform::Chosen> awaitChoice(const Context& context, platform::Dialogs& dialogs,
+                                          platform::FileChoice choice) {
   auto answer = std::make_shared<Queue<std::vector<platform::Chosen>>>(1);
-  shell.platform().dialogs.choose(std::move(choice), [answer](auto chosen) { answer->offer(std::move(chosen)); });
-  return *answer->pop(Context());
+  dialogs.choose(std::move(choice), [answer](auto chosen) { answer->offer(std::move(chosen)); });
+  return answer->pop(context).value_or(std::vector<platform::Chosen>());
 }
 
-Commands pickerCommands() {
+Commands pickerCommands(platform::Dialogs& dialogs) {
+  auto with = [&dialogs](auto pick) { return [&dialogs, pick](const Call& call) { return pick(dialogs, call); }; };
   return {
-      {"pick_workspace_folder_cmd", Runs::asTask,
-       [](Shell& shell, const Arguments& arguments) -> Result<std::string> {
-         auto title = TRY(arguments.maybeText("title")).value_or("Select a project folder");
-         return pickFirstPath(shell, "folder", title, false);
-       }},
-      {"pick_gguf_file_cmd", Runs::asTask,
-       [](Shell& shell, const Arguments& arguments) -> Result<std::string> {
-         auto title = TRY(arguments.maybeText("title")).value_or("Select a GGUF model file");
-         return pickFirstPath(shell, "file", title, true);
-       }},
-      {"desktop_pick_path", Runs::asTask, pickPath},
-      {"desktop_pick_paths", Runs::asTask, pickManyPaths},
+      {"pick_workspace_folder_cmd", Runs::asTask, with(pickFolder)},
+      {"pick_gguf_file_cmd", Runs::asTask, with(pickModel)},
+      {"desktop_pick_path", Runs::asTask, with(pickPath)},
+      {"desktop_pick_paths", Runs::asTask, with(pickManyPaths)},
   };
 }
 

@@ -6,9 +6,10 @@
 namespace pelora::shell {
 
 // Dialogs in which the user chooses files and folders for a page.
-Commands pickerCommands();
+Commands pickerCommands(platform::Dialogs& dialogs);
 
 // Opens the dialog and waits for its end. Nothing when it was cancelled.
-std::vector<platform::Chosen> awaitChoice(Shell& shell, platform::FileChoice choice);
+std::vector<platform::Chosen> awaitChoice(const Context& context, platform::Dialogs& dialogs,
+                                          platform::FileChoice choice);
 
 }  // namespace pelora::shell

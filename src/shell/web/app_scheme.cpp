@@ -2,10 +2,10 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "shell/log.h"
 #include "shell/web/built_in_content.h"
 #include "shell/web/cache.h"
 #include "shell/web/media_types.h"
-#include "shell/web/served_bundle.h"
 
 namespace pelora::shell {
 
@@ -38,7 +38,7 @@ SchemeResponse found(std::string content, std::string_view fileName) {
 }
 
 SchemeResponse notFound(std::string_view message) {
-  logLine(fmt::format("[web-bundle] 404: {}", message));
+  logf("[web-bundle] 404: {}", message);
   return {404, {{"content-type", "text/plain"}}, fmt::format("not found: {}", message)};
 }
 
@@ -64,7 +64,7 @@ SchemeResponse resolveCachedAsset(const fs::path& root, std::string_view relativ
 
 }  // namespace
 
-SchemeResponse serveAppScheme(Shell& shell, const platform::SchemeRequest& request) {
+SchemeResponse serveAppScheme(WebBundles& bundles, const platform::SchemeRequest& request) {
   std::string_view relative = request.path;
   relative.remove_prefix(std::min(relative.find_first_not_of('/'), relative.size()));
   if (request.path.empty() || request.path == "/") relative = "index.html";
@@ -74,11 +74,11 @@ SchemeResponse serveAppScheme(Shell& shell, const platform::SchemeRequest& reque
     response.headers.emplace_back("service-worker-allowed", "/");
     return response;
   }
-  auto root = servedBundleRoot(shell);
+  auto root = bundles.servedBundleRoot();
   if (!root) return resolveEmbeddedAsset(relative);
   std::error_code missing;
   if (!fs::exists(*root / "index.html", missing)) {
-    refreshServedBundle(shell);
+    bundles.refreshServedBundle();
     return resolveEmbeddedAsset(relative);
   }
   return resolveCachedAsset(*root, relative);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "shell/log.h"
 #include "shell/web/manifest.h"
 
 namespace pelora::shell {
@@ -42,10 +43,9 @@ Result<std::string> readText(const fs::path& file) {
 
 bool hasParentStep(const fs::path& path) { return std::find(path.begin(), path.end(), "..") != path.end(); }
 
-Result<fs::path> webCacheDir(Shell& shell) {
-  auto data = shell.platform().desktop.folders().appData;
-  if (data.empty()) return fail("app_local_data_dir: unknown");
-  auto cache = fs::path(data) / "web-cache";
+Result<fs::path> webCacheDir(const platform::Folders& folders) {
+  if (folders.appData.empty()) return fail("app_local_data_dir: unknown");
+  auto cache = fs::path(folders.appData) / "web-cache";
   TRY_IN("mkdir cache", files::makeFolders(cache));
   return cache;
 }
@@ -89,7 +89,7 @@ std::optional<std::string> resolveActiveBundle(const fs::path& cache, const Shel
   auto isUsable = [&](const char* marker, const std::string& version) {
     auto valid = validateCachedBundle(cache, version, settings);
     if (valid) return true;
-    logLine(fmt::format("[web-bundle] clearing invalid {} bundle {}: {}", marker, version, valid.error().text()));
+    logf("[web-bundle] clearing invalid {} bundle {}: {}", marker, version, valid.error().text());
     (void)files::remove(cache / marker);
     return false;
   };
@@ -98,9 +98,19 @@ std::optional<std::string> resolveActiveBundle(const fs::path& cache, const Shel
   auto previous = readBundleMarker(cache, "previous");
   if (!previous || !isUsable("previous", *previous)) return {};
   if (auto restored = writeBundleMarker(cache, "active", *previous); !restored) {
-    logLine(fmt::format("[web-bundle] could not restore previous bundle {}: {}", *previous, restored.error().text()));
+    logf("[web-bundle] could not restore previous bundle {}: {}", *previous, restored.error().text());
   }
   return previous;
+}
+
+void removeOtherBundles(const fs::path& cache, const std::set<std::string>& kept) {
+  std::error_code error, ignored;
+  for (fs::directory_iterator entry(cache, error), end; !error && entry != end; entry.increment(error)) {
+    auto name = entry->path().filename().string();
+    if (name.starts_with('.') || kept.contains(name) || !entry->is_directory(ignored)) continue;
+    logf("[web-bundle] gc removing old version: {}", name);
+    fs::remove_all(entry->path(), ignored);
+  }
 }
 
 }  // namespace pelora::shell

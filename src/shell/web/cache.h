@@ -1,11 +1,13 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
 #include "base/files.h"
-#include "shell/shell.h"
+#include "platform/desktop.h"
+#include "shell/settings.h"
 
 // The web application's downloaded releases, each in a folder named after its version. Two marker
 // files beside them name the release in use and the one before it. Any thread may call anything:
@@ -15,7 +17,7 @@ namespace pelora::shell {
 inline constexpr std::string_view bundleMetadataFile = ".pelora-bundle-manifest.json";
 
 // The cache's folder, made when missing.
-Result<fs::path> webCacheDir(Shell& shell);
+Result<fs::path> webCacheDir(const platform::Folders& folders);
 
 // The markers are "active" and "previous".
 std::optional<std::string> readBundleMarker(const fs::path& cache, std::string_view name);
@@ -33,5 +35,8 @@ Result<> validateCachedBundle(const fs::path& cache, const std::string& version,
 // The release to show: the active one, or the previous one when that is damaged or no longer fits.
 // Markers of unusable releases are cleared on the way.
 std::optional<std::string> resolveActiveBundle(const fs::path& cache, const ShellSettings& settings);
+
+// Removes all releases but those. Other files and hidden folders stay.
+void removeOtherBundles(const fs::path& cache, const std::set<std::string>& kept);
 
 }  // namespace pelora::shell

@@ -1,59 +1,39 @@
 #include "shell/window/deep_links.h"
 
-#include "base/text.h"
+#include "shell/log.h"
 
 namespace pelora::shell {
 
-namespace {
-
-void bringForward(platform::Windows& windows) {
-  windows.show("main");
-  windows.unminimize("main");
-  windows.focus("main");
-}
-
-void deliver(Shell& shell, const std::string& url) {
-  pendingDeepLink(shell).put(url);  // first, so that a page that starts just now finds it
-  shell.emitStringEvent("deep-link", url);
-  bringForward(shell.platform().windows);
-}
-
-}  // namespace
-
-PendingDeepLink& pendingDeepLink(Shell& shell) {
-  return shell.component<PendingDeepLink>([] { return std::make_unique<PendingDeepLink>(); });
-}
-
-void PendingDeepLink::put(std::string url) {
-  std::lock_guard lock(mutex_);
-  url_ = std::move(url);
-}
-
-std::optional<std::string> PendingDeepLink::take() {
-  std::lock_guard lock(mutex_);
-  return std::exchange(url_, std::nullopt);
-}
-
-void openDeepLinks(Shell& shell, const std::vector<std::string>& urls) {
+void DeepLinks::open(const std::vector<std::string>& urls) {
   for (const auto& url : urls) {
     // What follows may sign somebody in.
-    logLine(fmt::format("[deep-link] {}", std::string_view(url).substr(0, url.find_first_of("?#"))));
-    deliver(shell, url);
+    logf("[deep-link] {}", std::string_view(url).substr(0, url.find_first_of("?#")));
+    deliver(url);
   }
 }
 
-void takeSecondLaunch(Shell& shell, const std::vector<std::string>& arguments) {
+void DeepLinks::takeSecondLaunch(const std::vector<std::string>& arguments) {
   for (const auto& argument : arguments) {
-    if (argument.starts_with("pelora://magic-login?")) return deliver(shell, argument);
+    if (argument.starts_with("pelora://magic-login?")) return deliver(argument);
   }
-  bringForward(shell.platform().windows);
+  bringForward();
 }
 
-Commands deepLinkCommands() {
-  return {
-      {"take_pending_deep_link", Runs::inlined,
-       [](Shell& shell, const Arguments&) { return json::encode(pendingDeepLink(shell).take()); }},
-  };
+void DeepLinks::deliver(const std::string& url) {
+  pending_ = url;  // a page that starts just now asks for it
+  events_.sendText("deep-link", url);
+  bringForward();
+}
+
+void DeepLinks::bringForward() {
+  windows_.show("main");
+  windows_.unminimize("main");
+  windows_.focus("main");
+}
+
+Commands DeepLinks::commands() {
+  return {{"take_pending_deep_link", Runs::inlined,
+           [this](const Call&) { return json::encode(std::exchange(pending_, std::nullopt)); }}};
 }
 
 }  // namespace pelora::shell

@@ -1,35 +1,35 @@
 #pragma once
 
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
-#include "shell/shell.h"
+#include "shell/pages/call.h"
+#include "shell/pages/events.h"
 
 namespace pelora::shell {
 
-// The last link to the program that no page has taken yet. A page that wasn't there when it came
-// asks for it. Any thread.
-class PendingDeepLink {
+// Links to the program go to its pages and bring the main window to the front. Main thread.
+class DeepLinks {
  public:
-  void put(std::string url);
-  std::optional<std::string> take();
+  DeepLinks(platform::Windows& windows, PageEvents& events) : windows_(windows), events_(events) {}
+
+  // Those that the system gives the program to open.
+  void open(const std::vector<std::string>& urls);
+
+  // A second start of the program brings this one to the front, with the sign-in link that it was
+  // given, if any.
+  void takeSecondLaunch(const std::vector<std::string>& arguments);
+
+  Commands commands();  // take_pending_deep_link
 
  private:
-  std::mutex mutex_;
-  std::optional<std::string> url_;
+  void deliver(const std::string& url);
+  void bringForward();
+
+  platform::Windows& windows_;
+  PageEvents& events_;
+  std::optional<std::string> pending_;  // the last one that no page has taken yet
 };
-
-PendingDeepLink& pendingDeepLink(Shell& shell);
-
-// Links that the system gives the program to open.
-void openDeepLinks(Shell& shell, const std::vector<std::string>& urls);
-
-// A second start of the program brings this one to the front, with the sign-in link that it was
-// given, if any.
-void takeSecondLaunch(Shell& shell, const std::vector<std::string>& arguments);
-
-Commands deepLinkCommands();  // take_pending_deep_link
 
 }  // namespace pelora::shell

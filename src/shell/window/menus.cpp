@@ -1,7 +1,8 @@
 #include "shell/window/menus.h"
 
+#include "shell/bridge/commands.h"
 #include "shell/embedded.h"
-#include "shell/pages/command_table.h"
+#include "shell/log.h"
 #include "shell/window/quick_capture.h"
 
 namespace pelora::shell {
@@ -50,26 +51,17 @@ std::vector<MenuEntry> trayMenu() {
   };
 }
 
-void showMain(Shell& shell) {
-  auto& windows = shell.platform().windows;
+void showMain(platform::Windows& windows) {
   windows.show("main");
   windows.focus("main");
   windows.unminimize("main");
 }
 
-void checkForUpdates(Shell& shell) {
-  runCommand(shell, "web_bundle_check_now");
-  shell.startTask("updates", [&shell] {
-    auto checked = runCommand(shell, "check_for_updates_now");
-    if (!checked) logLine(fmt::format("[updater] manual check failed: {}", checked.error().text()));
-  });
-}
-
-void openDiagnostics(Shell& shell) {
-  auto opened = runCommand(shell, "open_diagnostics_folder");
+void showDiagnostics(platform::Platform& platform) {
+  auto opened = openDiagnostics(platform.desktop);
   if (opened) return;
-  logLine(fmt::format("[diagnostics] {}", opened.error().text()));
-  shell.platform().dialogs.ask({
+  logf("[diagnostics] {}", opened.error().text());
+  platform.dialogs.ask({
       .kind = platform::Message::error,
       .title = "Diagnostics unavailable",
       .text = "Pelora could not open the diagnostics folder. Please try again or contact support.",
@@ -77,44 +69,42 @@ void openDiagnostics(Shell& shell) {
   });
 }
 
-void doAction(Shell& shell, const std::string& id) {
-  using Action = void (*)(Shell & shell);
-  static const std::map<std::string, Action> actions = {
-      {"file_new_doc", [](Shell& shell) { shell.emitStringEvent("menu-action", "new-document"); }},
-      {"tray_sync", [](Shell& shell) { shell.emitStringEvent("menu-action", "sync-now"); }},
-      {"tray_show", showMain},
-      {"history_back", [](Shell& shell) { shell.platform().windows.runScript("main", "window.history.back()"); }},
-      {"history_forward", [](Shell& shell) { shell.platform().windows.runScript("main", "window.history.forward()"); }},
-      {"history_reload", [](Shell& shell) { shell.platform().windows.runScript("main", "window.location.reload()"); }},
-      {"tray_quick_capture", openQuickCapture},
-      {"help_check_updates", checkForUpdates},
-      {"tray_check_updates", checkForUpdates},
-      {"help_open_diagnostics", openDiagnostics},
-  };
-  if (auto found = actions.find(id); found != actions.end()) found->second(shell);
-}
-
 }  // namespace
 
-Result<> installMenus(Shell& shell) {
-  auto& menus = shell.platform().menus;
-  TRY(menus.setAppMenu(appMenu(shell.settings())));
+Result<> installMenus(platform::Platform& platform, const ShellSettings& settings, PageEvents& events,
+                      WebBundles& bundles, SelfUpdate& updates) {
+  auto tellPages = [&](const char* action) { return [&events, action] { events.sendText("menu-action", action); }; };
+  auto runInMain = [&](const char* script) {
+    return [&windows = platform.windows, script] { windows.runScript("main", script); };
+  };
+  auto openCapture = [&] { openQuickCapture(platform.windows); };
+  auto checkForUpdates = [&] {
+    bundles.checkNow();
+    updates.checkNow();
+  };
+  const std::map<std::string, std::function<void()>> actions = {
+      {"file_new_doc", tellPages("new-document")},
+      {"tray_sync", tellPages("sync-now")},
+      {"tray_show", [&] { showMain(platform.windows); }},
+      {"history_back", runInMain("window.history.back()")},
+      {"history_forward", runInMain("window.history.forward()")},
+      {"history_reload", runInMain("window.location.reload()")},
+      {"tray_quick_capture", openCapture},
+      {"help_check_updates", checkForUpdates},
+      {"tray_check_updates", checkForUpdates},
+      {"help_open_diagnostics", [&] { showDiagnostics(platform); }},
+  };
+
+  TRY(platform.menus.setAppMenu(appMenu(settings)));
   platform::TraySpec tray{
       .id = "main", .tooltip = "Pelora", .iconPNG = std::string(embedded::icon), .menu = trayMenu()};
-  TRY(menus.addTray(std::move(tray), [&shell](platform::TrayClick click) {
-    if (click.button == platform::TrayClick::left && click.released && !click.twice) showMain(shell);
+  TRY(platform.menus.addTray(std::move(tray), [&](platform::TrayClick click) {
+    if (click.button == platform::TrayClick::left && click.released && !click.twice) showMain(platform.windows);
   }));
-  menus.onAction([&shell](const std::string& id) { doAction(shell, id); });
+  platform.menus.onAction([actions](const std::string& id) {
+    if (auto action = actions.find(id); action != actions.end()) action->second();
+  });
   return {};
-}
-
-Commands menuCommands() {
-  return {
-      {"open_diagnostics_folder", Runs::inlined,
-       [](Shell& shell, const Arguments&) {
-         return runCommand(shell, "open_bridge_resource", R"({"resourceId":"diagnostics"})");
-       }},
-  };
 }
 
 }  // namespace pelora::shell

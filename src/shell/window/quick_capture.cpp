@@ -1,5 +1,8 @@
 #include "shell/window/quick_capture.h"
 
+#include "shell/log.h"
+#include "shell/settings.h"
+
 namespace pelora::shell {
 
 std::string capturePageBeside(std::string_view pageURL) {
@@ -8,8 +11,7 @@ std::string capturePageBeside(std::string_view pageURL) {
   return fmt::format("{}/capture", pageURL.substr(0, pageURL.find_first_of("/?#", scheme + 3)));
 }
 
-void openQuickCapture(Shell& shell) {
-  auto& windows = shell.platform().windows;
+void openQuickCapture(platform::Windows& windows) {
   if (windows.exists("quick-capture")) {
     windows.show("quick-capture");
     windows.focus("quick-capture");
@@ -26,7 +28,7 @@ void openQuickCapture(Shell& shell) {
       .minHeight = 280,
       .alwaysOnTop = true,
   });
-  if (!made) return logLine(fmt::format("[quick-capture] window create failed: {}", made.error().text()));
+  if (!made) return logf("[quick-capture] window create failed: {}", made.error().text());
   windows.focus("quick-capture");
 }
 

@@ -3,12 +3,12 @@
 #include <string>
 #include <string_view>
 
-#include "shell/shell.h"
+#include "platform/windows.h"
 
 namespace pelora::shell {
 
 // Shows the small window for a note in between, or brings it back. Main thread.
-void openQuickCapture(Shell& shell);
+void openQuickCapture(platform::Windows& windows);
 
 // Where its page stands: beside the page that the main window shows, so that both are of one copy of
 // the application.

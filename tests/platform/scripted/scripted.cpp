@@ -24,15 +24,14 @@ bool contains(const std::vector<MenuEntry>& entries, const std::string& id) {
 
 }  // namespace
 
-int ScriptedLoop::run(std::function<void()> ready, std::function<void(ExitStage)> onExit) {
+int ScriptedLoop::run(std::function<void()> ready) {
   mainThread_ = std::this_thread::get_id();
   ready();
   runUntil([] { return false; });
   work_.close();
   while (work_.poll()) {
   }
-  onExit(ExitStage::requested);
-  onExit(ExitStage::exiting);
+  running_.cancel();
   return status_;
 }
 
@@ -236,19 +235,17 @@ void ScriptedDialogs::press(int button) { buttons_.answer(button); }
 void ScriptedDialogs::pick(std::vector<Chosen> chosen) { choices_.answer(std::move(chosen)); }
 
 int ScriptedDialogs::ask(const Message& message) {
-  auto pressed = std::make_shared<std::promise<int>>();
-  auto button = pressed->get_future();
+  auto pressed = std::make_shared<Queue<int>>(1);
   buttons_.ask([this, pressed](int index) {
-    pressed->set_value(index);
+    pressed->offer(index);
     loop_.post([] {});  // ends the wait below
   });
   record_.add(fmt::format("ask {}: {} [{}]", message.title, message.text, text::join(message.buttons, ", ")));
-  auto isPressed = [&] { return button.wait_for(0s) == std::future_status::ready; };
   if (loop_.onMainThread()) {
-    loop_.runUntil(isPressed);
-    return isPressed() ? button.get() : -1;
+    loop_.runUntil([&] { return pressed->ready(); });
+    return pressed->poll().value_or(-1);
   }
-  return button.get();
+  return pressed->pop(loop_.running()).value_or(-1);
 }
 
 void ScriptedDialogs::choose(FileChoice choice, std::function<void(std::vector<Chosen>)> done) {

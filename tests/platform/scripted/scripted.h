@@ -14,7 +14,7 @@ namespace pelora::platform {
 
 class ScriptedLoop final : public Loop {
  public:
-  int run(std::function<void()> ready, std::function<void(ExitStage)> onExit) override;
+  int run(std::function<void()> ready) override;
   void post(std::function<void()> work) override;
   bool onMainThread() const override;
   void requestExit(int status) override;
@@ -26,10 +26,14 @@ class ScriptedLoop final : public Loop {
   // Goes on with posted work on the main thread until `done` tells so, as a dialog does.
   void runUntil(const std::function<bool()>& done);
 
+  // Ends with the loop.
+  const Context& running() const { return running_; }
+
   bool restarted() const { return restarted_; }
 
  private:
   Queue<std::function<void()>> work_{SIZE_MAX};
+  const Context running_;
   std::atomic<std::thread::id> mainThread_;
   std::atomic<bool> ending_ = false, restarted_ = false;
   std::atomic<int> status_ = 0;

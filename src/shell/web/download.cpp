@@ -1,19 +1,13 @@
-#include "shell/web/update.h"
+#include "shell/web/download.h"
 
 #include <fcntl.h>
 #include <unistd.h>
-
-#include <mutex>
-#include <set>
 
 #include "base/crypto.h"
 #include "base/secrets.h"
 #include "base/zip_archive.h"
 #include "http/client.h"
 #include "shell/web/cache.h"
-#include "shell/web/manifest.h"
-#include "shell/web/served_bundle.h"
-#include "shell/web/status.h"
 
 namespace pelora::shell {
 
@@ -24,8 +18,6 @@ constexpr auto answerTime = 20s, bodyTime = 20s;
 // A release has some hundred files and unpacks to some ten megabytes.
 constexpr std::uint64_t mostBytes = 1 << 30;
 constexpr std::size_t mostFiles = 50'000;
-
-std::mutex webBundleUpdateLock;
 
 void removeFolder(const fs::path& folder) {
   std::error_code ignored;
@@ -42,14 +34,9 @@ http::ClientRequest requestFor(const ShellSettings& settings, std::string url) {
   return request;
 }
 
-Result<BundleManifest> fetchManifest(const ShellSettings& settings) {
-  auto answer = TRY_IN("fetch manifest", http::fetch(Context(), requestFor(settings, settings.bundleManifestURL)));
-  if (answer.status >= 300) return fail("manifest status: {}", answer.status);
-  return TRY_IN("parse manifest", readBundleManifest(answer.body));
-}
-
 // The release's archive, as its publisher made it.
-Result<std::string> fetchArchive(const ShellSettings& settings, const BundleManifest& manifest) {
+Result<std::string> fetchArchive(const Context& context, const ShellSettings& settings,
+                                 const BundleManifest& manifest) {
   auto request = requestFor(settings, manifest.url);
   request.redirects = 5;  // wherever it comes from, the digest decides
   int status = 0;
@@ -65,7 +52,7 @@ Result<std::string> fetchArchive(const ShellSettings& settings, const BundleMani
     if (received <= manifest.sizeBytes) bytes += more;
     return {};
   };
-  auto answer = http::fetch(Context(), request, head, piece);
+  auto answer = http::fetch(context, request, head, piece);
   if (status >= 300) return fail("bundle status: {}", status);
   if (!answer) return fail(answer.error().in(status == 0 ? "fetch bundle" : "read bundle bytes"));
   if (received != manifest.sizeBytes) {
@@ -125,8 +112,7 @@ Result<> unpack(std::string_view archive, const BundleManifest& manifest, const 
 }
 
 // Puts the complete release in `staging` into use. Until the last step the old one stays active.
-Result<> activate(const fs::path& cache, const fs::path& staging, const std::string& version,
-                  const std::optional<std::string>& active) {
+Result<> activate(const fs::path& cache, const fs::path& staging, const std::string& version) {
   auto folder = cache / version, old = fs::path(staging) += ".old";
   removeFolder(old);
   syncDisk(staging);
@@ -135,30 +121,25 @@ Result<> activate(const fs::path& cache, const fs::path& staging, const std::str
   fs::rename(staging, folder, error);
   if (error) return fail("rename staging: {}", error.message());
   removeFolder(old);
-  if (active) TRY(writeBundleMarker(cache, "previous", *active));
+  if (auto active = readBundleMarker(cache, "active")) TRY(writeBundleMarker(cache, "previous", *active));
   return writeBundleMarker(cache, "active", version);
 }
 
-// Removes releases that nobody needs any more. Other files and hidden folders stay.
-void collectGarbage(const fs::path& cache, const std::set<std::string>& kept) {
-  std::error_code error, ignored;
-  for (fs::directory_iterator entry(cache, error), end; !error && entry != end; entry.increment(error)) {
-    auto name = entry->path().filename().string();
-    if (name.starts_with('.') || kept.contains(name) || !entry->is_directory(ignored)) continue;
-    logLine(fmt::format("[web-bundle] gc removing old version: {}", name));
-    removeFolder(entry->path());
-  }
-}
-
-void reportIncompatible(Shell& shell, const BundleManifest& manifest, const std::string& reason) {
-  const auto& needed = manifest.requirements.minimumShellVersion;
-  logLine(fmt::format("[web-bundle] incompatible bundle {}: {}", manifest.version, reason));
-  setWebBundleStatus(shell, {"incompatible", manifest.version, reason, needed});
-  announceWebBundle(shell, "incompatible",
-                    {{"version", manifest.version}, {"minimumShellVersion", needed}, {"reason", reason}});
-}
-
 }  // namespace
+
+Result<BundleManifest> fetchBundleManifest(const Context& context, const ShellSettings& settings) {
+  auto answer = TRY_IN("fetch manifest", http::fetch(context, requestFor(settings, settings.bundleManifestURL)));
+  if (answer.status >= 300) return fail("manifest status: {}", answer.status);
+  return TRY_IN("parse manifest", readBundleManifest(answer.body));
+}
+
+Result<> installBundle(const Context& context, const ShellSettings& settings, const BundleManifest& manifest,
+                       const fs::path& cache) {
+  auto archive = TRY(fetchArchive(context, settings, manifest));
+  auto staging = cache / fmt::format(".staging-{}", manifest.version);
+  TRY(unpack(archive, manifest, staging));
+  return activate(cache, staging, manifest.version);
+}
 
 Result<> extractBundleZip(std::string_view bytes, const fs::path& folder) {
   auto archive = TRY_IN("open zip", ZipArchive::inMemory(bytes));
@@ -175,42 +156,6 @@ Result<> extractBundleZip(std::string_view bytes, const fs::path& folder) {
       TRY(writeEntry(std::move(content), folder / *path));
     }
   }
-  return {};
-}
-
-Result<> updateWebBundle(Shell& shell) {
-  std::lock_guard oneAtATime(webBundleUpdateLock);
-  const auto& settings = shell.settings();
-  setWebBundleStatus(shell, {.state = "checking"});
-  announceWebBundle(shell, "checking");
-
-  auto cache = TRY(webCacheDir(shell));
-  auto active = resolveActiveBundle(cache, settings);
-  logLine(fmt::format("[web-bundle] current active: {}", active.value_or("(none)")));
-  auto manifest = TRY(fetchManifest(settings));
-  if (auto fits = validateBundleManifest(manifest, settings); !fits) {
-    reportIncompatible(shell, manifest, fits.error().text());
-    return {};
-  }
-  if (active == manifest.version) {
-    logLine(fmt::format("[web-bundle] already on latest ({})", *active));
-    setWebBundleStatus(shell, {"up_to_date", active});
-    announceWebBundle(shell, "up-to-date");
-    return {};
-  }
-
-  logLine(fmt::format("[web-bundle] new version available: {} -> {}", active.value_or("(none)"), manifest.version));
-  auto archive = TRY(fetchArchive(settings, manifest));
-  auto staging = cache / fmt::format(".staging-{}", manifest.version);
-  TRY(unpack(archive, manifest, staging));
-  TRY(activate(cache, staging, manifest.version, active));
-
-  logLine(fmt::format("[web-bundle] cached version {} ready", manifest.version));
-  setWebBundleStatus(shell, {"updated", manifest.version});
-  announceWebBundle(shell, "updated", {{"version", manifest.version}});
-  auto nothing = std::string();
-  collectGarbage(cache, {manifest.version, active.value_or(nothing), servedVersion(shell).value_or(nothing),
-                         readBundleMarker(cache, "previous").value_or(nothing)});
   return {};
 }
 
