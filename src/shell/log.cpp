@@ -9,4 +9,8 @@ void log(std::string_view line) {
   std::fwrite(ended.data(), 1, ended.size(), stderr);  // in one piece, as other threads write too
 }
 
+void orLog(std::string_view what, const Result<>& step) {
+  if (!step) logf("{}: {}", what, step.error().text());
+}
+
 }  // namespace pelora::shell

@@ -39,11 +39,6 @@ Result<> installShortcut(platform::Platform& platform) {
   });
 }
 
-// For steps without which the program is still of use.
-void orLog(std::string_view what, const Result<>& step) {
-  if (!step) logf("{}: {}", what, step.error().text());
-}
-
 }  // namespace
 
 int runDesktop(platform::Platform& platform, const ShellSettings& settings, const std::vector<std::string>& arguments) {

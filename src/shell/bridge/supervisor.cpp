@@ -72,7 +72,7 @@ Duration restartDelay(unsigned attempt) { return 500ms * (1 << std::min(attempt,
 void BridgeSupervisor::start() {
   std::lock_guard lock(mutex_);
   run_ = std::make_unique<Tasks>();
-  run_->start("bridge", [this](const Context& wanted) { keepRunning(wanted); });
+  orLog("[bridge] can't be started", run_->start("bridge", [this](const Context& wanted) { keepRunning(wanted); }));
 }
 
 void BridgeSupervisor::stop() {

@@ -158,10 +158,10 @@ Result<std::unique_ptr<CaptureSession>> CaptureSession::start(const Context& con
   for (auto channel : sources) {
     Context running;
     session->running_.push_back(running);
-    session->threads_->start("capture", [shared, channel, running](const Context&) {
+    TRY(session->threads_->start("capture", [shared, channel, running](const Context&) {
       shared->capture(channel);
       running.cancel();
-    });
+    }));
   }
   for (std::size_t i = 0; i < sources.size(); ++i) {
     auto report = shared->started.pop(context.within(10s));
@@ -176,18 +176,16 @@ CaptureSession::~CaptureSession() {
     std::lock_guard lock(shared_->mutex);
     shared_->stopping.cancel();
   }
-  auto limit = Clock::now() + 5s;
-  for (const auto& running : running_) (void)running.sleep(limit - Clock::now());
-  if (isRunning()) (void)threads_.release();  // a device may hang for ever; its thread has all that it uses
+  bool ended = threads_->finish(Context().within(5s));
+  if (!ended) (void)threads_.release();  // a device may hang for ever; its thread has all that it uses
   shared_->upload->finish();
   shared_->upload->close();
 }
 
-bool CaptureSession::isRunning() const {
-  return std::any_of(running_.begin(), running_.end(), [](const Context& running) { return !running.ended(); });
+bool CaptureSession::isLive() const {
+  return !shared_->stopping.ended() &&
+         std::any_of(running_.begin(), running_.end(), [](const Context& running) { return !running.ended(); });
 }
-
-bool CaptureSession::isLive() const { return !shared_->stopping.ended() && isRunning(); }
 
 void CaptureSession::announce() {
   std::lock_guard lock(shared_->mutex);

@@ -59,7 +59,6 @@ class CaptureSession {
   struct Shared;
 
   explicit CaptureSession(std::shared_ptr<Shared> shared) : shared_(std::move(shared)) {}
-  bool isRunning() const;
 
   std::shared_ptr<Shared> shared_;  // with threads that may outlive the session
   std::vector<Context> running_;    // each ends with its thread

@@ -38,11 +38,11 @@ void CommandTable::answer(platform::PageCall call, platform::PageReply reply) co
   // Arguments may be large: they are taken apart where the command runs.
   call.message.erase(0, end + 1);
   const auto& command = found->second;
-  auto run = [&command, call = std::move(call), reply = std::move(reply)](const Context& context) mutable {
+  auto run = [&command, call = std::move(call), reply](const Context& context) mutable {
     reply(command.body(Call(context, command.name, std::move(call.message), std::move(call.window))));
   };
   if (command.runs == Runs::inlined) return run(tasks_.context());
-  tasks_.start(command.name, std::move(run));
+  if (auto started = tasks_.start(command.name, std::move(run)); !started) reply(fail(started.error()));
 }
 
 }  // namespace pelora::shell

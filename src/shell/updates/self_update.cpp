@@ -67,17 +67,15 @@ Result<> SelfUpdate::runDesktopUpdate(const Context& context, bool interactive) 
 
 void SelfUpdate::checkAtStart() {
   if (settings_.updateEndpoint.empty()) return;
-  tasks_.start("updates", [this](const Context& context) {
-    auto checked = runDesktopUpdate(context, false);
-    if (!checked) logf("[updater] check failed: {}", checked.error().text());
-  });
+  auto check = [this](const Context& context) { orLog("[updater] check failed", runDesktopUpdate(context, false)); };
+  orLog("[updater] check failed", tasks_.start("updates", check));
 }
 
 void SelfUpdate::checkNow() {
-  tasks_.start("updates", [this](const Context& context) {
-    auto checked = runDesktopUpdate(context, true);
-    if (!checked) logf("[updater] manual check failed: {}", checked.error().text());
-  });
+  auto check = [this](const Context& context) {
+    orLog("[updater] manual check failed", runDesktopUpdate(context, true));
+  };
+  orLog("[updater] manual check failed", tasks_.start("updates", check));
 }
 
 // None when this is the latest one, or there is none for this system.

@@ -82,14 +82,16 @@ Result<> WebBundles::applyWebBundleUpdate() {
 
 void WebBundles::checkInBackground() {
   if (settings_.bundleManifestURL.empty()) return;
-  tasks_.start("web-bundle", [this](const Context& context) { checkAndReport(context, "background"); });
+  auto check = [this](const Context& context) { checkAndReport(context, "background"); };
+  orLog("[web-bundle] background update check failed", tasks_.start("web-bundle", check));
 }
 
 void WebBundles::checkNow() {
-  tasks_.start("web-bundle", [this](const Context& context) {
+  auto check = [this](const Context& context) {
     checkAndReport(context, "manual");
     if (applyWebBundleUpdate()) platform_.loop.post([this] { reloadMainWindow(); });
-  });
+  };
+  orLog("[web-bundle] manual update check failed", tasks_.start("web-bundle", check));
 }
 
 void WebBundles::checkAndReport(const Context& context, std::string_view which) {
