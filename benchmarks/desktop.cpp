@@ -9,6 +9,7 @@
 #include "platform/platform.h"
 #include "shell/shell.h"
 #include "shell/web/app_scheme.h"
+#include "shell/window/windows.h"
 
 namespace pelora::bench {
 

@@ -25,20 +25,6 @@ ShellSettings builtInSettings() {
   };
 }
 
-platform::WindowSpec mainWindow() {
-  return {
-      .label = "main",
-      .title = "Pelora",
-      .url = fmt::format("{}/", appOrigin),
-      .width = 1280,
-      .height = 800,
-      .minWidth = 720,
-      .minHeight = 480,
-      .menuBar = true,
-      .background = 0x0F172A,
-  };
-}
-
 bool isOutsideLink(std::string_view address) {
   // A letter, digit or underscore of any script, then at least one character more.
   static const RE2 rule(R"(^(?:mailto:|tel:|https?://)[\pL\pM\p{Nd}\p{Nl}\p{Pc}].)");

@@ -5,8 +5,6 @@
 #include <string>
 #include <string_view>
 
-#include "platform/windows.h"
-
 namespace pelora::shell {
 
 // What the shell is and whom it talks to. The program passes the built-in values; tests pass a
@@ -47,9 +45,6 @@ inline constexpr std::array<std::string_view, 12> nativeCapabilities = {
 inline constexpr std::string_view appScheme = "pelora-app";
 inline constexpr std::string_view appOrigin = "pelora-app://localhost";
 inline constexpr std::string_view developmentOrigin = "http://localhost:3001";
-
-// The window that is there from the start.
-platform::WindowSpec mainWindow();
 
 // Whether pages may have the system open this address: web, mail and telephone links only.
 bool isOutsideLink(std::string_view address);

@@ -15,7 +15,7 @@
 #include "shell/web/bundles.h"
 #include "shell/window/deep_links.h"
 #include "shell/window/menus.h"
-#include "shell/window/quick_capture.h"
+#include "shell/window/windows.h"
 
 namespace pelora::shell {
 
@@ -29,13 +29,13 @@ void openToPages(platform::Platform& platform, WebBundles& bundles, CommandAcces
   pages.onCall(
       [&](platform::PageCall call, platform::PageReply reply) { commands.answer(std::move(call), std::move(reply)); });
   pages.onNewWindowLink([&](const std::string& url) {
-    if (isOutsideLink(url)) platform.desktop.openLink(url);
+    if (isOutsideLink(url)) orLog("[shell] can't open a link", platform.desktop.openLink(url));
   });
 }
 
 Result<> installShortcut(platform::Platform& platform) {
   return platform.menus.registerShortcut("CmdOrCtrl+Shift+N", [&](bool pressed) {
-    if (pressed) openQuickCapture(platform.windows);
+    if (pressed) showQuickCapture(platform.windows);
   });
 }
 
@@ -66,10 +66,7 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
   if (!platform.desktop.claimFirstInstance(arguments, onSecondLaunch)) return 0;
   openToPages(platform, bundles, access, commands);
   int status = platform.loop.run([&] {
-    if (auto made = platform.windows.create(mainWindow()); !made) {
-      logf("[shell] can't open the window: {}", made.error().text());
-      return platform.loop.requestExit(1);
-    }
+    if (!showMainWindow(platform.windows)) return platform.loop.requestExit(1);
     if (settings.startsBridge) bridge.start();
     updates.checkAtStart();
     orLog("[chrome] menu/tray setup failed", installMenus(platform, settings, events, bundles, updates));

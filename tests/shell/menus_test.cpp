@@ -51,7 +51,7 @@ TEST(Menus, ActOnTheMainWindow) {
   RunningShell running;
   running.desktop.record.take();
   const std::pair<std::string, std::vector<std::string>> cases[] = {
-      {"tray_show", {"show main", "focus main", "unminimize main"}},
+      {"tray_show", {"show main", "unminimize main", "focus main"}},
       {"history_back", {"run main: window.history.back()"}},
       {"history_forward", {"run main: window.history.forward()"}},
       {"history_reload", {"run main: window.location.reload()"}},
@@ -89,7 +89,7 @@ TEST(Tray, ShowsTheWindowOnALeftClickAlone) {
   }
   EXPECT_THAT(running.desktop.record.take(), ElementsAre());
   running.desktop.menus.clickTray({TrayClick::left, true});
-  EXPECT_THAT(running.desktop.record.take(), ElementsAre("show main", "focus main", "unminimize main"));
+  EXPECT_THAT(running.desktop.record.take(), ElementsAre("show main", "unminimize main", "focus main"));
 }
 
 }  // namespace

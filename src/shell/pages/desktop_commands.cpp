@@ -275,7 +275,10 @@ Rows windowRows() {
       {"is_visible", ofWindow([](const WindowState& window) { return window.visible; })},
       {"monitor_from_point",
        [](const Program& program, const Call& call) -> Result<std::string> {
-         return monitorAt(program, {TRY(call.value<double>("x")), TRY(call.value<double>("y"))});
+         Place place;
+         place.x = TRY(call.value<double>("x"));
+         place.y = TRY(call.value<double>("y"));
+         return monitorAt(program, place);
        }},
       {"outer_position", ofWindow([](const WindowState& window) { return placeOf(window.outer); })},
       {"outer_size", ofWindow([](const WindowState& window) { return sizeOf(window.outer); })},

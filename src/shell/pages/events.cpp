@@ -33,7 +33,8 @@ void PageEvents::deliver() {
       if (meant && wanted.contains(event.name)) batch.push_back({event.name, event.payload});
     }
     if (batch.empty()) continue;
-    windows_.runScript(window, forOwnPages(fmt::format("pelora.receive({})", json::encode(batch))));
+    auto script = forOwnPages(fmt::format("pelora.receive({})", json::encode(batch)));
+    (void)windows_.runScript(window, script);  // nobody listens in a window that is gone
   }
 }
 

@@ -1,6 +1,7 @@
 #include "shell/window/deep_links.h"
 
 #include "shell/log.h"
+#include "shell/window/windows.h"
 
 namespace pelora::shell {
 
@@ -16,19 +17,13 @@ void DeepLinks::takeSecondLaunch(const std::vector<std::string>& arguments) {
   for (const auto& argument : arguments) {
     if (argument.starts_with("pelora://magic-login?")) return deliver(argument);
   }
-  bringForward();
+  showMainWindow(windows_);
 }
 
 void DeepLinks::deliver(const std::string& url) {
   pending_ = url;  // a page that starts just now asks for it
   events_.sendText("deep-link", url);
-  bringForward();
-}
-
-void DeepLinks::bringForward() {
-  windows_.show("main");
-  windows_.unminimize("main");
-  windows_.focus("main");
+  showMainWindow(windows_);
 }
 
 Commands DeepLinks::commands() {

@@ -25,7 +25,6 @@ class DeepLinks {
 
  private:
   void deliver(const std::string& url);
-  void bringForward();
 
   platform::Windows& windows_;
   PageEvents& events_;

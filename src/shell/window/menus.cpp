@@ -3,7 +3,7 @@
 #include "shell/bridge/commands.h"
 #include "shell/embedded.h"
 #include "shell/log.h"
-#include "shell/window/quick_capture.h"
+#include "shell/window/windows.h"
 
 namespace pelora::shell {
 
@@ -51,12 +51,6 @@ std::vector<MenuEntry> trayMenu() {
   };
 }
 
-void showMain(platform::Windows& windows) {
-  windows.show("main");
-  windows.focus("main");
-  windows.unminimize("main");
-}
-
 void showDiagnostics(platform::Platform& platform) {
   auto opened = openDiagnostics(platform.desktop);
   if (opened) return;
@@ -75,9 +69,8 @@ Result<> installMenus(platform::Platform& platform, const ShellSettings& setting
                       WebBundles& bundles, SelfUpdate& updates) {
   auto tellPages = [&](const char* action) { return [&events, action] { events.sendText("menu-action", action); }; };
   auto runInMain = [&](const char* script) {
-    return [&windows = platform.windows, script] { windows.runScript("main", script); };
+    return [&windows = platform.windows, script] { (void)windows.runScript("main", script); };  // if it's there
   };
-  auto openCapture = [&] { openQuickCapture(platform.windows); };
   auto checkForUpdates = [&] {
     bundles.checkNow();
     updates.checkNow();
@@ -85,11 +78,11 @@ Result<> installMenus(platform::Platform& platform, const ShellSettings& setting
   const std::map<std::string, std::function<void()>> actions = {
       {"file_new_doc", tellPages("new-document")},
       {"tray_sync", tellPages("sync-now")},
-      {"tray_show", [&] { showMain(platform.windows); }},
+      {"tray_show", [&] { showMainWindow(platform.windows); }},
       {"history_back", runInMain("window.history.back()")},
       {"history_forward", runInMain("window.history.forward()")},
       {"history_reload", runInMain("window.location.reload()")},
-      {"tray_quick_capture", openCapture},
+      {"tray_quick_capture", [&] { showQuickCapture(platform.windows); }},
       {"help_check_updates", checkForUpdates},
       {"tray_check_updates", checkForUpdates},
       {"help_open_diagnostics", [&] { showDiagnostics(platform); }},
@@ -99,7 +92,7 @@ Result<> installMenus(platform::Platform& platform, const ShellSettings& setting
   platform::TraySpec tray{
       .id = "main", .tooltip = "Pelora", .iconPNG = std::string(embedded::icon), .menu = trayMenu()};
   TRY(platform.menus.addTray(std::move(tray), [&](platform::TrayClick click) {
-    if (click.button == platform::TrayClick::left && click.released && !click.twice) showMain(platform.windows);
+    if (click.button == platform::TrayClick::left && click.released && !click.twice) showMainWindow(platform.windows);
   }));
   platform.menus.onAction([actions](const std::string& id) {
     if (auto action = actions.find(id); action != actions.end()) action->second();

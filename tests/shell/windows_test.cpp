@@ -1,4 +1,4 @@
-#include "shell/window/quick_capture.h"
+#include "shell/window/windows.h"
 
 #include <gmock/gmock.h>
 
@@ -16,18 +16,19 @@ TEST(QuickCapture, OpensOnceBesideTheMainPage) {
 
   running.desktop.menus.press("CmdOrCtrl+Shift+N");
   running.desktop.menus.press("CmdOrCtrl+Shift+N", false);
-  EXPECT_THAT(running.desktop.record.take(),
-              ElementsAre("create quick-capture http://localhost:3001/capture", "focus quick-capture"));
+  EXPECT_THAT(running.desktop.record.take(), ElementsAre("create quick-capture http://localhost:3001/capture"));
   auto window = running.desktop.windows.specOf("quick-capture");
   EXPECT_TRUE(window.alwaysOnTop);
   EXPECT_EQ(std::pair(window.width, window.height), std::pair(520, 400));
 
   running.desktop.menus.choose("tray_quick_capture");
   EXPECT_THAT(running.desktop.record.take(),
-              ElementsAre("show quick-capture", "focus quick-capture", "unminimize quick-capture"));
+              ElementsAre("show quick-capture", "unminimize quick-capture", "focus quick-capture"));
 
   running.desktop.windows.close("main");
-  running.desktop.windows.close("quick-capture");
+  running.desktop.record.take();
+  running.desktop.menus.choose("tray_show");
+  EXPECT_THAT(running.desktop.record.take(), ElementsAre("create main pelora-app://localhost/"));
 }
 
 TEST(QuickCapture, KnowsItsPage) {
