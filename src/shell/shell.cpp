@@ -28,8 +28,13 @@ void openToPages(platform::Platform& platform, WebBundles& bundles, CommandAcces
   pages.addStartScript(access.clientScript(), CommandAccess::pagePatterns());
   pages.onCall(
       [&](platform::PageCall call, platform::PageReply reply) { commands.answer(std::move(call), std::move(reply)); });
-  pages.onNewWindowLink([&](const std::string& url) {
-    if (isOutsideLink(url)) orLog("[shell] can't open a link", platform.desktop.openLink(url));
+}
+
+void openOutsideLinks(platform::Platform& platform, Tasks& tasks) {
+  constexpr std::string_view failure = "[shell] can't open a link";
+  platform.pages.onNewWindowLink([&](const std::string& url) {
+    auto open = [&platform, url](const Context&) { orLog(failure, platform.desktop.openLink(url)); };
+    if (isOutsideLink(url)) orLog(failure, tasks.start("link", open));
   });
 }
 
@@ -65,11 +70,12 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
   auto onSecondLaunch = [&](const auto& later, const std::string&) { links.takeSecondLaunch(later); };
   if (!platform.desktop.claimFirstInstance(arguments, onSecondLaunch)) return 0;
   openToPages(platform, bundles, access, commands);
+  openOutsideLinks(platform, tasks);
   int status = platform.loop.run([&] {
     if (!showMainWindow(platform.windows)) return platform.loop.requestExit(1);
     if (settings.startsBridge) bridge.start();
     updates.checkAtStart();
-    orLog("[chrome] menu/tray setup failed", installMenus(platform, settings, events, bundles, updates));
+    orLog("[chrome] menu/tray setup failed", installMenus(platform, settings, events, bundles, updates, tasks));
     orLog("[quick-capture] global shortcut registration failed", installShortcut(platform));
     platform.desktop.onOpenURLs([&](const auto& urls) { links.open(urls); });
     bundles.checkInBackground();

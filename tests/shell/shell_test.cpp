@@ -57,8 +57,9 @@ TEST(Shell, LetsLinksLeadOutButNotIn) {
   for (auto link : {"https://example.com/", "file:///etc/passwd", "pelora-app://localhost/", "mailto:a@example.com"}) {
     running.desktop.pages.followLink(link);
   }
+  running.stop();
   EXPECT_THAT(running.desktop.record.take(),
-              ElementsAre("open link https://example.com/", "open link mailto:a@example.com"));
+              testing::UnorderedElementsAre("open link https://example.com/", "open link mailto:a@example.com"));
 }
 
 TEST(Events, ReachPagesInOrderAsData) {

@@ -110,10 +110,10 @@ Commands bridgeCommands(platform::Desktop& desktop) {
       {"bridge_remote_access_enabled", Runs::asTask, remoteAccessEnabled},
       {"bridge_set_remote_access", Runs::asTask, setRemoteAccess},
       {"bridge_approve_remote_host", Runs::asTask, approveRemoteHost},
-      {"open_bridge_resource", Runs::inlined, [&](const Call& call) { return openResource(desktop, call); }},
-      {"open_diagnostics_folder", Runs::inlined,
+      {"open_bridge_resource", Runs::asTask, [&](const Call& call) { return openResource(desktop, call); }},
+      {"open_diagnostics_folder", Runs::asTask,
        [&](const Call&) -> Result<std::string> { return json::encode(TRY(openDiagnostics(desktop))); }},
-      {"open_local_folder_cmd", Runs::inlined, [&](const Call& call) { return openLocalFolder(desktop, call); }},
+      {"open_local_folder_cmd", Runs::asTask, [&](const Call& call) { return openLocalFolder(desktop, call); }},
   };
 }
 

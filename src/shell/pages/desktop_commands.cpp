@@ -325,7 +325,7 @@ Commands desktopCommands(platform::Platform& platform, const ShellSettings& sett
   };
   const std::pair<std::string_view, Rows> groups[] = {
       {"app", appRows()},         {"event", eventRows()},     {"notification", notificationRows()},
-      {"path", pathRows()},       {"process", processRows()}, {"shell", {{"open", openLink}}},
+      {"path", pathRows()},       {"process", processRows()}, {"shell", {{"open", openLink, Runs::asTask}}},
       {"webview", webviewRows()}, {"window", windowRows()},
   };
   for (const auto& [group, rows] : groups) {

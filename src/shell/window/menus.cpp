@@ -66,7 +66,7 @@ void showDiagnostics(platform::Platform& platform) {
 }  // namespace
 
 Result<> installMenus(platform::Platform& platform, const ShellSettings& settings, PageEvents& events,
-                      WebBundles& bundles, SelfUpdate& updates) {
+                      WebBundles& bundles, SelfUpdate& updates, Tasks& tasks) {
   auto tellPages = [&](const char* action) { return [&events, action] { events.sendText("menu-action", action); }; };
   auto runInMain = [&](const char* script) {
     return [&windows = platform.windows, script] { (void)windows.runScript("main", script); };  // if it's there
@@ -74,6 +74,9 @@ Result<> installMenus(platform::Platform& platform, const ShellSettings& setting
   auto checkForUpdates = [&] {
     bundles.checkNow();
     updates.checkNow();
+  };
+  auto openDiagnostics = [&] {
+    orLog("[diagnostics]", tasks.start("diagnostics", [&](const Context&) { showDiagnostics(platform); }));
   };
   const std::map<std::string, std::function<void()>> actions = {
       {"file_new_doc", tellPages("new-document")},
@@ -85,7 +88,7 @@ Result<> installMenus(platform::Platform& platform, const ShellSettings& setting
       {"tray_quick_capture", [&] { showQuickCapture(platform.windows); }},
       {"help_check_updates", checkForUpdates},
       {"tray_check_updates", checkForUpdates},
-      {"help_open_diagnostics", [&] { showDiagnostics(platform); }},
+      {"help_open_diagnostics", openDiagnostics},
   };
 
   TRY(platform.menus.setAppMenu(appMenu(settings)));

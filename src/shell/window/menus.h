@@ -10,6 +10,6 @@ namespace pelora::shell {
 
 // The menu bar and the tray icon with its menu, and what their entries do. Main thread.
 Result<> installMenus(platform::Platform& platform, const ShellSettings& settings, PageEvents& events,
-                      WebBundles& bundles, SelfUpdate& updates);
+                      WebBundles& bundles, SelfUpdate& updates, Tasks& tasks);
 
 }  // namespace pelora::shell
