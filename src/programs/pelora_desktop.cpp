@@ -1,11 +1,15 @@
+#include "shell/command_line.h"
 #include "shell/embedded.h"
 #include "shell/shell.h"
 
 using namespace pelora;
 
 int main(int argc, char** argv) {
+  std::vector<std::string> arguments(argv, argv + argc);
+  if (auto status = shell::answerCommandLine(arguments)) return *status;
+
   auto settings = shell::builtInSettings();
   auto& platform = platform::start(
       {settings.productName, settings.version, settings.identifier, std::string(shell::embedded::icon)});
-  platform::end(shell::runDesktop(platform, settings, {argv, argv + argc}));
+  platform::end(shell::runDesktop(platform, settings, arguments));
 }

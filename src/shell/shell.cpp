@@ -78,6 +78,7 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
     orLog("[chrome] menu/tray setup failed", installMenus(platform, settings, events, bundles, updates, tasks));
     orLog("[quick-capture] global shortcut registration failed", installShortcut(platform));
     platform.desktop.onOpenURLs([&](const auto& urls) { links.open(urls); });
+    links.openFrom(arguments);
     bundles.checkInBackground();
   });
   tasks.stop();  // before anything goes that they use

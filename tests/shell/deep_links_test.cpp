@@ -17,6 +17,11 @@ TEST(DeepLinks, AreKeptUntilAPageTakesThem) {
   EXPECT_EQ(running.invoke("take_pending_deep_link"), "null");
 }
 
+TEST(DeepLinks, MayStartTheProgramAsPlainArguments) {
+  RunningShell running({}, offlineSettings(), {"pelora-desktop", secretLink});
+  EXPECT_EQ(running.invoke("take_pending_deep_link"), json::encode(secretLink));
+}
+
 TEST(DeepLinks, ReachAListeningPageAndBringTheWindowForward) {
   RunningShell running;
   running.listen("deep-link");

@@ -12,10 +12,12 @@ ShellSettings offlineSettings() {
   return settings;
 }
 
-RunningShell::RunningShell(std::function<void(platform::ScriptedPlatform&)> prepare, ShellSettings settings)
+RunningShell::RunningShell(std::function<void(platform::ScriptedPlatform&)> prepare, ShellSettings settings,
+                           std::vector<std::string> arguments)
     : settings_(std::move(settings)) {
   if (prepare) prepare(desktop);
-  main_ = std::thread([this] { status_ = runDesktop(desktop.platform, settings_, {"pelora-desktop"}); });
+  main_ = std::thread(
+      [this, arguments = std::move(arguments)] { status_ = runDesktop(desktop.platform, settings_, arguments); });
   desktop.loop.play([] {});  // until it has set itself up
 }
 

@@ -20,7 +20,8 @@ class RunningShell {
  public:
   // `prepare` may change the desktop before the program looks at it.
   explicit RunningShell(std::function<void(platform::ScriptedPlatform& desktop)> prepare = {},
-                        ShellSettings settings = offlineSettings());
+                        ShellSettings settings = offlineSettings(),
+                        std::vector<std::string> arguments = {"pelora-desktop"});
   ~RunningShell() { stop(); }
 
   platform::ScriptedPlatform desktop;

@@ -13,11 +13,16 @@ void DeepLinks::open(const std::vector<std::string>& urls) {
   }
 }
 
+bool DeepLinks::openFrom(const std::vector<std::string>& arguments) {
+  auto isSignIn = [](const std::string& argument) { return argument.starts_with("pelora://magic-login?"); };
+  auto link = std::find_if(arguments.begin(), arguments.end(), isSignIn);
+  if (link == arguments.end()) return false;
+  open({*link});
+  return true;
+}
+
 void DeepLinks::takeSecondLaunch(const std::vector<std::string>& arguments) {
-  for (const auto& argument : arguments) {
-    if (argument.starts_with("pelora://magic-login?")) return deliver(argument);
-  }
-  showMainWindow(windows_);
+  if (!openFrom(arguments)) showMainWindow(windows_);
 }
 
 void DeepLinks::deliver(const std::string& url) {

@@ -17,8 +17,10 @@ class DeepLinks {
   // Those that the system gives the program to open.
   void open(const std::vector<std::string>& urls);
 
-  // A second start of the program brings this one to the front, with the sign-in link that it was
-  // given, if any.
+  // Those among a start's own arguments: sign-in links only. False when there is none.
+  bool openFrom(const std::vector<std::string>& arguments);
+
+  // A second start of the program brings this one to the front.
   void takeSecondLaunch(const std::vector<std::string>& arguments);
 
   Commands commands();  // take_pending_deep_link
