@@ -12,6 +12,8 @@ namespace {
 constexpr const char* ownPlatform = "linux-x86_64";
 constexpr std::size_t longestPackage = std::size_t(1) << 30;
 
+constexpr ErrorKind toldAlready{"told already"};  // the user has seen why
+
 http::ClientRequest requestFor(const ShellSettings& settings, const std::string& url) {
   http::ClientRequest request{.url = url, .headTime = 30s, .quietTime = 60s, .redirects = 5};
   request.authorities = settings.authorities;
@@ -57,12 +59,17 @@ Result<> SelfUpdate::runDesktopUpdate(const Context& context, bool interactive) 
   // First, so that nothing runs that is about to be replaced.
   if (bridge_.isRunning()) log("[updater] shutting down bridge sidecar before installer hand-off");
   bridge_.stop();
-  if (auto installed = install(context, release->platforms.at(ownPlatform)); !installed) {
-    if (!context.ended()) bridge_.start();
-    return installed;
+  auto installed = install(context, release->platforms.at(ownPlatform));
+  if (installed) {
+    platform_.loop.restart();
+  } else if (!context.ended()) {
+    bridge_.start();
+    sayFailed(fmt::format("Pelora Desktop {} could not be installed. The version you have goes on working.",
+                          release->version),
+              installed.error());
+    return fail(toldAlready, "{}", installed.error().text());
   }
-  platform_.loop.restart();
-  return {};
+  return installed;
 }
 
 void SelfUpdate::checkAtStart() {
@@ -73,7 +80,9 @@ void SelfUpdate::checkAtStart() {
 
 void SelfUpdate::checkNow() {
   auto check = [this](const Context& context) {
-    orLog("[updater] manual check failed", runDesktopUpdate(context, true));
+    auto checked = runDesktopUpdate(context, true);
+    orLog("[updater] manual check failed", checked);
+    if (!checked && !checked.error().is(toldAlready)) sayFailed("Pelora could not look for updates.", checked.error());
   };
   orLog("[updater] manual check failed", tasks_.start("updates", check));
 }
@@ -97,6 +106,13 @@ void SelfUpdate::sayUpToDate() {
        .title = "Up to date",
        .text = fmt::format("Pelora Desktop {} is the latest version.\n\nNothing to install.", settings_.version),
        .buttons = {"OK"}});
+}
+
+void SelfUpdate::sayFailed(const std::string& what, const Error& reason) {
+  platform_.dialogs.ask({.kind = platform::Message::error,
+                         .title = "Not updated",
+                         .text = fmt::format("{}\n\n{}", what, reason.text()),
+                         .buttons = {"OK"}});
 }
 
 bool SelfUpdate::userWants(const Release& release) {

@@ -32,6 +32,7 @@ class SelfUpdate {
 
   Result<std::optional<Release>> newerRelease(const Context& context) const;
   void sayUpToDate();
+  void sayFailed(const std::string& what, const Error& reason);
   bool userWants(const Release& release);
   Result<std::string> download(const Context& context, const Package& package) const;
   Result<> install(const Context& context, const Package& package);
