@@ -18,7 +18,7 @@ TEST(Shell, OpensItsWindowAndSetsTheDesktopUp) {
                           "add tray main", "register shortcut CmdOrCtrl+Shift+N"));
   auto window = running.desktop.windows.specOf("main");
   EXPECT_EQ(window.minWidth, 720);
-  EXPECT_EQ(window.background, 0x0F172Au);
+  EXPECT_EQ(window.background.dark, 0x0F172Au);
   running.desktop.windows.close("main");
   EXPECT_EQ(running.stop(), 0);
 }

@@ -7,6 +7,8 @@ namespace pelora::shell {
 
 namespace {
 
+constexpr platform::Background pageColours = {.light = 0xFFFFFF, .dark = 0x0F172A};
+
 Result<> show(platform::Windows& windows, const platform::WindowSpec& spec) {
   if (!windows.exists(spec.label)) return windows.create(spec);
   TRY(windows.show(spec.label));
@@ -32,6 +34,7 @@ bool showQuickCapture(platform::Windows& windows) {
                                  .minWidth = 360,
                                  .minHeight = 280,
                                  .alwaysOnTop = true,
+                                 .background = pageColours,
                              });
   orLog("[quick-capture] window create failed", shown);
   return shown.has_value();
@@ -47,7 +50,7 @@ platform::WindowSpec mainWindow() {
       .minWidth = 720,
       .minHeight = 480,
       .menuBar = true,
-      .background = 0x0F172A,
+      .background = pageColours,
   };
 }
 
