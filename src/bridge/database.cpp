@@ -157,12 +157,13 @@ int Database::Connection::hasToStop(void* self) {
 }
 
 Result<std::int64_t> Database::Connection::run(const Query& query, const RowHandler& row) {
+  auto taken = TRY(take(query.text));
+  auto* statement = taken.get();
   struct Use {
     Connection& connection;
-    Statement statement;
+    Statement& statement;
     ~Use() { connection.giveBack(std::move(statement)); }
-  } use{*this, TRY(take(query.text))};
-  auto* statement = use.statement.get();
+  } use{*this, taken};
   TRY(bind(statement, query.values));
 
   auto changesBefore = sqlite3_total_changes64(database_);
@@ -337,7 +338,7 @@ Result<> Database::transactOn(Connection& connection, std::string_view begin,
     ~Undo() {
       if (!connection.inTransaction()) return;
       connection.obey(nullptr);
-      connection.run({"ROLLBACK"});
+      (void)connection.run({"ROLLBACK"});  // fails only when SQLite has undone everything by itself
     }
   } undo{connection};
   TRY(connection.run({begin}));

@@ -52,13 +52,19 @@ std::vector<MenuEntry> trayMenu() {
 
 void showMain(Shell& shell) {
   auto& windows = shell.platform().windows;
-  windows.show("main");
-  windows.focus("main");
-  windows.unminimize("main");
+  // They fail only when the window is gone.
+  (void)windows.show("main");
+  (void)windows.focus("main");
+  (void)windows.unminimize("main");
+}
+
+void runInMain(Shell& shell, const std::string& script) {
+  (void)shell.platform().windows.runScript("main", script);  // fails only when the window is gone
 }
 
 void checkForUpdates(Shell& shell) {
-  runCommand(shell, "web_bundle_check_now");
+  auto started = runCommand(shell, "web_bundle_check_now");
+  if (!started) logLine(fmt::format("[web-bundle] manual check failed: {}", started.error().text()));
   shell.startTask("updates", [&shell] {
     auto checked = runCommand(shell, "check_for_updates_now");
     if (!checked) logLine(fmt::format("[updater] manual check failed: {}", checked.error().text()));
@@ -83,9 +89,9 @@ void doAction(Shell& shell, const std::string& id) {
       {"file_new_doc", [](Shell& shell) { shell.emitStringEvent("menu-action", "new-document"); }},
       {"tray_sync", [](Shell& shell) { shell.emitStringEvent("menu-action", "sync-now"); }},
       {"tray_show", showMain},
-      {"history_back", [](Shell& shell) { shell.platform().windows.runScript("main", "window.history.back()"); }},
-      {"history_forward", [](Shell& shell) { shell.platform().windows.runScript("main", "window.history.forward()"); }},
-      {"history_reload", [](Shell& shell) { shell.platform().windows.runScript("main", "window.location.reload()"); }},
+      {"history_back", [](Shell& shell) { runInMain(shell, "window.history.back()"); }},
+      {"history_forward", [](Shell& shell) { runInMain(shell, "window.history.forward()"); }},
+      {"history_reload", [](Shell& shell) { runInMain(shell, "window.location.reload()"); }},
       {"tray_quick_capture", openQuickCapture},
       {"help_check_updates", checkForUpdates},
       {"tray_check_updates", checkForUpdates},

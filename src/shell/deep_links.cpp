@@ -7,9 +7,10 @@ namespace pelora::shell {
 namespace {
 
 void bringForward(platform::Windows& windows) {
-  windows.show("main");
-  windows.unminimize("main");
-  windows.focus("main");
+  // They fail only when the window is gone.
+  (void)windows.show("main");
+  (void)windows.unminimize("main");
+  (void)windows.focus("main");
 }
 
 void deliver(Shell& shell, const std::string& url) {

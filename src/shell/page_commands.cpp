@@ -271,7 +271,9 @@ Rows windowRows() {
       {"is_visible", ofWindow([](const WindowState& window) { return window.visible; })},
       {"monitor_from_point",
        [](Shell& shell, const Arguments& arguments) -> Result<std::string> {
-         return monitorAt(shell, {TRY(arguments.value<double>("x")), TRY(arguments.value<double>("y"))});
+         auto x = TRY(arguments.value<double>("x"));
+         auto y = TRY(arguments.value<double>("y"));
+         return monitorAt(shell, {x, y});
        }},
       {"outer_position", ofWindow([](const WindowState& window) { return placeOf(window.outer); })},
       {"outer_size", ofWindow([](const WindowState& window) { return sizeOf(window.outer); })},

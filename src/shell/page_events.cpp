@@ -34,7 +34,9 @@ void PageEvents::deliver() {
       if (meant && wanted.contains(event.name)) batch.push_back({event.name, event.payload});
     }
     if (batch.empty()) continue;
-    shell_.platform().windows.runScript(window, forOwnPages(fmt::format("pelora.receive({})", json::encode(batch))));
+    // Nobody listens any more in a window that is gone.
+    (void)shell_.platform().windows.runScript(window,
+                                              forOwnPages(fmt::format("pelora.receive({})", json::encode(batch))));
   }
 }
 

@@ -11,9 +11,10 @@ std::string capturePageBeside(std::string_view pageURL) {
 void openQuickCapture(Shell& shell) {
   auto& windows = shell.platform().windows;
   if (windows.exists("quick-capture")) {
-    windows.show("quick-capture");
-    windows.focus("quick-capture");
-    windows.unminimize("quick-capture");
+    // They fail only when the window has been closed just now.
+    (void)windows.show("quick-capture");
+    (void)windows.focus("quick-capture");
+    (void)windows.unminimize("quick-capture");
     return;
   }
   auto made = windows.create({
@@ -27,7 +28,7 @@ void openQuickCapture(Shell& shell) {
       .alwaysOnTop = true,
   });
   if (!made) return logLine(fmt::format("[quick-capture] window create failed: {}", made.error().text()));
-  windows.focus("quick-capture");
+  (void)windows.focus("quick-capture");  // a new window mostly has it anyway
 }
 
 }  // namespace pelora::shell

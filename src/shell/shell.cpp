@@ -34,7 +34,9 @@ void openToPages(Shell& shell) {
     answerCall(shell, std::move(call), std::move(reply));
   });
   pages.onNewWindowLink([&shell](const std::string& url) {
-    if (isOutsideLink(url)) shell.platform().desktop.openLink(url);
+    if (!isOutsideLink(url)) return;
+    auto opened = shell.platform().desktop.openLink(url);
+    if (!opened) logLine(fmt::format("[shell] can't open a link: {}", opened.error().text()));
   });
 }
 

@@ -44,7 +44,7 @@ std::optional<std::vector<SearchHit>> hitsOf(const markup::HTMLPage& page, const
     }
     return true;
   };
-  walk(page.root(), enter, [](auto) {});
+  markup::walk(page.root(), enter, [](auto) {});
   if (hits.empty() && !known) return {};
   return hits;
 }

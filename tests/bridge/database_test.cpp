@@ -206,8 +206,10 @@ TEST_F(DatabaseTest, AFullDiskUndoesTheWriteAndLosesNothingElse) {
     ::getrlimit(RLIMIT_FSIZE, &before);
     ::setrlimit(RLIMIT_FSIZE, &full);
     auto written = database->transact([](auto& transaction) -> Result<> {
-      for (int i = 0; i < 5000; ++i) transaction.run({"INSERT INTO notes (text) VALUES (hex(zeroblob(1000)))"});
-      return {};  // even when nobody looks at the errors
+      for (int i = 0; i < 5000; ++i) {
+        (void)transaction.run({"INSERT INTO notes (text) VALUES (hex(zeroblob(1000)))"});  // fails at some point
+      }
+      return {};  // and nobody has looked
     });
     bool kept = !written && count(*database) == 1;
     ::setrlimit(RLIMIT_FSIZE, &before);

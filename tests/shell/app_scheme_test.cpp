@@ -22,7 +22,7 @@ class AppScheme : public testing::Test {
  protected:
   void install(const std::map<std::string, std::string>& files) {
     for (const auto& [name, content] : files) {
-      files::makeFolders((release / name).parent_path());
+      ASSERT_TRUE(files::makeFolders((release / name).parent_path()));
       ASSERT_TRUE(files::replace(release / name, content));
     }
     ASSERT_TRUE(writeBundleMarker(release.parent_path(), "active", "1.0"));

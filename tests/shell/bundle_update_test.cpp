@@ -174,7 +174,7 @@ TEST_F(WebBundles, SurviveAnUpdateThatWasCutShort) {
   const std::function<void()> steps[] = {
       [&] { copy(".staging-2.0"), fs::remove(cache / ".staging-2.0/_nuxt/app.js"); },
       [&] { fs::remove_all(cache / "2.0"), copy("2.0"); },
-      [&] { writeBundleMarker(cache, "previous", "1.0"); },
+      [&] { fakes::need(writeBundleMarker(cache, "previous", "1.0")); },
   };
   for (const auto& step : steps) {
     step();
