@@ -64,9 +64,13 @@ concept Record = requires(T& record) {
   record.members([](auto&&...) {});
 };
 template <class T>
-concept ReadsItself = requires(T& value, Reader& reader) { value.readJSON(reader); };
+concept ReadsItself = requires(T& value, Reader& reader) {
+  value.readJSON(reader);
+};
 template <class T>
-concept WritesItself = requires(const T& value, Writer& writer) { value.writeJSON(writer); };
+concept WritesItself = requires(const T& value, Writer& writer) {
+  value.writeJSON(writer);
+};
 template <class T>
 concept Pointer = requires(const T& value) {
   *value;
@@ -158,7 +162,7 @@ class Writer {
   bool first_ = true;
 };
 
-// Whether OmitEmpty leaves the value out: empty texts and lists, 0, false, null. A record never is.
+// Whether OmitEmpty leaves the value out: empty texts and lists, 0, false, null, unset times. A record never is.
 template <class T>
 bool isEmpty(const T& value) {
   if constexpr (std::is_same_v<T, Raw>) {
@@ -167,9 +171,7 @@ bool isEmpty(const T& value) {
     return value.is_null() || (value.is_structured() && value.empty());
   } else if constexpr (requires { value.empty(); }) {
     return value.empty();
-  } else if constexpr (std::is_arithmetic_v<T>) {
-    return value == T{};
-  } else if constexpr (detail::Pointer<T>) {
+  } else if constexpr (std::constructible_from<bool, const T&>) {
     return !value;
   } else {
     return false;

@@ -34,14 +34,18 @@ const ErrorKind& kindOf(int code) {
 }
 
 int bindValue(sqlite3_stmt* statement, int place, const SQLValue& value) {
-  // The caller's texts outlive the statement's run, so nothing is copied. A null pointer would mean NULL.
+  // The values outlive the statement's run, so nothing is copied. A null pointer would mean NULL.
   auto start = [](std::string_view bytes) { return bytes.data() ? bytes.data() : ""; };
   if (auto* number = std::get_if<std::int64_t>(&value.value)) return sqlite3_bind_int64(statement, place, *number);
   if (auto* number = std::get_if<double>(&value.value)) return sqlite3_bind_double(statement, place, *number);
-  if (auto* text = std::get_if<std::string_view>(&value.value))
-    return sqlite3_bind_text64(statement, place, start(*text), text->size(), SQLITE_STATIC, SQLITE_UTF8);
-  if (auto* blob = std::get_if<SQLBytes>(&value.value))
-    return sqlite3_bind_blob64(statement, place, start(blob->bytes), blob->bytes.size(), SQLITE_STATIC);
+  if (auto* text = std::get_if<SQLText>(&value.value)) {
+    auto view = text->view();
+    return sqlite3_bind_text64(statement, place, start(view), view.size(), SQLITE_STATIC, SQLITE_UTF8);
+  }
+  if (auto* blob = std::get_if<SQLBytes>(&value.value)) {
+    auto view = blob->bytes.view();
+    return sqlite3_bind_blob64(statement, place, start(view), view.size(), SQLITE_STATIC);
+  }
   return sqlite3_bind_null(statement, place);
 }
 
@@ -157,7 +161,7 @@ int Database::Connection::hasToStop(void* self) {
 }
 
 Result<std::int64_t> Database::Connection::run(const Query& query, const RowHandler& row) {
-  auto taken = TRY(take(query.text));
+  auto taken = TRY(take(query.text.view()));
   auto* statement = taken.get();
   struct Use {
     Connection& connection;

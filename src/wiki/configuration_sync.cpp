@@ -41,9 +41,8 @@ Result<std::int64_t> sync(Bridge& bridge, const Context& context, const Record& 
                                   ON CONFLICT (id) DO UPDATE SET
                                     version = excluded.version, body = excluded.body, cached_at = excluded.cached_at)",
                                record.table);
-  auto now = toText(std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now()));
   TRY_IN(fmt::format("upsert {}", record.name),
-         bridge.database().run({statement, {fetched.version, fetched.body, now}}));
+         bridge.database().run({statement, {fetched.version, fetched.body, Time::now().wholeSecond()}}));
   return fetched.version;
 }
 

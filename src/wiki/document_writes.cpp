@@ -40,7 +40,7 @@ struct Change {
   }
 };
 
-std::string now() { return toText(std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now())); }
+std::string now() { return Time::now().wholeSecond().text(); }
 
 }  // namespace
 

@@ -21,7 +21,7 @@ const Database::Schema notes = {.statements = {"CREATE TABLE IF NOT EXISTS notes
                                 }};
 
 // Endless, unless somebody stops it.
-constexpr Query endless = {"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n"};
+const Query endless = {"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n"};
 
 class DatabaseTest : public testing::Test {
  protected:
@@ -76,6 +76,18 @@ TEST_F(DatabaseTest, ReturnsValuesAsTheyWereStored) {
   EXPECT_EQ(texts, (std::vector<std::optional<std::string>>{odd, "", odd, none, "-4611686018427387904", "0.5"}));
 }
 
+TEST_F(DatabaseTest, AStatementKeepsWhatIsOnlyMadeForIt) {
+  auto database = open();
+  const std::string text(100, 'a'), bytes(100, 'b');
+  const Time time = Time::at(0, 500'000'000);
+  const Query query = {fmt::format("INSERT INTO notes (text) VALUES (?), (?), (?){}", std::string(100, ' ')),
+                       {std::string(text), SQLBytes{std::string(bytes)}, time}};
+  ASSERT_TRUE(database->run(query));
+  std::vector<std::string> texts;
+  ASSERT_TRUE(database->read(context, {"SELECT text FROM notes ORDER BY id"}, into(texts, textOf(0))));
+  EXPECT_EQ(texts, (std::vector<std::string>{text, bytes, "1970-01-01T00:00:00.5Z"}));
+}
+
 TEST_F(DatabaseTest, TellsWhatIsWrongWithAStatement) {
   auto database = open();
   ASSERT_TRUE(database->run({"INSERT INTO notes (id) VALUES (1)"}));
@@ -87,9 +99,9 @@ TEST_F(DatabaseTest, TellsWhatIsWrongWithAStatement) {
   };
   for (const auto& [query, text, kind] : cases) {
     auto result = database->run(query);
-    ASSERT_FALSE(result) << query.text;
+    ASSERT_FALSE(result) << query.text.view();
     EXPECT_EQ(result.error().text(), text);
-    EXPECT_TRUE(result.error().is(kind)) << query.text;
+    EXPECT_TRUE(result.error().is(kind)) << query.text.view();
   }
   EXPECT_FALSE(database->read(context, {"DELETE FROM notes"}, {}));
   EXPECT_EQ(count(*database), 1);
