@@ -4,7 +4,7 @@
 #include <concepts>
 #include <map>
 #include <memory>
-#include <nlohmann/json.hpp>
+#include <nlohmann/json_fwd.hpp>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -31,7 +31,7 @@
 // readJSON(json::Reader&), writeJSON(json::Writer&) const, or both.
 namespace pelora::json {
 
-using Value = nlohmann::json;  // keeps its members sorted
+using Value = nlohmann::json;  // keeps its members sorted; its insides need base/json_value.h
 
 // A value as it stood in the text, or shall stand there: only the blanks between its parts are left
 // out, so that whatever is written fits on one line. Empty is written as null.
@@ -113,6 +113,7 @@ class Reader {
   template <class T>
   void readMember(T& record, std::string_view name);
   void readNumber(double& number);
+  void readValue(Value& value);
   void want(std::string_view type);
   std::string_view takeWhole();  // the digits of a whole number
   void skipSpace();
@@ -184,8 +185,7 @@ void Reader::read(T& value) {
   if constexpr (std::is_same_v<T, Raw>) {
     value.text = skip();
   } else if constexpr (std::is_same_v<T, Value>) {
-    value = Value::parse(skip(), nullptr, false);
-    if (value.is_discarded()) fail("broken text");
+    readValue(value);
   } else if constexpr (detail::ReadsItself<T>) {
     value.readJSON(*this);
   } else if (takeNull()) {
@@ -285,7 +285,8 @@ void Writer::write(const T& value) {
   } else if constexpr (std::is_same_v<T, bool>) {
     out_ += value ? "true" : "false";
   } else if constexpr (std::integral<T>) {
-    fmt::format_to(std::back_inserter(out_), "{}", value);
+    char digits[24];
+    out_.append(digits, std::to_chars(digits, std::end(digits), value).ptr);
   } else if constexpr (std::floating_point<T>) {
     writeNumber(value);
   } else if constexpr (std::convertible_to<T, std::string_view>) {

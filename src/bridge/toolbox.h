@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/context.h"
-#include "base/json.h"
+#include "base/json_value.h"
 #include "bridge/configuration.h"
 
 namespace pelora {
