@@ -115,9 +115,13 @@ inline auto numberOf(int column) {
 }
 
 // The SQLite file that all rooms share, and other processes with them. Any thread may call. Readers
-// never wait for a writer; writers take turns, and give up on another process after 10 s. The
+// never wait for a writer; writers take turns, and give up on another process after 10 s. What a write
+// has answered survives a power cut; writes that wait for the disk at the same time share the wait. The
 // context's end stops a statement that runs or waits, and undoes what it did. Values go in by "?",
 // never as part of the text.
+//
+// A file that turns out to be damaged is renamed, and every process goes on with a fresh one that has
+// the same tables. Only the statement that met the damage fails, with errors::damaged.
 class Database {
  public:
   class Transaction;
@@ -129,7 +133,7 @@ class Database {
     std::function<Result<>(Transaction&)> migrate;  // after the statements; may be empty
   };
 
-  // Makes the file, private to the user, when it is missing. A damaged one is left as it is.
+  // Makes the file, private to the user, when it is missing.
   static Result<std::unique_ptr<Database>> open(const fs::path& file);
   ~Database();
 
@@ -154,6 +158,7 @@ class Database {
   class Connection;
   struct State;
   explicit Database(std::unique_ptr<State> state);
+  static Result<> bringUpToDate(Transaction& transaction, const std::vector<Schema>& schemas);
   static Result<> transactOn(Connection& connection, std::string_view begin,
                              const std::function<Result<>(Transaction&)>& work);
 
