@@ -268,15 +268,33 @@ void Writer::writeRaw(std::string_view text) {
   }
 }
 
+// In the fewest digits that read back as the same number, with an exponent for very small and large ones.
 void Writer::writeNumber(double number) {
   if (!std::isfinite(number)) {
     out_ += "null";
     return;
   }
-  char digits[400];
+  char digits[40];
+  auto write = [&](std::chars_format form) {
+    return std::string(digits, std::to_chars(digits, std::end(digits), number, form).ptr);
+  };
   auto size = std::abs(number);
-  auto form = size != 0 && (size < 1e-6 || size >= 1e21) ? std::chars_format::scientific : std::chars_format::fixed;
-  out_.append(digits, std::to_chars(digits, std::end(digits), number, form).ptr);
+  if (size == 0 || (size >= 1e-6 && size < 0x1p53)) {
+    out_ += write(std::chars_format::fixed);
+    return;
+  }
+  auto text = write(std::chars_format::scientific);
+  auto e = text.find('e');
+  auto exponent = *text::toNumber<int>(std::string_view(text).substr(e + 2));
+  if (size < 1 || size >= 1e21) {
+    out_ += text.substr(0, e + 2) + std::to_string(exponent);
+    return;
+  }
+  // A whole number that the plain form would give with more digits than it needs.
+  text.resize(e);
+  std::erase(text, '.');
+  text.resize(std::size_t(exponent + 1 + (number < 0)), '0');
+  out_ += text;
 }
 
 void Writer::writeValue(const Value& value) {

@@ -16,6 +16,8 @@ namespace pelora::http {
 
 namespace {
 
+constexpr ErrorKind noMoreNeeded{"no more needed"};
+
 // Who gets the answer. `decoded`: without the compression that it came in.
 struct Receiver {
   std::function<Result<>(const ClientResponse& head)> head;
@@ -97,7 +99,8 @@ Result<ClientResponse> Exchange::run(const Context& context) {
   TRY(setHeaders());
   setUp();
   auto code = TRY(perform(context));
-  if (code != CURLE_OK && !moved_) return fail(refusal_ ? *refusal_ : failure(code));
+  bool complete = code == CURLE_OK || moved_ || (refusal_ && refusal_->is(noMoreNeeded));
+  if (!complete) return fail(refusal_ ? *refusal_ : failure(code));
   return std::move(answer_);
 }
 
@@ -375,18 +378,32 @@ Result<ClientResponse> converse(const Context& context, const ClientRequest& req
   }
 }
 
-}  // namespace
-
-Result<ClientResponse> fetch(const Context& context, const ClientRequest& request) {
-  std::string body;
-  auto collect = [&](std::string_view bytes) -> Result<> {
-    if (bytes.size() > request.longestBody - body.size())
-      return fail(errors::tooLarge, "answer longer than {} bytes", request.longestBody);
+// Keeps a whole body.
+auto collectInto(std::string& body, std::size_t longest) {
+  return [&body, longest](std::string_view bytes) -> Result<> {
+    if (bytes.size() > longest - body.size()) return fail(errors::tooLarge, "answer longer than {} bytes", longest);
     body += bytes;
     return {};
   };
+}
+
+}  // namespace
+
+Result<> ClientResponse::expectData() const {
+  constexpr std::size_t mostOfBody = 2000;
+  bool isPage = text::lower(headers.get("Content-Type")).find("html") != std::string::npos;
+  if (succeeded()) return isPage ? fail("HTTP {}: a web page instead of data", status) : Result<>();
+  auto reason = isPage ? "" : text::trim(text::cutBytes(body, mostOfBody));
+  return fail("HTTP {}{}{}", status, reason.empty() ? "" : ": ", reason);
+}
+
+Failure enough() { return fail(noMoreNeeded, "no more needed"); }
+
+Result<ClientResponse> fetch(const Context& context, const ClientRequest& request) {
   // A part of a file, or of what somebody else shall decode, must come as it is.
   bool decoded = !request.headers.has("Range") && !request.headers.has("Accept-Encoding");
+  std::string body;
+  auto collect = collectInto(body, request.longestBody);
   auto answer = TRY(converse(context, request, {.head = {}, .piece = collect, .decoded = decoded}));
   answer.body = std::move(body);
   return answer;
@@ -396,6 +413,21 @@ Result<ClientResponse> fetch(const Context& context, const ClientRequest& reques
                              const std::function<Result<>(const ClientResponse& head)>& head,
                              const std::function<Result<>(std::string_view bytes)>& piece) {
   return converse(context, request, {.head = head, .piece = piece});
+}
+
+Result<ClientResponse> fetch(const Context& context, const ClientRequest& request,
+                             const std::function<Result<>(std::string_view bytes)>& piece) {
+  bool succeeded = false;
+  auto head = [&](const ClientResponse& answer) {
+    succeeded = answer.succeeded();
+    return Result<>();
+  };
+  std::string body;
+  auto collect = collectInto(body, request.longestBody);
+  auto take = [&](std::string_view bytes) { return succeeded ? piece(bytes) : collect(bytes); };
+  auto answer = TRY(fetch(context, request, head, take));
+  answer.body = std::move(body);
+  return answer;
 }
 
 }  // namespace pelora::http

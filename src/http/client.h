@@ -34,6 +34,14 @@ struct ClientResponse {
   Headers headers;
   std::string body;
   std::string url;  // where it came from, after redirects
+
+  // A status from 200 to 299. A redirect that wasn't followed is no success.
+  bool succeeded() const { return status >= 200 && status < 300; }
+
+  // Fails for whatever can't be the data that the call asked for: an answer that is no success, and a web
+  // page, since sign-in pages and proxies answer with 200 as well. The error tells the status and how the
+  // body begins.
+  Result<> expectData() const;
 };
 
 // Any answer is a success, whatever its status; an error is a failure to get one. The error never
@@ -46,5 +54,12 @@ Result<ClientResponse> fetch(const Context& context, const ClientRequest& reques
 Result<ClientResponse> fetch(const Context& context, const ClientRequest& request,
                              const std::function<Result<>(const ClientResponse& head)>& head,
                              const std::function<Result<>(std::string_view bytes)>& piece);
+
+// `piece` gets only the body of a success; that of any other answer is collected.
+Result<ClientResponse> fetch(const Context& context, const ClientRequest& request,
+                             const std::function<Result<>(std::string_view bytes)>& piece);
+
+// What `head` and `piece` return when they need no more: the exchange ends there, and is a success.
+Failure enough();
 
 }  // namespace pelora::http

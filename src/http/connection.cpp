@@ -13,8 +13,8 @@ constexpr Duration lingerTime = 5s;
 
 }  // namespace
 
-Connection::Connection(int socket, const Handler& handler, const ServerLimits& limits, const Context& context)
-    : stream_(std::make_shared<SocketStream>(socket, limits.sendTime)),
+Connection::Connection(Descriptor socket, const Handler& handler, const ServerLimits& limits, const Context& context)
+    : stream_(std::make_shared<SocketStream>(std::move(socket), limits.sendTime)),
       handler_(handler),
       limits_(limits),
       context_(context.child()) {}
@@ -54,7 +54,9 @@ bool Connection::enter(Phase next) {
 
 bool Connection::awaitRequest() {
   if (!stream_->ahead().empty()) return phase_ != Phase::last;
-  return enter(Phase::idle) && stream_->readAheadIdly() > 0 && enter(Phase::busy);
+  if (!enter(Phase::idle) || stream_->readAheadIdly() == 0) return false;
+  (void)enter(Phase::busy);
+  return true;
 }
 
 bool Connection::serveOne() {
@@ -99,10 +101,15 @@ void Connection::refuse(const Refusal& refusal) {
 
 // Whether the connection can go on.
 bool Connection::answer(RequestHead head) {
-  auto body = std::make_shared<RequestBody>(*stream_, context_, head);
+  auto body = std::make_shared<RequestBody>(*stream_, context_, head, limits_.bodyTime);
   SocketReply reply(stream_, phase_, context_, head, *body);
-  Request request{
-      std::move(head.method), std::move(head.path), std::move(head.query), std::move(head.headers), context_, body};
+  Request request{.method = std::move(head.method),
+                  .path = std::move(head.path),
+                  .query = std::move(head.query),
+                  .rawPath = std::move(head.rawPath),
+                  .headers = std::move(head.headers),
+                  .context = context_,
+                  .stream = body};
   try {
     handler_(request, reply);
   } catch (...) {

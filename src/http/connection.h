@@ -15,14 +15,15 @@ namespace pelora::http {
 class Connection {
  public:
   // `context` ends with the connection's requests; it ends them too.
-  Connection(int socket, const Handler& handler, const ServerLimits& limits, const Context& context);
+  Connection(Descriptor socket, const Handler& handler, const ServerLimits& limits, const Context& context);
 
   // Returns when the connection has come to its end.
   void serve();
 
   // What follows may be called from other threads, while serve() runs.
 
-  // No further request: an idle connection closes at once, another one after its answer.
+  // No further request: an idle connection closes at once, another one after its answer. A request that
+  // has arrived unnoticed is still answered.
   void finish();
 
   // For a client that has sent its last byte: finds out whether it still waits for an answer. One that

@@ -48,8 +48,9 @@ std::unique_ptr<BodyStream> bodyOf(std::string text);
 // may have made it.
 struct Request {
   std::string method = {};
-  std::string path = {};   // decoded, without the query
-  std::string query = {};  // as sent, without "?"
+  std::string path = {};     // decoded, without the query
+  std::string query = {};    // as sent, without "?"
+  std::string rawPath = {};  // as sent: "%2F" in it is part of a name, while "/" parts two
   Headers headers = {};
   Context context = {};  // ends when the caller hangs up, also while the handler is silent
   std::shared_ptr<BodyStream> stream = bodyOf({});

@@ -9,9 +9,10 @@ constexpr std::size_t longestLine = 4 << 10;
 
 }  // namespace
 
-RequestBody::RequestBody(SocketStream& stream, const Context& context, const RequestHead& head)
+RequestBody::RequestBody(SocketStream& stream, const Context& context, const RequestHead& head, Duration quietTime)
     : stream_(&stream),
       context_(context),
+      quietTime_(quietTime),
       chunked_(head.chunked),
       expected_(head.expectsContinue),
       finished_(!head.chunked && head.bodySize == 0),
@@ -20,24 +21,27 @@ RequestBody::RequestBody(SocketStream& stream, const Context& context, const Req
 Result<std::size_t> RequestBody::read(char* buffer, std::size_t size) {
   if (finished_ || size == 0) return 0;
   if (!stream_) return fail(errors::closed, "the request is over");
+  auto count = readOn(buffer, size);
+  if (!count) detach();
+  return count;
+}
+
+Result<std::size_t> RequestBody::readOn(char* buffer, std::size_t size) {
   if (std::exchange(expected_, false) && stream_->ahead().empty()) {
     TRY(stream_->write(context_, "HTTP/1.1 100 Continue\r\n\r\n"));
   }
-  if (chunked_ && left_ == 0) {
-    if (auto next = nextChunk(); !next) {
-      detach();  // nobody knows where to go on
-      return fail(next.error());
-    }
-    if (finished_) return 0;
-  }
-  auto count = TRY_IN("read request body", stream_->read(context_, buffer, std::min<std::uint64_t>(size, left_)));
+  if (chunked_ && left_ == 0) TRY(nextChunk());
+  if (finished_) return 0;
+  auto count = TRY_IN("read request body", stream_->read(limit(), buffer, std::min<std::uint64_t>(size, left_)));
   if (count == 0) return fail(errors::closed, "the client hung up in the middle of the request body");
   left_ -= count;
   finished_ = !chunked_ && left_ == 0;
   return count;
 }
 
-bool RequestBody::endIsNear() const { return finished_ || (!chunked_ && !expected_ && left_ <= worthSkipping); }
+bool RequestBody::endIsNear() const {
+  return finished_ || (stream_ && !chunked_ && !expected_ && left_ <= worthSkipping);
+}
 
 Result<> RequestBody::skipRest(const Context& context) {
   context_ = context;
@@ -73,7 +77,7 @@ Result<std::string> RequestBody::line() {
       return line;
     }
     if (bytes.size() > longestLine) return fail("too long a line in the request body");
-    if (TRY(stream_->readAhead(context_)) == 0) {
+    if (TRY(stream_->readAhead(limit())) == 0) {
       return fail(errors::closed, "the client hung up in the middle of the request body");
     }
   }

@@ -9,7 +9,8 @@ namespace pelora::http {
 // lives, but not read it then.
 class RequestBody : public BodyStream {
  public:
-  RequestBody(SocketStream& stream, const Context& context, const RequestHead& head);
+  // A client that sends nothing for `quietTime` in the middle of it is given up.
+  RequestBody(SocketStream& stream, const Context& context, const RequestHead& head, Duration quietTime);
 
   Result<std::size_t> read(char* buffer, std::size_t size) override;
 
@@ -19,15 +20,18 @@ class RequestBody : public BodyStream {
   bool endIsNear() const;
   Result<> skipRest(const Context& context);
 
-  // The handler has returned: no more reading.
+  // The handler has returned, or nobody knows where to go on: no more reading.
   void detach() { stream_ = nullptr; }
 
  private:
+  Result<std::size_t> readOn(char* buffer, std::size_t size);
+  Context limit() const { return context_.within(quietTime_); }
   Result<> nextChunk();
   Result<std::string> line();
 
   SocketStream* stream_;
   Context context_;
+  const Duration quietTime_;
   const bool chunked_;
   bool expected_;  // the client waits to be told to send it
   bool firstChunk_ = true;

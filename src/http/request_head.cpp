@@ -61,7 +61,8 @@ Verdict readTarget(std::string_view target, RequestHead& head) {
   }
   auto path = target.substr(0, target.find('?'));
   if (path.size() < target.size()) head.query = target.substr(path.size() + 1);
-  head.path = path.empty() ? "/" : percentDecode(path);
+  head.rawPath = path.empty() ? "/" : path;
+  head.path = percentDecode(head.rawPath);
   if (head.path.find('\0') != head.path.npos) return malformed;
   return {};
 }

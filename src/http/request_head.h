@@ -12,8 +12,9 @@ namespace pelora::http {
 // The first lines of a request, understood.
 struct RequestHead {
   std::string method;
-  std::string path;   // decoded, without the query
-  std::string query;  // as sent, without "?"
+  std::string path;     // decoded, without the query
+  std::string query;    // as sent, without "?"
+  std::string rawPath;  // as sent
   Headers headers;
   bool http10 = false;
   bool keepAlive = true;         // the client may send more requests after this one

@@ -11,6 +11,7 @@ namespace pelora::http {
 struct ServerLimits {
   std::size_t headerBytes = 64 << 10;
   Duration headerTime = 30s;  // for a request's head to arrive once it has begun
+  Duration bodyTime = 60s;    // for the next piece of a request's body
   Duration idleTime = 120s;   // for a kept connection without a request
   Duration sendTime = 60s;    // for a client that reads nothing more
 };
@@ -20,20 +21,18 @@ struct ServerLimits {
 class Server {
  public:
   explicit Server(Handler handler, ServerLimits limits = {});
-  ~Server();  // shutdown without grace
+  ~Server();  // as shutdown()
 
   // Opens the port; 0 takes a free one. Requests are answered from here on.
   Result<> listen(const std::string& address = "127.0.0.1", std::uint16_t port = 0);
   std::uint16_t port() const;
 
+  // The end has three steps, each of which includes those before it.
   // Refuses new connections at once; those that are open go on.
   void closePort();
-
-  // Closes the port and idle connections, and gives the requests that are being answered so long to come
-  // to their end. Returns as soon as they have.
-  void finish(Duration grace);
-
-  // Ends the contexts of all requests, and returns when every handler has.
+  // Takes no new requests. What is being answered gets that much time; returns earlier when all is done.
+  void finish(Duration time);
+  // Ends the contexts of the requests that are left, and returns when their handlers have.
   void shutdown();
 
  private:

@@ -2,7 +2,6 @@
 
 #include <sys/socket.h>
 #include <sys/uio.h>
-#include <unistd.h>
 
 #include <cstring>
 
@@ -23,10 +22,6 @@ void skip(msghdr& message, std::size_t size) {
 }
 
 }  // namespace
-
-SocketStream::SocketStream(int descriptor, Duration sendTime) : descriptor_(descriptor), sendTime_(sendTime) {}
-
-SocketStream::~SocketStream() { ::close(descriptor_); }
 
 void SocketStream::makeRoom() {
   if (begin_ == end_) begin_ = end_ = 0;
@@ -51,7 +46,7 @@ std::size_t SocketStream::readAheadIdly() {
   makeRoom();
   ssize_t size;
   do {
-    size = ::recv(descriptor_, buffer_.data() + end_, buffer_.size() - end_, 0);
+    size = ::recv(descriptor(), buffer_.data() + end_, buffer_.size() - end_, 0);
   } while (size < 0 && errno == EINTR);
   if (size <= 0) return 0;
   end_ += size;
@@ -69,10 +64,10 @@ Result<std::size_t> SocketStream::read(const Context& context, char* buffer, std
 Result<std::size_t> SocketStream::receive(const Context& context, char* buffer, std::size_t size) {
   while (true) {
     if (context.ended()) return fail(context.cause());
-    auto count = ::recv(descriptor_, buffer, size, MSG_DONTWAIT);
+    auto count = ::recv(descriptor(), buffer, size, MSG_DONTWAIT);
     if (count >= 0) return std::size_t(count);
     if (errno == EAGAIN) {
-      TRY(context.waitReadable(descriptor_));
+      TRY(context.waitReadable(descriptor()));
     } else if (errno != EINTR) {
       return fail(Error::ofSystem(errno));
     }
@@ -85,11 +80,11 @@ Result<> SocketStream::write(const Context& context, std::initializer_list<std::
   message.msg_iov = parts;
   for (auto piece : pieces) parts[message.msg_iovlen++] = {const_cast<char*>(piece.data()), piece.size()};
   while (message.msg_iovlen > 0) {
-    auto sent = ::sendmsg(descriptor_, &message, MSG_DONTWAIT | MSG_NOSIGNAL);
+    auto sent = ::sendmsg(descriptor(), &message, MSG_DONTWAIT | MSG_NOSIGNAL);
     if (sent >= 0) {
       skip(message, sent);
     } else if (errno == EAGAIN) {
-      TRY_IN("the other end takes nothing", context.within(sendTime_).waitWritable(descriptor_));
+      TRY_IN("the other end takes nothing", context.within(sendTime_).waitWritable(descriptor()));
     } else if (errno != EINTR) {
       return fail(Error::ofSystem(errno));
     }

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/files.h"
 #include "http/message.h"
 
 namespace pelora::http {
@@ -12,11 +13,8 @@ namespace pelora::http {
 // may read while another writes.
 class SocketStream : public RawConnection {
  public:
-  // Owns `descriptor`. A write fails when the other end takes nothing for `sendTime`.
-  SocketStream(int descriptor, Duration sendTime);
-  ~SocketStream() override;
-  SocketStream(const SocketStream&) = delete;
-  SocketStream& operator=(const SocketStream&) = delete;
+  // A write fails when the other end takes nothing for `sendTime`.
+  SocketStream(Descriptor socket, Duration sendTime) : socket_(std::move(socket)), sendTime_(sendTime) {}
 
   // Read, but not taken yet.
   std::string_view ahead() const { return {buffer_.data() + begin_, end_ - begin_}; }
@@ -35,13 +33,13 @@ class SocketStream : public RawConnection {
   // All pieces as one write; at most four.
   Result<> write(const Context& context, std::initializer_list<std::string_view> pieces);
 
-  int descriptor() const { return descriptor_; }
+  int descriptor() const { return socket_.number(); }
 
  private:
   void makeRoom();
   Result<std::size_t> receive(const Context& context, char* buffer, std::size_t size);
 
-  const int descriptor_;
+  const Descriptor socket_;
   const Duration sendTime_;
   std::vector<char> buffer_;
   std::size_t begin_ = 0, end_ = 0;

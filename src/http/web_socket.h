@@ -26,8 +26,8 @@ class WebSocket {
   static Result<std::unique_ptr<WebSocket>> accept(Request& request, ResponseWriter& reply,
                                                    std::size_t longestMessage = 1 << 20);
 
-  // Opens one to "ws://host:port/path?query". Gives up after 5 s, as does every write later on when
-  // the other end takes nothing for that long.
+  // Opens one to "ws://127.0.0.1:port/path?query", or another address. Gives up after 5 s, as does every
+  // write later on when the other end takes nothing for that long.
   static Result<std::unique_ptr<WebSocket>> connect(const Context& context, const std::string& url,
                                                     const Headers& headers = {});
 

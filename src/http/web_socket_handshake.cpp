@@ -1,16 +1,12 @@
-#include <netdb.h>
-#include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <openssl/sha.h>
 #include <sodium.h>
-#include <sys/socket.h>
 
-#include "base/files.h"
 #include "base/secrets.h"
 #include "base/text.h"
 #include "http/origins.h"
 #include "http/replies.h"
 #include "http/socket_stream.h"
+#include "http/sockets.h"
 #include "http/url.h"
 #include "http/web_socket.h"
 
@@ -37,32 +33,6 @@ bool names(std::string_view header, std::string_view word) {
 
 bool isUpgrade(const Headers& headers) {
   return names(headers.get("Connection"), "upgrade") && names(headers.get("Upgrade"), "websocket");
-}
-
-Result<Descriptor> connectTo(const Context& context, const addrinfo& address) {
-  Descriptor line(::socket(address.ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-  if (!line) return fail(Error::ofSystem(errno));
-  if (::connect(line.number(), address.ai_addr, address.ai_addrlen) != 0 && errno != EINPROGRESS)
-    return fail(Error::ofSystem(errno));
-  TRY(context.waitWritable(line.number()));
-  int error = 0, on = 1;
-  socklen_t size = sizeof error;
-  ::getsockopt(line.number(), SOL_SOCKET, SO_ERROR, &error, &size);
-  if (error != 0) return fail(Error::ofSystem(error));
-  ::setsockopt(line.number(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-  return line;
-}
-
-Result<Descriptor> connectTo(const Context& context, const URL& url) {
-  auto host = url.host.starts_with('[') ? url.host.substr(1, url.host.size() - 2) : url.host;
-  addrinfo hints{}, *found = nullptr;
-  hints.ai_socktype = SOCK_STREAM;
-  if (int error = ::getaddrinfo(host.c_str(), std::to_string(url.port).c_str(), &hints, &found); error != 0)
-    return fail("{}", text::lower(::gai_strerror(error)));
-  std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> addresses(found, ::freeaddrinfo);
-  Result<Descriptor> line = fail("no address");
-  for (auto* address = found; address && !line; address = address->ai_next) line = connectTo(context, *address);
-  return line;
 }
 
 // Reads the answer to a handshake whose key has that proof.
@@ -115,7 +85,9 @@ Result<std::unique_ptr<WebSocket>> WebSocket::connect(const Context& context, co
   auto url = TRY(parseURL(text));
   if (url.scheme != "ws") return fail("unsupported URL scheme {}", text::quote(url.scheme));
   auto limit = context.within(patience);
-  auto line = std::make_unique<SocketStream>(TRY(connectTo(limit, url)).release(), patience);
+  auto host = url.host.starts_with('[') ? url.host.substr(1, url.host.size() - 2) : url.host;
+  auto connection = TRY(connectTo(limit, host, url.port));
+  auto line = std::make_unique<SocketStream>(std::move(connection), patience);
 
   std::string random(16, '\0');
   ::randombytes_buf(random.data(), random.size());

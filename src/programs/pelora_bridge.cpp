@@ -13,6 +13,7 @@
 #include "bridge/process_context.h"
 #include "bridge/serve.h"
 #include "bridge/stop_signals.h"
+#include "data_model/initialise.h"
 #include "mcp/methods.h"
 #include "mcp/stdio_loop.h"
 #include "remote/host/host.h"
@@ -107,6 +108,7 @@ int main(int argc, char** argv) {
     std::fputs(usage, line ? stdout : stderr);
     return line ? 0 : 2;
   }
+  data_model::initialise();
   ::signal(SIGPIPE, SIG_IGN);  // the desktop shell may quit, and close the log, before the bridge has ended
   auto ran = run(*line);
   if (ran) return 0;

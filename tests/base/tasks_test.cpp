@@ -1,22 +1,12 @@
 #include "base/tasks.h"
 
-#include <dlfcn.h>
 #include <gmock/gmock.h>
 
 #include <atomic>
 
+#include "fakes/threads.h"
+
 using testing::HasSubstr;
-
-namespace {
-std::atomic<bool> outOfThreads = false;
-}
-
-// Stands before the system's own.
-extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*run)(void*),
-                              void* argument) noexcept {
-  static const auto create = reinterpret_cast<decltype(&pthread_create)>(::dlsym(RTLD_NEXT, "pthread_create"));
-  return outOfThreads ? EAGAIN : create(thread, attributes, run, argument);
-}
 
 namespace pelora {
 namespace {
@@ -41,9 +31,9 @@ TEST(Tasks, AFailureEndsOneTaskAlone) {
   std::atomic<int> done = 0;
   testing::internal::CaptureStderr();
   ASSERT_TRUE(tasks.start("reader", [](const Context&) { throw std::runtime_error("unexpected: 's3cret'"); }));
-  outOfThreads = true;
+  fakes::outOfThreads = true;
   auto refused = tasks.start("writer", [&](const Context&) { ++done; });
-  outOfThreads = false;
+  fakes::outOfThreads = false;
   ASSERT_TRUE(tasks.start("other", [&](const Context&) { ++done; }));
   EXPECT_TRUE(tasks.finish(Context().within(30s)));
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "reader failed: unexpected: \n");

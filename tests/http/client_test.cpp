@@ -6,6 +6,7 @@
 #include "base/queue.h"
 #include "base/text.h"
 #include "fakes/folder.h"
+#include "http/event_stream.h"
 #include "peer.h"
 
 using testing::ElementsAre;
@@ -156,6 +157,48 @@ TEST(Client, AnErrorOfTheCallerEndsTheExchange) {
     ASSERT_FALSE(reply) << expected;
     EXPECT_EQ(reply.error().text(), expected);
   }
+}
+
+TEST(Client, TellsDataFromWhatComesInItsPlace) {
+  const struct {
+    std::string_view answer, error;  // no error: data
+  } cases[] = {
+      {"200 OK\r\nContent-Type: application/json", ""},
+      {"204 No Content", ""},
+      {"302 Found\r\nLocation: /sign-in", "HTTP 302: text"},
+      {"200 OK\r\nContent-Type: Text/HTML; charset=utf-8", "HTTP 200: a web page instead of data"},
+      {"502 Bad Gateway\r\nContent-Type: text/html", "HTTP 502"},
+      {"404 Not Found", "HTTP 404: text"},
+  };
+  for (const auto& [head, expected] : cases) {
+    Site site({{"/", answer(head, head.starts_with("204") ? "" : " text\n")}});
+    auto reply = fetch(Context(), {.url = site.url()});
+    ASSERT_TRUE(reply) << reply.error().text();
+    auto data = reply->expectData();
+    EXPECT_EQ(data ? "" : data.error().text(), expected) << head;
+  }
+}
+
+TEST(Client, ReadsAnEventStreamForAsLongAsItsReaderWants) {
+  Peer peer([](const Context& context, SocketStream& line) {
+    bool refused = readUntil(context, line, "\r\n\r\n").starts_with("GET /refused");
+    constexpr std::string_view body = "data: a\n\ndata: [DONE]\n\n";
+    (void)line.write(
+        context, refused ? answer("503 Service Unavailable", "busy") : fmt::format("HTTP/1.1 200 OK\r\n\r\n{}", body));
+    (void)context.sleep(1h);
+  });
+  std::vector<std::string> seen;
+  auto untilDone = eachEvent([&](const ServerEvent& event) -> Result<> {
+    if (event.data == "[DONE]") return enough();
+    seen.push_back(event.data);
+    return {};
+  });
+  auto reply = fetch(Context(), {.url = peer.url()}, untilDone);
+  ASSERT_TRUE(reply) << reply.error().text();
+  EXPECT_THAT(seen, ElementsAre("a"));
+  reply = fetch(Context(), {.url = peer.url("/refused")}, untilDone);
+  ASSERT_TRUE(reply) << reply.error().text();
+  EXPECT_EQ(reply->expectData().error().text(), "HTTP 503: busy");
 }
 
 TEST(Client, FollowsRedirectsWhenAsked) {

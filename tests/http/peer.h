@@ -1,13 +1,12 @@
 #pragma once
 
-#include <netinet/in.h>
 #include <sys/socket.h>
 
 #include <atomic>
 
-#include "base/files.h"
 #include "base/tasks.h"
 #include "http/socket_stream.h"
+#include "http/sockets.h"
 
 namespace pelora::http {
 
@@ -16,26 +15,17 @@ class Peer {
  public:
   using Talk = std::function<void(const Context& context, SocketStream& line)>;
 
-  explicit Peer(Talk talk) : listener_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0)) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = ::htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    auto* generic = reinterpret_cast<sockaddr*>(&address);
-    if (::bind(listener_.number(), generic, size) != 0 || ::listen(listener_.number(), 16) != 0) std::abort();
-    ::getsockname(listener_.number(), generic, &size);
-    port_ = ntohs(address.sin_port);
-    tasks_.start("peer", [this, talk = std::move(talk)](const Context& context) {
+  explicit Peer(Talk talk) : listener_(openPort("127.0.0.1", 0).value()), port_(portOf(listener_)) {
+    auto listen = [this, talk = std::move(talk)](const Context& context) {
       while (context.waitReadable(listener_.number())) {
-        int accepted = ::accept4(listener_.number(), nullptr, nullptr, SOCK_CLOEXEC);
-        if (accepted < 0) continue;
+        Descriptor accepted(::accept4(listener_.number(), nullptr, nullptr, SOCK_CLOEXEC));
+        if (!accepted) continue;
         ++connections_;
-        tasks_.start("talk", [talk, accepted](const Context& context) {
-          SocketStream line(accepted, 60s);
-          talk(context, line);
-        });
+        auto line = std::make_shared<SocketStream>(std::move(accepted), 60s);
+        (void)tasks_.start("talk", [talk, line](const Context& context) { talk(context, *line); });
       }
-    });
+    };
+    (void)tasks_.start("peer", listen);
   }
 
   std::string url(std::string_view target = "/") const { return fmt::format("http://127.0.0.1:{}{}", port_, target); }
@@ -43,8 +33,8 @@ class Peer {
   int connections() const { return connections_; }
 
  private:
-  Descriptor listener_;
-  std::uint16_t port_ = 0;
+  const Descriptor listener_;
+  const std::uint16_t port_;
   std::atomic<int> connections_ = 0;
   Tasks tasks_;
 };

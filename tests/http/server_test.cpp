@@ -1,5 +1,3 @@
-#include "http/server.h"
-
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -7,8 +5,8 @@
 #include <random>
 
 #include "base/queue.h"
-#include "http/plain_client.h"
 #include "http/replies.h"
+#include "serving.h"
 
 namespace pelora::http {
 namespace {
@@ -18,32 +16,24 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
 
-std::unique_ptr<Server> serve(Handler handler, ServerLimits limits = {}) {
-  auto server = std::make_unique<Server>(std::move(handler), limits);
-  auto listening = server->listen();
-  EXPECT_TRUE(listening) << listening.error().text();
-  return server;
-}
-
 // Tells what it was asked.
 void echo(Request& request, ResponseWriter& reply) {
   auto body = request.body();
   if (!body) return writeText(reply, 400, body.error().text());
   reply.headers().set("Content-Type", "text/plain");
+  reply.headers().set("X-Raw-Path", request.rawPath);
   (void)reply.write(fmt::format("{} {} {} [{}]", request.method, request.path, request.query, *body));
-}
-
-std::string get(std::string_view target, std::string_view headers = {}) {
-  return fmt::format("GET {} HTTP/1.1\r\nHost: localhost\r\n{}\r\n", target, headers);
 }
 
 TEST(Server, AnswersOnKeptAndPipelinedConnections) {
   auto server = serve(echo);
   PlainClient client(server->port());
-  client.send(get("/a%20b?x=%20") + "POST /c HTTP/1.1\r\nHost: localhost\r\nContent-Length: 5\r\n\r\nhello" +
+  client.send(get("/a%2Fb?x=%20") + "POST /c HTTP/1.1\r\nHost: localhost\r\nContent-Length: 5\r\n\r\nhello" +
               "\r\nPOST /d HTTP/1.1\r\nHost: localhost\r\nTransfer-Encoding: chunked\r\n\r\n" +
               "3;name=x\r\nabc\r\nA\r\n0123456789\r\n0\r\nTrailer: x\r\n\r\n" + get("/e", "Connection: close\r\n"));
-  EXPECT_EQ(client.readAnswer().body, "GET /a b x=%20 []");
+  auto first = client.readAnswer();
+  EXPECT_EQ(first.body, "GET /a/b x=%20 []");
+  EXPECT_THAT(first.head, HasSubstr("X-Raw-Path: /a%2Fb\r\n"));
   EXPECT_EQ(client.readAnswer().body, "POST /c  [hello]");
   EXPECT_EQ(client.readAnswer().body, "POST /d  [abc0123456789]");
   auto last = client.readAnswer();
@@ -153,18 +143,21 @@ TEST(Server, RefusesWhatCouldBeReadInTwoWays) {
 TEST(Server, KeepsNoClientThatIsTooSlow) {
   Queue<bool> written(1);
   auto server = serve(
-      [&](Request&, ResponseWriter& reply) {
+      [&](Request& request, ResponseWriter& reply) {
+        if (request.path == "/body") return echo(request, reply);
         const std::string piece(1 << 20, 'x');
         while (reply.write(piece) && reply.flush()) {
         }
         written.offer(true);
       },
-      {.headerTime = 10ms, .idleTime = 10ms, .sendTime = 10ms});
-  PlainClient idle(server->port()), slow(server->port()), deaf(server->port());
+      {.headerTime = 10ms, .bodyTime = 10ms, .idleTime = 10ms, .sendTime = 10ms});
+  PlainClient idle(server->port()), slow(server->port()), half(server->port()), deaf(server->port());
   slow.send("GET / HTTP/1.1\r\n");
+  half.send("POST /body HTTP/1.1\r\nHost: localhost\r\nContent-Length: 5\r\n\r\nab");
   deaf.send(get("/"));
   EXPECT_EQ(idle.readAll(), "");
   EXPECT_EQ(slow.readAnswer().status(), "408");
+  EXPECT_THAT(half.readAnswer().head, HasSubstr("Connection: close\r\n"));
   EXPECT_TRUE(written.pop(Context().within(20s)));
 }
 
@@ -290,37 +283,6 @@ TEST(Server, ValuesFromOutsideBeginNoHeader) {
   EXPECT_THAT(client.readUntil("\r\n\r\n"), Not(HasSubstr("Set-Cookie")));
 }
 
-TEST(Server, ClosesThePortAtOnceAndTheRestInPeace) {
-  Queue<bool> started(3), mayEnd(3);
-  auto server = serve([&](Request& request, ResponseWriter& reply) {
-    started.offer(true);
-    if (request.path == "/patient") mayEnd.pop(Context());
-    if (request.path == "/endless") (void)request.context.sleep(1h);
-    writeText(reply, 200, request.context.ended() ? "ended" : "done");
-  });
-  PlainClient idle(server->port()), patient(server->port()), endless(server->port());
-  patient.send(get("/patient"));
-  endless.send(get("/endless"));
-  started.pop(Context());
-  started.pop(Context());
-  server->closePort();
-  EXPECT_FALSE(PlainClient(server->port()).connected());
-  idle.send(get("/"));
-  EXPECT_EQ(idle.readAnswer().body, "done\n");
-
-  std::thread stopping([&] {
-    server->finish(100ms);
-    server->shutdown();
-  });
-  EXPECT_EQ(idle.readAll(), "");
-  mayEnd.offer(true);
-  auto last = patient.readAnswer();
-  EXPECT_EQ(last.body, "done\n");
-  EXPECT_THAT(last.head, HasSubstr("Connection: close\r\n"));
-  EXPECT_EQ(endless.readAnswer().body, "ended\n");
-  stopping.join();
-}
-
 // What a child process inherits would keep the port open after the server's end.
 TEST(Server, LeavesNoSocketToChildProcesses) {
   std::unique_ptr<Server> server;
@@ -371,7 +333,6 @@ TEST(Server, StandsClientsThatLeaveAtAnyMoment) {
   std::vector<std::thread> clients;
   for (int seed = 0; seed < 8; ++seed) clients.emplace_back(client, seed);
   for (int i = 0; i < 50; ++i) answers.pop(Context());
-  server->finish(1ms);
   server->shutdown();
   for (auto& each : clients) each.join();
 }

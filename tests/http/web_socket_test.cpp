@@ -13,7 +13,7 @@ namespace {
 // An answer whose connection can be taken over.
 class Upgrade : public Recorder {
  public:
-  explicit Upgrade(int descriptor) : line_(std::make_unique<SocketStream>(descriptor, 60s)) {}
+  explicit Upgrade(int descriptor) : line_(std::make_unique<SocketStream>(Descriptor(descriptor), 60s)) {}
   Result<std::unique_ptr<RawConnection>> takeOver() override { return std::move(line_); }
 
  private:
@@ -35,7 +35,7 @@ struct Answering {
   explicit Answering(std::size_t longestMessage) {
     int ends[2];
     if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) std::abort();
-    line = std::make_unique<SocketStream>(ends[0], 60s);
+    line = std::make_unique<SocketStream>(Descriptor(ends[0]), 60s);
     Upgrade reply(ends[1]);
     auto request = handshake();
     socket = *WebSocket::accept(request, reply, longestMessage);

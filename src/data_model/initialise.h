@@ -1,0 +1,8 @@
+#pragma once
+
+namespace pelora::data_model {
+
+// Sets up the tables of this room, so that nobody waits for one later. To be called once, at the top of main.
+void initialise();
+
+}  // namespace pelora::data_model
