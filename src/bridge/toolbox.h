@@ -142,6 +142,16 @@ ToolRun calling(Result<json::Raw> (*run)(Object& object, const Context& context,
   };
 }
 
+// A text in what agents are answered: {"type": "text", "text": text}.
+struct TextPart {
+  std::string_view text, type = "text";
+
+  void members(auto&& json) {
+    json("type", type);
+    json("text", text);
+  }
+};
+
 // A tool result with these texts. `meta` is for the programs between the tool and the model.
 json::Raw textResult(const std::vector<std::string>& texts, json::Raw meta = {});
 inline json::Raw textResult(std::string text) { return textResult(std::vector{std::move(text)}); }
