@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include "base/json_value.h"
+
 namespace pelora::chat {
 
 namespace {

@@ -82,9 +82,10 @@ std::string alwaysOnInstructions(Skills& skills, const Context& context) {
     if (!skill->description.empty()) text += fmt::format("_{}_\n\n", skill->description);
     text.append(text::trim(skill->body)) += '\n';
   }
-  bridge.tasks().start("skill reports", [&bridge, given = std::move(given)](const Context& context) {
+  auto report = [&bridge, given = std::move(given)](const Context& context) {
     for (const auto& skill : given) reportDelivery(bridge, context, *skill, "mcp-instructions");
-  });
+  };
+  orLog("skill reports", bridge.tasks().start("skill reports", std::move(report)));
   return text;
 }
 

@@ -75,7 +75,7 @@ Result<> runStdio(Bridge& bridge) {
   chat::BuilderTools builder(bridge);
   Toolbox toolbox(bridge);
   TRY(addTools(toolbox, bridge, wiki, skills, builder));
-  bridge.tasks().start("skills", [&](const Context& context) { skills.keepUp(context); });
+  TRY(bridge.tasks().start("skills", [&](const Context& context) { skills.keepUp(context); }));
   auto output = mcp::claimStandardOutput();
   bridge.logf("stdio MCP server ready - awaiting initialize");
   mcp::serveLines(bridge, toolbox, STDIN_FILENO, std::move(output));

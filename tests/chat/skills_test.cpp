@@ -28,7 +28,7 @@ class SkillsTest : public testing::Test {
   }
 
   void start() {
-    bridge->tasks().start("skills", [this](const Context& context) { skills.keepUp(context); });
+    ASSERT_TRUE(bridge->tasks().start("skills", [this](const Context& context) { skills.keepUp(context); }));
   }
 
   std::string keys() {
