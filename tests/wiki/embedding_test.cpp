@@ -81,9 +81,9 @@ TEST_F(EmbeddingTest, TooLongTextsAreHalvedAndOddOnesPassedOver) {
 }
 
 TEST_F(EmbeddingTest, ARefreshDuringAPassMeansOneMore) {
-  std::atomic<int> calls = 0;
-  server->beforeAnswer = [&] {
-    if (calls++ > 0) return;
+  auto calls = std::make_shared<std::atomic<int>>(0);  // the last call may outlive the test
+  server->beforeAnswer = [this, calls] {
+    if ((*calls)++ > 0) return;
     sync({page(1, "Boats"), page(2, "Soup")});
     for (int i = 0; i < 3; ++i) scheduleLocalEmbeddingRefresh(*bridge);
   };
