@@ -23,6 +23,8 @@ std::string_view Row::view(int column) const {
   return {bytes, std::size_t(sqlite3_column_bytes(statement_, column))};
 }
 
+Time Row::time(int column) const { return Time::parse(view(column)).value_or(Time()); }
+
 std::optional<std::int64_t> Row::maybeNumber(int column) const {
   return isNull(column) ? std::nullopt : std::optional(number(column));
 }

@@ -22,7 +22,7 @@ namespace errors {
 inline constexpr ErrorKind damaged{"damaged"};  // the database file can't be trusted any more
 }  // namespace errors
 
-// Looks at the caller's text where it stands, but keeps one that is only made for this.
+// Looks at the caller's text where it stands, but keeps one that was only made for this.
 class SQLText {
  public:
   SQLText(std::string_view text) : seen_(text) {}
@@ -79,8 +79,8 @@ class Row {
   std::int64_t number(int column) const;
   double real(int column) const;
   std::string text(int column) const { return std::string(view(column)); }
-  std::string_view view(int column) const;                                            // text or bytes, without a copy
-  Time time(int column) const { return Time::parse(view(column)).value_or(Time()); }  // unset where there is none
+  std::string_view view(int column) const;  // text or bytes, without a copy
+  Time time(int column) const;              // unset when the text is none
   std::optional<std::int64_t> maybeNumber(int column) const;
   std::optional<std::string> maybeText(int column) const;
 
@@ -115,13 +115,10 @@ inline auto numberOf(int column) {
 }
 
 // The SQLite file that all rooms share, and other processes with them. Any thread may call. Readers
-// never wait for a writer; writers take turns, and give up on another process after 10 s. What a write
-// has answered survives a power cut; writes that wait for the disk at the same time share the wait. The
-// context's end stops a statement that runs or waits, and undoes what it did. Values go in by "?",
-// never as part of the text.
-//
-// A file that turns out to be damaged is renamed, and every process goes on with a fresh one that has
-// the same tables. Only the statement that met the damage fails, with errors::damaged.
+// never wait for a writer; writers take turns, and give up on another process after 10 s. An answered
+// write survives a power cut. The context's end stops a statement that runs or waits, and undoes what it
+// did. A file that turns out to be damaged is renamed, and all go on with an empty one: only the
+// statement that met the damage fails. Values go in by "?", never as part of the text.
 class Database {
  public:
   class Transaction;
