@@ -13,6 +13,20 @@ std::string_view takeUntil(std::string_view& text, std::string_view ends) {
   return taken;
 }
 
+bool take(std::string_view& text, char next) {
+  text = text::trim(text);
+  if (!text.starts_with(next)) return false;
+  text.remove_prefix(1);
+  return true;
+}
+
+std::string_view takeWord(std::string_view& text) {
+  text = text::trim(text);
+  auto word = text.substr(0, text.find_first_of(" \n,"));
+  text.remove_prefix(word.size());
+  return word;
+}
+
 }  // namespace
 
 std::vector<std::string> listOf(std::string_view notation) {
@@ -35,16 +49,16 @@ std::vector<std::string> listOf(std::string_view notation) {
 
 std::vector<Entry> entriesOf(std::string_view notation) {
   std::vector<Entry> entries;
-  while (!notation.empty()) {
-    auto rest = text::trim(takeUntil(notation, ";"));
+  while (!text::isBlank(notation)) {
     auto& entry = entries.emplace_back();
-    entry.name = takeUntil(rest, " ");
-    if (rest.starts_with('\'')) {
-      rest.remove_prefix(1);
-      entry.text = takeUntil(rest, "'");
-      rest = text::trim(rest);
+    entry.name = takeWord(notation);
+    for (std::size_t words = 0; !take(notation, ',') && !notation.empty();) {
+      if (take(notation, '`')) {
+        entry.text = takeUntil(notation, "`");
+      } else {
+        entry.words.at(words++) = takeWord(notation);
+      }
     }
-    for (auto& word : entry.words) word = takeUntil(rest, " ");
   }
   return entries;
 }
