@@ -1,5 +1,9 @@
 #include "data_model/notation.h"
 
+#include <fmt/format.h>
+
+#include <stdexcept>
+
 #include "base/text.h"
 
 namespace pelora::data_model {
@@ -55,8 +59,10 @@ std::vector<Entry> entriesOf(std::string_view notation) {
     for (std::size_t words = 0; !take(notation, ',') && !notation.empty();) {
       if (take(notation, '`')) {
         entry.text = takeUntil(notation, "`");
+      } else if (words < entry.words.size()) {
+        entry.words[words++] = takeWord(notation);
       } else {
-        entry.words.at(words++) = takeWord(notation);
+        throw std::logic_error(fmt::format("comma missing in a table after {}", entry.name));
       }
     }
   }

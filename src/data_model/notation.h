@@ -13,8 +13,8 @@ namespace pelora::data_model {
 std::vector<std::string> listOf(std::string_view notation);
 
 // "Name `Deal Name` string sf, ID number" is two entries: a name, up to three words, and a text that may
-// hold anything but its own quotes. They point into the notation. A fourth word ends the program: the comma
-// before it is missing.
+// hold anything but its own quotes. They point into the notation. Throws for a fourth word, before which a
+// comma must be missing.
 struct Entry {
   std::string_view name, text;
   std::array<std::string_view, 3> words;
