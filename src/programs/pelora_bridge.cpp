@@ -102,6 +102,7 @@ Result<> run(const CommandLine& line) {
     fmt::print("{} {}\n", product::bridgeName, version);
     return {};
   }
+  data_model::initialise();
   // Both change the environment, which no other thread may read meanwhile.
   if (!line.mcpContext.empty()) {
     if (line.mode != "stdio") return fail("--mcp-context needs stdio mode");
@@ -128,7 +129,6 @@ int main(int argc, char** argv) {
     std::fputs(usage, line ? stdout : stderr);
     return line ? 0 : 2;
   }
-  data_model::initialise();
   ::signal(SIGPIPE, SIG_IGN);  // the desktop shell may quit, and close the log, before the bridge has ended
   auto ran = run(*line);
   if (ran) return 0;

@@ -64,6 +64,14 @@ TEST(JSON, ReadsWhatPeersSend) {
   EXPECT_EQ(sample->base->id, "x");
 }
 
+TEST(JSON, MendsBrokenCharacters) {
+  for (std::string_view text : {R"({"a\ud83d":["b\ud83d"]})", "{\"a\xff\":[\"b\xff\"]}"}) {
+    auto value = json::decode<json::Value>(text);
+    ASSERT_TRUE(value) << value.error().text();
+    EXPECT_EQ(value->dump(), "{\"a\uFFFD\":[\"b\uFFFD\"]}");
+  }
+}
+
 struct Pair {
   int lower = 0, upper = 0;
 
