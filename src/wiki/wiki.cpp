@@ -70,6 +70,8 @@ void Wiki::sync(const Context& context, Clock::time_point since) {
 Passed Wiki::pass(const Context& context, Clock::time_point since) {
   return passes_.run(context, since, [this](const Context& context) {
     Passed passed{.documents = syncDocuments(bridge_, context)};
+    bool damaged = !passed.documents && passed.documents.error().is(errors::damaged);
+    if (damaged) passed.documents = syncDocuments(bridge_, context);  // into the fresh cache in its place
     if (passed.documents) embeddings_.refresh();
     passed.spaces = syncSpaces(bridge_, context);
     logFailure(bridge_, context, "documents", passed.documents);
