@@ -219,9 +219,13 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   auto port = std::to_string(TRY_IN("pick port", freeLoopbackPort()));
   Command command{program, {kind_.modelOption, plan.modelPath, "--host", "127.0.0.1", "--port", port}};
   command.arguments.insert(command.arguments.end(), plan.options.begin(), plan.options.end());
+  command.environment = Environment::ofThisProcess();
+  command.environment->set("LLAMA_ARG_CORS_ORIGINS", "localhost");  // else any web page may use the model
 
   auto tail = std::make_shared<ErrorTail>();
-  auto log = byLine([this](std::string_view line) { logLine(fmt::format("{} {}", kind_.logPrefix, line)); });
+  auto log = byLine([this](std::string_view line) {
+    if (!text::isBlank(line)) logLine(fmt::format("{} {}", kind_.logPrefix, line));
+  });
   auto hear = [tail, log](const Context& context, std::string_view bytes) {
     tail->add(bytes);
     log(context, bytes);

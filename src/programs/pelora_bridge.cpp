@@ -16,6 +16,7 @@
 #include "data_model/initialise.h"
 #include "mcp/methods.h"
 #include "mcp/stdio_loop.h"
+#include "models/models.h"
 #include "remote/host/host.h"
 #include "wiki/schema.h"
 #include "wiki/tools.h"
@@ -34,7 +35,8 @@ std::optional<T> orWarn(std::string_view missing, Result<T> part) {
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema()}));
-  wiki::Wiki wiki(bridge, agents::checkRuleset);
+  models::Models models(bridge);
+  wiki::Wiki wiki(bridge, agents::checkRuleset, &models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
   Toolbox toolbox(bridge);
@@ -45,7 +47,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   Core core(bridge, {.signIn = {syncWiki}});
 
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room()});
-  return serve(bridge, port, {core.room(), wiki.room(), host.room(), mcp::room(toolbox)});
+  return serve(bridge, port, {core.room(), wiki.room(), models.room(wiki), host.room(), mcp::room(toolbox)});
 }
 
 Result<> runStdio(Bridge& bridge) {
