@@ -1,8 +1,10 @@
-# pelora_room(NAME [USES rooms…] [LIBRARIES targets…] [PACKAGES pkg-config names…])
-# The static library of one folder: its own sources, with the rooms and libraries it stands on.
+# pelora_room(NAME [FOLDERS folders…] [USES rooms…] [LIBRARIES targets…] [PACKAGES pkg-config names…])
+# The static library of one folder: its own sources and those of the folders named, with the rooms and libraries it
+# stands on.
 function(pelora_room name)
-  cmake_parse_arguments(ROOM "" "" "USES;LIBRARIES;PACKAGES" ${ARGN})
-  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  cmake_parse_arguments(ROOM "" "" "FOLDERS;USES;LIBRARIES;PACKAGES" ${ARGN})
+  list(TRANSFORM ROOM_FOLDERS APPEND /*.cpp)
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp ${ROOM_FOLDERS})
   add_library(${name} STATIC ${sources})
   target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
   target_link_libraries(${name} PUBLIC ${ROOM_USES} ${ROOM_LIBRARIES})
