@@ -32,6 +32,15 @@ class ErrorTail {
   std::string text_;
 };
 
+// The thread that starts a server stays as long as that runs. So a server goes also with a bridge that is
+// killed, instead of keeping the memory of a whole model.
+void endWithThisThread(Command& command) {
+  auto setpriv = findProgram("setpriv", environmentVariable("PATH"));
+  if (!setpriv) return;
+  command.arguments.insert(command.arguments.begin(), {"--pdeathsig", "KILL", "--", command.program});
+  command.program = *setpriv;
+}
+
 }  // namespace
 
 // A server from the wish for it until its process is gone.
@@ -221,6 +230,8 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   command.arguments.insert(command.arguments.end(), plan.options.begin(), plan.options.end());
   command.environment = Environment::ofThisProcess();
   command.environment->set("LLAMA_ARG_CORS_ORIGINS", "localhost");  // else any web page may use the model
+
+  endWithThisThread(command);
 
   auto tail = std::make_shared<ErrorTail>();
   auto log = byLine([this](std::string_view line) {

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "fakes/cloud_skills.h"
+#include "fakes/model_file.h"
 #include "http/plain_client.h"
 #include "programs/started_bridge.h"
 
@@ -136,6 +137,25 @@ TEST(BridgeProgram, KeepsWhatItAcknowledgedWhenKilled) {
     EXPECT_EQ(bridge.end(), "signal: killed");
     EXPECT_THAT(bridge.log(), testing::Not(testing::HasSubstr("secret-token")));
   }
+}
+
+TEST(BridgeProgram, LeavesNoModelServerBehindWhenKilled) {
+  Home home;
+  auto model = home.path() / "tiny.gguf";
+  ASSERT_TRUE(files::create(model, "{}"));
+  ::setenv("LLAMA_DIR", fakes::modelServers.c_str(), 1);
+  ::setenv("PELORA_BUNDLED_MODELS_DIR", home.path().c_str(), 1);
+  StartedBridge bridge(home, asDaemon);
+  ::unsetenv("PELORA_BUNDLED_MODELS_DIR");
+  ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
+  while (bridge.call("GET", "/local-models/warm")->body.find("true") == std::string::npos) std::this_thread::yield();
+
+  auto log = fakes::logOfServer(model);
+  auto commandLine = text::split(log, " ");
+  auto port = text::toNumber<std::uint16_t>(*(std::find(commandLine.begin(), commandLine.end(), "--port") + 1));
+  ASSERT_TRUE(http::PlainClient(port.value()).connected());
+  bridge.child().signal(SIGKILL);
+  while (http::PlainClient(*port).connected()) std::this_thread::yield();
 }
 
 TEST(BridgeProgram, EndsWhileItIsBusy) {
