@@ -3,6 +3,8 @@
 #include "base/text.h"
 #include "http/replies.h"
 #include "models/model_catalogue.h"
+#include "models/model_download.h"
+#include "models/model_import.h"
 #include "models/models.h"
 
 namespace pelora::models {
@@ -195,9 +197,55 @@ void handleModel(Request& request, ResponseWriter& reply, Models& models) {
   http::writeJSON(reply, 200, Done());
 }
 
+struct OwnModel {
+  std::string modelPath, mmprojPath;
+
+  void members(auto&& json) {
+    json("model_path", modelPath);
+    json("mmproj_path", mmprojPath);
+  }
+};
+
+struct ImportedModel {
+  std::string id;
+
+  void members(auto&& json) { json("id", id); }
+};
+
+void handleImport(Request& request, ResponseWriter& reply, Models& models) {
+  auto own = bodyOf<OwnModel>(request, reply);
+  if (!own) return;
+  if (text::isBlank(own->modelPath)) return http::writeError(reply, 400, "model_path required");
+  auto folder = importedModelsDir(*models.bridge().config());
+  auto id = importModel(request.context, folder, own->modelPath, own->mmprojPath);
+  if (!id) return http::writeError(reply, 400, id.error().text());
+  http::writeJSON(reply, 200, ImportedModel{*id});
+}
+
+// Tells how far it has come, as events without a name. The last one is "done" or "error".
+void handleInstall(Request& request, ResponseWriter& reply, Models& models, wiki::Wiki& wiki) {
+  auto id = idIn(request, "/local-models/install/");
+  if (id.empty()) return http::writeError(reply, 400, "model id required");
+  auto config = models.bridge().config();
+  auto catalogue = fetchManifest(request.context, config->localModelManifestURL);
+  if (!catalogue) return http::writeError(reply, 502, "fetch manifest: " + catalogue.error().text());
+  auto model = catalogue->findModel(id);
+  if (!model) return http::writeError(reply, 404, "model id not in manifest: " + id);
+  if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported");
+
+  http::startEventStream(reply);
+  auto report = [&](const Progress& progress) { (void)http::writeSSE(reply, {}, json::encode(progress)); };
+  auto installed = installModel(request.context, modelsDir(*config), *model, report);
+  if (!installed) return report({.file = "model", .phase = "error", .error = installed.error().text()});
+  if (!model->isBestFor("embeddings")) return;
+  auto kept = models.bridge().configuration().update([&](Config& config) { config.embeddingModel = id; });
+  if (!kept) models.bridge().logf("warning: could not persist embedding model {}: {}", id, kept.error().text());
+  wiki.embeddings().refresh();
+}
+
 }  // namespace
 
-Room Models::room(wiki::Wiki&) {
+Room Models::room(wiki::Wiki& wiki) {
   Room room;
   room.answer("/local-models/registry", http::only("GET", http::with(handleRegistry, *this)));
   room.answer("/local-models/installed", http::only("GET", http::with(handleInstalled, *this)));
@@ -207,6 +255,10 @@ Room Models::room(wiki::Wiki&) {
   room.answer("/local-models/enabled", http::with(handleEnabled, *this));
   room.answer("/local-models/warm", http::only("GET", http::with(handleWarm, *this)));
   room.answer("/local-models/preferred", http::with(handlePreferred, *this));
+  room.answer("/local-models/import", http::only("POST", http::with(handleImport, *this)));
+  room.answer("/local-models/install/", http::only("POST", [this, &wiki](Request& request, ResponseWriter& reply) {
+                handleInstall(request, reply, *this, wiki);
+              }));
   room.answer("/local-models/", http::with(handleModel, *this));
   room.run("pre-warm", [this](const Context&) { prewarm(); });
   return room;

@@ -2,9 +2,13 @@
 
 #include <gmock/gmock.h>
 
+#include "base/crypto.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
 #include "fakes/model_file.h"
+#include "http/replies.h"
+#include "http/server.h"
+#include "models/model_catalogue.h"
 #include "wiki/schema.h"
 
 using testing::HasSubstr;
@@ -114,6 +118,43 @@ TEST_F(ModelsTest, OptionsFollowTheModelAndItsUse) {
   ASSERT_TRUE(models.speechServer(patience, installed.back()));
   EXPECT_THAT(fakes::logOfServer(fileOf("ears.bin")),
               MatchesRegex("--model .*/ears.bin --host 127.0.0.1 --port [0-9]+\n"));
+}
+
+TEST_F(ModelsTest, CatalogueModelsAreInstalledOnRequest) {
+  http::Server site([](http::Request& request, http::ResponseWriter& reply) {
+    if (request.path == "/model") return http::writeText(reply, 200, "{}");
+    auto url = fmt::format("http://{}/model", request.headers.get("Host"));
+    auto entry = [&](std::string id, std::string use, std::string_view content) {
+      return ManifestModel{
+          .id = id, .bestFor = {use}, .modelURL = url, .modelSHA256 = toHex(sha256(content)), .mmprojURL = {}};
+    };
+    http::writeJSON(reply, 200,
+                    Manifest{.version = 1,
+                             .models = {entry("new", "Embeddings", "{}\n"), entry("broken", "chats", "other")},
+                             .speechModels = {entry("whisper", "speech", "{}\n")}});
+  });
+  ASSERT_TRUE(site.listen());
+  ASSERT_TRUE(bridge->configuration().update([&](Config& config) {
+    config.localModelManifestURL = fmt::format("http://127.0.0.1:{}/manifest.json", site.port());
+  }));
+
+  auto registry = json::decode<Manifest>(call("GET", "registry").body);
+  ASSERT_TRUE(registry);
+  EXPECT_EQ(registry->models.size(), 3u);
+  EXPECT_TRUE(registry->speechModels.empty());
+
+  EXPECT_EQ(call("POST", "install/gone").body, "{\"error\":\"model id not in manifest: gone\"}\n");
+  auto installed = call("POST", "install/new/");
+  EXPECT_TRUE(installed.body.ends_with(
+      "data: {\"file\":\"model\",\"phase\":\"done\",\"bytes\":0,\"total\":0,\"percent\":100}\n\n"))
+      << installed.body;
+  EXPECT_TRUE(fs::exists(fileOf("new.gguf")));
+  EXPECT_EQ(bridge->config()->embeddingModel, "new");
+
+  auto failed = call("POST", "install/broken").body;
+  EXPECT_THAT(failed.substr(failed.rfind("data: ")), HasSubstr(R"("phase":"error")"));
+  EXPECT_EQ(call("POST", "import", R"({"model_path":")" + fileOf("new.gguf").string() + R"("})").body,
+            "{\"id\":\"new\"}\n");
 }
 
 TEST_F(ModelsTest, DeletingAModelForgetsThatItMadeEmbeddings) {
