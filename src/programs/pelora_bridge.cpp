@@ -17,6 +17,7 @@
 #include "mcp/methods.h"
 #include "mcp/stdio_loop.h"
 #include "models/models.h"
+#include "models/transcription_routes.h"
 #include "remote/host/host.h"
 #include "wiki/schema.h"
 #include "wiki/tools.h"
@@ -37,6 +38,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema()}));
   models::Models models(bridge);
   wiki::Wiki wiki(bridge, agents::checkRuleset, &models);
+  models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
   Toolbox toolbox(bridge);
@@ -47,7 +49,8 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   Core core(bridge, {.signIn = {syncWiki}});
 
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room()});
-  return serve(bridge, port, {core.room(), wiki.room(), models.room(wiki), host.room(), mcp::room(toolbox)});
+  return serve(bridge, port,
+               {core.room(), wiki.room(), models.room(wiki), transcription.room(), host.room(), mcp::room(toolbox)});
 }
 
 Result<> runStdio(Bridge& bridge) {
