@@ -1,5 +1,5 @@
 // How soon the desktop program shows its page, beside a bare window with the same page, and how fast a page
-// calls the program. Needs a display; without one: xvfb-run ./bench desktop
+// calls the program. Needs a display.
 #include <unistd.h>
 
 #include <cstdlib>
@@ -7,8 +7,9 @@
 #include "base/process.h"
 #include "measure.h"
 #include "platform/platform.h"
-#include "shell/app_scheme.h"
 #include "shell/shell.h"
+#include "shell/web/app_scheme.h"
+#include "shell/window/windows.h"
 
 namespace pelora::bench {
 
@@ -75,11 +76,14 @@ void showPlainly(double startedAt) {
   auto& platform = start();
   WatchedPages pages(platform, startedAt);
   pages.callsToo = false;
-  shell::Shell files(platform, {});  // not started: it only finds the page's files
-  pages.serveScheme("pelora-app", [&](const auto& request) { return shell::serveAppScheme(files, request); });
+  shell::ShellSettings settings;
+  shell::PageEvents events(platform.loop, platform.windows);
+  Tasks tasks;
+  shell::WebBundles bundles(platform, settings, events, tasks);  // it finds the page's files
+  pages.serveScheme("pelora-app", [&](const auto& request) { return shell::serveAppScheme(bundles, request); });
   pages.addStartScript("", {"pelora-app://localhost/*"});
   pages.onCall([](platform::PageCall, const platform::PageReply& reply) { reply("null"); });
-  platform.loop.run([&] { (void)platform.windows.create(shell::mainWindow()); }, [](platform::ExitStage) {});
+  platform.loop.run([&] { (void)platform.windows.create(shell::mainWindow()); });
 }
 
 void showWhole(double startedAt) {
@@ -90,7 +94,7 @@ void showWhole(double startedAt) {
   auto settings = shell::builtInSettings();
   settings.updateEndpoint = settings.bundleManifestURL = {};
   settings.startsBridge = false;
-  shell::Shell(watched, settings).run({"bench_desktop"});
+  shell::runDesktop(watched, settings, {"bench_desktop"});
 }
 
 // Runs this program once more, to the first painted page.

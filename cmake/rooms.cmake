@@ -1,8 +1,10 @@
-# pelora_room(NAME [USES rooms…] [LIBRARIES targets…] [PACKAGES pkg-config names…])
-# The static library of one folder: its own sources, with the rooms and libraries it stands on.
+# pelora_room(NAME [FOLDERS folders…] [USES rooms…] [LIBRARIES targets…] [PACKAGES pkg-config names…])
+# The static library of one folder: its own sources and those of the folders named, with the rooms and libraries it
+# stands on.
 function(pelora_room name)
-  cmake_parse_arguments(ROOM "" "" "USES;LIBRARIES;PACKAGES" ${ARGN})
-  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  cmake_parse_arguments(ROOM "" "" "FOLDERS;USES;LIBRARIES;PACKAGES" ${ARGN})
+  list(TRANSFORM ROOM_FOLDERS APPEND /*.cpp)
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp ${ROOM_FOLDERS})
   add_library(${name} STATIC ${sources})
   target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
   target_link_libraries(${name} PUBLIC ${ROOM_USES} ${ROOM_LIBRARIES})
@@ -16,7 +18,7 @@ function(pelora_tests name)
   add_executable(${name}_tests ${sources})
   target_include_directories(${name}_tests PRIVATE ${CMAKE_SOURCE_DIR}/tests)
   target_link_libraries(${name}_tests PRIVATE ${ARGN} GTest::gtest_main GTest::gmock)
-  pelora_precompiled(${name}_tests)
+  pelora_precompiled_tests(${name}_tests)
   gtest_discover_tests(${name}_tests TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 120)
 endfunction()
 
@@ -28,6 +30,16 @@ function(pelora_packages target)
     set_property(TARGET PkgConfig::${found} PROPERTY INTERFACE_COMPILE_OPTIONS)
     target_link_libraries(${target} PUBLIC PkgConfig::${found})
   endforeach()
+endfunction()
+
+# Tests run for moments, so the compiler need not make them fast.
+function(pelora_precompiled_tests target)
+  target_compile_options(${target} PRIVATE -O0)
+  if(target STREQUAL "base_tests")
+    target_precompile_headers(base_tests PRIVATE ${CMAKE_SOURCE_DIR}/tests/precompiled.h)
+  else()
+    target_precompile_headers(${target} REUSE_FROM base_tests)
+  endif()
 endfunction()
 
 function(pelora_precompiled target)

@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "base/files.h"
-#include "shell/built_in_content.h"
+#include "shell/web/built_in_content.h"
 
 namespace pelora {
 namespace {
@@ -87,7 +87,7 @@ std::string sourceText(const fs::path& blob, const Site& site, const std::vector
   for (const auto& entry : site.entries) {
     entries += fmt::format("    {{R\"({})\", {}, {}, {}}},\n", entry.key, entry.offset, entry.storedSize, entry.size);
   }
-  return fmt::format(R"(#include "shell/built_in_content.h"
+  return fmt::format(R"(#include "shell/web/built_in_content.h"
 
 extern "C" const char peloraWebContent[];
 __asm__(

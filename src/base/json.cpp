@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "base/json_value.h"
+
 namespace pelora::json {
 
 namespace {
@@ -202,6 +204,12 @@ void Reader::readNumber(double& number) {
   auto text = skip();
   if (!ok()) return;
   if (std::from_chars(text.data(), text.data() + text.size(), number).ec != std::errc{}) fail("number out of range");
+}
+
+// Here alone, as the parser takes seconds to compile.
+void Reader::readValue(Value& value) {
+  value = Value::parse(skip(), nullptr, false);
+  if (value.is_discarded()) fail("broken text");
 }
 
 void Writer::newLine() {

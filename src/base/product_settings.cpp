@@ -18,8 +18,7 @@ fs::path ownHome() {
 
 }  // namespace
 
-fs::path supportFolder(const fs::path& home) { return home / "Library" / "Application Support" / "Pelora"; }
-fs::path supportFolder() { return supportFolder(ownHome()); }
+fs::path supportFolder() { return ownHome() / "Library" / "Application Support" / "Pelora"; }
 fs::path configFile() { return supportFolder() / "config.json"; }
 fs::path dataFolder() { return supportFolder() / "data"; }
 

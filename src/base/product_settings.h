@@ -39,8 +39,7 @@ inline constexpr std::string_view deviceKey = "/device/pubkey";
 }  // namespace cloud
 
 // "$HOME/Library/Application Support/Pelora", on every system.
-fs::path supportFolder(const fs::path& home);
-fs::path supportFolder();  // of the user who runs this
+fs::path supportFolder();
 fs::path configFile();
 fs::path dataFolder();
 

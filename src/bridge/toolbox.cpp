@@ -6,15 +6,6 @@ namespace pelora {
 
 namespace {
 
-struct TextPart {
-  std::string_view type = "text", text;
-
-  void members(auto&& json) {
-    json("type", type);
-    json("text", text);
-  }
-};
-
 struct ToolResult {
   std::vector<TextPart> content;
   bool isError = false;
@@ -121,12 +112,12 @@ void WholeNumber::readJSON(json::Reader& reader) {
 
 json::Raw textResult(const std::vector<std::string>& texts, json::Raw meta) {
   ToolResult result{.meta = std::move(meta)};
-  for (const auto& text : texts) result.content.push_back({.text = text});
+  for (const auto& text : texts) result.content.push_back({text});
   return {json::encode(result)};
 }
 
 json::Raw errorResult(const Error& error) {
-  return {json::encode(ToolResult{.content = {{.text = error.text()}}, .isError = true})};
+  return {json::encode(ToolResult{.content = {{error.text()}}, .isError = true})};
 }
 
 }  // namespace pelora

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/context.h"
-#include "base/json.h"
+#include "base/json_value.h"
 #include "bridge/bridge.h"
 
 namespace pelora {
@@ -141,6 +141,16 @@ ToolRun calling(Result<json::Raw> (*run)(Object& object, const Context& context,
     return run(object, context, record);
   };
 }
+
+// A text in what agents are answered: {"type": "text", "text": text}.
+struct TextPart {
+  std::string_view text, type = "text";
+
+  void members(auto&& json) {
+    json("type", type);
+    json("text", text);
+  }
+};
 
 // A tool result with these texts. `meta` is for the programs between the tool and the model.
 json::Raw textResult(const std::vector<std::string>& texts, json::Raw meta = {});

@@ -17,10 +17,13 @@ class Desktop {
  public:
   virtual ~Desktop() = default;
 
-  virtual Folders folders() const = 0;                                             // [any]
-  virtual Result<> openLink(const std::string& url) = 0;                           // [any]
-  virtual Result<> openFolder(const std::string& path) = 0;                        // [any] shows it, never starts it
-  virtual Result<> notify(const std::string& title, const std::string& body) = 0;  // [any]
+  virtual Folders folders() const = 0;  // [any]
+
+  // [any] These wait for the system's answer, some seconds at most. A folder is shown, never started.
+  virtual Result<> openLink(const std::string& url) = 0;
+  virtual Result<> openFolder(const std::string& path) = 0;
+  virtual Result<> notify(const std::string& title, const std::string& body) = 0;
+
   virtual bool notificationsAllowed() const = 0;
 
   // `arguments` are this start's, the program first. False when the program runs already: the start

@@ -16,7 +16,7 @@ struct Leftover {
 };
 
 // [any] Asks all that are found to end, waits for them, and kills those that are still there after
-// `grace`.
-void endLeftovers(const std::vector<Leftover>& leftovers, Duration grace = 5s);
+// `grace`. Once the context has ended they are left to themselves.
+void endLeftovers(const Context& context, const std::vector<Leftover>& leftovers, Duration grace = 5s);
 
 }  // namespace pelora::platform

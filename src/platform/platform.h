@@ -30,7 +30,9 @@ struct Platform {
   Audio& audio;
 };
 
-// Defined by the backend that a program is linked with. Called once, on the main thread.
+// Defined by the backend that a program is linked with: the first step of its main function, and the
+// last. The end gives the process that status, or begins a new run after Loop::restart().
 Platform& start(const Identity& identity);
+[[noreturn]] void end(int status);
 
 }  // namespace pelora::platform

@@ -21,9 +21,14 @@ struct Rect {
 
 struct Monitor {
   std::string name;
-  Rect area, workArea;
+  Rect area;
   double scale = 1;
   bool primary = false;
+};
+
+// What a window shows until its page paints, on a light and on a dark desktop: 0xRRGGBB.
+struct Background {
+  std::uint32_t light = 0xFFFFFF, dark = 0xFFFFFF;
 };
 
 // Always centred, resizable and focused. Files dropped on it go to its page.
@@ -31,7 +36,7 @@ struct WindowSpec {
   std::string label, title, url;
   int width = 0, height = 0, minWidth = 0, minHeight = 0;
   bool alwaysOnTop = false, menuBar = false;
-  std::optional<std::uint32_t> background{};  // 0xRRGGBB, shown until the page paints
+  Background background{};
 };
 
 struct WindowState {

@@ -1,104 +1,88 @@
 #include "shell/shell.h"
 
-#include <cstdio>
-
-#include "shell/app_menus.h"
-#include "shell/app_scheme.h"
-#include "shell/bridge_supervisor.h"
-#include "shell/command_access.h"
-#include "shell/command_table.h"
-#include "shell/deep_links.h"
-#include "shell/page_events.h"
-#include "shell/quick_capture.h"
-#include "shell/self_update.h"
-#include "shell/served_bundle.h"
+#include "shell/bridge/agents.h"
+#include "shell/bridge/commands.h"
+#include "shell/bridge/supervisor.h"
+#include "shell/capture/commands.h"
+#include "shell/log.h"
+#include "shell/pages/command_table.h"
+#include "shell/pages/desktop_commands.h"
+#include "shell/pages/info.h"
+#include "shell/pages/pdf.h"
+#include "shell/pages/pickers.h"
+#include "shell/updates/self_update.h"
+#include "shell/web/app_scheme.h"
+#include "shell/web/bundles.h"
+#include "shell/window/deep_links.h"
+#include "shell/window/menus.h"
+#include "shell/window/windows.h"
 
 namespace pelora::shell {
 
 namespace {
 
-void installShortcut(Shell& shell) {
-  auto registered = shell.platform().menus.registerShortcut("CmdOrCtrl+Shift+N", [&shell](bool pressed) {
-    if (pressed) openQuickCapture(shell);
-  });
-  if (registered) return;
-  logLine(fmt::format("[quick-capture] global shortcut registration failed: {}", registered.error().text()));
-}
-
 // What pages may have of the program. Before the first window.
-void openToPages(Shell& shell) {
-  auto& pages = shell.platform().pages;
-  pages.serveScheme(std::string(appScheme), [&shell](const auto& request) { return serveAppScheme(shell, request); });
-  pages.addStartScript(commandAccess(shell).clientScript(), CommandAccess::pagePatterns());
-  pages.onCall([&shell](platform::PageCall call, platform::PageReply reply) {
-    answerCall(shell, std::move(call), std::move(reply));
-  });
-  pages.onNewWindowLink([&shell](const std::string& url) {
-    if (isOutsideLink(url)) shell.platform().desktop.openLink(url);
+void openToPages(platform::Platform& platform, WebBundles& bundles, CommandAccess& access, CommandTable& commands) {
+  auto& pages = platform.pages;
+  pages.serveScheme(std::string(appScheme), [&](const auto& request) { return serveAppScheme(bundles, request); });
+  pages.addStartScript(access.clientScript(), CommandAccess::pagePatterns());
+  pages.onCall(
+      [&](platform::PageCall call, platform::PageReply reply) { commands.answer(std::move(call), std::move(reply)); });
+}
+
+void openOutsideLinks(platform::Platform& platform, Tasks& tasks) {
+  constexpr std::string_view failure = "[shell] can't open a link";
+  platform.pages.onNewWindowLink([&](const std::string& url) {
+    auto open = [&platform, url](const Context&) { orLog(failure, platform.desktop.openLink(url)); };
+    if (isOutsideLink(url)) orLog(failure, tasks.start("link", open));
   });
 }
 
-// Each step may fail without the others, but for the window.
-void setUp(Shell& shell) {
-  auto& platform = shell.platform();
-  if (auto made = platform.windows.create(mainWindow()); !made) {
-    logLine(fmt::format("[shell] can't open the window: {}", made.error().text()));
-    return platform.loop.requestExit(1);
-  }
-  if (shell.settings().startsBridge) bridgeSupervisor(shell).start();
-  shell.atExit([&shell] { bridgeSupervisor(shell).stop(); });
-  checkForUpdateAtStart(shell);
-  if (auto installed = installMenus(shell); !installed) {
-    logLine(fmt::format("[chrome] menu/tray setup failed: {}", installed.error().text()));
-  }
-  installShortcut(shell);
-  platform.desktop.onOpenURLs([&shell](const std::vector<std::string>& urls) { openDeepLinks(shell, urls); });
-  checkWebBundleInBackground(shell);
+Result<> installShortcut(platform::Platform& platform) {
+  return platform.menus.registerShortcut("CmdOrCtrl+Shift+N", [&](bool pressed) {
+    if (pressed) showQuickCapture(platform.windows);
+  });
 }
 
 }  // namespace
 
-Shell::Shell(platform::Platform& platform, ShellSettings settings)
-    : platform_(platform), settings_(std::move(settings)) {}
+int runDesktop(platform::Platform& platform, const ShellSettings& settings, const std::vector<std::string>& arguments) {
+  Tasks tasks;
+  PageEvents events(platform.loop, platform.windows);
+  WebBundles bundles(platform, settings, events, tasks);
+  BridgeSupervisor bridge(platform.desktop, events);
+  SelfUpdate updates(platform, settings, bridge, tasks);
+  DeepLinks links(platform.windows, events);
+  CaptureSupervisor capture(platform.audio, events);
+  AgentRegistration codex(codexCLI), claude(claudeCLI);
 
-int Shell::run(const std::vector<std::string>& arguments) {
-  auto onSecondLaunch = [this](const std::vector<std::string>& later, const std::string&) {
-    takeSecondLaunch(*this, later);
-  };
-  if (!platform_.desktop.claimFirstInstance(arguments, onSecondLaunch)) return 0;
-  openToPages(*this);
-  return platform_.loop.run([this] { setUp(*this); }, [this](platform::ExitStage) { runExitWork(); });
-}
-
-void Shell::emit(std::string_view event, std::string payloadJSON) {
-  pageEvents(*this).send(event, std::move(payloadJSON));
-}
-
-void Shell::emitStringEvent(std::string_view event, std::string_view payload) { emit(event, json::encode(payload)); }
-
-void Shell::startTask(const std::string& name, std::function<void()> work) {
-  std::thread thread(std::move(work));
-  ::pthread_setname_np(thread.native_handle(), name.substr(0, 15).c_str());
-  thread.detach();
-}
-
-void Shell::atExit(std::function<void()> work) {
-  std::lock_guard lock(mutex_);
-  exitWork_.push_back(std::move(work));
-}
-
-void Shell::runExitWork() {
-  std::vector<std::function<void()>> all;
-  {
-    std::lock_guard lock(mutex_);
-    all.swap(exitWork_);
+  CommandAccess access;
+  CommandTable commands(access, tasks);
+  auto listed = commands.add({shellInfoCommands(settings), desktopCommands(platform, settings, events),
+                              bundles.commands(), bridgeCommands(platform.desktop), updates.commands(),
+                              links.commands(), capture.commands(), codex.commands(), claude.commands(),
+                              pickerCommands(platform.dialogs), pdfCommands(platform.dialogs)});
+  if (!listed) {
+    logf("[shell] {}", listed.error().text());
+    return 1;
   }
-  for (const auto& work : all) work();
-}
 
-void logLine(std::string_view text) {
-  auto line = fmt::format("{}\n", text);
-  std::fwrite(line.data(), 1, line.size(), stderr);  // in one piece, as other threads write too
+  auto onSecondLaunch = [&](const auto& later, const std::string&) { links.takeSecondLaunch(later); };
+  if (!platform.desktop.claimFirstInstance(arguments, onSecondLaunch)) return 0;
+  openToPages(platform, bundles, access, commands);
+  openOutsideLinks(platform, tasks);
+  int status = platform.loop.run([&] {
+    if (!showMainWindow(platform.windows)) return platform.loop.requestExit(1);
+    if (settings.startsBridge) bridge.start();
+    updates.checkAtStart();
+    orLog("[chrome] menu/tray setup failed", installMenus(platform, settings, events, bundles, updates, tasks));
+    orLog("[quick-capture] global shortcut registration failed", installShortcut(platform));
+    platform.desktop.onOpenURLs([&](const auto& urls) { links.open(urls); });
+    links.openFrom(arguments);
+    bundles.checkInBackground();
+  });
+  tasks.stop();  // before anything goes that they use
+  return status;
 }
 
 }  // namespace pelora::shell

@@ -57,11 +57,12 @@ Room Wiki::room() {
 void Wiki::sync(const Context& context, Clock::time_point since) {
   if (!bridge_.config()->signedIn()) return;
   Tasks beside(context);  // permission rules don't wait for a hundred thousand documents
-  beside.start("configuration", [this](const Context& context) {
+  auto syncConfiguration = [this](const Context& context) {
     logFailure(bridge_, context, "system prompt", syncSystemPrompt(bridge_, context));
     logFailure(bridge_, context, "permission ruleset", syncPermissionRuleset(bridge_, context, checkRuleset_));
     logFailure(bridge_, context, "cli tools", syncCLITools(bridge_, context));
-  });
+  };
+  orLog("sync configuration", beside.start("configuration", syncConfiguration));
   pass(context, since);
   beside.finish(context);
 }

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 #include <jsc/jsc.h>
 
-#include "shell/command_access.h"
 #include "shell/embedded.h"
+#include "shell/pages/access.h"
 
 namespace pelora::shell {
 namespace {

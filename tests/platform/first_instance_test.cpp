@@ -44,7 +44,7 @@ TEST(FirstInstance, GivesWayToAStartThatItCouldNotTake) {
   auto first = claim(folder.path(), {}, [&](Start start, std::function<void()>) { starts.offer(std::move(start)); });
   Tasks tasks;
   std::unique_ptr<FirstInstance> second;
-  tasks.start("second", [&](const Context&) { second = claim(folder.path(), {}); });
+  ASSERT_TRUE(tasks.start("second", [&](const Context&) { second = claim(folder.path(), {}); }));
   ASSERT_TRUE(starts.pop(limit));
   first.reset();
   tasks.stop();

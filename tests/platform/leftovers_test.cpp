@@ -37,7 +37,7 @@ TEST(Leftovers, EndsOnlyWhatThisInstallationHasLeftBehind) {
   auto tool = start(models / "bin" / "llama-tool", {});
   fs::remove(bridge);  // an update may have replaced it
 
-  endLeftovers({{bridge, "", {"--mode", "daemon"}}, {models, "llama-server", {}}}, 100ms);
+  endLeftovers(Context(), {{bridge, "", {"--mode", "daemon"}}, {models, "llama-server", {}}}, 100ms);
   EXPECT_EQ(endOf(*daemon), "signal: terminated");
   EXPECT_EQ(endOf(*server), "signal: killed");
   for (auto* child : {&stdio, &stranger, &tool}) EXPECT_EQ(endOf(**child), "exit status 0");

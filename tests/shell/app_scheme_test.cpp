@@ -1,12 +1,12 @@
-#include "shell/app_scheme.h"
+#include "shell/web/app_scheme.h"
 
 #include <gmock/gmock.h>
 
 #include "fakes/folder.h"
-#include "shell/built_in_content.h"
-#include "shell/bundle_cache.h"
-#include "shell/media_types.h"
 #include "shell/running_shell.h"
+#include "shell/web/built_in_content.h"
+#include "shell/web/cache.h"
+#include "shell/web/media_types.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -22,7 +22,7 @@ class AppScheme : public testing::Test {
  protected:
   void install(const std::map<std::string, std::string>& files) {
     for (const auto& [name, content] : files) {
-      files::makeFolders((release / name).parent_path());
+      ASSERT_TRUE(files::makeFolders((release / name).parent_path()));
       ASSERT_TRUE(files::replace(release / name, content));
     }
     ASSERT_TRUE(writeBundleMarker(release.parent_path(), "active", "1.0"));

@@ -1,11 +1,12 @@
 #include <gtest/gtest.h>
 
+#include "base/product_settings.h"
 #include "fakes/folder.h"
 #include "http/replies.h"
 #include "http/routes.h"
 #include "http/server.h"
-#include "shell/bridge_client.h"
-#include "shell/bridge_supervisor.h"
+#include "shell/bridge/client.h"
+#include "shell/bridge/supervisor.h"
 #include "shell/running_shell.h"
 
 namespace pelora::shell {
@@ -18,7 +19,7 @@ class Home {
   ~Home() { ::setenv("HOME", former_.c_str(), 1); }
 
   void configure(const std::string& text) {
-    auto file = *bridgeConfigPath();
+    auto file = product::configFile();
     ASSERT_TRUE(files::makeFolders(file.parent_path()));
     ASSERT_TRUE(files::replace(file, text));
   }
@@ -39,6 +40,7 @@ struct FakeBridge {
     asked =
         fmt::format("{} {} {} {}", request.method, request.path, request.headers.get("Authorization"), *request.body());
     http::writeJSONText(reply, status, answer);
+    if (request.path == "/internal/shutdown") server.closePort();
   }};
 
   FakeBridge() { EXPECT_TRUE(server.listen()); }
@@ -99,7 +101,7 @@ TEST(BridgeCommands, PassOnWhatTheBridgeSays) {
 TEST(BridgeCommands, NameTheFileThatIsMissing) {
   Home home;
   auto file = home.path().string() + "/Library/Application Support/Pelora/config.json";
-  EXPECT_EQ(findActiveBridgePort().error().text(), "read " + file + ": no such file or directory");
+  EXPECT_EQ(findActiveBridgePort(Context()).error().text(), "read " + file + ": no such file or directory");
 }
 
 TEST(BridgeSupervisor, WaitsLongerAfterEachQuickEnd) {
@@ -108,16 +110,20 @@ TEST(BridgeSupervisor, WaitsLongerAfterEachQuickEnd) {
     EXPECT_EQ(restartDelay(attempt), expected[attempt]);
 }
 
-// A program in the bridge's place, and a shell that starts it.
+// A program in the bridge's place, and a shell that starts it. The program waits for a page to listen.
 class Supervised : public testing::Test {
  protected:
   void begin(const std::string& script) {
-    ASSERT_TRUE(files::create(home.path() / "pelora-bridge", "#!/bin/sh\n" + script, 0700));
+    ASSERT_TRUE(files::create(home.path() / "pelora-bridge",
+                              "#!/bin/sh\ncd \"$HOME\"\nuntil [ -e heard ]; do sleep 0.01; done\n" + script, 0700));
+    auto settings = offlineSettings();
+    settings.startsBridge = true;
     running.emplace(
-        [&](auto& desktop) { desktop.desktop.place = {.executableFolder = home.path(), .appData = home.path()}; });
+        [&](auto& desktop) { desktop.desktop.place = {.executableFolder = home.path(), .appData = home.path()}; },
+        settings);
     running->listen("bridge-log");
     running->listen("bridge-terminated");
-    bridgeSupervisor(running->shell).start();
+    ASSERT_TRUE(files::create(home.path() / "heard", ""));
   }
 
   Home home;
@@ -133,14 +139,21 @@ TEST_F(Supervised, TellsPagesWhatTheBridgeSaysAndStartsItAgain) {
   }
 }
 
-TEST_F(Supervised, KillsABridgeThatDoesNotEndByItself) {
-  begin("echo ready; exec sleep 1000\n");
+TEST_F(Supervised, AsksTheBridgeToEndWithTheProgram) {
+  FakeBridge bridge;
+  home.configure(fmt::format(R"({{"bridge_port":{},"shutdown_token":"secret"}})", bridge.server.port()));
+  begin("echo ready; sleep 0.2; echo finished > work\n");
   EXPECT_EQ(running->awaitEvent("bridge-log"), "\"ready\"");
-  bool stopped = false;
-  bridgeSupervisor(running->shell).stop([&] { stopped = true; });
-  EXPECT_TRUE(stopped);
-  EXPECT_EQ(running->awaitEvent("bridge-terminated"), "null");
-  bridgeSupervisor(running->shell).stop([] { ADD_FAILURE() << "there is none any more"; });
+  running->stop();
+  EXPECT_EQ(bridge.asked, "POST /internal/shutdown Bearer secret {}");
+  EXPECT_EQ(files::read(home.path() / "work"), "finished\n");
+}
+
+TEST_F(Supervised, KillsABridgeThatDoesNotEndByItself) {
+  begin("echo $$; exec sleep 1000\n");
+  auto process = json::decode<std::string>(running->awaitEvent("bridge-log")).value();
+  running->stop();
+  EXPECT_FALSE(fs::exists("/proc/" + process));
 }
 
 }  // namespace

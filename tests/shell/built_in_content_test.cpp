@@ -1,4 +1,4 @@
-#include "shell/built_in_content.h"
+#include "shell/web/built_in_content.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,7 @@
-#include "shell/bundle_manifest.h"
-
 #include <gmock/gmock.h>
 
 #include "base/text.h"
+#include "shell/web/manifest.h"
 
 using testing::StartsWith;
 

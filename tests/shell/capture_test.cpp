@@ -5,8 +5,8 @@
 #include "base/queue.h"
 #include "http/server.h"
 #include "http/web_socket.h"
+#include "shell/capture/samples.h"
 #include "shell/running_shell.h"
-#include "shell/sample_conversion.h"
 
 namespace pelora::shell {
 namespace {

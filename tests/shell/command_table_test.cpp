@@ -1,8 +1,8 @@
-#include "shell/command_table.h"
+#include "shell/pages/command_table.h"
 
 #include <gmock/gmock.h>
 
-#include "shell/page_commands.h"
+#include "shell/pages/desktop_commands.h"
 #include "shell/running_shell.h"
 
 namespace pelora::shell {
@@ -68,8 +68,12 @@ TEST(CommandTable, ServesTheProgramsOwnPagesAlone) {
 }
 
 TEST(CommandTable, OffersPagesTheirPartOfTheDesktop) {
+  platform::ScriptedPlatform scripted;
+  PageEvents events(scripted.loop, scripted.windows);
   std::map<std::string, int> groups;
-  for (const auto& command : pageCommands()) ++groups[command.name.substr(0, command.name.find('|'))];
+  for (const auto& command : desktopCommands(scripted.platform, {}, events)) {
+    ++groups[command.name.substr(0, command.name.find('|'))];
+  }
   EXPECT_EQ(groups, (std::map<std::string, int>{{"plugin:app", 7},
                                                 {"plugin:event", 4},
                                                 {"plugin:image", 5},
@@ -112,6 +116,15 @@ TEST(CommandTable, OffersPagesTheirPartOfTheDesktop) {
   for (const auto& [command, arguments, answer] : cases) EXPECT_EQ(running.invoke(command, arguments), answer);
   EXPECT_THAT(running.desktop.record.take(),
               testing::ElementsAre("notify Done: all", "open link https://example.com/"));
+}
+
+TEST(CommandTable, TakesEachNameOnce) {
+  CommandAccess access;
+  Tasks tasks;
+  CommandTable commands(access, tasks);
+  const PageCommand one{.name = "one", .body = {}}, other{.name = "other", .body = {}};
+  EXPECT_TRUE(commands.add({{one}, {other}}));
+  EXPECT_EQ(commands.add({{one}}).error().text(), "two commands named one");
 }
 
 TEST(CommandTable, LetsPagesEndTheProgram) {

@@ -1,4 +1,4 @@
-#include "shell/deep_links.h"
+#include "shell/window/deep_links.h"
 
 #include <gmock/gmock.h>
 
@@ -15,6 +15,11 @@ TEST(DeepLinks, AreKeptUntilAPageTakesThem) {
   RunningShell running([](auto& desktop) { desktop.desktop.startURLs = {"pelora://notes/1", secretLink}; });
   EXPECT_EQ(running.invoke("take_pending_deep_link"), json::encode(secretLink));
   EXPECT_EQ(running.invoke("take_pending_deep_link"), "null");
+}
+
+TEST(DeepLinks, MayStartTheProgramAsPlainArguments) {
+  RunningShell running({}, offlineSettings(), {"pelora-desktop", secretLink});
+  EXPECT_EQ(running.invoke("take_pending_deep_link"), json::encode(secretLink));
 }
 
 TEST(DeepLinks, ReachAListeningPageAndBringTheWindowForward) {

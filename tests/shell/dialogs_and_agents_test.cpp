@@ -1,9 +1,10 @@
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include "base/process.h"
 #include "fakes/folder.h"
-#include "shell/agent_registration.h"
-#include "shell/pdf_saving.h"
+#include "shell/bridge/agents.h"
+#include "shell/pages/pdf.h"
 #include "shell/running_shell.h"
 
 namespace pelora::shell {
@@ -27,6 +28,11 @@ TEST(Pickers, GiveWhatTheUserChose) {
 }
 
 TEST(PDFSaving, CleansTheSuggestedName) {
+  auto repeated = [](std::string_view text, int times) {
+    std::string all;
+    while (times-- > 0) all += text;
+    return all;
+  };
   const std::pair<std::string, std::string> cases[] = {
       {"Quarterly report.PDF", "Quarterly report.pdf"},
       {"a/b\\c?.pdf", "c.pdf"},
@@ -34,8 +40,9 @@ TEST(PDFSaving, CleansTheSuggestedName) {
       {" ... ", "document.pdf"},
       {"reports/", "document.pdf"},
       {"a\u0085\n\"b", "ab.pdf"},
-      {std::string(200, 'x'), std::string(120, 'x') + ".pdf"},
+      {repeated("x", 200), repeated("x", 120) + ".pdf"},
       {"é.pdf.pdf", "é.pdf.pdf"},
+      {repeated("文", 100), repeated("文", 83) + ".pdf"},  // 255 bytes are the most
   };
   for (const auto& [suggested, expected] : cases) EXPECT_EQ(pdfDefaultFileName(suggested), expected);
 }
@@ -62,6 +69,21 @@ TEST(PDFSaving, ReplacesAFileOnlyByAWholeDocument) {
   running.desktop.dialogs.pick({{true, file}});
   EXPECT_EQ(save(document), "true");
   EXPECT_EQ(*files::read(file), "%PDF-1");
+}
+
+TEST(PDFSaving, LeavesItToTheUserWhoMayRead) {
+  fakes::Folder folder;
+  auto secret = folder.path() / "secret.pdf", fresh = folder.path() / fmt::format("{:x>251}.pdf", "");
+  ASSERT_TRUE(files::create(secret, "old", 0600));
+  auto former = ::umask(027);
+  RunningShell running;
+  for (const auto& file : {secret, fresh}) {
+    running.desktop.dialogs.pick({{true, file}});
+    running.invoke("save_document_pdf_cmd", R"({"suggestedName":"x","bytes":[37,80,68,70,45]})");
+  }
+  ::umask(former);
+  EXPECT_EQ(fs::status(secret).permissions(), fs::perms(0600));
+  EXPECT_EQ(fs::status(fresh).permissions(), fs::perms(0640));
 }
 
 // An agent program that notes how it is called.

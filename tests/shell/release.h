@@ -3,7 +3,7 @@
 #include "base/crypto.h"
 #include "base/secrets.h"
 #include "fakes/zip.h"
-#include "shell/bundle_manifest.h"
+#include "shell/web/manifest.h"
 
 namespace pelora::shell {
 

@@ -1,5 +1,7 @@
 #include "shell/running_shell.h"
 
+#include "base/json.h"
+
 namespace pelora::shell {
 
 ShellSettings offlineSettings() {
@@ -10,12 +12,12 @@ ShellSettings offlineSettings() {
   return settings;
 }
 
-RunningShell::RunningShell(std::function<void(platform::ScriptedPlatform&)> prepare, ShellSettings settings)
-    : desktop(*new platform::ScriptedPlatform), shell(*new Shell(desktop.platform, std::move(settings))) {
-  static auto& kept = *new std::vector<std::pair<void*, void*>>;  // no leak, for those who look for one
-  kept.emplace_back(&desktop, &shell);
+RunningShell::RunningShell(std::function<void(platform::ScriptedPlatform&)> prepare, ShellSettings settings,
+                           std::vector<std::string> arguments)
+    : settings_(std::move(settings)) {
   if (prepare) prepare(desktop);
-  main_ = std::thread([this] { status_ = shell.run({"pelora-desktop"}); });
+  main_ = std::thread(
+      [this, arguments = std::move(arguments)] { status_ = runDesktop(desktop.platform, settings_, arguments); });
   desktop.loop.play([] {});  // until it has set itself up
 }
 

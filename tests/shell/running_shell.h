@@ -20,12 +20,11 @@ class RunningShell {
  public:
   // `prepare` may change the desktop before the program looks at it.
   explicit RunningShell(std::function<void(platform::ScriptedPlatform& desktop)> prepare = {},
-                        ShellSettings settings = offlineSettings());
+                        ShellSettings settings = offlineSettings(),
+                        std::vector<std::string> arguments = {"pelora-desktop"});
   ~RunningShell() { stop(); }
 
-  // Threads that nobody waits for may use these to the very end of the test program.
-  platform::ScriptedPlatform& desktop;
-  Shell& shell;
+  platform::ScriptedPlatform desktop;
 
   // Calls a command as the page client in `window` does. Gives the answer's JSON text, or the error's
   // text after "error: ".
@@ -46,6 +45,7 @@ class RunningShell {
   int stop();
 
  private:
+  const ShellSettings settings_;
   std::vector<std::pair<std::string, std::string>> heard_;
   int status_ = -1;
   std::thread main_;

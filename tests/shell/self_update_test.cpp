@@ -1,4 +1,4 @@
-#include "shell/self_update.h"
+#include "shell/updates/self_update.h"
 
 #include <gmock/gmock.h>
 #include <sodium.h>
@@ -9,8 +9,8 @@
 #include "fakes/folder.h"
 #include "http/replies.h"
 #include "http/server.h"
-#include "shell/minisign.h"
 #include "shell/running_shell.h"
+#include "shell/updates/minisign.h"
 
 namespace pelora::shell {
 namespace {
@@ -122,14 +122,25 @@ TEST_F(Update, InstallsARelease) {
 }
 
 TEST_F(Update, NeverInstallsWhatTheServiceHasNotSigned) {
-  publish("2.0.0", Signer().sign("package"));
-  running->desktop.dialogs.press(0);
-  EXPECT_EQ(running->invoke("check_for_updates_now"), "error: signed with another key");
-  publish("2.0.0", signer.sign("another package"));
-  running->desktop.dialogs.press(0);
-  EXPECT_EQ(running->invoke("check_for_updates_now"), "error: the signature doesn't fit");
-  EXPECT_THAT(running->desktop.record.take(), testing::Not(testing::Contains(testing::StartsWith("install "))));
+  const std::pair<std::string, const char*> cases[] = {
+      {Signer().sign("package"), "signed with another key"},
+      {signer.sign("another package"), "the signature doesn't fit"},
+  };
+  for (const auto& [signature, reason] : cases) {
+    publish("2.0.0", signature);
+    for (int dialog = 0; dialog < 2; ++dialog) running->desktop.dialogs.press(0);
+    EXPECT_EQ(running->invoke("check_for_updates_now"), fmt::format("error: {}", reason));
+    EXPECT_THAT(running->desktop.record.take(),
+                testing::ElementsAre(testing::HasSubstr("2.0.0 is available"), testing::HasSubstr(reason)));
+  }
   EXPECT_FALSE(running->desktop.loop.restarted());
+}
+
+TEST_F(Update, SaysWhenItCannotLook) {
+  publish("", "");
+  running->desktop.dialogs.press(0);
+  running->desktop.menus.choose("help_check_updates");
+  EXPECT_NE(running->desktop.record.await("ask Not updated: Pelora could not look for updates."), "");
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "shell/semantic_version.h"
+#include "shell/updates/semantic_version.h"
 
 #include <gtest/gtest.h>
 

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "base/json.h"
+#include "shell/pages/events.h"
 #include "shell/running_shell.h"
 
 namespace pelora::shell {
@@ -16,7 +18,7 @@ TEST(Shell, OpensItsWindowAndSetsTheDesktopUp) {
                           "add tray main", "register shortcut CmdOrCtrl+Shift+N"));
   auto window = running.desktop.windows.specOf("main");
   EXPECT_EQ(window.minWidth, 720);
-  EXPECT_EQ(window.background, 0x0F172Au);
+  EXPECT_EQ(window.background.dark, 0x0F172Au);
   running.desktop.windows.close("main");
   EXPECT_EQ(running.stop(), 0);
 }
@@ -37,20 +39,16 @@ TEST(Shell, GoesOnWithoutTrayOrShortcut) {
 TEST(Shell, LeavesTheDesktopToTheFirstInstance) {
   platform::ScriptedPlatform desktop;
   desktop.desktop.firstInstance = false;
-  EXPECT_EQ(Shell(desktop.platform, builtInSettings()).run({"pelora-desktop", "x"}), 0);
+  EXPECT_EQ(runDesktop(desktop.platform, builtInSettings(), {"pelora-desktop", "x"}), 0);
   EXPECT_THAT(desktop.record.take(), ElementsAre("claim first instance: pelora-desktop x"));
 }
 
-TEST(Shell, DoesItsLastWorkOnce) {
+TEST(Shell, EndsWhateverItIsDoing) {
   RunningShell running;
-  int done = 0;
-  running.shell.atExit([&] {
-    ++done;
-    // A child's output still arrives while it is being stopped: telling pages of it must not wait for them.
-    std::thread([&] { running.shell.emitStringEvent("bridge-log", "bye"); }).join();
-  });
-  running.stop();
-  EXPECT_EQ(done, 1);
+  std::thread page([&] { running.invoke("desktop_pick_path", R"({"kind":"file"})"); });
+  EXPECT_NE(running.desktop.record.await("choose"), "");
+  EXPECT_EQ(running.stop(), 0);
+  page.join();
 }
 
 TEST(Shell, LetsLinksLeadOutButNotIn) {
@@ -59,30 +57,33 @@ TEST(Shell, LetsLinksLeadOutButNotIn) {
   for (auto link : {"https://example.com/", "file:///etc/passwd", "pelora-app://localhost/", "mailto:a@example.com"}) {
     running.desktop.pages.followLink(link);
   }
+  running.stop();
   EXPECT_THAT(running.desktop.record.take(),
-              ElementsAre("open link https://example.com/", "open link mailto:a@example.com"));
+              testing::UnorderedElementsAre("open link https://example.com/", "open link mailto:a@example.com"));
 }
 
 TEST(Events, ReachPagesInOrderAsData) {
   RunningShell running;
-  running.shell.emitStringEvent("unheard", "x");
-  running.listen("line");
+  PageEvents events(running.desktop.loop, running.desktop.windows);
+  events.sendText("unheard", "x");
+  running.desktop.loop.play([&] { events.listen("main", "line"); });
   const std::string hostile = "</script>\"); alert(1); (\"\u2028\\";
-  running.shell.emitStringEvent("line", hostile);
-  running.shell.emit("line", R"({"__proto__":1})");
+  events.sendText("line", hostile);
+  events.send("line", R"({"__proto__":1})");
   EXPECT_EQ(json::decode<std::string>(running.awaitEvent("line")).value(), hostile);
   EXPECT_EQ(running.awaitEvent("line"), R"({"__proto__":1})");
 
   std::vector<std::thread> senders;
   for (int sender = 0; sender < 4; ++sender) {
     senders.emplace_back([&] {
-      for (int i = 0; i < 250; ++i) running.shell.emit("line", std::to_string(i));
+      for (int i = 0; i < 250; ++i) events.send("line", std::to_string(i));
     });
   }
   for (auto& sender : senders) sender.join();
   int sum = 0;
   for (int i = 0; i < 1000; ++i) sum += std::stoi(running.awaitEvent("line"));
   EXPECT_EQ(sum, 4 * 250 * 249 / 2);
+  running.stop();
 }
 
 TEST(Events, GoFromPageToPage) {

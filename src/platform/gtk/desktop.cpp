@@ -11,10 +11,13 @@ namespace pelora::platform::gtk {
 namespace {
 
 // What opens may live longer than this program, so it gets a session of its own and none of its pipes.
+// Some openers last as long as what they open; those that fail have done so by then.
 Result<> open(const std::string& target) {
   if (!findProgram("xdg-open", environmentVariable("PATH"))) return fail(errors::notFound, "xdg-open isn't installed");
-  return run(Context().within(5s), {"sh", {"-c", "exec setsid --fork xdg-open \"$0\" >/dev/null 2>&1", target}})
-      .succeeded();
+  const char script[] = "exec setsid --fork --wait xdg-open \"$0\" >/dev/null 2>&1";
+  auto opened = run(Context().within(3s), {"sh", {"-c", script, target}}).succeeded();
+  if (opened || opened.error().is(errors::timedOut)) return {};
+  return fail("no program on this system opens {}", target);
 }
 
 std::string activationOfThisStart() {

@@ -5,7 +5,6 @@
 #include <signal.h>
 
 #include "platform/gtk/appearance.h"
-#include "platform/posix/start.h"
 
 namespace pelora::platform::gtk {
 
@@ -15,16 +14,13 @@ namespace {
 // no window any more and doesn't wait.
 constexpr guint farewell = 300;  // ms
 
-void runOnMainThread(std::function<void()> work) {
-  using Work = std::function<void()>;
-  // A source for each piece: what is queued behind an open dialog must still run.
-  ::g_idle_add_full(
-      G_PRIORITY_DEFAULT,
-      [](gpointer work) -> gboolean {
-        (*static_cast<Work*>(work))();
-        return G_SOURCE_REMOVE;
-      },
-      new Work(std::move(work)), [](gpointer work) { delete static_cast<Work*>(work); });
+constexpr int mostWorkers = 32;
+
+using Work = std::function<void()>;
+
+void runWork(gpointer work, gpointer) {
+  std::unique_ptr<Work> owned(static_cast<Work*>(work));
+  (*owned)();
 }
 
 // Dialogs too: that ends the loops in which somebody waits for an answer.
@@ -38,14 +34,13 @@ void destroyAllWindows() {
 
 }  // namespace
 
-Loop::Loop(std::string executable) : executable_(std::move(executable)) {}
+Loop::Loop() : workers_(::g_thread_pool_new(&runWork, nullptr, mostWorkers, false, nullptr)) {}
 
-int Loop::run(std::function<void()> ready, std::function<void(ExitStage)> onExit) {
+int Loop::run(std::function<void()> ready) {
   if (!::gtk_init_check(nullptr, nullptr)) {
     fmt::print(stderr, "There is no display to open a window on.\n");
     return 1;
   }
-  onExit_ = std::move(onExit);
   for (int number : {SIGINT, SIGTERM, SIGHUP}) {
     ::g_unix_signal_add(
         number,
@@ -58,15 +53,37 @@ int Loop::run(std::function<void()> ready, std::function<void(ExitStage)> onExit
   followAppearance();
   ready();
   ::g_main_loop_run(loop_);
-  onExit_(ExitStage::exiting);
-  if (restarting_) posix::startAnew(executable_);
+  ::g_thread_pool_free(workers_, true, true);  // drops what hasn't begun, waits for what has
   return status_;
 }
 
 void Loop::post(std::function<void()> work) {
-  runOnMainThread([this, work = std::move(work)] {
-    if (!ended_) work();
-  });
+  {
+    std::lock_guard lock(mutex_);
+    if (ended_) return;
+    work_.push_back(std::move(work));
+  }
+  auto runNext = [](gpointer loop) -> gboolean {
+    static_cast<Loop*>(loop)->runNext();
+    return G_SOURCE_REMOVE;
+  };
+  // A source for each piece: what is queued behind an open dialog must still run.
+  ::g_idle_add_full(G_PRIORITY_DEFAULT, runNext, this, nullptr);
+}
+
+void Loop::runNext() {
+  std::function<void()> work;
+  {
+    std::lock_guard lock(mutex_);
+    if (work_.empty()) return;
+    work = std::move(work_.front());
+    work_.pop_front();
+  }
+  work();
+}
+
+void Loop::runOnWorker(std::function<void()> work) {
+  ::g_thread_pool_push(workers_, new Work(std::move(work)), nullptr);
 }
 
 void Loop::requestExit(int status) {
@@ -96,9 +113,13 @@ void Loop::leave() {
 }
 
 void Loop::end() {
-  ended_ = true;
+  std::deque<std::function<void()>> dropped;  // which tells whoever waits for it
+  {
+    std::lock_guard lock(mutex_);
+    ended_ = true;
+    dropped.swap(work_);
+  }
   destroyAllWindows();
-  onExit_(ExitStage::requested);
   ::g_main_loop_quit(loop_);
 }
 

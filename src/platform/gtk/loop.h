@@ -2,9 +2,10 @@
 
 #include <glib.h>
 
-#include <string>
+#include <atomic>
+#include <deque>
+#include <mutex>
 #include <thread>
-#include <vector>
 
 #include "platform/loop.h"
 
@@ -12,30 +13,37 @@ namespace pelora::platform::gtk {
 
 class Loop final : public platform::Loop {
  public:
-  // `executable` is what restart() starts, with this process's arguments.
-  explicit Loop(std::string executable);
+  Loop();
 
-  int run(std::function<void()> ready, std::function<void(ExitStage)> onExit) override;
+  int run(std::function<void()> ready) override;
   void post(std::function<void()> work) override;
   bool onMainThread() const override { return std::this_thread::get_id() == main_; }
   void requestExit(int status) override;
   void restart() override;
 
+  // Main thread. Runs `work` on one of a few others; the loop's end waits for it.
+  void runOnWorker(std::function<void()> work);
+
   // Runs when the end has been asked for, while pages can still act.
   void onLeaving(std::function<void()> handler) { onLeaving_ = std::move(handler); }
   bool leaving() const { return leaving_; }
+  bool restarting() const { return restarting_; }
 
  private:
+  void runNext();
   void leave();
   void end();
 
-  const std::string executable_;
   const std::thread::id main_ = std::this_thread::get_id();
   GMainLoop* const loop_ = ::g_main_loop_new(nullptr, false);
+  GThreadPool* const workers_;
   std::function<void()> onLeaving_;
-  std::function<void(ExitStage)> onExit_;
-  bool leaving_ = false, restarting_ = false, ended_ = false;
+  bool leaving_ = false, restarting_ = false;
   int status_ = 0;
+
+  std::mutex mutex_;
+  std::deque<std::function<void()>> work_;
+  bool ended_ = false;
 };
 
 }  // namespace pelora::platform::gtk

@@ -3,7 +3,6 @@
 #include <gio/gio.h>
 
 #include "platform/gtk/objects.h"
-#include "platform/gtk/workers.h"
 
 namespace pelora::platform::gtk {
 
@@ -37,16 +36,14 @@ Result<> showNotification(const std::string& program, const std::string& title, 
   GError* error = nullptr;
   auto* bus = ::g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, &error);
   if (!bus) return fail(taken(error));
-  runOnWorker([=] {
-    auto text = readsMarkup(bus) ? taken(::g_markup_escape_text(body.data(), gssize(body.size()))) : body;
-    auto* hints = ::g_variant_new_parsed("{'desktop-entry': <%s>}", ::g_get_prgname());
-    auto* arguments =
-        ::g_variant_new("(susssas@a{sv}i)", program.c_str(), 0u, "", title.c_str(), text.c_str(), nullptr, hints, -1);
-    auto shown = call(bus, "Notify", arguments);
-    if (!shown) fmt::print(stderr, "[notification] {}\n", shown.error().text());
-    if (shown) ::g_variant_unref(*shown);
-    ::g_object_unref(bus);
-  });
+  auto text = readsMarkup(bus) ? taken(::g_markup_escape_text(body.data(), gssize(body.size()))) : body;
+  auto* hints = ::g_variant_new_parsed("{'desktop-entry': <%s>}", ::g_get_prgname());
+  auto* arguments =
+      ::g_variant_new("(susssas@a{sv}i)", program.c_str(), 0u, "", title.c_str(), text.c_str(), nullptr, hints, -1);
+  auto shown = call(bus, "Notify", arguments);
+  ::g_object_unref(bus);
+  if (!shown) return fail(shown.error());
+  ::g_variant_unref(*shown);
   return {};
 }
 

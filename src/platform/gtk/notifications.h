@@ -6,7 +6,7 @@
 
 namespace pelora::platform::gtk {
 
-// Any thread; waits for nobody. Fails when the desktop can't be reached.
+// Any thread. Waits for the desktop, a few seconds at most.
 Result<> showNotification(const std::string& program, const std::string& title, const std::string& body);
 
 }  // namespace pelora::platform::gtk

@@ -16,8 +16,7 @@ namespace {
 // Nothing here touches the display: a second start only hands over its arguments and ends.
 struct Backend {
   explicit Backend(const Identity& identity, const Folders& folders)
-      : loop(folders.executable),
-        pages(loop, folders.appData + "/web-view"),
+      : pages(loop, folders.appData + "/web-view"),
         windows(loop, pages, menus, identity.iconPNG),
         dialogs(loop, windows),
         desktop(loop, folders, identity.name) {
@@ -39,6 +38,8 @@ void tellOfMissingGraphics() {
   if (!fs::exists("/dev/dri")) ::setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", false);
 }
 
+Backend* backend = nullptr;
+
 }  // namespace
 
 Platform& start(const Identity& identity) {
@@ -46,7 +47,14 @@ Platform& start(const Identity& identity) {
   tellOfMissingGraphics();
   ::g_set_prgname(identity.identifier.c_str());
   ::g_set_application_name(identity.name.c_str());
-  return (new Backend(identity, posix::foldersOf(identity.identifier)))->all;  // threads may use it to the very end
+  backend = new Backend(identity, posix::foldersOf(identity.identifier));
+  return backend->all;
+}
+
+void end(int status) {
+  if (backend->loop.restarting()) posix::startAnew(backend->desktop.folders().executable);
+  std::fflush(nullptr);
+  std::_Exit(status);  // the web view and sound devices have threads that an ordinary end would trip up
 }
 
 }  // namespace pelora::platform

@@ -2,7 +2,6 @@
 
 #include "platform/gtk/objects.h"
 #include "platform/gtk/pages.h"
-#include "platform/gtk/workers.h"
 
 namespace pelora::platform::gtk {
 
@@ -41,7 +40,7 @@ void Pages::Scheme::serve(WebKitURISchemeRequest* request) const {
                       ::webkit_uri_scheme_request_get_uri(request),
                       pathOf(::webkit_uri_scheme_request_get_uri(request))};
   g_object_ref(request);  // the page may leave meanwhile
-  runOnWorker([this, request, asked = std::move(asked)] {
+  loop.runOnWorker([this, request, asked = std::move(asked)] {
     auto response = std::make_shared<SchemeResponse>(answer(asked));
     loop.post([request, response] {
       g_autoptr(WebKitURISchemeResponse) converted = toWebKit(std::move(*response));

@@ -2,6 +2,8 @@
 
 #include <gdk/gdkx.h>
 
+#include <memory>
+
 #include "platform/gtk/appearance.h"
 #include "platform/gtk/focus.h"
 #include "platform/gtk/objects.h"
@@ -12,20 +14,33 @@ namespace {
 
 // What one sees until the first page has loaded: the box below the view, then the view's own colour,
 // which would otherwise be white. Pages without a background count on white, so they get it back.
-void paintBackground(GtkWidget* box, WebKitWebView* page, std::uint32_t rgb) {
-  auto colour = fmt::format("#{:06X}", rgb);
-  g_autoptr(GtkCssProvider) style = ::gtk_css_provider_new();
-  ::gtk_css_provider_load_from_data(style, fmt::format("box {{ background: {}; }}", colour).c_str(), -1, nullptr);
+void paintBackground(GtkWidget* box, WebKitWebView* page, Background background) {
+  auto* style = ::gtk_css_provider_new();
   ::gtk_style_context_add_provider(::gtk_widget_get_style_context(box), GTK_STYLE_PROVIDER(style),
                                    GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+  ::g_object_unref(style);  // the box keeps it
+  auto paint = [style, page, background] {
+    auto colour = fmt::format("#{:06X}", isDark() ? background.dark : background.light);
+    ::gtk_css_provider_load_from_data(style, fmt::format("box {{ background: {}; }}", colour).c_str(), -1, nullptr);
+    GdkRGBA parts{};
+    ::gdk_rgba_parse(&parts, colour.c_str());
+    ::webkit_web_view_set_background_color(page, &parts);
+  };
+  paint();
 
-  GdkRGBA parts{};
-  ::gdk_rgba_parse(&parts, colour.c_str());
-  ::webkit_web_view_set_background_color(page, &parts);
-  connect<void(WebKitWebView*, WebKitLoadEvent)>(page, "load-changed", [](WebKitWebView* page, WebKitLoadEvent event) {
-    constexpr GdkRGBA white{1, 1, 1, 1};
-    if (event == WEBKIT_LOAD_FINISHED) ::webkit_web_view_set_background_color(page, &white);
-  });
+  // The desktop may say only now that it is a dark one.
+  auto* onChange = newClosure<void(GObject*, GParamSpec*)>([paint](GObject*, GParamSpec*) { paint(); });
+  ::g_object_watch_closure(G_OBJECT(page), onChange);
+  ::g_signal_connect_closure(::gtk_settings_get_default(), "notify::gtk-application-prefer-dark-theme", onChange,
+                             false);
+  std::shared_ptr<GClosure> painting(::g_closure_ref(onChange), &::g_closure_unref);
+  connect<void(WebKitWebView*, WebKitLoadEvent)>(page, "load-changed",
+                                                 [painting](WebKitWebView* page, WebKitLoadEvent event) {
+                                                   if (event != WEBKIT_LOAD_FINISHED) return;
+                                                   constexpr GdkRGBA white{1, 1, 1, 1};
+                                                   ::g_closure_invalidate(painting.get());
+                                                   ::webkit_web_view_set_background_color(page, &white);
+                                                 });
 }
 
 // Keys go to the page first, and to the menus when it has no use for them: the view hands such a key
@@ -74,7 +89,7 @@ Result<> Windows::create(const WindowSpec& spec) {
 
   auto* content = ::gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);
   auto* paper = ::gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);
-  if (spec.background) paintBackground(paper, page, *spec.background);
+  paintBackground(paper, page, spec.background);
   if (auto* bar = menus_.attach(frame, page, spec.menuBar))
     ::gtk_box_pack_start(GTK_BOX(content), bar, false, false, 0);
   ::gtk_box_pack_start(GTK_BOX(content), paper, true, true, 0);
@@ -206,11 +221,10 @@ std::vector<Monitor> Windows::monitors() const {
   for (int i = 0; i < ::gdk_display_get_n_monitors(display); ++i) {
     auto* monitor = ::gdk_display_get_monitor(display, i);
     auto* model = ::gdk_monitor_get_model(monitor);
-    GdkRectangle area{}, workArea{};
+    GdkRectangle area{};
     ::gdk_monitor_get_geometry(monitor, &area);
-    ::gdk_monitor_get_workarea(monitor, &workArea);
-    monitors.push_back({model ? model : "", toRect(area), toRect(workArea),
-                        double(::gdk_monitor_get_scale_factor(monitor)), bool(::gdk_monitor_is_primary(monitor))});
+    monitors.push_back({model ? model : "", toRect(area), double(::gdk_monitor_get_scale_factor(monitor)),
+                        bool(::gdk_monitor_is_primary(monitor))});
   }
   return monitors;
 }

@@ -84,14 +84,15 @@ Result<std::unique_ptr<FirstInstance>> FirstInstance::claim(const fs::path& fold
     socket = newSocket();
     if (::bind(socket.number(), address.get(), sizeof address.value) != 0 || ::listen(socket.number(), 16) != 0)
       return fail(Error::ofSystem(errno).in("instance socket"));
-    return std::unique_ptr<FirstInstance>(new FirstInstance(std::move(socket), std::move(onStart)));
+    std::unique_ptr<FirstInstance> instance(new FirstInstance(std::move(socket), std::move(onStart)));
+    auto listen = [own = instance.get()](const Context& context) { own->listen(context); };
+    TRY(instance->tasks_.start("instance", listen));
+    return instance;
   }
 }
 
 FirstInstance::FirstInstance(Descriptor listener, Handler onStart)
-    : listener_(std::move(listener)), onStart_(std::move(onStart)) {
-  tasks_.start("instance", [this](const Context& context) { listen(context); });
-}
+    : listener_(std::move(listener)), onStart_(std::move(onStart)) {}
 
 void FirstInstance::listen(const Context& context) {
   while (context.waitReadable(listener_.number())) {

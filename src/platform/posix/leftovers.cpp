@@ -74,15 +74,16 @@ void signal(const Descriptor& process, int number) {
 
 }  // namespace
 
-void endLeftovers(const std::vector<Leftover>& leftovers, Duration grace) {
+void endLeftovers(const Context& context, const std::vector<Leftover>& leftovers, Duration grace) {
   auto wanted = leftovers;
   std::error_code unknown;
   for (auto& leftover : wanted) leftover.path = fs::weakly_canonical(leftover.path, unknown);  // as /proc names it
   auto processes = find(wanted);
   for (const auto& process : processes) signal(process, SIGTERM);
-  auto limit = Context().within(grace);
+  auto limit = context.within(grace);
   for (const auto& process : processes) {
-    if (!limit.waitReadable(process.number())) signal(process, SIGKILL);
+    bool gone = limit.waitReadable(process.number()).has_value();
+    if (!gone && !context.ended()) signal(process, SIGKILL);
   }
 }
 

@@ -134,6 +134,7 @@ void offerFile(const std::string& file) {
   };
   g_signal_connect(window, "drag-data-get", G_CALLBACK(give), ::g_filename_to_uri(file.c_str(), nullptr, nullptr));
   ::gtk_widget_show(window);
+  ::gdk_display_sync(::gdk_display_get_default());  // it is there before the hands reach for it
 }
 
 TEST(Pages, GetTheFilesThatAreDroppedOnThem) {

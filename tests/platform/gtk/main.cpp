@@ -98,14 +98,12 @@ int main(int count, char** values) {
     failed = RUN_ALL_TESTS();
     ::kill(::getpid(), SIGTERM);
   };
-  std::vector<ExitStage> stages;
-  int status = program.platform.loop.run([&] { tests = std::thread(runTests); },
-                                         [&](ExitStage stage) { stages.push_back(stage); });
+  int status = program.platform.loop.run([&] { tests = std::thread(runTests); });
   tests.join();
-  if (status != 0 || stages != std::vector{ExitStage::requested, ExitStage::exiting}) {
-    std::cerr << "SIGTERM must end the program with status 0, in two stages\n";
+  if (status != 0) {
+    std::cerr << "SIGTERM must end the program with status 0\n";
     failed = 1;
   }
   home.reset();
-  ::_exit(failed);
+  platform::end(failed);
 }

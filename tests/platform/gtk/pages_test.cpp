@@ -16,10 +16,10 @@ TEST(Pages, MayLeaveWhileTheyAreAnswered) {
   ASSERT_EQ(heard("asked"), "asked");
   openWindow("other", "/");  // the main thread goes on meanwhile
   EXPECT_NE(heard("page"), "nothing");
-  onMain([] { return program().platform.windows.runScript("hurried", "location = '/'"); });
+  EXPECT_TRUE(onMain([] { return program().platform.windows.runScript("hurried", "location = '/'"); }));
   EXPECT_NE(heard("page"), "nothing");
   program().slowPage.cancel();
-  onMain([] { return program().platform.windows.reload("hurried"); });
+  EXPECT_TRUE(onMain([] { return program().platform.windows.reload("hurried"); }));
   EXPECT_NE(heard("page"), "nothing");
 }
 

@@ -1,0 +1,80 @@
+#include "shell/bridge/client.h"
+
+#include "base/product_settings.h"
+#include "http/client.h"
+
+namespace pelora::shell {
+
+namespace {
+
+Result<json::Raw> oneValue(std::string_view text) {
+  json::Reader reader(text);
+  json::Raw value;
+  reader.read(value);
+  if (reader.peek() != 0) reader.fail("unexpected text after the end");
+  TRY(reader.finish());
+  return value;
+}
+
+std::string addressOf(std::uint16_t port, std::string_view route) {
+  return fmt::format("http://127.0.0.1:{}{}", port, route);
+}
+
+http::ClientRequest postTo(std::uint16_t port, std::string_view route, const std::string& body) {
+  http::ClientRequest request{.method = "POST", .url = addressOf(port, route), .body = body};
+  request.headers.set("Content-Type", "application/json");
+  return request;
+}
+
+}  // namespace
+
+Result<json::Value> readBridgeConfig() {
+  auto text = files::read(product::configFile());
+  if (!text) return fail("read {}", text.error().text());  // which begins with the file
+  return json::Value::parse(TRY_IN("parse", oneValue(*text)).text, nullptr, false);
+}
+
+std::string textMember(const json::Value& config, const char* name) {
+  return config.is_object() && config.contains(name) && config[name].is_string() ? config[name].get<std::string>() : "";
+}
+
+Result<std::uint16_t> portOf(const json::Value& config) {
+  bool written = config.is_object() && config.contains("bridge_port") && config["bridge_port"].is_number_unsigned();
+  if (!written) return fail("bridge_port not yet written - daemon may still be starting");
+  return config["bridge_port"].get<std::uint16_t>();
+}
+
+Result<std::uint16_t> findActiveBridgePort(const Context& context) {
+  auto port = TRY(portOf(TRY(readBridgeConfig())));
+  auto info = http::fetch(context, {.url = addressOf(port, "/info"), .time = 500ms});
+  if (info && info->succeeded()) {
+    auto value = json::Value::parse(info->body, nullptr, false);
+    if (textMember(value, "name") == product::bridgeName) return port;
+  }
+  return fail("bridge_port {} is not the active Pelora bridge - daemon may still be starting", port);
+}
+
+Result<std::string> postJSONRaw(const Context& context, std::uint16_t port, std::string_view route,
+                                const std::string& body) {
+  auto request = postTo(port, route, body);
+  request.connectTime = 3s;
+  request.quietTime = 3s;
+  auto reply = TRY_IN("read", http::fetch(context, request));
+  return TRY_IN("parse response", oneValue(reply.body)).text;
+}
+
+Result<std::string> postBridgeJSON(const Context& context, std::uint16_t port, std::string_view route,
+                                   const std::string& body, const std::string& token) {
+  auto request = postTo(port, route, body);
+  request.headers.set("Authorization", "Bearer " + token);
+  request.headTime = 30s;
+  request.time = 60s;
+  auto reply = TRY_IN("request", http::fetch(context, request));
+  if (!reply.succeeded()) {
+    auto phrase = http::reasonPhrase(reply.status);
+    return fail("bridge HTTP {} {}", reply.status, phrase.empty() ? "<unknown status code>" : phrase);
+  }
+  return TRY_IN("parse response", oneValue(reply.body)).text;
+}
+
+}  // namespace pelora::shell

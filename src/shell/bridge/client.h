@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/context.h"
+#include "base/json_value.h"
+
+// How the shell finds the bridge and talks to it. Every call reads the bridge's configuration file
+// anew; the shell never writes it.
+namespace pelora::shell {
+
+Result<json::Value> readBridgeConfig();
+
+// Members of the configuration; empty when they are missing or of another type.
+std::string textMember(const json::Value& config, const char* name);
+Result<std::uint16_t> portOf(const json::Value& config);
+
+// The port on which the bridge answers by its name.
+Result<std::uint16_t> findActiveBridgePort(const Context& context);
+
+// Posts `body` to a route and gives the answer's JSON text whatever its status is. For routes that
+// answer at once: 3 s of silence end the call.
+Result<std::string> postJSONRaw(const Context& context, std::uint16_t port, std::string_view route,
+                                const std::string& body);
+
+// The same for routes that want a bearer token and may take their time. Only a success is an answer.
+Result<std::string> postBridgeJSON(const Context& context, std::uint16_t port, std::string_view route,
+                                   const std::string& body, const std::string& token);
+
+}  // namespace pelora::shell

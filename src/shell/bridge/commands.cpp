@@ -1,0 +1,120 @@
+#include "shell/bridge/commands.h"
+
+#include "base/product_settings.h"
+#include "shell/bridge/client.h"
+#include "shell/bridge/supervisor.h"
+
+namespace pelora::shell {
+
+namespace {
+
+struct SignIn {
+  std::string accessToken;
+  std::optional<std::string> apiBase;
+  std::uint32_t tenantID = 0, userID = 0;
+
+  void members(auto&& json) {
+    json("access_token", accessToken);
+    json("api_base", apiBase, json::OmitEmpty);
+    json("tenant_id", tenantID);
+    json("user_id", userID);
+  }
+};
+
+struct RemoteAccess {
+  bool enabled = false;
+  void members(auto&& json) { json("enabled", enabled); }
+};
+
+struct RemoteHost {
+  std::uint32_t hostID = 0;
+  void members(auto&& json) { json("host_id", hostID); }
+};
+
+Result<std::string> getPort(const Call& call) { return json::encode(TRY(findActiveBridgePort(call.context()))); }
+
+Result<std::string> syncNow(const Call& call) {
+  auto port = TRY(findActiveBridgePort(call.context()));
+  return postJSONRaw(call.context(), port, "/sync", "{}");
+}
+
+Result<std::string> pushAuth(const Call& call) {
+  SignIn signIn;
+  signIn.accessToken = TRY(call.text("accessToken"));
+  signIn.tenantID = TRY(call.number("tenantId"));
+  signIn.userID = TRY(call.number("userId"));
+  signIn.apiBase = TRY(call.maybeText("apiBase"));
+  auto port = TRY(findActiveBridgePort(call.context()));
+  return postJSONRaw(call.context(), port, "/auth", json::encode(signIn));
+}
+
+Result<std::string> remoteAccessEnabled(const Call&) {
+  auto config = TRY(readBridgeConfig());
+  return json::encode(config.is_object() && config.contains("remote_access_enabled") &&
+                      config["remote_access_enabled"] == true);
+}
+
+// Only whoever is signed in may change who reaches this machine.
+Result<std::string> postSignedIn(const Context& context, std::string_view route, const std::string& body) {
+  auto token = textMember(TRY(readBridgeConfig()), "access_token");
+  if (token.empty()) return fail("desktop bridge is not signed in yet");
+  auto port = TRY(findActiveBridgePort(context));
+  return postBridgeJSON(context, port, route, body, token);
+}
+
+Result<std::string> setRemoteAccess(const Call& call) {
+  RemoteAccess access;
+  access.enabled = TRY(call.flag("enabled"));
+  return postSignedIn(call.context(), "/remote-host/access", json::encode(access));
+}
+
+Result<std::string> approveRemoteHost(const Call& call) {
+  RemoteHost host;
+  host.hostID = TRY(call.number("hostId"));
+  if (host.hostID == 0) return fail("valid desktop host ID required");
+  return postSignedIn(call.context(), "/remote-host/approve", json::encode(host));
+}
+
+Result<std::string> openResource(platform::Desktop& desktop, const Call& call) {
+  if (TRY(call.text("resourceId")) != "diagnostics") return fail("unknown bridge resource");
+  return json::encode(TRY(openDiagnostics(desktop)));
+}
+
+Result<std::string> openLocalFolder(platform::Desktop& desktop, const Call& call) {
+  auto given = TRY(call.text("path"));
+  auto path = std::string(text::trim(given));
+  std::error_code unreachable;
+  if (!path.starts_with('/') || !fs::is_directory(path, unreachable)) return fail("choose an existing local folder");
+  TRY_IN("open local folder", desktop.openFolder(path));
+  return nothing();
+}
+
+}  // namespace
+
+Result<std::string> openDiagnostics(platform::Desktop& desktop) {
+  fs::path data = textMember(TRY(readBridgeConfig()), "local_data_dir");
+  if (text::isBlank(data.native())) data = product::dataFolder();
+  auto logs = data / "logs";
+  if (auto made = files::makeFolders(logs); !made) return fail("create diagnostics folder {}", made.error().text());
+  TRY_IN("open diagnostics folder", desktop.openFolder(logs));
+  return logs.string();
+}
+
+Commands bridgeCommands(platform::Desktop& desktop) {
+  return {
+      {"bridge_binary_path", Runs::inlined,
+       [&](const Call&) -> Result<std::string> { return json::encode(TRY(resolveBridgeBinary(desktop.folders()))); }},
+      {"bridge_get_port", Runs::asTask, getPort},
+      {"bridge_sync_now", Runs::asTask, syncNow},
+      {"bridge_push_auth", Runs::asTask, pushAuth},
+      {"bridge_remote_access_enabled", Runs::asTask, remoteAccessEnabled},
+      {"bridge_set_remote_access", Runs::asTask, setRemoteAccess},
+      {"bridge_approve_remote_host", Runs::asTask, approveRemoteHost},
+      {"open_bridge_resource", Runs::asTask, [&](const Call& call) { return openResource(desktop, call); }},
+      {"open_diagnostics_folder", Runs::asTask,
+       [&](const Call&) -> Result<std::string> { return json::encode(TRY(openDiagnostics(desktop))); }},
+      {"open_local_folder_cmd", Runs::asTask, [&](const Call& call) { return openLocalFolder(desktop, call); }},
+  };
+}
+
+}  // namespace pelora::shell

@@ -1,0 +1,153 @@
+#include "shell/bridge/supervisor.h"
+
+#include <signal.h>
+
+#include "base/product_settings.h"
+#include "http/sockets.h"
+#include "platform/leftovers.h"
+#include "shell/bridge/client.h"
+#include "shell/log.h"
+
+namespace pelora::shell {
+
+namespace {
+
+constexpr std::string_view target = "x86_64-apple-darwin", universal = "universal-apple-darwin";
+
+// A run that ends sooner was a failure; the next start waits longer.
+constexpr auto properRun = 30s;
+
+// A bridge that has closed its port may still have an answer to finish.
+constexpr auto lastWork = 10s;
+
+// Folders of what is shipped with the program, under the names by which the bridge finds them.
+Environment bridgeEnvironment(const platform::Folders& folders) {
+  auto below = [](const std::string& folder, std::string_view path) {
+    return folder.empty() ? std::string() : (fs::path(folder) / path).string();
+  };
+  auto environment = Environment::ofThisProcess();
+  environment.set("LLAMA_DIR", below(folders.resources, "llama"));
+  environment.set("WHISPER_DIR", below(folders.resources, "whisper"));
+  environment.set("PELORA_BUNDLED_MODELS_DIR", below(folders.resources, "bundled-models"));
+  environment.set("OPENCODE_DIR", below(folders.resources, "opencode"));
+  environment.set("PELORA_CLAUDE_HELPER_DIR", below(folders.resources, "claude-helper"));
+  environment.set("PELORA_CLAUDE_CLI_CACHE_DIR", below(folders.appData, "claude-cli"));
+  environment.set("PELORA_TOOLS_DIR", below(folders.resources, fmt::format("tools/host/{}", target)));
+  environment.set("PELORA_WSL_TOOLS_DIR", "");
+  return environment;
+}
+
+std::string bridgeProgram(const platform::Folders& folders) {
+  return fs::path(folders.executableFolder) / product::bridgeName;
+}
+
+// Bridges of an earlier run of this program that was killed, and model servers of a bridge that was.
+void endLeftBehind(const Context& context, const platform::Folders& folders) {
+  std::vector<platform::Leftover> leftovers = {
+      {.path = bridgeProgram(folders), .name = "", .arguments = {"--mode", "daemon"}}};
+  if (!folders.resources.empty()) {
+    leftovers.push_back({.path = fs::path(folders.resources) / "llama", .name = "llama-server", .arguments = {}});
+  }
+  platform::endLeftovers(context, leftovers);
+}
+
+// True when the bridge has accepted to end and closed its port.
+bool shutdownBridgeGracefully() {
+  auto config = readBridgeConfig();
+  auto port = config ? portOf(*config) : Result<std::uint16_t>(fail(config.error()));
+  if (!port) return false;
+  auto token = textMember(*config, "shutdown_token");
+  if (token.empty() || !postBridgeJSON(Context(), *port, "/internal/shutdown", "{}", token)) return false;
+  auto limit = Context().within(5s);
+  while (http::connectTo(limit, "127.0.0.1", *port)) {
+    if (!limit.sleep(100ms)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+Duration restartDelay(unsigned attempt) { return 500ms * (1 << std::min(attempt, 4u)); }
+
+void BridgeSupervisor::start() {
+  std::lock_guard lock(mutex_);
+  run_ = std::make_unique<Tasks>();
+  orLog("[bridge] can't be started", run_->start("bridge", [this](const Context& wanted) { keepRunning(wanted); }));
+}
+
+void BridgeSupervisor::stop() {
+  std::lock_guard lock(mutex_);
+  run_.reset();
+}
+
+void BridgeSupervisor::keepRunning(const Context& wanted) {
+  for (unsigned attempt = 0; !wanted.ended();) {
+    endLeftBehind(wanted, desktop_.folders());
+    auto startedAt = Clock::now();
+    if (auto sidecar = spawnBridgeSidecar(); !sidecar) {
+      logf("[bridge] {}", sidecar.error().text());
+      ++attempt;
+    } else {
+      running_ = true;
+      auto code = awaitEnd(**sidecar, wanted);
+      running_ = false;
+      events_.send("bridge-terminated", json::encode(code));
+      if (wanted.ended()) return;
+      attempt = Clock::now() - startedAt < properRun ? attempt + 1 : 0;
+      logf("[bridge] terminated code={}; restarting in {}ms", code ? fmt::format("Some({})", *code) : "None",
+           restartDelay(attempt) / 1ms);
+    }
+    (void)wanted.sleep(restartDelay(attempt));
+  }
+}
+
+Result<std::unique_ptr<Child>> BridgeSupervisor::spawnBridgeSidecar() {
+  auto folders = desktop_.folders();
+  Command command{.program = bridgeProgram(folders),
+                  .arguments = {"--mode", "daemon", "--port", "0"},
+                  .folder = {},
+                  .environment = bridgeEnvironment(folders)};
+  if (!findProgram(command.program, {})) return fail("sidecar binary missing: {}", command.program);
+  auto tell = [this](std::string_view line) { tellLine(line); };
+  return TRY_IN("spawn failed", Child::start(command, {byLine(tell), byLine(tell)}));
+}
+
+// The exit code, if there is one.
+std::optional<int> BridgeSupervisor::awaitEnd(Child& sidecar, const Context& wanted) {
+  auto status = sidecar.wait(wanted);
+  if (!status && shutdownBridgeGracefully()) status = sidecar.wait(Context().within(lastWork));
+  if (!status) {
+    log("[bridge] graceful shutdown timed out; forcing sidecar tree exit");
+    sidecar.signal(SIGKILL);
+    status = sidecar.wait(Context());
+  }
+  sidecar.drain(Context().within(1s));
+  return status ? status->code : std::nullopt;
+}
+
+void BridgeSupervisor::tellLine(std::string_view line) {
+  auto shown = text::repair(line);
+  logf("[bridge] {}", std::string_view(shown).substr(0, shown.find_last_not_of(" \t\r\n\f\v") + 1));
+  events_.sendText("bridge-log", shown);
+}
+
+Result<std::string> resolveBridgeBinary(const platform::Folders& folders) {
+  std::vector<std::string> candidates;
+  auto add = [&](const std::string& folder, const std::string& name) {
+    if (!folder.empty()) candidates.push_back(fs::path(folder) / name);
+  };
+  add(folders.executableFolder, fmt::format("{}-{}", product::bridgeName, target));
+  add(folders.executableFolder, std::string(product::bridgeName));
+  add(folders.executableFolder, fmt::format("{}-{}", product::bridgeName, universal));
+  add(folders.resources, fmt::format("binaries/{}-{}", product::bridgeName, target));
+  add(folders.resources, fmt::format("binaries/{}-{}", product::bridgeName, universal));
+  for (const auto& candidate : candidates) {
+    std::error_code missing;
+    if (fs::exists(candidate, missing)) return candidate;
+  }
+  return fail(
+      "pelora-bridge binary not found. Tried: {}. Reinstall the desktop app or report this with your install layout.",
+      text::join(candidates, "; "));
+}
+
+}  // namespace pelora::shell

@@ -1,0 +1,196 @@
+#include "shell/capture/session.h"
+
+#include <set>
+
+#include "base/queue.h"
+#include "base/text.h"
+#include "shell/capture/samples.h"
+
+namespace pelora::shell {
+
+namespace {
+
+constexpr std::size_t frameSize = 4000;  // samples: a quarter of a second
+
+using Buffers = Queue<std::vector<float>>;
+
+Result<std::shared_ptr<platform::AudioDevice>> findMicrophone(platform::Audio& audio,
+                                                              const std::optional<std::string>& wanted) {
+  if (!wanted || text::isBlank(*wanted)) {
+    auto device = audio.defaultInput();
+    return device ? device : fail("no microphone available");
+  }
+  for (const auto& device : TRY_IN("could not list microphones", audio.devices())) {
+    if (device->offersInput() && device->name() == *wanted) return device;
+  }
+  return fail("microphone not found: {}", *wanted);
+}
+
+struct Microphone {
+  std::unique_ptr<platform::InputStream> stream;
+  std::shared_ptr<Buffers> buffers;
+  Context failed;  // ended with the device's error
+  double rate = 0;
+};
+
+Result<Microphone> openMicrophone(platform::Audio& audio, const std::optional<std::string>& wanted) {
+  auto device = TRY(findMicrophone(audio, wanted));
+  auto config = TRY_IN("microphone configuration failed", device->defaultInput());
+  auto convert = monoConversion(config.format);
+  if (!convert) return fail("unsupported audio sample format: {}", config.formatName);
+
+  Microphone microphone{
+      .stream = nullptr, .buffers = std::make_shared<Buffers>(SIZE_MAX), .failed = {}, .rate = config.rate};
+  auto onSamples = [buffers = microphone.buffers, convert, channels = config.channels](
+                       const void* samples, std::size_t count) { buffers->offer(convert(samples, count, channels)); };
+  auto onFailure = [failed = microphone.failed](const std::string& reason) {
+    failed.cancel(Error("audio stream error: " + reason));
+  };
+  microphone.stream = TRY_IN("audio stream open failed", device->open(config, onSamples, onFailure));
+  TRY_IN("audio stream could not start", microphone.stream->start());
+  return microphone;
+}
+
+}  // namespace
+
+void CaptureStartArgs::readJSON(json::Reader& reader) {
+  std::set<std::string_view> given;
+  reader.readObject([&](std::string_view name) {
+    auto takes = [&](std::string_view key, std::string_view alias, auto& value, bool required) {
+      if (name != key && name != alias) return false;
+      if (!given.insert(key).second) reader.fail(fmt::format("duplicate field `{}`", key));
+      if (required && reader.peek() == 'n') reader.fail(fmt::format("`{}` must not be null", key));
+      reader.read(value);
+      return true;
+    };
+    bool known = takes("port", "port", port, true) || takes("session_id", "sessionId", sessionID, true) ||
+                 takes("pin", "pin", pin, true) || takes("channels", "channels", channels, true) ||
+                 takes("mic_device_id", "micDeviceId", microphone, false) ||
+                 takes("include_system", "includeSystem", includeSystem, true);
+    if (!known) reader.skip();
+  });
+  for (std::string_view key : {"port", "session_id", "pin", "channels"}) {
+    if (!given.contains(key)) reader.fail(fmt::format("missing field `{}`", key));
+  }
+}
+
+Result<std::vector<std::uint8_t>> captureSources(const CaptureStartArgs& args) {
+  if (args.channels.empty()) return fail("select at least one audio channel");
+  if (args.channels.size() > 255) return fail("too many audio channels");
+  std::vector<std::uint8_t> sources;
+  for (std::size_t i = 0; i < args.channels.size(); ++i) {
+    const auto& channel = args.channels[i];
+    if (channel == "mic") {
+      sources.push_back(std::uint8_t(i));
+    } else if (channel != "system") {
+      return fail("unknown capture channel: {}", channel);
+    } else if (args.includeSystem) {
+      return fail("system audio capture is only available on Windows");
+    }
+  }
+  if (sources.empty()) return fail("no audio sources selected");
+  return sources;
+}
+
+// What the threads of a session have in common.
+struct CaptureSession::Shared {
+  platform::Audio& audio;
+  const CaptureStartArgs args;
+  const Tell tell;
+  const std::shared_ptr<CaptureUpload> upload;
+  Queue<Result<>> started{255};  // one report of each thread
+
+  std::mutex mutex;  // orders "recording" before "error"
+  Context stopping;
+
+  void capture(std::uint8_t channel);
+  Result<> pump(Microphone& microphone, std::uint8_t channel);
+  void reportFailure(const Error& error);
+};
+
+void CaptureSession::Shared::capture(std::uint8_t channel) {
+  auto microphone = openMicrophone(audio, args.microphone);
+  started.offer(microphone ? Result<>() : fail(microphone.error()));
+  if (!microphone) return;
+  auto pumped = pump(*microphone, channel);
+  microphone->stream.reset();
+  if (!pumped) reportFailure(pumped.error());
+}
+
+// Sends sound until the session stops; what has been recorded by then still goes out.
+Result<> CaptureSession::Shared::pump(Microphone& microphone, std::uint8_t channel) {
+  LinearResampler resampler(microphone.rate);
+  std::vector<std::int16_t> pending;
+  auto forward = stopping.onCancel([failed = microphone.failed] { failed.cancel(); });
+  while (!stopping.ended()) {
+    auto buffer = microphone.buffers->pop(microphone.failed);
+    if (!buffer) break;
+    resampler.resample(*buffer, pending);
+    while (pending.size() >= frameSize) {
+      TRY(upload->sendAudioFrame(channel, {pending.begin(), pending.begin() + frameSize}));
+      pending.erase(pending.begin(), pending.begin() + frameSize);
+    }
+  }
+  if (!stopping.ended()) return fail(microphone.failed.cause());
+  microphone.stream.reset();
+  while (auto buffer = microphone.buffers->poll()) resampler.resample(*buffer, pending);
+  return pending.empty() ? Result<>() : upload->sendAudioFrame(channel, pending);
+}
+
+// Only the first failure of a session is told; it ends the other threads too.
+void CaptureSession::Shared::reportFailure(const Error& error) {
+  {
+    std::lock_guard lock(mutex);
+    if (stopping.ended()) return;
+    stopping.cancel();
+  }
+  upload->finish();
+  tell({.state = "error", .error = error.text(), .channels = args.channels});
+}
+
+Result<std::unique_ptr<CaptureSession>> CaptureSession::start(const Context& context, platform::Audio& audio,
+                                                              const CaptureStartArgs& args,
+                                                              const std::vector<std::uint8_t>& sources, Tell tell) {
+  auto upload = TRY(CaptureUpload::open(context, args.port, args.sessionID, args.pin));
+  auto shared = std::shared_ptr<Shared>(
+      new Shared{.audio = audio, .args = args, .tell = std::move(tell), .upload = std::move(upload)});
+  std::unique_ptr<CaptureSession> session(new CaptureSession(shared));
+  for (auto channel : sources) {
+    Context running;
+    session->running_.push_back(running);
+    TRY(session->threads_->start("capture", [shared, channel, running](const Context&) {
+      shared->capture(channel);
+      running.cancel();
+    }));
+  }
+  for (std::size_t i = 0; i < sources.size(); ++i) {
+    auto report = shared->started.pop(context.within(10s));
+    if (!report) return fail("audio device did not start in time");
+    TRY(*report);
+  }
+  return session;
+}
+
+CaptureSession::~CaptureSession() {
+  {
+    std::lock_guard lock(shared_->mutex);
+    shared_->stopping.cancel();
+  }
+  bool ended = threads_->finish(Context().within(5s));
+  if (!ended) (void)threads_.release();  // a device may hang for ever; its thread has all that it uses
+  shared_->upload->finish();
+  shared_->upload->close();
+}
+
+bool CaptureSession::isLive() const {
+  return !shared_->stopping.ended() &&
+         std::any_of(running_.begin(), running_.end(), [](const Context& running) { return !running.ended(); });
+}
+
+void CaptureSession::announce() {
+  std::lock_guard lock(shared_->mutex);
+  if (!shared_->stopping.ended())
+    shared_->tell({.state = "recording", .error = {}, .channels = shared_->args.channels});
+}
+
+}  // namespace pelora::shell

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <functional>
+
+#include "base/json.h"
+#include "base/tasks.h"
+#include "platform/audio.h"
+#include "shell/capture/upload.h"
+
+namespace pelora::shell {
+
+// What a page asks for when it starts a capture.
+struct CaptureStartArgs {
+  std::uint16_t port = 0;  // of the bridge
+  std::string sessionID, pin;
+  std::vector<std::string> channels;      // "mic" or "system"; the index tells the channels apart on the wire
+  std::optional<std::string> microphone;  // by name; none or blank: the default one
+  bool includeSystem = false;
+
+  void readJSON(json::Reader& reader);
+};
+
+// The channels that are microphones, by their index.
+Result<std::vector<std::uint8_t>> captureSources(const CaptureStartArgs& args);
+
+struct CaptureStatus {
+  std::string state = "idle";  // "idle", "recording" or "error"
+  std::optional<std::string> error;
+  std::vector<std::string> channels;  // as the page asked for them
+
+  void members(auto&& json) {
+    json("state", state);
+    json("error", error);
+    json("channels", channels);
+  }
+};
+
+// One recording: a thread for each microphone, all sending over one upload.
+class CaptureSession {
+ public:
+  // Tells of a change, on any thread.
+  using Tell = std::function<void(const CaptureStatus& status)>;
+
+  // Returns when every microphone plays, or why one doesn't.
+  static Result<std::unique_ptr<CaptureSession>> start(const Context& context, platform::Audio& audio,
+                                                       const CaptureStartArgs& args,
+                                                       const std::vector<std::uint8_t>& sources, Tell tell);
+
+  // Sends what is left, then ends the upload. Waits 5 s at most.
+  ~CaptureSession();
+
+  // False once a microphone has failed or all threads have ended.
+  bool isLive() const;
+
+  // Tells that it records, unless it has failed meanwhile.
+  void announce();
+
+ private:
+  struct Shared;
+
+  explicit CaptureSession(std::shared_ptr<Shared> shared) : shared_(std::move(shared)) {}
+
+  std::shared_ptr<Shared> shared_;  // with threads that may outlive the session
+  std::vector<Context> running_;    // each ends with its thread
+  std::unique_ptr<Tasks> threads_ = std::make_unique<Tasks>();
+};
+
+}  // namespace pelora::shell

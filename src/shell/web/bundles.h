@@ -1,0 +1,91 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <optional>
+#include <shared_mutex>
+#include <string>
+
+#include "base/files.h"
+#include "base/queue.h"
+#include "base/tasks.h"
+#include "platform/platform.h"
+#include "shell/pages/call.h"
+#include "shell/pages/events.h"
+#include "shell/settings.h"
+#include "shell/web/manifest.h"
+
+namespace pelora::shell {
+
+// How far the shell's look for a newer web bundle has come. Pages ask for it and are told of changes
+// by the events "web-bundle://...".
+struct WebBundleStatus {
+  // "idle", "checking", "unavailable", "incompatible", "up_to_date" or "updated"
+  std::string state = "idle";
+  std::optional<std::string> version, reason, minimumShellVersion;
+
+  void members(auto&& json) {
+    json("state", state);
+    json("version", version);
+    json("reason", reason);
+    json("minimumShellVersion", minimumShellVersion);
+  }
+};
+
+// The web application that the windows show, and the look for newer releases of it. What has been
+// downloaded waits until it is applied, or until the next start. Any thread may call.
+class WebBundles {
+ public:
+  WebBundles(platform::Platform& platform, const ShellSettings& settings, PageEvents& events, Tasks& tasks)
+      : platform_(platform), settings_(settings), events_(events), tasks_(tasks) {}
+
+  // The folder of the release in use; none while it is the copy built into the program. Chosen when it
+  // is first asked for.
+  std::optional<fs::path> servedBundleRoot();
+
+  // Chooses anew. Pages that are open keep what they have loaded.
+  void refreshServedBundle();
+
+  // Looks for a newer release and makes it the active one of the cache. Takes up to a minute or two; a
+  // second call waits for the first.
+  Result<> updateWebBundle(const Context& context);
+
+  // Changes to the newest release in the cache; "no pending update" when it is in use already.
+  Result<> applyWebBundleUpdate();
+
+  // Looks for an update once. Not without an address to look at.
+  void checkInBackground();
+
+  // The same for a user who asks for it: then applies what there is, and reloads the main window.
+  void checkNow();
+
+  // web_bundle_status, web_bundle_check_now, web_bundle_apply_update
+  Commands commands();
+
+ private:
+  using Details = std::map<std::string, std::string>;
+
+  std::optional<std::string> servedVersion();
+  std::optional<fs::path> selectActiveBundle() const;
+  void checkAndReport(const Context& context, std::string_view which);  // "background" or "manual"
+  void reloadMainWindow();
+
+  WebBundleStatus status() const;
+  void setStatus(WebBundleStatus status);
+  void tell(WebBundleStatus status, std::string_view event, const Details& details = {});
+  void tellIncompatible(const BundleManifest& manifest, const std::string& reason);
+
+  platform::Platform& platform_;
+  const ShellSettings& settings_;
+  PageEvents& events_;
+  Tasks& tasks_;
+
+  Turns updating_;  // one update at a time
+  std::once_flag chosen_;
+  std::shared_mutex servedMutex_;
+  std::optional<fs::path> served_;
+  mutable std::mutex statusMutex_;
+  WebBundleStatus status_;
+};
+
+}  // namespace pelora::shell

@@ -1,0 +1,39 @@
+#include "shell/window/deep_links.h"
+
+#include "shell/log.h"
+#include "shell/window/windows.h"
+
+namespace pelora::shell {
+
+void DeepLinks::open(const std::vector<std::string>& urls) {
+  for (const auto& url : urls) {
+    // What follows may sign somebody in.
+    logf("[deep-link] {}", std::string_view(url).substr(0, url.find_first_of("?#")));
+    deliver(url);
+  }
+}
+
+bool DeepLinks::openFrom(const std::vector<std::string>& arguments) {
+  auto isSignIn = [](const std::string& argument) { return argument.starts_with("pelora://magic-login?"); };
+  auto link = std::find_if(arguments.begin(), arguments.end(), isSignIn);
+  if (link == arguments.end()) return false;
+  open({*link});
+  return true;
+}
+
+void DeepLinks::takeSecondLaunch(const std::vector<std::string>& arguments) {
+  if (!openFrom(arguments)) showMainWindow(windows_);
+}
+
+void DeepLinks::deliver(const std::string& url) {
+  pending_ = url;  // a page that starts just now asks for it
+  events_.sendText("deep-link", url);
+  showMainWindow(windows_);
+}
+
+Commands DeepLinks::commands() {
+  return {{"take_pending_deep_link", Runs::inlined,
+           [this](const Call&) { return json::encode(std::exchange(pending_, std::nullopt)); }}};
+}
+
+}  // namespace pelora::shell

@@ -1,0 +1,63 @@
+#include "shell/window/windows.h"
+
+#include "shell/log.h"
+#include "shell/settings.h"
+
+namespace pelora::shell {
+
+namespace {
+
+constexpr platform::Background pageColours = {.light = 0xFFFFFF, .dark = 0x0F172A};
+
+Result<> show(platform::Windows& windows, const platform::WindowSpec& spec) {
+  if (!windows.exists(spec.label)) return windows.create(spec);
+  TRY(windows.show(spec.label));
+  TRY(windows.unminimize(spec.label));
+  return windows.focus(spec.label);
+}
+
+}  // namespace
+
+bool showMainWindow(platform::Windows& windows) {
+  auto shown = show(windows, mainWindow());
+  orLog("[shell] can't open the window", shown);
+  return shown.has_value();
+}
+
+bool showQuickCapture(platform::Windows& windows) {
+  auto shown = show(windows, {
+                                 .label = "quick-capture",
+                                 .title = "Quick capture",
+                                 .url = capturePageBeside(windows.pageURL("main").value_or("")),
+                                 .width = 520,
+                                 .height = 400,
+                                 .minWidth = 360,
+                                 .minHeight = 280,
+                                 .alwaysOnTop = true,
+                                 .background = pageColours,
+                             });
+  orLog("[quick-capture] window create failed", shown);
+  return shown.has_value();
+}
+
+platform::WindowSpec mainWindow() {
+  return {
+      .label = "main",
+      .title = "Pelora",
+      .url = fmt::format("{}/", appOrigin),
+      .width = 1280,
+      .height = 800,
+      .minWidth = 720,
+      .minHeight = 480,
+      .menuBar = true,
+      .background = pageColours,
+  };
+}
+
+std::string capturePageBeside(std::string_view pageURL) {
+  auto scheme = pageURL.find("://");
+  if (scheme == pageURL.npos) return fmt::format("{}/capture", appOrigin);
+  return fmt::format("{}/capture", pageURL.substr(0, pageURL.find_first_of("/?#", scheme + 3)));
+}
+
+}  // namespace pelora::shell
