@@ -88,7 +88,8 @@ void Models::prewarm() {
   auto model = preferredInstalledModel();
   if (!model) return;
   for (auto* servers : {&chats_, &embeddings_}) servers->keepWarm(180s);
-  bridge_.tasks().start("pre-warm", [this, model](const Context& context) {
+  // Should it fail, the first chat loads the model.
+  (void)bridge_.tasks().start("pre-warm", [this, model](const Context& context) {
     auto server = chatServer(context, *model);
     if (server || bridge_.shutdownRequested().ended()) return;
     bridge_.logf("[local-llm] pre-warm of {} failed: {}", model->id, server.error().text());

@@ -34,6 +34,7 @@ class Models : public wiki::EmbeddingServer {
   bool isLoaded(const std::string& model);  // for chats or for embeddings
   void stopLanguageModels();
 
+  // For the wiki's search by meaning: all but the first speak of servers for embeddings.
   std::vector<std::string> installedModels() override;
   bool isWarm(const std::string& model) override { return embeddings_.isWarm(model); }
   Result<std::string> ensureRunning(const Context& context, const std::string& model) override;
