@@ -1,5 +1,8 @@
 #include "bridge/toolbox.h"
 
+#include <map>
+#include <set>
+
 #include "base/text.h"
 
 namespace pelora {
@@ -18,6 +21,11 @@ struct ToolResult {
   }
 };
 
+struct Named {
+  std::string name;
+  void members(auto&& json) { json("name", name); }
+};
+
 }  // namespace
 
 Result<> Toolbox::add(std::vector<Tool> tools) {
@@ -30,17 +38,31 @@ Result<> Toolbox::add(std::vector<Tool> tools) {
 }
 
 std::vector<json::Raw> Toolbox::list(const Context& context, const std::vector<ToolGroup>& groups) const {
-  std::vector<json::Raw> listed;
-  for (auto group : groups) {
-    for (const auto& tool : tools_) {
-      if (tool.group == group && allowed(tool)) listed.push_back({json::encode(tool)});
-    }
+  auto wanted = [&](ToolGroup group) { return std::find(groups.begin(), groups.end(), group) != groups.end(); };
+  std::map<ToolGroup, std::vector<json::Raw>> found;
+  std::set<std::string> names;
+  auto add = [&](ToolGroup group, json::Raw definition) {
+    auto name = toolNameOf(definition);
+    if (!name.empty() && names.insert(std::move(name)).second) found[group].push_back(std::move(definition));
+  };
+  auto ask = [&](bool first) {
     for (const auto& source : sources_) {
-      if (source.group != group) continue;
-      auto found = source.list(context).value_or(std::vector<json::Raw>());
-      std::move(found.begin(), found.end(), std::back_inserter(listed));
+      if (source.first != first || !wanted(source.group)) continue;
+      for (auto& definition : source.list(context).value_or(std::vector<json::Raw>())) {
+        add(source.group, std::move(definition));
+      }
     }
+  };
+  // In the order in which run() looks for a name.
+  ask(true);
+  for (const auto& tool : tools_) {
+    if (allowed(tool) && wanted(tool.group)) add(tool.group, {json::encode(tool)});
+    names.insert(tool.name);
   }
+  ask(false);
+
+  std::vector<json::Raw> listed;
+  for (auto group : groups) std::move(found[group].begin(), found[group].end(), std::back_inserter(listed));
   return listed;
 }
 
@@ -86,10 +108,10 @@ std::optional<Prompt> Toolbox::findPrompt(const Context& context, std::string_vi
   return {};
 }
 
-std::string Toolbox::instructions() const {
+std::string Toolbox::instructions(const Context& context) const {
   std::vector<std::string> parts;
   for (const auto& text : instructions_) {
-    if (auto part = text(); !part.empty()) parts.push_back(std::move(part));
+    if (auto part = text(context); !part.empty()) parts.push_back(std::move(part));
   }
   return text::join(parts, "\n\n");
 }
@@ -108,6 +130,10 @@ void WholeNumber::readJSON(json::Reader& reader) {
   auto number = text::toNumber<std::int64_t>(digits.substr(0, point));
   if (!whole || !number) return reader.fail("a whole number expected");
   value = *number;
+}
+
+std::string toolNameOf(const json::Raw& definition) {
+  return json::decode<Named>(definition.text).value_or(Named()).name;
 }
 
 json::Raw textResult(const std::vector<std::string>& texts, json::Raw meta) {

@@ -110,7 +110,7 @@ Answer getPrompt(const Context& context, const Toolbox& toolbox, const json::Raw
 }
 
 Answer answer(const Context& context, const Toolbox& toolbox, const RPCRequest& request) {
-  if (request.method == "initialize") return raw(Greeting{.instructions = toolbox.instructions()});
+  if (request.method == "initialize") return raw(Greeting{.instructions = toolbox.instructions(context)});
   if (request.method == "ping") return json::Raw{"{}"};
   if (request.method == "tools/list") return listTools(context, toolbox);
   if (request.method == "tools/call") return callTool(context, toolbox, request.params);
