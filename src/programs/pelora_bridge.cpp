@@ -21,6 +21,7 @@
 #include "mcp/methods.h"
 #include "mcp/stdio_loop.h"
 #include "models/models.h"
+#include "models/transcription_routes.h"
 #include "remote/host/host.h"
 #include "wiki/schema.h"
 #include "wiki/tools.h"
@@ -60,6 +61,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   chat::Answers answers(bridge);
   chat::Skills skills(bridge);
   chat::BuilderTools builder(bridge);
+  models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
   Toolbox toolbox(bridge);
@@ -73,7 +75,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   Core core(bridge, {.signIn = {sendAnswers, syncWiki, renewSkills}});
 
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room(), builder.room()});
-  std::vector<Room> rooms = {core.room(),   wiki.room(),    models.room(wiki), answers.room(),
+  std::vector<Room> rooms = {core.room(),   wiki.room(),    models.room(wiki), transcription.room(), answers.room(),
                              skills.room(), builder.room(), host.room(),       mcp::room(toolbox)};
   if (legacyGenerationEnabled()) rooms.push_back(localChat.room());
   return serve(bridge, port, rooms);
