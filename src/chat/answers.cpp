@@ -100,13 +100,12 @@ Result<> Answers::queuePendingMessage(const Answer& answer) {
   auto changed = TRY(database.run(
       {"UPDATE pending_messages SET content = ? WHERE client_msg_id = ?", {answer.content, answer.clientMsgID}}));
   if (changed > 0) return {};
-  auto now = toText(std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now()));
   const auto& [service, tenantID, userID] = answer.account;
-  TRY(database.run(
-      {R"(INSERT INTO pending_messages (conversation_id, role, content, model, client_msg_id, created_at,
+  TRY(database.run({R"(INSERT INTO pending_messages (conversation_id, role, content, model, client_msg_id, created_at,
                                                      service, tenant_id, user_id)
                        VALUES (?, 'assistant', ?, ?, ?, ?, ?, ?, ?))",
-       {answer.conversationID, answer.content, answer.model, answer.clientMsgID, now, service, tenantID, userID}}));
+                    {answer.conversationID, answer.content, answer.model, answer.clientMsgID, Time::now().wholeSecond(),
+                     service, tenantID, userID}}));
   return {};
 }
 

@@ -125,7 +125,9 @@ TEST_F(ChatRoomTest, AnswersAtOnceToWhoeverCannotReadAStream) {
   model.then(fakes::answers(200, uses)).then(fakes::answers(200, R"({"choices":[{"message":{"content":"Two"}}]})"));
   EXPECT_EQ(ask(),
             R"(200 {"choices":[{"index":0,"message":{"role":"assistant","content":"Two"},"finish_reason":"stop"}]})");
-  EXPECT_EQ(model.questions().back()["messages"][3]["content"], "[]");
+  auto asked = model.questions();
+  ASSERT_EQ(asked.size(), 2u);
+  EXPECT_EQ(asked[1]["messages"][3]["content"], "[]");
 
   model.then(fakes::answers(200, uses)).then(fakes::answers(400));
   EXPECT_EQ(ask(), R"(502 {"error":"llama-server HTTP 400: oops"})");
