@@ -191,9 +191,10 @@ std::shared_ptr<Generation> GenerationRegistry::add(const std::string& key, std:
                                                     std::function<void()> cancel) {
   auto added = std::make_shared<Generation>(std::move(model), std::move(cancel));
   std::shared_ptr<Generation> earlier;
+  std::pair place(whose_(), key);
   {
     std::lock_guard lock(mutex_);
-    earlier = std::exchange(generations_[key], added);
+    earlier = std::exchange(generations_[std::move(place)], added);
     if (earlier && !earlier->discard()) earlier.reset();
   }
   if (earlier && earlier->cancel_) earlier->cancel_();
@@ -201,8 +202,9 @@ std::shared_ptr<Generation> GenerationRegistry::add(const std::string& key, std:
 }
 
 std::shared_ptr<Generation> GenerationRegistry::get(const std::string& key, Clock::time_point now) {
+  std::pair place(whose_(), key);
   std::lock_guard lock(mutex_);
-  auto found = generations_.find(key);
+  auto found = generations_.find(place);
   return found == generations_.end() || found->second->isForgotten(now) ? nullptr : found->second;
 }
 

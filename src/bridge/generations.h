@@ -11,6 +11,7 @@
 
 #include "base/context.h"
 #include "base/queue.h"
+#include "bridge/account.h"
 
 namespace pelora {
 
@@ -79,9 +80,11 @@ class Generation {
 };
 
 // All streamed jobs of the process by their key: a conversation or a run. A finished one can be
-// found for another minute.
+// found for another minute. `whose` tells for whom one is added or looked for: nobody finds another's.
 class GenerationRegistry {
  public:
+  explicit GenerationRegistry(std::function<Account()> whose) : whose_(std::move(whose)) {}
+
   // An unfinished job of the same key is discarded and cancelled.
   std::shared_ptr<Generation> add(const std::string& key, std::string model, std::function<void()> cancel);
 
@@ -90,8 +93,9 @@ class GenerationRegistry {
   void sweep(Clock::time_point now = Clock::now());  // forgets what finished more than a minute ago
 
  private:
+  const std::function<Account()> whose_;
   std::mutex mutex_;
-  std::map<std::string, std::shared_ptr<Generation>> generations_;
+  std::map<std::pair<Account, std::string>, std::shared_ptr<Generation>> generations_;
 };
 
 // The text of a chat-completion chunk; empty for any other frame.

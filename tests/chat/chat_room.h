@@ -67,7 +67,6 @@ class ChatRoomTest : public testing::Test {
       for (const auto& route : room.routes) EXPECT_TRUE(routes.add(route));
     }
     EXPECT_TRUE(server.listen());
-    cloud.replace("/chat/", fakes::answers(200, "{}"));
   }
   void TearDown() override {
     bridge->context().cancel();

@@ -220,6 +220,8 @@ TEST_F(ChatRoomTest, AnAnswerBelongsToWhoeverAsked) {
   Reader reader(question("7"));
   EXPECT_EQ(reader.next(), "One");
   signIn("other-token", 8);
+  EXPECT_THAT(Reader(attach("7")).rest(), ElementsAre("[DONE]")) << "somebody else's";
+  EXPECT_EQ(stop("7"), R"(200 {"stopped":false})");
   goOn.offer({});
   EXPECT_THAT(reader.rest(), ElementsAre(" two", "[DONE]"));
   EXPECT_THAT(stored(0), ElementsAre());
