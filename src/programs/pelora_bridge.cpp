@@ -19,6 +19,8 @@
 #include "data_model/initialise.h"
 #include "mcp/methods.h"
 #include "mcp/stdio_loop.h"
+#include "models/models.h"
+#include "models/transcription_routes.h"
 #include "remote/host/host.h"
 #include "wiki/schema.h"
 #include "wiki/tools.h"
@@ -47,9 +49,11 @@ Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skil
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema()}));
-  wiki::Wiki wiki(bridge, agents::checkRuleset);
+  models::Models models(bridge);
+  wiki::Wiki wiki(bridge, agents::checkRuleset, &models);
   chat::Skills skills(bridge);
   chat::BuilderTools builder(bridge);
+  models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
   Toolbox toolbox(bridge);
@@ -62,7 +66,8 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
 
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room(), builder.room()});
   return serve(bridge, port,
-               {core.room(), wiki.room(), skills.room(), builder.room(), host.room(), mcp::room(toolbox)});
+               {core.room(), wiki.room(), models.room(wiki), skills.room(), builder.room(), transcription.room(),
+                host.room(), mcp::room(toolbox)});
 }
 
 Result<> runStdio(Bridge& bridge) {
