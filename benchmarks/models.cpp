@@ -1,13 +1,17 @@
 // Local models: what their downloads and a transcription that hears nothing cost.
 
+#include <sys/resource.h>
+
 #include "base/crypto.h"
 #include "base/process.h"
 #include "base/secrets.h"
+#include "base/tasks.h"
 #include "fakes/folder.h"
 #include "http/file_serving.h"
 #include "http/server.h"
 #include "measure.h"
 #include "models/model_download.h"
+#include "models/transcription_session.h"
 
 namespace pelora::bench {
 namespace {
@@ -50,7 +54,31 @@ void measureInstall() {
          fmt::format("{:.0f} %, at least 90 %", 100 * rates.ratio), rates.ratio >= 0.9);
 }
 
+double processorTime() {
+  rusage usage{};
+  ::getrusage(RUSAGE_SELF, &usage);
+  return double(usage.ru_utime.tv_sec + usage.ru_stime.tv_sec) * 1e3 +
+         double(usage.ru_utime.tv_usec + usage.ru_stime.tv_usec) / 1e3;
+}
+
+// With a page that follows it, while no sound comes.
+void measureSilence() {
+  models::TranscriptionSession session({"mic"});
+  session.markIngestAttached();
+  Tasks tasks;
+  (void)tasks.start("session", [&](const Context& context) { session.run(context, {}); });
+  (void)tasks.start("page", [&](const Context& context) { (void)session.event(context, 1); });
+  (void)Context().sleep(100ms);
+  auto before = processorTime();
+  (void)Context().sleep(5s);
+  auto used = processorTime() - before;
+  report("5 s of a silent transcription session", "0 ms", fmt::format("{:.1f} ms", used), "nothing", used < 1);
+}
+
 }  // namespace
 }  // namespace pelora::bench
 
-int main() { pelora::bench::measureInstall(); }
+int main() {
+  pelora::bench::measureInstall();
+  pelora::bench::measureSilence();
+}

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "base/json_value.h"
+
 namespace pelora::json {
 
 namespace {
@@ -202,6 +204,26 @@ void Reader::readNumber(double& number) {
   auto text = skip();
   if (!ok()) return;
   if (std::from_chars(text.data(), text.data() + text.size(), number).ec != std::errc{}) fail("number out of range");
+}
+
+// Here alone, as the parser takes seconds to compile. That refuses texts with broken UTF-8 or half a
+// character, as pages send them that cut a text within an emoji.
+void Reader::readValue(Value& value) {
+  switch (peek()) {
+    case '{':
+      value = Value::object();
+      return readObject([&](std::string_view name) { readValue(value[text::repair(name)]); });
+    case '[': value = Value::array(); return readList([&] { readValue(value.emplace_back()); });
+    case '"': {
+      std::string text;
+      readText(text);
+      value = text::repair(text);
+      return;
+    }
+    default:
+      value = Value::parse(skip(), nullptr, false);
+      if (value.is_discarded()) fail("number out of range");
+  }
 }
 
 void Writer::newLine() {

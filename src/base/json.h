@@ -4,7 +4,7 @@
 #include <concepts>
 #include <map>
 #include <memory>
-#include <nlohmann/json.hpp>
+#include <nlohmann/json_fwd.hpp>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -31,7 +31,7 @@
 // readJSON(json::Reader&), writeJSON(json::Writer&) const, or both.
 namespace pelora::json {
 
-using Value = nlohmann::json;  // keeps its members sorted
+using Value = nlohmann::json;  // keeps its members sorted; its insides need base/json_value.h
 
 // A value as it stood in the text, or shall stand there: only the blanks between its parts are left
 // out, so that whatever is written fits on one line. Empty is written as null.
@@ -117,6 +117,7 @@ class Reader {
   template <class T>
   void readMember(T& record, std::string_view name);
   void readNumber(double& number);
+  void readValue(Value& value);
   void want(std::string_view type);
   std::string_view takeWhole();  // the digits of a whole number
   void skipSpace();
@@ -167,7 +168,7 @@ class Writer {
   bool first_ = true;
 };
 
-// Whether OmitEmpty leaves the value out: empty texts and lists, 0, false, null. A record never is.
+// Whether OmitEmpty leaves the value out: empty texts and lists, 0, false, null, unset times. A record never is.
 template <class T>
 bool isEmpty(const T& value) {
   if constexpr (std::is_same_v<T, Raw>) {
@@ -176,9 +177,7 @@ bool isEmpty(const T& value) {
     return value.is_null() || (value.is_structured() && value.empty());
   } else if constexpr (requires { value.empty(); }) {
     return value.empty();
-  } else if constexpr (std::is_arithmetic_v<T>) {
-    return value == T{};
-  } else if constexpr (detail::Pointer<T>) {
+  } else if constexpr (std::constructible_from<bool, const T&>) {
     return !value;
   } else {
     return false;
@@ -191,8 +190,7 @@ void Reader::read(T& value) {
   if constexpr (std::is_same_v<T, Raw>) {
     value.text = skip();
   } else if constexpr (std::is_same_v<T, Value>) {
-    value = Value::parse(skip(), nullptr, false);
-    if (value.is_discarded()) fail("broken text");
+    readValue(value);
   } else if constexpr (detail::ReadsItself<T>) {
     value.readJSON(*this);
   } else if (takeNull()) {
@@ -292,7 +290,8 @@ void Writer::write(const T& value) {
   } else if constexpr (std::is_same_v<T, bool>) {
     out_ += value ? "true" : "false";
   } else if constexpr (std::integral<T>) {
-    fmt::format_to(std::back_inserter(out_), "{}", value);
+    char digits[24];
+    out_.append(digits, std::to_chars(digits, std::end(digits), value).ptr);
   } else if constexpr (std::floating_point<T>) {
     writeNumber(value);
   } else if constexpr (std::convertible_to<T, std::string_view>) {

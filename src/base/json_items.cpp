@@ -2,66 +2,123 @@
 
 #include <algorithm>
 
-#include "base/text.h"
-
 namespace pelora::json {
 
-Result<> Items::feed(std::string_view piece) {
-  for (std::size_t i = 0; i < piece.size(); ++i) {
-    if (place_ != inside) {
-      TRY(takeOutside(piece[i]));
-    } else if (!inText_) {
-      TRY(takeInside(piece[i]));
-    } else if (escaped_) {
-      item_ += piece[i];
-      escaped_ = false;
+namespace {
+
+bool isWordPart(char c) {
+  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || c == '-' || c == '+' || c == '.' || c == 'E';
+}
+
+void skipBlanks(std::string_view& piece) {
+  piece.remove_prefix(std::min(piece.find_first_not_of(" \t\r\n"), piece.size()));
+}
+
+}  // namespace
+
+Result<bool> ArrivingValue::take(std::string_view& piece) {
+  if (text_.empty()) {
+    skipBlanks(piece);
+    if (piece.empty()) return false;
+    word_ = isWordPart(piece.front());
+    if (!word_ && std::string_view("\"[{").find(piece.front()) == std::string_view::npos) {
+      return fail("a value expected");
+    }
+  }
+  std::size_t size = 0;
+  bool whole = word_ ? passWord(piece, size) : passBrackets(piece, size);
+  if (text_.size() + size > limit_) return fail(errors::tooLarge, "a value of more than {} bytes", limit_);
+  text_.append(piece, 0, size);
+  piece.remove_prefix(size);
+  return whole;
+}
+
+bool ArrivingValue::passWord(std::string_view piece, std::size_t& size) const {
+  size = std::size_t(std::find_if_not(piece.begin(), piece.end(), isWordPart) - piece.begin());
+  return size < piece.size();
+}
+
+bool ArrivingValue::passBrackets(std::string_view piece, std::size_t& size) {
+  auto counts = [&](char c) {
+    return c == '"' || (inText_ ? c == '\\' : c == '{' || c == '}' || c == '[' || c == ']');
+  };
+  while (size < piece.size()) {
+    if (std::exchange(escaped_, false)) {
+      ++size;
+      continue;
+    }
+    size = std::size_t(std::find_if(piece.begin() + size, piece.end(), counts) - piece.begin());
+    if (size == piece.size()) return false;
+    char c = piece[size++];
+    if (c == '\\') {
+      escaped_ = true;
+    } else if (c == '"') {
+      inText_ = !inText_;
     } else {
-      // Texts make up most of a list: what needs no look at each character is taken at once.
-      auto end = std::min(piece.find_first_of("\"\\", i), piece.size());
-      item_.append(piece.substr(i, end + 1 - i));
-      i = end;
-      escaped_ = end < piece.size() && piece[end] == '\\';
-      inText_ = end == piece.size() || escaped_;
+      depth_ += c == '{' || c == '[' ? 1 : -1;
+    }
+    if (depth_ == 0 && !inText_) return true;
+  }
+  return false;
+}
+
+Result<> Values::feed(std::string_view piece) {
+  while (TRY(value_.take(piece))) TRY(handOut());
+  return {};
+}
+
+Result<> Values::finish() {
+  if (value_.text().empty()) return {};
+  if (!value_.isWord()) return fail("the last value is cut off");
+  return handOut();
+}
+
+Result<> Values::handOut() {
+  auto result = handler_(value_.text());
+  value_.clear();
+  return result;
+}
+
+Result<> Items::feed(std::string_view piece) {
+  while (!piece.empty()) {
+    if (next_ != item) {
+      TRY(takeOutside(piece));
+    } else if (TRY(value_.take(piece))) {
+      TRY(handler_(value_.text()));
+      value_.clear();
+      next_ = separator;
     }
   }
   return {};
 }
 
-Result<> Items::takeOutside(char c) {
-  if (c == ' ' || c == '\n' || c == '\r' || c == '\t') return {};
-  if (place_ == before && c == '[' && item_.empty()) {
-    place_ = inside;
-  } else if (place_ == before && item_.size() < 4) {
-    item_ += c;  // of "null"
-  } else {
-    return fail("a list expected");
+// What stands around the items.
+Result<> Items::takeOutside(std::string_view& piece) {
+  skipBlanks(piece);
+  if (piece.empty()) return {};
+  char c = piece.front();
+  if (next_ == firstItem && c != ']') {
+    next_ = item;
+    return {};
   }
+  if (next_ == start && c == '[' && lettersOfNull_ == 0) {
+    next_ = firstItem;
+  } else if (next_ == start && lettersOfNull_ < 4 && c == "null"[lettersOfNull_]) {
+    ++lettersOfNull_;
+  } else if (next_ == separator && c == ',') {
+    next_ = item;
+  } else if ((next_ == separator || next_ == firstItem) && c == ']') {
+    next_ = end;
+  } else {
+    return fail("{}", next_ == separator ? "\",\" or \"]\" expected" : "a list expected");
+  }
+  piece.remove_prefix(1);
   return {};
 }
 
-Result<> Items::takeInside(char c) {
-  bool closes = c == ']' || c == '}';
-  if (depth_ > 0 || (c != ',' && !closes)) {
-    inText_ = c == '"';
-    depth_ += (c == '[' || c == '{') - closes;
-    item_ += c;
-    return {};
-  }
-  if (c == '}') return fail("a list expected");
-  if (closes) place_ = after;
-  return closes && first_ && text::isBlank(item_) ? Result<>() : handOut();
-}
-
 Result<> Items::finish() const {
-  if (place_ == after || (place_ == before && item_ == "null")) return {};
-  return fail("{}", place_ == before ? "a list expected" : "the list is cut off");
-}
-
-Result<> Items::handOut() {
-  first_ = false;
-  auto result = handler_(item_);
-  item_.clear();
-  return result;
+  if (next_ == end || lettersOfNull_ == 4) return {};
+  return fail("{}", next_ == start ? "a list expected" : "the list is cut off");
 }
 
 }  // namespace pelora::json

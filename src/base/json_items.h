@@ -6,13 +6,58 @@
 
 #include "base/result.h"
 
+// JSON that arrives in pieces, taken apart as it comes: only the current value is ever in memory. One that
+// grows beyond the limit fails with errors::tooLarge.
 namespace pelora::json {
 
-// Takes a list apart that arrives in pieces, so that it need never be in memory as a whole.
+inline constexpr std::size_t usualLimit = 64 << 20;
+
+using ValueHandler = std::function<Result<>(std::string_view value)>;
+
+// The text of one value. Only its brackets and quotes are looked at: whoever reads it finds other faults.
+class ArrivingValue {
+ public:
+  explicit ArrivingValue(std::size_t limit) : limit_(limit) {}
+
+  // Takes what belongs to the value off the front of `piece`. True when it is whole, which a number or a
+  // word only is when something follows.
+  Result<bool> take(std::string_view& piece);
+
+  const std::string& text() const { return text_; }
+  bool isWord() const { return word_; }
+  void clear() { text_.clear(); }
+
+ private:
+  bool passWord(std::string_view piece, std::size_t& size) const;
+  bool passBrackets(std::string_view piece, std::size_t& size);
+
+  std::size_t limit_;
+  std::string text_;
+  int depth_ = 0;
+  bool word_ = false, inText_ = false, escaped_ = false;
+};
+
+// Values one after another, with blanks between them or without, as programs write them to a pipe.
+class Values {
+ public:
+  explicit Values(ValueHandler handler, std::size_t limit = usualLimit) : handler_(std::move(handler)), value_(limit) {}
+
+  Result<> feed(std::string_view piece);
+
+  // Hands out a number or word at the very end. Fails when another value is cut off.
+  Result<> finish();
+
+ private:
+  Result<> handOut();
+
+  ValueHandler handler_;
+  ArrivingValue value_;
+};
+
+// The items of one list.
 class Items {
  public:
-  using Handler = std::function<Result<>(std::string_view item)>;
-  explicit Items(Handler handler) : handler_(std::move(handler)) {}
+  explicit Items(ValueHandler handler, std::size_t limit = usualLimit) : handler_(std::move(handler)), value_(limit) {}
 
   Result<> feed(std::string_view piece);
 
@@ -20,15 +65,12 @@ class Items {
   Result<> finish() const;
 
  private:
-  Result<> takeOutside(char c);
-  Result<> takeInside(char c);
-  Result<> handOut();
+  Result<> takeOutside(std::string_view& piece);
 
-  Handler handler_;
-  std::string item_;
-  enum { before, inside, after } place_ = before;
-  int depth_ = 0;  // within the current item
-  bool first_ = true, inText_ = false, escaped_ = false;
+  ValueHandler handler_;
+  ArrivingValue value_;
+  enum { start, firstItem, item, separator, end } next_ = start;
+  int lettersOfNull_ = 0;
 };
 
 }  // namespace pelora::json

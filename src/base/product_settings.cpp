@@ -7,19 +7,14 @@
 
 namespace pelora::product {
 
-namespace {
-
 // Some agents start their servers without any variables.
-fs::path ownHome() {
+fs::path homeFolder() {
   if (auto home = environmentVariable("HOME"); !home.empty()) return home;
   const auto* user = ::getpwuid(::getuid());
   return user ? user->pw_dir : "/";
 }
 
-}  // namespace
-
-fs::path supportFolder(const fs::path& home) { return home / "Library" / "Application Support" / "Pelora"; }
-fs::path supportFolder() { return supportFolder(ownHome()); }
+fs::path supportFolder() { return homeFolder() / "Library" / "Application Support" / "Pelora"; }
 fs::path configFile() { return supportFolder() / "config.json"; }
 fs::path dataFolder() { return supportFolder() / "data"; }
 

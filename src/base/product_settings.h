@@ -36,11 +36,19 @@ inline constexpr std::string_view systemPrompt = "/system-prompt/cli/config";
 inline constexpr std::string_view permissionRuleset = "/permission-ruleset/cli/config";
 inline constexpr std::string_view commandLineTools = "/cli-tools/cli/config";
 inline constexpr std::string_view deviceKey = "/device/pubkey";
+inline constexpr std::string_view toolCalls = "/cli-tools/invoke";
+inline constexpr std::string_view skillList = "/ai-skill/cli/manifest";
+inline constexpr std::string_view skills = "/ai-skill/cli/skill/";
+inline constexpr std::string_view skillEvents = "/ai-skill/sse";
+inline constexpr std::string_view skillDeliveries = "/ai-skill/cli/sync-event";
+inline constexpr std::string_view builderToolList = "/chat/local-tools/catalog";
+inline constexpr std::string_view builderToolCalls = "/chat/local-tools/invoke";
 }  // namespace cloud
 
+fs::path homeFolder();  // of the user who runs this, also without HOME
+
 // "$HOME/Library/Application Support/Pelora", on every system.
-fs::path supportFolder(const fs::path& home);
-fs::path supportFolder();  // of the user who runs this
+fs::path supportFolder();
 fs::path configFile();
 fs::path dataFolder();
 

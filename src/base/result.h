@@ -51,8 +51,14 @@ class Error {
   const ErrorKind* kind_;
 };
 
+// The value, or why there is none. Who needs neither says so: `(void)call();  // the reason`.
 template <class T = void>
-using Result = tl::expected<T, Error>;
+class [[nodiscard]] Result : public tl::expected<T, Error> {
+ public:
+  using tl::expected<T, Error>::expected;
+  Result() = default;
+  Result(tl::expected<T, Error> result) : tl::expected<T, Error>(std::move(result)) {}
+};
 
 using Failure = tl::unexpected<Error>;
 

@@ -70,10 +70,10 @@ void Core::followSignIn(bool changed) {
     earlier = std::exchange(following_, context);
   }
   earlier.cancel();
-  bridge_.tasks().start("sign-in", [this, context](const Context&) {
+  orLog("sign-in", bridge_.tasks().start("sign-in", [this, context](const Context&) {
     runFollowers(context);
     context.cancel();
-  });
+  }));
 }
 
 void Core::runFollowers(const Context& context) {
@@ -82,9 +82,9 @@ void Core::runFollowers(const Context& context) {
   auto account = accountOf(*bridge_.config());
   bool newScope = *last != account;
   Tasks tasks(context);
-  tasks.start("device-key", [this](const Context& context) { registerDeviceKey(bridge_, context); });
+  orLog("sign-in", tasks.start("device-key", [this](const Context& context) { registerDeviceKey(bridge_, context); }));
   for (const auto& follow : followers_.signIn) {
-    tasks.start("sign-in", [&](const Context& context) { follow(context, newScope); });
+    orLog("sign-in", tasks.start("sign-in", [&](const Context& context) { follow(context, newScope); }));
   }
   tasks.finish(context);
   followedFor_.offer(context.ended() ? std::nullopt : std::optional(account));

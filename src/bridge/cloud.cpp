@@ -49,9 +49,10 @@ Result<> checkReply(const http::ClientResponse& response) {
   return {};
 }
 
-Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path) {
+Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path,
+                             Duration time) {
   auto request = session.request("GET", path);
-  request.time = 15s;
+  request.time = time;
   return callForJSON(context, session, request);
 }
 

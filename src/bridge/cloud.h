@@ -35,7 +35,8 @@ Result<CloudSession> signedIn(const Bridge& bridge);
 Result<> checkReply(const http::ClientResponse& response);
 
 // These give the JSON that the service answers; none is an error.
-Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path);
+Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path,
+                             Duration time = 15s);
 Result<std::string> cloudPostText(const Context& context, const CloudSession& session, std::string_view path,
                                   std::string body);
 

@@ -12,6 +12,7 @@
 
 #include "base/context.h"
 #include "base/files.h"
+#include "base/times.h"
 
 struct sqlite3_stmt;
 
@@ -21,32 +22,51 @@ namespace errors {
 inline constexpr ErrorKind damaged{"damaged"};  // the database file can't be trusted any more
 }  // namespace errors
 
+// Looks at the caller's text where it stands, but keeps one that was only made for this.
+class SQLText {
+ public:
+  SQLText(std::string_view text) : seen_(text) {}
+  SQLText(const char* text) : seen_(text) {}
+  SQLText(const std::string& text) : seen_(text) {}
+  SQLText(std::string&& text) : kept_(std::move(text)) {}
+
+  std::string_view view() const { return kept_.empty() ? seen_ : kept_; }
+
+ private:
+  std::string_view seen_;
+  std::string kept_;
+};
+
 // Bytes that are no text.
 struct SQLBytes {
-  std::string_view bytes;
+  SQLText bytes;
 };
 
 // A value for a "?" of a statement. Null comes from nullptr or an empty optional.
 struct SQLValue {
-  std::variant<std::nullptr_t, std::int64_t, double, std::string_view, SQLBytes> value;
+  std::variant<std::nullptr_t, std::int64_t, double, SQLText, SQLBytes> value;
 
   SQLValue(std::nullptr_t) : value(nullptr) {}
   template <std::integral T>
   SQLValue(T number) : value(std::int64_t(number)) {}
   SQLValue(double number) : value(number) {}
-  SQLValue(std::string_view text) : value(text) {}
-  SQLValue(const std::string& text) : value(std::string_view(text)) {}
-  SQLValue(const char* text) : value(std::string_view(text)) {}
-  SQLValue(SQLBytes bytes) : value(bytes) {}
+  template <std::convertible_to<SQLText> T>
+  SQLValue(T&& text) : value(SQLText(std::forward<T>(text))) {}
+  SQLValue(SQLBytes bytes) : value(std::move(bytes)) {}
+  SQLValue(Time time) : value(SQLText(time.text())) {}
   template <class T>
-  SQLValue(const std::optional<T>& maybe) : value(nullptr) {
+  SQLValue(const std::optional<T>& maybe) : SQLValue(nullptr) {
     if (maybe) *this = SQLValue(*maybe);
+  }
+  template <class T>
+  SQLValue(std::optional<T>&& maybe) : SQLValue(nullptr) {
+    if (maybe) *this = SQLValue(*std::move(maybe));
   }
 };
 
-// A statement with its values: {"SELECT name FROM spaces WHERE id = ?", {id}}. It copies neither.
+// A statement with its values: {"SELECT name FROM spaces WHERE id = ?", {id}}.
 struct Query {
-  std::string_view text;
+  SQLText text;
   std::vector<SQLValue> values = {};
 };
 
@@ -60,6 +80,7 @@ class Row {
   double real(int column) const;
   std::string text(int column) const { return std::string(view(column)); }
   std::string_view view(int column) const;  // text or bytes, without a copy
+  Time time(int column) const;              // unset when the text is none
   std::optional<std::int64_t> maybeNumber(int column) const;
   std::optional<std::string> maybeText(int column) const;
 
@@ -94,9 +115,10 @@ inline auto numberOf(int column) {
 }
 
 // The SQLite file that all rooms share, and other processes with them. Any thread may call. Readers
-// never wait for a writer; writers take turns, and give up on another process after 10 s. The
-// context's end stops a statement that runs or waits, and undoes what it did. Values go in by "?",
-// never as part of the text.
+// never wait for a writer; writers take turns, and give up on another process after 10 s. An answered
+// write survives a power cut. The context's end stops a statement that runs or waits, and undoes what it
+// did. A file that turns out to be damaged is renamed, and all go on with an empty one: only the
+// statement that met the damage fails. Values go in by "?", never as part of the text.
 class Database {
  public:
   class Transaction;
@@ -108,7 +130,7 @@ class Database {
     std::function<Result<>(Transaction&)> migrate;  // after the statements; may be empty
   };
 
-  // Makes the file, private to the user, when it is missing. A damaged one is left as it is.
+  // Makes the file, private to the user, when it is missing.
   static Result<std::unique_ptr<Database>> open(const fs::path& file);
   ~Database();
 
@@ -133,6 +155,7 @@ class Database {
   class Connection;
   struct State;
   explicit Database(std::unique_ptr<State> state);
+  static Result<> bringUpToDate(Transaction& transaction, const std::vector<Schema>& schemas);
   static Result<> transactOn(Connection& connection, std::string_view begin,
                              const std::function<Result<>(Transaction&)>& work);
 

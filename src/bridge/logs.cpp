@@ -39,6 +39,10 @@ std::string stamped(std::string_view prefix, std::string_view text) {
 
 void logLine(std::string_view text) { (void)files::writeAll(STDERR_FILENO, stamped("[pelora-bridge]", text)); }
 
+void orLog(std::string_view what, const Result<>& done) {
+  if (!done) logLine(fmt::format("{}: {}", what, done.error().text()));
+}
+
 Result<std::unique_ptr<DiagnosticLog>> DiagnosticLog::open(const fs::path& file) {
   TRY(files::makeFolders(file.parent_path()));
   std::unique_ptr<DiagnosticLog> log(new DiagnosticLog(file));

@@ -11,6 +11,9 @@ namespace pelora {
 // these lines to pages, so no secret may stand in them.
 void logLine(std::string_view text);
 
+// For work that nobody waits for: tells a failure there, as "<what>: <error>".
+void orLog(std::string_view what, const Result<>& done);
+
 // The durable diagnostic log, shared with other processes: an event name, then key=value pairs. At
 // 5 MiB it moves to its name with ".1".
 class DiagnosticLog {

@@ -18,7 +18,7 @@ Result<> serveUntilTold(Bridge& bridge, std::uint16_t port, const std::vector<Ro
   }
   bridge.logf("listening on 127.0.0.1:{}", server.port());
   for (const auto& room : rooms) {
-    for (const auto& loop : room.loops) bridge.tasks().start(loop.name, loop.work);
+    for (const auto& loop : room.loops) TRY(bridge.tasks().start(loop.name, loop.work));
   }
 
   Waiter stop(bridge.shutdownRequested());

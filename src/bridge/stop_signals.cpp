@@ -18,14 +18,15 @@ void onSignal(int) {
 }  // namespace
 
 StopSignals::StopSignals(const Context& context) {
+  auto watching = watcher_.start("signals", [context](const Context& own) {
+    if (own.waitReadable(signalled)) context.cancel();
+  });
+  if (!watching) return;  // the signals end the process in the system's way
   struct sigaction action {};
   action.sa_handler = onSignal;
   action.sa_flags = int(SA_RESTART | SA_RESETHAND);
   ::sigaction(SIGINT, &action, nullptr);
   ::sigaction(SIGTERM, &action, nullptr);
-  watcher_.start("signals", [context](const Context& own) {
-    if (own.waitReadable(signalled)) context.cancel();
-  });
 }
 
 }  // namespace pelora

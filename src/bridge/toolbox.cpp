@@ -1,19 +1,13 @@
 #include "bridge/toolbox.h"
 
+#include <map>
+#include <set>
+
 #include "base/text.h"
 
 namespace pelora {
 
 namespace {
-
-struct TextPart {
-  std::string_view type = "text", text;
-
-  void members(auto&& json) {
-    json("type", type);
-    json("text", text);
-  }
-};
 
 struct ToolResult {
   std::vector<TextPart> content;
@@ -25,6 +19,11 @@ struct ToolResult {
     json("isError", isError, json::OmitEmpty);
     json("_meta", meta, json::OmitEmpty);
   }
+};
+
+struct Named {
+  std::string name;
+  void members(auto&& json) { json("name", name); }
 };
 
 }  // namespace
@@ -39,17 +38,31 @@ Result<> Toolbox::add(std::vector<Tool> tools) {
 }
 
 std::vector<json::Raw> Toolbox::list(const Context& context, const std::vector<ToolGroup>& groups) const {
-  std::vector<json::Raw> listed;
-  for (auto group : groups) {
-    for (const auto& tool : tools_) {
-      if (tool.group == group && allowed(tool)) listed.push_back({json::encode(tool)});
-    }
+  auto wanted = [&](ToolGroup group) { return std::find(groups.begin(), groups.end(), group) != groups.end(); };
+  std::map<ToolGroup, std::vector<json::Raw>> found;
+  std::set<std::string> names;
+  auto add = [&](ToolGroup group, json::Raw definition) {
+    auto name = toolNameOf(definition);
+    if (!name.empty() && names.insert(std::move(name)).second) found[group].push_back(std::move(definition));
+  };
+  auto ask = [&](bool first) {
     for (const auto& source : sources_) {
-      if (source.group != group) continue;
-      auto found = source.list(context).value_or(std::vector<json::Raw>());
-      std::move(found.begin(), found.end(), std::back_inserter(listed));
+      if (source.first != first || !wanted(source.group)) continue;
+      for (auto& definition : source.list(context).value_or(std::vector<json::Raw>())) {
+        add(source.group, std::move(definition));
+      }
     }
+  };
+  // In the order in which run() looks for a name.
+  ask(true);
+  for (const auto& tool : tools_) {
+    if (allowed(tool) && wanted(tool.group)) add(tool.group, {json::encode(tool)});
+    names.insert(tool.name);
   }
+  ask(false);
+
+  std::vector<json::Raw> listed;
+  for (auto group : groups) std::move(found[group].begin(), found[group].end(), std::back_inserter(listed));
   return listed;
 }
 
@@ -95,10 +108,10 @@ std::optional<Prompt> Toolbox::findPrompt(const Context& context, std::string_vi
   return {};
 }
 
-std::string Toolbox::instructions() const {
+std::string Toolbox::instructions(const Context& context) const {
   std::vector<std::string> parts;
   for (const auto& text : instructions_) {
-    if (auto part = text(); !part.empty()) parts.push_back(std::move(part));
+    if (auto part = text(context); !part.empty()) parts.push_back(std::move(part));
   }
   return text::join(parts, "\n\n");
 }
@@ -119,14 +132,18 @@ void WholeNumber::readJSON(json::Reader& reader) {
   value = *number;
 }
 
+std::string toolNameOf(const json::Raw& definition) {
+  return json::decode<Named>(definition.text).value_or(Named()).name;
+}
+
 json::Raw textResult(const std::vector<std::string>& texts, json::Raw meta) {
   ToolResult result{.meta = std::move(meta)};
-  for (const auto& text : texts) result.content.push_back({.text = text});
+  for (const auto& text : texts) result.content.push_back({text});
   return {json::encode(result)};
 }
 
 json::Raw errorResult(const Error& error) {
-  return {json::encode(ToolResult{.content = {{.text = error.text()}}, .isError = true})};
+  return {json::encode(ToolResult{.content = {{error.text()}}, .isError = true})};
 }
 
 }  // namespace pelora

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/context.h"
-#include "base/json.h"
+#include "base/json_value.h"
 #include "bridge/bridge.h"
 
 namespace pelora {
@@ -84,9 +84,11 @@ class Toolbox {
   void afterCall(Step step) { steps_.push_back(std::move(step)); }
 
   // Brings in a part of what an agent is told when it connects; may be empty at times.
-  void instruct(std::function<std::string()> text) { instructions_.push_back(std::move(text)); }
+  using Instruction = std::function<std::string(const Context& context)>;
+  void instruct(Instruction text) { instructions_.push_back(std::move(text)); }
 
-  // The definitions of the tools of these groups that may be used now, group by group.
+  // The definitions of the tools of these groups that may be used now, group by group. Agents refuse a list in
+  // which a tool has no name or that of another, so such definitions are left out.
   std::vector<json::Raw> list(const Context& context, const std::vector<ToolGroup>& groups) const;
 
   // Runs the tool of that name, listed or not.
@@ -95,7 +97,7 @@ class Toolbox {
   std::vector<Prompt> prompts() const;
   std::optional<Prompt> findPrompt(const Context& context, std::string_view name) const;
 
-  std::string instructions() const;
+  std::string instructions(const Context& context) const;
 
   // Takes over what others have written into config.json, by which tools come and go. True when there was something.
   bool refresh() const { return bridge_.configuration().refresh(); }
@@ -109,7 +111,7 @@ class Toolbox {
   std::vector<ToolSource> sources_;
   std::vector<PromptSource> prompts_;
   std::vector<Step> steps_;
-  std::vector<std::function<std::string()>> instructions_;
+  std::vector<Instruction> instructions_;
 };
 
 // A whole number as models write it: 2, 2.0 or "2".
@@ -141,6 +143,19 @@ ToolRun calling(Result<json::Raw> (*run)(Object& object, const Context& context,
     return run(object, context, record);
   };
 }
+
+// The name in a definition; empty when there is none.
+std::string toolNameOf(const json::Raw& definition);
+
+// A text in what agents are answered: {"type": "text", "text": text}.
+struct TextPart {
+  std::string_view text, type = "text";
+
+  void members(auto&& json) {
+    json("type", type);
+    json("text", text);
+  }
+};
 
 // A tool result with these texts. `meta` is for the programs between the tool and the model.
 json::Raw textResult(const std::vector<std::string>& texts, json::Raw meta = {});

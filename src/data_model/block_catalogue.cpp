@@ -1,6 +1,7 @@
 #include "data_model/block_catalogue.h"
 
-#include <algorithm>
+#include "data_model/notation.h"
+#include "data_model/value_lists.h"
 
 namespace pelora::data_model {
 
@@ -8,7 +9,7 @@ namespace {
 
 // `kind` is the category, then "top-level-only" where the block may stand nowhere else, then what it is
 // capable of. `props` are the properties that an editor offers, in its order. One with a type, or with
-// the texts it allows, is checked; a bare name takes any value. A note for editors stands in brackets.
+// the texts it allows, is checked; a bare name takes any value. The text is a note for editors.
 struct BlockType {
   std::string_view key, kind, name, description, props, visualCapabilities = "";
 };
@@ -16,15 +17,15 @@ struct BlockType {
 constexpr BlockType blockTypes[] = {
     {"nav-bar", "website top-level-only", "Navigation bar", "Top navigation with brand, links and a call to action",
      "Logo image, SiteName string, Links array, CtaLabel string, CtaAction string, CtaHref string, "
-     "BackgroundColor color, TextColor color, Sticky boolean, Border boolean (false removes the line under the bar), "
-     "Width contained|full (full runs the bar edge to edge with a 4vw inset), LinksAlign start|center|end, "
-     "BrandSize md|lg, Dropdowns chevron|plain (plain hides the folder chevron)",
+     "BackgroundColor color, TextColor color, Sticky boolean, Border boolean `false removes the line under the bar`, "
+     "Width contained|full `full runs the bar edge to edge with a 4vw inset`, LinksAlign start|center|end, "
+     "BrandSize md|lg, Dropdowns chevron|plain `plain hides the folder chevron`",
      "custom-background custom-text-colour sticky-navigation"},
     {"hero", "website", "Hero", "Large opening section with headline, actions and media",
      "Eyebrow string, Title string, Subtitle string, PrimaryLabel string, PrimaryAction string, PrimaryHref string, "
      "SecondaryLabel string, SecondaryAction string, SecondaryHref string, Image image, ImageFit crop|natural, "
      "ImageShape rounded|arch|organic|pentagon|circle|square "
-     "(pentagon produces the supported five-sided media silhouette), "
+     "`pentagon produces the supported five-sided media silhouette`, "
      "Layout image-right|image-left|centered|full-bleed, Slides array, AutoRotate boolean, RotationSeconds number, "
      "ShowNavigation boolean",
      "image-left image-right pentagon-image organic-image full-bleed-media"},
@@ -61,12 +62,12 @@ constexpr BlockType blockTypes[] = {
      "image-left image-right organic-image pentagon-image overlap-card image-background"},
     {"decorative-text", "website", "Decorative text", "Large typographic statement or pull quote",
      "Text string, Shape wave|arc|straight, Repeat boolean, Tone text|primary|secondary|accent, "
-     "Motion none|scroll (scroll runs the text as a continuous marquee; honours reduced-motion), "
-     "Speed number (Seconds per marquee loop, 5 to 120), "
-     "TextStyle heading-1|heading-2|heading-3|body (Sizes the text from the site type scale), "
-     "Wavelength number (Pixels per wave, 200 to 3000; wave shape only), "
-     "Amplitude number (Wave height in pixels, 0 to 400; wave shape only), "
-     "Direction left|right (Marquee travel direction)",
+     "Motion none|scroll `scroll runs the text as a continuous marquee; honours reduced-motion`, "
+     "Speed number `Seconds per marquee loop, 5 to 120`, "
+     "TextStyle heading-1|heading-2|heading-3|body `Sizes the text from the site type scale`, "
+     "Wavelength number `Pixels per wave, 200 to 3000; wave shape only`, "
+     "Amplitude number `Wave height in pixels, 0 to 400; wave shape only`, "
+     "Direction left|right `Marquee travel direction`",
      "curved-text wavy-text"},
     {"image-gallery", "website", "Image gallery", "Responsive gallery of managed images",
      "Title, Columns, MobileColumns, Gap, Images, Layout, Ratio, Lightbox, HoverTitle, Width"},
@@ -114,10 +115,10 @@ constexpr BlockType blockTypes[] = {
      "Alignment left|center|right, Overlap object",
      "button-style button-alignment icon controlled-overlap"},
     {"form", "website capture", "Form", "A form with your own fields, whose submissions are stored and emailed",
-     "FormKey string (Identifies this form so its submissions have their own inbox), Title string, Intro string, "
-     "Fields array (The fields shown to the visitor), ButtonLabel string, SuccessTitle string, SuccessMessage string, "
+     "FormKey string `Identifies this form so its submissions have their own inbox`, Title string, Intro string, "
+     "Fields array `The fields shown to the visitor`, ButtonLabel string, SuccessTitle string, SuccessMessage string, "
      "FormStyle card|plain, NotifyEmail string "
-     "(Where a notification is sent, comma-separated, up to five addresses; submissions are stored regardless)",
+     "`Where a notification is sent, comma-separated, up to five addresses; submissions are stored regardless`",
      "custom-background"},
     {"contact-form", "website capture", "Contact form", "Standalone message form for placement beside custom content",
      "Email, NameLabel, NamePlaceholder, EmailLabel, EmailPlaceholder, MessageLabel, MessagePlaceholder, ButtonLabel, "
@@ -128,34 +129,29 @@ constexpr BlockType blockTypes[] = {
     {"spacer", "website", "Spacer", "Responsive vertical space between content items", "Size small|medium|large|xlarge",
      "responsive-spacing"},
     {"icon", "website", "Icon", "A single icon at a chosen size and colour",
-     "Name string (Font Awesome name without the fa- prefix), Size sm|md|lg|xl, Color color, Align left|center|right",
+     "Name string `Font Awesome name without the fa- prefix`, Size sm|md|lg|xl, Color color, Align left|center|right",
      "icon-size icon-colour"},
     // Items come second in the editor, but are checked last.
     {"list", "website", "List", "Bulleted or numbered list of short items",
      "Style bulleted|numbered|checks, Items, Marker color, Items array", "bulleted-list numbered-list check-list"},
     {"embed", "website", "Embed", "Embedded content from a supported provider",
-     "Provider youtube|vimeo|maps|spotify|soundcloud (Only allowlisted providers are embeddable), URL string, "
-     "Ratio 16x9|4x3|1x1, Title string (Accessible title for the embedded frame)",
+     "Provider youtube|vimeo|maps|spotify|soundcloud `Only allowlisted providers are embeddable`, URL string, "
+     "Ratio 16x9|4x3|1x1, Title string `Accessible title for the embedded frame`",
      "responsive-embed"},
     {"social-links", "website", "Social links", "Icon links to social profiles and email",
-     "Social array (Items of Network and Href; unknown networks and unsafe links are dropped), Size sm|md|lg, "
+     "Social array `Items of Network and Href; unknown networks and unsafe links are dropped`, Size sm|md|lg, "
      "Alignment left|center|right"},
 };
 
-template <class List>
-bool contains(const List& list, std::string_view text) {
-  return std::find(std::begin(list), std::end(list), text) != std::end(list);
-}
-
-void addProp(Definition& block, std::string_view declaration, std::string_view note) {
-  auto words = text::split(text::trim(declaration), " ");
-  if (!contains(block.editableProps, words[0])) block.editableProps.push_back(words[0]);
-  if (words.size() == 1) return;
-  auto allowed = text::split(words[1], "|");
+void addProp(Definition& block, const Entry& prop) {
+  if (!contains(block.editableProps, prop.name)) block.editableProps.push_back(prop.name);
+  auto type = prop.words[0];
+  if (type.empty()) return;
+  auto allowed = text::split(type, "|");
   if (allowed.size() == 1) {
-    block.propDefinitions.push_back({words[0], words[1], {}, note});
+    block.propDefinitions.push_back({prop.name, type, {}, prop.text});
   } else {
-    block.propDefinitions.push_back({words[0], "string", std::move(allowed), note});
+    block.propDefinitions.push_back({prop.name, "string", std::move(allowed), prop.text});
   }
 }
 
@@ -169,16 +165,7 @@ Definition expand(const BlockType& type) {
       block.capabilities.push_back(*word);
     }
   }
-  for (auto rest = type.props; !rest.empty();) {
-    auto end = std::min(rest.find_first_of(",("), rest.size()), next = end;
-    std::string_view note;
-    if (rest.substr(end).starts_with('(')) {
-      next = rest.find(')', end);
-      note = rest.substr(end + 1, next++ - end - 1);
-    }
-    addProp(block, rest.substr(0, end), note);
-    rest.remove_prefix(std::min(next + 1, rest.size()));
-  }
+  for (const auto& prop : entriesOf(type.props)) addProp(block, prop);
   if (!type.visualCapabilities.empty()) block.visualCapabilities = text::split(type.visualCapabilities, " ");
   return block;
 }

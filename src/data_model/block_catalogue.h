@@ -3,7 +3,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/json.h"
+#include "base/json_value.h"
 
 // The block types that pages of the site builder are made of, and where their links may lead.
 namespace pelora::data_model {

@@ -13,7 +13,7 @@ namespace {
 // One run over one page.
 class ValidationState {
  public:
-  explicit ValidationState(const PlacementResolver& resolve) : resolve_(resolve) {}
+  explicit ValidationState(const PlacementResolver& resolve) : resolve_(resolve ? resolve : defaultPlacement) {}
 
   Result<> validateBlock(Object& block, bool nested);
 
@@ -22,7 +22,7 @@ class ValidationState {
   Result<> validateRow(const std::string& quotedID, Object& props);
   Result<double> validateColumn(const std::string& quotedRow, Object& column);
 
-  const PlacementResolver& resolve_;
+  PlacementResolver resolve_;
   std::set<std::string> ids_;
 };
 

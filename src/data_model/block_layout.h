@@ -13,7 +13,8 @@ inline constexpr std::size_t maxBlocks = 250;
 using PlacementResolver = std::function<Placement(std::string_view block)>;
 
 // Gives the first fault. Leaves the blocks in their normal form: each with properties, those at the top
-// with an id, and without blanks around the names of blocks and actions.
-Result<> validateWithPlacement(std::vector<Object>& blocks, const PlacementResolver& resolve = defaultPlacement);
+// with an id, and without blanks around the names of blocks and actions. Without a resolver blocks stand
+// where their catalogue allows them.
+Result<> validateWithPlacement(std::vector<Object>& blocks, const PlacementResolver& resolve = {});
 
 }  // namespace pelora::data_model

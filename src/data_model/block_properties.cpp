@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <set>
 
+#include "data_model/value_lists.h"
+
 namespace pelora::data_model {
 
 namespace {
@@ -138,7 +140,7 @@ const json::Value* memberOf(const Object& object, std::string_view key) {
 
 bool isOneOf(const json::Value& value, const std::vector<std::string_view>& allowed) {
   auto text = value.get_ptr<const std::string*>();
-  return text && std::find(allowed.begin(), allowed.end(), *text) != allowed.end();
+  return text && contains(allowed, *text);
 }
 
 Result<> validateTypedProps(std::string_view block, const Object& props) {

@@ -1,5 +1,7 @@
 #include "data_model/features.h"
 
+#include <fmt/format.h>
+
 #include "data_model/notation.h"
 
 namespace pelora::data_model {

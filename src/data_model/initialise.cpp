@@ -4,7 +4,6 @@
 #include "data_model/features.h"
 #include "data_model/patterns.h"
 #include "data_model/report_datasets.h"
-#include "data_model/service_settings.h"  // whose registries exist from the start
 #include "data_model/site_templates.h"
 #include "data_model/workflow_steps.h"
 

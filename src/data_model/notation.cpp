@@ -1,5 +1,9 @@
 #include "data_model/notation.h"
 
+#include <fmt/format.h>
+
+#include <stdexcept>
+
 #include "base/text.h"
 
 namespace pelora::data_model {
@@ -11,6 +15,20 @@ std::string_view takeUntil(std::string_view& text, std::string_view ends) {
   auto taken = text.substr(0, end);
   text.remove_prefix(std::min(end + 1, text.size()));
   return taken;
+}
+
+bool take(std::string_view& text, char next) {
+  text = text::trim(text);
+  if (!text.starts_with(next)) return false;
+  text.remove_prefix(1);
+  return true;
+}
+
+std::string_view takeWord(std::string_view& text) {
+  text = text::trim(text);
+  auto word = text.substr(0, text.find_first_of(" \n,"));
+  text.remove_prefix(word.size());
+  return word;
 }
 
 }  // namespace
@@ -35,16 +53,18 @@ std::vector<std::string> listOf(std::string_view notation) {
 
 std::vector<Entry> entriesOf(std::string_view notation) {
   std::vector<Entry> entries;
-  while (!notation.empty()) {
-    auto rest = text::trim(takeUntil(notation, ";"));
+  while (!text::isBlank(notation)) {
     auto& entry = entries.emplace_back();
-    entry.name = takeUntil(rest, " ");
-    if (rest.starts_with('\'')) {
-      rest.remove_prefix(1);
-      entry.text = takeUntil(rest, "'");
-      rest = text::trim(rest);
+    entry.name = takeWord(notation);
+    for (std::size_t words = 0; !take(notation, ',') && !notation.empty();) {
+      if (take(notation, '`')) {
+        entry.text = takeUntil(notation, "`");
+      } else if (words < entry.words.size()) {
+        entry.words[words++] = takeWord(notation);
+      } else {
+        throw std::logic_error(fmt::format("comma missing in a table after {}", entry.name));
+      }
     }
-    for (auto& word : entry.words) word = takeUntil(rest, " ");
   }
   return entries;
 }

@@ -12,8 +12,9 @@ namespace pelora::data_model {
 // "note.list, user.{view, update}" is note.list, user.view and user.update.
 std::vector<std::string> listOf(std::string_view notation);
 
-// "Name 'Deal Name' string sf; ID number" is two entries: a name, a text in quotes where one is
-// given, and up to three words. They point into the notation.
+// "Name `Deal Name` string sf, ID number" is two entries: a name, up to three words, and a text that may
+// hold anything but its own quotes. They point into the notation. Throws for a fourth word, before which a
+// comma must be missing.
 struct Entry {
   std::string_view name, text;
   std::array<std::string_view, 3> words;

@@ -2,8 +2,10 @@
 
 #include <map>
 #include <unordered_map>
+#include <utility>
 
 #include "data_model/notation.h"
+#include "data_model/value_lists.h"
 
 namespace pelora::data_model {
 
@@ -207,7 +209,8 @@ constexpr std::string_view globalOnly =
     "ai-model.manage";
 
 // The application's pages, counted on from the first by `each` for every resource or single key. Where a
-// resource has three, they are its list, one record and the form for a new one.
+// resource has three, they are its list, one record and the form for a new one. A new resource goes to the
+// end of its list: between others it would move the pages of all that follow.
 struct Pages {
   int first, each;
   std::string_view owners;
@@ -417,7 +420,7 @@ std::vector<Permission> makePermissions() {
         if (!wording.description.empty()) permission.description = wording.description;
       }
       permission.pageID = pageOf(key, action, owners);
-      permission.isGlobalOnly = std::find(global.begin(), global.end(), key) != global.end();
+      permission.isGlobalOnly = contains(global, key);
       permissions.push_back(std::move(permission));
     }
   }

@@ -1,21 +1,12 @@
 #pragma once
 
-#include <array>
-#include <atomic>
 #include <chrono>
-#include <cstdint>
-#include <functional>
-#include <map>
-#include <memory>
-#include <mutex>
-#include <semaphore>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "base/result.h"
 
-// What the parts of the service that are built into the bridge are set to.
+// Settings and records of the service itself. The bridge knows them, but does nothing by them.
 namespace pelora::data_model {
 
 using namespace std::chrono_literals;
@@ -51,12 +42,6 @@ inline constexpr auto cloudSessionTokenTTL = 15min;
 inline constexpr auto wakeTokenCacheTTL = 60s;
 inline constexpr auto agentTaskColdStartBudget = 240s, agentTaskFailureConfirmation = 30s, agentTaskCleanupBudget = 75s,
                       agentTaskTerminationWaitBudget = 60s, agentTaskTerminationPoll = 1s;
-
-struct CachedToken {
-  std::string value;
-  std::chrono::system_clock::time_point expiresAt;
-};
-inline std::map<std::string, CachedToken> tokenCache;
 }  // namespace code_agent
 
 // The very objects of code_agent, so that an error is of the kind that either names.
@@ -84,11 +69,6 @@ struct ProviderModel {
   double inputCostPerMTok = 0, outputCostPerMTok = 0;
   bool hasMeta = false;
 };
-struct CacheEntry {
-  std::chrono::system_clock::time_point fetchedAt;
-  std::vector<ProviderModel> models;
-};
-inline std::map<std::string, CacheEntry> cache;  // by provider
 }  // namespace ai_models
 
 namespace ai {
@@ -104,25 +84,6 @@ struct CacheMultipliers {
   double read, write;
 };
 inline constexpr CacheMultipliers providerCacheMultipliers[] = {{"anthropic", 0.1, 1.25}, {"openai", 0.25, 0}};
-
-// Answers that are being written, and how each is stopped.
-struct GenerationRegistry {
-  struct Entry {
-    std::uint64_t id;
-    std::function<void()> cancel;
-  };
-  std::mutex lock;
-  std::map<std::string, Entry> active;
-  std::atomic<std::uint64_t> nextID = 0;
-};
-inline GenerationRegistry generationRegistry;
-
-// One request at a time for each credential, which is known by its hash.
-struct DirectSlots {
-  std::mutex lock;
-  std::map<std::array<std::uint8_t, 32>, std::shared_ptr<std::binary_semaphore>> byCredential;
-};
-inline DirectSlots openCodeDirectSlots;
 }  // namespace ai
 
 namespace image_generation {

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "data_model/block_layout.h"
+#include "data_model/value_lists.h"
 
 namespace pelora::data_model {
 
@@ -66,7 +67,7 @@ std::size_t countNodes(const std::vector<Node>& nodes) {
 }
 
 Result<> oneOf(std::string_view label, std::string_view value, Values allowed) {
-  if (value.empty() || std::find(allowed.begin(), allowed.end(), value) != allowed.end()) return {};
+  if (value.empty() || contains(allowed, value)) return {};
   return fail("section {} {} is not one of {}", label, text::quote(value), fmt::join(allowed, ", "));
 }
 

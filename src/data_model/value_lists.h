@@ -34,8 +34,9 @@ inline constexpr std::string_view developmentDetailsSatelliteOnlyColumns[] = {
     "milestone_posted_state",
 };
 
-constexpr bool contains(std::span<const std::string_view> list, std::string_view value) {
-  return std::find(list.begin(), list.end(), value) != list.end();
+// For lists of texts of any kind.
+constexpr bool contains(const auto& list, std::string_view value) {
+  return std::find(std::begin(list), std::end(list), value) != std::end(list);
 }
 
 }  // namespace pelora::data_model

@@ -138,7 +138,7 @@ void serveFile(const Request& request, ResponseWriter& reply, const fs::path& na
   }
   auto size = std::uint64_t(status.st_size);
   auto& headers = reply.headers();
-  headers.set("Last-Modified", dateText(std::chrono::system_clock::from_time_t(status.st_mtime)));
+  headers.set("Last-Modified", dateText(Time::at(status.st_mtime)));
   headers.set("Accept-Ranges", "bytes");
   headers.remove("Cache-Control");  // a kept copy is asked about before it is used
   if (int code = statusByConditions(request.headers, status.st_mtime)) return reply.start(code);

@@ -149,9 +149,7 @@ std::string_view reasonPhrase(int status) {
   return found == std::end(phrases) ? std::string_view() : found->second;
 }
 
-std::string dateText(WallTime time) {
-  return fmt::format("{:%a, %d %b %Y %H:%M:%S} GMT", fmt::gmtime(std::chrono::system_clock::to_time_t(time)));
-}
+std::string dateText(Time time) { return fmt::format("{:%a, %d %b %Y %H:%M:%S} GMT", fmt::gmtime(time.seconds())); }
 
 std::string percentDecode(std::string_view text, bool plusIsSpace) {
   if (text.find('%') == text.npos && !plusIsSpace) return std::string(text);

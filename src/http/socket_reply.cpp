@@ -25,10 +25,10 @@ class TakenStream : public RawConnection {
 
 // Written anew once a second.
 const std::string& dateOfNow() {
-  thread_local WallTime second;
+  thread_local Time second;
   thread_local std::string text;
-  auto now = std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now());
-  if (now != second || text.empty()) text = dateText(second = now);
+  auto now = Time::now().wholeSecond();
+  if (now != second) text = dateText(second = now);
   return text;
 }
 

@@ -69,17 +69,9 @@ struct PromptCall {
 
 // A prompt as the first message of its user.
 struct PromptText {
-  struct Content {
-    std::string_view type = "text", text;
-
-    void members(auto&& json) {
-      json("type", type);
-      json("text", text);
-    }
-  };
   struct Message {
     std::string_view role = "user";
-    Content content;
+    TextPart content;
 
     void members(auto&& json) {
       json("role", role);
@@ -114,11 +106,11 @@ Answer getPrompt(const Context& context, const Toolbox& toolbox, const json::Raw
   if (!call) return refuse(invalidParams, "Invalid params: " + call.error().text());
   auto prompt = toolbox.findPrompt(context, call->name);
   if (!prompt) return refuse(invalidParams, "unknown prompt: " + text::quote(call->name));
-  return raw(PromptText{.description = prompt->description, .messages = {{.content = {.text = prompt->text}}}});
+  return raw(PromptText{.description = prompt->description, .messages = {{.content = {prompt->text}}}});
 }
 
 Answer answer(const Context& context, const Toolbox& toolbox, const RPCRequest& request) {
-  if (request.method == "initialize") return raw(Greeting{.instructions = toolbox.instructions()});
+  if (request.method == "initialize") return raw(Greeting{.instructions = toolbox.instructions(context)});
   if (request.method == "ping") return json::Raw{"{}"};
   if (request.method == "tools/list") return listTools(context, toolbox);
   if (request.method == "tools/call") return callTool(context, toolbox, request.params);

@@ -37,7 +37,7 @@ void FolderScan::take(const fs::path& file) {
                      .modelPath = file.string(),
                      .mmprojPath = {},
                      .sizeBytes = status.st_size,
-                     .installedAt = std::chrono::system_clock::from_time_t(status.st_mtime),
+                     .installedAt = Time::at(status.st_mtime),
                      .source = source_};
   };
   if (name.ends_with(projectorSuffix)) {

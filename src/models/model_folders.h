@@ -22,19 +22,18 @@ struct Installed {
   std::string kind;  // "llm", for chats and embeddings, or "speech"
   std::string modelPath, mmprojPath;
   std::int64_t sizeBytes = 0;  // of both files
-  WallTime installedAt;
+  Time installedAt;
   std::string source;  // of its folder
 
   bool isSpeech() const { return kind == "speech"; }
 
   void members(auto&& json) {
-    auto installed = toText(installedAt);
     json("id", id);
     json("kind", kind);
     json("model_path", modelPath);
     json("mmproj_path", mmprojPath, json::OmitEmpty);
     json("size_bytes", sizeBytes);
-    json("installed_at", installed);
+    json("installed_at", installedAt);
     json("source", source);
   }
 };

@@ -65,8 +65,8 @@ Result<std::string> transcribeWAV(const Context& context, const std::string& bas
   return TRY_IN("parse inference response", json::decode<SaidText>(reply)).text;
 }
 
-Result<Transcription> transcribeFile(const Context& context, const std::string& baseURL, const fs::path& audio,
-                                     const std::string& language) {
+Result<Transcript> transcribeFile(const Context& context, const std::string& baseURL, const fs::path& audio,
+                                  const std::string& language) {
   std::ifstream file(audio, std::ios::binary);
   if (!file) return fail(Error::ofSystem(errno).in("open audio"));
 
@@ -87,7 +87,7 @@ Result<Transcription> transcribeFile(const Context& context, const std::string& 
     return size;
   };
   auto reply = TRY(infer(context, baseURL, form, {.upload = upload, .longestBody = std::size_t(64) << 20}));
-  return TRY_IN("parse inference response", json::decode<Transcription>(reply));
+  return TRY_IN("parse inference response", json::decode<Transcript>(reply));
 }
 
 }  // namespace pelora::models

@@ -10,7 +10,7 @@
 // What a running whisper-server does for its callers.
 namespace pelora::models {
 
-struct TranscriptionSegment {
+struct TranscriptSegment {
   double start = 0, end = 0;  // in seconds
   std::string text;
 
@@ -21,11 +21,11 @@ struct TranscriptionSegment {
   }
 };
 
-struct Transcription {
+struct Transcript {
   std::string language;  // as the server calls it: "german"
   double duration = 0;   // in seconds
   std::string text;
-  std::vector<TranscriptionSegment> segments;
+  std::vector<TranscriptSegment> segments;
 
   void members(auto&& json) {
     json("language", language);
@@ -40,7 +40,7 @@ Result<std::string> transcribeWAV(const Context& context, const std::string& bas
 
 // A recording of any length, which is never in memory as a whole. `language` is a code such as "de"; blank: the
 // server finds out.
-Result<Transcription> transcribeFile(const Context& context, const std::string& baseURL, const fs::path& audio,
-                                     const std::string& language);
+Result<Transcript> transcribeFile(const Context& context, const std::string& baseURL, const fs::path& audio,
+                                  const std::string& language);
 
 }  // namespace pelora::models

@@ -12,7 +12,7 @@ namespace pelora::platform {
 enum class Role { quit, undo, redo, cut, copy, paste, selectAll, fullscreen, minimize, closeWindow, about };
 
 struct AboutInfo {
-  std::string name, version, copyright, website;
+  std::string name, version;
 };
 
 struct MenuEntry {
@@ -32,7 +32,6 @@ struct TraySpec {
   std::string id, tooltip;
   std::string iconPNG;  // the file's bytes
   std::vector<MenuEntry> menu;
-  bool menuOnLeftClick = false;
 };
 
 class Menus {

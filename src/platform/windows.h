@@ -21,7 +21,7 @@ struct Rect {
 
 struct Monitor {
   std::string name;
-  Rect area, workArea;
+  Rect area;
   double scale = 1;
   bool primary = false;
 };

@@ -13,10 +13,14 @@
 #include "bridge/process_context.h"
 #include "bridge/serve.h"
 #include "bridge/stop_signals.h"
+#include "chat/builder_tools.h"
+#include "chat/cloud_tools.h"
+#include "chat/skill_prompts.h"
 #include "data_model/initialise.h"
 #include "mcp/methods.h"
 #include "mcp/stdio_loop.h"
 #include "models/models.h"
+#include "models/transcription_routes.h"
 #include "remote/host/host.h"
 #include "wiki/schema.h"
 #include "wiki/tools.h"
@@ -33,21 +37,37 @@ std::optional<T> orWarn(std::string_view missing, Result<T> part) {
   return {};
 }
 
+// What agents and local models may call, in either mode. Earlier sources win over later ones.
+Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills,
+                  chat::BuilderTools& builder) {
+  TRY(toolbox.add(wiki::tools(wiki)));
+  chat::addSkills(toolbox, skills);
+  toolbox.add(builder.tools());
+  toolbox.add(chat::cloudTools(bridge));
+  return {};
+}
+
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema()}));
   models::Models models(bridge);
   wiki::Wiki wiki(bridge, agents::checkRuleset, &models);
+  chat::Skills skills(bridge);
+  chat::BuilderTools builder(bridge);
+  models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
   Toolbox toolbox(bridge);
-  TRY(toolbox.add(wiki::tools(wiki)));
+  TRY(addTools(toolbox, bridge, wiki, skills, builder));
   auto syncWiki = [&](const Context& context, bool newScope) {
     if (newScope) wiki.sync(context);
   };
-  Core core(bridge, {.signIn = {syncWiki}});
+  auto renewSkills = [&](const Context&, bool) { skills.restart(); };
+  Core core(bridge, {.signIn = {syncWiki, renewSkills}});
 
-  if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room()});
-  return serve(bridge, port, {core.room(), wiki.room(), models.room(wiki), host.room(), mcp::room(toolbox)});
+  if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room(), builder.room()});
+  return serve(bridge, port,
+               {core.room(), wiki.room(), models.room(wiki), skills.room(), builder.room(), transcription.room(),
+                host.room(), mcp::room(toolbox)});
 }
 
 Result<> runStdio(Bridge& bridge) {
@@ -56,8 +76,11 @@ Result<> runStdio(Bridge& bridge) {
   }
   TRY_IN("schema", bridge.database().prepare({wiki::schema()}));
   wiki::Wiki wiki(bridge, agents::checkRuleset);
+  chat::Skills skills(bridge);
+  chat::BuilderTools builder(bridge);
   Toolbox toolbox(bridge);
-  TRY(toolbox.add(wiki::tools(wiki)));
+  TRY(addTools(toolbox, bridge, wiki, skills, builder));
+  TRY(bridge.tasks().start("skills", [&](const Context& context) { skills.keepUp(context); }));
   auto output = mcp::claimStandardOutput();
   bridge.logf("stdio MCP server ready - awaiting initialize");
   mcp::serveLines(bridge, toolbox, STDIN_FILENO, std::move(output));
@@ -84,6 +107,7 @@ Result<> run(const CommandLine& line) {
     fmt::print("{} {}\n", product::bridgeName, version);
     return {};
   }
+  data_model::initialise();
   // Both change the environment, which no other thread may read meanwhile.
   if (!line.mcpContext.empty()) {
     if (line.mode != "stdio") return fail("--mcp-context needs stdio mode");
@@ -110,7 +134,6 @@ int main(int argc, char** argv) {
     std::fputs(usage, line ? stdout : stderr);
     return line ? 0 : 2;
   }
-  data_model::initialise();
   ::signal(SIGPIPE, SIG_IGN);  // the desktop shell may quit, and close the log, before the bridge has ended
   auto ran = run(*line);
   if (ran) return 0;

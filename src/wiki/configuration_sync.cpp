@@ -43,7 +43,7 @@ Result<std::int64_t> sync(Bridge& bridge, const Context& context, const Record& 
                                     version = excluded.version, body = excluded.body, cached_at = excluded.cached_at)",
                                record.table);
   const auto& account = session.account;
-  auto now = toText(std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now()));
+  auto now = Time::now().wholeSecond();
   TRY_IN(fmt::format("upsert {}", record.name),
          bridge.database().run(
              context,

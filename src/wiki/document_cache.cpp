@@ -14,14 +14,14 @@ DocRow docRowOf(const Row& row) { return {row.number(0), row.text(1), row.text(2
 // A bound as creation times are stored, or empty for none.
 Result<std::string> boundOf(std::string_view name, const std::string& text) {
   if (text.empty()) return text;
-  if (auto time = toTime(text)) return toText(*time);
-  auto day = toTime(text + "T00:00:00Z");
+  if (auto time = Time::parse(text)) return time->text();
+  auto day = Time::parse(text + "T00:00:00Z");
   if (!day) return fail("{}: a date like 2026-03-04 is expected", name);
-  auto seconds = std::chrono::system_clock::to_time_t(*day);
+  std::time_t seconds = day->seconds();
   std::tm midnight{};
   ::gmtime_r(&seconds, &midnight);
   midnight.tm_isdst = -1;  // the calendar knows
-  return toText(std::chrono::system_clock::from_time_t(std::mktime(&midnight)));
+  return Time::at(std::mktime(&midnight)).text();
 }
 
 }  // namespace

@@ -152,13 +152,16 @@ class TextSearch {
   }
 
   Result<std::vector<DocRow>> ranked(const std::string& match) {
-    // The index comes first and in the order of its ranking, so that only the best hits are looked at.
+    // The index comes first and in the order of its ranking, so that only the best hits are looked at. Without
+    // the "+" it would be asked anew for each document of the space.
     const Query query = {R"(SELECT d.id, d.title, snippet(documents_fts, 1, '', '', '…', 32), d.summary, d.space_id,
                               d.updated_at
                             FROM documents_fts CROSS JOIN documents d ON d.row_id = documents_fts.rowid
                             WHERE documents_fts MATCH ?1 AND rank MATCH 'bm25(10.0, 1.0)' AND d.service = ?2
                               AND d.tenant_id = ?3 AND d.user_id = ?4 AND d.archived = 0
-                              AND (?5 = 0 OR d.space_id = ?5)
+                              AND (?5 = 0 OR +documents_fts.rowid IN (
+                                     SELECT row_id FROM documents WHERE service = ?2 AND tenant_id = ?3
+                                       AND user_id = ?4 AND archived = 0 AND space_id = ?5))
                             ORDER BY rank LIMIT ?6)",
                          {match, account_.service, account_.tenantID, account_.userID, spaceID_, limit_}};
     std::vector<DocRow> hits;

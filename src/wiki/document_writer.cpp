@@ -14,8 +14,8 @@ constexpr std::size_t mostWaiting = 1000, mostWaitingBytes = 8 << 20;
 
 // Stored times are compared as texts.
 std::string storedTime(const std::string& text) {
-  auto time = toTime(text);
-  return time ? toText(*time) : text;
+  auto time = Time::parse(text);
+  return time ? time->text() : text;
 }
 
 SQLValue nullIfEmpty(const std::string& text) { return text.empty() ? SQLValue(nullptr) : SQLValue(text); }

@@ -42,7 +42,7 @@ struct Change {
   }
 };
 
-std::string now() { return toText(std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now())); }
+std::string now() { return Time::now().wholeSecond().text(); }
 
 std::string pathOf(std::int64_t id) { return fmt::format("{}{}", product::cloud::documents, id); }
 

@@ -58,7 +58,8 @@ void EmbeddingIndex::refresh() {
     onceMore_ = refreshing_;
     if (std::exchange(refreshing_, true)) return;
   }
-  bridge_.tasks().start("embeddings", [this](const Context& context) { refreshUntilDone(context); });
+  auto work = [this](const Context& context) { refreshUntilDone(context); };
+  startOr(refreshing_, "embeddings", work);
 }
 
 std::vector<std::int64_t> EmbeddingIndex::similar(const Context& context, const Account& account,
@@ -128,12 +129,22 @@ void EmbeddingIndex::warmUp(const std::string& model) {
     std::lock_guard lock(mutex_);
     if (std::exchange(warmingUp_, true)) return;
   }
-  bridge_.tasks().start("embedding start", [this, model](const Context& context) {
+  auto work = [this, model](const Context& context) {
     auto started = server_->ensureRunning(context, model);
     if (!started && !context.ended()) bridge_.logf("local embeddings: {}", started.error().text());
     std::lock_guard lock(mutex_);
     warmingUp_ = false;
-  });
+  };
+  startOr(warmingUp_, "embedding start", work);
+}
+
+// Takes back that work is `underWay` when it can't be started.
+void EmbeddingIndex::startOr(bool& underWay, const std::string& name, std::function<void(const Context&)> work) {
+  auto started = bridge_.tasks().start(name, std::move(work));
+  if (started) return;
+  orLog("local embeddings", started);
+  std::lock_guard lock(mutex_);
+  underWay = false;
 }
 
 Result<std::string> EmbeddingIndex::vectorOf(const Context& context, const std::string& model,

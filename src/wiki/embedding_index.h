@@ -36,6 +36,7 @@ class EmbeddingIndex {
   Result<> refreshOnce(const Context& context);
   void refreshUntilDone(const Context& context);
   void warmUp(const std::string& model);
+  void startOr(bool& underWay, const std::string& name, std::function<void(const Context&)> work);
   Result<std::string> vectorOf(const Context& context, const std::string& model, const std::string& text);
 
   Bridge& bridge_;

@@ -57,11 +57,12 @@ Room Wiki::room() {
 void Wiki::sync(const Context& context, Clock::time_point since) {
   if (!bridge_.config()->signedIn()) return;
   Tasks beside(context);  // permission rules don't wait for a hundred thousand documents
-  beside.start("configuration", [this](const Context& context) {
+  auto syncConfiguration = [this](const Context& context) {
     logFailure(bridge_, context, "system prompt", syncSystemPrompt(bridge_, context));
     logFailure(bridge_, context, "permission ruleset", syncPermissionRuleset(bridge_, context, checkRuleset_));
     logFailure(bridge_, context, "cli tools", syncCLITools(bridge_, context));
-  });
+  };
+  orLog("sync configuration", beside.start("configuration", syncConfiguration));
   pass(context, since);
   beside.finish(context);
 }
@@ -69,6 +70,8 @@ void Wiki::sync(const Context& context, Clock::time_point since) {
 Passed Wiki::pass(const Context& context, Clock::time_point since) {
   return passes_.run(context, since, [this](const Context& context) {
     Passed passed{.documents = syncDocuments(bridge_, context)};
+    bool damaged = !passed.documents && passed.documents.error().is(errors::damaged);
+    if (damaged) passed.documents = syncDocuments(bridge_, context);  // into the fresh cache in its place
     if (passed.documents) embeddings_.refresh();
     passed.spaces = syncSpaces(bridge_, context);
     logFailure(bridge_, context, "documents", passed.documents);

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "base/context.h"
+#include "base/json.h"
 #include "base/text.h"
 #include "base/times.h"
 
@@ -21,16 +23,49 @@ TEST(Times, ReadsAndWritesRFC3339) {
       {"2026-03-04T05:06:07Z", "2026-03-04T05:06:07Z"},
       {"2026-03-04T05:06:07.1200+02:30", "2026-03-04T02:36:07.12Z"},
       {"1969-12-31T23:59:59.5-00:00", "1969-12-31T23:59:59.5Z"},
+      {"1066-10-14T09:00:00.000000001Z", "1066-10-14T09:00:00.000000001Z"},
+      {"9999-12-31T23:59:59.999999999Z", "9999-12-31T23:59:59.999999999Z"},
+      {"0001-01-01T00:00:00Z", "0001-01-01T00:00:00Z"},
   };
   for (auto [text, expected] : cases) {
-    auto time = toTime(text);
+    auto time = Time::parse(text);
     ASSERT_TRUE(time) << text;
-    EXPECT_EQ(toText(*time), expected);
+    EXPECT_EQ(time->text(), expected);
   }
   for (auto text : {"", "2026-02-30T00:00:00Z", "2026-03-04", "2026-03-04T05:06:07", "2026-03-04T05:06:07.Z",
-                    "2026-03-04T05:06:07Zx"}) {
-    EXPECT_FALSE(toTime(text)) << text;
+                    "2026-03-04T05:06:07Zx", "0001-01-01T00:00:00+01:00", "0000-12-31T00:00:00Z"}) {
+    EXPECT_FALSE(Time::parse(text)) << text;
   }
+}
+
+struct Trip {
+  Time left, back, next;
+
+  void members(auto&& json) {
+    json("leftAt", left);
+    json("backAt", back);
+    json("nextAt", next, json::OmitEmpty);
+  }
+};
+
+TEST(Times, ARecordKeepsThemWhole) {
+  const std::string text = R"({"leftAt":"1600-02-29T00:00:00.123456789Z","backAt":"0001-01-01T00:00:00Z"})";
+  auto trip = json::decode<Trip>(text);
+  ASSERT_TRUE(trip) << trip.error().text();
+  EXPECT_TRUE(trip->left);
+  EXPECT_FALSE(trip->back);
+  EXPECT_EQ(json::encode(*trip), text);
+  EXPECT_FALSE(json::decode<Trip>(R"({"leftAt":"yesterday"})"));
+}
+
+TEST(Times, CountNanosecondsAndStopAtTheEndsOfTheCalendar) {
+  const auto time = *Time::parse("2026-03-04T05:06:07.000000001+02:00");
+  EXPECT_EQ(time.nanoseconds(), 1'772'593'567'000'000'001);
+  EXPECT_EQ(time.wholeSecond(), Time::at(1'772'593'567));
+  EXPECT_EQ((time - 1ns).text(), "2026-03-04T03:06:07Z");
+  EXPECT_EQ(time + 1h - time, 1h);
+  EXPECT_EQ(Time() - 1s, Time());
+  EXPECT_EQ(time - Time(), std::chrono::nanoseconds::max());
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/json_items.h"
+#include "base/json_value.h"
 
 namespace pelora {
 namespace {
@@ -61,6 +62,14 @@ TEST(JSON, ReadsWhatPeersSend) {
   EXPECT_EQ(sample->raw.text, R"({"z": [1, 2]})");
   EXPECT_EQ(sample->free[1], "two");
   EXPECT_EQ(sample->base->id, "x");
+}
+
+TEST(JSON, MendsBrokenCharacters) {
+  for (std::string_view text : {R"({"a\ud83d":["b\ud83d"]})", "{\"a\xff\":[\"b\xff\"]}"}) {
+    auto value = json::decode<json::Value>(text);
+    ASSERT_TRUE(value) << value.error().text();
+    EXPECT_EQ(value->dump(), "{\"a\uFFFD\":[\"b\uFFFD\"]}");
+  }
 }
 
 struct Pair {
@@ -124,29 +133,46 @@ TEST(JSON, WritesInOneFixedForm) {
             "[0,-0.5,0.000001,1.5e-7,0.1,-1152921504606847000,100000000000000000000,1e+21,-2.5e-300]");
 }
 
-TEST(JSON, TakesAListApartHoweverItArrives) {
-  const std::pair<std::string, std::vector<std::string>> cases[] = {
-      {R"( [ {"a":"]},\"\\"} , [1,[2]],3 ,"x,y" ] )", {R"( {"a":"]},\"\\"} )", " [1,[2]]", "3 ", R"("x,y" )"}},
+// What `Taker` finds in a text that arrives in pieces of that size, or its error.
+template <class Taker>
+std::vector<std::string> takeApart(std::string_view text, std::size_t size, std::size_t limit = 100) {
+  std::vector<std::string> found;
+  Taker taker(
+      [&](std::string_view value) -> Result<> {
+        found.emplace_back(value);
+        return {};
+      },
+      limit);
+  Result<> fed;
+  for (std::size_t at = 0; fed && at < text.size(); at += size) fed = taker.feed(text.substr(at, size));
+  if (fed) fed = taker.finish();
+  return fed ? found : std::vector{fed.error().text()};
+}
+
+TEST(JSON, IsTakenApartHoweverItArrives) {
+  using Found = std::vector<std::string>;
+  const std::pair<const char*, Found> lists[] = {
+      {R"( [ {"a":"]},\"\\"} , [1,[2]],3 ,"x,y" ] )", {R"({"a":"]},\"\\"})", "[1,[2]]", "3", R"("x,y")"}},
       {"[ ]", {}},
       {"null", {}},
-      {"[1", {"cut off"}},
-      {"", {"cut off"}},
-      {"<html>", {"cut off"}},
-      {"[1]]", {"cut off"}},
+      {"[1", {"the list is cut off"}},
+      {"", {"a list expected"}},
+      {"<html>", {"a list expected"}},
+      {"[1]]", {"a list expected"}},
+      {"[1 2]", {R"("," or "]" expected)"}},
+      {"[1,]", {"a value expected"}},
   };
-  for (const auto& [text, expected] : cases) {
-    for (std::size_t size : {1, 2, 7, 100}) {
-      std::vector<std::string> found;
-      json::Items items([&](std::string_view item) -> Result<> {
-        found.emplace_back(item);
-        return {};
-      });
-      Result<> fed;
-      for (std::size_t at = 0; fed && at < text.size(); at += size)
-        fed = items.feed(std::string_view(text).substr(at, size));
-      if (!fed || !items.finish()) found = {"cut off"};
-      EXPECT_EQ(found, expected) << text << " in pieces of " << size;
-    }
+  const std::pair<const char*, Found> streams[] = {
+      {R"({"a":"}\""}[1] "x""y" true -1.5e3)", {R"({"a":"}\""})", "[1]", R"("x")", R"("y")", "true", "-1.5e3"}},
+      {" \n", {}},
+      {R"({"a":1} {"b")", {"the last value is cut off"}},
+      {"}", {"a value expected"}},
+  };
+  for (std::size_t size : {1, 2, 7, 100}) {
+    for (const auto& [text, found] : lists) EXPECT_EQ(takeApart<json::Items>(text, size), found) << text << size;
+    for (const auto& [text, found] : streams) EXPECT_EQ(takeApart<json::Values>(text, size), found) << text << size;
+    EXPECT_EQ(takeApart<json::Items>("[1,[22222222", size, 6), Found{"a value of more than 6 bytes"});
+    EXPECT_EQ(takeApart<json::Values>("123456 1234567", size, 6), Found{"a value of more than 6 bytes"});
   }
 }
 

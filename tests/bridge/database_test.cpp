@@ -1,6 +1,7 @@
 #include "bridge/database.h"
 
 #include <gtest/gtest.h>
+#include <sqlite3.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -8,8 +9,10 @@
 
 #include <atomic>
 #include <csignal>
+#include <fstream>
 #include <thread>
 
+#include "base/text.h"
 #include "fakes/folder.h"
 
 namespace pelora {
@@ -21,7 +24,7 @@ const Database::Schema notes = {.statements = {"CREATE TABLE IF NOT EXISTS notes
                                 }};
 
 // Endless, unless somebody stops it.
-constexpr Query endless = {"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n"};
+const Query endless = {"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n"};
 
 class DatabaseTest : public testing::Test {
  protected:
@@ -46,6 +49,7 @@ class DatabaseTest : public testing::Test {
   static inline const Context context;
   fakes::Folder folder;
   const fs::path file = folder.path() / "data" / "cache.db";
+  const std::string damaged = std::string(10'000, 'x');
 };
 
 TEST_F(DatabaseTest, KeepsItsFilesPrivate) {
@@ -76,6 +80,18 @@ TEST_F(DatabaseTest, ReturnsValuesAsTheyWereStored) {
   EXPECT_EQ(texts, (std::vector<std::optional<std::string>>{odd, "", odd, none, "-4611686018427387904", "0.5"}));
 }
 
+TEST_F(DatabaseTest, AStatementKeepsWhatIsOnlyMadeForIt) {
+  auto database = open();
+  const std::string text(100, 'a'), bytes(100, 'b');
+  const Time time = Time::at(0, 500'000'000);
+  const Query query = {fmt::format("INSERT INTO notes (text) VALUES (?), (?), (?){}", std::string(100, ' ')),
+                       {std::string(text), SQLBytes{std::string(bytes)}, time}};
+  ASSERT_TRUE(database->run(query));
+  std::vector<std::string> texts;
+  ASSERT_TRUE(database->read(context, {"SELECT text FROM notes ORDER BY id"}, into(texts, textOf(0))));
+  EXPECT_EQ(texts, (std::vector<std::string>{text, bytes, "1970-01-01T00:00:00.5Z"}));
+}
+
 TEST_F(DatabaseTest, TellsWhatIsWrongWithAStatement) {
   auto database = open();
   ASSERT_TRUE(database->run({"INSERT INTO notes (id) VALUES (1)"}));
@@ -87,9 +103,9 @@ TEST_F(DatabaseTest, TellsWhatIsWrongWithAStatement) {
   };
   for (const auto& [query, text, kind] : cases) {
     auto result = database->run(query);
-    ASSERT_FALSE(result) << query.text;
+    ASSERT_FALSE(result) << query.text.view();
     EXPECT_EQ(result.error().text(), text);
-    EXPECT_TRUE(result.error().is(kind)) << query.text;
+    EXPECT_TRUE(result.error().is(kind)) << query.text.view();
   }
   EXPECT_FALSE(database->read(context, {"DELETE FROM notes"}, {}));
   EXPECT_EQ(count(*database), 1);
@@ -138,6 +154,19 @@ TEST_F(DatabaseTest, TheEndOfAContextStopsWhatRunsOrWaits) {
   EXPECT_EQ(count(*database), 0);
 }
 
+TEST_F(DatabaseTest, TheEndOfAContextStopsASearchWithinOneOfItsLongSteps) {
+  auto database = open();
+  ASSERT_TRUE(database->run({"CREATE VIRTUAL TABLE pages USING fts5(text)"}));
+  auto repeated = [](int times) { return text::replaceAll(std::string(std::size_t(times), 'a'), "a", "a "); };
+  ASSERT_TRUE(database->transact([&](auto& transaction) -> Result<> {
+    for (int i = 0; i < 1000; ++i) TRY(transaction.run({"INSERT INTO pages VALUES (?)", {repeated(20)}}));
+    return {};
+  }));
+  auto start = Clock::now();
+  EXPECT_FALSE(database->read(context.within(5ms), {"SELECT * FROM pages(?) ORDER BY rank", {repeated(1000)}}, {}));
+  EXPECT_LT(Clock::now() - start, 2s);
+}
+
 TEST_F(DatabaseTest, AnOrdinaryStartWaitsForNoWriter) {
   auto first = open();
   auto written = first->transact([&](auto& transaction) -> Result<> {
@@ -162,15 +191,31 @@ bool endedWell(pid_t child) {
   return ::waitpid(child, &status, 0) == child && WIFEXITED(status) && WEXITSTATUS(status) == 0;
 }
 
-TEST_F(DatabaseTest, ManyProcessesCanStartAtOnce) {
+TEST_F(DatabaseTest, ManyProcessesCanStartAtOnceWhateverTheyFind) {
+  const std::pair<const char*, std::function<void()>> finds[] = {
+      {"nothing", [] {}},
+      {"a database without a log",
+       [&] {
+         sqlite3* old = nullptr;
+         ASSERT_EQ(sqlite3_open(file.c_str(), &old), SQLITE_OK);
+         EXPECT_EQ(sqlite3_exec(old, "CREATE TABLE other (id)", nullptr, nullptr, nullptr), SQLITE_OK);
+         sqlite3_close(old);
+       }},
+      {"a damaged database", [&] { ASSERT_TRUE(files::create(file, damaged)); }},
+  };
   for (int round = 0; round < 5; ++round) {
-    fs::remove_all(file.parent_path());
-    std::vector<pid_t> children;
-    for (int i = 0; i < 12; ++i) {
-      children.push_back(inChild([&] { return bool(open()->run({"INSERT INTO notes (text) VALUES ('a')"})); }));
+    for (const auto& [found, leave] : finds) {
+      fs::remove_all(file.parent_path());
+      ASSERT_TRUE(files::makeFolders(file.parent_path()));
+      leave();
+      std::vector<pid_t> children;
+      for (int i = 0; i < 12; ++i) {
+        children.push_back(inChild([&] { return bool(open()->run({"INSERT INTO notes (text) VALUES ('a')"})); }));
+      }
+      for (auto child : children) EXPECT_TRUE(endedWell(child)) << found;
+      EXPECT_EQ(count(*open()), 12) << found;
+      EXPECT_FALSE(fs::exists(file.string() + ".damaged-2")) << found;
     }
-    for (auto child : children) EXPECT_TRUE(endedWell(child));
-    EXPECT_EQ(count(*open()), 12);
   }
 }
 
@@ -206,8 +251,10 @@ TEST_F(DatabaseTest, AFullDiskUndoesTheWriteAndLosesNothingElse) {
     ::getrlimit(RLIMIT_FSIZE, &before);
     ::setrlimit(RLIMIT_FSIZE, &full);
     auto written = database->transact([](auto& transaction) -> Result<> {
-      for (int i = 0; i < 5000; ++i) transaction.run({"INSERT INTO notes (text) VALUES (hex(zeroblob(1000)))"});
-      return {};  // even when nobody looks at the errors
+      for (int i = 0; i < 5000; ++i) {
+        (void)transaction.run({"INSERT INTO notes (text) VALUES (hex(zeroblob(1000)))"});  // fails at some point
+      }
+      return {};  // and nobody has looked
     });
     bool kept = !written && count(*database) == 1;
     ::setrlimit(RLIMIT_FSIZE, &before);
@@ -217,15 +264,37 @@ TEST_F(DatabaseTest, AFullDiskUndoesTheWriteAndLosesNothingElse) {
   EXPECT_EQ(count(*open()), 2);
 }
 
-TEST_F(DatabaseTest, ADamagedFileIsNamedAndLeftAlone) {
-  const std::string content(10'000, 'x');
+TEST_F(DatabaseTest, ADamagedFileIsKeptAndAFreshOneTakesItsPlace) {
   ASSERT_TRUE(files::makeFolders(file.parent_path()));
-  ASSERT_TRUE(files::create(file, content));
-  auto database = Database::open(file);
-  ASSERT_FALSE(database);
-  EXPECT_EQ(database.error().text(), file.string() + ": file is not a database");
-  EXPECT_TRUE(database.error().is(errors::damaged));
-  EXPECT_EQ(files::read(file).value(), content);
+  ASSERT_TRUE(files::create(file, damaged));
+  EXPECT_EQ(count(*open()), 0);
+  EXPECT_EQ(files::read(file.string() + ".damaged-1").value(), damaged);
+
+  ASSERT_TRUE(files::remove(file));
+  ASSERT_TRUE(files::makeFolders(file));
+  EXPECT_FALSE(Database::open(file)) << "what can't be read isn't damaged";
+  EXPECT_FALSE(fs::exists(file.string() + ".damaged-2"));
+}
+
+TEST_F(DatabaseTest, DamageFoundLaterIsMendedInEveryProcess) {
+  auto write = [](Database& database) { return database.run({"INSERT INTO notes (text) VALUES ('a')"}); };
+  auto first = open(), second = open();
+  ASSERT_TRUE(write(*first));
+  EXPECT_EQ(count(*second), 1);
+  // The table's first page, with the log written back and nobody who still has it in memory.
+  first.reset(), second.reset();
+  std::fstream(file).seekp(4096).write(damaged.data(), 4096);
+  first = open(), second = open();
+  auto met = first->read(context, {"SELECT count(*) FROM notes"}, {});
+  ASSERT_FALSE(met);
+  EXPECT_TRUE(met.error().is(errors::damaged));
+
+  ASSERT_TRUE(write(*second));
+  ASSERT_TRUE(write(*first));
+  EXPECT_EQ(count(*first), 2);
+  EXPECT_EQ(count(*second), 2);
+  first.reset();
+  EXPECT_EQ(count(*open()), 2);
 }
 
 TEST_F(DatabaseTest, ServesReadersAndWritersAtOnce) {

@@ -44,7 +44,7 @@ TEST(Blocks, HaveAllTheirTypes) {
     props += fmt::format("{} {} [{}] ", prop.key, prop.type, fmt::join(prop.allowed, " "));
   }
   EXPECT_EQ(props, "Style string [bulleted numbered checks] Marker color [] Items array [] ");
-  EXPECT_EQ(blockPropDefinitions("nav-bar")[9].description, "false removes the line under the bar");
+  EXPECT_EQ(blockPropDefinitions("decorative-text")[7].description, "Pixels per wave, 200 to 3000; wave shape only");
 }
 
 TEST(Blocks, AreRefusedWithTheReason) {
@@ -137,6 +137,9 @@ TEST(Blocks, StandWhereTheCallerAllowsThem) {
   auto valid = validateWithPlacement(blocks, [](std::string_view) { return columnSafe; });
   ASSERT_FALSE(valid);
   EXPECT_EQ(valid.error().text(), R"(layout row "d" cannot be nested)");
+  auto byCatalogue = validateWithPlacement(blocks, nullptr);
+  ASSERT_FALSE(byCatalogue);
+  EXPECT_EQ(byCatalogue.error().text(), R"(block "c" (footer) can only be placed at the top level)");
 }
 
 TEST(Blocks, AreLeftInTheirNormalForm) {

@@ -6,6 +6,7 @@
 #include "data_model/domain_events.h"
 #include "data_model/features.h"
 #include "data_model/patterns.h"
+#include "data_model/permission_ids.h"
 #include "data_model/report_datasets.h"
 #include "data_model/service_settings.h"
 #include "data_model/value_lists.h"
@@ -55,6 +56,7 @@ TEST(Tables, HavePermissions) {
     ASSERT_TRUE(permission) << row;
     EXPECT_EQ(told(*permission), row);
   }
+  EXPECT_EQ(findPermission("data-warehouse.manage-retention-hold")->id, permissionIDDataWarehouseManageRetentionHold);
 }
 
 TEST(Tables, HaveFeatures) {

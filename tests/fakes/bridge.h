@@ -1,9 +1,8 @@
 #pragma once
 
-#include <stdexcept>
-
 #include "bridge/bridge.h"
 #include "fakes/folder.h"
+#include "fakes/need.h"
 
 namespace pelora::fakes {
 
@@ -34,12 +33,6 @@ class TestBridge {
     parts.database = need(Database::open(folder() / "data" / "cache.db"));
     need(parts.database->prepare(schemas));
     return parts;
-  }
-
-  template <class T>
-  static T need(Result<T> result) {
-    if (!result) throw std::runtime_error(result.error().text());
-    return detail::takeValue(std::move(result));
   }
 
   Folder folder_;

@@ -201,7 +201,7 @@ Result<std::string> Cloud::change(const std::string& token, const std::string& k
   auto id = !adds ? numberOf(path) : documents.empty() ? 1 : documents.rbegin()->first + 1;
   if (!adds && !documents.contains(id)) return fail(errors::notFound, "document not found");
 
-  auto now = toText(std::chrono::system_clock::now());
+  auto now = Time::now().text();
   auto document = adds ? CloudDocument{.createdByID = account.userID, .createdAt = now} : documents[id];
   json::Reader reader(members);
   reader.read(document);

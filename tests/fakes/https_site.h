@@ -4,6 +4,7 @@
 #include "base/queue.h"
 #include "base/text.h"
 #include "fakes/folder.h"
+#include "fakes/need.h"
 
 namespace pelora::fakes {
 
@@ -26,9 +27,9 @@ class HTTPSSite {
 
   void answer(const std::string& path, std::string_view body, std::string_view status = "200 OK") {
     auto file = folder_.path() / path.substr(1);
-    files::makeFolders(file.parent_path());
+    need(files::makeFolders(file.parent_path()));
     auto head = fmt::format("HTTP/1.1 {}\r\nContent-Length: {}\r\nConnection: close\r\n\r\n", status, body.size());
-    files::replace(file, head + std::string(body));
+    need(files::replace(file, head + std::string(body)));
   }
 
  private:

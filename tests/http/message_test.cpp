@@ -41,9 +41,7 @@ TEST(Percent, EncodesWhatDecodingGivesBack) {
   EXPECT_EQ(percentEncode("a-b._~/ä"), "a-b._~%2F%C3%A4");
 }
 
-TEST(Date, IsWrittenAsBrowsersReadIt) {
-  EXPECT_EQ(dateText(WallTime(std::chrono::seconds(784'111'777))), "Sun, 06 Nov 1994 08:49:37 GMT");
-}
+TEST(Date, IsWrittenAsBrowsersReadIt) { EXPECT_EQ(dateText(Time::at(784'111'777)), "Sun, 06 Nov 1994 08:49:37 GMT"); }
 
 // Keeps every write apart.
 class Pieces : public Recorder {

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <thread>
 
+#include "fakes/cloud_skills.h"
 #include "fakes/model_file.h"
 #include "http/plain_client.h"
 #include "programs/started_bridge.h"
@@ -56,6 +57,30 @@ TEST(BridgeProgram, ServesAnAgentUntilItsInputEnds) {
   EXPECT_EQ(bridge.end(), "exit status 0");
   EXPECT_THAT(bridge.log(), testing::HasSubstr("stdin closed - exiting"));
   EXPECT_EQ(home.config().bridgePort, 0);
+}
+
+// The agent asks for both within milliseconds of starting the program, and never again.
+TEST(BridgeProgram, GivesAnAgentTheSkillsOfItsOrganisation) {
+  fakes::Cloud cloud;
+  fakes::CloudSkills skills(cloud);
+  skills.set({{1, "tone", "", "", "Be kind.", "always_on"}, {2, "release", "", "How to release", "Tag it."}});
+  Home home;
+  ASSERT_TRUE(home.configuration()->update([&](Config& config) {
+    config.apiBase = cloud.apiBase();
+    config.accessToken = fakes::Cloud::usualToken;
+  }));
+  StartedBridge bridge(home, {"--mode", "stdio"});
+  const std::pair<const char*, const char*> calls[] = {
+      {R"({"id":1,"method":"initialize"})", "Be kind."},
+      {R"({"id":2,"method":"tools/list"})", "- release: How to release"},
+      {R"({"id":3,"method":"tools/call","params":{"name":"load_skill","arguments":{"name":"release"}}})", "Tag it."},
+  };
+  for (const auto& [line, answer] : calls) {
+    ASSERT_TRUE(bridge.child().write(Context(), fmt::format("{}\n", line)));
+    EXPECT_TRUE(bridge.wrote(answer)) << line;
+  }
+  bridge.child().closeInput();
+  EXPECT_EQ(bridge.end(), "exit status 0");
 }
 
 TEST(BridgeProgram, OffersLessWhenHosted) {

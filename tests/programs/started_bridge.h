@@ -17,6 +17,7 @@ class Home {
  public:
   const fs::path& path() const { return folder_.path(); }
   fs::path support() const { return path() / "Library/Application Support/Pelora"; }
+  auto configuration() const { return Configuration::load(support() / "config.json").value(); }
   Config config() const { return json::decode<Config>(files::read(support() / "config.json").value()).value(); }
 
   Command command(std::vector<std::string> arguments) const {

@@ -8,11 +8,7 @@ namespace {
 template <class T>
 std::string shown(const Result<T>& result) {
   if (!result) return result.error().text();
-  if constexpr (std::is_same_v<T, json::Raw>) {
-    return result->text;
-  } else {
-    return json::encode(*result);
-  }
+  return json::encode(*result);
 }
 
 // What is before the colon is fixed; what follows it for a wrong type is the reader's own.
@@ -27,7 +23,6 @@ TEST(Call, ReadsArgumentsByTypeAndRefusesThemByName) {
   Read maybeFlag = [](auto& a) { return shown(a.maybeFlag("enabled")); };
   Read number = [](auto& a) { return shown(a.number("hostId")); };
   Read bytes = [](auto& a) { return shown(a.bytes("bytes")); };
-  Read object = [](auto& a) { return shown(a.object("args")); };
 
   const struct {
     std::string_view object;
@@ -59,8 +54,6 @@ TEST(Call, ReadsArgumentsByTypeAndRefusesThemByName) {
       {R"({"bytes":[72,256]})", bytes, refusal("bytes")},
       {R"({"bytes":[72,"1"]})", bytes, refusal("bytes")},
       {R"({"bytes":"SGk="})", bytes, refusal("bytes")},
-      {R"({"args":{"port":1}})", object, R"({"port":1})"},
-      {R"({"args":[1]})", object, refusal("args")},
       {R"([1])", text, refusal("title") + missing + "title"},
       {R"({"$bytes":"SGk="})", maybeText,
        refusal("title") + "command work expected a value for key title but the IPC call used a bytes payload"},

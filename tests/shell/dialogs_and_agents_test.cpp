@@ -73,7 +73,7 @@ TEST(PDFSaving, ReplacesAFileOnlyByAWholeDocument) {
 
 TEST(PDFSaving, LeavesItToTheUserWhoMayRead) {
   fakes::Folder folder;
-  auto secret = folder.path() / "secret.pdf", fresh = folder.path() / "fresh.pdf";
+  auto secret = folder.path() / "secret.pdf", fresh = folder.path() / fmt::format("{:x>251}.pdf", "");
   ASSERT_TRUE(files::create(secret, "old", 0600));
   auto former = ::umask(027);
   RunningShell running;

@@ -47,9 +47,7 @@ void toggleFullscreen(GtkWindow* frame) {
 }
 
 void showAbout(GtkWindow* frame, const AboutInfo& about) {
-  auto given = [](const std::string& text) { return text.empty() ? nullptr : text.c_str(); };
-  ::gtk_show_about_dialog(frame, "program-name", given(about.name), "version", given(about.version), "copyright",
-                          given(about.copyright), "website", given(about.website), nullptr);
+  ::gtk_show_about_dialog(frame, "program-name", about.name.c_str(), "version", about.version.c_str(), nullptr);
 }
 
 }  // namespace

@@ -221,11 +221,10 @@ std::vector<Monitor> Windows::monitors() const {
   for (int i = 0; i < ::gdk_display_get_n_monitors(display); ++i) {
     auto* monitor = ::gdk_display_get_monitor(display, i);
     auto* model = ::gdk_monitor_get_model(monitor);
-    GdkRectangle area{}, workArea{};
+    GdkRectangle area{};
     ::gdk_monitor_get_geometry(monitor, &area);
-    ::gdk_monitor_get_workarea(monitor, &workArea);
-    monitors.push_back({model ? model : "", toRect(area), toRect(workArea),
-                        double(::gdk_monitor_get_scale_factor(monitor)), bool(::gdk_monitor_is_primary(monitor))});
+    monitors.push_back({model ? model : "", toRect(area), double(::gdk_monitor_get_scale_factor(monitor)),
+                        bool(::gdk_monitor_is_primary(monitor))});
   }
   return monitors;
 }

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "base/context.h"
-#include "base/json.h"
+#include "base/json_value.h"
 
 // How the shell finds the bridge and talks to it. Every call reads the bridge's configuration file
 // anew; the shell never writes it.

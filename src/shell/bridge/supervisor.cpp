@@ -41,8 +41,8 @@ std::string bridgeProgram(const platform::Folders& folders) {
   return fs::path(folders.executableFolder) / product::bridgeName;
 }
 
-// What an earlier run of this installation has left behind, having been killed itself.
-void endFormerBridges(const Context& context, const platform::Folders& folders) {
+// Bridges of an earlier run of this program that was killed, and model servers of a bridge that was.
+void endLeftBehind(const Context& context, const platform::Folders& folders) {
   std::vector<platform::Leftover> leftovers = {
       {.path = bridgeProgram(folders), .name = "", .arguments = {"--mode", "daemon"}}};
   if (!folders.resources.empty()) {
@@ -81,8 +81,8 @@ void BridgeSupervisor::stop() {
 }
 
 void BridgeSupervisor::keepRunning(const Context& wanted) {
-  endFormerBridges(wanted, desktop_.folders());
   for (unsigned attempt = 0; !wanted.ended();) {
+    endLeftBehind(wanted, desktop_.folders());
     auto startedAt = Clock::now();
     if (auto sidecar = spawnBridgeSidecar(); !sidecar) {
       logf("[bridge] {}", sidecar.error().text());

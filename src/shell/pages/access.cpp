@@ -16,8 +16,7 @@ namespace {
 constexpr std::array origins = {appOrigin, developmentOrigin};
 constexpr std::array windows = {std::string_view("main"), std::string_view("quick-capture")};
 
-}  // namespace
-
+// 20 characters that nobody can guess.
 std::string newInvokeKey() {
   // Z85: five characters for each four bytes, none of which needs quoting.
   static constexpr std::string_view digits =
@@ -29,6 +28,8 @@ std::string newInvokeKey() {
   }
   return key;
 }
+
+}  // namespace
 
 CommandAccess::CommandAccess() : key_(newInvokeKey()) {}
 

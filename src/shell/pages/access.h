@@ -27,7 +27,4 @@ class CommandAccess {
 // `script`, made to do nothing in other pages. A window may show one by the time it runs.
 std::string forOwnPages(std::string_view script);
 
-// 20 characters that nobody can guess.
-std::string newInvokeKey();
-
 }  // namespace pelora::shell

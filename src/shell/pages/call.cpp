@@ -51,12 +51,6 @@ Result<std::string> Call::bytes(std::string_view key) const {
   return bytes;
 }
 
-Result<json::Raw> Call::object(std::string_view key) const {
-  auto text = TRY(textOf(key));
-  if (!text.starts_with('{')) return wrong(key, "an object expected");
-  return json::Raw{std::string(text)};
-}
-
 bool Call::isGiven(std::string_view key) const {
   if (isPacked(object_)) return true;  // textOf() tells what is wrong with it
   return members_.contains(key) && textOf(key) != std::string_view("null");

@@ -27,7 +27,6 @@ class Call {
   Result<std::optional<bool>> maybeFlag(std::string_view key) const { return maybe<bool>(key); }
   Result<std::uint32_t> number(std::string_view key) const { return value<std::uint32_t>(key); }
   Result<std::string> bytes(std::string_view key) const;  // a list of integers, or packed by the page client
-  Result<json::Raw> object(std::string_view key) const;
 
   // Any other type that JSON can be read into. Null is refused.
   template <class T>

@@ -4,7 +4,7 @@
 #include "base/json.h"
 #include "base/product_settings.h"
 #include "bridge/stop_signals.h"
-#include "fakes/cloud.h"
+#include "fakes/cloud_skills.h"
 
 using namespace pelora;
 
@@ -42,6 +42,10 @@ int main() {
   cloud.setDocuments(wiki->documents);
   // The bridge reports a missing ruleset as a failure; an empty one changes nothing.
   cloud.setConfiguration(product::cloud::permissionRuleset, 0, "");
+  fakes::CloudSkills skills(cloud);
+  skills.set({{1, "tone", "Tone", "How we write", "Write short sentences. Address the reader.", "always_on"},
+              {2, "release-notes", "Release notes", "What belongs into release notes",
+               "Name what users can do now, the most useful first. Leave out what only developers see."}});
   fmt::print("{}\n{}\n", cloud.apiBase(), json::encode(SignIn{cloud.apiBase()}));
   (void)std::fflush(stdout);
 

@@ -120,7 +120,7 @@ Result<WindowState> ScriptedWindows::state(std::string_view label) const {
 }
 
 std::vector<Monitor> ScriptedWindows::monitors() const {
-  return {{.name = "scripted", .area = {0, 0, 1920, 1080}, .workArea = {0, 30, 1920, 1050}, .primary = true}};
+  return {{.name = "scripted", .area = {0, 0, 1920, 1080}, .primary = true}};
 }
 
 Result<Point> ScriptedWindows::pointer() const { return Point{10, 20}; }

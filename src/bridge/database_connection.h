@@ -1,0 +1,94 @@
+#pragma once
+
+#include <sqlite3.h>
+
+#include "base/tasks.h"
+#include "bridge/database.h"
+#include "bridge/database_file.h"
+
+namespace pelora {
+
+// Interrupts statements whose context has ended, from a thread of its own: SQLite itself looks at nothing
+// else while one step of a full-text search goes on.
+class Interrupter {
+ public:
+  ~Interrupter() { end_.cancel(); }
+
+  // What runs on the connection ends with `context`, which must last until forget().
+  void watch(sqlite3* connection, const Context& context);
+  void forget(sqlite3* connection);
+
+ private:
+  struct Watched {
+    sqlite3* connection;
+    const Context* context;
+    Context::Watch cancelled;
+  };
+  Duration interruptEnded();  // returns when to look again
+
+  std::mutex mutex_;
+  std::vector<Watched> watched_;
+  Clock::time_point nextLook_;
+  bool started_ = false;
+  Context end_;
+  Waiter waiter_{end_};
+  Tasks tasks_;
+};
+
+// One connection to the file, in the hands of one thread at a time.
+class Database::Connection {
+ public:
+  enum class Access { read, write };
+  static Result<std::unique_ptr<Connection>> open(const fs::path& file, Access access, Interrupter& interrupter);
+  ~Connection();
+
+  Access access() const { return access_; }
+  ino_t file() const { return file_; }           // its identity
+  bool foundDamage() const { return damaged_; }  // a statement has
+
+  // What the connection does from now on ends with this context; without one it goes on to its end.
+  void obey(const Context* context);
+
+  // Returns how many rows were changed.
+  Result<std::int64_t> run(const Query& query, const RowHandler& row = {});
+
+  // What has to be waited for before the writes since the last call are safe from a power cut; null when
+  // they are, or there were none.
+  std::shared_ptr<database_file::LogSync> unsafeWrites();
+
+  // Gives back the memory in which pages are kept.
+  void forgetPages() { sqlite3_db_release_memory(database_); }
+
+  bool inTransaction() const { return !sqlite3_get_autocommit(database_); }
+  std::int64_t lastRowID() const { return sqlite3_last_insert_rowid(database_); }
+
+ private:
+  struct Finalize {
+    void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
+  };
+  using Statement = std::unique_ptr<sqlite3_stmt, Finalize>;
+
+  Connection(Access access, ino_t file, Interrupter& interrupter)
+      : access_(access), file_(file), interrupter_(interrupter) {}
+  static int waitForOthers(void* self, int waitedBefore);
+
+  Result<> prepareToWrite(const fs::path& file);
+  Result<bool> keepLog();
+  Result<Statement> take(std::string_view text);
+  void giveBack(Statement statement);
+  Result<> bind(sqlite3_stmt* statement, const std::vector<SQLValue>& values);
+  Failure failure();
+
+  const Access access_;
+  const ino_t file_;
+  Interrupter& interrupter_;
+  sqlite3* database_ = nullptr;
+  const Context* context_ = nullptr;
+  Clock::time_point waitingSince_;
+  std::vector<Statement> idle_;  // the last used one at the end
+  std::shared_ptr<database_file::LogSync> log_;
+  unsigned version_ = 0;  // of the data, when unsafeWrites() was last called
+  bool damaged_ = false;
+};
+
+}  // namespace pelora

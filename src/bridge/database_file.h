@@ -1,0 +1,39 @@
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+
+#include "base/files.h"
+
+// The database as files: what several processes share, and what power cuts and faulty disks befall.
+namespace pelora::database_file {
+
+// Makes an empty database, private to the user, unless there is one.
+Result<> make(const fs::path& file);
+
+// Tells a file from another one that has taken its place; 0 when there is none.
+ino_t identityOf(const fs::path& file);
+
+// Renames the damaged database `identity`, so that a fresh one can take its place, and logs it. Several
+// processes may find the damage at once: only the first of them renames anything.
+Result<> setAside(const fs::path& file, ino_t identity);
+
+// Waits for the disk to have all that was written to a database's log. That takes as long for many
+// writes as for one, so whoever comes while others wait shares the next wait.
+class LogSync {
+ public:
+  explicit LogSync(fs::path database) : database_(std::move(database)) {}
+  Result<> wait();
+
+ private:
+  const fs::path database_;
+  Descriptor log_;
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::uint64_t asked_ = 0, done_ = 0;  // waits, counted
+  bool running_ = false;
+  int error_ = 0;  // for good: what the log has lost breaks off all that follows there
+};
+
+}  // namespace pelora::database_file

@@ -1,0 +1,125 @@
+#include "base/product_settings.h"
+#include "bridge/daemon_calls.h"
+#include "bridge/diagnostic_text.h"
+#include "chat/builder_cloud.h"
+#include "chat/builder_context.h"
+#include "chat/builder_tools.h"
+
+// The side of an agent's MCP server.
+namespace pelora::chat {
+
+namespace {
+
+struct Catalogue {
+  std::vector<json::Raw> tools;
+  void members(auto&& json) { json("Tools", tools); }
+};
+
+struct Call {
+  json::Raw arguments;
+  std::uint64_t conversationID = 0, designSystemID = 0;
+  std::string_view feature, name;
+  std::uint64_t siteID = 0;
+  std::vector<std::uint64_t> visualReferenceFileIDs;
+
+  void members(auto&& json) {
+    json("Arguments", arguments);
+    json("ConversationID", conversationID);
+    json("DesignSystemID", designSystemID);
+    json("Feature", feature);
+    json("Name", name);
+    json("SiteID", siteID);
+    json("VisualReferenceFileIDs", visualReferenceFileIDs);
+  }
+};
+
+struct Answer {
+  json::Value result;
+  void members(auto&& json) { json("Result", result); }
+};
+
+std::string localBuilderCatalogPath(const BuilderContext& builder) {
+  const auto& scope = builder.scope;
+  auto path =
+      fmt::format("{}?conversationId={}", product::cloud::builderToolList, http::percentEncode(builder.conversationID));
+  if (scope.designSystemID != 0) path += fmt::format("&designSystemId={}", scope.designSystemID);
+  path += "&feature=" + scope.feature;
+  if (scope.siteID != 0) path += fmt::format("&siteId={}", scope.siteID);
+  return path;
+}
+
+Result<std::vector<json::Raw>> fetchLocalBuilderTools(Bridge& bridge, const Context& context,
+                                                      const BuilderContext& builder) {
+  auto reply = TRY(localBuilderRequest(bridge, context, "GET", localBuilderCatalogPath(builder)));
+  if (reply.status != 200) return fail("local tool catalog failed (HTTP {})", reply.status);
+  return TRY(json::decode<Catalogue>(reply.body)).tools;
+}
+
+Result<json::Value> call(Bridge& bridge, const Context& context, const BuilderContext& builder, std::string_view name,
+                         const json::Raw& arguments) {
+  const auto& scope = builder.scope;
+  Call call{.arguments = arguments,
+            .conversationID = parseLocalToolID(builder.conversationID),
+            .designSystemID = scope.designSystemID,
+            .feature = scope.feature,
+            .name = name,
+            .siteID = scope.siteID,
+            .visualReferenceFileIDs = scope.visualReferenceFileIDs};
+  auto reply = TRY(localBuilderRequest(bridge, context, "POST", product::cloud::builderToolCalls, json::encode(call)));
+  if (reply.status != 200) return fail(bridgeAPIProblemError("local tool invocation", reply));
+  return TRY(json::decode<Answer>(reply.body)).result;
+}
+
+// Tells the daemon what the tool has done. Even if the agent has given up the call: it is done.
+void maybeSurfaceBuilderResult(Bridge& bridge, const BuilderContext& builder, const json::Value& result) {
+  auto event = builderEvent(result);
+  auto log = [&](std::string_view outcome) {
+    bridge.diagf("builder_event_post event={} conversation={} {}", text::quote(event ? event->name : ""),
+                 text::quote(builder.conversationID), outcome);
+  };
+  if (!event) return log("result=\"skipped\"");
+  BuilderMessage message{builder.conversationID, builder.nonce, *event};
+  auto posted = callDaemon(bridge, Context().within(3s), "/internal/builder-event", json::encode(message));
+  if (posted) return log(fmt::format("result=\"complete\" status={}", posted->status));
+  log(fmt::format("result=\"failed\" error={}", text::quote(sanitizeManagedDiagnostic(posted.error().text()))));
+}
+
+Result<json::Raw> invokeLocalBuilderTool(Bridge& bridge, const Context& context, const BuilderContext& builder,
+                                         std::string_view name, const json::Raw& arguments) {
+  auto about = fmt::format("conversation={} feature={} site_id={} design_system_id={} tool={}",
+                           text::quote(builder.conversationID), text::quote(builder.scope.feature),
+                           builder.scope.siteID, builder.scope.designSystemID, text::quote(name));
+  bridge.diagf("builder_tool_start {}", about);
+  auto start = Clock::now();
+  auto result = call(bridge, context, builder, name, arguments);
+  auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start);
+  bridge.diagf("builder_tool_finish {} result=\"{}\" elapsed_ms={}", about, result ? "success" : "error",
+               elapsed.count());
+  if (!result) return fail(result.error());
+  maybeSurfaceBuilderResult(bridge, builder, *result);
+  return textResult(json::show(*result));
+}
+
+}  // namespace
+
+ToolSource BuilderTools::tools() {
+  auto list = [this](const Context& context) -> Result<std::vector<json::Raw>> {
+    auto builder = localBuilderContextFromEnv();
+    if (!builder) return {};
+    return fetchLocalBuilderTools(bridge_, context, *builder);
+  };
+  auto run = [this](const Context& context, std::string_view name,
+                    const json::Raw& arguments) -> std::optional<Result<json::Raw>> {
+    auto builder = localBuilderContextFromEnv();
+    if (!builder) return {};
+    // Without the list nobody knows whose tool is meant.
+    auto tools = fetchLocalBuilderTools(bridge_, context, *builder);
+    if (!tools) return fail(tools.error());
+    auto isMeant = [&](const auto& tool) { return toolNameOf(tool) == name; };
+    if (std::none_of(tools->begin(), tools->end(), isMeant)) return {};
+    return invokeLocalBuilderTool(bridge_, context, *builder, name, arguments);
+  };
+  return {.group = ToolGroup::builder, .list = list, .run = run, .first = true};
+}
+
+}  // namespace pelora::chat

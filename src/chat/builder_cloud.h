@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "bridge/cloud.h"
+
+namespace pelora::chat {
+
+// A call to the service for somebody who builds there: a site, a design system, a video. Any answer is a success.
+//   auto reply = TRY(localBuilderRequest(bridge, context, "POST", "/chat/…", json::encode(call)));
+//   if (reply.status != 200) return fail(bridgeAPIProblemError("local tool invocation", reply));
+Result<http::ClientResponse> localBuilderRequest(Bridge& bridge, const Context& context, std::string_view method,
+                                                 std::string_view path, std::string body = {});
+
+// What the service says about a call that it refused. Its own faults are told by their number alone.
+Error bridgeAPIProblemError(std::string_view action, const http::ClientResponse& reply);
+
+}  // namespace pelora::chat

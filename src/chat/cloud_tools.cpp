@@ -1,0 +1,58 @@
+#include "chat/cloud_tools.h"
+
+#include "base/product_settings.h"
+#include "bridge/cloud.h"
+#include "wiki/sync.h"
+
+namespace pelora::chat {
+
+namespace {
+
+struct Call {
+  std::string_view name;
+  json::Raw arguments;
+
+  void members(auto&& json) {
+    json("name", name);
+    json("arguments", arguments);
+  }
+};
+
+Result<std::vector<json::Raw>> syncedCLITools(Bridge& bridge, const Context& context, const Account& account) {
+  auto list = TRY(wiki::commandLineToolsOf(bridge.database(), context, account));
+  if (text::isBlank(list)) return {};
+  return json::decode<std::vector<json::Raw>>(list);
+}
+
+Result<json::Raw> proxyCloudTool(const Context& context, const CloudSession& session, std::string_view name,
+                                 const json::Raw& arguments) {
+  auto tool = "cloud tool " + text::quote(name);
+  auto request = session.request("POST", product::cloud::toolCalls);
+  request.headers.set("Content-Type", "application/json");
+  request.body = json::encode(Call{name, arguments});
+  request.time = 60s;
+  auto reply = TRY_IN(tool, session.fetch(context, request));
+  if (!reply.succeeded()) return fail("{} failed: HTTP {}", tool, reply.status);
+  auto result = json::decode<json::Raw>(reply.body);
+  if (!result || !result->text.starts_with('{')) return fail("{}: bad response", tool);
+  return result;
+}
+
+}  // namespace
+
+ToolSource cloudTools(Bridge& bridge) {
+  auto list = [&](const Context& context) { return syncedCLITools(bridge, context, accountOf(*bridge.config())); };
+  auto run = [&](const Context& context, std::string_view name,
+                 const json::Raw& arguments) -> std::optional<Result<json::Raw>> {
+    auto session = signedIn(bridge);
+    auto account = session ? session->account : accountOf(*bridge.config());
+    auto tools = syncedCLITools(bridge, context, account).value_or(std::vector<json::Raw>());
+    auto isMeant = [&](const auto& tool) { return toolNameOf(tool) == name; };
+    if (std::none_of(tools.begin(), tools.end(), isMeant)) return {};
+    if (!session) return fail("cloud tools need an authenticated session");
+    return proxyCloudTool(context, *session, name, arguments);
+  };
+  return {.group = ToolGroup::synced, .list = list, .run = run};
+}
+
+}  // namespace pelora::chat

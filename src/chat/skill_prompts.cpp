@@ -1,0 +1,151 @@
+#include "chat/skill_prompts.h"
+
+#include "base/product_settings.h"
+#include "chat/installed_skills.h"
+
+namespace pelora::chat {
+
+namespace {
+
+using SkillPointer = std::shared_ptr<const Skill>;
+
+constexpr std::string_view toolName = "load_skill";
+
+constexpr std::string_view introduction =
+    "# Organisation skills (always-on)\n\n"
+    "The following operational instructions are maintained in Pelora and apply to every conversation on this "
+    "server.\n";
+
+constexpr std::string_view toolIntroduction =
+    "Load the full body of an organisation skill by key. Call this when a skill below is relevant to the task. "
+    "Available skills:\n";
+
+constexpr const char* toolSchema =
+    R"({"type":"object","properties":{"name":{"type":"string","description":)"
+    R"("The key of the skill to load (as listed in this tool's description)."}},"required":["name"]})";
+
+struct Delivery {
+  std::string_view action, harness = "bridge-mcp";
+  std::uint64_t skillID = 0;
+  std::int64_t version = 0;
+
+  void members(auto&& json) {
+    json("Action", action);
+    json("Harness", harness);
+    json("SkillID", skillID);
+    json("Version", version);
+  }
+};
+
+void reportDelivery(Bridge& bridge, const Context& context, const Skill& skill, std::string_view action) {
+  auto session = signedIn(bridge);
+  if (!session) return;
+  auto request = session->request("POST", product::cloud::skillDeliveries);
+  request.headers.set("Content-Type", "application/json");
+  request.body = json::encode(Delivery{.action = action, .skillID = skill.id, .version = skill.version});
+  request.time = 10s;
+  auto reported = http::fetch(context, request);
+  if (!reported && !context.ended()) bridge.logf("sync-event: {}", reported.error().text());
+}
+
+const std::string& summaryOf(const Skill& skill) {
+  return skill.description.empty() ? skill.displayName() : skill.description;
+}
+
+std::string skillBodyWithHeader(const Skill& skill) {
+  return fmt::format("# {}\n\n_Skill {} from Pelora, version {}._\n\n{}", skill.displayName(), text::quote(skill.key),
+                     skill.version, text::trim(skill.body));
+}
+
+std::vector<SkillPointer> onDemand(const SkillsByKey& skills) {
+  std::vector<SkillPointer> chosen;
+  for (const auto& [key, skill] : skills) {
+    if (!skill->alwaysOn()) chosen.push_back(skill);
+  }
+  return chosen;
+}
+
+std::string alwaysOnInstructions(Skills& skills, const Context& context) {
+  std::vector<SkillPointer> given;
+  for (const auto& [key, skill] : skills.awaitAll(context)) {
+    if (skill->alwaysOn()) given.push_back(skill);
+  }
+  if (given.empty()) return {};
+  auto& bridge = skills.bridge();
+  auto installed = installedSkills(context, accountOf(*bridge.config()));
+  std::erase_if(given, [&](const auto& skill) { return isInstalled(*skill, installed); });
+  if (given.empty()) return {};
+
+  std::string text(introduction);
+  for (const auto& skill : given) {
+    text += fmt::format("\n---\n\n## {}\n\n", skill->displayName());
+    if (!skill->description.empty()) text += fmt::format("_{}_\n\n", skill->description);
+    text.append(text::trim(skill->body)) += '\n';
+  }
+  auto report = [&bridge, given = std::move(given)](const Context& context) {
+    for (const auto& skill : given) reportDelivery(bridge, context, *skill, "mcp-instructions");
+  };
+  orLog("skill reports", bridge.tasks().start("skill reports", std::move(report)));
+  return text;
+}
+
+std::vector<json::Raw> listTool(Skills& skills, const Context& context) {
+  auto available = onDemand(skills.awaitAll(context));
+  if (available.empty()) return {};
+  std::string description(toolIntroduction);
+  for (const auto& skill : available) description += fmt::format("- {}: {}\n", skill->key, summaryOf(*skill));
+  return {{json::encode(Tool{.name = std::string(toolName), .description = description, .inputSchema = {toolSchema}})}};
+}
+
+// For an agent that has asked for it by its key.
+SkillPointer give(Skills& skills, const Context& context, std::string_view key) {
+  auto all = skills.all();
+  auto found = all.find(text::trim(key));
+  if (found == all.end()) return {};
+  reportDelivery(skills.bridge(), context, *found->second, "mcp-load");
+  return found->second;
+}
+
+struct Choice {
+  std::string name;
+  void members(auto&& json) { json("name", name); }
+};
+
+Result<json::Raw> loadSkill(Skills& skills, const Context& context, const json::Raw& arguments) {
+  auto name = json::decode<Choice>(arguments.text).value_or(Choice()).name;
+  if (text::isBlank(name)) return fail("load_skill: 'name' argument is required");
+  auto skill = give(skills, context, name);
+  if (!skill) return fail("load_skill: no skill with key {}", text::quote(text::trim(name)));
+  return textResult(skillBodyWithHeader(*skill));
+}
+
+std::vector<Prompt> listPrompts(Skills& skills) {
+  std::vector<Prompt> prompts;
+  for (const auto& skill : onDemand(skills.all())) prompts.push_back({skill->key, summaryOf(*skill)});
+  return prompts;
+}
+
+std::optional<Prompt> findPrompt(Skills& skills, const Context& context, std::string_view name) {
+  auto skill = give(skills, context, name);
+  if (!skill) return {};
+  return Prompt{skill->key, summaryOf(*skill), skillBodyWithHeader(*skill)};
+}
+
+}  // namespace
+
+void addSkills(Toolbox& toolbox, Skills& skills) {
+  toolbox.instruct([&](const Context& context) { return alwaysOnInstructions(skills, context); });
+  toolbox.add(ToolSource{.group = ToolGroup::skills,
+                         .list = [&](const Context& context) { return listTool(skills, context); },
+                         .run = [&](const Context& context, std::string_view name,
+                                    const json::Raw& arguments) -> std::optional<Result<json::Raw>> {
+                           if (name != toolName) return {};
+                           return loadSkill(skills, context, arguments);
+                         },
+                         .first = true});
+  toolbox.add(PromptSource{
+      .list = [&] { return listPrompts(skills); },
+      .find = [&](const Context& context, std::string_view name) { return findPrompt(skills, context, name); }});
+}
+
+}  // namespace pelora::chat

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "bridge/toolbox.h"
+#include "chat/skills.h"
+
+namespace pelora::chat {
+
+// Gives the skills to agents: those for every conversation as instructions, unless they are installed already, and
+// the others by the tool `load_skill` and as prompts. The service learns of each that was given.
+void addSkills(Toolbox& toolbox, Skills& skills);
+
+}  // namespace pelora::chat

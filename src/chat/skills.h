@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "base/queue.h"
+#include "bridge/cloud.h"
+#include "bridge/room.h"
+
+namespace pelora::chat {
+
+// Instructions for agents that the organisation maintains.
+struct Skill {
+  std::uint64_t id = 0;
+  std::string key;                // by which agents ask for it
+  std::string name, description;  // may be empty
+  std::string category, body;
+  std::string activation;
+  std::int64_t version = 0;
+  std::string contentHash;
+
+  bool alwaysOn() const { return activation == "always_on"; }  // for every conversation; others are loaded on demand
+  const std::string& displayName() const { return name.empty() ? key : name; }
+};
+using SkillsByKey = std::map<std::string, std::shared_ptr<const Skill>, std::less<>>;
+
+// The skills that the service gives the signed-in user, and the loop that keeps them up with it. Those of
+// one account are never seen by another. Any thread may call.
+class Skills {
+ public:
+  explicit Skills(Bridge& bridge) : bridge_(bridge), known_{.account = accountOf(*bridge.config())} {}
+
+  Room room();
+  void keepUp(const Context& context);  // the loop; its first round begins at once
+
+  SkillsByKey all();
+
+  // The same, but waits a little while the first ones are on their way: agents ask as soon as they have started
+  // this process, and only once.
+  SkillsByKey awaitAll(const Context& context);
+
+  // Takes over what the service has now. A skill whose text can't be had is missing until the next time.
+  Result<> refresh(const Context& context) { return refresh(context, true); }
+
+  // After a sign-in: the loop goes on at once, as whoever that is.
+  void restart();
+
+  Bridge& bridge() { return bridge_; }
+
+ private:
+  struct Known {
+    Account account;
+    SkillsByKey skills = {};
+    std::string list = {};                    // of the service, from which these were made; empty when some are missing
+    Context arriving = Context().within(3s);  // ends when the first ones are here, or won't come soon
+  };
+  Known known();  // of whoever is signed in now
+  bool forgetOthers(const std::unique_lock<std::mutex>& lock);
+  Result<> refresh(const Context& context, bool evenIfSame);
+  void refreshFor(std::string_view why, const Context& context, bool evenIfSame = true);
+  void followEvents(const Context& context, const CloudSession& session);
+
+  Bridge& bridge_;
+  Turns refreshing_;
+  std::mutex mutex_;
+  Known known_;
+  Context round_;  // the loop's work for one sign-in
+};
+
+}  // namespace pelora::chat

@@ -1,0 +1,173 @@
+#include "chat/skills.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/crypto.h"
+#include "base/product_settings.h"
+#include "base/secrets.h"
+#include "chat/installed_skills.h"
+#include "chat/skill_prompts.h"
+#include "fakes/bridge.h"
+#include "fakes/cloud_skills.h"
+
+namespace pelora::chat {
+namespace {
+
+using fakes::CloudSkill;
+
+class SkillsTest : public testing::Test {
+ protected:
+  SkillsTest() {
+    ::setenv("XDG_CONFIG_HOME", configurations.path().c_str(), 1);
+    addSkills(toolbox, skills);
+  }
+  ~SkillsTest() override {
+    bridge->tasks().stop();
+    ::unsetenv("XDG_CONFIG_HOME");
+  }
+
+  void start() {
+    ASSERT_TRUE(bridge->tasks().start("skills", [this](const Context& context) { skills.keepUp(context); }));
+  }
+
+  std::string keys() {
+    std::string keys;
+    for (const auto& [key, skill] : skills.all()) keys += key + " ";
+    return keys;
+  }
+
+  // Whatever the loop does, it ends up with these.
+  void expectSoon(const std::string& expected) {
+    for (auto end = Clock::now() + 20s; keys() != expected && Clock::now() < end;) std::this_thread::yield();
+    EXPECT_EQ(keys(), expected);
+  }
+
+  std::string load(const std::string& arguments) {
+    auto result = toolbox.invokeTool(context, "load_skill", {arguments});
+    return result ? result->text : result.error().text();
+  }
+
+  const Context context = Context().within(60s);
+  fakes::Folder configurations;
+  fakes::Cloud cloud;
+  fakes::CloudSkills service{cloud};
+  fakes::TestBridge bridge{{}, [&](Config& config) { config.apiBase = cloud.apiBase(); }};
+  Skills skills{*bridge};
+  Toolbox toolbox{*bridge};
+};
+
+TEST_F(SkillsTest, ReachAnAgentThatAsksAtOnce) {
+  service.set({{1, "tone", "Our tone", "How we write", " Be kind. \n", "always_on", 4},
+               {2, "brief", "", "", "Be brief.", "always_on"},
+               {3, "re\"lease", "Releases", "", "Tag it.\n", "on_demand", 7},
+               {4, "tests", "", "", "Test it."},
+               {.id = 5, .key = "old", .deleted = true}});
+  start();
+  EXPECT_EQ(toolbox.instructions(context),
+            "# Organisation skills (always-on)\n\nThe following operational instructions are maintained in Pelora and "
+            "apply to every conversation on this server.\n"
+            "\n---\n\n## brief\n\nBe brief.\n"
+            "\n---\n\n## Our tone\n\n_How we write_\n\nBe kind.\n");
+  auto listed = toolbox.list(context, {ToolGroup::skills});
+  ASSERT_EQ(listed.size(), 1u);
+  EXPECT_THAT(listed[0].text, testing::HasSubstr(R"(Available skills:\n- re\"lease: Releases\n- tests: tests\n")"));
+
+  constexpr auto release = R"(# Releases\n\n_Skill \"re\\\"lease\" from Pelora, version 7._\n\nTag it.)";
+  const std::pair<const char*, std::string> loads[] = {
+      {R"({"name":" re\"lease "})", fmt::format(R"({{"content":[{{"type":"text","text":"{}"}}]}})", release)},
+      {R"({"name":"old"})", R"(load_skill: no skill with key "old")"},
+      {R"({"name":5})", "load_skill: 'name' argument is required"},
+      {R"({})", "load_skill: 'name' argument is required"},
+  };
+  for (const auto& [arguments, expected] : loads) EXPECT_EQ(load(arguments), expected);
+  EXPECT_THAT(load(R"({"name":"tone"})"), testing::HasSubstr("Be kind."));
+
+  EXPECT_EQ(json::encode(toolbox.prompts()),
+            R"([{"name":"re\"lease","description":"Releases"},{"name":"tests","description":"tests"}])");
+  EXPECT_THAT(toolbox.findPrompt(context, "tests ")->text, testing::EndsWith("Test it."));
+  EXPECT_FALSE(toolbox.findPrompt(context, "old"));
+
+  std::vector<std::string> reports;
+  for (const auto& call : cloud.calls(product::cloud::skillDeliveries, 5)) reports.push_back(call.body);
+  EXPECT_THAT(reports, testing::UnorderedElementsAre(
+                           R"({"Action":"mcp-instructions","Harness":"bridge-mcp","SkillID":2,"Version":1})",
+                           R"({"Action":"mcp-instructions","Harness":"bridge-mcp","SkillID":1,"Version":4})",
+                           R"({"Action":"mcp-load","Harness":"bridge-mcp","SkillID":3,"Version":7})",
+                           R"({"Action":"mcp-load","Harness":"bridge-mcp","SkillID":1,"Version":4})",
+                           R"({"Action":"mcp-load","Harness":"bridge-mcp","SkillID":4,"Version":1})"));
+}
+
+TEST_F(SkillsTest, FollowTheService) {
+  service.set({{1, "a"}, {2, "b"}});
+  start();
+  expectSoon("a b ");
+  cloud.calls(product::cloud::skillEvents, 1);
+  service.set({{1, "a"}, {.id = 2, .key = "b", .status = 500}, {3, "c"}});
+  expectSoon("a c ");
+  service.set({});
+  expectSoon("");
+}
+
+// A service that is down must neither cost the skills that are known nor hold up an agent.
+TEST_F(SkillsTest, SurviveAnUnreachableService) {
+  service.set({{1, "a"}});
+  ASSERT_TRUE(skills.refresh(context));
+  for (const auto& answer : {fakes::answers(503), fakes::answers(200, "<html>Sign in</html>"), fakes::cutsOff("[]")}) {
+    cloud.replace(std::string(product::cloud::skillList), answer);
+    EXPECT_FALSE(skills.refresh(context));
+    EXPECT_EQ(keys(), "a ");
+  }
+}
+
+TEST_F(SkillsTest, BelongToTheirAccount) {
+  cloud.signIn("other-token", 8);
+  service.set({{1, "mine", "", "", "Secret.", "always_on"}});
+  service.set({{2, "yours", "", "", "Other.", "always_on"}}, "other-token");
+  start();
+  EXPECT_THAT(toolbox.instructions(context), testing::HasSubstr("Secret."));
+  ASSERT_TRUE(bridge->configuration().update([](Config& config) {
+    config.accessToken = "other-token";
+    config.userID = 8;
+  }));
+  EXPECT_THAT(keys(), testing::Not(testing::HasSubstr("mine")));
+  auto text = toolbox.instructions(context);
+  EXPECT_THAT(text, testing::AllOf(testing::HasSubstr("Other."), testing::Not(testing::HasSubstr("Secret."))));
+}
+
+TEST_F(SkillsTest, AreNotGivenTwiceWhenTheyAreInstalled) {
+  auto file = configurations.path() / "SKILL.md";
+  ASSERT_TRUE(files::create(file, "Be kind."));
+  service.set({{9, "tone", "", "", "Be kind.", "always_on", 3, "abc"}});
+  start();
+
+  const auto installed =
+      fmt::format(R"({{"wiki_url":"{0}/","tenant_id":3,"skills":{{"tone":{{"source_origin":"{0}","source_tenant_id":3,)"
+                  R"("source_skill_id":9,"source_revision":3,"source_content_hash":"abc","target_paths":["{1}"],)"
+                  R"("target_hashes":{{"{1}":"{2}"}}}}}}}})",
+                  text::replaceAll(cloud.apiBase(), "/api", ""), file.string(), toHex(sha256("Be kind.")));
+  const struct {
+    const char *from, *to;  // what is different in the lock file
+    bool given;
+  } cases[] = {
+      {"abc", "abc", false},
+      {R"("source_revision":3)", R"("source_revision":2)", true},
+      {R"("source_skill_id":9)", R"("source_skill_id":8)", true},
+      {R"("abc")", R"("abd")", true},
+      {R"("tenant_id":3,"skills")", R"("tenant_id":4,"skills")", true},
+      {R"("source_origin":"http:)", R"("source_origin":"https:)", true},
+      {R"("target_hashes")", R"("hashes")", true},
+  };
+  auto folder = configurations.path() / "pelora" / "service";
+  ASSERT_TRUE(files::makeFolders(folder));
+  for (const auto& [from, to, given] : cases) {
+    ASSERT_TRUE(files::replace(folder / "sync.lock", text::replaceAll(installed, from, to)));
+    EXPECT_EQ(toolbox.instructions(context).empty(), !given) << from;
+  }
+  ASSERT_TRUE(files::replace(folder / "sync.lock", installed));
+  ASSERT_TRUE(files::replace(file, "Be rude."));
+  EXPECT_FALSE(toolbox.instructions(context).empty()) << "somebody has changed the file";
+}
+
+}  // namespace
+}  // namespace pelora::chat

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <stdexcept>
+
+#include "base/result.h"
+
+namespace pelora::fakes {
+
+// The value of something that a test only prepares. A failure ends the test.
+template <class T>
+T need(Result<T> result) {
+  if (!result) throw std::runtime_error(result.error().text());
+  return detail::takeValue(std::move(result));
+}
+
+}  // namespace pelora::fakes

@@ -1,0 +1,9 @@
+#pragma once
+
+// What nearly every test includes; compiled once.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <nlohmann/json.hpp>
+
+#include "base/precompiled.h"
