@@ -5,6 +5,7 @@
 #include <atomic>
 #include <thread>
 
+#include "bridge/database.h"
 #include "fakes/cloud_skills.h"
 #include "fakes/model_file.h"
 #include "http/plain_client.h"
@@ -156,6 +157,52 @@ TEST(BridgeProgram, LeavesNoModelServerBehindWhenKilled) {
   ASSERT_TRUE(http::PlainClient(port.value()).connected());
   bridge.child().signal(SIGKILL);
   while (http::PlainClient(*port).connected()) std::this_thread::yield();
+}
+
+// What a model has said by then reaches the conversation once the bridge is back.
+TEST(BridgeProgram, AnAnswerOutlivesTheBridgeThatGivesIt) {
+  for (int signal : {SIGTERM, SIGKILL}) {
+    fakes::Cloud cloud;
+    Home home;
+    ASSERT_TRUE(home.configuration()->update([&](Config& config) {
+      config.apiBase = cloud.apiBase();
+      config.accessToken = fakes::Cloud::usualToken;
+    }));
+    auto models = home.support() / "data/models";
+    ASSERT_TRUE(files::makeFolders(models));
+    fakes::ModelFile endless{.pieces = 1'000'000, .pause = 10'000};
+    ASSERT_TRUE(files::create(models / "endless.gguf", json::encode(endless)));
+    ::setenv("LLAMA_DIR", fakes::modelServers.c_str(), 1);
+    ::setenv("PELORA_AI_RUNTIME_GENERATION", "legacy", 1);
+    {
+      StartedBridge bridge(home, asDaemon);
+      ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
+      http::PlainClient client(home.config().bridgePort);
+      constexpr std::string_view question = R"({"model":"endless","stream":true,"conversation_id":"7","messages":[]})";
+      client.send(fmt::format("POST /v1/chat/completions HTTP/1.1\r\nHost: localhost\r\nContent-Length: {}\r\n\r\n{}",
+                              question.size(), question));
+      EXPECT_NE(client.readUntil("content"), "");
+      std::int64_t kept = signal == SIGTERM;
+      auto database = Database::open(home.support() / "data/cache.db").value();
+      while (kept == 0) {
+        ASSERT_TRUE(database->read(Context(), {"SELECT count(*) FROM pending_messages"}, [&](const Row& row) {
+          kept = row.number(0);
+          return false;
+        }));
+      }
+      client.hangUp();
+      bridge.child().signal(signal);
+      EXPECT_EQ(bridge.end(), signal == SIGTERM ? "exit status 0" : "signal: killed");
+    }
+    EXPECT_TRUE(cloud.calls("/chat/7/append").empty());
+    StartedBridge next(home, asDaemon);
+    auto sent = cloud.calls("/chat/7/append", 1);
+    ASSERT_EQ(sent.size(), 1u) << next.log();
+    EXPECT_THAT(sent[0].body, testing::StartsWith(R"({"Role":"assistant","Content":")"));
+    EXPECT_EQ(next.askToEnd()->status, 202);
+    EXPECT_EQ(next.end(), "exit status 0");
+    EXPECT_EQ(cloud.calls("/chat/7/append").size(), 1u);
+  }
 }
 
 TEST(BridgeProgram, EndsWhileItIsBusy) {
