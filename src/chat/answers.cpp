@@ -68,6 +68,7 @@ void Answers::persistAssistantMessage(const Context& context, const Answer& answ
   }
   if (!queued) bridge_.logf("queue pending message (conv {}): {}", answer.conversationID, queued.error().text());
   auto sent = queued ? sendPending(limited, answer.conversationID) : sendNow(limited, answer);
+  if (sent && !queued) forget(answer);  // there may be a part of it from before
   if (sent) return;
   bridge_.logf("persist assistant message (conv {}): {}; {}", answer.conversationID, sent.error().text(),
                queued ? "queuing for retry" : "it is lost");

@@ -137,7 +137,12 @@ void LocalChat::answerInBackground(const Context& context, const Question& quest
   {
     Tasks beside;
     (void)beside.start("keep answer", [&](const Context& context) {
-      while (context.sleep(betweenCopies)) answers_.keepUnfinished(context, soFar());
+      for (std::size_t kept = 0; context.sleep(betweenCopies);) {
+        auto unfinished = soFar();
+        if (unfinished.content.size() == kept) continue;
+        kept = unfinished.content.size();
+        answers_.keepUnfinished(context, unfinished);
+      }
     });
     answered = answer(context, question, generation);
   }
