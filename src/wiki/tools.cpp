@@ -15,20 +15,26 @@ constexpr std::int64_t mostListed = 200;
 
 int limitOf(std::int64_t limit) { return int(limit > 0 ? std::min(limit, mostListed) : usualLimit); }
 
-// Lists are data. That one was cut stands beside it, in words.
+// Lists are data. That something is missing stands beside one, in words. `complete` is what Wiki::isComplete() said
+// before the list was made: the rest may arrive meanwhile.
 template <class List>
-json::Raw listResult(const List& list, bool cut, int limit) {
+json::Raw listResult(const List& list, bool complete, bool cut = false, int limit = 0) {
   std::vector<std::string> texts = {json::show(list)};
   if (cut) texts.push_back(fmt::format("There are more than these {}.", limit));
   if (cut && limit < mostListed) texts.back() += fmt::format(" A higher limit lists up to {}.", mostListed);
+  if (!complete) {
+    texts.push_back(
+        "The wiki is still being copied to this computer, so something may be missing here. Try again in a moment; "
+        "if this lasts, Pelora Desktop tells why.");
+  }
   return textResult(texts);
 }
 
 // A list that was asked for one more than `limit`, to see whether there are.
-json::Raw listResult(std::vector<DocRow> found, int limit) {
+json::Raw foundResult(std::vector<DocRow> found, bool complete, int limit) {
   bool cut = found.size() > std::size_t(limit);
   if (cut) found.pop_back();
-  return listResult(found, cut, limit);
+  return listResult(found, complete, cut, limit);
 }
 
 struct Search {
@@ -44,9 +50,10 @@ struct Search {
 
 Answer search(Wiki& wiki, const Context& context, const Search& arguments) {
   if (text::isBlank(arguments.query)) return fail("query is required");
+  auto complete = TRY(wiki.isComplete(context));
   auto limit = limitOf(arguments.limit);
   auto found = TRY(wiki.search(context, arguments.query, limit + 1, arguments.spaceID));
-  return listResult(std::move(found), limit);
+  return foundResult(std::move(found), complete, limit);
 }
 
 struct Recent {
@@ -59,9 +66,10 @@ struct Recent {
 };
 
 Answer recent(Wiki& wiki, const Context& context, const Recent& arguments) {
+  auto complete = TRY(wiki.isComplete(context));
   auto limit = limitOf(arguments.limit);
   auto found = TRY(listRecent(wiki.bridge(), context, limit + 1, arguments.spaceID));
-  return listResult(std::move(found), limit);
+  return foundResult(std::move(found), complete, limit);
 }
 
 struct Listing {
@@ -83,9 +91,10 @@ Answer documents(Wiki& wiki, const Context& context, const Listing& arguments) {
                         .spaceID = arguments.spaceID,
                         .createdAfter = arguments.createdAfter,
                         .createdBefore = arguments.createdBefore};
+  auto complete = TRY(wiki.isComplete(context));
   auto limit = limitOf(arguments.limit);
   auto list = TRY(listDocuments(wiki.bridge(), context, filter, limit));
-  return listResult(list, list.total > std::int64_t(list.documents.size()), limit);
+  return listResult(list, complete, list.total > std::int64_t(list.documents.size()), limit);
 }
 
 struct Nothing {
@@ -93,7 +102,9 @@ struct Nothing {
 };
 
 Answer spaces(Wiki& wiki, const Context& context, const Nothing&) {
-  return textResult(json::show(TRY(listSpaces(wiki.bridge(), context))));
+  auto complete = TRY(wiki.isComplete(context));
+  auto list = TRY(listSpaces(wiki.bridge(), context));
+  return listResult(list, complete);
 }
 
 // A document for programs that show it themselves.

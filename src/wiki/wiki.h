@@ -49,6 +49,13 @@ class Wiki {
   // way waits, and gets one more.
   Passed pass(const Context& context, Clock::time_point since = Clock::now());
 
+  // Whether the last pass took over everything. Not while one runs.
+  bool isUpToDate() const;
+
+  // Whether all documents have arrived on this computer, for whoever lists or counts them. Those that were lost
+  // with a damaged database are fetched again.
+  Result<bool> isComplete(const Context& context);
+
   EmbeddingIndex& embeddings() { return embeddings_; }
   Bridge& bridge() { return bridge_; }
 

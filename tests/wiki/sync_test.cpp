@@ -191,6 +191,41 @@ TEST_F(Sync, WhoSignsInNeedNotWaitForAnothersPass) {
   EXPECT_EQ(systemPromptOf(database, context, first), "You work for the harbour.");
 }
 
+// Else people hear that a full wiki is empty.
+TEST_F(Sync, ListsSayWhileDocumentsAreMissing) {
+  const std::pair<const char*, json::Value> lists[] = {{"pelora_search", {{"query", "plan"}}},
+                                                       {"pelora_list_recent", {}},
+                                                       {"pelora_list_documents", {}},
+                                                       {"pelora_list_spaces", {}}};
+  auto expectThat = [&](bool missing) {
+    for (const auto& [name, arguments] : lists) {
+      EXPECT_EQ(tool(name, arguments).find("still being copied") != std::string::npos, missing) << name;
+    }
+  };
+  expectThat(true);
+  cloud.replace(std::string(product::cloud::documents), fakes::answers(401));
+  EXPECT_FALSE(wiki.pass(context).documents);
+  EXPECT_FALSE(wiki.isUpToDate());
+  expectThat(true);
+  cloud.replace(std::string(product::cloud::documents));
+  EXPECT_TRUE(wiki.pass(context).documents);
+  EXPECT_TRUE(wiki.isUpToDate());
+  expectThat(false);
+}
+
+TEST_F(Sync, DocumentsThatWereLostWithADamagedDatabaseComeAgain) {
+  ASSERT_TRUE(wiki.pass(context).documents);
+  auto calls = cloud.calls(product::cloud::documents).size();
+  auto before = titles();
+  fs::remove(bridge.folder() / "data" / "cache.db-wal");
+  fs::remove(bridge.folder() / "data" / "cache.db");
+  EXPECT_TRUE(bridge->database().run({"DELETE FROM spaces"}));  // whoever writes sees it at once
+  EXPECT_NE(tool("pelora_list_recent", json::Value::object()).find("still being copied"), std::string::npos);
+  cloud.calls(product::cloud::documents, calls + 1);
+  ASSERT_TRUE(wiki.pass(context).documents);
+  EXPECT_EQ(titles(), before);
+}
+
 TEST_F(Sync, NobodySignedInIsNoEmptyWiki) {
   ASSERT_TRUE(wiki.pass(context).documents);
   ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.accessToken.clear(); }));
