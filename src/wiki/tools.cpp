@@ -1,5 +1,7 @@
 #include "wiki/tools.h"
 
+#include <re2/re2.h>
+
 #include "markup/clean_emphasis.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
@@ -112,7 +114,7 @@ struct ShownDocument {
   std::int64_t id = 0;
   std::string title, summary;
   std::optional<std::int64_t> spaceID;
-  std::string updated, markdown;
+  std::string updated, version, markdown;
 
   void members(auto&& json) {
     json("id", id);
@@ -120,6 +122,7 @@ struct ShownDocument {
     json("summary", summary, json::OmitEmpty);
     json("space_id", spaceID, json::OmitEmpty);
     json("updated", updated);
+    json("version", version);
     json("body", markdown);
   }
 };
@@ -134,7 +137,18 @@ std::string textOf(const ShownDocument& document) {
   add("summary", document.summary);
   if (document.spaceID) add("space_id", std::to_string(*document.spaceID));
   add("updated", document.updated);
+  add("version", document.version);
   return text + "---\n\n" + document.markdown;
+}
+
+// Agents write back what they have read, with the lines above it. Takes these off and gives the version in them;
+// empty when there are none.
+std::string takeHead(std::string& markdown) {
+  static const RE2 head(R"(\s*---\nid: \d+\n(?:[a-z_]+: .*\n)*version: (\S+)\n---\n\n?)");
+  re2::StringPiece text(markdown);
+  std::string version;
+  if (RE2::Consume(&text, head, &version)) markdown.erase(0, markdown.size() - text.size());
+  return version;
 }
 
 struct Reading {
@@ -144,13 +158,15 @@ struct Reading {
 
 Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
   if (arguments.id == 0) return fail("id is required");
-  auto stored = TRY(wiki.read(context, arguments.id));
+  auto stored = TRY(readDoc(wiki.bridge(), context, arguments.id));
+  auto markdown = markup::editorToMarkdown(stored.body);
   ShownDocument document{.id = stored.id,
                          .title = std::move(stored.title),
                          .summary = std::move(stored.summary),
                          .spaceID = stored.spaceID,
                          .updated = std::move(stored.updated),
-                         .markdown = markup::editorToMarkdown(stored.body)};
+                         .version = versionOf(markdown),
+                         .markdown = std::move(markdown)};
   return textResult({textOf(document)}, {json::encode(document)});
 }
 
@@ -208,28 +224,40 @@ struct Creating {
 Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
   if (text::isBlank(arguments.title)) return fail("title is required");
   NewDocument document{.title = arguments.title, .markdown = arguments.markdown, .spaceID = arguments.spaceID};
-  auto id = TRY(wiki.create(context, document));
-  return textResult(fmt::format("Document {} created.", id));
+  takeHead(document.markdown);
+  auto written = TRY(wiki.create(context, document));
+  return textResult(fmt::format("Document {} created. Its version is {}.", written.id, written.version));
 }
 
 struct Updating {
   WholeNumber id;
   std::optional<std::string> title, markdown;
+  std::string version;
 
   void members(auto&& json) {
     json("id", id);
     json("title", title);
     json("markdown", markdown);
+    json("version", version);
   }
 };
 
 Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
-  const auto& [id, title, markdown] = arguments;
+  auto [id, title, markdown, version] = arguments;
   if (id == 0) return fail("id is required");
   if (!title && !markdown) return fail("title or markdown is required");
   if (title && text::isBlank(*title)) return fail("title must not be empty");
-  TRY(wiki.update(context, id, title, markdown));
-  return textResult(fmt::format("Document {} updated.", id.value));
+  if (markdown) {
+    auto told = takeHead(*markdown);
+    if (text::isBlank(version)) version = told;
+  }
+  if (title && text::isBlank(markdown.value_or(""))) markdown.reset();  // some models fill in what they leave out
+  if (markdown && text::isBlank(version)) {
+    return fail("version is required with markdown: read document {} and pass on the version above its text", id.value);
+  }
+  auto written = TRY(wiki.update(context, {id, title, markdown, version}));
+  if (!markdown) return textResult(fmt::format("Document {} updated.", written.id));
+  return textResult(fmt::format("Document {} updated. Its version is {} now.", written.id, written.version));
 }
 
 struct Fetching {
@@ -323,12 +351,16 @@ std::vector<Tool> tools(Wiki& wiki) {
        calling(create, wiki)},
       {ToolGroup::writing,
        "pelora_update_document",
-       "Change the title or the whole content of a document of the user's Pelora wiki. What is left out stays.",
+       "Change the title or the whole content of a document of the user's Pelora wiki. What is left out stays. To "
+       "replace the content, read it first and pass on its version: when somebody has changed it since, nothing is "
+       "written.",
        {R"({"type":"object","properties":{
          "id":{"type":"integer"},
          "title":{"type":"string"},
          "markdown":{"type":"string",
-                     "description":"The whole new content, as Markdown, without the lines that tell about the document."}},
+                     "description":"The whole new content, as Markdown, without the lines that tell about the document."},
+         "version":{"type":"string",
+                    "description":"Needed with markdown: the version of the content that is replaced, as you were told."}},
          "required":["id"]})"},
        calling(update, wiki)},
       {ToolGroup::web,
