@@ -38,6 +38,7 @@ TEST_F(Sync, AFailingCloudLeavesTheLastGoodState) {
   auto before = titles();
   const std::pair<http::Handler, const char*> failures[] = {
       {fakes::answers(500, "database down"), "HTTP 500: database down"},
+      {fakes::answers(502, "<html>Bad gateway</html>"), "HTTP 502"},
       {fakes::answers(200, "<html>sign in</html>"), "a list expected"},
       {fakes::answers(200, R"([{"ID":4,"Title":"new"},{"ID":"five"}])"), "ID: a whole number expected at position 6"},
       {fakes::answers(200, R"([{"ID":1)"), "the list is cut off"},
