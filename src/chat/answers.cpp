@@ -61,7 +61,7 @@ Room Answers::room() {
 void Answers::persistAssistantMessage(const Context& context, const Answer& answer) {
   if (answer.content.empty() || answer.conversationID.empty()) return;
   auto limited = context.within(longestSending);
-  auto queued = queuePendingMessage(answer);
+  auto queued = queuePendingMessage(Context(), answer);
   {
     std::lock_guard lock(mutex_);
     unfinished_.erase(answer.clientMsgID);
@@ -73,13 +73,13 @@ void Answers::persistAssistantMessage(const Context& context, const Answer& answ
                queued ? "queuing for retry" : "it is lost");
 }
 
-void Answers::keepUnfinished(const Answer& answer) {
+void Answers::keepUnfinished(const Context& context, const Answer& answer) {
   if (answer.content.empty() || answer.conversationID.empty()) return;
   {
     std::lock_guard lock(mutex_);
     unfinished_.insert(answer.clientMsgID);
   }
-  (void)queuePendingMessage(answer);  // the next attempt will do as well
+  (void)queuePendingMessage(context, answer);  // the next attempt will do as well
 }
 
 void Answers::forget(const Answer& answer) {
@@ -95,13 +95,14 @@ void Answers::flushPendingMessages(const Context& context) {
   if (!sent && !context.ended()) bridge_.logf("flush pending: {}; will retry", sent.error().text());
 }
 
-Result<> Answers::queuePendingMessage(const Answer& answer) {
+Result<> Answers::queuePendingMessage(const Context& context, const Answer& answer) {
   auto& database = bridge_.database();
-  auto changed = TRY(database.run(
-      {"UPDATE pending_messages SET content = ? WHERE client_msg_id = ?", {answer.content, answer.clientMsgID}}));
+  auto changed = TRY(database.run(context, {"UPDATE pending_messages SET content = ? WHERE client_msg_id = ?",
+                                            {answer.content, answer.clientMsgID}}));
   if (changed > 0) return {};
   const auto& [service, tenantID, userID] = answer.account;
-  TRY(database.run({R"(INSERT INTO pending_messages (conversation_id, role, content, model, client_msg_id, created_at,
+  TRY(database.run(context,
+                   {R"(INSERT INTO pending_messages (conversation_id, role, content, model, client_msg_id, created_at,
                                                      service, tenant_id, user_id)
                        VALUES (?, 'assistant', ?, ?, ?, ?, ?, ?, ?))",
                     {answer.conversationID, answer.content, answer.model, answer.clientMsgID, Time::now().wholeSecond(),
