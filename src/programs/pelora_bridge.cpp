@@ -55,7 +55,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   Toolbox toolbox(bridge);
   TRY(addTools(toolbox, bridge, wiki, skills, builder));
   auto syncWiki = [&](const Context& context, bool newScope) {
-    if (newScope) wiki.sync(context);
+    if (newScope || !wiki.lastFailure().empty()) wiki.sync(context);  // the old sign-in may have expired
   };
   auto renewSkills = [&](const Context&, bool) { skills.restart(); };
   Core core(bridge, {.signIn = {syncWiki, renewSkills}});
