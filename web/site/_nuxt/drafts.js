@@ -42,6 +42,9 @@ export function draftTitle() {
   return title.trim() || takeTitle(text)[0];
 }
 
+// Whether there is a text that the wiki doesn't have, here or in Quick capture.
+export const hasDraft = () => Boolean(draftTitle() || localStorage.getItem('pelora.capture')?.trim());
+
 // Lets people write in a form and save that as a new document. `compose` gives its title and text, and `saved` is
 // told its number and title. Gives a function that wants to know of each change in the state of the wiki.
 export function takeWriting(form, { compose, saved }) {

@@ -1,4 +1,5 @@
 // Signing in belongs to the service's web application, which takes the place of this page once it has been fetched.
+import { hasDraft } from './drafts.js';
 import { notice } from './notices.js';
 import { plainly } from './words.js';
 
@@ -28,7 +29,7 @@ function takeLink() {
 
 async function useApplication() {
   await invoke('web_bundle_apply_update').catch(() => {}); // it may be in use already
-  location.reload();
+  location.assign('/');
 }
 
 const update = () =>
@@ -58,22 +59,31 @@ function showScreen(text, { error, action, act }) {
   button.onclick = act;
 }
 
+// The application doesn't know what has been written here.
+function showNotices(text, more) {
+  const renew = { error: true, action: 'Sign in again', act: fetchApplication };
+  const expired = 'Your sign-in has expired, so nothing new arrives.';
+  const copyFirst = hasDraft() ? ' Copy your drafts before you renew it.' : '';
+  notice('sign-in', account.hasExpired && !isWanted ? expired + copyFirst : '', renew);
+
+  if (isWanted) return notice('application', text, more);
+  const saveFirst = hasDraft() ? " Save your drafts first: it can't see them." : '';
+  const ready = application.state === 'updated' ? `The full Pelora is ready.${saveFirst}` : '';
+  notice('application', ready, { action: 'Open it', act: useApplication });
+}
+
 function show() {
-  const [text, more] = progress();
   const alone = isAlone();
   for (const part of document.querySelectorAll('aside, main')) part.hidden = alone;
   screen.hidden = !alone;
-  showScreen(text, more);
-
-  const renew = { error: true, action: 'Sign in again', act: fetchApplication };
-  notice('sign-in', account.hasExpired && !isWanted ? 'Your sign-in has expired, so nothing new arrives.' : '', renew);
-  if (isWanted) notice('application', text, more);
-  else if (application.state !== 'updated') notice('application');
-  else if (alone) useApplication();
-  else notice('application', 'The full Pelora is ready.', { action: 'Open it', act: useApplication });
+  showScreen(...progress());
+  showNotices(...progress());
 
   clearTimeout(nextTry);
-  if (application.state === 'unavailable' && (isWanted || alone)) nextTry = setTimeout(fetchApplication, 30_000);
+  const { state } = application;
+  if (state === 'unavailable' && (isWanted || alone)) nextTry = setTimeout(fetchApplication, 30_000);
+  if (state === 'updated' && isWanted) history.replaceState(null, '', '/'); // the application has other addresses
+  if (state === 'updated' && !isWanted && alone) useApplication();
 }
 
 function tellOfApplication(told) {
@@ -90,6 +100,7 @@ export function updateSignIn(told) {
 for (const state of ['checking', 'updated', 'incompatible', 'unavailable']) {
   listen(`web-bundle://${state}`, ({ payload }) => tellOfApplication({ state, ...payload }));
 }
+addEventListener('visit', show); // a draft may have been begun or saved
 listen('deep-link', takeLink);
 invoke('web_bundle_status').then(tellOfApplication);
 invoke('has_pending_deep_link').then((has) => has && takeLink());

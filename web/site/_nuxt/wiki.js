@@ -25,7 +25,8 @@ function condition() {
   if (hasExpired()) return ['bad', 'Your sign-in has expired'];
   if (state.sync_error) {
     const reason = plainly(state.sync_error);
-    return ['bad', isEmpty || !reason.startsWith("Can't reach") ? reason : 'Offline. You can still read everything'];
+    const isOffline = reason.startsWith("Can't reach") && !isEmpty;
+    return isOffline ? ['busy', 'Offline. You can still read everything'] : ['bad', reason];
   }
   return state.syncing ? ['busy', 'Updating'] : ['good', 'Up to date'];
 }
