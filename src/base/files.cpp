@@ -72,6 +72,14 @@ Result<> moveToFreeName(const fs::path& from, const fs::path& to) {
   return moveOver(from, to);
 }
 
+Result<> settleBy(const Descriptor& written, const fs::path& from, const fs::path& to,
+                  Result<> (*move)(const fs::path& from, const fs::path& to)) {
+  if (::fsync(written.number()) != 0) return failure(to);
+  TRY(move(from, to));
+  if (auto folder = open(folderOf(to), O_RDONLY | O_DIRECTORY)) ::fsync(folder->number());
+  return {};
+}
+
 Result<> putInPlace(const fs::path& file, std::string_view content, mode_t mode, Links links,
                     Result<> (Draft::*finish)()) {
   auto draft = TRY(Draft::of(file, mode, links));
@@ -168,6 +176,10 @@ Result<> writeAll(int descriptor, std::string_view content) {
   return {};
 }
 
+Result<> settle(const Descriptor& written, const fs::path& from, const fs::path& to) {
+  return settleBy(written, from, to, moveOver);
+}
+
 Result<Descriptor> lock(const Context& context, const fs::path& file) {
   auto descriptor = TRY(open(file, O_RDWR | O_CREAT, 0600));
   TRY_IN(fmt::format("lock {}", file.string()), waitForLock(context, descriptor.number()));
@@ -233,10 +245,8 @@ Result<> Draft::replace() { return finish(files::moveOver); }
 Result<> Draft::create() { return finish(files::moveToFreeName); }
 
 Result<> Draft::finish(Result<> (*move)(const fs::path& from, const fs::path& to)) {
-  if (::fsync(descriptor_.number()) != 0) return files::failure(file_);
-  TRY(move(draft_, file_));
+  TRY(files::settleBy(descriptor_, draft_, file_, move));
   descriptor_.close();
-  if (auto folder = files::open(files::folderOf(file_), O_RDONLY | O_DIRECTORY)) ::fsync(folder->number());
   return {};
 }
 

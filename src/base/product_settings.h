@@ -14,6 +14,7 @@ inline constexpr std::string_view bridgeName = "pelora-bridge";
 inline constexpr std::string_view serviceOrigin = "https://pelora.tovrin.com";
 inline constexpr std::string_view defaultAPIBase = "https://pelora.tovrin.com/api";
 inline constexpr std::string_view searchPage = "https://html.duckduckgo.com/html/";
+inline constexpr std::string_view modelCatalogue = "https://pelora.tovrin.com/local-models/manifest.json";
 
 // The hosts under which the desktop shell's web view can show the web application.
 inline constexpr std::string_view webViewHost = "pelora-app.localhost";

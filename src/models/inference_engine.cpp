@@ -1,0 +1,84 @@
+#include "models/inference_engine.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "base/process.h"
+#include "base/text.h"
+
+namespace pelora::models {
+
+namespace {
+
+constexpr std::string_view engines[] = {"cpu", "cuda", "metal", "vulkan"};
+
+// Those that a variable names, then those that came with the bridge.
+std::vector<fs::path> programFolders(const char* variable, std::string_view besideBridge) {
+  std::vector<fs::path> folders;
+  auto configured = environmentVariable(variable);
+  if (!text::isBlank(configured)) folders.emplace_back(text::trim(configured));
+  if (auto bridge = files::ownProgram(); !bridge.empty()) folders.push_back(bridge.parent_path() / besideBridge);
+  return folders;
+}
+
+bool isFile(const fs::path& path) {
+  std::error_code unreadable;
+  return fs::exists(path, unreadable) && !fs::is_directory(path, unreadable);
+}
+
+}  // namespace
+
+std::string engineFromString(std::string_view text) {
+  auto name = text::lower(text::trim(text));
+  return std::count(std::begin(engines), std::end(engines), name) > 0 ? name : "auto";
+}
+
+std::string resolvedEngine(const Config& config) {
+  auto engine = engineFromString(config.localModelEngine);
+  return engine == "auto" ? std::string(probedEngine) : engine;
+}
+
+Result<fs::path> ServerProgram::path(std::string_view engine) const {
+  std::vector<std::string> searched;
+  for (const auto& folder : folders) {
+    for (const auto& candidate : {folder / engine / name, folder / "cpu" / name, folder / name}) {
+      if (isFile(candidate)) return candidate;
+    }
+    searched.push_back(folder);
+  }
+  if (auto found = findProgram(name, environmentVariable("PATH"))) return *found;
+  return fail(binaryNotFound, "{} not found in [{}] (engine={}) or $PATH: engine binary not found; {}", name,
+              text::join(searched, " "), engine, remedy);
+}
+
+ServerProgram llamaServer() {
+  return {"llama-server", programFolders("LLAMA_DIR", "llama"), "run 'make llama-bundle' + 'make llama-stage'"};
+}
+
+ServerProgram whisperServer() {
+  return {"whisper-server", programFolders("WHISPER_DIR", "whisper"),
+          "set WHISPER_DIR to the staged whisper engines directory"};
+}
+
+std::vector<std::string> availableEngines() {
+  if (!llamaServer().path(probedEngine)) return {};
+  return {std::string(probedEngine)};
+}
+
+std::uint64_t totalMemoryBytes() {
+  auto pages = ::sysconf(_SC_PHYS_PAGES), size = ::sysconf(_SC_PAGESIZE);
+  return pages > 0 && size > 0 ? std::uint64_t(pages) * std::uint64_t(size) : 0;
+}
+
+int chooseContextSize(std::int64_t modelBytes, int configured, std::uint64_t memory) {
+  constexpr double GiB = 1 << 30;
+  if (configured > 0) return std::clamp(configured, 2048, 32768);
+  double model = double(modelBytes) / GiB;
+  double installed = double(memory) / GiB * 1.05;  // the system keeps a part for itself and doesn't tell it
+  if (installed >= 32 && model <= 6) return 32768;
+  if (installed >= 16 && model <= 9) return 16384;
+  return 8192;
+}
+
+}  // namespace pelora::models

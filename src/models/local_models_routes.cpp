@@ -1,0 +1,267 @@
+#include <algorithm>
+
+#include "base/text.h"
+#include "http/replies.h"
+#include "models/model_catalogue.h"
+#include "models/model_download.h"
+#include "models/model_import.h"
+#include "models/models.h"
+
+namespace pelora::models {
+
+namespace {
+
+using http::Request;
+using http::ResponseWriter;
+
+// How models are computed here, and how much room there is for them.
+struct EngineState {
+  std::string configured, effective;
+  std::vector<std::string> available = availableEngines();
+  std::uint64_t totalMemory = totalMemoryBytes(), freeDisk = 0;
+
+  explicit EngineState(const Config& config)
+      : configured(engineFromString(config.localModelEngine)),
+        effective(resolvedEngine(config)),
+        freeDisk(files::freeDiskBytesAt(modelsDir(config))) {}
+
+  void members(auto&& json) {
+    json("configured", configured);
+    json("probed", probedEngine);
+    json("effective", effective);
+    json("available", available);
+    json("total_memory_bytes", totalMemory);
+    json("free_disk_bytes", freeDisk);
+  }
+};
+
+struct Done {
+  bool ok = true;
+
+  void members(auto&& json) { json("ok", ok); }
+};
+
+// Changes the configuration. False when it couldn't be saved, which has then been answered.
+bool saved(ResponseWriter& reply, Models& models, const std::function<void(Config&)>& change) {
+  auto result = models.bridge().configuration().update(change);
+  if (!result) http::writeError(reply, 500, "save config: " + result.error().text());
+  return result.has_value();
+}
+
+// The body, or none when it can't be read, which has then been answered.
+template <class T>
+std::optional<T> bodyOf(const Request& request, ResponseWriter& reply) {
+  auto body = http::readJSON<T>(request);
+  if (body) return std::move(*body);
+  http::writeError(reply, 400, "invalid JSON: " + body.error().text());
+  return {};
+}
+
+bool isChange(const Request& request) { return request.method == "PUT" || request.method == "POST"; }
+
+void handleRegistry(Request& request, ResponseWriter& reply, Models& models) {
+  auto catalogue = fetchManifest(request.context, models.bridge().config()->localModelManifestURL);
+  if (!catalogue) return http::writeError(reply, 502, catalogue.error().text());
+  auto speech = std::exchange(catalogue->speechModels, {});
+  std::move(speech.begin(), speech.end(), std::back_inserter(catalogue->models));
+  http::writeJSON(reply, 200, *catalogue);
+}
+
+struct InstalledList {
+  std::vector<Installed> models;
+
+  void members(auto&& json) { json("models", models); }
+};
+
+void handleInstalled(Request&, ResponseWriter& reply, Models& models) {
+  auto installed = listInstalled(*models.bridge().config());
+  if (!installed) return http::writeError(reply, 500, installed.error().text());
+  http::writeJSON(reply, 200, InstalledList{std::move(*installed)});
+}
+
+void handleProbe(Request&, ResponseWriter& reply, Models& models) {
+  http::writeJSON(reply, 200, EngineState(*models.bridge().config()));
+}
+
+struct EngineChoice {
+  std::string engine;
+
+  void members(auto&& json) { json("engine", engine); }
+};
+
+void handleEngine(Request& request, ResponseWriter& reply, Models& models) {
+  if (!isChange(request)) return http::writeError(reply, 405, "PUT or POST only");
+  auto choice = bodyOf<EngineChoice>(request, reply);
+  if (!choice) return;
+  auto engine = engineFromString(choice->engine);
+  auto asked = text::trim(choice->engine);
+  if (engine == "auto" && !asked.empty() && !text::sameIgnoringCase(asked, "auto")) {
+    return http::writeError(reply, 400, "unrecognised engine: " + choice->engine);
+  }
+  if (!saved(reply, models, [&](Config& config) { config.localModelEngine = engine; })) return;
+  models.stopLanguageModels();
+  http::writeJSON(reply, 200, EngineState(*models.bridge().config()));
+}
+
+void handleKeepalive(Request&, ResponseWriter& reply, Models& models) {
+  models.prewarm();
+  http::writeJSON(reply, 200, Done());
+}
+
+struct Switch {
+  bool enabled = false;
+
+  void members(auto&& json) { json("enabled", enabled); }
+};
+
+void handleEnabled(Request& request, ResponseWriter& reply, Models& models) {
+  if (request.method != "GET" && !isChange(request)) return http::writeError(reply, 405, "GET or PUT only");
+  if (isChange(request)) {
+    auto wanted = bodyOf<Switch>(request, reply);
+    if (!wanted || !saved(reply, models, [&](Config& config) { config.localModelsDisabled = !wanted->enabled; }))
+      return;
+    models.bridge().logf("local models enabled set to {}", wanted->enabled);
+  }
+  http::writeJSON(reply, 200, Switch{!models.bridge().config()->localModelsDisabled});
+}
+
+struct Warmth {
+  std::string model;
+  bool warm = false;
+
+  void members(auto&& json) {
+    json("model", model);
+    json("warm", warm);
+  }
+};
+
+void handleWarm(Request& request, ResponseWriter& reply, Models& models) {
+  Warmth warmth{std::string(text::trim(request.parameter("model")))};
+  if (warmth.model.empty()) warmth.model = models.preferredInstalledModel().value_or(Installed()).id;
+  warmth.warm = models.isLoaded(warmth.model);
+  http::writeJSON(reply, 200, warmth);
+}
+
+struct ModelChoice {
+  std::string model;
+
+  void members(auto&& json) { json("model", model); }
+};
+
+// Why a model can't be the preferred one. Empty: it can.
+std::string objectionTo(const std::string& id, const Config& config) {
+  if (id.empty()) return {};
+  for (const auto& model : listInstalled(config).value_or(std::vector<Installed>())) {
+    if (model.id == id) return model.isSpeech() ? "model " + id + " is not a chat model" : "";
+  }
+  return "model not installed: " + id;
+}
+
+void handlePreferred(Request& request, ResponseWriter& reply, Models& models) {
+  if (request.method == "GET") {
+    return http::writeJSON(reply, 200, ModelChoice{models.bridge().config()->preferredLocalModel});
+  }
+  if (!isChange(request)) return http::writeError(reply, 405, "GET or PUT only");
+  auto choice = bodyOf<ModelChoice>(request, reply);
+  if (!choice) return;
+  choice->model = text::trim(choice->model);
+  auto objection = objectionTo(choice->model, *models.bridge().config());
+  if (!objection.empty()) return http::writeError(reply, 400, objection);
+  if (!saved(reply, models, [&](Config& config) { config.preferredLocalModel = choice->model; })) return;
+  models.prewarm();
+  http::writeJSON(reply, 200, *choice);
+}
+
+// The id that the path ends with; empty when there is none, or more than one part.
+std::string idIn(const Request& request, std::string_view before) {
+  auto id = std::string_view(request.path).substr(before.size());
+  if (id.ends_with('/')) id.remove_suffix(1);
+  return id.find('/') == id.npos ? std::string(id) : std::string();
+}
+
+void handleModel(Request& request, ResponseWriter& reply, Models& models) {
+  auto id = idIn(request, "/local-models/");
+  if (id.empty()) return http::writeError(reply, 400, "model id required");
+  if (request.method != "DELETE") return http::writeError(reply, 405, "DELETE only");
+  auto config = models.bridge().config();
+  auto installed = listInstalled(*config);
+  if (!installed) return http::writeError(reply, 500, installed.error().text());
+  auto model = std::find_if(installed->begin(), installed->end(), [&](auto& each) { return each.id == id; });
+  if (model == installed->end()) return http::writeJSON(reply, 200, Done());
+  if (model->source == "bundled") return http::writeError(reply, 403, "bundled models cannot be removed");
+  auto removed = removeFiles(model->modelPath, model->mmprojPath);
+  if (!removed) return http::writeError(reply, 500, removed.error().text());
+  if (config->embeddingModel == id && !saved(reply, models, [](Config& config) { config.embeddingModel.clear(); })) {
+    return;
+  }
+  http::writeJSON(reply, 200, Done());
+}
+
+struct OwnModel {
+  std::string modelPath, mmprojPath;
+
+  void members(auto&& json) {
+    json("model_path", modelPath);
+    json("mmproj_path", mmprojPath);
+  }
+};
+
+struct ImportedModel {
+  std::string id;
+
+  void members(auto&& json) { json("id", id); }
+};
+
+void handleImport(Request& request, ResponseWriter& reply, Models& models) {
+  auto own = bodyOf<OwnModel>(request, reply);
+  if (!own) return;
+  if (text::isBlank(own->modelPath)) return http::writeError(reply, 400, "model_path required");
+  auto folder = importedModelsDir(*models.bridge().config());
+  auto id = importModel(request.context, folder, own->modelPath, own->mmprojPath);
+  if (!id) return http::writeError(reply, 400, id.error().text());
+  http::writeJSON(reply, 200, ImportedModel{*id});
+}
+
+// Tells how far it has come, as events without a name. The last one is "done" or "error".
+void handleInstall(Request& request, ResponseWriter& reply, Models& models, wiki::Wiki& wiki) {
+  auto id = idIn(request, "/local-models/install/");
+  if (id.empty()) return http::writeError(reply, 400, "model id required");
+  auto config = models.bridge().config();
+  auto catalogue = fetchManifest(request.context, config->localModelManifestURL);
+  if (!catalogue) return http::writeError(reply, 502, "fetch manifest: " + catalogue.error().text());
+  auto model = catalogue->findModel(id);
+  if (!model) return http::writeError(reply, 404, "model id not in manifest: " + id);
+  if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported");
+
+  http::startEventStream(reply);
+  auto report = [&](const Progress& progress) { (void)http::writeSSE(reply, {}, json::encode(progress)); };
+  auto installed = installModel(request.context, modelsDir(*config), *model, report);
+  if (!installed) return report({.file = "model", .phase = "error", .error = installed.error().text()});
+  if (!model->isBestFor("embeddings")) return;
+  auto kept = models.bridge().configuration().update([&](Config& config) { config.embeddingModel = id; });
+  if (!kept) models.bridge().logf("warning: could not persist embedding model {}: {}", id, kept.error().text());
+  wiki.embeddings().refresh();
+}
+
+}  // namespace
+
+Room Models::room(wiki::Wiki& wiki) {
+  Room room;
+  room.answer("/local-models/registry", http::only("GET", http::with(handleRegistry, *this)));
+  room.answer("/local-models/installed", http::only("GET", http::with(handleInstalled, *this)));
+  room.answer("/local-models/probe", http::only("GET", http::with(handleProbe, *this)));
+  room.answer("/local-models/engine", http::with(handleEngine, *this));
+  room.answer("/local-models/keepalive", http::only("POST", http::with(handleKeepalive, *this)));
+  room.answer("/local-models/enabled", http::with(handleEnabled, *this));
+  room.answer("/local-models/warm", http::only("GET", http::with(handleWarm, *this)));
+  room.answer("/local-models/preferred", http::with(handlePreferred, *this));
+  room.answer("/local-models/import", http::only("POST", http::with(handleImport, *this)));
+  room.answer("/local-models/install/", http::only("POST", [this, &wiki](Request& request, ResponseWriter& reply) {
+                handleInstall(request, reply, *this, wiki);
+              }));
+  room.answer("/local-models/", http::with(handleModel, *this));
+  room.run("pre-warm", [this](const Context&) { prewarm(); });
+  return room;
+}
+
+}  // namespace pelora::models

@@ -1,0 +1,33 @@
+#include "models/model_catalogue.h"
+
+#include <algorithm>
+
+#include "base/product_settings.h"
+#include "base/text.h"
+#include "http/client.h"
+
+namespace pelora::models {
+
+bool ManifestModel::isBestFor(std::string_view use) const {
+  return std::any_of(bestFor.begin(), bestFor.end(), [&](auto& each) { return text::sameIgnoringCase(each, use); });
+}
+
+const ManifestModel* Manifest::findModel(std::string_view id) const {
+  for (const auto* list : {&models, &speechModels}) {
+    auto found = std::find_if(list->begin(), list->end(), [&](auto& model) { return model.id == id; });
+    if (found != list->end()) return &*found;
+  }
+  return nullptr;
+}
+
+Result<Manifest> fetchManifest(const Context& context, const std::string& url) {
+  auto address = url.empty() ? std::string(product::modelCatalogue) : url;
+  auto reply = TRY_IN("fetch " + address,
+                      http::fetch(context, {.url = address, .time = 15s, .longestBody = 1 << 20, .redirects = 10}));
+  if (reply.status < 200 || reply.status > 299) return fail("manifest {}: status {}", address, reply.status);
+  auto manifest = TRY_IN("parse manifest", json::decode<Manifest>(reply.body));
+  if (manifest.version == 0) return fail("manifest missing version field");
+  return manifest;
+}
+
+}  // namespace pelora::models

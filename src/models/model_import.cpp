@@ -1,0 +1,92 @@
+#include "models/model_import.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <optional>
+
+#include "base/crypto.h"
+#include "base/queue.h"
+#include "base/secrets.h"
+#include "base/text.h"
+#include "models/model_folders.h"
+
+namespace pelora::models {
+
+namespace {
+
+// One at a time: two files of the same name would get the same id.
+Turns imports;
+
+std::string importIDFromPath(const fs::path& model) {
+  auto name = text::lower(model.filename().string());
+  if (name.ends_with(languageModelSuffix)) name.resize(name.size() - languageModelSuffix.size());
+  std::string id;
+  for (char c : name) {
+    bool stays = (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_';
+    if (stays) {
+      id += c;
+    } else if (!id.empty() && id.back() != '-') {
+      id += '-';
+    }
+  }
+  if (id.ends_with('-')) id.pop_back();
+  return id.empty() ? "imported" : id;
+}
+
+std::string uniqueID(const fs::path& folder, const fs::path& model) {
+  auto id = importIDFromPath(model);
+  std::error_code unknown;
+  auto taken = fs::symlink_status(folder / (id + std::string(languageModelSuffix)), unknown);
+  return taken.type() == fs::file_type::not_found ? id : id + "-" + toHex(sha256(model.string())).substr(0, 6);
+}
+
+Result<Draft> copyOf(const Context& context, const fs::path& source, const fs::path& target) {
+  Descriptor file(::open(source.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!file) return fail(Error::ofSystem(errno).in(source.string()));
+  auto copy = TRY(Draft::of(target, 0644, files::Links::replace));
+  std::string buffer(256 << 10, '\0');
+  while (true) {
+    if (context.ended()) return fail(context.cause());
+    auto size = ::read(file.number(), buffer.data(), buffer.size());
+    if (size == 0) return copy;
+    if (size < 0) return fail(Error::ofSystem(errno).in(source.string()));
+    TRY(copy.write(std::string_view(buffer).substr(0, std::size_t(size))));
+  }
+}
+
+}  // namespace
+
+Result<std::string> importModel(const Context& context, const fs::path& folder, const fs::path& model,
+                                const fs::path& projector) {
+  if (model.empty()) return fail("import: empty model path");
+  if (!text::lower(model.string()).ends_with(languageModelSuffix)) {
+    return fail("import: model file must end in .gguf, got {}", model.filename().string());
+  }
+  struct stat status {};
+  if (::stat(model.c_str(), &status) != 0) return fail(Error::ofSystem(errno).in("import: stat model"));
+  if (S_ISDIR(status.st_mode)) return fail("import: {} is a directory", model.string());
+  if (!projector.empty() && ::stat(projector.c_str(), &status) != 0) {
+    return fail(Error::ofSystem(errno).in("import: stat mmproj"));
+  }
+  TRY_IN("import: mkdir", files::makeFolders(folder, 0755));
+
+  auto turn = TRY(imports.take(context));
+  files::removeLeftovers(folder, Draft::prefix);  // of an import that was killed: they are large
+  auto id = uniqueID(folder, model);
+  auto place = folder / (id + std::string(languageModelSuffix));
+  auto projectorPlace = folder / (id + std::string(projectorSuffix));
+  auto copy = TRY_IN("import: copy model", copyOf(context, model, place));
+  std::optional<Draft> projectorCopy;
+  if (!projector.empty()) {
+    projectorCopy.emplace(TRY_IN("import: copy mmproj", copyOf(context, projector, projectorPlace)));
+  }
+  // In this order no model ever stands beside another one's projector.
+  TRY_IN("import: copy mmproj", files::remove(projectorPlace));
+  TRY_IN("import: copy model", copy.replace());
+  if (projectorCopy) TRY_IN("import: copy mmproj", projectorCopy->replace());
+  return id;
+}
+
+}  // namespace pelora::models

@@ -1,0 +1,282 @@
+#include "models/model_servers.h"
+
+#include <signal.h>
+
+#include "base/loopback_port.h"
+#include "base/text.h"
+#include "bridge/logs.h"
+#include "http/client.h"
+
+namespace pelora::models {
+
+namespace {
+
+constexpr Duration longestStart = 90s;
+
+// The last words of a process: they tell why it didn't start.
+class ErrorTail {
+ public:
+  void add(std::string_view bytes) {
+    constexpr std::size_t most = 8192;
+    std::lock_guard lock(mutex_);
+    text_ += bytes;
+    if (text_.size() > most) text_.erase(0, text_.size() - most);
+  }
+  std::string text() {
+    std::lock_guard lock(mutex_);
+    return std::string(text::trim(text_));
+  }
+
+ private:
+  std::mutex mutex_;
+  std::string text_;
+};
+
+// The thread that starts a server stays as long as that runs. So a server goes also with a bridge that is
+// killed, instead of keeping the memory of a whole model.
+void endWithThisThread(Command& command) {
+  auto setpriv = findProgram("setpriv", environmentVariable("PATH"));
+  if (!setpriv) return;
+  command.arguments.insert(command.arguments.begin(), {"--pdeathsig", "KILL", "--", command.program});
+  command.program = *setpriv;
+}
+
+}  // namespace
+
+// A server from the wish for it until its process is gone.
+class ModelServers::Server {
+ public:
+  Server(ServerPlan wanted, const Context& parent, Duration idle)
+      : plan(std::move(wanted)), life(parent.child()), idleTime_(idle) {}
+
+  const ServerPlan plan;
+  const Context life;     // its end stops the process
+  const Context started;  // ends when the server is ready or has failed
+  const Context gone;     // ends after the process
+
+  // Null when the server is about to end.
+  static std::shared_ptr<const void> use(const std::shared_ptr<Server>& server);
+
+  void tellReady(std::string baseURL);
+  void tellFailure(Error error);
+  Result<Endpoint> endpoint(std::shared_ptr<const void> use);
+  bool isReady();
+
+  void keepFor(Duration time);
+
+  // Until when it need not be looked at again. None: nobody has used it for long enough, and nobody can.
+  std::optional<Clock::time_point> nextLook();
+
+ private:
+  void endUse();
+
+  const Duration idleTime_;
+  std::mutex mutex_;
+  bool closed_ = false;
+  int users_ = 0;
+  Clock::time_point keepUntil_;
+  std::string baseURL_;  // once it is ready
+  std::optional<Error> failure_;
+};
+
+std::shared_ptr<const void> ModelServers::Server::use(const std::shared_ptr<Server>& server) {
+  std::lock_guard lock(server->mutex_);
+  if (server->closed_ || server->life.ended()) return {};
+  ++server->users_;
+  return {server.get(), [server](const void*) { server->endUse(); }};
+}
+
+void ModelServers::Server::endUse() {
+  {
+    std::lock_guard lock(mutex_);
+    keepUntil_ = std::max(keepUntil_, Clock::now() + idleTime_);
+    if (--users_ > 0 || !baseURL_.empty()) return;
+    closed_ = true;  // nobody waits for its start any more
+  }
+  life.cancel();
+}
+
+void ModelServers::Server::tellReady(std::string baseURL) {
+  {
+    std::lock_guard lock(mutex_);
+    baseURL_ = std::move(baseURL);
+  }
+  keepFor(idleTime_);
+  started.cancel();
+}
+
+void ModelServers::Server::tellFailure(Error error) {
+  {
+    std::lock_guard lock(mutex_);
+    closed_ = true;
+    failure_ = std::move(error);
+  }
+  started.cancel();
+}
+
+Result<Endpoint> ModelServers::Server::endpoint(std::shared_ptr<const void> use) {
+  std::lock_guard lock(mutex_);
+  if (failure_) return fail(*failure_);
+  return Endpoint{baseURL_, plan.modelID, std::move(use)};
+}
+
+bool ModelServers::Server::isReady() {
+  std::lock_guard lock(mutex_);
+  return !baseURL_.empty() && !closed_ && !life.ended();
+}
+
+void ModelServers::Server::keepFor(Duration time) {
+  std::lock_guard lock(mutex_);
+  keepUntil_ = std::max(keepUntil_, Clock::now() + time);
+}
+
+std::optional<Clock::time_point> ModelServers::Server::nextLook() {
+  std::lock_guard lock(mutex_);
+  auto now = Clock::now();
+  if (users_ > 0) return now + idleTime_;
+  if (keepUntil_ > now) return keepUntil_;
+  closed_ = true;
+  return {};
+}
+
+Result<Endpoint> ModelServers::ensureRunning(const Context& context, const ServerPlan& plan) {
+  while (true) {
+    auto [server, use] = TRY(join(plan));
+    if (use) {
+      if (!server->started.awaitEnd(context)) return fail(context.cause());
+      return server->endpoint(std::move(use));
+    }
+    server->life.cancel();
+    if (!server->gone.awaitEnd(context)) return fail(context.cause());
+  }
+}
+
+bool ModelServers::isWarm(const std::string& modelID) {
+  auto server = find(modelID);
+  return server && server->isReady();
+}
+
+void ModelServers::touch(const std::string& modelID) {
+  if (auto server = find(modelID)) server->keepFor(idleTime_);
+}
+
+void ModelServers::keepWarm(Duration time) {
+  for (const auto& server : all()) server->keepFor(time);
+}
+
+void ModelServers::stopAll() {
+  for (const auto& server : all()) server->life.cancel();
+}
+
+std::shared_ptr<ModelServers::Server> ModelServers::find(const std::string& modelID) {
+  std::lock_guard lock(mutex_);
+  auto found = servers_.find(modelID);
+  return found == servers_.end() ? nullptr : found->second;
+}
+
+std::vector<std::shared_ptr<ModelServers::Server>> ModelServers::all() {
+  std::lock_guard lock(mutex_);
+  std::vector<std::shared_ptr<Server>> servers;
+  for (const auto& [id, server] : servers_) servers.push_back(server);
+  return servers;
+}
+
+// The server that there is, or a new one, whose start begins.
+Result<ModelServers::Joined> ModelServers::join(const ServerPlan& plan) {
+  Joined joined;
+  {
+    std::lock_guard lock(mutex_);
+    auto& server = servers_[plan.modelID];
+    if (server) return Joined{server, server->plan == plan ? Server::use(server) : nullptr};
+    server = std::make_shared<Server>(plan, tasks_.context(), idleTime_);
+    joined = {server, Server::use(server)};
+  }
+  auto task = tasks_.start(kind_.program().name, [this, server = joined.server](const Context&) { run(*server); });
+  if (task) return joined;
+  joined.server->tellFailure(task.error());
+  remove(*joined.server);
+  return fail(task.error());
+}
+
+void ModelServers::run(Server& server) {
+  {
+    auto process = start(server);
+    if (!process) server.tellFailure(process.error());
+    if (process) watch(server, **process);
+    server.life.cancel();
+  }
+  remove(server);
+}
+
+void ModelServers::remove(Server& server) {
+  {
+    std::lock_guard lock(mutex_);
+    servers_.erase(server.plan.modelID);
+  }
+  server.gone.cancel();
+}
+
+Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
+  const auto& plan = server.plan;
+  auto starting = mayStart_.within(longestStart);
+  auto givenUp = server.life.onCancel([&] { starting.cancel(); });
+  if (starting.ended()) return fail(starting.cause());
+
+  auto program =
+      TRY_IN(fmt::format("{} for engine {}", kind_.notFound, plan.engine), kind_.program().path(plan.engine));
+  logLine(fmt::format("{} engine={} binary={}", kind_.logPrefix, plan.engine, program.string()));
+  auto port = std::to_string(TRY_IN("pick port", freeLoopbackPort()));
+  Command command{program, {kind_.modelOption, plan.modelPath, "--host", "127.0.0.1", "--port", port}};
+  command.arguments.insert(command.arguments.end(), plan.options.begin(), plan.options.end());
+  command.environment = Environment::ofThisProcess();
+  command.environment->set("LLAMA_ARG_CORS_ORIGINS", "localhost");  // else any web page may use the model
+
+  endWithThisThread(command);
+
+  auto tail = std::make_shared<ErrorTail>();
+  auto log = byLine([this](std::string_view line) {
+    if (!text::isBlank(line)) logLine(fmt::format("{} {}", kind_.logPrefix, line));
+  });
+  auto hear = [tail, log](const Context& context, std::string_view bytes) {
+    tail->add(bytes);
+    log(context, bytes);
+  };
+  auto process = TRY_IN("start", Child::start(command, {.output = {}, .errorOutput = hear}));
+
+  auto baseURL = "http://127.0.0.1:" + port;
+  if (auto ready = awaitAnswer(starting, *process, baseURL); !ready) {
+    process->signal(SIGKILL);
+    process->drain(Context().within(1s));
+    auto lastWords = tail->text();
+    if (!lastWords.empty()) lastWords = "; last stderr: " + lastWords;
+    return fail(ready.error().kind(), "{}: {}{}", kind_.notReady, ready.error().text(), lastWords);
+  }
+  server.tellReady(baseURL);
+  return process;
+}
+
+Result<> ModelServers::awaitAnswer(const Context& context, const Child& process, const std::string& baseURL) const {
+  while (true) {
+    auto reply = http::fetch(context, {.url = baseURL + kind_.probePath, .time = 2s});
+    bool answers = reply && (reply->status == 200 || !kind_.needs200);
+    // Also after an answer: somebody else may have taken the port, and the process has given up.
+    if (auto ended = process.wait(context.within(answers ? 0ms : 100ms))) {
+      return fail("process exited before becoming ready{}", ended->ok() ? "" : ": " + ended->text());
+    }
+    if (context.ended()) return fail(context.cause());
+    if (answers) return {};
+  }
+}
+
+// Until the process ends, or is to end.
+void ModelServers::watch(Server& server, const Child& process) const {
+  while (auto next = server.nextLook()) {
+    auto ended = process.wait(server.life.until(*next));
+    if (server.life.ended()) return;
+    if (!ended) continue;
+    logLine(fmt::format("{} the server of {} ended: {}", kind_.logPrefix, server.plan.modelID, ended->text()));
+    return;
+  }
+}
+
+}  // namespace pelora::models

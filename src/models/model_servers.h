@@ -1,0 +1,81 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "base/process.h"
+#include "base/tasks.h"
+#include "models/inference_engine.h"
+
+namespace pelora::models {
+
+// Where a model's server answers. It isn't stopped for want of use as long as somebody keeps a copy of this.
+struct Endpoint {
+  std::string baseURL;  // "http://127.0.0.1:4711"
+  std::string modelID;
+  std::shared_ptr<const void> use;
+};
+
+// One sort of servers: how to start them, and what they answer once they are ready.
+struct ServerKind {
+  ServerProgram (*program)();
+  std::string modelOption;
+  std::string probePath;
+  bool needs200 = false;  // else any answer will do
+  std::string logPrefix, notFound, notReady;
+};
+
+struct ServerPlan {
+  std::string modelID, modelPath, engine;
+  std::vector<std::string> options;
+
+  bool operator==(const ServerPlan&) const = default;
+};
+
+// The servers of one sort, a process for each model. They are started when somebody asks for one, serve all
+// who ask for the same, and end when nobody has used them for a while, or with this object. Any thread may
+// call, and only who asks for a server waits for its start.
+class ModelServers {
+ public:
+  // Once `mayStart` has ended, running servers go on, but none is started any more.
+  ModelServers(ServerKind kind, const Context& mayStart, Duration idleTime = 300s)
+      : kind_(std::move(kind)), mayStart_(mayStart), idleTime_(idleTime) {}
+
+  // A start that nobody waits for any more is given up. A server that runs by another plan makes room first.
+  Result<Endpoint> ensureRunning(const Context& context, const ServerPlan& plan);
+
+  bool isWarm(const std::string& modelID);  // whether it would answer at once
+
+  void touch(const std::string& modelID);  // it was used just now
+  void keepWarm(Duration time);            // lets all that run now go on for so long at least
+  void stopAll();                          // also those in use
+
+ private:
+  class Server;
+  struct Joined {
+    std::shared_ptr<Server> server;
+    std::shared_ptr<const void> use;  // null: it must go before one can start as planned
+  };
+  std::shared_ptr<Server> find(const std::string& modelID);
+  std::vector<std::shared_ptr<Server>> all();
+  Result<Joined> join(const ServerPlan& plan);
+  void run(Server& server);
+  void remove(Server& server);
+  Result<std::unique_ptr<Child>> start(Server& server);
+  Result<> awaitAnswer(const Context& context, const Child& process, const std::string& baseURL) const;
+  void watch(Server& server, const Child& process) const;
+
+  const ServerKind kind_;
+  const Context mayStart_;
+  const Duration idleTime_;
+
+  std::mutex mutex_;
+  std::map<std::string, std::shared_ptr<Server>> servers_;  // by model
+
+  Tasks tasks_;  // one for each server; last, since they end before the rest
+};
+
+}  // namespace pelora::models

@@ -1,0 +1,106 @@
+#include "models/models.h"
+
+#include "base/text.h"
+
+namespace pelora::models {
+
+namespace {
+
+const ServerKind llama = {
+    .program = llamaServer,
+    .modelOption = "-m",
+    .probePath = "/health",
+    .needs200 = true,  // it answers before it has loaded the model
+    .logPrefix = "[local-llm]",
+    .notFound = "locate binary",
+    .notReady = "llama-server failed to become healthy",
+};
+
+const ServerKind whisper = {
+    .program = whisperServer,
+    .modelOption = "--model",
+    .probePath = "/",
+    .needs200 = false,
+    .logPrefix = "[whisper]",
+    .notFound = "locate whisper-server",
+    .notReady = "whisper-server failed to become ready",
+};
+
+}  // namespace
+
+Models::Models(Bridge& bridge)
+    : bridge_(bridge),
+      chats_(llama, bridge.shutdownRequested()),
+      embeddings_(llama, bridge.shutdownRequested()),
+      speech_(whisper, bridge.shutdownRequested()) {}
+
+ServerPlan Models::llamaPlan(const Installed& model, std::vector<std::string> mode) const {
+  auto config = bridge_.config();
+  ServerPlan plan{.modelID = model.id, .modelPath = model.modelPath, .engine = resolvedEngine(*config), .options = {}};
+  auto add = [&](const std::vector<std::string>& options) {
+    plan.options.insert(plan.options.end(), options.begin(), options.end());
+  };
+  add({"--no-webui", "--ctx-size", std::to_string(chooseContextSize(model.sizeBytes, config->localModelCtxSize))});
+  add(mode);
+  if (plan.engine != "cpu") add({"-ngl", "99", "-fa", "on"});
+  if (!model.mmprojPath.empty()) add({"--mmproj", model.mmprojPath});
+  return plan;
+}
+
+Result<Endpoint> Models::chatServer(const Context& context, const Installed& model) {
+  return chats_.ensureRunning(context, llamaPlan(model, {"--jinja"}));
+}
+
+Result<Endpoint> Models::speechServer(const Context& context, const Installed& model) {
+  return speech_.ensureRunning(
+      context, {.modelID = model.id, .modelPath = model.modelPath, .engine = std::string(probedEngine), .options = {}});
+}
+
+Result<std::string> Models::ensureRunning(const Context& context, const std::string& model) {
+  auto installed = TRY(findInstalledModel(*bridge_.config(), model));
+  return TRY(embeddings_.ensureRunning(context, llamaPlan(installed, {"--embedding", "--pooling", "last"}))).baseURL;
+}
+
+std::vector<std::string> Models::installedModels() {
+  std::vector<std::string> models;
+  for (const auto& model : listInstalled(*bridge_.config()).value_or(std::vector<Installed>())) {
+    if (!model.isSpeech()) models.push_back(model.id);
+  }
+  return models;
+}
+
+std::optional<Installed> Models::preferredInstalledModel() {
+  auto config = bridge_.config();
+  auto installed = listInstalled(*config);
+  if (!installed) return {};
+  std::optional<Installed> first;
+  for (auto& model : *installed) {
+    if (model.isSpeech()) continue;
+    if (model.id == text::trim(config->preferredLocalModel)) return std::move(model);
+    bool embeds = model.id == config->embeddingModel || text::lower(model.id).find("embedding") != model.id.npos;
+    if (!first && !embeds) first = std::move(model);
+  }
+  return first;
+}
+
+void Models::prewarm() {
+  if (bridge_.config()->localModelsDisabled) return;
+  auto model = preferredInstalledModel();
+  if (!model) return;
+  for (auto* servers : {&chats_, &embeddings_}) servers->keepWarm(180s);
+  // Should it fail, the first chat loads the model.
+  (void)bridge_.tasks().start("pre-warm", [this, model](const Context& context) {
+    auto server = chatServer(context, *model);
+    if (server || bridge_.shutdownRequested().ended()) return;
+    bridge_.logf("[local-llm] pre-warm of {} failed: {}", model->id, server.error().text());
+  });
+}
+
+bool Models::isLoaded(const std::string& model) { return chats_.isWarm(model) || embeddings_.isWarm(model); }
+
+void Models::stopLanguageModels() {
+  chats_.stopAll();
+  embeddings_.stopAll();
+}
+
+}  // namespace pelora::models

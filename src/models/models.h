@@ -1,0 +1,53 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "bridge/room.h"
+#include "models/model_folders.h"
+#include "models/model_servers.h"
+#include "wiki/wiki.h"
+
+namespace pelora::models {
+
+// The local models: which there are, and the servers that run them. No server is started by making this; all
+// of them end with it. Any thread may call.
+class Models : public wiki::EmbeddingServer {
+ public:
+  explicit Models(Bridge& bridge);
+
+  // A new model for embeddings renews the wiki's vectors.
+  Room room(wiki::Wiki& wiki);
+
+  // A llama-server for chats with the model, or a whisper-server for what it hears. The caller keeps the
+  // endpoint as long as it uses the server. Fails with binaryNotFound when the program is missing.
+  Result<Endpoint> chatServer(const Context& context, const Installed& model);
+  Result<Endpoint> speechServer(const Context& context, const Installed& model);
+
+  // The chat model to use when none is named.
+  std::optional<Installed> preferredInstalledModel();
+
+  // Loads that model in the background, unless local models are switched off.
+  void prewarm();
+
+  bool isLoaded(const std::string& model);  // for chats or for embeddings
+  void stopLanguageModels();
+
+  // For the wiki's search by meaning: all but the first speak of servers for embeddings.
+  std::vector<std::string> installedModels() override;
+  bool isWarm(const std::string& model) override { return embeddings_.isWarm(model); }
+  Result<std::string> ensureRunning(const Context& context, const std::string& model) override;
+  void touch(const std::string& model) override { embeddings_.touch(model); }
+  void stop() override { embeddings_.stopAll(); }
+
+  Bridge& bridge() { return bridge_; }
+
+ private:
+  ServerPlan llamaPlan(const Installed& model, std::vector<std::string> mode) const;
+
+  Bridge& bridge_;
+  ModelServers chats_, embeddings_, speech_;
+};
+
+}  // namespace pelora::models

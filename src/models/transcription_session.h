@@ -1,0 +1,106 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "base/queue.h"
+#include "base/secrets.h"
+#include "models/speech_segmenter.h"
+
+namespace pelora::models {
+
+// What happens in a session, as pages are told.
+struct TranscribeEvent {
+  std::string_view type;     // "status", "segment" or "done", which is the last one
+  std::string channel = {};  // with the times of an utterance, unless the event is about the session
+  std::int64_t startMs = 0, endMs = 0;
+  std::string text = {};        // of a segment
+  std::string_view state = {};  // of a status
+
+  void members(auto&& json) {
+    json("Type", type);
+    json("Channel", channel, json::OmitEmpty);
+    json("StartMs", startMs);
+    json("EndMs", endMs);
+    json("Text", text, json::OmitEmpty);
+    json("State", state, json::OmitEmpty);
+  }
+};
+
+// Turns live sound into text. One thread runs the session; any thread may send sound to it and follow its
+// events. It ends once its sound has, and all of that is text.
+class TranscriptionSession {
+ public:
+  struct Limits {
+    Duration silence = 120s;  // until the first source of sound is there
+    Duration age = 4h;
+    std::size_t backlog = 60 * 16'000;  // samples of a channel that wait; older ones are dropped
+  };
+  using Transcribe = std::function<Result<std::string>(const Context& context, std::string_view wav)>;
+
+  explicit TranscriptionSession(const std::vector<std::string>& channels) : TranscriptionSession(channels, Limits()) {}
+  TranscriptionSession(const std::vector<std::string>& channels, const Limits& limits);
+
+  const std::string id = randomHex(32), pin = randomHex(32);  // who knows both may take part
+
+  // Until the session is done. When the context ends first, what hasn't become text yet is dropped.
+  void run(const Context& context, const Transcribe& transcribe);
+
+  void markIngestAttached();
+  Result<> ingest(std::size_t channel, std::span<const std::int16_t> samples);
+  void endIngest();
+  bool isDone() const;
+
+  // The events by their number, from 0 on. Waits for one that is still to come; none after the last one, or
+  // when the context has ended.
+  std::optional<TranscribeEvent> event(const Context& context, std::size_t number) const;
+
+ private:
+  using Lock = std::lock_guard<std::mutex>;
+
+  struct Channel {
+    std::string name;
+    SpeechSegmenter segmenter = {};
+    std::deque<Utterance> pending = {};
+    std::size_t pendingSamples = 0;
+
+    void add(std::vector<Utterance> utterances);
+    Utterance takeOldest();
+  };
+  struct Said {
+    std::string channel;
+    Utterance utterance;
+
+    TranscribeEvent event(std::string_view type) const;
+  };
+
+  Clock::time_point due(const Lock&) const { return started_ + (attached_ ? limits_.age : limits_.silence); }
+  void endWhenDue();
+  void awaitWork(const Context& context);
+  std::optional<Said> takeNext();
+  void transcribeOne(const Context& context, const Transcribe& transcribe, const Said& said);
+  bool isComplete() const;
+  void finish();
+  bool endIngest(const Lock& lock);
+  void emit(const Lock&, TranscribeEvent event);
+  void setState(const Lock& lock, std::string_view state);
+
+  const Limits limits_;
+  Clock::time_point started_;
+  Queue<char> work_{1};  // wakes the thread
+
+  mutable std::mutex mutex_;
+  std::vector<Channel> channels_;
+  std::vector<TranscribeEvent> events_;
+  Context more_;  // ends with the next event
+  std::string_view state_;
+  bool attached_ = false, inputEnded_ = false, done_ = false;
+};
+
+}  // namespace pelora::models

@@ -1,0 +1,93 @@
+#include "models/whisper_client.h"
+
+#include <algorithm>
+#include <fstream>
+
+#include "base/secrets.h"
+#include "base/text.h"
+#include "http/client.h"
+
+namespace pelora::models {
+
+namespace {
+
+// The parts of a form, as texts that are sent one after the other.
+class Form {
+ public:
+  std::string type() const { return "multipart/form-data; boundary=" + boundary_; }
+
+  std::string field(std::string_view name, std::string_view value) const {
+    return fmt::format("--{}\r\nContent-Disposition: form-data; name=\"{}\"\r\n\r\n{}\r\n", boundary_, name, value);
+  }
+  // Its content follows, then a line break.
+  std::string fileHead(std::string name) const {
+    for (auto [bad, good] : {std::pair{"\"", "%22"}, {"\r", "%0D"}, {"\n", "%0A"}}) {
+      name = text::replaceAll(std::move(name), bad, good);
+    }
+    return fmt::format(
+        "--{}\r\nContent-Disposition: form-data; name=\"file\"; filename=\"{}\"\r\n"
+        "Content-Type: application/octet-stream\r\n\r\n",
+        boundary_, name);
+  }
+  std::string end() const { return fmt::format("--{}--\r\n", boundary_); }
+
+ private:
+  const std::string boundary_ = randomHex(24);
+};
+
+Result<std::string> infer(const Context& context, std::string_view baseURL, const Form& form,
+                          http::ClientRequest request) {
+  while (baseURL.ends_with('/')) baseURL.remove_suffix(1);
+  request.method = "POST";
+  request.url = std::string(baseURL) + "/inference";
+  request.headers = {{"Content-Type", form.type()}};
+  auto reply = TRY_IN("inference " + request.url, http::fetch(context, request));
+  if (reply.status >= 200 && reply.status <= 299) return std::move(reply.body);
+  return fail("inference: status {}: {}", reply.status, text::cutBytes(text::trim(reply.body), 300));
+}
+
+struct SaidText {
+  std::string text;
+
+  void members(auto&& json) { json("text", text); }
+};
+
+}  // namespace
+
+Result<std::string> transcribeWAV(const Context& context, const std::string& baseURL, std::string_view wav) {
+  Form form;
+  auto body = form.fileHead("audio.wav");
+  body += wav;
+  body += "\r\n" + form.field("temperature", "0.0") + form.field("response_format", "json") +
+          form.field("language", "auto") + form.end();
+  auto reply =
+      TRY(infer(context, baseURL, form, {.body = std::move(body), .time = 120s, .longestBody = std::size_t(4) << 20}));
+  return TRY_IN("parse inference response", json::decode<SaidText>(reply)).text;
+}
+
+Result<Transcript> transcribeFile(const Context& context, const std::string& baseURL, const fs::path& audio,
+                                  const std::string& language) {
+  std::ifstream file(audio, std::ios::binary);
+  if (!file) return fail(Error::ofSystem(errno).in("open audio"));
+
+  Form form;
+  std::string text = form.field("temperature", "0.0") + form.field("response_format", "verbose_json") +
+                     form.field("language", text::isBlank(language) ? "auto" : language) +
+                     form.fileHead(audio.filename());  // what is sent next
+  auto upload = [&, sent = false](char* buffer, std::size_t size) mutable -> Result<std::size_t> {
+    if (text.empty() && !sent) {
+      file.read(buffer, std::streamsize(size));
+      if (file.bad()) return fail(Error::ofSystem(errno).in("stream audio"));
+      if (file.gcount() > 0) return std::size_t(file.gcount());
+      text = "\r\n" + form.end();
+      sent = true;
+    }
+    size = text.copy(buffer, size);
+    text.erase(0, size);
+    return size;
+  };
+  auto reply = TRY(infer(context, baseURL, form, {.upload = upload, .longestBody = std::size_t(64) << 20}));
+  return TRY_IN("parse inference response", json::decode<Transcript>(reply));
+}
+
+}  // namespace pelora::models

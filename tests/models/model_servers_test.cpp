@@ -1,0 +1,149 @@
+#include "models/model_servers.h"
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "fakes/folder.h"
+#include "fakes/model_file.h"
+#include "http/client.h"
+
+using testing::HasSubstr;
+using testing::MatchesRegex;
+
+namespace pelora::models {
+namespace {
+
+const ServerKind kind = {
+    .program =
+        [] {
+          return ServerProgram{"llama-server", {fakes::modelServers}, "build it"};
+        },
+    .modelOption = "-m",
+    .probePath = "/health",
+    .needs200 = true,
+    .logPrefix = "[test]",
+    .notFound = "locate binary",
+    .notReady = "not ready",
+};
+
+class ModelServersTest : public testing::Test {
+ protected:
+  ServerPlan plan(const fakes::ModelFile& model = {}, const std::string& id = "tiny") {
+    EXPECT_TRUE(files::replace(fileOf(id), json::encode(model)));
+    return {.modelID = id, .modelPath = fileOf(id), .engine = "cpu", .options = {"--jinja"}};
+  }
+  fs::path fileOf(const std::string& id) const { return folder.path() / (id + ".gguf"); }
+
+  std::size_t starts(const std::string& id = "tiny") {
+    auto log = fakes::logOfServer(fileOf(id));
+    return std::size_t(std::count(log.begin(), log.end(), '\n'));
+  }
+
+  bool endsSoon(ModelServers& servers) {
+    while (servers.isWarm("tiny") && patience.sleep(1ms)) {
+    }
+    return !servers.isWarm("tiny");
+  }
+
+  static bool answers(const Endpoint& server) {
+    return http::fetch(Context().within(5s), {.url = server.baseURL + "/health"}).has_value();
+  }
+
+  const Context patience = Context().within(30s);
+  Context mayStart;
+  fakes::Folder folder;
+  ModelServers servers{kind, mayStart};
+};
+
+TEST_F(ModelServersTest, OneServerForAllWhoAsk) {
+  auto wanted = plan({.loadingTime = 100});
+  EXPECT_FALSE(servers.isWarm("tiny"));
+  auto other = std::async(std::launch::async, [&] { return servers.ensureRunning(patience, wanted); });
+  auto server = servers.ensureRunning(patience, wanted);
+  ASSERT_TRUE(server) << server.error().text();
+  EXPECT_EQ(other.get()->baseURL, server->baseURL);
+  EXPECT_EQ(servers.ensureRunning(patience, wanted)->baseURL, server->baseURL);
+  EXPECT_TRUE(servers.isWarm("tiny"));
+  EXPECT_THAT(fakes::logOfServer(fileOf("tiny")),
+              MatchesRegex("-m " + fileOf("tiny").string() + " --host 127.0.0.1 --port [0-9]+ --jinja\n"));
+
+  wanted.options = {"--embedding"};
+  auto next = servers.ensureRunning(patience, wanted);
+  EXPECT_FALSE(answers(*server)) << "memory may not do for two";
+  EXPECT_TRUE(answers(*next));
+}
+
+TEST_F(ModelServersTest, OneThatDiedIsReplaced) {
+  auto wanted = plan();
+  auto server = servers.ensureRunning(patience, wanted);
+  ASSERT_TRUE(server);
+  (void)http::fetch(patience, {.url = server->baseURL + "/crash"});
+  EXPECT_TRUE(endsSoon(servers));
+  auto next = servers.ensureRunning(patience, wanted);
+  ASSERT_TRUE(next);
+  EXPECT_TRUE(answers(*next));
+}
+
+TEST_F(ModelServersTest, EndsOnceNobodyUsesIt) {
+  ModelServers restless(kind, mayStart, 50ms);
+  auto server = restless.ensureRunning(patience, plan());
+  ASSERT_TRUE(server);
+  (void)patience.sleep(200ms);
+  EXPECT_TRUE(answers(*server)) << "in use";
+  restless.keepWarm(200ms);
+  auto released = Clock::now();
+  server->use.reset();
+  EXPECT_TRUE(endsSoon(restless));
+  EXPECT_GE(Clock::now(), released + 150ms);
+}
+
+TEST_F(ModelServersTest, TellsWhyOneDoesNotStart) {
+  auto failed = servers.ensureRunning(patience, plan({.says = "loading\nno memory\n", .exitCode = 3}));
+  EXPECT_EQ(failed.error().text(),
+            "not ready: process exited before becoming ready: exit status 3; last stderr: loading\nno memory");
+  EXPECT_TRUE(servers.ensureRunning(patience, plan())) << "the next one may do better";
+
+  auto missing = kind;
+  missing.program = [] { return ServerProgram{"no-such-server", {"/missing"}, "build it"}; };
+  auto error = ModelServers(missing, mayStart).ensureRunning(patience, plan()).error();
+  EXPECT_TRUE(error.is(binaryNotFound));
+  EXPECT_EQ(error.text(),
+            "locate binary for engine cpu: no-such-server not found in [/missing] (engine=cpu) or $PATH: "
+            "engine binary not found; build it");
+}
+
+TEST_F(ModelServersTest, AStartHoldsUpOnlyThoseWhoWaitForIt) {
+  auto endless = plan({.loadingTime = 60'000}, "endless");
+  Context first;
+  auto waiting = std::async(std::launch::async, [&] { return servers.ensureRunning(first, endless); });
+  auto alsoWaiting = std::async(std::launch::async, [&] { return servers.ensureRunning(patience, endless); });
+  ASSERT_TRUE(servers.ensureRunning(patience, plan()));
+  servers.touch("endless");
+  EXPECT_FALSE(servers.isWarm("endless"));
+
+  first.cancel(Error("stopped"));
+  EXPECT_EQ(waiting.get().error().text(), "stopped");
+  EXPECT_EQ(alsoWaiting.wait_for(50ms), std::future_status::timeout);
+  mayStart.cancel();
+  EXPECT_EQ(alsoWaiting.get().error().text(), "not ready: context canceled");
+  EXPECT_EQ(starts("endless"), 1u);
+  EXPECT_TRUE(servers.isWarm("tiny")) << "an answer may still be under way";
+  EXPECT_EQ(servers.ensureRunning(patience, endless).error().text(), "context canceled");
+}
+
+TEST_F(ModelServersTest, AStartThatNobodyWaitsForIsGivenUp) {
+  Context caller;
+  auto waiting = std::async(std::launch::async, [&, endless = plan({.loadingTime = 60'000})] {
+    return servers.ensureRunning(caller, endless);
+  });
+  while (starts() == 0 && patience.sleep(1ms)) {
+  }
+  caller.cancel();
+  EXPECT_TRUE(waiting.get().error().is(errors::cancelled));
+  EXPECT_TRUE(servers.ensureRunning(patience, plan()));
+  EXPECT_EQ(starts(), 2u);
+}
+
+}  // namespace
+}  // namespace pelora::models
