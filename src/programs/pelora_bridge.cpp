@@ -69,10 +69,10 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   chat::LocalChat localChat(bridge, toolbox, wiki, models, answers);
   auto sendAnswers = [&](const Context& context, bool) { answers.flushPendingMessages(context); };
   auto syncWiki = [&](const Context& context, bool newScope) {
-    if (newScope) wiki.sync(context);
+    if (newScope || !wiki.isUpToDate()) wiki.sync(context);  // the earlier sign-in may have expired
   };
-  auto renewSkills = [&](const Context&, bool) { skills.restart(); };
-  Core core(bridge, {.signIn = {sendAnswers, syncWiki, renewSkills}});
+  auto renewSkills = [&](bool) { skills.restart(); };
+  Core core(bridge, {.atOnce = {renewSkills}, .signIn = {sendAnswers, syncWiki}});
 
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room(), builder.room()});
   std::vector<Room> rooms = {core.room(),   wiki.room(),    models.room(wiki), transcription.room(), answers.room(),

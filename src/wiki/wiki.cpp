@@ -1,6 +1,7 @@
 #include "wiki/wiki.h"
 
 #include "http/replies.h"
+#include "wiki/document_writer.h"
 
 namespace pelora::wiki {
 
@@ -29,6 +30,38 @@ struct SyncReply {
   }
 };
 
+// What a page needs to know to tell people how their wiki is. It asks every few seconds.
+struct State {
+  bool signedIn = false, writeEnabled = false;
+  std::string configFile;       // where the latter is switched on
+  bool syncing = false;         // also until the first pass has run
+  std::string failure;          // of the last pass
+  std::int64_t lastChange = 0;  // another number: some document has changed
+
+  void members(auto&& json) {
+    json("signed_in", signedIn);
+    json("write_enabled", writeEnabled);
+    json("config_file", configFile);
+    json("syncing", syncing);
+    json("sync_error", failure);
+    json("last_change", lastChange);
+  }
+};
+
+void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
+  auto& bridge = wiki.bridge();
+  bridge.configuration().refresh();  // people switch writing on in the file, and look here
+  auto config = bridge.config();
+  auto progress = wiki.progress();
+  State state{.signedIn = config->signedIn(),
+              .writeEnabled = config->writeEnabled,
+              .configFile = bridge.configuration().file(),
+              .syncing = config->signedIn() && (progress.running || !progress.last),
+              .failure = wiki.lastFailure(),
+              .lastChange = lastChange(bridge.database(), request.context).value_or(0)};
+  http::writeJSON(reply, 200, state);
+}
+
 void logFailure(Bridge& bridge, const Context& context, std::string_view what, const Result<std::int64_t>& result) {
   if (!result && !context.ended()) bridge.logf("sync {}: {}", what, result.error().text());
 }
@@ -46,10 +79,11 @@ void handleSync(http::Request& request, http::ResponseWriter& reply, Wiki& wiki)
 Room Wiki::room() {
   Room room;
   room.answer("/sync", http::with(handleSync, *this));
+  room.answer("/wiki/state", http::only("GET", http::with(handleState, *this)));
   room.answer("/local-models/embedding", http::with(&EmbeddingIndex::handleModel, embeddings_));
   room.run("wiki sync", [this](const Context& context) {
     sync(context, made_);  // the desktop shell may have asked for it already
-    while (context.sleep(300s)) sync(context);
+    while (context.sleep(isUpToDate() ? 300s : 60s)) sync(context);
   });
   return room;
 }
@@ -65,6 +99,25 @@ void Wiki::sync(const Context& context, Clock::time_point since) {
   orLog("sync configuration", beside.start("configuration", syncConfiguration));
   pass(context, since);
   beside.finish(context);
+}
+
+bool Wiki::isUpToDate() const {
+  auto [running, last] = passes_.progress();
+  return !running && last && last->documents && last->spaces;
+}
+
+Result<bool> Wiki::isComplete(const Context& context) {
+  auto account = TRY(signedIn(bridge_)).account;
+  if (TRY(wiki::isComplete(bridge_.database(), context, account))) return true;
+  if (isUpToDate()) {  // they had arrived
+    orLog("wiki sync", bridge_.tasks().start("wiki sync", [this](const Context& context) { pass(context); }));
+  }
+  return false;
+}
+
+std::string Wiki::lastFailure() const {
+  auto last = progress().last.value_or(Passed());
+  return !last.documents ? last.documents.error().text() : !last.spaces ? last.spaces.error().text() : "";
 }
 
 Passed Wiki::pass(const Context& context, Clock::time_point since) {

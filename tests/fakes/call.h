@@ -22,6 +22,7 @@ inline http::Recorder call(const Room& room, std::string method, std::string pat
                         .headers = std::move(headers),
                         .stream = http::bodyOf(std::move(body))};
   http::Recorder reply;
+  if (room.beforeEach) room.beforeEach();
   http::guarded(routes)(request, reply);
   return reply;
 }
