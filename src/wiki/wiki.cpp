@@ -50,7 +50,6 @@ struct State {
 
 void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
   auto& bridge = wiki.bridge();
-  bridge.configuration().refresh();  // people switch writing on in the file, and look here
   auto config = bridge.config();
   auto progress = wiki.progress();
   State state{.signedIn = config->signedIn(),

@@ -30,7 +30,8 @@ export async function runTool(name, args = {}, signal) {
 // The same for tools that answer with a list, which has `cut` when there is more.
 export async function askTool(...asked) {
   const { content } = await runTool(...asked);
-  return Object.assign(JSON.parse(content[0].text), { cut: content.length > 1 });
+  const [list, ...remarks] = content.map(({ text }) => text);
+  return Object.assign(JSON.parse(list), { cut: remarks.some((text) => text.startsWith('There are more')) });
 }
 
 export const showFolderOf = (file) => invoke('open_local_folder_cmd', { path: file.replace(/\/[^/]*$/, '') });
