@@ -121,8 +121,10 @@ Result<Database::State::Lease> Database::State::writer(const Context& context) {
   writing = this;
   (*connection)->obey(&context);
   Lease lease(connection->release(), {this});
-  if (indexDamaged.exchange(false)) TRY(rebuildIndexes(*lease));
-  return lease;
+  if (!indexDamaged.exchange(false)) return lease;
+  TRY(rebuildIndexes(*lease));
+  lease.reset();
+  return writer(context);  // the file may be another one now
 }
 
 void Database::State::keep(std::unique_ptr<Connection> connection) {
@@ -202,7 +204,7 @@ Result<> Database::State::rescue(Connection& fresh) {
   return rescued;
 }
 
-// They hold nothing that the tables don't.
+// They hold nothing that the tables don't. Where they aren't all that is damaged, the file is set aside.
 Result<> Database::State::rebuildIndexes(Connection& writer) {
   auto rebuilt = transactOn(writer, "BEGIN IMMEDIATE", [](Transaction& transaction) -> Result<> {
     std::vector<std::string> searches;
@@ -211,14 +213,19 @@ Result<> Database::State::rebuildIndexes(Connection& writer) {
       TRY(transaction.run({fmt::format("INSERT INTO {0} ({0}) VALUES ('rebuild')", search)}));
     }
     TRY(transaction.run({"REINDEX"}));
-    return {};
+    std::string found;
+    TRY(transaction.read({"PRAGMA quick_check(1)"}, into(found, textOf(0))));
+    return found == "ok" ? Result<>() : fail(errors::damaged, "{}", found);
   });
   if (rebuilt) {
     logLine(fmt::format("an index of {} was damaged, and has been built anew", file.string()));
-  } else if (rebuilt.error().is(errors::damaged) || rebuilt.error().is(errors::exists)) {
-    setAside(writer.file());  // it isn't the index
+    return {};
   }
-  return rebuilt;
+  const auto& error = rebuilt.error();
+  if (!error.is(errors::damaged) && !error.is(errors::exists)) return rebuilt;
+  (void)writer.takeDamage();
+  setAside(writer.file());
+  return {};
 }
 
 Result<std::unique_ptr<Database>> Database::open(const fs::path& file) {
@@ -257,14 +264,30 @@ Result<> Database::bringUpToDate(Transaction& transaction, const std::vector<Sch
 }
 
 Result<> Database::read(const Context& context, const Query& query, const RowHandler& row) const {
-  auto reader = TRY(state_->reader(context));
-  TRY(reader->run(query, row));
-  return {};
+  bool begun = false;
+  auto hand = [&](const Row& found) {
+    begun = true;
+    return !row || row(found);
+  };
+  auto readOnce = [&]() -> Result<> {
+    auto reader = TRY(state_->reader(context));
+    TRY(reader->run(query, hand));
+    return {};
+  };
+  auto done = readOnce();
+  bool again = !done && done.error().is(errors::damaged) && !begun;  // the damage is mended on the way
+  return again ? readOnce() : done;
 }
 
 Result<std::int64_t> Database::run(const Context& context, const Query& query) {
   auto writer = TRY(state_->writer(context));
-  auto changed = TRY(writer->run(query));
+  auto changed = writer->run(query);
+  if (!changed && changed.error().is(errors::damaged)) {  // which is mended with the next writer
+    writer.reset();
+    writer = TRY(state_->writer(context));
+    changed = writer->run(query);
+  }
+  if (!changed) return changed;
   TRY(state_->settle(std::move(writer)));
   return changed;
 }

@@ -118,9 +118,9 @@ inline auto numberOf(int column) {
 // The SQLite file that all rooms share, and other processes with them. Any thread may call. Readers
 // never wait for a writer; writers take turns, and give up on another process after 10 s. An answered
 // write survives a power cut. The context's end stops a statement that runs or waits, and undoes what it
-// did. Only the statement that meets damage fails: indexes are built anew, and a damaged file is kept under
-// another name, while all go on with a fresh one that has taken over what can still be read. Values go in by
-// "?", never as part of the text.
+// did. Damage fails no more than the transaction that meets it, or a read that has begun to hand out rows:
+// indexes are built anew, and a damaged file is kept under another name, while all go on with a fresh one that
+// has taken over what can still be read. Values go in by "?", never as part of the text.
 class Database {
  public:
   class Transaction;

@@ -19,8 +19,10 @@ Result<> Database::Connection::copyTables(Transaction& fresh, const std::vector<
 }
 
 Result<> Database::Connection::copyRows(Transaction& fresh, const std::string& table) {
-  std::vector<std::string> columns;
+  std::vector<std::string> columns, keys;
   (void)run({"SELECT '\"' || name || '\"' FROM pragma_table_info(?)", {table}}, into(columns, textOf(0)));
+  (void)run({"SELECT '\"' || name || '\" DESC' FROM pragma_table_info(?) WHERE pk > 0 ORDER BY pk", {table}},
+            into(keys, textOf(0)));
   const auto names = text::join(columns, ", ");
   const auto places = text::join(std::vector<std::string>(columns.size(), "?"), ", ");
   const auto insert = fmt::format("INSERT OR IGNORE INTO \"{}\" ({}) VALUES ({})", table, names, places);
@@ -32,8 +34,9 @@ Result<> Database::Connection::copyRows(Transaction& fresh, const std::string& t
     if (!done) stored = fail(done.error());
     return done.has_value();
   };
-  for (auto order : {"", " ORDER BY rowid DESC"}) {  // up to the damage, from both ends
-    auto read = run({fmt::format("SELECT {} FROM \"{}\"{}", names, table, order)}, store);
+  // Up to the damage, from both ends. A table without rowid lies in the order of its key.
+  for (const auto& order : {std::string(), std::string("ORDER BY rowid DESC"), "ORDER BY " + text::join(keys, ", ")}) {
+    auto read = run({fmt::format("SELECT {} FROM \"{}\" {}", names, table, order)}, store);
     if (read || !stored) break;
   }
   return stored;

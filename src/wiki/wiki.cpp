@@ -121,11 +121,11 @@ std::string Wiki::lastFailure() const {
 
 Passed Wiki::pass(const Context& context, Clock::time_point since) {
   return passes_.run(context, since, [this](const Context& context) {
-    Passed passed{.documents = syncDocuments(bridge_, context)};
-    bool damaged = !passed.documents && passed.documents.error().is(errors::damaged);
-    if (damaged) passed.documents = syncDocuments(bridge_, context);  // into the fresh cache in its place
+    auto syncBoth = [&] { return Passed{syncDocuments(bridge_, context), syncSpaces(bridge_, context)}; };
+    auto metDamage = [](const auto& synced) { return !synced && synced.error().is(errors::damaged); };
+    auto passed = syncBoth();
+    if (metDamage(passed.documents) || metDamage(passed.spaces)) passed = syncBoth();  // a fresh cache is empty
     if (passed.documents) embeddings_.refresh();
-    passed.spaces = syncSpaces(bridge_, context);
     logFailure(bridge_, context, "documents", passed.documents);
     logFailure(bridge_, context, "spaces", passed.spaces);
     return passed;
