@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/context.h"
-#include "base/json_value.h"
+#include "base/json.h"
 #include "bridge/bridge.h"
 
 namespace pelora {

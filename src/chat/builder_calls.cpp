@@ -1,3 +1,4 @@
+#include "base/json_value.h"
 #include "base/product_settings.h"
 #include "bridge/daemon_calls.h"
 #include "bridge/diagnostic_text.h"
