@@ -1,5 +1,3 @@
-#include "wiki/document_search.h"
-
 #include <re2/re2.h>
 
 #include <algorithm>
