@@ -38,7 +38,7 @@ TEST(RouteTable, TheLongestMatchWins) {
     ASSERT_EQ(route != nullptr, expected != nullptr) << path;
     if (!route) continue;
     Request request;
-    Recorder reply;
+    fakes::Recorder reply;
     route->handler(request, reply);
     EXPECT_EQ(reply.body, expected) << path;
   }
@@ -62,7 +62,7 @@ TEST(Guard, HandsOutWhatStandsInThePlacesOfAPath) {
                             writeText(reply, 200, request.parameter("id") + " " + request.parameter("from"));
                           }}));
   Request request{.method = "GET", .path = "/run/a b/log", .query = "from=3&id=x", .headers = {{"Host", "localhost"}}};
-  Recorder reply;
+  fakes::Recorder reply;
   guarded(routes)(request, reply);
   EXPECT_EQ(reply.body, "a b 3\n");
 }
@@ -111,7 +111,7 @@ TEST(Guard, LetsInLocalProgramsAndTheProductsOwnPages) {
   for (const auto& each : cases) {
     Request request{.method = each.method, .path = each.path, .headers = {{"Host", each.host}}};
     if (!each.origin.empty()) request.headers.set("Origin", each.origin);
-    Recorder reply;
+    fakes::Recorder reply;
     guard(request, reply);
     SCOPED_TRACE(each.method + " " + each.path + " to " + each.host + " from " + each.origin);
     EXPECT_EQ(reply.status, each.status);
