@@ -14,6 +14,12 @@ void logLine(std::string_view text);
 // For work that nobody waits for: tells a failure there, as "<what>: <error>".
 void orLog(std::string_view what, const Result<>& done);
 
+// The same for what may fail only because its context has ended.
+template <class T>
+void orLog(const Context& context, std::string_view what, const Result<T>& result) {
+  if (!result && !context.ended()) orLog(what, fail(result.error()));
+}
+
 // The durable diagnostic log, shared with other processes: an event name, then key=value pairs. At
 // 5 MiB it moves to its name with ".1".
 class DiagnosticLog {

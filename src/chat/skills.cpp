@@ -137,8 +137,7 @@ Result<> Skills::refresh(const Context& context, bool evenIfSame) {
 }
 
 void Skills::refreshFor(std::string_view why, const Context& context, bool evenIfSame) {
-  auto refreshed = refresh(context, evenIfSame);
-  if (!refreshed && !context.ended()) bridge_.logf("{}: {}", why, refreshed.error().text());
+  orLog(context, why, refresh(context, evenIfSame));
 }
 
 // The service tells of each change for as long as the stream stands. What it tells isn't read: that it does

@@ -83,11 +83,11 @@ class Session {
       pollfd hangUp = {.fd = output_, .events = 0, .revents = 0};
       if (output_ < 0 || context.waitFor({&hangUp, 1})) leave();
     });
-    if (!watched) bridge_.logf("{}", watched.error().text());
+    orLog("mcp client", watched);
     LineReader lines(input);
     while (true) {
       auto line = lines.next(untilGone_);
-      if (!line && !untilGone_.ended()) bridge_.logf("stdin: {}", line.error().text());
+      orLog(untilGone_, "stdin", line);
       if (!line || !*line) break;
       if (!text::isBlank(**line)) take(**line);
     }

@@ -29,10 +29,6 @@ struct SyncReply {
   }
 };
 
-void logFailure(Bridge& bridge, const Context& context, std::string_view what, const Result<std::int64_t>& result) {
-  if (!result && !context.ended()) bridge.logf("sync {}: {}", what, result.error().text());
-}
-
 void handleSync(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
   reply.headers().set("Access-Control-Allow-Origin", "*");
   if (request.method != "POST") return http::writeText(reply, 405, "method not allowed");
@@ -58,9 +54,9 @@ void Wiki::sync(const Context& context, Clock::time_point since) {
   if (!bridge_.config()->signedIn()) return;
   Tasks beside(context);  // permission rules don't wait for a hundred thousand documents
   auto syncConfiguration = [this](const Context& context) {
-    logFailure(bridge_, context, "system prompt", syncSystemPrompt(bridge_, context));
-    logFailure(bridge_, context, "permission ruleset", syncPermissionRuleset(bridge_, context, checkRuleset_));
-    logFailure(bridge_, context, "cli tools", syncCLITools(bridge_, context));
+    orLog(context, "sync system prompt", syncSystemPrompt(bridge_, context));
+    orLog(context, "sync permission ruleset", syncPermissionRuleset(bridge_, context, checkRuleset_));
+    orLog(context, "sync cli tools", syncCLITools(bridge_, context));
   };
   orLog("sync configuration", beside.start("configuration", syncConfiguration));
   pass(context, since);
@@ -74,8 +70,8 @@ Passed Wiki::pass(const Context& context, Clock::time_point since) {
     if (damaged) passed.documents = syncDocuments(bridge_, context);  // into the fresh cache in its place
     if (passed.documents) embeddings_.refresh();
     passed.spaces = syncSpaces(bridge_, context);
-    logFailure(bridge_, context, "documents", passed.documents);
-    logFailure(bridge_, context, "spaces", passed.spaces);
+    orLog(context, "sync documents", passed.documents);
+    orLog(context, "sync spaces", passed.spaces);
     return passed;
   });
 }
