@@ -25,6 +25,14 @@ http::ClientRequest CloudSession::request(std::string_view method, std::string_v
           .headers = {{"Authorization", "Bearer " + token}}};
 }
 
+http::ClientRequest CloudSession::post(std::string_view path, std::string body, Duration time) const {
+  auto post = request("POST", path);
+  post.headers.set("Content-Type", "application/json");
+  post.body = std::move(body);
+  post.time = time;
+  return post;
+}
+
 Result<http::ClientResponse> CloudSession::fetch(const Context& context, const http::ClientRequest& request) const {
   auto response = TRY(http::fetch(context, request));
   if (!isSuccess(response.status)) response.body = withoutToken(std::move(response.body));
@@ -58,12 +66,9 @@ Result<std::string> cloudGet(const Context& context, const CloudSession& session
 
 Result<std::string> cloudPostText(const Context& context, const CloudSession& session, std::string_view path,
                                   std::string body) {
-  auto request = session.request("POST", path);
-  request.headers.set("Content-Type", "application/json");
+  auto request = session.post(path, std::move(body), 30s);
   request.headers.set("Idempotency-Key", newUUID());
   request.headers.set("X-Pelora-Tool", std::string(product::bridgeName));
-  request.body = std::move(body);
-  request.time = 30s;
   return callForJSON(context, session, request);
 }
 

@@ -19,6 +19,7 @@ struct CloudSession {
 
   // A call to a path of the API, "/document/5".
   http::ClientRequest request(std::string_view method, std::string_view path) const;
+  http::ClientRequest post(std::string_view path, std::string body, Duration time) const;  // `body` is JSON
 
   // Gives any answer; checkReply() tells a good one. The text of a refusal may be logged and shown.
   Result<http::ClientResponse> fetch(const Context& context, const http::ClientRequest& request) const;

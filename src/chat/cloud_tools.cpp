@@ -27,10 +27,7 @@ Result<std::vector<json::Raw>> syncedCLITools(Bridge& bridge, const Context& con
 Result<json::Raw> proxyCloudTool(const Context& context, const CloudSession& session, std::string_view name,
                                  const json::Raw& arguments) {
   auto tool = "cloud tool " + text::quote(name);
-  auto request = session.request("POST", product::cloud::toolCalls);
-  request.headers.set("Content-Type", "application/json");
-  request.body = json::encode(Call{name, arguments});
-  request.time = 60s;
+  auto request = session.post(product::cloud::toolCalls, json::encode(Call{name, arguments}), 60s);
   auto reply = TRY_IN(tool, session.fetch(context, request));
   if (!reply.succeeded()) return fail("{} failed: HTTP {}", tool, reply.status);
   auto result = json::decode<json::Raw>(reply.body);
