@@ -122,13 +122,21 @@ struct WholeNumber {
   void readJSON(json::Reader& reader);
 };
 
+// Fails when an argument has none of the names, as what it says would get lost. Null says nothing.
+Result<> refuseUnknown(const json::Raw& arguments, const std::vector<std::string_view>& names);
+
 // A tool's arguments as a record. What is null counts as left out; the error for a wrong type names the argument.
 template <class Arguments>
 Result<Arguments> readArguments(const json::Raw& arguments) {
   auto record = json::decode<Arguments>(arguments.text);
-  if (record) return record;
-  const auto& reason = record.error().text();
-  return fail("{}", reason.substr(0, reason.rfind(" at position ")));  // in a text that the caller never saw
+  if (!record) {
+    const auto& reason = record.error().text();
+    return fail("{}", reason.substr(0, reason.rfind(" at position ")));  // in a text that the caller never saw
+  }
+  std::vector<std::string_view> names;
+  record->members([&](std::string_view name, const auto&...) { names.push_back(name); });
+  TRY(refuseUnknown(arguments, names));
+  return record;
 }
 
 // `run`, a function of (object, context, record of arguments), as a tool's. The object must outlive it.

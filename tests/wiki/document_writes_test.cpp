@@ -79,8 +79,9 @@ TEST_F(DocumentWrites, OnlyWhatTheServiceHasTakenCountsAsWritten) {
   };
   for (const auto& [failure, error] : failures) {
     cloud.replace(std::string(product::cloud::documents), failure);
-    for (auto [name, arguments] : {std::pair("pelora_update_document", json::Value{{"id", 1}, {"title", "New"}}),
-                                   std::pair("pelora_create_document", json::Value{{"title", "New"}})}) {
+    for (auto [name, arguments] :
+         {std::pair("pelora_update_document", json::Value{{"id", 1}, {"title", "New"}}),
+          std::pair("pelora_create_document", json::Value{{"title", "New"}, {"markdown", ""}})}) {
       auto answer = tool(name, arguments);
       EXPECT_TRUE(answer.starts_with("error: ") && answer.find(error) != answer.npos) << answer;
     }

@@ -197,7 +197,7 @@ TEST_F(Sync, NobodySignedInIsNoEmptyWiki) {
   const std::pair<const char*, json::Value> calls[] = {
       {"pelora_search", {{"query", "plan"}}}, {"pelora_list_recent", {}},
       {"pelora_list_documents", {}},          {"pelora_list_spaces", {}},
-      {"pelora_read_doc", {{"id", 1}}},       {"pelora_create_document", {{"title", "x"}}},
+      {"pelora_read_doc", {{"id", 1}}},       {"pelora_create_document", {{"title", "x"}, {"markdown", ""}}},
   };
   for (const auto& [name, arguments] : calls) {
     EXPECT_TRUE(tool(name, arguments).starts_with("error: nobody is signed in")) << name;
