@@ -6,7 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "bridge/logs.h"
+#include "bridge/damaged_file.h"
 
 namespace pelora::database_file {
 
@@ -32,13 +32,6 @@ Descriptor openFolder(const fs::path& folder) {
   return Descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
 }
 
-fs::path nameToKeep(const fs::path& file) {
-  for (int number = 1;; ++number) {
-    fs::path name = fmt::format("{}.damaged-{}", file.string(), number);
-    if (identityOf(name) == 0) return name;
-  }
-}
-
 }  // namespace
 
 Result<> make(const fs::path& file) {
@@ -59,15 +52,7 @@ Result<> setAside(const fs::path& file, ino_t identity) {
     if (errno != EINTR) return fail(Error::ofSystem(errno).in(file.parent_path().string()));
   }
   if (identityOf(file) != identity) return {};
-  auto kept = nameToKeep(file);
-  // Its log goes first: a fresh database must never find it.
-  for (auto part : {"-wal", "-shm", ""}) {
-    if (::rename((file.string() + part).c_str(), (kept.string() + part).c_str()) == 0 || errno == ENOENT) continue;
-    return fail(Error::ofSystem(errno).in(file.string() + part));
-  }
-  logLine(fmt::format("{} is damaged: it is kept as {}, and a fresh one takes its place", file.string(),
-                      kept.filename().string()));
-  return {};
+  return keepDamaged(file, {"-wal", "-shm", ""});  // its log first: a fresh database must never find it
 }
 
 Result<> LogSync::wait() {
