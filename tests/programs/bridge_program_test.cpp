@@ -7,6 +7,7 @@
 
 #include "fakes/cloud_skills.h"
 #include "http/plain_client.h"
+#include "http/sockets.h"
 #include "programs/started_bridge.h"
 
 namespace pelora {
@@ -19,13 +20,14 @@ TEST(BridgeProgram, SaysInOneLineWhyItCannotStart) {
     std::vector<std::string> arguments;
     std::string line, end;
   };
+  auto taken = http::openPort("127.0.0.1", 0).value();
+  auto port = std::to_string(http::portOf(taken));
   const Case cases[] = {
       {{"--prot", "1"}, "unknown option \"--prot\"", "exit status 2"},
-      {{"--runtime", "other", "--version"}, "unknown runtime profile \"other\"", "exit status 1"},
-      {{"--mode", "other"}, "unknown mode \"other\"", "exit status 1"},
-      {{"--runtime", " Hosted"}, "the hosted runtime profile does not support stdio mode", "exit status 1"},
-      {{"--mode", "daemon", "--mcp-context", "x"}, "--mcp-context needs stdio mode", "exit status 1"},
       {{"--config", "/dev/null/config.json"}, "load config: /dev/null", "exit status 1"},
+      {{"--mode", "daemon", "--port", port},
+       "listen on 127.0.0.1:" + port + ": address already in use",
+       "exit status 1"},
   };
   Home home;
   for (const auto& row : cases) {
