@@ -72,7 +72,7 @@ bool sameIgnoringCase(std::string_view a, std::string_view b) {
 std::vector<std::string_view> split(std::string_view text, std::string_view separator) {
   std::vector<std::string_view> parts;
   while (true) {
-    auto at = text.find(separator);
+    auto at = separator.empty() ? text.npos : text.find(separator);
     parts.push_back(text.substr(0, at));
     if (at == text.npos) return parts;
     text.remove_prefix(at + separator.size());
@@ -84,7 +84,7 @@ std::string join(const std::vector<std::string>& parts, std::string_view separat
 }
 
 std::string replaceAll(std::string text, std::string_view from, std::string_view to) {
-  auto at = text.find(from);
+  auto at = from.empty() ? text.npos : text.find(from);
   if (at == text.npos) return text;
   std::string result;
   std::size_t copied = 0;

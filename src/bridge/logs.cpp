@@ -5,6 +5,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/standard_error.h"
+
 namespace pelora {
 
 namespace {
@@ -21,7 +23,7 @@ void moveAsideWhenFull(const fs::path& file) {
   if (lock && isFull()) ::rename(file.c_str(), (file.string() + ".1").c_str());
 }
 
-// "<prefix> 2026/03/04 05:06:07.000008 text", with a line feed at its end and nowhere else.
+// "<prefix> 2026/03/04 05:06:07.000008 text", as one line.
 std::string stamped(std::string_view prefix, std::string_view text) {
   using namespace std::chrono;
   auto now = system_clock::now();
@@ -32,12 +34,12 @@ std::string stamped(std::string_view prefix, std::string_view text) {
   auto line = fmt::format("{} {:%Y/%m/%d %H:%M:%S}.{:06} {}", prefix, local, micros, text);
   std::replace_if(
       line.begin(), line.end(), [](char c) { return c == '\n' || c == '\r'; }, ' ');
-  return line += '\n';
+  return line;
 }
 
 }  // namespace
 
-void logLine(std::string_view text) { (void)files::writeAll(STDERR_FILENO, stamped("[pelora-bridge]", text)); }
+void logLine(std::string_view text) { tell(stamped("[pelora-bridge]", text)); }
 
 void orLog(std::string_view what, const Result<>& done) {
   if (!done) logLine(fmt::format("{}: {}", what, done.error().text()));
@@ -50,7 +52,7 @@ Result<std::unique_ptr<DiagnosticLog>> DiagnosticLog::open(const fs::path& file)
   return log;
 }
 
-void DiagnosticLog::write(std::string_view line) { (void)append(stamped("[pelora-diagnostic]", line)); }
+void DiagnosticLog::write(std::string_view line) { (void)append(stamped("[pelora-diagnostic]", line) + '\n'); }
 
 Result<> DiagnosticLog::append(std::string_view line) {
   moveAsideWhenFull(file_);

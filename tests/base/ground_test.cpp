@@ -16,6 +16,8 @@ TEST(Text, HandlesBrokenAndForeignText) {
   EXPECT_EQ(text::cutBytes("aé😀", 6), "aé");
   EXPECT_EQ(text::cutCharacters("aé😀b", 3), "aé😀");
   EXPECT_EQ(text::repair("a\xC0\x80z\xED\xA0\x80"), "a\uFFFD\uFFFDz\uFFFD\uFFFD\uFFFD");
+  EXPECT_EQ(text::replaceAll("a.b.", ".", "::"), "a::b::");
+  EXPECT_EQ(text::replaceAll("ab", "", "::"), "ab");
   EXPECT_EQ(text::toNumber<int>("12x"), std::nullopt);
 }
 
