@@ -43,9 +43,11 @@ std::string CloudSession::withoutToken(std::string text) const {
   return token.empty() ? text : text::replaceAll(std::move(text), token, "…");
 }
 
+CloudSession sessionOf(const Config& config) { return {accountOf(config), config.accessToken}; }
+
 Result<CloudSession> signedIn(const Bridge& bridge) {
-  auto config = bridge.config();
-  if (config->signedIn()) return CloudSession{accountOf(*config), config->accessToken};
+  auto session = sessionOf(*bridge.config());
+  if (!session.token.empty()) return session;
   return fail("nobody is signed in - open Pelora Desktop and sign in there");
 }
 

@@ -15,7 +15,9 @@ namespace pelora {
 // stores: somebody else may sign in meanwhile.
 struct CloudSession {
   Account account;
-  std::string token;
+  std::string token;  // empty: signed out
+
+  bool operator==(const CloudSession&) const = default;
 
   // A call to a path of the API, "/document/5".
   http::ClientRequest request(std::string_view method, std::string_view path) const;
@@ -27,6 +29,9 @@ struct CloudSession {
   // For what the service says in other ways: it may repeat the request, with its token.
   std::string withoutToken(std::string text) const;
 };
+
+// Signed in or not.
+CloudSession sessionOf(const Config& config);
 
 // Fails when nobody is.
 Result<CloudSession> signedIn(const Bridge& bridge);

@@ -44,8 +44,9 @@ std::shared_ptr<const Config> Configuration::snapshot() const {
 }
 
 Result<> Configuration::update(const std::function<void(Config&)>& change) {
-  std::lock_guard onlyOne(changing_);
+  std::lock_guard turn(updating_);
   auto lock = record_file::lock(file_);
+  std::lock_guard onlyOne(changing_);
   auto stored = readSettled();
   Result<> taken = stored ? takeOver(*stored) : fail(stored.error());
   auto changed = *snapshot();

@@ -11,7 +11,12 @@ Result<> serveUntilTold(Bridge& bridge, std::uint16_t port, const std::vector<Ro
   for (const auto& room : rooms) {
     for (const auto& route : room.routes) TRY(routes.add(route));
   }
-  http::Server server(http::guarded(routes));
+  http::Server server([&rooms, answer = http::guarded(routes)](auto& request, auto& reply) {
+    for (const auto& room : rooms) {
+      if (room.beforeEach) room.beforeEach();
+    }
+    answer(request, reply);
+  });
   TRY(server.listen("127.0.0.1", port));
   if (auto saved = bridge.configuration().savePort(server.port()); !saved) {
     bridge.logf("warning: the desktop program can't find this bridge: save port: {}", saved.error().text());

@@ -61,8 +61,8 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   auto syncWiki = [&](const Context& context, bool newScope) {
     if (newScope) wiki.sync(context);
   };
-  auto renewSkills = [&](const Context&, bool) { skills.restart(); };
-  Core core(bridge, {.signIn = {syncWiki, renewSkills}});
+  auto renewSkills = [&](bool) { skills.restart(); };
+  Core core(bridge, {.atOnce = {renewSkills}, .signIn = {syncWiki}});
 
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room(), builder.room()});
   return serve(bridge, port,

@@ -22,6 +22,7 @@ inline Recorder call(const Room& room, std::string method, std::string path, std
                         .headers = std::move(headers),
                         .stream = http::bodyOf(std::move(body))};
   Recorder reply;
+  if (room.beforeEach) room.beforeEach();
   http::guarded(routes)(request, reply);
   return reply;
 }

@@ -84,6 +84,18 @@ TEST(BridgeProgram, GivesAnAgentTheSkillsOfItsOrganisation) {
   EXPECT_EQ(bridge.end(), "exit status 0");
 }
 
+TEST(BridgeProgram, TakesASignInFromItsFile) {
+  Home home;
+  StartedBridge bridge(home, asDaemon);
+  ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
+  EXPECT_THAT(bridge.call("GET", "/info")->body, testing::HasSubstr("\"signed_in\":false"));
+  ASSERT_TRUE(home.configuration()->update([](Config& config) {
+    config.apiBase = "http://127.0.0.1:9";
+    config.accessToken = "token";
+  }));
+  EXPECT_THAT(bridge.call("GET", "/info")->body, testing::HasSubstr("\"signed_in\":true"));
+}
+
 TEST(BridgeProgram, OffersLessWhenHosted) {
   Home home;
   StartedBridge bridge(home, {"--mode", "daemon", "--runtime", "hosted"});
