@@ -35,6 +35,7 @@ http::ClientRequest CloudSession::post(std::string_view path, std::string body, 
 
 Result<http::ClientResponse> CloudSession::fetch(const Context& context, const http::ClientRequest& request) const {
   auto response = TRY(http::fetch(context, request));
+  if (response.status == 401) TRY(checkReply(response));
   if (!isSuccess(response.status)) response.body = withoutToken(std::move(response.body));
   return response;
 }
@@ -52,6 +53,9 @@ Result<CloudSession> signedIn(const Bridge& bridge) {
 }
 
 Result<> checkReply(const http::ClientResponse& response) {
+  if (response.status == 401) {
+    return fail(errors::signInExpired, "the sign-in has expired - open Pelora Desktop and sign in again");
+  }
   auto body = text::trim(response.body);
   if (response.status >= 400) return fail("HTTP {}: {}", response.status, text::trim(text::cutBytes(body, 2000)));
   if (!isSuccess(response.status)) return fail("HTTP {}: a redirect instead of an answer", response.status);

@@ -146,6 +146,7 @@ void Skills::followEvents(const Context& context, const CloudSession& session) {
   auto request = session.request("GET", product::cloud::skillEvents);
   request.headers.set("Accept", "text/event-stream");
   auto connected = [&](const http::ClientResponse& head) -> Result<> {
+    if (head.status == 401) return checkReply(head);
     if (head.status != 200) return fail("sse HTTP {}", head.status);
     bridge_.logf("skill SSE connected");
     refreshFor("skill refresh", context, false);  // for what has changed while nobody told
@@ -157,6 +158,7 @@ void Skills::followEvents(const Context& context, const CloudSession& session) {
   };
   auto ended = http::fetch(context, request, connected, http::eachEvent(changed));
   if (context.ended()) return;
+  if (!ended && ended.error().is(errors::signInExpired)) return orLog("skill SSE", fail(ended.error()));
   bridge_.logf("skill SSE dropped ({}) - falling back to poll", ended ? "closed" : ended.error().text());
   refreshFor("poll refresh", context);
 }

@@ -96,6 +96,22 @@ TEST(BridgeProgram, TakesASignInFromItsFile) {
   EXPECT_THAT(bridge.call("GET", "/info")->body, testing::HasSubstr("\"signed_in\":true"));
 }
 
+TEST(BridgeProgram, TellsOnceThatTheSignInHasExpired) {
+  fakes::Cloud cloud;
+  Home home;
+  ASSERT_TRUE(home.configuration()->update([&](Config& config) {
+    config.apiBase = cloud.apiBase();
+    config.accessToken = "old-token";
+  }));
+  StartedBridge bridge(home, asDaemon);
+  ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
+  EXPECT_THAT(bridge.call("POST", "/sync")->body, testing::HasSubstr("the sign-in has expired - open Pelora Desktop"));
+  cloud.calls({}, 8);
+  EXPECT_EQ(bridge.askToEnd()->status, 202);
+  EXPECT_EQ(bridge.end(), "exit status 0");
+  EXPECT_EQ(text::split(bridge.log(), "the sign-in has expired").size(), 2u) << bridge.log();
+}
+
 TEST(BridgeProgram, OffersLessWhenHosted) {
   Home home;
   StartedBridge bridge(home, {"--mode", "daemon", "--runtime", "hosted"});

@@ -76,6 +76,7 @@ TEST_F(DocumentWrites, OnlyWhatTheServiceHasTakenCountsAsWritten) {
          http::writeText(reply, 500, std::string(request.headers.get("Authorization")));
        },
        "HTTP 500: Bearer …"},
+      {fakes::answers(401), "the sign-in has expired"},
   };
   for (const auto& [failure, error] : failures) {
     cloud.replace(std::string(product::cloud::documents), failure);
