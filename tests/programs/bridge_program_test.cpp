@@ -146,6 +146,30 @@ TEST(BridgeProgram, ClosesItsPortBeforeItsLastRequestsEnd) {
   }
 }
 
+TEST(BridgeProgram, TakesOverOnlyFromOneThatEnds) {
+  Home home;
+  StartedBridge first(home, asDaemon);
+  ASSERT_TRUE(first.wrote("listening on 127.0.0.1:"));
+  int port = home.config().bridgePort;
+  StartedBridge second(home, asDaemon);
+  EXPECT_EQ(second.end(), "exit status 1");
+  EXPECT_THAT(second.log(), testing::HasSubstr(fmt::format("already running on port {}\n", port)));
+  EXPECT_EQ(home.config().bridgePort, port);
+
+  auto other = home.path() / "other.json";
+  StartedBridge beside(home, {"--mode", "daemon", "--config", other});
+  EXPECT_TRUE(beside.wrote("listening on 127.0.0.1:"));
+
+  http::PlainClient unfinished(port);
+  unfinished.send("POST /auth HTTP/1.1\r\nHost: localhost\r\nContent-Length: 9\r\n\r\n");
+  EXPECT_EQ(first.askToEnd()->status, 202);
+  while (http::PlainClient(port).connected()) std::this_thread::yield();
+  StartedBridge next(home, asDaemon);
+  unfinished.hangUp();
+  EXPECT_TRUE(next.wrote("listening on 127.0.0.1:")) << next.log();
+  EXPECT_EQ(first.end(), "exit status 0");
+}
+
 TEST(BridgeProgram, KeepsWhatItAcknowledgedWhenKilled) {
   Home home;
   std::uint64_t acknowledged = 0;
