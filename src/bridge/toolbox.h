@@ -8,6 +8,7 @@
 
 #include "base/context.h"
 #include "base/json.h"
+#include "base/queue.h"
 #include "bridge/bridge.h"
 
 namespace pelora {
@@ -99,6 +100,11 @@ class Toolbox {
 
   std::string instructions(const Context& context) const;
 
+  // Whoever has tools that come and go tells here that they have, and the one who passes it on to an agent waits for
+  // it. Several changes may count as one. False when the context ended first.
+  void listChanged() { changed_.offer(0); }
+  bool awaitChange(const Context& context) const { return changed_.pop(context).has_value(); }
+
   // Takes over what others have written into config.json, by which tools come and go. True when there was something.
   bool refresh() const { return bridge_.configuration().refresh(); }
 
@@ -112,6 +118,7 @@ class Toolbox {
   std::vector<PromptSource> prompts_;
   std::vector<Step> steps_;
   std::vector<Instruction> instructions_;
+  mutable Queue<char> changed_{1};
 };
 
 // A whole number as models write it: 2, 2.0 or "2".

@@ -52,4 +52,14 @@ ToolSource cloudTools(Bridge& bridge) {
   return {.group = ToolGroup::synced, .list = list, .run = run};
 }
 
+void watchCloudTools(Toolbox& toolbox, Bridge& bridge, const Context& context, Duration pause) {
+  auto list = [&] { return wiki::commandLineToolsOf(bridge.database(), context, accountOf(*bridge.config())); };
+  for (auto known = list(); context.sleep(pause);) {
+    auto now = list();
+    if (!now || (known && *now == *known)) continue;
+    known = std::move(now);
+    toolbox.listChanged();
+  }
+}
+
 }  // namespace pelora::chat

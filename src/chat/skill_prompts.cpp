@@ -131,6 +131,7 @@ std::optional<Prompt> findPrompt(Skills& skills, const Context& context, std::st
 }  // namespace
 
 void addSkills(Toolbox& toolbox, Skills& skills) {
+  skills.whenChanged([&] { toolbox.listChanged(); });
   toolbox.instruct([&](const Context& context) { return alwaysOnInstructions(skills, context); });
   toolbox.add(ToolSource{.group = ToolGroup::skills,
                          .list = [&](const Context& context) { return listTool(skills, context); },

@@ -52,6 +52,11 @@ Result<std::shared_ptr<const Skill>> fetchSkill(const Context& context, const Cl
             .contentHash = std::move(entry.contentHash)});
 }
 
+bool areSame(const SkillsByKey& some, const SkillsByKey& others) {
+  auto same = [](const auto& one, const auto& other) { return *one.second == *other.second; };
+  return std::equal(some.begin(), some.end(), others.begin(), others.end(), same);
+}
+
 }  // namespace
 
 Room Skills::room() {
@@ -129,10 +134,13 @@ Result<> Skills::refresh(const Context& context, bool evenIfSame) {
     }
   }
   bridge_.logf("skills refreshed: {} entries", skills.size());
-  std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   if (known_.account != session.account) return {};  // somebody else has signed in meanwhile
+  bool isLate = known_.arriving.ended() && !areSame(known_.skills, skills);
   known_.skills = std::move(skills);
   known_.list = std::move(list);
+  lock.unlock();
+  if (isLate) tellChange_();
   return {};
 }
 

@@ -78,6 +78,8 @@ Result<> runStdio(Bridge& bridge) {
   Toolbox toolbox(bridge);
   TRY(addTools(toolbox, bridge, wiki, skills, builder));
   TRY(bridge.tasks().start("skills", [&](const Context& context) { skills.keepUp(context); }));
+  auto watchCloudTools = [&](const Context& context) { chat::watchCloudTools(toolbox, bridge, context); };
+  orLog("cloud tools", bridge.tasks().start("cloud tools", watchCloudTools));
   auto output = mcp::claimStandardOutput();
   bridge.logf("stdio MCP server ready - awaiting initialize");
   mcp::serveLines(bridge, toolbox, STDIN_FILENO, std::move(output));
