@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include "base/secrets.h"
-#include "bridge/damaged_file.h"
+#include "bridge/logs.h"
 #include "bridge/record_file.h"
 
 namespace pelora {
@@ -26,7 +26,10 @@ bool isDamaged(const fs::path& file, std::string_view text) { return !record_fil
 Result<> setAside(const fs::path& file) {
   auto held = TRY(record_file::lock(file));
   if (!isDamaged(file, TRY(record_file::read(file)))) return {};
-  return keepDamaged(file);
+  auto kept = file.string() + ".damaged";
+  if (::rename(file.c_str(), kept.c_str()) != 0) return fail(Error::ofSystem(errno).in(file.string()));
+  logLine(fmt::format("{} is damaged: it is kept as {}, and a fresh one takes its place", file.string(), kept));
+  return {};
 }
 
 }  // namespace

@@ -5,6 +5,10 @@ namespace pelora::wiki {
 namespace {
 
 // Copies of what the service has, for each account that has signed in here.
+constexpr std::string_view copiedTables[] = {
+    "document_embeddings",      "documents_fts",     "documents", "spaces", "system_prompt_cache",
+    "permission_ruleset_cache", "synced_tools_cache"};
+
 constexpr std::string_view copies[] = {
     // The long texts stand last, so that looking at the other columns reads one page. row_id is what the
     // full-text index refers to; an unnamed one could change. `change` is the number of its last change.
@@ -65,15 +69,12 @@ constexpr std::string_view copies[] = {
 
 // Copies of an earlier form don't tell which service they are of. The next synchronisation makes new ones.
 Result<> dropEarlierCopies(Database::Transaction& transaction) {
-  constexpr std::string_view each[] = {
-      "document_embeddings",      "documents_fts",     "documents", "spaces", "system_prompt_cache",
-      "permission_ruleset_cache", "synced_tools_cache"};
   std::optional<std::int64_t> found;
   TRY(transaction.read({R"(SELECT 1 FROM pragma_table_info('documents') WHERE name = 'id' AND NOT EXISTS (
                              SELECT 1 FROM pragma_table_info('documents') WHERE name = 'service'))"},
                        into(found, numberOf(0))));
   if (!found) return {};
-  for (auto table : each) TRY(transaction.run({fmt::format("DROP TABLE IF EXISTS {}", table)}));
+  for (auto table : copiedTables) TRY(transaction.run({fmt::format("DROP TABLE IF EXISTS {}", table)}));
   return {};
 }
 
@@ -116,6 +117,7 @@ Database::Schema schema() {
                    ON remote_assistant_terminal_outbox (next_attempt_at, created_at))",
           },
       .migrate = bringUpToDate,
+      .copies = {std::begin(copiedTables), std::end(copiedTables)},
   };
 }
 

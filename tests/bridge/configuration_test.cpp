@@ -233,7 +233,7 @@ TEST(Configuration, ThoseWhoStartTogetherAgree) {
 
 TEST(DeviceState, ADamagedFileIsKeptAndAFreshOneTakesItsPlace) {
   fakes::Folder folder;
-  auto file = folder.path() / "device.json", kept = folder.path() / "device.json.damaged-1";
+  auto file = folder.path() / "device.json", kept = folder.path() / "device.json.damaged";
   ASSERT_TRUE(files::create(file, R"({"install_id": "3e)"));
   auto device = DeviceState::load(folder.path());
   ASSERT_TRUE(device) << device.error().text();

@@ -297,6 +297,63 @@ TEST_F(DatabaseTest, DamageFoundLaterIsMendedInEveryProcess) {
   EXPECT_EQ(count(*open()), 2);
 }
 
+TEST_F(DatabaseTest, WhatCanStillBeReadOfADamagedFileIsTakenOver) {
+  const std::vector<Database::Schema> schemas = {
+      notes,
+      {.statements = {"CREATE TABLE IF NOT EXISTS replies (note REFERENCES notes (id), text)"}},
+      {.statements = {"CREATE TABLE IF NOT EXISTS documents (id INTEGER PRIMARY KEY)"}, .copies = {"documents"}}};
+  auto start = [&] {
+    auto database = Database::open(file).value();
+    EXPECT_TRUE(database->prepare(schemas));
+    return database;
+  };
+  auto numbers = [](const Database& database, std::string_view query) {
+    std::vector<std::int64_t> numbers;
+    (void)database.read(context, {query}, into(numbers, numberOf(0)));
+    return numbers;
+  };
+  auto written = start()->transact([](auto& transaction) -> Result<> {
+    TRY(transaction.run({"INSERT INTO documents VALUES (1)"}));
+    for (int id = 1; id <= 1000; ++id) {
+      TRY(transaction.run({"INSERT INTO notes (id, text) VALUES (?, hex(zeroblob(500)))", {id}}));
+      TRY(transaction.run({"INSERT INTO replies VALUES (?, 'a')", {id}}));
+    }
+    return {};
+  });
+  ASSERT_TRUE(written);
+  std::fstream(file).seekp(std::streamoff(fs::file_size(file) / 2 / 4096 * 4096)).write(damaged.data(), 4096);
+
+  auto database = start();
+  EXPECT_FALSE(database->read(context, {"SELECT sum(length(text)) FROM notes"}, {}));
+  auto kept = numbers(*database, "SELECT id FROM notes ORDER BY id");
+  EXPECT_GT(kept.size(), 990u);
+  EXPECT_LT(kept.size(), 1000u);
+  EXPECT_EQ(kept.front(), 1);
+  EXPECT_EQ(kept.back(), 1000);
+  EXPECT_EQ(numbers(*database, "SELECT count(*) FROM replies"), std::vector<std::int64_t>{1000});
+  EXPECT_EQ(numbers(*database, "SELECT count(*) FROM documents"), std::vector<std::int64_t>{0});
+
+  // Once only: what was deleted since doesn't come back.
+  ASSERT_TRUE(database->run({"DELETE FROM replies"}));
+  database.reset();
+  EXPECT_EQ(numbers(*start(), "SELECT count(*) FROM replies"), std::vector<std::int64_t>{0});
+}
+
+TEST_F(DatabaseTest, ADamagedSearchIndexIsBuiltAnew) {
+  auto database = open();
+  ASSERT_TRUE(database->run({"CREATE VIRTUAL TABLE pages USING fts5(text)"}));
+  ASSERT_TRUE(database->run({"INSERT INTO pages VALUES ('one'), ('two')"}));
+  ASSERT_TRUE(database->run({"UPDATE pages_data SET block = randomblob(length(block))"}));
+  std::vector<std::string> found;
+  auto search = [&] { return database->read(context, {"SELECT text FROM pages('two')"}, into(found, textOf(0))); };
+  auto met = search();
+  ASSERT_FALSE(met);
+  EXPECT_TRUE(met.error().is(errors::damaged));
+  EXPECT_TRUE(search());
+  EXPECT_EQ(found, std::vector<std::string>{"two"});
+  EXPECT_FALSE(fs::exists(file.string() + ".damaged-1"));
+}
+
 TEST_F(DatabaseTest, ServesReadersAndWritersAtOnce) {
   auto database = open();
   std::atomic<int> open = 4;

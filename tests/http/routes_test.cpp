@@ -56,6 +56,18 @@ TEST(RouteTable, TwoRoutesForOnePathAreAnError) {
   }
 }
 
+TEST(Handlers, MayEndWithSomethingElseThanTheirClient) {
+  Context end;
+  auto listening = until(end, [&](Request& request, ResponseWriter& reply) {
+    end.cancel(Error("told to stop"));
+    writeText(reply, 200, request.context.sleep(20s).error().text());
+  });
+  Request request;
+  Recorder reply;
+  listening(request, reply);
+  EXPECT_EQ(reply.body, "told to stop\n");
+}
+
 TEST(Guard, HandsOutWhatStandsInThePlacesOfAPath) {
   RouteTable routes;
   ASSERT_TRUE(routes.add({"/run/{id}/log", [](Request& request, ResponseWriter& reply) {
