@@ -7,8 +7,6 @@ namespace pelora {
 
 namespace {
 
-bool isSuccess(int status) { return status >= 200 && status < 300; }
-
 Result<std::string> callForJSON(const Context& context, const CloudSession& session,
                                 const http::ClientRequest& request) {
   auto response = TRY(session.fetch(context, request));
@@ -36,7 +34,7 @@ http::ClientRequest CloudSession::post(std::string_view path, std::string body, 
 Result<http::ClientResponse> CloudSession::fetch(const Context& context, const http::ClientRequest& request) const {
   auto response = TRY(http::fetch(context, request));
   if (response.status == 401) TRY(checkReply(response));
-  if (!isSuccess(response.status)) response.body = withoutToken(std::move(response.body));
+  if (!response.succeeded()) response.body = withoutToken(std::move(response.body));
   return response;
 }
 
@@ -57,9 +55,13 @@ Result<> checkReply(const http::ClientResponse& response) {
     return fail(errors::signInExpired, "the sign-in has expired - open Pelora Desktop and sign in again");
   }
   auto body = text::trim(response.body);
-  if (response.status >= 400) return fail("HTTP {}: {}", response.status, text::trim(text::cutBytes(body, 2000)));
-  if (!isSuccess(response.status)) return fail("HTTP {}: a redirect instead of an answer", response.status);
-  if (body.starts_with('<')) return fail("HTTP {}: a web page instead of an answer", response.status);
+  bool isPage = body.starts_with('<');
+  if (response.status >= 400) {
+    auto reason = isPage ? "" : text::trim(text::cutBytes(body, 2000));
+    return fail("HTTP {}{}{}", response.status, reason.empty() ? "" : ": ", reason);
+  }
+  if (!response.succeeded()) return fail("HTTP {}: a redirect instead of an answer", response.status);
+  if (isPage) return fail("HTTP {}: a web page instead of an answer", response.status);
   return {};
 }
 

@@ -384,14 +384,6 @@ auto collectInto(std::string& body, std::size_t longest) {
 
 }  // namespace
 
-Result<> ClientResponse::expectData() const {
-  constexpr std::size_t mostOfBody = 2000;
-  bool isPage = text::lower(headers.get("Content-Type")).find("html") != std::string::npos;
-  if (succeeded()) return isPage ? fail("HTTP {}: a web page instead of data", status) : Result<>();
-  auto reason = isPage ? "" : text::trim(text::cutBytes(body, mostOfBody));
-  return fail("HTTP {}{}{}", status, reason.empty() ? "" : ": ", reason);
-}
-
 Failure enough() { return fail(noMoreNeeded, "no more needed"); }
 
 Result<ClientResponse> fetch(const Context& context, const ClientRequest& request) {

@@ -66,6 +66,14 @@ struct Notification {
   }
 };
 
+// The result without "_meta", which is for programs between a tool and its model: the steps after a call have had
+// it, and it may be many times as long as what the model reads.
+json::Raw forModel(const json::Raw& result) {
+  auto members = json::decode<std::map<std::string, json::Raw>>(result.text);
+  if (!members || members->erase("_meta") == 0) return result;
+  return {json::encode(*members)};
+}
+
 // A conversation with a client. A call ends when the client cancels it, all of them when it has gone.
 class Session {
  public:
@@ -126,7 +134,9 @@ class Session {
 
   void answer(const Context& context, const RPCRequest& request) {
     auto response = dispatch(context, toolbox_, request);
-    if (response && !context.ended()) send(*response);
+    if (!response || context.ended()) return;
+    if (request.method == "tools/call") response->result = forModel(response->result);
+    send(*response);
   }
 
   Context begin(const json::Raw& id) {

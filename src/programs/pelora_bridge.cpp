@@ -59,7 +59,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   Toolbox toolbox(bridge);
   TRY(addTools(toolbox, bridge, wiki, skills, builder));
   auto syncWiki = [&](const Context& context, bool newScope) {
-    if (newScope) wiki.sync(context);
+    if (newScope || !wiki.isUpToDate()) wiki.sync(context);  // the earlier sign-in may have expired
   };
   auto renewSkills = [&](bool) { skills.restart(); };
   Core core(bridge, {.atOnce = {renewSkills}, .signIn = {syncWiki}});

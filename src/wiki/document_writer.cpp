@@ -49,6 +49,10 @@ Result<> writeDocument(Database::Transaction& transaction, const Account& accoun
 
 Result<DocumentWriter> DocumentWriter::begin(Database& database, const Context& context, const Account& account) {
   DocumentWriter writer(database, context, account);
+  if (!TRY(isComplete(database, context, account))) {
+    TRY(database.run(context, {"INSERT INTO document_copies VALUES (?, ?, ?, 0) ON CONFLICT DO NOTHING",
+                               {account.service, account.tenantID, account.userID}}));
+  }
   const Query ids = {"SELECT id FROM documents WHERE service = ? AND tenant_id = ? AND user_id = ? ORDER BY id",
                      {account.service, account.tenantID, account.userID}};
   TRY(database.read(context, ids, into(writer.before_, numberOf(0))));
@@ -76,7 +80,12 @@ Result<> DocumentWriter::finish() {
   std::sort(put_.begin(), put_.end());
   std::vector<std::int64_t> gone;
   std::set_difference(before_.begin(), before_.end(), put_.begin(), put_.end(), std::back_inserter(gone));
-  return write(gone);
+  TRY(write(gone));
+  if (TRY(isComplete(*database_, context_, account_))) return {};
+  const Query complete = {"UPDATE document_copies SET complete = 1 WHERE service = ? AND tenant_id = ? AND user_id = ?",
+                          {account_.service, account_.tenantID, account_.userID}};
+  if (TRY(database_->run(context_, complete)) == 1) return {};
+  return fail(errors::damaged, "the documents that had arrived were lost with a damaged database");
 }
 
 // Whether the document is there already and the same in everything.

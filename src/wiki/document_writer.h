@@ -49,7 +49,8 @@ class DocumentWriter {
   // Stores what has been put so far and removes nothing.
   Result<> store();
 
-  // Stores the rest and, with it, removes what the account had at the beginning and nobody put.
+  // Stores the rest and, with it, removes what the account had at the beginning and nobody put. Its copy is
+  // complete then. Fails with errors::damaged when a damaged database has been replaced since begin().
   Result<> finish();
 
  private:

@@ -26,6 +26,10 @@ constexpr std::string_view copies[] = {
          (service, tenant_id, user_id, archived, space_id, updated_at))",
     // How often documents were changed, by any process. Tells what is newer than a list that was asked for.
     R"(CREATE TABLE IF NOT EXISTS document_changes (id INTEGER PRIMARY KEY CHECK (id = 1), count INTEGER NOT NULL))",
+    // The accounts with copies of their documents, and whether all of them have arrived once.
+    R"(CREATE TABLE IF NOT EXISTS document_copies (
+         service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, complete INTEGER NOT NULL,
+         PRIMARY KEY (service, tenant_id, user_id)))",
 
     // People search while they type: short beginnings of words have lists of their own.
     R"(CREATE VIRTUAL TABLE IF NOT EXISTS documents_fts USING fts5 (

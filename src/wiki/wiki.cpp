@@ -45,7 +45,7 @@ Room Wiki::room() {
   room.answer("/local-models/embedding", http::with(&EmbeddingIndex::handleModel, embeddings_));
   room.run("wiki sync", [this](const Context& context) {
     sync(context, made_);  // the desktop shell may have asked for it already
-    while (context.sleep(300s)) sync(context);
+    while (context.sleep(isUpToDate() ? 300s : 60s)) sync(context);
   });
   return room;
 }
@@ -61,6 +61,20 @@ void Wiki::sync(const Context& context, Clock::time_point since) {
   orLog("sync configuration", beside.start("configuration", syncConfiguration));
   pass(context, since);
   beside.finish(context);
+}
+
+bool Wiki::isUpToDate() const {
+  auto [running, last] = passes_.progress();
+  return !running && last && last->documents && last->spaces;
+}
+
+Result<bool> Wiki::isComplete(const Context& context) {
+  auto account = TRY(signedIn(bridge_)).account;
+  if (TRY(wiki::isComplete(bridge_.database(), context, account))) return true;
+  if (isUpToDate()) {  // they had arrived
+    orLog("wiki sync", bridge_.tasks().start("wiki sync", [this](const Context& context) { pass(context); }));
+  }
+  return false;
 }
 
 Passed Wiki::pass(const Context& context, Clock::time_point since) {

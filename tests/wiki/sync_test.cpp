@@ -38,6 +38,7 @@ TEST_F(Sync, AFailingCloudLeavesTheLastGoodState) {
   auto before = titles();
   const std::pair<http::Handler, const char*> failures[] = {
       {fakes::answers(500, "database down"), "HTTP 500: database down"},
+      {fakes::answers(502, "<html>Bad gateway</html>"), "HTTP 502"},
       {fakes::answers(200, "<html>sign in</html>"), "a list expected"},
       {fakes::answers(200, R"([{"ID":4,"Title":"new"},{"ID":"five"}])"), "ID: a whole number expected at position 6"},
       {fakes::answers(200, R"([{"ID":1)"), "the list is cut off"},
@@ -189,6 +190,41 @@ TEST_F(Sync, WhoSignsInNeedNotWaitForAnothersPass) {
   auto& database = bridge->database();
   EXPECT_EQ(systemPromptOf(database, context, accountOf(*bridge->config())), "");
   EXPECT_EQ(systemPromptOf(database, context, first), "You work for the harbour.");
+}
+
+// Else people hear that a full wiki is empty.
+TEST_F(Sync, ListsSayWhileDocumentsAreMissing) {
+  const std::pair<const char*, json::Value> lists[] = {{"pelora_search", {{"query", "plan"}}},
+                                                       {"pelora_list_recent", {}},
+                                                       {"pelora_list_documents", {}},
+                                                       {"pelora_list_spaces", {}}};
+  auto expectThat = [&](bool missing) {
+    for (const auto& [name, arguments] : lists) {
+      EXPECT_EQ(tool(name, arguments).find("still being copied") != std::string::npos, missing) << name;
+    }
+  };
+  expectThat(true);
+  cloud.replace(std::string(product::cloud::documents), fakes::answers(401));
+  EXPECT_FALSE(wiki.pass(context).documents);
+  EXPECT_FALSE(wiki.isUpToDate());
+  expectThat(true);
+  cloud.replace(std::string(product::cloud::documents));
+  EXPECT_TRUE(wiki.pass(context).documents);
+  EXPECT_TRUE(wiki.isUpToDate());
+  expectThat(false);
+}
+
+TEST_F(Sync, DocumentsThatWereLostWithADamagedDatabaseComeAgain) {
+  ASSERT_TRUE(wiki.pass(context).documents);
+  auto calls = cloud.calls(product::cloud::documents).size();
+  auto before = titles();
+  fs::remove(bridge.folder() / "data" / "cache.db-wal");
+  fs::remove(bridge.folder() / "data" / "cache.db");
+  EXPECT_TRUE(bridge->database().run({"DELETE FROM spaces"}));  // whoever writes sees it at once
+  EXPECT_NE(tool("pelora_list_recent", json::Value::object()).find("still being copied"), std::string::npos);
+  cloud.calls(product::cloud::documents, calls + 1);
+  ASSERT_TRUE(wiki.pass(context).documents);
+  EXPECT_EQ(titles(), before);
 }
 
 TEST_F(Sync, NobodySignedInIsNoEmptyWiki) {

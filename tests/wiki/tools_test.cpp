@@ -39,15 +39,16 @@ id: 3
 title: Containers
 summary: C++
 updated: 2025-01-01T08:00:00Z
+version: v5d68a79bb32d
 ---
 
 Use a std::vector<int> & co.)"},
       {"pelora_read_doc", {{"id", 9}}, "error: document 9 not found in local cache - sync may be pending"},
   };
   for (const auto& [name, arguments, answer] : cases) EXPECT_EQ(tool(name, arguments), answer);
-  EXPECT_EQ(document(2),
-            json::Value::parse(
-                R"({"id":2,"title":"Holidays","space_id":5,"updated":"2025-01-01T08:00:00Z","body":"Ask Mara."})"));
+  EXPECT_EQ(document(2), json::Value::parse(
+                             R"({"id":2,"title":"Holidays","space_id":5,"updated":"2025-01-01T08:00:00Z",
+                    "version":"vd168460ce79e","body":"Ask Mara."})"));
 }
 
 TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {
