@@ -63,7 +63,7 @@ TEST(Handlers, MayEndWithSomethingElseThanTheirClient) {
     writeText(reply, 200, request.context.sleep(20s).error().text());
   });
   Request request;
-  Recorder reply;
+  fakes::Recorder reply;
   listening(request, reply);
   EXPECT_EQ(reply.body, "told to stop\n");
 }
