@@ -148,7 +148,7 @@ TEST_F(DocumentWrites, ADocumentIsWrittenForWhomItWasBegun) {
 // Else whoever asked for the document would ask again, and there would be two.
 TEST_F(DocumentWrites, TroubleWithTheCopyIsNoFailure) {
   ASSERT_TRUE(bridge->database().run({"DROP TABLE documents"}));
-  EXPECT_TRUE(tool("pelora_create_document", {{"title", "New"}}).starts_with("Document 4 created."));
+  EXPECT_TRUE(tool("pelora_create_document", {{"title", "New"}, {"markdown", ""}}).starts_with("Document 4 created."));
   EXPECT_EQ(tool("pelora_update_document", {{"id", 4}, {"title", "Newer"}}), "Document 4 updated.");
 }
 

@@ -61,9 +61,7 @@ TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {
       {"pelora_list_documents", {{"created_after", "May"}}, "created_after: a date like 2026-03-04 is expected"},
       {"pelora_update_document", {{"id", 1}, {"markdown", nullptr}}, "title or markdown is required"},
       {"pelora_update_document", {{"id", 1}, {"markdown", json::Value::array()}}, "markdown: a text expected"},
-      {"pelora_update_document",
-       {{"id", 1}, {"title", "New"}, {"content", "Text"}},
-       "there is no argument \"content\", only id, title, markdown"},
+      {"pelora_list_recent", {{"since", "2025-09-01"}}, "there is no argument \"since\", only space_id, limit"},
       {"pelora_create_document", {{"title", "New"}}, "markdown is required"},
       {"propose_edit", {{"op", "delete"}}, "op must be one of replace_selection, spellcheck, insert, replace_document"},
   };
