@@ -203,8 +203,10 @@ struct Waiter::Flag {
   bool woken = false;
 
   void raise() {
-    std::lock_guard lock(mutex);
-    woken = true;
+    {
+      std::lock_guard lock(mutex);
+      if (std::exchange(woken, true)) return;
+    }
     changed.notify_all();
   }
 };

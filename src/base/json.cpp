@@ -53,6 +53,12 @@ bool isNumber(std::string_view text) {
   return text.empty();
 }
 
+// Where a quote, an escape or a control character stands.
+const char* endOfPlain(const char* next, const char* end) {
+  while (next < end && *next != '"' && *next != '\\' && static_cast<unsigned char>(*next) >= 0x20) ++next;
+  return next;
+}
+
 }  // namespace
 
 void Reader::fail(std::string_view reason) {
@@ -99,7 +105,7 @@ void Reader::readText(std::string& text) {
   text.clear();
   for (++next_; next_ < end_;) {
     auto plain = next_;
-    while (next_ < end_ && *next_ != '"' && *next_ != '\\' && static_cast<unsigned char>(*next_) >= 0x20) ++next_;
+    next_ = endOfPlain(next_, end_);
     text.append(plain, next_);
     if (next_ == end_) break;
     if (*next_ == '"') return void(++next_);
@@ -127,10 +133,10 @@ void Reader::readText(std::string& text) {
 }
 
 void Reader::skipText() {
-  for (++next_; next_ < end_; ++next_) {
+  for (++next_; (next_ = endOfPlain(next_, end_)) < end_; ++next_) {
     if (*next_ == '"') return void(++next_);
-    if (static_cast<unsigned char>(*next_) < 0x20) return fail("control character in a text");
-    if (*next_ == '\\' && ++next_ == end_) break;
+    if (*next_ != '\\') return fail("control character in a text");
+    if (++next_ == end_) break;
   }
   fail("unexpected end");
 }

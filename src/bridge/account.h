@@ -12,7 +12,7 @@ struct Account {
   std::string service;  // the address of its API, without a trailing "/"
   std::uint64_t tenantID = 0, userID = 0;
 
-  bool operator==(const Account&) const = default;
+  auto operator<=>(const Account&) const = default;
 };
 
 // Whose configuration this is, signed in or not.

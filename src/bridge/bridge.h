@@ -67,7 +67,7 @@ class Bridge {
 
  private:
   Parts parts_;
-  GenerationRegistry generations_;
+  GenerationRegistry generations_{[this] { return accountOf(*config()); }};
   const Context shutdownRequested_;
   Tasks tasks_;  // last: they end before what they use
 };

@@ -3,12 +3,13 @@
 #include "base/json.h"
 #include "base/secrets.h"
 #include "base/text.h"
+#include "http/replies.h"
 
 namespace pelora {
 
 namespace {
 
-constexpr std::size_t framesBehind = 256;
+constexpr std::size_t framesBehind = 100'000;
 constexpr auto memory = 60s;
 
 // A chat completion's chunk, as far as its text goes.
@@ -49,22 +50,6 @@ std::string_view field(std::string_view frame, std::string_view name) {
   return {};
 }
 
-// What a frame adds to its generation.
-struct Addition {
-  std::string text;
-  bool repeatsAll = false;  // the text is the whole answer once more
-  std::string grounding;
-};
-
-Addition additionOf(std::string_view frame) {
-  auto event = field(frame, "event");
-  if (event == "grounding_sources") return {.text = {}, .grounding = std::string(field(frame, "data"))};
-  if (event != "runtime") return {.text = parseDeltaContent(frame), .grounding = {}};
-  auto turn = json::decode<RuntimeEvent>(field(frame, "data"));
-  if (!turn || (turn->kind != "message.delta" && turn->kind != "message.completed")) return {};
-  return {.text = std::move(turn->data.text), .repeatsAll = turn->kind == "message.completed", .grounding = {}};
-}
-
 }  // namespace
 
 std::string parseDeltaContent(std::string_view frame) {
@@ -79,12 +64,41 @@ std::string parseDeltaContent(std::string_view frame) {
 
 std::string newClientMsgID() { return randomHex(16); }
 
+// What a frame adds to its generation.
+struct Generation::Addition {
+  std::string text;
+  bool repeatsAll = false;  // the text is the whole answer once more
+  std::string grounding;
+
+  static Addition of(std::string_view frame) {
+    auto event = field(frame, "event");
+    if (event == "grounding_sources") return {.text = {}, .grounding = std::string(field(frame, "data"))};
+    if (event != "runtime") return {.text = parseDeltaContent(frame), .grounding = {}};
+    auto turn = json::decode<RuntimeEvent>(field(frame, "data"));
+    if (!turn || (turn->kind != "message.delta" && turn->kind != "message.completed")) return {};
+    return {.text = std::move(turn->data.text), .repeatsAll = turn->kind == "message.completed", .grounding = {}};
+  }
+};
+
 Generation::Generation(std::string model, std::function<void()> cancel)
     : model_(std::move(model)), clientMessageID_(newClientMsgID()), cancel_(std::move(cancel)) {}
 
-void Generation::record(std::string_view frame) {
-  auto shared = std::make_shared<const std::string>(frame);
-  auto addition = additionOf(frame);
+void Generation::record(std::string_view frame) { add(std::string(frame), Addition::of(frame)); }
+
+void Generation::record(std::string_view event, std::string_view data) { record(http::eventFrame(event, data)); }
+
+void Generation::recordText(const std::vector<std::string>& pieces) {
+  std::string frames;
+  Addition addition;
+  for (const auto& piece : pieces) {
+    frames += http::contentFrame(piece);
+    addition.text += piece;
+  }
+  add(std::move(frames), std::move(addition));
+}
+
+void Generation::add(std::string frame, Addition addition) {
+  auto shared = std::make_shared<const std::string>(std::move(frame));
   std::shared_ptr<const RecordHook> hook;
   {
     // One lock for the text and the hand-out: whoever joins sees each frame once, in one or the other.
@@ -92,10 +106,14 @@ void Generation::record(std::string_view frame) {
     if (!addition.repeatsAll || text_.empty()) text_ += addition.text;
     if (!addition.grounding.empty()) grounding_ = std::move(addition.grounding);
     if (!text_.empty()) state_ = "streaming";
-    for (const auto& subscriber : subscribers_) subscriber->offer(shared);
+    std::erase_if(subscribers_, [&](const Subscriber& subscriber) {
+      if (subscriber->offer(shared)) return false;
+      subscriber->close();
+      return true;
+    });
     hook = onRecord_;
   }
-  if (hook) (*hook)(frame);
+  if (hook) (*hook)(*shared);
 }
 
 void Generation::finish(std::optional<Error> error) {
@@ -173,9 +191,10 @@ std::shared_ptr<Generation> GenerationRegistry::add(const std::string& key, std:
                                                     std::function<void()> cancel) {
   auto added = std::make_shared<Generation>(std::move(model), std::move(cancel));
   std::shared_ptr<Generation> earlier;
+  std::pair place(whose_(), key);
   {
     std::lock_guard lock(mutex_);
-    earlier = std::exchange(generations_[key], added);
+    earlier = std::exchange(generations_[std::move(place)], added);
     if (earlier && !earlier->discard()) earlier.reset();
   }
   if (earlier && earlier->cancel_) earlier->cancel_();
@@ -183,8 +202,9 @@ std::shared_ptr<Generation> GenerationRegistry::add(const std::string& key, std:
 }
 
 std::shared_ptr<Generation> GenerationRegistry::get(const std::string& key, Clock::time_point now) {
+  std::pair place(whose_(), key);
   std::lock_guard lock(mutex_);
-  auto found = generations_.find(key);
+  auto found = generations_.find(place);
   return found == generations_.end() || found->second->isForgotten(now) ? nullptr : found->second;
 }
 

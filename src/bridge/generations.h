@@ -11,13 +11,15 @@
 
 #include "base/context.h"
 #include "base/queue.h"
+#include "bridge/account.h"
 
 namespace pelora {
 
-using Frame = std::shared_ptr<const std::string>;  // one server-sent event, shared by all who get it
+using Frame = std::shared_ptr<const std::string>;  // one or several server-sent events, shared by all who get them
 
 // One streamed job that clients can attach to, leave and stop while it runs. Whoever joins gets the
-// text so far, then every later frame; a client that falls 256 frames behind misses some.
+// text so far, then every later frame. A client that falls far behind is let go, rather than given a
+// text with gaps: its queue closes before the job is done.
 class Generation {
  public:
   using Subscriber = std::shared_ptr<Queue<Frame>>;
@@ -35,7 +37,11 @@ class Generation {
 
   Generation(std::string model, std::function<void()> cancel);
 
+  // A whole server-sent event, written already or not; and pieces of the answer's text, each as an event.
   void record(std::string_view frame);
+  void record(std::string_view event, std::string_view data);
+  void recordText(const std::vector<std::string>& pieces);
+
   void finish(std::optional<Error> error = {});  // only the first call counts
 
   Joined subscribe();
@@ -56,6 +62,8 @@ class Generation {
 
  private:
   friend class GenerationRegistry;
+  struct Addition;
+  void add(std::string frame, Addition addition);
   bool discard();
   bool isForgotten(Clock::time_point now) const;
 
@@ -72,9 +80,11 @@ class Generation {
 };
 
 // All streamed jobs of the process by their key: a conversation or a run. A finished one can be
-// found for another minute.
+// found for another minute. `whose` tells for whom one is added or looked for: nobody finds another's.
 class GenerationRegistry {
  public:
+  explicit GenerationRegistry(std::function<Account()> whose) : whose_(std::move(whose)) {}
+
   // An unfinished job of the same key is discarded and cancelled.
   std::shared_ptr<Generation> add(const std::string& key, std::string model, std::function<void()> cancel);
 
@@ -83,8 +93,9 @@ class GenerationRegistry {
   void sweep(Clock::time_point now = Clock::now());  // forgets what finished more than a minute ago
 
  private:
+  const std::function<Account()> whose_;
   std::mutex mutex_;
-  std::map<std::string, std::shared_ptr<Generation>> generations_;
+  std::map<std::pair<Account, std::string>, std::shared_ptr<Generation>> generations_;
 };
 
 // The text of a chat-completion chunk; empty for any other frame.

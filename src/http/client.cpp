@@ -205,6 +205,7 @@ Result<CURLcode> Exchange::perform(const Context& context) {
     if (auto limit = nextLimit(); Clock::now() >= limit.end) return fail(at(Error(limit.error, errors::timedOut)));
     if (::curl_multi_perform(handles_.multi(), &running) != CURLM_OK) return CURLE_OUT_OF_MEMORY;
     if (running == 0) break;
+    if (request_.caughtUp) request_.caughtUp();
     auto end = std::min(nextLimit().end, context.deadline().value_or(Clock::time_point::max()));
     ::curl_multi_poll(handles_.multi(), nullptr, 0, millisecondsUntil(end), nullptr);
   }

@@ -18,6 +18,7 @@ struct ClientRequest {
   std::string body = {};
   std::function<Result<std::size_t>(char* buffer, std::size_t size)> upload = {};  // instead of `body`: 0 at its end
   std::optional<std::uint64_t> uploadSize = {};                                    // chunked when unknown
+  std::function<void()> caughtUp = {};  // called when all that has arrived has been handed out
 
   Duration connectTime = 30s;
   std::optional<Duration> time = {};                 // for the whole exchange; none: as long as the context lives

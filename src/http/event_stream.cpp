@@ -18,34 +18,41 @@ class EventReader {
         bytes.remove_prefix(1);
         continue;
       }
-      auto end = bytes.find_first_of("\r\n");
-      keep(bytes.substr(0, end));
+      auto end = bytes.find('\n');
+      if (auto earlier = bytes.substr(0, end).find('\r'); earlier != bytes.npos) end = earlier;
+      auto line = bytes.substr(0, end);
+      limit(line.size());
+      if (end == bytes.npos || !line_.empty()) {
+        keep(line);
+        line = line_;
+      }
       if (end == bytes.npos) break;
       afterReturn_ = bytes[end] == '\r';
       bytes.remove_prefix(end + 1);
-      TRY(takeLine());
+      TRY(takeLine(line));
       line_.clear();
     }
     return {};
   }
 
  private:
+  void limit(std::size_t more) {
+    if (event_.data.size() + line_.size() + more <= longest_) return;
+    event_.tooLong = true;
+    event_.data.clear();
+  }
+
   void keep(std::string_view part) {
-    if (event_.data.size() + line_.size() + part.size() > longest_) {
-      event_.tooLong = true;
-      event_.data.clear();
-    }
     line_ += part;
     // Of the lines that are passed over, only the empty one counts.
     if (event_.tooLong) line_.resize(std::min<std::size_t>(line_.size(), 1));
   }
 
-  Result<> takeLine() {
-    if (line_.empty()) return finishEvent();
+  Result<> takeLine(std::string_view line) {
+    if (line.empty()) return finishEvent();
     if (event_.tooLong) return {};
-    std::string_view value = line_;
-    auto field = value.substr(0, value.find(':'));  // empty for a comment
-    value.remove_prefix(std::min(field.size() + 1, value.size()));
+    auto field = line.substr(0, line.find(':'));  // empty for a comment
+    auto value = line.substr(std::min(field.size() + 1, line.size()));
     if (value.starts_with(' ')) value.remove_prefix(1);
     if (field == "data") event_.data.append(value) += '\n';
     if (field == "event") event_.name = value;
@@ -54,10 +61,12 @@ class EventReader {
   }
 
   Result<> finishEvent() {
-    auto event = std::exchange(event_, {});
-    if (event.data.empty() && !event.tooLong) return {};
-    if (!event.tooLong) event.data.pop_back();
-    return handle_(event);
+    bool hasData = !event_.data.empty();
+    if (hasData) event_.data.pop_back();
+    auto handled = hasData || event_.tooLong ? handle_(event_) : Result<>();
+    for (auto* text : {&event_.name, &event_.data, &event_.id}) text->clear();  // they keep their room for the next
+    event_.tooLong = false;
+    return handled;
   }
 
   std::function<Result<>(const ServerEvent& event)> handle_;

@@ -28,16 +28,25 @@ void writeText(ResponseWriter& reply, int status, std::string_view text) {
   (void)reply.write(std::string(text) += '\n');
 }
 
-Result<> writeSSE(ResponseWriter& reply, std::string_view event, std::string_view data) {
+std::string eventFrame(std::string_view event, std::string_view data) {
   std::string frame;
-  if (!event.empty()) frame = fmt::format("event: {}\n", event);
-  fmt::format_to(std::back_inserter(frame), "data: {}\n\n", data);
-  TRY(reply.write(frame));
+  if (!event.empty()) frame.append("event: ").append(event) += '\n';
+  return frame.append("data: ").append(data).append("\n\n");
+}
+
+std::string contentFrame(std::string_view text) {
+  std::string frame = R"(data: {"choices":[{"delta":{"content":)";  // put together by hand: there are many of these
+  return frame.append(json::encode(text)).append("}}]}\n\n");
+}
+
+Result<> writeSSE(ResponseWriter& reply, std::string_view event, std::string_view data) {
+  TRY(reply.write(eventFrame(event, data)));
   return reply.flush();
 }
 
 Result<> forwardContentChunk(ResponseWriter& reply, std::string_view text) {
-  return writeSSE(reply, {}, fmt::format(R"({{"choices":[{{"delta":{{"content":{}}}}}]}})", json::encode(text)));
+  TRY(reply.write(contentFrame(text)));
+  return reply.flush();
 }
 
 void startEventStream(ResponseWriter& reply) {

@@ -27,10 +27,14 @@ void writeError(ResponseWriter& reply, int status, std::string_view text);
 
 void writeText(ResponseWriter& reply, int status, std::string_view text);  // plain, with a line feed
 
-// One server-sent event, in a single write, then a flush. No "event:" line without a name.
-Result<> writeSSE(ResponseWriter& reply, std::string_view event, std::string_view data);
+// The text of a server-sent event; without an "event:" line when it has no name.
+std::string eventFrame(std::string_view event, std::string_view data);
 
 // A piece of a chat completion as such an event: {"choices":[{"delta":{"content":text}}]}.
+std::string contentFrame(std::string_view text);
+
+// An event, in a single write, then a flush.
+Result<> writeSSE(ResponseWriter& reply, std::string_view event, std::string_view data);
 Result<> forwardContentChunk(ResponseWriter& reply, std::string_view text);
 
 // Begins a stream of events; the client learns of it at once.

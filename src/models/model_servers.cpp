@@ -32,6 +32,15 @@ class ErrorTail {
   std::string text_;
 };
 
+// The thread that starts a server stays as long as that runs. So a server goes also with a bridge that is
+// killed, instead of keeping the memory of a whole model.
+void endWithThisThread(Command& command) {
+  auto setpriv = findProgram("setpriv", environmentVariable("PATH"));
+  if (!setpriv) return;
+  command.arguments.insert(command.arguments.begin(), {"--pdeathsig", "KILL", "--", command.program});
+  command.program = *setpriv;
+}
+
 }  // namespace
 
 // A server from the wish for it until its process is gone.
@@ -216,13 +225,13 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   auto program =
       TRY_IN(fmt::format("{} for engine {}", kind_.notFound, plan.engine), kind_.program().path(plan.engine));
   logLine(fmt::format("{} engine={} binary={}", kind_.logPrefix, plan.engine, program.string()));
-  auto free = TRY_IN("pick port", http::openPort("127.0.0.1", 0));  // the server can't choose one itself
-  auto port = std::to_string(http::portOf(free));
-  free.close();
+  auto port = std::to_string(TRY_IN("pick port", http::portForServer()));
   Command command{program, {kind_.modelOption, plan.modelPath, "--host", "127.0.0.1", "--port", port}};
   command.arguments.insert(command.arguments.end(), plan.options.begin(), plan.options.end());
   command.environment = Environment::ofThisProcess();
   command.environment->set("LLAMA_ARG_CORS_ORIGINS", "localhost");  // else any web page may use the model
+
+  endWithThisThread(command);
 
   auto tail = std::make_shared<ErrorTail>();
   auto log = byLine([this](std::string_view line) {

@@ -15,6 +15,7 @@
 #include "bridge/stop_signals.h"
 #include "chat/builder_tools.h"
 #include "chat/cloud_tools.h"
+#include "chat/local_chat.h"
 #include "chat/skill_prompts.h"
 #include "data_model/initialise.h"
 #include "mcp/methods.h"
@@ -37,6 +38,12 @@ std::optional<T> orWarn(std::string_view missing, Result<T> part) {
   return {};
 }
 
+// Whether the web application has been set to let local models answer its chats directly.
+bool legacyGenerationEnabled() {
+  auto* generation = std::getenv("PELORA_AI_RUNTIME_GENERATION");
+  return generation && text::sameIgnoringCase(text::trim(generation), "legacy");
+}
+
 // What agents and local models may call, in either mode. Earlier sources win over later ones.
 Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills,
                   chat::BuilderTools& builder) {
@@ -51,6 +58,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema()}));
   models::Models models(bridge);
   wiki::Wiki wiki(bridge, agents::checkRuleset, &models);
+  chat::Answers answers(bridge);
   chat::Skills skills(bridge);
   chat::BuilderTools builder(bridge);
   models::Transcription transcription(bridge, models);
@@ -58,16 +66,19 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
   Toolbox toolbox(bridge);
   TRY(addTools(toolbox, bridge, wiki, skills, builder));
+  chat::LocalChat localChat(bridge, toolbox, wiki, models, answers);
+  auto sendAnswers = [&](const Context& context, bool) { answers.flushPendingMessages(context); };
   auto syncWiki = [&](const Context& context, bool newScope) {
     if (newScope || !wiki.isUpToDate()) wiki.sync(context);  // the earlier sign-in may have expired
   };
   auto renewSkills = [&](bool) { skills.restart(); };
-  Core core(bridge, {.atOnce = {renewSkills}, .signIn = {syncWiki}});
+  Core core(bridge, {.atOnce = {renewSkills}, .signIn = {sendAnswers, syncWiki}});
 
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room(), builder.room()});
-  return serve(bridge, port,
-               {core.room(), wiki.room(), models.room(wiki), skills.room(), builder.room(), transcription.room(),
-                host.room(), mcp::room(toolbox)});
+  std::vector<Room> rooms = {core.room(),   wiki.room(),    models.room(wiki), transcription.room(), answers.room(),
+                             skills.room(), builder.room(), host.room(),       mcp::room(toolbox)};
+  if (legacyGenerationEnabled()) rooms.push_back(localChat.room());
+  return serve(bridge, port, rooms);
 }
 
 Result<> runStdio(Bridge& bridge) {

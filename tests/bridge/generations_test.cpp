@@ -89,7 +89,7 @@ TEST(Generation, EndsOnceAndDeliversWhatWaits) {
 }
 
 TEST(GenerationRegistry, ANewJobCancelsTheUnfinishedOneOfItsKey) {
-  GenerationRegistry registry;
+  GenerationRegistry registry([] { return Account(); });
   int cancelled = 0;
   auto first = registry.add("key", "model", [&] {
     ++cancelled;
@@ -110,7 +110,7 @@ TEST(GenerationRegistry, ANewJobCancelsTheUnfinishedOneOfItsKey) {
 }
 
 TEST(GenerationRegistry, ForgetsAFinishedJobAfterAMinute) {
-  GenerationRegistry registry;
+  GenerationRegistry registry([] { return Account(); });
   std::weak_ptr<Generation> job = registry.add("key", "model", nullptr);
   auto later = [](auto time) { return Clock::now() + time; };
   EXPECT_TRUE(registry.get("key", later(1h)));

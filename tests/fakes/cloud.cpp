@@ -59,7 +59,8 @@ Cloud::Cloud() : server_([this](auto& request, auto& reply) { answer(request, re
       {product::cloud::systemPrompt, answerConfiguration},
       {product::cloud::permissionRuleset, answerConfiguration},
       {product::cloud::commandLineTools, answerConfiguration},
-      {product::cloud::deviceKey, [](auto&, auto& reply) { http::writeJSONText(reply, 200, "{}"); }},
+      {product::cloud::deviceKey, answers(200, "{}")},
+      {"/chat/{conversation}/append", answers(200, "{}")},
   };
   for (const auto& [path, handler] : all) (void)own_.add({std::string(path), handler});
   if (auto listening = server_.listen(); !listening) throw std::runtime_error(listening.error().text());

@@ -24,12 +24,17 @@ struct ModelFile {
   std::string says;                      // on its standard error
   int exitCode = -1;                     // what it ends with at once, if that isn't negative
   std::map<std::string, Reply> replies;  // by path
+  std::string answersFrom;               // the address of a server that answers in its place
+  int pieces = 0, pause = 0;             // of a chat's answer; microseconds before each, which tells when it was sent
 
   void members(auto&& json) {
     json("loadingTime", loadingTime);
     json("says", says);
     json("exitCode", exitCode);
     json("replies", replies);
+    json("answersFrom", answersFrom);
+    json("pieces", pieces);
+    json("pause", pause);
   }
 };
 

@@ -5,7 +5,9 @@
 #include <atomic>
 #include <thread>
 
+#include "bridge/database.h"
 #include "fakes/cloud_skills.h"
+#include "fakes/model_file.h"
 #include "http/plain_client.h"
 #include "http/sockets.h"
 #include "programs/started_bridge.h"
@@ -189,6 +191,71 @@ TEST(BridgeProgram, KeepsWhatItAcknowledgedWhenKilled) {
     killer.join();
     EXPECT_EQ(bridge.end(), "signal: killed");
     EXPECT_THAT(bridge.log(), testing::Not(testing::HasSubstr("secret-token")));
+  }
+}
+
+TEST(BridgeProgram, LeavesNoModelServerBehindWhenKilled) {
+  Home home;
+  auto model = home.path() / "tiny.gguf";
+  ASSERT_TRUE(files::create(model, "{}"));
+  ::setenv("LLAMA_DIR", fakes::modelServers.c_str(), 1);
+  ::setenv("PELORA_BUNDLED_MODELS_DIR", home.path().c_str(), 1);
+  StartedBridge bridge(home, asDaemon);
+  ::unsetenv("PELORA_BUNDLED_MODELS_DIR");
+  ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
+  while (bridge.call("GET", "/local-models/warm")->body.find("true") == std::string::npos) std::this_thread::yield();
+
+  auto log = fakes::logOfServer(model);
+  auto commandLine = text::split(log, " ");
+  auto port = text::toNumber<std::uint16_t>(*(std::find(commandLine.begin(), commandLine.end(), "--port") + 1));
+  ASSERT_TRUE(http::PlainClient(port.value()).connected());
+  bridge.child().signal(SIGKILL);
+  while (http::PlainClient(*port).connected()) std::this_thread::yield();
+}
+
+// What a model has said by then reaches the conversation once the bridge is back.
+TEST(BridgeProgram, AnAnswerOutlivesTheBridgeThatGivesIt) {
+  for (int signal : {SIGTERM, SIGKILL}) {
+    fakes::Cloud cloud;
+    Home home;
+    ASSERT_TRUE(home.configuration()->update([&](Config& config) {
+      config.apiBase = cloud.apiBase();
+      config.accessToken = fakes::Cloud::usualToken;
+    }));
+    auto models = home.support() / "data/models";
+    ASSERT_TRUE(files::makeFolders(models));
+    fakes::ModelFile endless{.pieces = 1'000'000, .pause = 10'000};
+    ASSERT_TRUE(files::create(models / "endless.gguf", json::encode(endless)));
+    ::setenv("LLAMA_DIR", fakes::modelServers.c_str(), 1);
+    ::setenv("PELORA_AI_RUNTIME_GENERATION", "legacy", 1);
+    {
+      StartedBridge bridge(home, asDaemon);
+      ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
+      http::PlainClient client(home.config().bridgePort);
+      constexpr std::string_view question = R"({"model":"endless","stream":true,"conversation_id":"7","messages":[]})";
+      client.send(fmt::format("POST /v1/chat/completions HTTP/1.1\r\nHost: localhost\r\nContent-Length: {}\r\n\r\n{}",
+                              question.size(), question));
+      EXPECT_NE(client.readUntil("content"), "");
+      std::int64_t kept = signal == SIGTERM;
+      auto database = Database::open(home.support() / "data/cache.db").value();
+      while (kept == 0) {
+        ASSERT_TRUE(database->read(Context(), {"SELECT count(*) FROM pending_messages"}, [&](const Row& row) {
+          kept = row.number(0);
+          return false;
+        }));
+      }
+      client.hangUp();
+      bridge.child().signal(signal);
+      EXPECT_EQ(bridge.end(), signal == SIGTERM ? "exit status 0" : "signal: killed");
+    }
+    EXPECT_TRUE(cloud.calls("/chat/7/append").empty());
+    StartedBridge next(home, asDaemon);
+    auto sent = cloud.calls("/chat/7/append", 1);
+    ASSERT_EQ(sent.size(), 1u) << next.log();
+    EXPECT_THAT(sent[0].body, testing::StartsWith(R"({"Role":"assistant","Content":")"));
+    EXPECT_EQ(next.askToEnd()->status, 202);
+    EXPECT_EQ(next.end(), "exit status 0");
+    EXPECT_EQ(cloud.calls("/chat/7/append").size(), 1u);
   }
 }
 

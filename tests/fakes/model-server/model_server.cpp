@@ -1,8 +1,10 @@
 // Passes for llama-server and whisper-server. What it does stands in the file of its model (fakes/model_file.h);
 // what it was asked goes into a file beside that.
 #include <cstdio>
+#include <stdexcept>
 
 #include "fakes/model_file.h"
+#include "http/client.h"
 #include "http/replies.h"
 #include "http/server.h"
 
@@ -15,6 +17,33 @@ std::string valueAfter(const std::vector<std::string>& arguments, std::string_vi
     if (arguments[i] == a || arguments[i] == b) return arguments[i + 1];
   }
   return {};
+}
+
+// Passes on the answer of another server as it comes, and breaks off where that does.
+void forward(http::Request& request, http::ResponseWriter& reply, const std::string& address) {
+  auto head = [&](const http::ClientResponse& answer) -> Result<> {
+    reply.start(answer.status);
+    return reply.flush();
+  };
+  auto piece = [&](std::string_view bytes) -> Result<> {
+    TRY(reply.write(bytes));
+    return reply.flush();
+  };
+  const http::ClientRequest same = {.method = "POST", .url = address + request.path, .body = *request.body()};
+  if (!http::fetch(request.context, same, head, piece)) throw std::runtime_error("broken off");
+}
+
+// In the form of the real llama-server.
+void sayTimes(http::Request& request, http::ResponseWriter& reply, const fakes::ModelFile& model) {
+  for (int i = 0; i < model.pieces && !request.context.ended(); ++i) {
+    if (model.pause > 0) (void)request.context.sleep(std::chrono::microseconds(model.pause));
+    constexpr auto event =
+        R"({{"choices":[{{"finish_reason":null,"index":0,"delta":{{"content":"{} "}}}}],"created":1798180325,)"
+        R"("id":"chatcmpl-9MpFrEVkyPQTdxWRQGzVXMvlWqOXjVLi","model":"times","system_fingerprint":"b1-2d2d9c2",)"
+        R"("object":"chat.completion.chunk"}})";
+    (void)http::writeSSE(reply, {}, fmt::format(event, Clock::now().time_since_epoch().count()));
+  }
+  (void)http::writeSSE(reply, {}, "[DONE]");
 }
 
 }  // namespace
@@ -37,6 +66,8 @@ int main(int argc, char** argv) {
   auto answer = [&](http::Request& request, http::ResponseWriter& reply) {
     if (request.path == "/crash") std::_Exit(9);
     if (request.method == "GET") return http::writeText(reply, Clock::now() < ready ? 503 : 200, "");
+    if (!model.answersFrom.empty()) return forward(request, reply, model.answersFrom);
+    if (model.pieces > 0) return sayTimes(request, reply, model);
     note(request.path + " " + request.body().value_or(""));
     auto found = model.replies.find(request.path);
     if (found == model.replies.end()) return http::writeText(reply, 404, "not found");

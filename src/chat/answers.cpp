@@ -1,0 +1,159 @@
+#include "chat/answers.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "base/times.h"
+
+namespace pelora::chat {
+
+namespace {
+
+constexpr auto longestSending = 30s;
+constexpr ErrorKind refusedForGood{"refused for good"};
+
+struct AppendRequest {
+  std::string role, content, model, clientMsgID;
+
+  void members(auto&& json) {
+    json("Role", role);
+    json("Content", content);
+    json("Model", model);
+    json("ClientMsgID", clientMsgID);
+  }
+};
+
+Result<> cloudAppendMessage(const Context& context, const CloudSession& session, const std::string& conversationID,
+                            const AppendRequest& message) {
+  auto request = session.request("POST", fmt::format("/chat/{}/append", http::percentEncode(conversationID)));
+  request.headers.set("Content-Type", "application/json");
+  request.body = json::encode(message);
+  request.time = longestSending;
+  auto response = TRY(session.fetch(context, request));
+  auto taken = checkReply(response);
+  constexpr int permanent[] = {400, 403, 404, 410, 422};
+  // A page comes from somebody on the way, who knows nothing about conversations.
+  bool fromService = !text::trim(response.body).starts_with('<');
+  if (!taken && fromService && std::count(std::begin(permanent), std::end(permanent), response.status) != 0) {
+    return fail(refusedForGood, "{}", taken.error().text());
+  }
+  return taken;
+}
+
+}  // namespace
+
+struct Answers::Pending {
+  std::int64_t id = 0;
+  std::string conversationID;
+  AppendRequest message;
+};
+
+Room Answers::room() {
+  Room room;
+  room.run("chat answers", [this](const Context& context) {
+    do {
+      flushPendingMessages(context);
+    } while (context.sleep(300s));
+  });
+  return room;
+}
+
+void Answers::persistAssistantMessage(const Context& context, const Answer& answer) {
+  if (answer.content.empty() || answer.conversationID.empty()) return;
+  auto limited = context.within(longestSending);
+  auto queued = queuePendingMessage(Context(), answer);
+  {
+    std::lock_guard lock(mutex_);
+    unfinished_.erase(answer.clientMsgID);
+  }
+  if (!queued) bridge_.logf("queue pending message (conv {}): {}", answer.conversationID, queued.error().text());
+  auto sent = queued ? sendPending(limited, answer.conversationID) : sendNow(limited, answer);
+  if (sent) return;
+  bridge_.logf("persist assistant message (conv {}): {}; {}", answer.conversationID, sent.error().text(),
+               queued ? "queuing for retry" : "it is lost");
+}
+
+void Answers::keepUnfinished(const Context& context, const Answer& answer) {
+  if (answer.content.empty() || answer.conversationID.empty()) return;
+  {
+    std::lock_guard lock(mutex_);
+    unfinished_.insert(answer.clientMsgID);
+  }
+  (void)queuePendingMessage(context, answer);  // the next attempt will do as well
+}
+
+void Answers::forget(const Answer& answer) {
+  auto removed = bridge_.database().run({"DELETE FROM pending_messages WHERE client_msg_id = ?", {answer.clientMsgID}});
+  if (!removed) bridge_.logf("drop answer (conv {}): {}", answer.conversationID, removed.error().text());
+  std::lock_guard lock(mutex_);
+  unfinished_.erase(answer.clientMsgID);
+}
+
+void Answers::flushPendingMessages(const Context& context) {
+  if (!bridge_.config()->signedIn()) return;
+  auto sent = sendPending(context, {});
+  if (!sent && !context.ended()) bridge_.logf("flush pending: {}; will retry", sent.error().text());
+}
+
+Result<> Answers::queuePendingMessage(const Context& context, const Answer& answer) {
+  auto& database = bridge_.database();
+  auto changed = TRY(database.run(context, {"UPDATE pending_messages SET content = ? WHERE client_msg_id = ?",
+                                            {answer.content, answer.clientMsgID}}));
+  if (changed > 0) return {};
+  const auto& [service, tenantID, userID] = answer.account;
+  TRY(database.run(context,
+                   {R"(INSERT INTO pending_messages (conversation_id, role, content, model, client_msg_id, created_at,
+                                                     service, tenant_id, user_id)
+                       VALUES (?, 'assistant', ?, ?, ?, ?, ?, ?, ?))",
+                    {answer.conversationID, answer.content, answer.model, answer.clientMsgID, Time::now().wholeSecond(),
+                     service, tenantID, userID}}));
+  return {};
+}
+
+// Those of one conversation, or all. What the service refuses for good is dropped only in the second case, so that a
+// new answer has more than one chance.
+Result<> Answers::sendPending(const Context& context, const std::string& conversationID) {
+  auto turn = TRY(sending_.take(context));
+  auto session = TRY(signedIn(bridge_));
+  for (std::int64_t last = 0; auto pending = TRY(nextPending(context, session.account, last, conversationID));) {
+    last = pending->id;
+    if (isUnfinished(pending->message.clientMsgID)) continue;
+    auto sent = cloudAppendMessage(context, session, pending->conversationID, pending->message);
+    if (!sent && (!conversationID.empty() || !sent.error().is(refusedForGood))) return sent;
+    if (!sent)
+      bridge_.logf("flush pending (conv {}): permanent {}; dropping", pending->conversationID, sent.error().text());
+    TRY(bridge_.database().run({"DELETE FROM pending_messages WHERE id = ?", {pending->id}}));
+  }
+  return {};
+}
+
+// For a disk that takes nothing more.
+Result<> Answers::sendNow(const Context& context, const Answer& answer) {
+  auto session = TRY(signedIn(bridge_));
+  if (session.account != answer.account) return fail("somebody else has signed in");
+  return cloudAppendMessage(context, session, answer.conversationID,
+                            {"assistant", answer.content, answer.model, answer.clientMsgID});
+}
+
+// Rows of earlier versions belong to nobody, and anybody sends them.
+Result<std::optional<Answers::Pending>> Answers::nextPending(const Context& context, const Account& account,
+                                                             std::int64_t after, const std::string& conversationID) {
+  std::optional<Pending> next;
+  const Query query = {R"(SELECT id, conversation_id, role, content, model, client_msg_id FROM pending_messages
+                          WHERE id > ?1 AND (?2 = '' OR conversation_id = ?2) AND
+                            (service IS NULL OR (service = ?3 AND tenant_id = ?4 AND user_id = ?5))
+                          ORDER BY id LIMIT 1)",
+                       {after, conversationID, account.service, account.tenantID, account.userID}};
+  TRY(bridge_.database().read(
+      context, query, into(next, [](const Row& row) {
+        return Pending{row.number(0), row.text(1), {row.text(2), row.text(3), row.text(4), row.text(5)}};
+      })));
+  return next;
+}
+
+bool Answers::isUnfinished(const std::string& clientMsgID) {
+  std::lock_guard lock(mutex_);
+  return unfinished_.contains(clientMsgID);
+}
+
+}  // namespace pelora::chat

@@ -1,0 +1,82 @@
+#include "chat/chat_streams.h"
+
+#include "base/text.h"
+#include "http/replies.h"
+
+namespace pelora::chat {
+
+namespace {
+
+constexpr std::string_view endData = "[DONE]";
+
+struct ActiveReply {
+  bool active = false;
+  std::string state, contentSoFar, model;
+
+  void members(auto&& json) {
+    json("active", active);
+    json("state", state);
+    json("contentSoFar", contentSoFar);
+    json("model", model);
+  }
+};
+
+struct StopRequest {
+  std::string conversationID;
+  void members(auto&& json) { json("conversationId", conversationID); }
+};
+
+struct StopReply {
+  bool stopped = false;
+  void members(auto&& json) { json("stopped", stopped); }
+};
+
+std::shared_ptr<Generation> generationFor(const http::Request& request, Bridge& bridge) {
+  return bridge.generations().get(std::string(text::trim(request.parameter("conversationId"))));
+}
+
+}  // namespace
+
+void relay(const Context& client, const Generation& generation, const Generation::Subscriber& frames,
+           http::ResponseWriter& reply) {
+  const auto endFrame = http::eventFrame({}, endData);
+  bool ended = false;
+  while (auto frame = frames->pop(client)) {
+    // What has come meanwhile goes out with it.
+    for (; frame; frame = frames->poll()) {
+      if (!reply.write(**frame)) return;
+      ended = **frame == endFrame;
+    }
+    if (!reply.flush()) return;
+  }
+  // A client that joins while the answer is being stored comes too late for the job's own end frame.
+  if (!ended && generation.isDone()) (void)http::writeSSE(reply, {}, endData);
+}
+
+void handleChatActive(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
+  auto generation = generationFor(request, bridge);
+  if (!generation) return http::writeJSON(reply, 200, ActiveReply());
+  auto now = generation->snapshot();
+  http::writeJSON(reply, 200, ActiveReply{now.running, now.state, now.text, now.model});
+}
+
+void handleChatAttach(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
+  if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported by this transport");
+  http::startEventStream(reply);
+  auto generation = generationFor(request, bridge);
+  auto joined = generation ? generation->subscribe() : Generation::Joined{.done = true};
+  if (!joined.grounding.empty()) (void)http::writeSSE(reply, "grounding_sources", joined.grounding);
+  if (!joined.text.empty()) (void)http::forwardContentChunk(reply, joined.text);
+  if (joined.done) return (void)http::writeSSE(reply, {}, endData);
+  relay(request.context, *generation, joined.frames, reply);
+  generation->unsubscribe(joined.frames);
+}
+
+void handleChatStop(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
+  auto stop = http::readJSON<StopRequest>(request);
+  if (!stop) return http::writeError(reply, 400, "bad JSON: " + stop.error().text());
+  auto id = std::string(text::trim(stop->conversationID));
+  http::writeJSON(reply, 200, StopReply{bridge.generations().cancel(id)});
+}
+
+}  // namespace pelora::chat

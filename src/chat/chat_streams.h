@@ -1,0 +1,17 @@
+#pragma once
+
+#include "bridge/bridge.h"
+#include "http/message.h"
+
+// How clients watch and stop the jobs of the generation registry, by the id of their conversation.
+namespace pelora::chat {
+
+// Hands on what `frames` brings until the job is done or the client has gone. The stream ends with "[DONE]".
+void relay(const Context& client, const Generation& generation, const Generation::Subscriber& frames,
+           http::ResponseWriter& reply);
+
+void handleChatActive(http::Request& request, http::ResponseWriter& reply, Bridge& bridge);  // GET ?conversationId=
+void handleChatAttach(http::Request& request, http::ResponseWriter& reply, Bridge& bridge);  // GET ?conversationId=
+void handleChatStop(http::Request& request, http::ResponseWriter& reply, Bridge& bridge);    // POST
+
+}  // namespace pelora::chat

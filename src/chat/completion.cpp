@@ -1,0 +1,137 @@
+#include "chat/completion.h"
+
+#include <map>
+
+#include "http/event_stream.h"
+#include "models/completion_client.h"
+
+namespace pelora::chat {
+
+namespace {
+
+constexpr std::size_t longestStream = 64 << 20, longestLine = 1 << 20;
+
+// One event of a streamed answer.
+struct Chunk {
+  struct Fragment {
+    std::int64_t index = 0;
+    std::string id;
+    ToolCall::Function function;
+
+    void members(auto&& json) {
+      json("index", index);
+      json("id", id);
+      json("function", function);
+    }
+  };
+  struct Delta {
+    std::string content;
+    std::vector<Fragment> toolCalls;
+
+    void members(auto&& json) {
+      json("content", content);
+      json("tool_calls", toolCalls);
+    }
+  };
+  struct Choice {
+    Delta delta;
+    void members(auto&& json) { json("delta", delta); }
+  };
+  std::vector<Choice> choices;
+  json::Raw error;  // instead of what was to follow
+
+  void members(auto&& json) {
+    json("choices", choices);
+    json("error", error);
+  }
+};
+
+struct WholeAnswer {
+  struct Choice {
+    ChatMessage message;
+    void members(auto&& json) { json("message", message); }
+  };
+  std::vector<Choice> choices;
+
+  void members(auto&& json) { json("choices", choices); }
+};
+
+// Puts an answer together from its pieces.
+class StreamedAnswer {
+ public:
+  explicit StreamedAnswer(const Say& say) : say_(say) {}
+
+  Result<> take(const http::ServerEvent& event) {
+    if (event.tooLong) return fail(errors::tooLarge, "a line of the answer is too long");
+    if (event.data == "[DONE]") return http::enough();
+    auto chunk = json::decode<Chunk>(event.data);
+    if (!chunk) return {};
+    if (!chunk->error.text.empty() && chunk->error.text != "null") return fail("{}", chunk->error.text);
+    if (chunk->choices.empty()) return {};
+    auto& [content, fragments] = chunk->choices[0].delta;
+    text_ += content;
+    if (!content.empty()) pieces_.push_back(std::move(content));
+    for (auto& fragment : fragments) add(fragment);
+    return {};
+  }
+
+  // Pieces that have come together are said together: a fast model has thousands a second.
+  void sayPieces() {
+    if (!pieces_.empty()) say_(pieces_);
+    pieces_.clear();
+  }
+
+  Completion finish() {
+    Completion completion{std::move(text_), {}};
+    for (auto& [index, call] : calls_) completion.toolCalls.push_back(std::move(call));
+    return completion;
+  }
+
+ private:
+  void add(Chunk::Fragment& fragment) {
+    auto& call = calls_[fragment.index];
+    if (!fragment.id.empty()) call.id = std::move(fragment.id);
+    if (!fragment.function.name.empty()) call.function.name = std::move(fragment.function.name);
+    call.function.arguments += fragment.function.arguments;
+  }
+
+  const Say& say_;
+  std::string text_;
+  std::vector<std::string> pieces_;         // not said yet
+  std::map<std::int64_t, ToolCall> calls_;  // by their places in the answer
+};
+
+Result<http::ClientResponse> ask(const Context& context, const std::string& baseURL, const CompletionRequest& request,
+                                 const std::function<Result<>(std::string_view bytes)>& piece = {},
+                                 const std::function<void()>& caughtUp = {}) {
+  auto answer = TRY_IN("llama-server", models::postLLM(context, baseURL, json::encode(request), piece, caughtUp));
+  if (answer.status != 200) return fail(refused, "llama-server HTTP {}: {}", answer.status, answer.body);
+  return answer;
+}
+
+}  // namespace
+
+Result<Completion> streamTurn(const Context& context, const std::string& baseURL, const CompletionRequest& request,
+                              const Say& say) {
+  StreamedAnswer answer(say);
+  auto takeEvents = http::eachEvent([&](const http::ServerEvent& event) { return answer.take(event); }, longestLine);
+  std::size_t size = 0;
+  auto take = [&](std::string_view bytes) -> Result<> {
+    if ((size += bytes.size()) > longestStream) return fail(errors::tooLarge, "the answer has no end");
+    return takeEvents(bytes);
+  };
+  auto asked = ask(context, baseURL, request, take, [&] { answer.sayPieces(); });
+  answer.sayPieces();
+  if (!asked) return fail(asked.error());
+  return answer.finish();
+}
+
+Result<Completion> complete(const Context& context, const std::string& baseURL, const CompletionRequest& request) {
+  auto answer = TRY(ask(context, baseURL, request));
+  auto whole = json::decode<WholeAnswer>(answer.body);
+  if (!whole || whole->choices.empty()) return fail("llama-server: malformed completion");
+  auto& message = whole->choices[0].message;
+  return Completion{std::move(message.content), std::move(message.toolCalls)};
+}
+
+}  // namespace pelora::chat

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/context.h"
+#include "chat/chat_message.h"
+
+// One question to a model server, and its answer.
+namespace pelora::chat {
+
+struct CompletionRequest {
+  std::string model;
+  bool stream = false;
+  Messages messages;
+  std::vector<json::Raw> tools;  // none: it may not use any
+
+  void members(auto&& json) {
+    json("model", model);
+    json("stream", stream);
+    json("messages", messages);
+    json("tools", tools, json::OmitEmpty);
+  }
+};
+
+struct Completion {
+  std::string text;
+  std::vector<ToolCall> toolCalls;  // what it wants to use before it goes on
+
+  ChatMessage message() const { return {.role = "assistant", .content = text, .toolCalls = toolCalls}; }
+};
+
+inline constexpr ErrorKind refused{"refused"};  // the server answered, but with another status than 200
+
+// `say` gets the pieces of the text as they come, also when the answer breaks off later.
+using Say = std::function<void(const std::vector<std::string>& pieces)>;
+Result<Completion> streamTurn(const Context& context, const std::string& baseURL, const CompletionRequest& request,
+                              const Say& say);
+
+// The whole answer at once.
+Result<Completion> complete(const Context& context, const std::string& baseURL, const CompletionRequest& request);
+
+}  // namespace pelora::chat

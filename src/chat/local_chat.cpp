@@ -1,0 +1,207 @@
+#include "chat/local_chat.h"
+
+#include "base/text.h"
+#include "chat/chat_streams.h"
+#include "chat/system_prompt.h"
+#include "http/replies.h"
+
+namespace pelora::chat {
+
+namespace {
+
+constexpr std::size_t longestRequest = 4 << 20;
+constexpr auto longestAnswer = 900s;
+constexpr auto betweenCopies = 2s;  // of an answer that is still being given
+
+struct ChatRequest {
+  std::string model, conversationID;
+  bool stream = false, disableGrounding = false;
+  json::Raw messages;
+
+  void members(auto&& json) {
+    json("model", model);
+    json("stream", stream);
+    json("conversation_id", conversationID);
+    json("disable_grounding", disableGrounding);
+    json("messages", messages);
+  }
+};
+
+struct ErrorEvent {
+  std::string error;
+  void members(auto&& json) { json("error", error); }
+};
+
+struct SourcesEvent {
+  std::vector<GroundSource> sources;
+  void members(auto&& json) { json("sources", sources); }
+};
+
+struct CompletionReply {
+  struct Choice {
+    int index = 0;
+    ChatMessage message;
+    std::string_view finishReason = "stop";
+
+    void members(auto&& json) {
+      json("index", index);
+      json("message", message);
+      json("finish_reason", finishReason);
+    }
+  };
+  std::vector<Choice> choices;
+
+  void members(auto&& json) { json("choices", choices); }
+};
+
+}  // namespace
+
+Room LocalChat::room() {
+  Room room;
+  room.answer("/v1/chat/completions", http::only("POST", http::with(&LocalChat::handleChatCompletions, *this)));
+  room.answer("/chat/active", http::only("GET", http::with(handleChatActive, bridge_)));
+  room.answer("/chat/attach", http::only("GET", http::with(handleChatAttach, bridge_)));
+  room.answer("/chat/stop", http::only("POST", http::with(handleChatStop, bridge_)));
+  return room;
+}
+
+void LocalChat::handleChatCompletions(http::Request& request, http::ResponseWriter& reply) {
+  auto body = request.body(longestRequest);
+  if (!body) return http::writeError(reply, 400, "read body: " + body.error().text());
+  auto chat = json::decode<ChatRequest>(*body);
+  if (!chat) return http::writeError(reply, 400, "parse request: " + chat.error().text());
+  if (chat->model.empty()) return http::writeError(reply, 400, "model field required");
+  auto config = bridge_.config();
+  if (config->localModelsDisabled) return http::writeError(reply, 403, "local models are disabled on this device");
+  auto model = models::findInstalledModel(*config, chat->model);
+  if (!model) return http::writeError(reply, 404, model.error().text());
+  if (bridge_.shutdownRequested().ended()) return http::writeError(reply, 503, "local model manager unavailable");
+  auto server = models_.chatServer(request.context, *model);
+  if (!server) return http::writeError(reply, 500, "spawn llama-server: " + server.error().text());
+  auto messages = json::decode<Messages>(chat->messages.text.empty() ? "[]" : chat->messages.text);
+  if (!messages) return http::writeError(reply, 400, "parse messages: " + messages.error().text());
+
+  Question question{.model = std::move(chat->model),
+                    .server = std::move(*server),
+                    .messages = std::move(*messages),
+                    .disableGrounding = chat->disableGrounding,
+                    .account = accountOf(*config)};
+  if (!chat->stream) return answerAtOnce(request.context, question, reply);
+  if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported by this transport");
+  question.conversationID = text::trim(chat->conversationID);
+  if (question.conversationID.empty()) {
+    question.conversationID = text::trim(request.headers.get("X-Pelora-Conversation-Id"));
+  }
+  stream(request.context, std::move(question), reply);
+}
+
+void LocalChat::answerAtOnce(const Context& context, const Question& question, http::ResponseWriter& reply) {
+  std::string text;
+  auto answered = withOrWithoutTools(question.model, [&](bool useTools) -> Result<> {
+    auto asked = TRY(ask(context, question, useTools));
+    text = TRY(runChatBuffered(context, std::move(asked.turn)));
+    return {};
+  });
+  if (!answered) return http::writeError(reply, 502, answered.error().text());
+  http::writeJSON(reply, 200, CompletionReply{{{.message = {.role = "assistant", .content = std::move(text)}}}});
+}
+
+void LocalChat::stream(const Context& client, Question question, http::ResponseWriter& reply) {
+  bool lasting = !question.conversationID.empty();
+  auto context = (lasting ? bridge_.context() : client).within(longestAnswer);
+  auto cancel = [context] { context.cancel(); };
+  auto generation = lasting ? bridge_.generations().add(question.conversationID, question.model, cancel)
+                            : std::make_shared<Generation>(question.model, cancel);
+  auto frames = generation->subscribe().frames;
+  auto work = [this, context, question = std::move(question), generation](const Context&) {
+    answerInBackground(context, question, *generation);
+  };
+  auto started = bridge_.tasks().start("chat", std::move(work));
+  if (!started) {
+    generation->finish(started.error());
+    return http::writeError(reply, 503, started.error().text());
+  }
+  if (lasting) reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
+  http::startEventStream(reply);
+  relay(client, *generation, frames, reply);
+  generation->unsubscribe(frames);
+  if (!lasting) cancel();
+}
+
+void LocalChat::answerInBackground(const Context& context, const Question& question, Generation& generation) {
+  auto soFar = [&] {
+    return Answer{question.account, question.conversationID, question.model, generation.contentString(),
+                  generation.idempotencyKey()};
+  };
+  Result<> answered;
+  {
+    Tasks beside;
+    (void)beside.start("keep answer", [&](const Context& context) {
+      while (context.sleep(betweenCopies)) answers_.keepUnfinished(context, soFar());
+    });
+    answered = answer(context, question, generation);
+  }
+  // Whoever reads the end may ask the next question at once, which doesn't take back this answer.
+  bool replaced = generation.isDiscarded();
+  if (!answered && !context.ended()) generation.record("error", json::encode(ErrorEvent{answered.error().text()}));
+  generation.record({}, "[DONE]");
+  if (replaced) {
+    answers_.forget(soFar());
+  } else {
+    answers_.persistAssistantMessage(bridge_.context(), soFar());
+  }
+  generation.finish(answered ? std::nullopt : std::optional(answered.error()));
+}
+
+Result<> LocalChat::answer(const Context& context, const Question& question, Generation& generation) try {
+  return withOrWithoutTools(question.model, [&](bool useTools) -> Result<> {
+    auto [turn, sources] = TRY(ask(context, question, useTools));
+    if (!sources.empty()) generation.record("grounding_sources", json::encode(SourcesEvent{std::move(sources)}));
+    return runToolLoop(context, std::move(turn), generation);
+  });
+} catch (...) {
+  reportException("local chat");
+  return fail("internal error");
+}
+
+Result<> LocalChat::withOrWithoutTools(const std::string& model,
+                                       const std::function<Result<>(bool useTools)>& attempt) {
+  bool useTools = [&] {
+    std::lock_guard lock(mutex_);
+    return !withoutTools_.contains(model);
+  }();
+  auto answered = attempt(useTools);
+  if (answered || !useTools || !answered.error().is(refused)) return answered;
+  bridge_.logf("[local-llm] {} lacks tool support; degrading to grounding-only", model);
+  {
+    std::lock_guard lock(mutex_);
+    withoutTools_.insert(model);
+  }
+  return attempt(false);
+}
+
+Result<LocalChat::Asked> LocalChat::ask(const Context& context, const Question& question, bool useTools) {
+  auto [messages, sources] = assembleMessages(wiki_, context, question.messages,
+                                              {.useTools = useTools, .disableGrounding = question.disableGrounding});
+  TRY(checkAccount(question));
+  ChatTurn turn{.baseURL = question.server.baseURL,
+                .request = {.model = question.model, .messages = std::move(messages)},
+                .turnLimit = bridge_.config()->maxToolTurnsOrDefault()};
+  if (useTools) turn.request.tools = openAIToolSchemas(toolbox_, context);
+  turn.useTool = [this, &question](const Context& context, std::string_view name,
+                                   const json::Raw& arguments) -> Result<json::Raw> {
+    TRY(checkAccount(question));
+    auto result = toolbox_.invokeTool(context, name, arguments);
+    TRY(checkAccount(question));
+    return result;
+  };
+  return Asked{std::move(turn), std::move(sources)};
+}
+
+// The wiki and the tools are those of whoever is signed in, and nobody else may learn from them.
+Result<> LocalChat::checkAccount(const Question& question) const {
+  if (accountOf(*bridge_.config()) == question.account) return {};
+  return fail("somebody else has signed in");
+}
+
+}  // namespace pelora::chat

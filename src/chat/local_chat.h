@@ -1,0 +1,62 @@
+#pragma once
+
+#include <mutex>
+#include <set>
+#include <string>
+
+#include "bridge/room.h"
+#include "bridge/toolbox.h"
+#include "chat/answers.h"
+#include "chat/system_prompt.h"
+#include "chat/tool_loop.h"
+#include "models/models.h"
+
+namespace pelora::chat {
+
+// Chats with the models of this machine, for clients of the OpenAI protocol. One that belongs to a conversation of the
+// service goes on when its client leaves; others can join it, and its answer is stored there.
+class LocalChat {
+ public:
+  LocalChat(Bridge& bridge, const Toolbox& toolbox, wiki::Wiki& wiki, models::Models& models, Answers& answers)
+      : bridge_(bridge), toolbox_(toolbox), wiki_(wiki), models_(models), answers_(answers) {}
+
+  Room room();
+
+ private:
+  // What a client wants to know, and who shall tell.
+  struct Question {
+    std::string model;
+    models::Endpoint server;
+    Messages messages;
+    bool disableGrounding = false;
+    Account account;
+    std::string conversationID;  // empty: none that the service knows
+  };
+
+  void handleChatCompletions(http::Request& request, http::ResponseWriter& reply);
+  void answerAtOnce(const Context& context, const Question& question, http::ResponseWriter& reply);
+  void stream(const Context& client, Question question, http::ResponseWriter& reply);
+  void answerInBackground(const Context& context, const Question& question, Generation& generation);
+  Result<> answer(const Context& context, const Question& question, Generation& generation);
+
+  // `attempt` is told whether to offer tools. When the model refuses them it gets another chance without.
+  Result<> withOrWithoutTools(const std::string& model, const std::function<Result<>(bool useTools)>& attempt);
+
+  struct Asked {
+    ChatTurn turn;
+    std::vector<GroundSource> sources;
+  };
+  Result<Asked> ask(const Context& context, const Question& question, bool useTools);
+  Result<> checkAccount(const Question& question) const;
+
+  Bridge& bridge_;
+  const Toolbox& toolbox_;
+  wiki::Wiki& wiki_;
+  models::Models& models_;
+  Answers& answers_;
+
+  std::mutex mutex_;
+  std::set<std::string> withoutTools_;  // the models that have refused them
+};
+
+}  // namespace pelora::chat

@@ -1,0 +1,92 @@
+#include "chat/system_prompt.h"
+
+#include "base/text.h"
+
+namespace pelora::chat {
+
+namespace {
+
+constexpr std::string_view builtInBase =
+    "You are Pelora, an AI assistant built into the user's personal and shared wiki. The wiki is the source of truth "
+    "for the user's work, projects, decisions and notes. Ground your answers in its content and cite the documents "
+    "you rely on as inline Markdown links: [Document Title](/documents/{ID}). When the wiki does not hold the answer, "
+    "say so plainly instead of guessing, and offer to help find the right document. Never tell the user that you have "
+    "no access to their files or documents: you are part of Pelora and are given their wiki content whenever it is "
+    "relevant. Be concise and direct, and format answers in Markdown.";
+
+constexpr std::string_view toolGuidance =
+    "\n\nYou have tools to look things up in the user's wiki. Use them rather than guessing:\n"
+    "- pelora_list_recent for \"recent\", \"latest\" or \"last\" documents; it sorts by update time.\n"
+    "- pelora_list_documents for exact counts and for questions about creation date, creator or space; set "
+    "created_by_me when the user speaks of documents they created.\n"
+    "- When the user names a space or area, always call pelora_list_spaces first to find its id, never guess one, and "
+    "pass it as space_id to pelora_search or pelora_list_recent.\n"
+    "- pelora_search for topics and keywords.\n"
+    "- pelora_read_doc to read one document in full.\n"
+    "Call a tool before you say that something cannot be found. When a search in one space finds nothing, repeat it "
+    "without space_id, and make clear whether nothing was found in that space or nothing exists. The local copy is a "
+    "recent snapshot that may lack documents: prefer \"I could not find\" to \"there are none\". Cite the documents "
+    "you use as [Title](/documents/ID).";
+
+// As far as a message is of interest here.
+struct PeekedMessage {
+  std::string role;
+  json::Raw content;
+
+  void members(auto&& json) {
+    json("role", role);
+    json("content", content);
+  }
+
+  // Empty when it isn't a text.
+  std::string text() const {
+    return content.text.starts_with('"') ? json::decode<std::string>(content.text).value_or("") : "";
+  }
+};
+
+PeekedMessage peek(const json::Raw& message) {
+  if (!message.text.starts_with('{')) return {};
+  return json::decode<PeekedMessage>(message.text).value_or(PeekedMessage());
+}
+
+}  // namespace
+
+std::string resolveLocalChatBase(Bridge& bridge, const Context& context) {
+  auto body = wiki::systemPromptOf(bridge.database(), context, accountOf(*bridge.config()));
+  return body && !text::isBlank(*body) ? *body : std::string(builtInBase);
+}
+
+std::string lastUserPlainText(const Messages& messages) {
+  for (auto message = messages.rbegin(); message != messages.rend(); ++message) {
+    if (auto peeked = peek(*message); peeked.role == "user") return std::string(text::trim(peeked.text()));
+  }
+  return {};
+}
+
+AssembledMessages assembleMessages(wiki::Wiki& wiki, const Context& context, const Messages& messages,
+                                   const PromptOptions& options) {
+  auto& bridge = wiki.bridge();
+  Grounding grounding;
+  if (!options.disableGrounding && !bridge.config()->disableGrounding) {
+    grounding = buildGroundingFloor(wiki, context, lastUserPlainText(messages), options.useTools);
+  }
+  auto prompt = resolveLocalChatBase(bridge, context);
+  if (options.useTools) prompt += toolGuidance;
+  if (!grounding.text.empty()) prompt += "\n\n" + grounding.text;
+
+  Messages others;
+  for (const auto& message : messages) {
+    auto peeked = peek(message);
+    if (peeked.role != "system") {
+      others.push_back(message);
+    } else if (auto text = peeked.text(); !text::isBlank(text)) {
+      prompt += "\n\n" + text;
+    }
+  }
+  AssembledMessages assembled{{}, std::move(grounding.sources)};
+  add(assembled.messages, {.role = "system", .content = std::move(prompt)});
+  std::move(others.begin(), others.end(), std::back_inserter(assembled.messages));
+  return assembled;
+}
+
+}  // namespace pelora::chat

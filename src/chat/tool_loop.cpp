@@ -1,0 +1,199 @@
+#include "chat/tool_loop.h"
+
+#include "http/replies.h"
+
+namespace pelora::chat {
+
+namespace {
+
+constexpr std::string_view noAnswer = "No response was generated. Please try again.";
+
+// A tool as agents get it, and as models do.
+struct ToolDefinition {
+  std::string name, description;
+  json::Raw inputSchema;
+
+  void members(auto&& json) {
+    json("name", name);
+    json("description", description);
+    json("inputSchema", inputSchema);
+  }
+};
+
+struct FunctionTool {
+  struct Function {
+    std::string name, description;
+    json::Raw parameters;
+
+    void members(auto&& json) {
+      json("name", name);
+      json("description", description);
+      json("parameters", parameters);
+    }
+  };
+  std::string_view type = "function";
+  Function function;
+
+  void members(auto&& json) {
+    json("type", type);
+    json("function", function);
+  }
+};
+
+struct ToolResult {
+  struct Part {
+    std::optional<std::string> text;
+    void members(auto&& json) { json("text", text); }
+  };
+  std::optional<std::vector<Part>> content;
+  json::Raw meta;
+
+  void members(auto&& json) {
+    json("content", content);
+    json("_meta", meta);
+  }
+};
+
+// What a result has to show to the user.
+struct Shown {
+  bool editProposal = false, generatedArtifact = false;
+
+  void members(auto&& json) {
+    json("editProposal", editProposal);
+    json("generatedArtifact", generatedArtifact);
+  }
+};
+
+struct ToolStatus {
+  std::string_view name, status;
+
+  void members(auto&& json) {
+    json("name", name);
+    json("status", status);
+  }
+};
+
+struct ToolAnswer {
+  std::string text;  // for the model
+  json::Raw meta;    // for the client, when there is something to show
+  Shown shown;
+};
+
+std::string toolResultText(const json::Raw& result, const std::optional<std::vector<ToolResult::Part>>& content) {
+  if (!content) return result.text;
+  std::string text;
+  for (const auto& part : *content) {
+    if (part.text) text += *part.text + '\n';
+  }
+  return text.substr(0, text.find_last_not_of('\n') + 1);
+}
+
+// Whatever goes wrong, the model gets to read it.
+ToolAnswer runOneTool(const Context& context, const ChatTurn& turn, const ToolCall& call) {
+  const auto& [name, written] = call.function;
+  if (name.empty()) return {"error: tool call missing name"};
+  json::Raw arguments{text::isBlank(written) ? "{}" : written};
+  json::Reader reader(arguments.text);
+  reader.readObject([&](std::string_view) { reader.skip(); });
+  if (auto read = reader.finish(); !read) {
+    return {fmt::format("error: could not parse arguments for {}: {}", name, read.error().text())};
+  }
+  auto result = turn.useTool(context, name, arguments);
+  if (!result) return {"error: " + result.error().text()};
+  auto decoded = json::decode<ToolResult>(result->text);
+  if (!decoded) return {result->text};
+  auto shown = json::decode<Shown>(decoded->meta.text).value_or(Shown());
+  return {toolResultText(*result, decoded->content), std::move(decoded->meta), shown};
+}
+
+ChatMessage answerTo(const ToolCall& call, std::string text) {
+  return {.role = "tool", .content = std::move(text), .toolCalls = {}, .toolCallID = call.id};
+}
+
+class StreamedLoop {
+ public:
+  StreamedLoop(const Context& context, ChatTurn turn, Generation& generation)
+      : context_(context), turn_(std::move(turn)), generation_(generation) {}
+
+  Result<> run() {
+    for (int turn = 0; turn <= turn_.turnLimit + 1; ++turn) {
+      if (turn > turn_.turnLimit) turn_.request.tools.clear();  // it has looked long enough, and has to answer
+      auto answer = ask();
+      if (!answer && turn == 0 && !shown_) return fail(answer.error());
+      if (context_.ended()) break;
+      if (!answer) logLine(fmt::format("[local-llm] tool-loop turn {}: {}", turn, answer.error().text()));
+      if (!answer || answer->toolCalls.empty()) break;
+      if (turn < turn_.turnLimit) useTools(*answer);
+    }
+    if (!shown_ && !context_.ended()) generation_.recordText({std::string(noAnswer)});
+    return {};
+  }
+
+ private:
+  Result<Completion> ask() {
+    return streamTurn(context_, turn_.baseURL, turn_.request, [this](const std::vector<std::string>& pieces) {
+      generation_.recordText(pieces);
+      shown_ = true;
+    });
+  }
+
+  void useTools(const Completion& answer) {
+    auto& messages = turn_.request.messages;
+    add(messages, answer.message());
+    for (const auto& call : answer.toolCalls) {
+      const auto& name = call.function.name;
+      generation_.record("tool_call", json::encode(ToolStatus{name, "executing"}));
+      auto answered = runOneTool(context_, turn_, call);
+      if (answered.shown.editProposal) show("edit_proposal", answered.meta);
+      if (answered.shown.generatedArtifact) show("generated_artifact", answered.meta);
+      generation_.record("tool_call", json::encode(ToolStatus{name, "complete"}));
+      add(messages, answerTo(call, std::move(answered.text)));
+    }
+  }
+
+  void show(std::string_view event, const json::Raw& data) {
+    generation_.record(event, json::encode(data));
+    shown_ = true;
+  }
+
+  const Context& context_;
+  ChatTurn turn_;
+  Generation& generation_;
+  bool shown_ = false;  // the user has got something
+};
+
+}  // namespace
+
+std::vector<json::Raw> openAIToolSchemas(const Toolbox& toolbox, const Context& context) {
+  std::vector<json::Raw> schemas;
+  for (const auto& tool : toolbox.list(context, {ToolGroup::wiki, ToolGroup::editing, ToolGroup::office,
+                                                 ToolGroup::writing, ToolGroup::web, ToolGroup::synced})) {
+    auto definition = json::decode<ToolDefinition>(tool.text);
+    if (!definition || definition->name.empty()) continue;
+    auto& [name, description, parameters] = *definition;
+    // One tool without a schema, and the server would refuse them all.
+    if (!parameters.text.starts_with('{')) parameters.text = R"({"type":"object","properties":{}})";
+    schemas.push_back({json::encode(FunctionTool{.function = {name, description, parameters}})});
+  }
+  return schemas;
+}
+
+Result<> runToolLoop(const Context& context, ChatTurn turn, Generation& generation) {
+  turn.request.stream = true;
+  return StreamedLoop(context, std::move(turn), generation).run();
+}
+
+Result<std::string> runChatBuffered(const Context& context, ChatTurn turn) {
+  auto& messages = turn.request.messages;
+  for (int used = 0;; ++used) {
+    auto answer = complete(context, turn.baseURL, turn.request);
+    if (!answer) return used == 0 ? fail(answer.error()) : fail("{}", answer.error().text());
+    if (answer->toolCalls.empty() || used == turn.turnLimit) {
+      return text::isBlank(answer->text) ? std::string(noAnswer) : std::move(answer->text);
+    }
+    add(messages, answer->message());
+    for (const auto& call : answer->toolCalls) add(messages, answerTo(call, runOneTool(context, turn, call).text));
+  }
+}
+
+}  // namespace pelora::chat

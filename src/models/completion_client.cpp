@@ -1,0 +1,43 @@
+#include "models/completion_client.h"
+
+#include "base/text.h"
+
+namespace pelora::models {
+
+namespace {
+
+constexpr auto longestAnswer = 300s;
+constexpr std::size_t mostOfRefusal = 2048, mostCollected = 64 << 20;
+
+}  // namespace
+
+Result<http::ClientResponse> postLLM(const Context& context, const std::string& baseURL, std::string body,
+                                     const std::function<Result<>(std::string_view bytes)>& piece,
+                                     const std::function<void()>& caughtUp) {
+  const http::ClientRequest request = {
+      .method = "POST",
+      .url = baseURL + "/v1/chat/completions",
+      .headers = {{"Content-Type", "application/json"}, {"Accept", "text/event-stream"}},
+      .body = std::move(body),
+      .caughtUp = caughtUp,
+      .time = longestAnswer,
+  };
+  bool refused = false;
+  std::string collected;
+  auto head = [&](const http::ClientResponse& answer) {
+    refused = answer.status != 200;
+    return Result<>();
+  };
+  auto take = [&](std::string_view bytes) -> Result<> {
+    if (piece && !refused) return piece(bytes);
+    collected += bytes;
+    if (refused && collected.size() >= mostOfRefusal) return http::enough();
+    if (collected.size() > mostCollected) return fail(errors::tooLarge, "answer too long");
+    return {};
+  };
+  auto answer = TRY(http::fetch(context, request, head, take));
+  answer.body = refused ? std::string(text::trim(text::cutBytes(collected, mostOfRefusal))) : std::move(collected);
+  return answer;
+}
+
+}  // namespace pelora::models

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "http/client.h"
+
+namespace pelora::models {
+
+// Asks a server that speaks the OpenAI protocol for a chat completion, which may take five minutes. Any answer is a
+// success. The body of one with status 200 goes to `piece` as it arrives, or is collected without it; that of any
+// other is only its beginning, for an error's text. `caughtUp` is called when all that has arrived has been handed out.
+Result<http::ClientResponse> postLLM(const Context& context, const std::string& baseURL, std::string body,
+                                     const std::function<Result<>(std::string_view bytes)>& piece = {},
+                                     const std::function<void()>& caughtUp = {});
+
+}  // namespace pelora::models

@@ -1,0 +1,137 @@
+#include "chat/answers.h"
+
+#include <gmock/gmock.h>
+
+#include "fakes/bridge.h"
+#include "fakes/cloud.h"
+#include "wiki/schema.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace pelora::chat {
+namespace {
+
+class AnswersTest : public testing::Test {
+ protected:
+  AnswersTest() { answerWith(200); }
+
+  void answerWith(int status, std::string body = "{}") {
+    cloud.replace("/chat/", fakes::answers(status, std::move(body)));
+  }
+
+  Answer answer(std::string conversation, std::string text) {
+    return {accountOf(*bridge->config()), std::move(conversation), "nonsense", text, "id of " + text};
+  }
+  void say(std::string conversation, std::string text) {
+    answers.persistAssistantMessage(Context(), answer(std::move(conversation), std::move(text)));
+  }
+
+  void signIn(const std::string& token, std::uint64_t user) {
+    cloud.signIn(token, std::int64_t(user));
+    ASSERT_TRUE(bridge->configuration().update([&](Config& config) {
+      config.accessToken = token;
+      config.userID = user;
+    }));
+  }
+
+  // What the service was sent since the last look: "conversation text".
+  std::vector<std::string> sent() {
+    std::vector<std::string> texts;
+    auto calls = cloud.calls();
+    for (auto call = calls.begin() + std::ptrdiff_t(std::exchange(seen_, calls.size())); call != calls.end(); ++call) {
+      std::string content = json::Value::parse(call->body)["Content"];
+      texts.push_back(fmt::format("{} {}", text::split(call->path, "/")[2], content));
+    }
+    return texts;
+  }
+  std::vector<std::string> waiting() {
+    std::vector<std::string> texts;
+    EXPECT_TRUE(bridge->database().read(Context(), {"SELECT content FROM pending_messages ORDER BY id"},
+                                        into(texts, textOf(0))));
+    return texts;
+  }
+
+  fakes::Cloud cloud;
+  fakes::TestBridge bridge{{wiki::schema()}, [&](Config& config) { config.apiBase = cloud.apiBase(); }};
+  Answers answers{*bridge};
+
+ private:
+  std::size_t seen_ = 0;
+};
+
+TEST_F(AnswersTest, TellsTheServiceWhoSaidWhatOnce) {
+  say("a/b", "Hello");
+  say("a/b", "");
+  say("", "Hello");
+  auto calls = cloud.calls();
+  ASSERT_EQ(calls.size(), 1u);
+  EXPECT_EQ(calls[0].path, "/chat/a/b/append") << "decoded";
+  EXPECT_EQ(calls[0].body, R"({"Role":"assistant","Content":"Hello","Model":"nonsense","ClientMsgID":"id of Hello"})");
+  answers.flushPendingMessages(Context());
+  EXPECT_EQ(cloud.calls().size(), 1u);
+}
+
+TEST_F(AnswersTest, WhatTheServiceHasNotTakenIsSentAgainInOrder) {
+  const std::tuple<int, const char*, bool> cases[] = {
+      // status, body, kept after the next pass
+      {503, "{}", true},
+      {401, "{}", true},
+      {200, "<html>sign in to this network</html>", true},
+      {403, "<html>blocked</html>", true},
+      {404, "{}", false},
+      {422, "{}", false},
+  };
+  for (const auto& [status, body, kept] : cases) {
+    answerWith(status, body);
+    say("1", "first");
+    say("2", "second");
+    EXPECT_THAT(waiting(), ElementsAre("first", "second")) << status;
+    answers.flushPendingMessages(Context());
+    EXPECT_EQ(waiting().size(), kept ? 2u : 0u) << status;
+
+    answerWith(200);
+    sent();
+    say("1", "third");
+    auto expected =
+        kept ? std::vector<std::string>{"1 first", "1 third", "2 second"} : std::vector<std::string>{"1 third"};
+    answers.flushPendingMessages(Context());
+    EXPECT_EQ(sent(), expected) << status;
+    EXPECT_THAT(waiting(), IsEmpty());
+  }
+}
+
+TEST_F(AnswersTest, NobodySendsAnothersAnswer) {
+  ASSERT_TRUE(
+      bridge->database().run({"INSERT INTO pending_messages (conversation_id, role, content, created_at) "
+                              "VALUES ('3', 'assistant', 'of an earlier version', '2025-01-01T00:00:00Z')"}));
+  auto early = answer("1", "for user 7");
+  signIn("other-token", 8);
+  answers.persistAssistantMessage(Context(), early);
+  say("2", "for user 8");
+  answers.flushPendingMessages(Context());
+  EXPECT_THAT(sent(), ElementsAre("2 for user 8", "3 of an earlier version"));
+  signIn("access-token", 7);
+  answers.flushPendingMessages(Context());
+  EXPECT_THAT(sent(), ElementsAre("1 for user 7"));
+  EXPECT_EQ(cloud.calls().back().headers.get("Authorization"), "Bearer access-token");
+}
+
+TEST_F(AnswersTest, AKilledBridgeLosesNoAnswer) {
+  answers.keepUnfinished(Context(), answer("1", "Hel"));
+  auto whole = answer("1", "Hello");
+  whole.clientMsgID = "id of Hel";
+  answers.keepUnfinished(Context(), whole);
+  answers.keepUnfinished(Context(), answer("2", "taken back"));
+  answers.forget(answer("2", "taken back"));
+  answers.flushPendingMessages(Context());
+  EXPECT_THAT(sent(), IsEmpty()) << "it is still being given";
+
+  Answers afterwards(*bridge);
+  afterwards.flushPendingMessages(Context());
+  EXPECT_THAT(sent(), ElementsAre("1 Hello"));
+  EXPECT_THAT(waiting(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace pelora::chat

@@ -1,0 +1,240 @@
+#include "chat_room.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace pelora::chat {
+namespace {
+
+using Events = std::vector<std::string>;
+
+TEST_F(ChatRoomTest, RefusesWhatItCannotAnswer) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"GET", "", R"(405 {"error":"POST only"})"},
+      {"POST", "{", R"(400 {"error":"parse request: )"},
+      {"POST", R"({"model":""})", R"(400 {"error":"model field required"})"},
+      {"POST", R"({"model":"gone"})", R"(404 {"error":"model \"gone\" not installed)"},
+      {"POST", R"({"model":"nonsense","messages":{}})", R"(400 {"error":"parse messages: )"},
+  };
+  for (const auto& [method, body, answer] : cases) {
+    EXPECT_THAT(call(method, "/v1/chat/completions", body), StartsWith(answer));
+  }
+  EXPECT_THAT(call("POST", "/v1/chat/completions", std::string(5 << 20, ' ')), StartsWith("400 "));
+  ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.localModelsDisabled = true; }));
+  EXPECT_THAT(call("POST", "/v1/chat/completions", R"({"model":"nonsense"})"), StartsWith("403 "));
+}
+
+TEST_F(ChatRoomTest, RunsToolsUntilTheModelAnswers) {
+  auto inPieces = [](http::Request&, http::ResponseWriter& reply) {
+    for (auto delta :
+         {R"({"content":"Let me look. "})",
+          R"({"tool_calls":[{"index":1,"id":"b","function":{"name":"no_such_tool"}}]})",
+          R"({"tool_calls":[{"index":0,"id":"a","function":{"name":"pelora_search","arguments":"{\"que"}}]})",
+          R"({"tool_calls":[{"index":0,"id":"","function":{"name":"","arguments":"ry\":\"gauge\"}"}}]})"}) {
+      EXPECT_TRUE(fakes::sayDelta(reply, delta));
+    }
+  };
+  model.then(inPieces)
+      .then(fakes::wantsTool("pelora_read_doc", "[1"))
+      .then(fakes::wantsTool("propose_edit", R"({"op":"insert","content_markdown":"New"})"))
+      .then(fakes::says({"Here ", "it is"}));
+  Reader reader(question(""));
+  auto started = [](std::string name) {
+    return fmt::format(R"(tool_call: {{"name":"{}","status":"executing"}})", name);
+  };
+  auto done = [](std::string name) { return fmt::format(R"(tool_call: {{"name":"{}","status":"complete"}})", name); };
+  EXPECT_THAT(reader.rest(),
+              ElementsAre("Let me look. ", started("pelora_search"), done("pelora_search"), started("no_such_tool"),
+                          done("no_such_tool"), started("pelora_read_doc"), done("pelora_read_doc"),
+                          started("propose_edit"), HasSubstr(R"(edit_proposal: {"editProposal":true)"),
+                          done("propose_edit"), "Here ", "it is", "[DONE]"));
+
+  auto asked = model.questions();
+  ASSERT_EQ(asked.size(), 4u);
+  EXPECT_EQ(asked[0]["tools"][0]["function"]["name"], "pelora_search");
+  const auto& messages = asked[3]["messages"];
+  ASSERT_EQ(messages.size(), 9u);
+  EXPECT_EQ(messages[2]["tool_calls"][0]["function"]["arguments"], R"({"query":"gauge"})");
+  EXPECT_EQ(messages[3]["tool_call_id"], "a");
+  EXPECT_EQ(messages[4],
+            json::Value::parse(R"({"role":"tool","content":"error: unknown tool: no_such_tool","tool_call_id":"b"})"));
+  EXPECT_THAT(messages[6]["content"], StartsWith("error: could not parse arguments for pelora_read_doc: "));
+  EXPECT_THAT(messages[8]["content"], StartsWith("Edit proposed."));
+}
+
+TEST_F(ChatRoomTest, AModelThatOnlyUsesToolsHasToAnswerInTheEnd) {
+  ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.maxToolTurns = 1; }));
+  for (int i = 0; i < 3; ++i) model.then(fakes::wantsTool("pelora_list_spaces"));
+  EXPECT_EQ(Reader(question("")).rest().back(), "[DONE]");
+  auto asked = model.questions();
+  ASSERT_EQ(asked.size(), 3u);
+  EXPECT_TRUE(asked[1].contains("tools"));
+  EXPECT_FALSE(asked[2].contains("tools"));
+  EXPECT_EQ(asked[2]["messages"], asked[1]["messages"]) << "calls that were not run";
+}
+
+TEST_F(ChatRoomTest, AModelThatRefusesToolsGetsNoneFromThenOn) {
+  model.then(fakes::answers(500, "no template for tools"));
+  EXPECT_THAT(Reader(question("")).rest(), ElementsAre("Hello", "[DONE]"));
+  EXPECT_THAT(Reader(question("")).rest(), ElementsAre("Hello", "[DONE]"));
+  auto asked = model.questions();
+  ASSERT_EQ(asked.size(), 3u);
+  EXPECT_TRUE(asked[0].contains("tools"));
+  EXPECT_FALSE(asked[1].contains("tools") || asked[2].contains("tools"));
+  EXPECT_THAT(asked[1]["messages"][0]["content"], testing::Not(HasSubstr("pelora_search")));
+}
+
+TEST_F(ChatRoomTest, AServerThatFailsLeavesWhatItHasSaid) {
+  const std::string nothing = "No response was generated. Please try again.";
+  auto breaksOff = [](std::string begun) {
+    return [=](http::Request&, http::ResponseWriter& reply) {
+      EXPECT_TRUE(reply.write(begun) && reply.flush());
+      throw std::runtime_error("a server that dies");
+    };
+  };
+  const std::string hello = "data: {\"choices\":[{\"delta\":{\"content\":\"Hel\"}}]}\n\n";
+  const std::pair<http::Handler, Events> cases[] = {
+      {breaksOff(hello + "data: {\"choices\":[{\"de"), {"Hel", "[DONE]"}},
+      {breaksOff("data: {\"choices"), {R"(error: {"error":"llama-server: )", "[DONE]"}},
+      {breaksOff(hello + "data: " + std::string(2 << 20, 'x')), {"Hel", "[DONE]"}},
+      {fakes::says({}), {nothing, "[DONE]"}},
+      {fakes::answers(200, "data: nonsense\n\ndata: {}\n\ndata: [1]\n\n" + hello), {"Hel", "[DONE]"}},
+      {fakes::answers(200, "data: {\"error\":{\"message\":\"out of memory\"}}\n\n"),
+       {R"(error: {"error":"llama-server: {\"message\":\"out of memory\"}"})", "[DONE]"}},
+  };
+  for (const auto& [answer, expected] : cases) {
+    model.then(answer);
+    auto events = Reader(question("")).rest();
+    ASSERT_EQ(events.size(), expected.size()) << testing::PrintToString(events);
+    for (std::size_t i = 0; i < events.size(); ++i) EXPECT_THAT(events[i], StartsWith(expected[i]));
+  }
+
+  // Later failures are no errors: the user has seen the tools work.
+  model.then(fakes::wantsTool("pelora_list_spaces")).then(fakes::answers(500));
+  EXPECT_THAT(Reader(question("")).rest(),
+              ElementsAre(StartsWith("tool_call"), StartsWith("tool_call"), nothing, "[DONE]"));
+}
+
+TEST_F(ChatRoomTest, AnswersAtOnceToWhoeverCannotReadAStream) {
+  auto ask = [&] {
+    return call("POST", "/v1/chat/completions", R"({"model":"nonsense","messages":[{"role":"user","content":"Hi"}]})");
+  };
+  const std::string uses = R"({"choices":[{"message":{"content":null,"tool_calls":[{"id":"a","function":)"
+                           R"({"name":"pelora_list_spaces","arguments":"{}"}}]}}]})";
+  model.then(fakes::answers(200, uses)).then(fakes::answers(200, R"({"choices":[{"message":{"content":"Two"}}]})"));
+  EXPECT_EQ(ask(),
+            R"(200 {"choices":[{"index":0,"message":{"role":"assistant","content":"Two"},"finish_reason":"stop"}]})");
+  auto asked = model.questions();
+  ASSERT_EQ(asked.size(), 2u);
+  EXPECT_EQ(asked[1]["messages"][3]["content"], "[]");
+
+  model.then(fakes::answers(200, uses)).then(fakes::answers(400));
+  EXPECT_EQ(ask(), R"(502 {"error":"llama-server HTTP 400: oops"})");
+  model.then(fakes::answers(400)).then(fakes::answers(200, R"({"choices":[]})"));
+  EXPECT_EQ(ask(), R"(502 {"error":"llama-server: malformed completion"})");
+}
+
+TEST_F(ChatRoomTest, AnAnswerOutlivesItsClient) {
+  model.then(saysOneThenTwo());
+  Reader first(question("7"));
+  EXPECT_EQ(first.head().headers.get("X-Pelora-Bridge-Owns-Persistence"), "1");
+  EXPECT_EQ(first.next(), "One");
+  first.hangUp();
+  EXPECT_EQ(call("GET", "/chat/active?conversationId=7"),
+            R"(200 {"active":true,"state":"streaming","contentSoFar":"One","model":"nonsense"})");
+
+  Reader second(attach("7")), third(attach("7"));
+  EXPECT_EQ(second.next(), "One");
+  EXPECT_EQ(third.next(), "One");
+  goOn.offer({});
+  EXPECT_THAT(second.rest(), ElementsAre(" two", "[DONE]"));
+  EXPECT_THAT(third.rest(), ElementsAre(" two", "[DONE]"));
+  EXPECT_THAT(stored(1), ElementsAre("/chat/7/append One two"));
+  EXPECT_THAT(Reader(attach("7")).rest(), ElementsAre("One two", "[DONE]"));
+  EXPECT_THAT(Reader(attach("8")).rest(), ElementsAre("[DONE]"));
+}
+
+TEST_F(ChatRoomTest, WithoutAConversationItEndsWithItsClient) {
+  Context left;
+  model.then([&](http::Request& request, http::ResponseWriter& reply) {
+    (void)fakes::sayText(reply, "One");
+    EXPECT_TRUE(request.context.awaitEnd(Context().within(30s)));
+    left.cancel();
+  });
+  Reader reader(question(""));
+  EXPECT_EQ(reader.next(), "One");
+  reader.hangUp();
+  EXPECT_TRUE(left.awaitEnd(Context().within(30s)));
+  EXPECT_TRUE(cloud.calls().empty());
+}
+
+TEST_F(ChatRoomTest, StoppingKeepsWhatWasSaid) {
+  Context storing;
+  cloud.replace("/chat/", [&](http::Request& request, http::ResponseWriter&) {
+    storing.cancel();
+    (void)mayStore.pop(request.context);
+  });
+  model.then(saysOneThenTwo());
+  Reader reader(question("7"));
+  EXPECT_EQ(reader.next(), "One");
+  EXPECT_EQ(stop("7"), R"(200 {"stopped":true})");
+  EXPECT_EQ(reader.next(), "[DONE]");
+
+  // Who comes while it is being stored changes nothing, and gets all of it.
+  ASSERT_TRUE(storing.awaitEnd(Context().within(30s)));
+  EXPECT_EQ(stop("7"), R"(200 {"stopped":true})");
+  Reader late(attach("7"));
+  EXPECT_EQ(late.next(), "One");
+  mayStore.offer({});
+  EXPECT_THAT(late.rest(), ElementsAre("[DONE]"));
+  EXPECT_EQ(stop("7"), R"(200 {"stopped":false})");
+  EXPECT_THAT(stored(1), ElementsAre("/chat/7/append One"));
+}
+
+TEST_F(ChatRoomTest, ANewQuestionReplacesOneThatIsBeingAnswered) {
+  model.then(saysOneThenTwo());
+  Reader first(question("7"));
+  EXPECT_EQ(first.next(), "One");
+  Reader second(question("7"));
+  EXPECT_THAT(first.rest(), ElementsAre("[DONE]"));
+  EXPECT_THAT(second.rest(), ElementsAre("Hello", "[DONE]"));
+
+  // One that follows the end at once doesn't.
+  Reader third(question("7"));
+  while (third.next() != "[DONE]") {
+  }
+  EXPECT_THAT(Reader(question("7")).rest(), ElementsAre("Hello", "[DONE]"));
+  EXPECT_THAT(stored(3), ElementsAre("/chat/7/append Hello", "/chat/7/append Hello", "/chat/7/append Hello"));
+}
+
+TEST_F(ChatRoomTest, AnAnswerBelongsToWhoeverAsked) {
+  auto signIn = [&](const std::string& token, int user) {
+    ASSERT_TRUE(bridge->configuration().update([&](Config& config) {
+      config.accessToken = token;
+      config.userID = std::uint64_t(user);
+    }));
+  };
+  cloud.signIn("other-token", 8);
+  model.then([&](http::Request& request, http::ResponseWriter& reply) {
+    (void)fakes::sayText(reply, "One");
+    (void)goOn.pop(request.context);
+    fakes::wantsTool("pelora_list_spaces")(request, reply);
+  });
+  model.then(fakes::says({" two"}));
+  Reader reader(question("7"));
+  EXPECT_EQ(reader.next(), "One");
+  signIn("other-token", 8);
+  EXPECT_THAT(Reader(attach("7")).rest(), ElementsAre("[DONE]")) << "somebody else's";
+  EXPECT_EQ(stop("7"), R"(200 {"stopped":false})");
+  goOn.offer({});
+  EXPECT_THAT(reader.rest(), ElementsAre(StartsWith("tool_call"), StartsWith("tool_call"), " two", "[DONE]"));
+  EXPECT_EQ(model.questions().back()["messages"].back()["content"], "error: somebody else has signed in");
+  EXPECT_THAT(stored(0), ElementsAre());
+  signIn("access-token", 7);
+  answers.flushPendingMessages(Context());
+  EXPECT_THAT(stored(1), ElementsAre("/chat/7/append One two"));
+}
+
+}  // namespace
+}  // namespace pelora::chat
