@@ -11,6 +11,7 @@ namespace {
 
 // How much one transaction stores: a few tenths of a second's work.
 constexpr std::size_t mostWaiting = 1000, mostWaitingBytes = 8 << 20;
+constexpr auto longestWait = 1s;  // people watch their first documents arrive
 
 // Stored times are compared as texts.
 std::string storedTime(const std::string& text) {
@@ -56,9 +57,7 @@ Result<DocumentWriter> DocumentWriter::begin(Database& database, const Context& 
   const Query ids = {"SELECT id FROM documents WHERE service = ? AND tenant_id = ? AND user_id = ? ORDER BY id",
                      {account.service, account.tenantID, account.userID}};
   TRY(database.read(context, ids, into(writer.before_, numberOf(0))));
-  std::optional<std::int64_t> change;
-  TRY(database.read(context, {"SELECT count FROM document_changes"}, into(change, numberOf(0))));
-  writer.lastChange_ = change.value_or(0);
+  writer.lastChange_ = TRY(lastChange(database, context));
   return writer;
 }
 
@@ -70,8 +69,8 @@ Result<> DocumentWriter::put(Document document) {
   auto bodyText = markup::editorText(document.body);
   waitingBytes_ += document.body.size() + bodyText.size();
   waiting_.push_back({std::move(document), std::move(bodyText)});
-  if (waiting_.size() < mostWaiting && waitingBytes_ < mostWaitingBytes) return {};
-  return store();
+  bool goOn = waiting_.size() < mostWaiting && waitingBytes_ < mostWaitingBytes && Clock::now() - stored_ < longestWait;
+  return goOn ? Result<>() : store();
 }
 
 Result<> DocumentWriter::store() { return write({}); }
@@ -131,7 +130,14 @@ Result<> DocumentWriter::write(const std::vector<std::int64_t>& removed) {
   }));
   waiting_.clear();
   waitingBytes_ = 0;
+  stored_ = Clock::now();
   return {};
+}
+
+Result<std::int64_t> lastChange(Database& database, const Context& context) {
+  std::optional<std::int64_t> change;
+  TRY(database.read(context, {"SELECT count FROM document_changes"}, into(change, numberOf(0))));
+  return change.value_or(0);
 }
 
 Result<> storeDocument(Database& database, const Context& context, const Account& account, Document document) {

@@ -222,13 +222,20 @@ struct Creating {
   }
 };
 
+// For programs that open what they have made.
+struct Created {
+  std::int64_t id = 0;
+  void members(auto&& json) { json("id", id); }
+};
+
 Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
   if (text::isBlank(arguments.title)) return fail("title is required");
   if (!arguments.markdown) return fail("markdown is required");
   NewDocument document{.title = arguments.title, .markdown = *arguments.markdown, .spaceID = arguments.spaceID};
   takeHead(document.markdown);
   auto written = TRY(wiki.create(context, document));
-  return textResult(fmt::format("Document {} created. Its version is {}.", written.id, written.version));
+  return textResult({fmt::format("Document {} created. Its version is {}.", written.id, written.version)},
+                    {json::encode(Created{written.id})});
 }
 
 struct Updating {

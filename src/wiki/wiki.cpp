@@ -1,6 +1,7 @@
 #include "wiki/wiki.h"
 
 #include "http/replies.h"
+#include "wiki/document_writer.h"
 
 namespace pelora::wiki {
 
@@ -29,6 +30,42 @@ struct SyncReply {
   }
 };
 
+// What a page needs to know to tell people how their wiki is. It asks every few seconds.
+struct State {
+  bool signedIn = false, writeEnabled = false;
+  std::string configFile;       // where the latter is switched on
+  bool syncing = false;         // also until the first pass has run
+  std::string failure;          // of the last pass
+  bool signInExpired = false;   // was its reason
+  std::int64_t lastChange = 0;  // another number: some document has changed
+
+  void members(auto&& json) {
+    json("signed_in", signedIn);
+    json("write_enabled", writeEnabled);
+    json("config_file", configFile);
+    json("syncing", syncing);
+    json("sync_error", failure);
+    json("sign_in_expired", signInExpired);
+    json("last_change", lastChange);
+  }
+};
+
+void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
+  auto& bridge = wiki.bridge();
+  bridge.configuration().refresh();  // people switch writing on in the file, and look here
+  auto config = bridge.config();
+  auto progress = wiki.progress();
+  auto failure = wiki.lastFailure();
+  State state{.signedIn = config->signedIn(),
+              .writeEnabled = config->writeEnabled,
+              .configFile = bridge.configuration().file(),
+              .syncing = config->signedIn() && (progress.running || !progress.last),
+              .failure = failure ? failure->text() : "",
+              .signInExpired = failure && failure->is(errors::signInExpired),
+              .lastChange = lastChange(bridge.database(), request.context).value_or(0)};
+  http::writeJSON(reply, 200, state);
+}
+
 void handleSync(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
   reply.headers().set("Access-Control-Allow-Origin", "*");
   if (request.method != "POST") return http::writeText(reply, 405, "method not allowed");
@@ -42,6 +79,7 @@ void handleSync(http::Request& request, http::ResponseWriter& reply, Wiki& wiki)
 Room Wiki::room() {
   Room room;
   room.answer("/sync", http::with(handleSync, *this));
+  room.answer("/wiki/state", http::only("GET", http::with(handleState, *this)));
   room.answer("/local-models/embedding", http::with(&EmbeddingIndex::handleModel, embeddings_));
   room.run("wiki sync", [this](const Context& context) {
     sync(context, made_);  // the desktop shell may have asked for it already
@@ -75,6 +113,13 @@ Result<bool> Wiki::isComplete(const Context& context) {
     orLog("wiki sync", bridge_.tasks().start("wiki sync", [this](const Context& context) { pass(context); }));
   }
   return false;
+}
+
+std::optional<Error> Wiki::lastFailure() const {
+  auto last = progress().last.value_or(Passed());
+  if (!last.documents) return last.documents.error();
+  if (!last.spaces) return last.spaces.error();
+  return {};
 }
 
 Passed Wiki::pass(const Context& context, Clock::time_point since) {

@@ -42,6 +42,8 @@ class Wiki {
   // Takes over the documents and spaces, unless that has been done since then. Whoever comes while it is under
   // way waits, and gets one more.
   Passed pass(const Context& context, Clock::time_point since = Clock::now());
+  Passes::Progress progress() const { return passes_.progress(); }
+  std::optional<Error> lastFailure() const;  // why the last pass didn't take over all; none when it did
 
   // Whether the last pass took over everything. Not while one runs.
   bool isUpToDate() const;

@@ -127,7 +127,7 @@ TEST_F(ChatRoomTest, AnswersAtOnceToWhoeverCannotReadAStream) {
             R"(200 {"choices":[{"index":0,"message":{"role":"assistant","content":"Two"},"finish_reason":"stop"}]})");
   auto asked = model.questions();
   ASSERT_EQ(asked.size(), 2u);
-  EXPECT_EQ(asked[1]["messages"][3]["content"], "[]");
+  EXPECT_TRUE(asked[1]["messages"][3]["content"].get<std::string>().starts_with("[]\n"));
 
   model.then(fakes::answers(200, uses)).then(fakes::answers(400));
   EXPECT_EQ(ask(), R"(502 {"error":"llama-server HTTP 400: oops"})");

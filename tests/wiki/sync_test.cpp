@@ -105,6 +105,30 @@ TEST_F(Sync, TheRouteTellsBothCounts) {
       "206 {\"documents\":{\"count\":3,\"error\":\"\"},\"spaces\":{\"count\":0,\"error\":\"HTTP 503: later\"}}\n");
 }
 
+TEST_F(Sync, ItsStateTellsPagesWhatHasHappened) {
+  auto state = [&] { return json::Value::parse(fakes::call(wiki.room(), "GET", "/wiki/state").body); };
+  EXPECT_EQ(state()["syncing"], true);  // the first pass is still to come
+  EXPECT_TRUE(wiki.pass(context).documents);
+  auto before = state();
+  EXPECT_EQ(before["syncing"], false);
+  EXPECT_EQ(before["sync_error"], "");
+  EXPECT_EQ(before["sign_in_expired"], false);
+
+  tool("pelora_update_document", {{"id", 1}, {"title", "Changed by an agent"}});
+  EXPECT_GT(state()["last_change"], before["last_change"]);
+
+  cloud.replace(std::string(product::cloud::documents), fakes::answers(401));
+  EXPECT_FALSE(wiki.pass(context).documents);
+  EXPECT_EQ(state()["sync_error"], "the sign-in has expired - open Pelora Desktop and sign in again");
+  EXPECT_EQ(state()["sign_in_expired"], true);
+
+  fs::path file = before["config_file"].get<std::string>();
+  EXPECT_EQ(before["write_enabled"], true);
+  ASSERT_TRUE(
+      files::replace(file, text::replaceAll(files::read(file).value(), R"("write_enabled": true)", R"("x": 1)")));
+  EXPECT_EQ(state()["write_enabled"], false);
+}
+
 TEST_F(Sync, ASilentCloudDoesNotHoldUpTheEnd) {
   cloud.replace(std::string(product::cloud::documents), fakes::hangs());
   std::thread caller([&] { EXPECT_EQ(fakes::call(wiki.room(), "POST", "/sync").status, 206); });
