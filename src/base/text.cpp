@@ -96,6 +96,19 @@ std::string replaceAll(std::string text, std::string_view from, std::string_view
   return result.append(text, copied);
 }
 
+std::string onOneLine(std::string_view text) {
+  std::string line;
+  for (text = trim(text); !text.empty();) {
+    auto character = takeCharacter(text);
+    if (!isSpace(character)) {
+      append(line, character);
+    } else if (!line.ends_with(' ')) {
+      line += ' ';
+    }
+  }
+  return line;
+}
+
 std::string quote(std::string_view text) {
   std::string quoted = "\"";
   while (!text.empty()) {
@@ -173,6 +186,13 @@ bool isValid(std::string_view text) {
     if (takeCharacter(text) == replacement && before - text.size() == 1) return false;
   }
   return true;
+}
+
+int hexDigit(char digit) {
+  if (digit >= '0' && digit <= '9') return digit - '0';
+  if (digit >= 'a' && digit <= 'f') return digit - 'a' + 10;
+  if (digit >= 'A' && digit <= 'F') return digit - 'A' + 10;
+  return -1;
 }
 
 }  // namespace pelora::text

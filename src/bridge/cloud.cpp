@@ -23,8 +23,17 @@ http::ClientRequest CloudSession::request(std::string_view method, std::string_v
           .headers = {{"Authorization", "Bearer " + token}}};
 }
 
+http::ClientRequest CloudSession::post(std::string_view path, std::string body, Duration time) const {
+  auto post = request("POST", path);
+  post.headers.set("Content-Type", "application/json");
+  post.body = std::move(body);
+  post.time = time;
+  return post;
+}
+
 Result<http::ClientResponse> CloudSession::fetch(const Context& context, const http::ClientRequest& request) const {
   auto response = TRY(http::fetch(context, request));
+  if (response.status == 401) TRY(checkReply(response));
   if (!response.succeeded()) response.body = withoutToken(std::move(response.body));
   return response;
 }
@@ -42,6 +51,9 @@ Result<CloudSession> signedIn(const Bridge& bridge) {
 }
 
 Result<> checkReply(const http::ClientResponse& response) {
+  if (response.status == 401) {
+    return fail(errors::signInExpired, "the sign-in has expired - open Pelora Desktop and sign in again");
+  }
   auto body = text::trim(response.body);
   bool isPage = body.starts_with('<');
   if (response.status >= 400) {
@@ -62,12 +74,9 @@ Result<std::string> cloudGet(const Context& context, const CloudSession& session
 
 Result<std::string> cloudPostText(const Context& context, const CloudSession& session, std::string_view path,
                                   std::string body) {
-  auto request = session.request("POST", path);
-  request.headers.set("Content-Type", "application/json");
+  auto request = session.post(path, std::move(body), 30s);
   request.headers.set("Idempotency-Key", newUUID());
   request.headers.set("X-Pelora-Tool", std::string(product::bridgeName));
-  request.body = std::move(body);
-  request.time = 30s;
   return callForJSON(context, session, request);
 }
 

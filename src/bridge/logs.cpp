@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "base/standard_error.h"
+#include "bridge/cloud.h"
 
 namespace pelora {
 
@@ -37,12 +38,24 @@ std::string stamped(std::string_view prefix, std::string_view text) {
   return line;
 }
 
+// With an expired sign-in everything fails that calls the service, every minute again.
+bool isToldAlready(const Error& error) {
+  static std::mutex mutex;
+  static std::optional<Clock::time_point> toldAt;
+  if (!error.is(errors::signInExpired)) return false;
+  std::lock_guard lock(mutex);
+  auto now = Clock::now();
+  if (toldAt && now - *toldAt < 1h) return true;
+  toldAt = now;
+  return false;
+}
+
 }  // namespace
 
 void logLine(std::string_view text) { tell(stamped("[pelora-bridge]", text)); }
 
 void orLog(std::string_view what, const Result<>& done) {
-  if (!done) logLine(fmt::format("{}: {}", what, done.error().text()));
+  if (!done && !isToldAlready(done.error())) logLine(fmt::format("{}: {}", what, done.error().text()));
 }
 
 Result<std::unique_ptr<DiagnosticLog>> DiagnosticLog::open(const fs::path& file) {

@@ -25,11 +25,8 @@ struct AppendRequest {
 
 Result<> cloudAppendMessage(const Context& context, const CloudSession& session, const std::string& conversationID,
                             const AppendRequest& message) {
-  auto request = session.request("POST", fmt::format("/chat/{}/append", http::percentEncode(conversationID)));
-  request.headers.set("Content-Type", "application/json");
-  request.body = json::encode(message);
-  request.time = longestSending;
-  auto response = TRY(session.fetch(context, request));
+  auto path = fmt::format("/chat/{}/append", http::percentEncode(conversationID));
+  auto response = TRY(session.fetch(context, session.post(path, json::encode(message), longestSending)));
   auto taken = checkReply(response);
   constexpr int permanent[] = {400, 403, 404, 410, 422};
   // A page comes from somebody on the way, who knows nothing about conversations.

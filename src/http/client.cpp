@@ -104,11 +104,6 @@ Result<ClientResponse> Exchange::run(const Context& context) {
   return std::move(answer_);
 }
 
-bool isToken(std::string_view text) {
-  auto isPart = [](unsigned char c) { return c > ' ' && c < 0x7F && !std::strchr("\"(),/:;<=>?@[\\]{}", c); };
-  return !text.empty() && std::all_of(text.begin(), text.end(), isPart);
-}
-
 Result<> Exchange::setHeaders() {
   auto add = [this](const std::string& line) { headers_.reset(::curl_slist_append(headers_.release(), line.c_str())); };
   for (const auto& [name, value] : call_.headers) {

@@ -99,7 +99,7 @@ Server::~Server() { shutdown(); }
 
 Result<> Server::listen(const std::string& address, std::uint16_t port) {
   raiseDescriptorLimit();
-  state_->listener = TRY_IN("listen", openPort(address, port));
+  state_->listener = TRY_IN(fmt::format("listen on {}:{}", address, port), openPort(address, port));
   state_->port = portOf(state_->listener);
   auto idleTime = toTimeval(state_->limits.idleTime);  // accepted sockets take it over
   ::setsockopt(state_->listener.number(), SOL_SOCKET, SO_RCVTIMEO, &idleTime, sizeof idleTime);

@@ -211,7 +211,8 @@ Answer proposeEdit(Wiki&, const Context&, const Proposing& arguments) {
 }
 
 struct Creating {
-  std::string title, markdown;
+  std::string title;
+  std::optional<std::string> markdown;
   WholeNumber spaceID;
 
   void members(auto&& json) {
@@ -229,7 +230,8 @@ struct Created {
 
 Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
   if (text::isBlank(arguments.title)) return fail("title is required");
-  NewDocument document{.title = arguments.title, .markdown = arguments.markdown, .spaceID = arguments.spaceID};
+  if (!arguments.markdown) return fail("markdown is required");
+  NewDocument document{.title = arguments.title, .markdown = *arguments.markdown, .spaceID = arguments.spaceID};
   takeHead(document.markdown);
   auto written = TRY(wiki.create(context, document));
   return textResult({fmt::format("Document {} created. Its version is {}.", written.id, written.version)},

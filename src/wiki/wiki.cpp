@@ -36,6 +36,7 @@ struct State {
   std::string configFile;       // where the latter is switched on
   bool syncing = false;         // also until the first pass has run
   std::string failure;          // of the last pass
+  bool signInExpired = false;   // was its reason
   std::int64_t lastChange = 0;  // another number: some document has changed
 
   void members(auto&& json) {
@@ -44,6 +45,7 @@ struct State {
     json("config_file", configFile);
     json("syncing", syncing);
     json("sync_error", failure);
+    json("sign_in_expired", signInExpired);
     json("last_change", lastChange);
   }
 };
@@ -52,17 +54,15 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
   auto& bridge = wiki.bridge();
   auto config = bridge.config();
   auto progress = wiki.progress();
+  auto failure = wiki.lastFailure();
   State state{.signedIn = config->signedIn(),
               .writeEnabled = config->writeEnabled,
               .configFile = bridge.configuration().file(),
               .syncing = config->signedIn() && (progress.running || !progress.last),
-              .failure = wiki.lastFailure(),
+              .failure = failure ? failure->text() : "",
+              .signInExpired = failure && failure->is(errors::signInExpired),
               .lastChange = lastChange(bridge.database(), request.context).value_or(0)};
   http::writeJSON(reply, 200, state);
-}
-
-void logFailure(Bridge& bridge, const Context& context, std::string_view what, const Result<std::int64_t>& result) {
-  if (!result && !context.ended()) bridge.logf("sync {}: {}", what, result.error().text());
 }
 
 void handleSync(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
@@ -91,9 +91,9 @@ void Wiki::sync(const Context& context, Clock::time_point since) {
   if (!bridge_.config()->signedIn()) return;
   Tasks beside(context);  // permission rules don't wait for a hundred thousand documents
   auto syncConfiguration = [this](const Context& context) {
-    logFailure(bridge_, context, "system prompt", syncSystemPrompt(bridge_, context));
-    logFailure(bridge_, context, "permission ruleset", syncPermissionRuleset(bridge_, context, checkRuleset_));
-    logFailure(bridge_, context, "cli tools", syncCLITools(bridge_, context));
+    orLog(context, "sync system prompt", syncSystemPrompt(bridge_, context));
+    orLog(context, "sync permission ruleset", syncPermissionRuleset(bridge_, context, checkRuleset_));
+    orLog(context, "sync cli tools", syncCLITools(bridge_, context));
   };
   orLog("sync configuration", beside.start("configuration", syncConfiguration));
   pass(context, since);
@@ -114,9 +114,11 @@ Result<bool> Wiki::isComplete(const Context& context) {
   return false;
 }
 
-std::string Wiki::lastFailure() const {
+std::optional<Error> Wiki::lastFailure() const {
   auto last = progress().last.value_or(Passed());
-  return !last.documents ? last.documents.error().text() : !last.spaces ? last.spaces.error().text() : "";
+  if (!last.documents) return last.documents.error();
+  if (!last.spaces) return last.spaces.error();
+  return {};
 }
 
 Passed Wiki::pass(const Context& context, Clock::time_point since) {
@@ -126,8 +128,8 @@ Passed Wiki::pass(const Context& context, Clock::time_point since) {
     auto passed = syncBoth();
     if (metDamage(passed.documents) || metDamage(passed.spaces)) passed = syncBoth();  // a fresh cache is empty
     if (passed.documents) embeddings_.refresh();
-    logFailure(bridge_, context, "documents", passed.documents);
-    logFailure(bridge_, context, "spaces", passed.spaces);
+    orLog(context, "sync documents", passed.documents);
+    orLog(context, "sync spaces", passed.spaces);
     return passed;
   });
 }

@@ -43,7 +43,7 @@ class Wiki {
   // way waits, and gets one more.
   Passed pass(const Context& context, Clock::time_point since = Clock::now());
   Passes::Progress progress() const { return passes_.progress(); }
-  std::string lastFailure() const;  // why the last pass didn't take over all; empty when it did
+  std::optional<Error> lastFailure() const;  // why the last pass didn't take over all; none when it did
 
   // Whether the last pass took over everything. Not while one runs.
   bool isUpToDate() const;
@@ -65,5 +65,9 @@ class Wiki {
   Passes passes_;
   const Clock::time_point made_ = Clock::now();
 };
+
+// For a full-text query of one's own: all words of more than one letter or digit, joined by OR; ASCII only. May be
+// empty.
+std::string sanitizeFTSQuery(std::string_view text);
 
 }  // namespace pelora::wiki

@@ -231,6 +231,17 @@ TEST(Configuration, ThoseWhoStartTogetherAgree) {
   }
 }
 
+TEST(DeviceState, ADamagedFileIsKeptAndAFreshOneTakesItsPlace) {
+  fakes::Folder folder;
+  auto file = folder.path() / "device.json", kept = folder.path() / "device.json.damaged";
+  ASSERT_TRUE(files::create(file, R"({"install_id": "3e)"));
+  auto device = DeviceState::load(folder.path());
+  ASSERT_TRUE(device) << device.error().text();
+  EXPECT_THAT((*device)->installID(), testing::SizeIs(36));
+  EXPECT_EQ((*DeviceState::load(folder.path()))->installID(), (*device)->installID());
+  EXPECT_EQ(*files::read(kept), R"({"install_id": "3e)");
+}
+
 TEST(DeviceState, AnyOtherTargetClearsTheDevelopmentEnvironment) {
   fakes::Folder folder;
   auto device = DeviceState::load(folder.path());

@@ -13,7 +13,7 @@ class CoreTest : public testing::Test {
  protected:
   void TearDown() override { bridge_->tasks().stop(); }
 
-  http::Recorder call(std::string method, std::string path, std::string body = {}, http::Headers headers = {}) {
+  fakes::Recorder call(std::string method, std::string path, std::string body = {}, http::Headers headers = {}) {
     return fakes::call(core_.room(), std::move(method), std::move(path), std::move(body), std::move(headers));
   }
 

@@ -229,6 +229,14 @@ TEST_F(MCP, WhatIsSwitchedOnMeanwhileCounts) {
   EXPECT_NE(agent.hear().find("written"), std::string::npos);
 }
 
+TEST_F(MCP, AnAgentThatKnowsTheToolsLearnsOfLaterOnes) {
+  Conversation agent(*bridge, toolbox);
+  agent.say(R"({"id":1,"method":"tools/list"})");
+  EXPECT_NE(agent.hear().find("echo"), std::string::npos);
+  toolbox.listChanged();
+  EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","method":"notifications/tools/list_changed"})");
+}
+
 TEST_F(MCP, TheLoopEndsWithTheProcess) {
   Conversation agent(*bridge, toolbox);
   agent.say(R"({"id":1,"met)", "");

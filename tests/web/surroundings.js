@@ -8,6 +8,7 @@ window.wiki = {
     config_file: '/home/mara/config.json',
     syncing: false,
     sync_error: '',
+    sign_in_expired: false,
     last_change: 1,
   },
   documents: [

@@ -102,13 +102,13 @@ const tests = {
     const cases = [
       [{}, 'Up to date'],
       [{ sync_error: '127.0.0.1:44203: connection refused' }, 'Offline. You can still read everything'],
-      [{ sync_error: 'HTTP 401: {"error":"expired"}' }, 'Sign in again'],
+      [{ sync_error: 'the sign-in has expired', sign_in_expired: true }, 'Sign in again'],
       [{ sync_error: 'HTTP 500: database down' }, "The service can't answer at the moment."],
       [{ signed_in: false }, 'Sign in to read your wiki'],
       [{}, 'Recently updated'],
     ];
     for (const [state, words] of cases) {
-      main.change({ signed_in: true, sync_error: '', ...state });
+      main.change({ signed_in: true, sync_error: '', sign_in_expired: false, ...state });
       await main.until(() => seen().includes(words));
       equal(/HTTP|refused|127/.test(seen()), false);
     }

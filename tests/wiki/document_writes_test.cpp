@@ -115,11 +115,13 @@ TEST_F(DocumentWrites, OnlyWhatTheServiceHasTakenCountsAsWritten) {
          http::writeText(reply, 500, std::string(request.headers.get("Authorization")));
        },
        "HTTP 500: Bearer …"},
+      {fakes::answers(401), "the sign-in has expired"},
   };
   for (const auto& [failure, error] : failures) {
     cloud.replace(std::string(product::cloud::documents), failure);
-    for (auto [name, arguments] : {std::pair("pelora_update_document", json::Value{{"id", 1}, {"title", "New"}}),
-                                   std::pair("pelora_create_document", json::Value{{"title", "New"}})}) {
+    for (auto [name, arguments] :
+         {std::pair("pelora_update_document", json::Value{{"id", 1}, {"title", "New"}}),
+          std::pair("pelora_create_document", json::Value{{"title", "New"}, {"markdown", ""}})}) {
       auto answer = tool(name, arguments);
       EXPECT_TRUE(answer.starts_with("error: ") && answer.find(error) != answer.npos) << answer;
     }
@@ -146,7 +148,7 @@ TEST_F(DocumentWrites, ADocumentIsWrittenForWhomItWasBegun) {
 // Else whoever asked for the document would ask again, and there would be two.
 TEST_F(DocumentWrites, TroubleWithTheCopyIsNoFailure) {
   ASSERT_TRUE(bridge->database().run({"DROP TABLE documents"}));
-  EXPECT_TRUE(tool("pelora_create_document", {{"title", "New"}}).starts_with("Document 4 created."));
+  EXPECT_TRUE(tool("pelora_create_document", {{"title", "New"}, {"markdown", ""}}).starts_with("Document 4 created."));
   EXPECT_EQ(tool("pelora_update_document", {{"id", 4}, {"title", "Newer"}}), "Document 4 updated.");
 }
 

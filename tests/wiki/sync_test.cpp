@@ -112,13 +112,15 @@ TEST_F(Sync, ItsStateTellsPagesWhatHasHappened) {
   auto before = state();
   EXPECT_EQ(before["syncing"], false);
   EXPECT_EQ(before["sync_error"], "");
+  EXPECT_EQ(before["sign_in_expired"], false);
 
   tool("pelora_update_document", {{"id", 1}, {"title", "Changed by an agent"}});
   EXPECT_GT(state()["last_change"], before["last_change"]);
 
-  cloud.replace(std::string(product::cloud::documents), fakes::answers(401, "expired"));
+  cloud.replace(std::string(product::cloud::documents), fakes::answers(401));
   EXPECT_FALSE(wiki.pass(context).documents);
-  EXPECT_EQ(state()["sync_error"], "HTTP 401: expired");
+  EXPECT_EQ(state()["sync_error"], "the sign-in has expired - open Pelora Desktop and sign in again");
+  EXPECT_EQ(state()["sign_in_expired"], true);
 
   fs::path file = before["config_file"].get<std::string>();
   EXPECT_EQ(before["write_enabled"], true);
@@ -256,7 +258,7 @@ TEST_F(Sync, NobodySignedInIsNoEmptyWiki) {
   const std::pair<const char*, json::Value> calls[] = {
       {"pelora_search", {{"query", "plan"}}}, {"pelora_list_recent", {}},
       {"pelora_list_documents", {}},          {"pelora_list_spaces", {}},
-      {"pelora_read_doc", {{"id", 1}}},       {"pelora_create_document", {{"title", "x"}}},
+      {"pelora_read_doc", {{"id", 1}}},       {"pelora_create_document", {{"title", "x"}, {"markdown", ""}}},
   };
   for (const auto& [name, arguments] : calls) {
     EXPECT_TRUE(tool(name, arguments).starts_with("error: nobody is signed in")) << name;

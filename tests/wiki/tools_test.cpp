@@ -61,6 +61,8 @@ TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {
       {"pelora_list_documents", {{"created_after", "May"}}, "created_after: a date like 2026-03-04 is expected"},
       {"pelora_update_document", {{"id", 1}, {"markdown", nullptr}}, "title or markdown is required"},
       {"pelora_update_document", {{"id", 1}, {"markdown", json::Value::array()}}, "markdown: a text expected"},
+      {"pelora_list_recent", {{"since", "2025-09-01"}}, "there is no argument \"since\", only space_id, limit"},
+      {"pelora_create_document", {{"title", "New"}}, "markdown is required"},
       {"propose_edit", {{"op", "delete"}}, "op must be one of replace_selection, spellcheck, insert, replace_document"},
   };
   for (const auto& [name, arguments, error] : refused) EXPECT_EQ(tool(name, arguments), "error: " + error);
@@ -69,7 +71,7 @@ TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {
     return json::Value::parse(tool("pelora_list_documents", arguments))["total"];
   };
   EXPECT_EQ(totalOf({{"space_id", "5"}, {"created_after", nullptr}}), 1);
-  EXPECT_EQ(totalOf({{"space_id", 5.0}}), 1);
+  EXPECT_EQ(totalOf({{"Space_ID", 5.0}, {"since", nullptr}}), 1);
   EXPECT_EQ(totalOf({{"space_id", nullptr}, {"created_by_me", true}}), 1);
 }
 

@@ -16,13 +16,11 @@ let state = { trouble: '' };
 let isEmpty = true; // nothing of the wiki has been seen yet
 let isFirst = false; // it is only just being copied to this computer
 
-const hasExpired = () => /^HTTP 401/.test(state.sync_error);
-
 // What the light shows and what it means. Where there is no room a second sentence is left out.
 function condition() {
   if (state.trouble) return ['bad', "Pelora can't start"];
   if ('trouble' in state) return ['busy', 'Starting'];
-  if (hasExpired()) return ['bad', 'Your sign-in has expired'];
+  if (state.sign_in_expired) return ['bad', 'Your sign-in has expired'];
   if (state.sync_error) {
     const reason = plainly(state.sync_error);
     const isOffline = reason.startsWith("Can't reach") && !isEmpty;
@@ -73,7 +71,7 @@ async function show(told) {
   }
   if (state !== told) return; // there is newer
   showCondition();
-  updateSignIn({ isIn: told.signed_in, hasExpired: hasExpired(), isEmpty });
+  updateSignIn({ isIn: told.signed_in, hasExpired: told.sign_in_expired, isEmpty });
 }
 
 const look = followWiki((told) => show(told).catch(reportError)); // when the bridge has ended, that is told next
@@ -87,7 +85,7 @@ async function sync() {
 }
 
 // As soon as the service can be reached again.
-const retry = () => state.sync_error && !hasExpired() && syncNow().catch(() => {});
+const retry = () => state.sync_error && !state.sign_in_expired && syncNow().catch(() => {});
 setInterval(retry, 30_000);
 addEventListener('online', retry);
 
