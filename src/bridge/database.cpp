@@ -121,6 +121,7 @@ Result<Database::State::Lease> Database::State::writer(const Context& context) {
   writing = this;
   (*connection)->obey(&context);
   Lease lease(connection->release(), {this});
+  TRY(lease->mendLog());
   if (indexDamaged.exchange(false)) TRY(rebuildIndexes(*lease));
   return lease;
 }

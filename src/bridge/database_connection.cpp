@@ -86,7 +86,7 @@ Result<std::unique_ptr<Database::Connection>> Database::Connection::open(const f
   if (sqlite3_open_v2(file.c_str(), &database, flags, nullptr) != SQLITE_OK) return connection->failure();
   sqlite3_busy_handler(database, waitForOthers, connection.get());
   if (access == Access::write) {
-    TRY(connection->prepareToWrite(file));
+    TRY(connection->prepareToWrite());
   } else {
     TRY(connection->run({"PRAGMA query_only = ON"}));
   }
@@ -95,12 +95,12 @@ Result<std::unique_ptr<Database::Connection>> Database::Connection::open(const f
   return connection;
 }
 
-Result<> Database::Connection::prepareToWrite(const fs::path& file) {
+Result<> Database::Connection::prepareToWrite() {
   // A log is written with each transaction, and waited for by whoever needs it. Elsewhere SQLite itself
   // waits for the disk, once for each transaction.
   auto hasLog = TRY(keepLog());
   TRY(run({hasLog ? "PRAGMA synchronous = NORMAL" : "PRAGMA synchronous = FULL"}));
-  if (hasLog) log_ = std::make_shared<database_file::LogSync>(file);
+  if (hasLog) log_ = TRY(openLog());
   TRY(run({"PRAGMA foreign_keys = ON"}));
   // Much is written at times: 8 MiB of pages while that lasts, and a log of up to 16 MiB.
   TRY(run({"PRAGMA cache_size = -8000"}));
@@ -119,6 +119,20 @@ Result<bool> Database::Connection::keepLog() {
     if (asked) return mode == "wal";
     if (!asked.error().is(errors::timedOut) || !waitForOthers(this, waits)) return fail(asked.error());
   }
+}
+
+Result<std::shared_ptr<database_file::LogSync>> Database::Connection::openLog() {
+  TRY(run({"PRAGMA schema_version"}));  // the first to read makes the log
+  return database_file::LogSync::open(sqlite3_filename_wal(sqlite3_db_filename(database_, "main")));
+}
+
+Result<> Database::Connection::mendLog() {
+  if (!log_ || !log_->broken()) return {};
+  std::int64_t busy = 1;
+  TRY(run({"PRAGMA wal_checkpoint(TRUNCATE)"}, into(busy, numberOf(0))));
+  if (busy != 0) return fail(errors::timedOut, "the log that a faulty disk has broken is still in use");
+  log_ = TRY(openLog());
+  return {};
 }
 
 Database::Connection::~Connection() {

@@ -264,6 +264,21 @@ TEST_F(DatabaseTest, AFullDiskUndoesTheWriteAndLosesNothingElse) {
   EXPECT_EQ(count(*open()), 2);
 }
 
+TEST_F(DatabaseTest, WritesThroughALinkAndWithoutADescriptorLeft) {
+  open().reset();
+  const auto elsewhere = folder.path() / "elsewhere.db";
+  fs::rename(file, elsewhere);
+  fs::create_symlink(elsewhere, file);
+  auto database = open();
+  rlimit before{};
+  ::getrlimit(RLIMIT_NOFILE, &before);
+  const rlimit none{.rlim_cur = 0, .rlim_max = before.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &none);
+  auto written = database->run({"INSERT INTO notes (text) VALUES ('a')"});
+  ::setrlimit(RLIMIT_NOFILE, &before);
+  EXPECT_TRUE(written) << written.error().text();
+}
+
 TEST_F(DatabaseTest, ADamagedFileIsKeptAndAFreshOneTakesItsPlace) {
   ASSERT_TRUE(files::makeFolders(file.parent_path()));
   ASSERT_TRUE(files::create(file, damaged));
