@@ -46,11 +46,11 @@ void Interrupter::watch(sqlite3* connection, const Context& context) {
   auto cancelled = context.onCancel([this] { waiter_.wake(); });
   std::lock_guard lock(mutex_);
   watched_.push_back({connection, &context, std::move(cancelled)});
-  if (!std::exchange(started_, true)) {
+  if (!started_) {
     // Without it a statement just goes on to its end.
-    (void)tasks_.start("sql interrupter", [this](const Context&) {
+    started_ = bool(tasks_.start("sql interrupter", [this](const Context&) {
       while (!end_.ended()) waiter_.waitAtMost(interruptEnded());
-    });
+    }));
   } else if (context.deadline() && *context.deadline() < nextLook_) {
     waiter_.wake();
   }
