@@ -85,6 +85,10 @@ Result<std::unique_ptr<Database::Connection>> Database::Connection::open(const f
   int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE;
   if (sqlite3_open_v2(file.c_str(), &database, flags, nullptr) != SQLITE_OK) return connection->failure();
   sqlite3_busy_handler(database, waitForOthers, connection.get());
+  // The log and its index stay, emptied, when the last connection closes: a full disk has no room for new ones.
+  int keep = 1;
+  sqlite3_file_control(database, "main", SQLITE_FCNTL_PERSIST_WAL, &keep);
+  TRY(connection->run({"PRAGMA journal_size_limit = 20000000"}));
   if (access == Access::write) {
     TRY(connection->prepareToWrite());
   } else {

@@ -279,6 +279,14 @@ TEST_F(DatabaseTest, WritesThroughALinkAndWithoutADescriptorLeft) {
   EXPECT_TRUE(written) << written.error().text();
 }
 
+TEST_F(DatabaseTest, LeavesWhatAStartOnAFullDiskNeeds) {
+  auto database = open();
+  ASSERT_TRUE(database->run({"INSERT INTO notes (text) VALUES ('a')"}));
+  database.reset();
+  EXPECT_EQ(fs::file_size(file.string() + "-wal"), 0u);
+  EXPECT_GT(fs::file_size(file.string() + "-shm"), 0u);
+}
+
 TEST_F(DatabaseTest, ADamagedFileIsKeptAndAFreshOneTakesItsPlace) {
   ASSERT_TRUE(files::makeFolders(file.parent_path()));
   ASSERT_TRUE(files::create(file, damaged));
