@@ -92,6 +92,7 @@ Result<> runStdio(Bridge& bridge) {
   Toolbox toolbox(bridge);
   TRY(addTools(toolbox, bridge, wiki, skills, builder));
   TRY(bridge.tasks().start("skills", [&](const Context& context) { skills.keepUp(context); }));
+  auto leaving = bridge.context().onCancel([] { leaveAfter(1s); });
   auto output = mcp::claimStandardOutput();
   bridge.logf("stdio MCP server ready - awaiting initialize");
   mcp::serveLines(bridge, toolbox, STDIN_FILENO, std::move(output));
