@@ -209,7 +209,48 @@ Result<Streams> connectTerminal(SpawnPlan& plan, TerminalSize size) {
   return streams;
 }
 
+// The programs of all Children. Each stays in the process table until it is taken out here, so that its number
+// can't pass on to a stranger.
+class Programs {
+ public:
+  void add(pid_t pid) {
+    std::lock_guard lock(mutex_);
+    pids_.push_back(pid);
+  }
+
+  // False when it still runs.
+  bool takeOut(pid_t pid) {
+    std::lock_guard lock(mutex_);
+    if (!hasEnded(pid, 0)) return false;
+    std::erase(pids_, pid);
+    return true;
+  }
+
+  void endAll() {
+    std::lock_guard lock(mutex_);
+    for (auto pid : pids_) {
+      if (!hasEnded(pid, WNOWAIT)) ::kill(-pid, SIGKILL);
+    }
+  }
+
+ private:
+  static bool hasEnded(pid_t pid, int options) {
+    siginfo_t info{};
+    return ::waitid(P_PID, id_t(pid), &info, WEXITED | WNOHANG | options) != 0 || info.si_pid != 0;
+  }
+
+  std::mutex mutex_;
+  std::vector<pid_t> pids_;
+};
+
+Programs& programs() {
+  static auto& programs = *new Programs;  // never destroyed: threads may go on while the process ends
+  return programs;
+}
+
 }  // namespace
+
+void endAllChildren() { programs().endAll(); }
 
 struct Child::State {
   pid_t pid = 0;
@@ -265,6 +306,7 @@ Result<std::unique_ptr<Child>> Child::start(const Command& command, Handlers han
   std::unique_ptr<Child> child(new Child);
   auto& state = *child->state_;
   state.pid = TRY(plan.start(command));
+  programs().add(state.pid);
   state.hasTerminal = command.terminal.has_value();
   state.input = std::move(streams.input);
   streams.given.clear();  // first: there may be no descriptor left
@@ -277,17 +319,16 @@ Result<std::unique_ptr<Child>> Child::start(const Command& command, Handlers han
 }
 
 Child::~Child() {
-  if (state_->pid == 0) return;
-  siginfo_t info{};
-  ::waitid(P_PID, id_t(state_->pid), &info, WEXITED | WNOHANG);
-  if (info.si_pid != 0) return;
+  if (state_->pid == 0 || programs().takeOut(state_->pid)) return;
   if (state_->hasTerminal) {  // as when its window is closed: a shell passes it on to its jobs
     signal(SIGHUP);
     (void)wait(Context().within(500ms));
   }
   signal(SIGKILL);
-  while (::waitid(P_PID, id_t(state_->pid), &info, WEXITED) != 0 && errno == EINTR) {
+  siginfo_t info{};
+  while (::waitid(P_PID, id_t(state_->pid), &info, WEXITED | WNOWAIT) != 0 && errno == EINTR) {
   }
+  programs().takeOut(state_->pid);
 }
 
 pid_t Child::pid() const { return state_->pid; }

@@ -104,6 +104,9 @@ class Child {
   std::unique_ptr<State> state_;
 };
 
+// For a process that leaves without its destructors: ends at once all that its Children still run.
+void endAllChildren();
+
 struct Finished {
   Result<ExitStatus> status;        // or why there is none: not started, or the context's cause
   std::string output, errorOutput;  // also of a program that was ended

@@ -121,6 +121,7 @@ Result<Database::State::Lease> Database::State::writer(const Context& context) {
   writing = this;
   (*connection)->obey(&context);
   Lease lease(connection->release(), {this});
+  TRY(lease->mendLog());
   if (!indexDamaged.exchange(false)) return lease;
   TRY(rebuildIndexes(*lease));
   lease.reset();
@@ -279,6 +280,8 @@ Result<> Database::read(const Context& context, const Query& query, const RowHan
   return again ? readOnce() : done;
 }
 
+ino_t Database::file() const { return state_->current; }
+
 Result<std::int64_t> Database::run(const Context& context, const Query& query) {
   auto writer = TRY(state_->writer(context));
   auto changed = writer->run(query);
@@ -327,6 +330,7 @@ Result<> Database::Transaction::read(const Query& query, const RowHandler& row) 
 }
 
 std::int64_t Database::Transaction::lastRowID() const { return connection_.lastRowID(); }
+ino_t Database::Transaction::file() const { return connection_.file(); }
 
 Result<> Database::Transaction::addColumn(std::string_view table, std::string_view column,
                                           std::string_view definition) {

@@ -46,11 +46,11 @@ void Interrupter::watch(sqlite3* connection, const Context& context) {
   auto cancelled = context.onCancel([this] { waiter_.wake(); });
   std::lock_guard lock(mutex_);
   watched_.push_back({connection, &context, std::move(cancelled)});
-  if (!std::exchange(started_, true)) {
+  if (!started_) {
     // Without it a statement just goes on to its end.
-    (void)tasks_.start("sql interrupter", [this](const Context&) {
+    started_ = bool(tasks_.start("sql interrupter", [this](const Context&) {
       while (!end_.ended()) waiter_.waitAtMost(interruptEnded());
-    });
+    }));
   } else if (context.deadline() && *context.deadline() < nextLook_) {
     waiter_.wake();
   }
@@ -85,8 +85,12 @@ Result<std::unique_ptr<Database::Connection>> Database::Connection::open(const f
   int flags = SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE;
   if (sqlite3_open_v2(file.c_str(), &database, flags, nullptr) != SQLITE_OK) return connection->failure();
   sqlite3_busy_handler(database, waitForOthers, connection.get());
+  // The log and its index stay, emptied, when the last connection closes: a full disk has no room for new ones.
+  int keep = 1;
+  sqlite3_file_control(database, "main", SQLITE_FCNTL_PERSIST_WAL, &keep);
+  TRY(connection->run({"PRAGMA journal_size_limit = 20000000"}));
   if (access == Access::write) {
-    TRY(connection->prepareToWrite(file));
+    TRY(connection->prepareToWrite());
   } else {
     TRY(connection->run({"PRAGMA query_only = ON"}));
   }
@@ -95,12 +99,12 @@ Result<std::unique_ptr<Database::Connection>> Database::Connection::open(const f
   return connection;
 }
 
-Result<> Database::Connection::prepareToWrite(const fs::path& file) {
+Result<> Database::Connection::prepareToWrite() {
   // A log is written with each transaction, and waited for by whoever needs it. Elsewhere SQLite itself
   // waits for the disk, once for each transaction.
   auto hasLog = TRY(keepLog());
   TRY(run({hasLog ? "PRAGMA synchronous = NORMAL" : "PRAGMA synchronous = FULL"}));
-  if (hasLog) log_ = std::make_shared<database_file::LogSync>(file);
+  if (hasLog) log_ = TRY(openLog());
   TRY(run({"PRAGMA foreign_keys = ON"}));
   // Much is written at times: 8 MiB of pages while that lasts, and a log of up to 16 MiB.
   TRY(run({"PRAGMA cache_size = -8000"}));
@@ -119,6 +123,20 @@ Result<bool> Database::Connection::keepLog() {
     if (asked) return mode == "wal";
     if (!asked.error().is(errors::timedOut) || !waitForOthers(this, waits)) return fail(asked.error());
   }
+}
+
+Result<std::shared_ptr<database_file::LogSync>> Database::Connection::openLog() {
+  TRY(run({"PRAGMA schema_version"}));  // the first to read makes the log
+  return database_file::LogSync::open(sqlite3_filename_wal(sqlite3_db_filename(database_, "main")));
+}
+
+Result<> Database::Connection::mendLog() {
+  if (!log_ || !log_->broken()) return {};
+  std::int64_t busy = 1;
+  TRY(run({"PRAGMA wal_checkpoint(TRUNCATE)"}, into(busy, numberOf(0))));
+  if (busy != 0) return fail(errors::timedOut, "the log that a faulty disk has broken is still in use");
+  log_ = TRY(openLog());
+  return {};
 }
 
 Database::Connection::~Connection() {

@@ -59,6 +59,9 @@ class Database::Connection {
   // they are, or there were none.
   std::shared_ptr<database_file::LogSync> unsafeWrites();
 
+  // After an error of the disk: brings all that the log had into the database, and begins a new one.
+  Result<> mendLog();
+
   // For a damaged file: fills `fresh`, which has no tables yet, with all that can still be read, except the
   // tables `unwanted`.
   Result<> copyTables(Transaction& fresh, const std::vector<std::string_view>& unwanted);
@@ -79,8 +82,9 @@ class Database::Connection {
       : access_(access), file_(file), interrupter_(interrupter) {}
   static int waitForOthers(void* self, int waitedBefore);
 
-  Result<> prepareToWrite(const fs::path& file);
+  Result<> prepareToWrite();
   Result<bool> keepLog();
+  Result<std::shared_ptr<database_file::LogSync>> openLog();
   Result<> copyRows(Transaction& fresh, const std::string& table);
   Result<Statement> take(std::string_view text);
   void giveBack(Statement statement);

@@ -28,10 +28,6 @@ Result<std::string> emptyDatabase(int userVersion) {
   return content;
 }
 
-Descriptor openFolder(const fs::path& folder) {
-  return Descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-}
-
 }  // namespace
 
 Result<> make(const fs::path& file) {
@@ -68,6 +64,19 @@ Result<> setAside(const fs::path& file, ino_t identity) {
   return {};
 }
 
+Result<std::shared_ptr<LogSync>> LogSync::open(const fs::path& log) {
+  Descriptor file(::open(log.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!file) return fail(Error::ofSystem(errno).in(log.string()));
+  Descriptor folder(::open(log.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!folder) return fail(Error::ofSystem(errno).in(log.parent_path().string()));
+  return std::shared_ptr<LogSync>(new LogSync(std::move(file), std::move(folder)));
+}
+
+bool LogSync::broken() {
+  std::lock_guard lock(mutex_);
+  return error_ != 0;
+}
+
 Result<> LogSync::wait() {
   std::unique_lock lock(mutex_);
   const auto mine = ++asked_;
@@ -79,9 +88,9 @@ Result<> LogSync::wait() {
     running_ = true;
     const auto all = asked_;
     lock.unlock();
-    if (!log_) {  // not before, as the first write makes it
-      log_ = Descriptor(::open((database_.string() + "-wal").c_str(), O_RDONLY | O_CLOEXEC));
-      ::fsync(openFolder(database_.parent_path()).number());  // which has its name
+    if (folder_) {
+      ::fsync(folder_.number());  // some file systems refuse that, and need none
+      folder_.close();
     }
     int error = ::fdatasync(log_.number()) == 0 ? 0 : errno;
     lock.lock();

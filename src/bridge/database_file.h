@@ -2,6 +2,7 @@
 
 #include <condition_variable>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 
 #include "base/files.h"
@@ -27,17 +28,23 @@ Result<> setAside(const fs::path& file, ino_t identity);
 // writes as for one, so whoever comes while others wait shares the next wait.
 class LogSync {
  public:
-  explicit LogSync(fs::path database) : database_(std::move(database)) {}
+  static Result<std::shared_ptr<LogSync>> open(const fs::path& log);
   Result<> wait();
 
+  // For good, after an error of the disk: what the log has lost breaks off all that follows there.
+  bool broken();
+
  private:
-  const fs::path database_;
-  Descriptor log_;
+  LogSync(Descriptor log, Descriptor folder) : log_(std::move(log)), folder_(std::move(folder)) {}
+
+  // Opened beforehand: a process may run out of descriptors at any time.
+  const Descriptor log_;
+  Descriptor folder_;  // until the disk has the log's name, too
   std::mutex mutex_;
   std::condition_variable changed_;
   std::uint64_t asked_ = 0, done_ = 0;  // waits, counted
   bool running_ = false;
-  int error_ = 0;  // for good: what the log has lost breaks off all that follows there
+  int error_ = 0;
 };
 
 }  // namespace pelora::database_file

@@ -1,5 +1,6 @@
 #include "bridge/serve.h"
 
+#include "bridge/stop_signals.h"
 #include "http/server.h"
 #include "http/sockets.h"
 
@@ -30,9 +31,10 @@ Result<> serveUntilTold(Bridge& bridge, std::uint16_t port, const std::vector<Ro
   Waiter stop(bridge.shutdownRequested());
   while (stop.wait()) {
   }
-  server.closePort();  // first: the desktop shell takes an open port for a bridge that hangs, and kills it
-  server.finish(5s);   // what is being answered gets that long
+  server.closePort();     // first: the desktop shell takes an open port for a bridge that hangs, and kills it
+  server.finish(3500ms);  // what is being answered gets that long; the desktop shell waits for 5 s
   bridge.context().cancel();
+  leaveAfter(1s);
   server.shutdown();
   return {};
 }

@@ -2,6 +2,12 @@
 
 #include <signal.h>
 #include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "base/process.h"
+#include "bridge/logs.h"
 
 namespace pelora {
 
@@ -27,6 +33,19 @@ StopSignals::StopSignals(const Context& context) {
   action.sa_flags = int(SA_RESTART | SA_RESETHAND);
   ::sigaction(SIGINT, &action, nullptr);
   ::sigaction(SIGTERM, &action, nullptr);
+}
+
+void leaveAfter(Duration time) {
+  auto leave = [time] {
+    std::this_thread::sleep_for(time);
+    logLine("ended in the middle of something that took too long");
+    endAllChildren();
+    ::_exit(0);
+  };
+  try {
+    std::thread(leave).detach();
+  } catch (const std::system_error&) {  // no thread left: the process ends when its work has
+  }
 }
 
 }  // namespace pelora

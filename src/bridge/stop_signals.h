@@ -14,4 +14,8 @@ class StopSignals {
   Tasks watcher_;
 };
 
+// Ends the process after that time, with all programs that it started, unless it has ended by then. For when
+// all contexts have ended: some work doesn't look at them, and nothing acknowledged waits to be stored.
+void leaveAfter(Duration time);
+
 }  // namespace pelora

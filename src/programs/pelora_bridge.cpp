@@ -91,6 +91,7 @@ Result<> runStdio(Bridge& bridge) {
   TRY(bridge.tasks().start("skills", [&](const Context& context) { skills.keepUp(context); }));
   auto watchCloudTools = [&](const Context& context) { chat::watchCloudTools(toolbox, bridge, context); };
   orLog("cloud tools", bridge.tasks().start("cloud tools", watchCloudTools));
+  auto leaving = bridge.context().onCancel([] { leaveAfter(1s); });
   auto output = mcp::claimStandardOutput();
   bridge.logf("stdio MCP server ready - awaiting initialize");
   mcp::serveLines(bridge, toolbox, STDIN_FILENO, std::move(output));

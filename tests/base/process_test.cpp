@@ -76,6 +76,14 @@ TEST(Process, LeavesItsHelpersAloneOnceItHasEnded) {
   EXPECT_TRUE(run(patience(), shell("yes & exec true")).succeeded());
 }
 
+TEST(Process, EndsWithAProcessThatLeavesAtOnce) {
+  auto running = Child::start(shell("sleep 1000 & wait"), {}), ended = Child::start(shell("exit 3"), {});
+  ASSERT_TRUE(running && ended);
+  EXPECT_EQ((*ended)->wait(patience())->text(), "exit status 3");
+  endAllChildren();
+  EXPECT_EQ((*running)->wait(patience())->text(), "signal: killed");
+}
+
 TEST(Process, AHandlerThatWaitsHoldsUpNeitherTheOtherNorTheEnd) {
   Queue<std::string> full(0), errors(10);
   auto child =

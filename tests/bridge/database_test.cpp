@@ -264,6 +264,29 @@ TEST_F(DatabaseTest, AFullDiskUndoesTheWriteAndLosesNothingElse) {
   EXPECT_EQ(count(*open()), 2);
 }
 
+TEST_F(DatabaseTest, WritesThroughALinkAndWithoutADescriptorLeft) {
+  open().reset();
+  const auto elsewhere = folder.path() / "elsewhere.db";
+  fs::rename(file, elsewhere);
+  fs::create_symlink(elsewhere, file);
+  auto database = open();
+  rlimit before{};
+  ::getrlimit(RLIMIT_NOFILE, &before);
+  const rlimit none{.rlim_cur = 0, .rlim_max = before.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &none);
+  auto written = database->run({"INSERT INTO notes (text) VALUES ('a')"});
+  ::setrlimit(RLIMIT_NOFILE, &before);
+  EXPECT_TRUE(written) << written.error().text();
+}
+
+TEST_F(DatabaseTest, LeavesWhatAStartOnAFullDiskNeeds) {
+  auto database = open();
+  ASSERT_TRUE(database->run({"INSERT INTO notes (text) VALUES ('a')"}));
+  database.reset();
+  EXPECT_EQ(fs::file_size(file.string() + "-wal"), 0u);
+  EXPECT_GT(fs::file_size(file.string() + "-shm"), 0u);
+}
+
 TEST_F(DatabaseTest, ADamagedFileIsKeptAndAFreshOneTakesItsPlace) {
   ASSERT_TRUE(files::makeFolders(file.parent_path()));
   ASSERT_TRUE(files::create(file, damaged));
@@ -285,6 +308,7 @@ TEST_F(DatabaseTest, DamageFoundLaterIsMendedInEveryProcess) {
   first.reset(), second.reset();
   std::fstream(file).seekp(4096).write(damaged.data(), 4096);
   first = open(), second = open();
+  const auto old = first->file();
   auto met = first->transact([](auto& transaction) -> Result<> {
     TRY(transaction.run({"INSERT INTO notes (text) VALUES ('a')"}));
     return {};
@@ -293,6 +317,10 @@ TEST_F(DatabaseTest, DamageFoundLaterIsMendedInEveryProcess) {
   EXPECT_TRUE(met.error().is(errors::damaged));
 
   ASSERT_TRUE(write(*second));
+  EXPECT_TRUE(first->transact([&](auto& transaction) -> Result<> {
+    EXPECT_NE(transaction.file(), old);
+    return {};
+  }));
   ASSERT_TRUE(write(*first));
   EXPECT_EQ(count(*first), 2);
   EXPECT_EQ(count(*second), 2);
