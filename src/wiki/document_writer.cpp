@@ -13,6 +13,23 @@ namespace {
 constexpr std::size_t mostWaiting = 1000, mostWaitingBytes = 8 << 20;
 constexpr auto longestWait = 1s;  // people watch their first documents arrive
 
+struct ToldDocument {
+  Document document;
+  std::optional<std::string> body;
+
+  void members(auto&& json) {
+    json("ID", document.id);
+    json("Title", document.title);
+    json("Body", body);
+    json("Summary", document.summary);
+    json("SpaceID", document.spaceID);
+    json("IsArchived", document.archived);
+    json("CreatedByID", document.createdBy);
+    json("CreatedAt", document.createdAt);
+    json("UpdatedAt", document.updatedAt);
+  }
+};
+
 // Stored times are compared as texts.
 std::string storedTime(const std::string& text) {
   auto time = Time::parse(text);
@@ -47,6 +64,14 @@ Result<> writeDocument(Database::Transaction& transaction, const Account& accoun
 }
 
 }  // namespace
+
+Result<Document> readDocument(std::string_view text) {
+  auto told = TRY(json::decode<ToldDocument>(text));
+  if (told.document.id == 0) return fail("a document without an ID");
+  if (!told.body) return fail("document {} came without its text", told.document.id);
+  told.document.body = std::move(*told.body);
+  return std::move(told.document);
+}
 
 Result<DocumentWriter> DocumentWriter::begin(Database& database, const Context& context, const Account& account) {
   DocumentWriter writer(database, context, account);

@@ -18,19 +18,10 @@ struct Document {
   std::optional<std::int64_t> spaceID, createdBy;
   bool archived = false;
   std::string createdAt, updatedAt;
-
-  void members(auto&& json) {
-    json("ID", id);
-    json("Title", title);
-    json("Body", body);
-    json("Summary", summary);
-    json("SpaceID", spaceID);
-    json("IsArchived", archived);
-    json("CreatedByID", createdBy);
-    json("CreatedAt", createdAt);
-    json("UpdatedAt", updatedAt);
-  }
 };
+
+// Reads one as the service tells it. Without an ID or a text it is none: it would take the place of a good copy.
+Result<Document> readDocument(std::string_view text);
 
 // Takes over an account's documents one by one as they arrive, any number of them.
 //   auto writer = TRY(DocumentWriter::begin(database, context, account));

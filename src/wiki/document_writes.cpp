@@ -57,7 +57,7 @@ Result<std::optional<Document>> fetchDocument(const Context& context, const Clou
   auto response = TRY(session.fetch(context, request));
   if (response.status == 404 || response.status == 405) return std::nullopt;
   TRY(checkReply(response));
-  auto document = TRY_IN("document", json::decode<Document>(response.body));
+  auto document = TRY_IN("document", readDocument(response.body));
   if (document.id != id) return fail("the service answered without document {}", id);
   return document;
 }

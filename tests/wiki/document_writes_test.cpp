@@ -104,6 +104,13 @@ TEST_F(DocumentWrites, AServiceThatTellsNoSingleDocumentTakesTheTextAllTheSame) 
   }
 }
 
+TEST_F(DocumentWrites, AReplyWithoutATextIsNoEmptyDocument) {
+  read();
+  cloud.replace("/document/1", fakes::answers(200, R"({"ID":1,"Title":"Release plan"})"));
+  EXPECT_EQ(write("Monday."), "error: document: document 1 came without its text");
+  EXPECT_EQ(read(), "The release is on Friday.");
+}
+
 TEST_F(DocumentWrites, OnlyWhatTheServiceHasTakenCountsAsWritten) {
   const std::pair<http::Handler, const char*> failures[] = {
       {fakes::answers(302, ""), "HTTP 302: a redirect instead of an answer"},
