@@ -88,7 +88,8 @@ Room Wiki::room() {
   return room;
 }
 
-void Wiki::sync(const Context& context, Clock::time_point since) {
+// The room's loop goes on whatever happens here.
+void Wiki::sync(const Context& context, Clock::time_point since) try {
   if (!bridge_.config()->signedIn()) return;
   Tasks beside(context);  // permission rules don't wait for a hundred thousand documents
   auto syncConfiguration = [this](const Context& context) {
@@ -99,6 +100,8 @@ void Wiki::sync(const Context& context, Clock::time_point since) {
   orLog("sync configuration", beside.start("configuration", syncConfiguration));
   pass(context, since);
   beside.finish(context);
+} catch (...) {
+  reportException("wiki sync");
 }
 
 bool Wiki::isUpToDate() const {
