@@ -94,15 +94,21 @@ bool Tasks::finish(const Context& context) {
 }
 
 // Libraries cite what they choked on, which may be a secret: nothing from the first quote on is told.
-void reportException(std::string_view what) {
+Error errorOf(const std::exception_ptr& thrown) {
   std::string reason = "unknown exception";
   try {
-    throw;
+    std::rethrow_exception(thrown);
+  } catch (const std::bad_alloc&) {
+    reason = "out of memory";
   } catch (const std::exception& exception) {
     reason = exception.what();
   } catch (...) {
   }
-  tell(fmt::format("{} failed: {}", what, reason.substr(0, reason.find_first_of("'\"\n"))));
+  return Error(reason.substr(0, reason.find_first_of("'\"\n")));
+}
+
+void reportException(std::string_view what) {
+  tell(fmt::format("{} failed: {}", what, errorOf(std::current_exception()).text()));
 }
 
 }  // namespace pelora

@@ -2,6 +2,7 @@
 
 #include <pthread.h>
 
+#include <exception>
 #include <functional>
 #include <mutex>
 #include <optional>
@@ -46,6 +47,9 @@ class Tasks {
   bool closed_ = false;
   std::optional<pthread_t> lastEnded_;  // not yet joined
 };
+
+// What an exception tells, without what a library may cite.
+Error errorOf(const std::exception_ptr& thrown);
 
 // For a catch block: tells on standard error, in one line, that `what` failed and why.
 void reportException(std::string_view what);

@@ -262,6 +262,8 @@ Result<> Database::read(const Context& context, const Query& query, const RowHan
   return {};
 }
 
+ino_t Database::file() const { return state_->current; }
+
 Result<std::int64_t> Database::run(const Context& context, const Query& query) {
   auto writer = TRY(state_->writer(context));
   auto changed = TRY(writer->run(query));
@@ -304,6 +306,7 @@ Result<> Database::Transaction::read(const Query& query, const RowHandler& row) 
 }
 
 std::int64_t Database::Transaction::lastRowID() const { return connection_.lastRowID(); }
+ino_t Database::Transaction::file() const { return connection_.file(); }
 
 Result<> Database::Transaction::addColumn(std::string_view table, std::string_view column,
                                           std::string_view definition) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <concepts>
 #include <cstdint>
 #include <functional>
@@ -146,6 +148,10 @@ class Database {
 
   Result<> read(const Context& context, const Query& query, const RowHandler& row) const;
 
+  // Which file is in use. Once it is another one, a damaged file has been replaced, and its copies are gone:
+  // whoever does something in several transactions asks before the first, and compares in each.
+  ino_t file() const;
+
   // How many rows it inserted, changed or deleted. A transaction of its own.
   Result<std::int64_t> run(const Context& context, const Query& query);
 
@@ -173,6 +179,7 @@ class Database::Transaction {
   Result<std::int64_t> run(const Query& query);
   Result<> read(const Query& query, const RowHandler& row);
   std::int64_t lastRowID() const;
+  ino_t file() const;  // the one that this writes to; see Database
 
   // Unless the table has it already: addColumn("runs", "retain_until", "TEXT").
   Result<> addColumn(std::string_view table, std::string_view column, std::string_view definition);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <climits>
 
+#include "base/tasks.h"
 #include "base/text.h"
 #include "http/client_handles.h"
 #include "http/origins.h"
@@ -71,6 +72,18 @@ class Exchange {
   std::size_t giveBody(char* buffer, std::size_t size);
   bool refuse(Error error);
 
+  // Does what curl calls for. An exception must not leave through curl's own code.
+  template <class Work, class Value>
+  static Value guarded(void* exchange, Value refused, Work work) {
+    auto& self = *static_cast<Exchange*>(exchange);
+    try {
+      return work(self);
+    } catch (...) {
+      self.thrown_ = std::current_exception();
+      return refused;
+    }
+  }
+
   template <class Value>
   void set(CURLoption option, Value value) {
     ::curl_easy_setopt(handles_.easy(), option, value);
@@ -93,12 +106,15 @@ class Exchange {
   std::size_t headSize_ = 0, passedOver_ = 0;
   bool hasHead_ = false, moved_ = false;
   std::optional<Error> refusal_;
+  std::exception_ptr thrown_;
 };
 
 Result<ClientResponse> Exchange::run(const Context& context) {
+  if (!handles_.usable()) return fail(at(Error("no memory or descriptor left for a call")));
   TRY(setHeaders());
   setUp();
   auto code = TRY(perform(context));
+  if (thrown_) return fail(at(errorOf(thrown_)));
   bool complete = code == CURLE_OK || moved_ || (refusal_ && refusal_->is(noMoreNeeded));
   if (!complete) return fail(refusal_ ? *refusal_ : failure(code));
   return std::move(answer_);
@@ -153,19 +169,20 @@ void Exchange::setUp() {
 
 void Exchange::setCallbacks() {
   auto maySend = +[](void* self, char*, char*, int, int) {
-    return static_cast<Exchange*>(self)->maySend() ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
+    return guarded(self, CURL_PREREQFUNC_ABORT,
+                   [](auto& self) { return self.maySend() ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT; });
   };
-  auto openSocket = +[](void* self, curlsocktype, curl_sockaddr* to) {  //
-    return static_cast<Exchange*>(self)->openSocket(*to);
+  auto openSocket = +[](void* self, curlsocktype, curl_sockaddr* to) {
+    return guarded(self, CURL_SOCKET_BAD, [=](auto& self) { return self.openSocket(*to); });
   };
   auto takeHeadLine = +[](char* data, std::size_t, std::size_t size, void* self) {
-    return static_cast<Exchange*>(self)->takeHeadLine({data, size}) ? size : 0;
+    return guarded(self, std::size_t(0), [=](auto& self) { return self.takeHeadLine({data, size}) ? size : 0; });
   };
   auto takePiece = +[](char* data, std::size_t, std::size_t size, void* self) {
-    return static_cast<Exchange*>(self)->takePiece({data, size}) ? size : 0;
+    return guarded(self, std::size_t(0), [=](auto& self) { return self.takePiece({data, size}) ? size : 0; });
   };
   auto giveBody = +[](char* buffer, std::size_t, std::size_t size, void* self) {
-    return static_cast<Exchange*>(self)->giveBody(buffer, size);
+    return guarded(self, std::size_t(CURL_READFUNC_ABORT), [=](auto& self) { return self.giveBody(buffer, size); });
   };
   auto self = static_cast<void*>(this);
   set(CURLOPT_PREREQFUNCTION, maySend), set(CURLOPT_PREREQDATA, self);
@@ -208,7 +225,10 @@ Result<CURLcode> Exchange::perform(const Context& context) {
   for (int running = 1; running > 0;) {
     if (context.ended()) return fail(context.cause());
     if (auto limit = nextLimit(); Clock::now() >= limit.end) return fail(at(Error(limit.error, errors::timedOut)));
-    if (::curl_multi_perform(handles_.multi(), &running) != CURLM_OK) return CURLE_OUT_OF_MEMORY;
+    if (::curl_multi_perform(handles_.multi(), &running) != CURLM_OK) {
+      handles_.discard();
+      return CURLE_OUT_OF_MEMORY;
+    }
     if (running == 0) break;
     if (request_.caughtUp) request_.caughtUp();
     auto end = std::min(nextLimit().end, context.deadline().value_or(Clock::time_point::max()));

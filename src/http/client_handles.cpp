@@ -52,9 +52,11 @@ IdleHandles& idleHandles() {
 
 }  // namespace
 
-ClientHandles::ClientHandles(const std::string& origin) : set_(idleHandles().take(origin)) {}
+ClientHandles::ClientHandles(const std::string& origin)
+    : set_(idleHandles().take(origin)), usable_(easy() && ::curl_multi_wakeup(multi()) == CURLM_OK) {}
 
 ClientHandles::~ClientHandles() {
+  if (!usable_) return;
   ::curl_easy_reset(easy());
   idleHandles().give(std::move(set_));
 }

@@ -8,13 +8,17 @@
 namespace pelora::http {
 
 // curl's handles for one exchange. They come with the connection that an earlier exchange with the same
-// server left open, and go back for the next one.
+// server left open, and go back for the next one unless something is wrong with them.
 class ClientHandles {
  public:
   explicit ClientHandles(const std::string& origin);
   ~ClientHandles();
   ClientHandles(const ClientHandles&) = delete;
   ClientHandles& operator=(const ClientHandles&) = delete;
+
+  // False when memory or descriptors had run out: curl can't call then, or nobody could stop it.
+  bool usable() const { return usable_; }
+  void discard() { usable_ = false; }
 
   CURLM* multi() const { return set_->multi.get(); }
   CURL* easy() const { return set_->easy.get(); }
@@ -27,6 +31,7 @@ class ClientHandles {
 
  private:
   std::unique_ptr<Set> set_;
+  bool usable_;
 };
 
 }  // namespace pelora::http

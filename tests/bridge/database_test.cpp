@@ -285,11 +285,16 @@ TEST_F(DatabaseTest, DamageFoundLaterIsMendedInEveryProcess) {
   first.reset(), second.reset();
   std::fstream(file).seekp(4096).write(damaged.data(), 4096);
   first = open(), second = open();
+  const auto old = first->file();
   auto met = first->read(context, {"SELECT count(*) FROM notes"}, {});
   ASSERT_FALSE(met);
   EXPECT_TRUE(met.error().is(errors::damaged));
 
   ASSERT_TRUE(write(*second));
+  EXPECT_TRUE(first->transact([&](auto& transaction) -> Result<> {
+    EXPECT_NE(transaction.file(), old);
+    return {};
+  }));
   ASSERT_TRUE(write(*first));
   EXPECT_EQ(count(*first), 2);
   EXPECT_EQ(count(*second), 2);

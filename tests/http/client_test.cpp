@@ -139,6 +139,7 @@ TEST(Client, TellsWhatWentWrongButNoSecret) {
 TEST(Client, AnErrorOfTheCallerEndsTheExchange) {
   auto refuse = [](auto&&...) { return fail("not this one"); };
   auto endEarly = [](char*, std::size_t) { return std::size_t(0); };
+  auto throwUp = [](auto&&...) -> Result<> { throw std::bad_alloc(); };
   const struct {
     ClientRequest request;
     std::function<Result<>(const ClientResponse&)> head;
@@ -147,15 +148,17 @@ TEST(Client, AnErrorOfTheCallerEndsTheExchange) {
   } cases[] = {
       {{}, refuse, {}},
       {{}, {}, refuse},
+      {{}, {}, throwUp, ": out of memory"},
       {{.method = "PUT", .upload = refuse}, {}, {}},
       {{.method = "PUT", .upload = endEarly, .uploadSize = 2}, {}, {}, "the upload ended too early"},
   };
   for (auto [request, head, piece, expected] : cases) {
-    Site site({{"/", answer("200 OK", "body")}});
+    Site site({{"/", answer("200 OK", "body")}, {"/", answer("200 OK", "body")}});
     request.url = site.url();
     auto reply = fetch(Context(), request, head, piece);
     ASSERT_FALSE(reply) << expected;
-    EXPECT_EQ(reply.error().text(), expected);
+    EXPECT_TRUE(reply.error().text().ends_with(expected)) << reply.error().text();
+    EXPECT_TRUE(fetch(Context(), {.url = site.url()})) << "after " << expected;
   }
 }
 

@@ -1,4 +1,7 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <thread>
 
 #include "base/text.h"
 #include "http/client.h"
@@ -60,6 +63,26 @@ TEST(Client, EndsWithItsContextInEveryState) {
     EXPECT_EQ(reply.error().text(), "stopped") << wait.name;
     EXPECT_LT(end - cancelled, 1s) << wait.name;
   }
+}
+
+TEST(Client, CanBeStoppedAfterAShortageOfDescriptors) {
+  Peer peer([](const Context& context, SocketStream&) { (void)context.sleep(1h); });
+  rlimit before{};
+  ::getrlimit(RLIMIT_NOFILE, &before);
+  const rlimit none{.rlim_cur = 0, .rlim_max = before.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &none);
+  EXPECT_FALSE(fetch(Context(), {.url = peer.url()}));
+  ::setrlimit(RLIMIT_NOFILE, &before);
+
+  Context context;
+  std::thread canceller([&] {
+    while (peer.connections() == 0) std::this_thread::yield();
+    context.cancel(Error("stopped"));
+  });
+  auto reply = fetch(context, {.url = peer.url(), .time = 5s});
+  canceller.join();
+  ASSERT_FALSE(reply);
+  EXPECT_EQ(reply.error().text(), "stopped");
 }
 
 TEST(Client, KeepsItsTimeLimits) {
