@@ -158,6 +158,7 @@ struct Reading {
 
 Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
   if (arguments.id == 0) return fail("id is required");
+  TRY(wiki.isComplete(context));
   auto stored = TRY(readDoc(wiki.bridge(), context, arguments.id));
   auto markdown = markup::editorToMarkdown(stored.body);
   ShownDocument document{.id = stored.id,

@@ -1,5 +1,6 @@
 #include "wiki/wiki.h"
 
+#include "bridge/daemon_calls.h"
 #include "http/replies.h"
 #include "wiki/document_writer.h"
 
@@ -62,6 +63,8 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
   http::writeJSON(reply, 200, state);
 }
 
+bool isDamage(const Result<std::int64_t>& result) { return !result && result.error().is(errors::damaged); }
+
 void logFailure(Bridge& bridge, const Context& context, std::string_view what, const Result<std::int64_t>& result) {
   if (!result && !context.ended()) bridge.logf("sync {}: {}", what, result.error().text());
 }
@@ -111,11 +114,18 @@ bool Wiki::isUpToDate() const {
 
 Result<bool> Wiki::isComplete(const Context& context) {
   auto account = TRY(signedIn(bridge_)).account;
-  if (TRY(wiki::isComplete(bridge_.database(), context, account))) return true;
-  if (isUpToDate()) {  // they had arrived
-    orLog("wiki sync", bridge_.tasks().start("wiki sync", [this](const Context& context) { pass(context); }));
+  auto complete = TRY(wiki::isComplete(bridge_.database(), context, account));
+  if (!complete) {
+    auto fetch = [this](const Context& context) { fetchAgain(context); };
+    orLog("wiki sync", bridge_.tasks().start("wiki sync", fetch));
   }
-  return false;
+  return complete.value_or(false);
+}
+
+// Agents have processes of their own, which don't synchronise.
+void Wiki::fetchAgain(const Context& context) {
+  if (progress().last) return void(pass(context));
+  (void)callDaemon(bridge_, context, "/sync", "");
 }
 
 std::string Wiki::lastFailure() const {
@@ -125,11 +135,12 @@ std::string Wiki::lastFailure() const {
 
 Passed Wiki::pass(const Context& context, Clock::time_point since) {
   return passes_.run(context, since, [this](const Context& context) {
-    Passed passed{.documents = syncDocuments(bridge_, context)};
-    bool damaged = !passed.documents && passed.documents.error().is(errors::damaged);
-    if (damaged) passed.documents = syncDocuments(bridge_, context);  // into the fresh cache in its place
+    auto file = bridge_.database().file();
+    auto fetch = [&] { return Passed{syncDocuments(bridge_, context), syncSpaces(bridge_, context)}; };
+    auto passed = fetch();
+    bool damaged = isDamage(passed.documents) || isDamage(passed.spaces) || bridge_.database().file() != file;
+    if (damaged) passed = fetch();  // into what has been mended, or the fresh file in its place
     if (passed.documents) embeddings_.refresh();
-    passed.spaces = syncSpaces(bridge_, context);
     logFailure(bridge_, context, "documents", passed.documents);
     logFailure(bridge_, context, "spaces", passed.spaces);
     return passed;

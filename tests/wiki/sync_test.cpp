@@ -245,13 +245,29 @@ TEST_F(Sync, ListsSayWhileDocumentsAreMissing) {
   expectThat(false);
 }
 
+void loseDatabase(fakes::TestBridge& bridge) {
+  fs::remove(bridge.folder() / "data" / "cache.db-wal");
+  fs::remove(bridge.folder() / "data" / "cache.db");
+  EXPECT_TRUE(bridge->database().run({"DELETE FROM spaces"}));  // whoever writes sees it at once
+}
+
+TEST_F(Sync, ACopyIsOnlyCompleteInTheDatabaseInWhichItWasBegun) {
+  auto& database = bridge->database();
+  auto account = accountOf(*bridge->config());
+  auto writer = DocumentWriter::begin(database, context, account).value();
+  EXPECT_TRUE(writer.put({.id = 1}));
+  EXPECT_TRUE(writer.store());
+  loseDatabase(bridge);
+  EXPECT_TRUE(DocumentWriter::begin(database, context, account));  // by another process
+  auto finished = writer.finish();
+  EXPECT_TRUE(!finished && finished.error().is(errors::damaged));
+}
+
 TEST_F(Sync, DocumentsThatWereLostWithADamagedDatabaseComeAgain) {
   ASSERT_TRUE(wiki.pass(context).documents);
   auto calls = cloud.calls(product::cloud::documents).size();
   auto before = titles();
-  fs::remove(bridge.folder() / "data" / "cache.db-wal");
-  fs::remove(bridge.folder() / "data" / "cache.db");
-  EXPECT_TRUE(bridge->database().run({"DELETE FROM spaces"}));  // whoever writes sees it at once
+  loseDatabase(bridge);
   EXPECT_NE(tool("pelora_list_recent", json::Value::object()).find("still being copied"), std::string::npos);
   cloud.calls(product::cloud::documents, calls + 1);
   ASSERT_TRUE(wiki.pass(context).documents);
