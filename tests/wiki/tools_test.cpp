@@ -62,6 +62,12 @@ TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {
       {"pelora_update_document", {{"id", 1}, {"markdown", nullptr}}, "title or markdown is required"},
       {"pelora_update_document", {{"id", 1}, {"markdown", json::Value::array()}}, "markdown: a text expected"},
       {"propose_edit", {{"op", "delete"}}, "op must be one of replace_selection, spellcheck, insert, replace_document"},
+      {"propose_edit",
+       {{"op", "insert"}, {"content_markdown", std::string(200'000, 'x')}},
+       "content_markdown: more than 100000 bytes without a blank line"},
+      {"pelora_create_document",
+       {{"title", "x"}, {"markdown", std::string(3 << 20, '\n')}},
+       "markdown: the text is longer than 2097152 bytes"},
   };
   for (const auto& [name, arguments, error] : refused) EXPECT_EQ(tool(name, arguments), "error: " + error);
 
