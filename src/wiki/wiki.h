@@ -64,6 +64,7 @@ class Wiki {
   const RulesetCheck checkRuleset_;
   EmbeddingIndex embeddings_;
   Passes passes_;
+  Turns replacing_;
   const Clock::time_point made_ = Clock::now();
 };
 
