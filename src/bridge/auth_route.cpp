@@ -74,10 +74,12 @@ void Core::followSignIn(bool evenIfSame) {
     session_ = std::move(session);
     following_ = context;
   }
-  orLog("sign-in", bridge_.tasks().start("sign-in", [this, context](const Context&) {
+  auto started = bridge_.tasks().start("sign-in", [this, context](const Context&) {
     runFollowers(context);
     context.cancel();
-  }));
+  });
+  if (!started) context.cancel();  // who signs in again is followed then
+  orLog("sign-in", started);
 }
 
 bool Core::isFollowed(const CloudSession& session, bool evenIfSame) const {
@@ -85,18 +87,25 @@ bool Core::isFollowed(const CloudSession& session, bool evenIfSame) const {
   return session == session_ && !(evenIfSame && following_.ended());
 }
 
-void Core::runFollowers(const Context& context) {
-  auto last = followedFor_.pop(context);
-  if (!last) return;
+void Core::runFollowers(const Context& context) try {
+  auto turn = runs_.take(context);
+  if (!turn) return;
   auto account = accountOf(*bridge_.config());
-  bool newScope = *last != account;
+  bool newScope = std::exchange(followedFor_, std::nullopt) != account, all = true;
   Tasks tasks(context);
-  orLog("sign-in", tasks.start("device-key", [this](const Context& context) { registerDeviceKey(bridge_, context); }));
+  auto start = [&](std::function<void(const Context&)> work) {
+    auto started = tasks.start("sign-in", std::move(work));
+    orLog("sign-in", started);
+    all &= started.has_value();
+  };
+  start([this](const Context& context) { registerDeviceKey(bridge_, context); });
   for (const auto& follow : followers_.signIn) {
-    orLog("sign-in", tasks.start("sign-in", [&](const Context& context) { follow(context, newScope); }));
+    start([&](const Context& context) { follow(context, newScope); });
   }
   tasks.finish(context);
-  followedFor_.offer(context.ended() ? std::nullopt : std::optional(account));
+  if (all && !context.ended()) followedFor_ = account;
+} catch (...) {
+  reportException("sign-in");
 }
 
 }  // namespace pelora

@@ -68,7 +68,7 @@ void handleInternalShutdown(Request& request, ResponseWriter& reply, Bridge& bri
 Core::Core(Bridge& bridge, Followers followers)
     : bridge_(bridge), followers_(std::move(followers)), session_(sessionOf(*bridge.config())) {
   following_.cancel();
-  followedFor_.offer(accountOf(*bridge.config()));
+  followedFor_ = accountOf(*bridge.config());
 }
 
 Room Core::room() {

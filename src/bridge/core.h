@@ -45,9 +45,11 @@ class Core {
 
   Turns signIns_;  // taken by whoever changes what follows
   mutable std::mutex mutex_;
-  CloudSession session_;                          // that was followed last
-  Context following_;                             // that of the last sign-in's followers; ended with them
-  Queue<std::optional<Account>> followedFor_{1};  // whom they were last done for; taken out while they run
+  CloudSession session_;  // that was followed last
+  Context following_;     // that of the last sign-in's followers; ended with them
+
+  Turns runs_;                          // taken while they run
+  std::optional<Account> followedFor_;  // whom they were last all done for; for whoever has the turn
 };
 
 }  // namespace pelora

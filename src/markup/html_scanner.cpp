@@ -57,7 +57,9 @@ bool HTMLScanner::readTag(Token& token) {
     if (rest_[0] == '/') {
       take(1);
     } else {
-      token.attributes.push_back(readAttribute());
+      constexpr std::size_t most = 100;  // each is looked at many times
+      auto attribute = readAttribute();
+      if (token.attributes.size() < most) token.attributes.push_back(attribute);
     }
   }
 }

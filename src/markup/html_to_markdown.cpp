@@ -114,8 +114,11 @@ std::string languageOf(const HTMLNode* pre) {
   std::vector<const HTMLNode*> places = {pre};
   for (auto child = pre->firstChild; child && places.size() < 5; child = child->next) places.push_back(child);
   for (auto outer = pre->parent; outer && places.size() < 8; outer = outer->parent) places.push_back(outer);
+  constexpr std::size_t longest = 1000;  // many pieces of code may share a place
   for (auto place : places) {
-    for (auto name : text::split(place->attribute("class"), " ")) {
+    auto names = place->attribute("class");
+    if (names.size() > longest) continue;
+    for (auto name : text::split(names, " ")) {
       for (std::string_view prefix : {"language-", "lang-", "highlight-source-"}) {
         if (name.starts_with(prefix) && name.size() < 32) return std::string(name.substr(prefix.size()));
       }

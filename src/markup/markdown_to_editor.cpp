@@ -39,9 +39,9 @@ bool isLineBreak(std::string_view tag) {
          text::sameIgnoringCase(tag, "<br />");
 }
 
-std::vector<EditorNode::Mark> markList(const Marks& marks) {
+std::vector<EditorNode::Mark> markList(const Marks& marks, const std::string& link) {
   std::vector<EditorNode::Mark> list;
-  if (!marks.link.empty()) list.push_back({"link", {{"href", marks.link}}});
+  if (!link.empty()) list.push_back({"link", {{"href", link}}});
   if (marks.bold) list.push_back({"bold", {}});
   if (marks.italic) list.push_back({"italic", {}});
   if (marks.strike) list.push_back({"strike", {}});
@@ -102,7 +102,7 @@ class EditorBuilder {
     if (type == MD_SPAN_EM) marks.italic = true;
     if (type == MD_SPAN_DEL) marks.strike = true;
     if (type == MD_SPAN_CODE) marks.code = true;
-    if (type == MD_SPAN_A && marks.link.empty()) marks.link = safeAddress(static_cast<MD_SPAN_A_DETAIL*>(detail)->href);
+    if (type == MD_SPAN_A && links_++ == 0) link_ = safeAddress(static_cast<MD_SPAN_A_DETAIL*>(detail)->href);
     if (type == MD_SPAN_IMG && images_++ == 0) {
       const auto& [source, title] = *static_cast<MD_SPAN_IMG_DETAIL*>(detail);
       image_ = {.address = safeAddress(source), .title = valueOf(title)};
@@ -113,6 +113,7 @@ class EditorBuilder {
   void leaveSpan(MD_SPANTYPE type) {
     // The parser miscounts where a bare address swallows the beginning of a mark.
     if (marks_.size() > 1) marks_.pop_back();
+    if (type == MD_SPAN_A && links_ > 0 && --links_ == 0) link_.clear();
     if (type == MD_SPAN_IMG && images_ > 0 && --images_ == 0) addImage();
   }
 
@@ -191,7 +192,7 @@ class EditorBuilder {
   // "[x] " at the start of an item.
   void takeBox(std::string_view& text) {
     bool isBox = text.starts_with("[ ]") || text.starts_with("[x]") || text.starts_with("[X]");
-    if (!isBox || (text.size() > 3 && text[3] != ' ') || marks_.back() != Marks{}) return;
+    if (!isBox || (text.size() > 3 && text[3] != ' ') || marks_.back() != Marks{} || links_ > 0) return;
     const auto& paragraph = open_.back();
     auto& item = open_[open_.size() - 2];
     if (paragraph.type != "paragraph" || !paragraph.content.empty() || item.type != "listItem" || !item.content.empty())
@@ -235,6 +236,8 @@ class EditorBuilder {
   void endText() {
     if (std::exchange(images_, 0) > 0) addImage();
     marks_.assign(1, {});
+    links_ = 0;
+    link_.clear();
     if (std::exchange(implied_, false)) endParagraph();
   }
 
@@ -258,11 +261,22 @@ class EditorBuilder {
     takeBox(text);
     if (text.empty()) return;
     auto& content = open_.back().content;
-    if (content.empty() || content.back().type != "text" || lastMarks_ != marks_.back()) {
-      content.push_back({.type = "text", .marks = markList(marks_.back())});
+    if (content.empty() || content.back().type != "text" || lastMarks_ != marks_.back() || lastLink_ != link_) {
+      content.push_back({.type = "text", .marks = marksHere()});
       lastMarks_ = marks_.back();
+      lastLink_ = link_;
     }
     content.back().text += text;
+  }
+
+  std::vector<EditorNode::Mark> marksHere() { return markList(marks_.back(), hasRoomFor(link_) ? link_ : ""); }
+
+  // Each piece of a link's text has its address, and many links and images may share one: in a text made to harm
+  // they would take thousands of times its size.
+  bool hasRoomFor(const std::string& address) {
+    if (address.size() > addressRoom_) return false;
+    addressRoom_ -= address.size();
+    return true;
   }
 
   // The parser turns the tabs before a line into blanks, which come in texts of its own.
@@ -320,9 +334,9 @@ class EditorBuilder {
 
   void addImage() {
     auto [address, description, title] = std::exchange(image_, {});
-    if (address.empty()) return addText(description);
+    if (address.empty() || !hasRoomFor(address + title)) return addText(description);
     beginImpliedParagraph();
-    EditorNode image{.type = "image", .attrs = {{"src", address}}, .marks = markList(marks_.back())};
+    EditorNode image{.type = "image", .attrs = {{"src", address}}, .marks = marksHere()};
     if (!description.empty()) image.attrs["alt"] = description;
     if (!title.empty()) image.attrs["title"] = title;
     open_.back().content.push_back(std::move(image));
@@ -342,8 +356,12 @@ class EditorBuilder {
   const std::string_view source_;
   const bool imagesInText_;
   std::vector<EditorNode> open_ = {{.type = "doc"}};
-  std::vector<Marks> marks_ = {{}};
+  std::vector<Marks> marks_ = {{}};  // without links
+  std::string link_;
+  int links_ = 0;  // open ones: a bare address may stand in another's text
   Marks lastMarks_;
+  std::string lastLink_;
+  std::size_t addressRoom_ = (1 << 20) + 4 * source_.size();
   Image image_;
   int images_ = 0;  // open ones: a description may hold others
   int ignored_ = 0;

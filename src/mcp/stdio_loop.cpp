@@ -81,16 +81,14 @@ class Session {
       : bridge_(bridge),
         toolbox_(toolbox),
         untilGone_(bridge.context().child()),
-        output_(output.number()),
+        output_(std::move(output)),
         calls_(untilGone_),
-        watch_(untilGone_) {
-    writer_.offer(std::move(output));
-  }
+        watch_(untilGone_) {}
 
   void serve(int input) {
     auto watched = watch_.start("mcp client", [this](const Context& context) {
-      pollfd hangUp = {.fd = output_, .events = 0, .revents = 0};
-      if (output_ < 0 || context.waitFor({&hangUp, 1})) leave();
+      pollfd hangUp = {.fd = output_.number(), .events = 0, .revents = 0};
+      if (hangUp.fd < 0 || context.waitFor({&hangUp, 1})) leave();
     });
     orLog("mcp client", watched);
     orLog("mcp tools", watch_.start("mcp tools", [this](const Context& context) {
@@ -108,7 +106,7 @@ class Session {
   }
 
  private:
-  void take(std::string_view line) {
+  void take(std::string_view line) try {
     // Who has signed in meanwhile, and what was switched on, counts from here on.
     if (toolbox_.refresh()) tellOfTools();
     auto request = json::decode<RPCRequest>(line);
@@ -125,6 +123,9 @@ class Session {
     if (started) return;
     end(id);
     send(RPCResponse{.id = id, .error = RPCError{internalError, started.error().text()}});
+  } catch (...) {
+    reportException("mcp message");
+    send(RPCResponse{.id = {"null"}, .error = RPCError{internalError, "internal error"}});
   }
 
   // Only to whom has asked for them before.
@@ -132,11 +133,15 @@ class Session {
     if (knowsTools_) send(Notification{.method = "notifications/tools/list_changed"});
   }
 
-  void answer(const Context& context, const RPCRequest& request) {
+  // Memory may run out over a large call. Its client waits for an answer all the same.
+  void answer(const Context& context, const RPCRequest& request) try {
     auto response = dispatch(context, toolbox_, request);
     if (!response || context.ended()) return;
     if (request.method == "tools/call") response->result = forModel(response->result);
     send(*response);
+  } catch (...) {
+    reportException("mcp call");
+    send(RPCResponse{.id = request.id, .error = RPCError{internalError, "internal error"}});
   }
 
   Context begin(const json::Raw& id) {
@@ -163,17 +168,15 @@ class Session {
   template <class Message>
   void send(const Message& message) {
     auto line = json::encode(message) + '\n';
-    auto output = writer_.pop(untilGone_);  // lines go out whole, one at a time
-    if (!output) return;
-    if (!write(line)) leave();
-    writer_.offer(std::move(*output));
+    auto turn = writers_.take(untilGone_);  // lines go out whole, one at a time
+    if (turn && !write(line)) leave();
   }
 
   // A pipe that can be written takes at least this much. With more the thread would wait in it, whatever ends.
   Result<> write(std::string_view bytes) {
     while (!bytes.empty()) {
-      TRY(untilGone_.waitWritable(output_));
-      auto size = ::write(output_, bytes.data(), std::min<std::size_t>(bytes.size(), PIPE_BUF));
+      TRY(untilGone_.waitWritable(output_.number()));
+      auto size = ::write(output_.number(), bytes.data(), std::min<std::size_t>(bytes.size(), PIPE_BUF));
       if (size < 0 && errno != EINTR && errno != EAGAIN) return fail(Error::ofSystem(errno));
       if (size > 0) bytes.remove_prefix(std::size_t(size));
     }
@@ -185,9 +188,9 @@ class Session {
   Bridge& bridge_;
   const Toolbox& toolbox_;
   const Context untilGone_;
-  const int output_;
+  const Descriptor output_;
   std::atomic<bool> knowsTools_ = false;
-  Queue<Descriptor> writer_{1};
+  Turns writers_;
   std::mutex mutex_;
   std::map<std::string, Context> running_;  // by the ids of their requests
   Tasks calls_, watch_;                     // last: they use the rest

@@ -26,12 +26,12 @@ Result<std::string> boundOf(std::string_view name, const std::string& text) {
 
 }  // namespace
 
-Result<bool> isComplete(Database& database, const Context& context, const Account& account) {
+Result<std::optional<bool>> isComplete(Database& database, const Context& context, const Account& account) {
   const Query query = {"SELECT complete FROM document_copies WHERE service = ? AND tenant_id = ? AND user_id = ?",
                        {account.service, account.tenantID, account.userID}};
-  std::optional<std::int64_t> complete;
-  TRY(database.read(context, query, into(complete, numberOf(0))));
-  return complete == 1;
+  std::optional<bool> complete;
+  TRY(database.read(context, query, into(complete, [](const Row& row) { return row.number(0) == 1; })));
+  return complete;
 }
 
 Result<std::vector<DocRow>> listRecent(Bridge& bridge, const Context& context, int limit, std::int64_t spaceID) {

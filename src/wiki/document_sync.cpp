@@ -40,10 +40,8 @@ class Pace {
 };
 
 // Hands out the items of a list of the service's while they arrive.
-template <class Item>
-Result<> readList(const Context& context, const CloudSession& session, std::string_view path,
-                  const std::function<Result<>(Item item)>& take) {
-  json::Items items([&](std::string_view text) -> Result<> { return take(TRY(json::decode<Item>(text))); });
+Result<> readList(const Context& context, const CloudSession& session, std::string_view path, json::ValueHandler take) {
+  json::Items items(std::move(take));
   constexpr std::size_t longestRefusal = 16 << 10;  // the body of an error is no list
   std::string refusal;
   bool refused = false;
@@ -74,8 +72,8 @@ Result<std::int64_t> syncDocuments(Bridge& bridge, const Context& context) {
   auto session = TRY(signedIn(bridge));
   auto writer = TRY(DocumentWriter::begin(bridge.database(), context, session.account));
   std::int64_t count = 0;
-  TRY(readList<Document>(context, session, product::cloud::documents, [&](Document document) -> Result<> {
-    if (document.id == 0) return fail("a document without an ID");
+  TRY(readList(context, session, product::cloud::documents, [&](std::string_view text) -> Result<> {
+    auto document = TRY(readDocument(text));
     ++count;
     return writer.put(std::move(document));
   }));
@@ -86,7 +84,8 @@ Result<std::int64_t> syncDocuments(Bridge& bridge, const Context& context) {
 Result<std::int64_t> syncSpaces(Bridge& bridge, const Context& context) {
   auto session = TRY(signedIn(bridge));
   std::vector<Space> spaces;
-  TRY(readList<CloudSpace>(context, session, product::cloud::spaces, [&](CloudSpace item) -> Result<> {
+  TRY(readList(context, session, product::cloud::spaces, [&](std::string_view text) -> Result<> {
+    auto item = TRY(json::decode<CloudSpace>(text));
     if (item.space.id == 0) return fail("a space without an ID");
     spaces.push_back(std::move(item.space));
     return {};

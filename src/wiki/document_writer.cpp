@@ -13,6 +13,23 @@ namespace {
 constexpr std::size_t mostWaiting = 1000, mostWaitingBytes = 8 << 20;
 constexpr auto longestWait = 1s;  // people watch their first documents arrive
 
+struct ToldDocument {
+  Document document;
+  std::optional<std::string> body;
+
+  void members(auto&& json) {
+    json("ID", document.id);
+    json("Title", document.title);
+    json("Body", body);
+    json("Summary", document.summary);
+    json("SpaceID", document.spaceID);
+    json("IsArchived", document.archived);
+    json("CreatedByID", document.createdBy);
+    json("CreatedAt", document.createdAt);
+    json("UpdatedAt", document.updatedAt);
+  }
+};
+
 // Stored times are compared as texts.
 std::string storedTime(const std::string& text) {
   auto time = Time::parse(text);
@@ -48,9 +65,18 @@ Result<> writeDocument(Database::Transaction& transaction, const Account& accoun
 
 }  // namespace
 
+Result<Document> readDocument(std::string_view text) {
+  auto told = TRY(json::decode<ToldDocument>(text));
+  if (told.document.id == 0) return fail("a document without an ID");
+  if (!told.body) return fail("document {} came without its text", told.document.id);
+  told.document.body = std::move(*told.body);
+  return std::move(told.document);
+}
+
 Result<DocumentWriter> DocumentWriter::begin(Database& database, const Context& context, const Account& account) {
   DocumentWriter writer(database, context, account);
-  if (!TRY(isComplete(database, context, account))) {
+  auto complete = TRY(isComplete(database, context, account));
+  if (!complete) {
     TRY(database.run(context, {"INSERT INTO document_copies VALUES (?, ?, ?, 0) ON CONFLICT DO NOTHING",
                                {account.service, account.tenantID, account.userID}}));
   }
@@ -80,11 +106,14 @@ Result<> DocumentWriter::finish() {
   std::vector<std::int64_t> gone;
   std::set_difference(before_.begin(), before_.end(), put_.begin(), put_.end(), std::back_inserter(gone));
   TRY(write(gone));
-  if (TRY(isComplete(*database_, context_, account_))) return {};
-  const Query complete = {"UPDATE document_copies SET complete = 1 WHERE service = ? AND tenant_id = ? AND user_id = ?",
-                          {account_.service, account_.tenantID, account_.userID}};
-  if (TRY(database_->run(context_, complete)) == 1) return {};
-  return fail(errors::damaged, "the documents that had arrived were lost with a damaged database");
+  auto complete = TRY(isComplete(*database_, context_, account_));
+  if (complete == true && database_->file() == file_) return {};  // most passes write nothing
+  return transact([&](auto& transaction) -> Result<> {
+    TRY(transaction.run({R"(UPDATE document_copies SET complete = 1
+                            WHERE service = ? AND tenant_id = ? AND user_id = ?)",
+                         {account_.service, account_.tenantID, account_.userID}}));
+    return {};
+  });
 }
 
 // Whether the document is there already and the same in everything.
@@ -115,7 +144,7 @@ Result<bool> DocumentWriter::isOutdated(Database::Transaction& transaction, std:
 
 Result<> DocumentWriter::write(const std::vector<std::int64_t>& removed) {
   if (waiting_.empty() && removed.empty()) return {};
-  TRY(database_->transact(context_, [&](auto& transaction) -> Result<> {
+  TRY(transact([&](auto& transaction) -> Result<> {
     auto change = TRY(nextChange(transaction));
     for (const auto& [document, bodyText] : waiting_) {
       if (TRY(isOutdated(transaction, document.id))) continue;
@@ -132,6 +161,13 @@ Result<> DocumentWriter::write(const std::vector<std::int64_t>& removed) {
   waitingBytes_ = 0;
   stored_ = Clock::now();
   return {};
+}
+
+Result<> DocumentWriter::transact(const std::function<Result<>(Database::Transaction& transaction)>& work) {
+  return database_->transact(context_, [&](auto& transaction) -> Result<> {
+    if (transaction.file() == file_) return work(transaction);
+    return fail(errors::damaged, "the documents that had arrived were lost with a damaged database");
+  });
 }
 
 Result<std::int64_t> lastChange(Database& database, const Context& context) {

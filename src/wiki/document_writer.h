@@ -18,19 +18,10 @@ struct Document {
   std::optional<std::int64_t> spaceID, createdBy;
   bool archived = false;
   std::string createdAt, updatedAt;
-
-  void members(auto&& json) {
-    json("ID", id);
-    json("Title", title);
-    json("Body", body);
-    json("Summary", summary);
-    json("SpaceID", spaceID);
-    json("IsArchived", archived);
-    json("CreatedByID", createdBy);
-    json("CreatedAt", createdAt);
-    json("UpdatedAt", updatedAt);
-  }
 };
+
+// Reads one as the service tells it. Without an ID or a text it is none: it would take the place of a good copy.
+Result<Document> readDocument(std::string_view text);
 
 // Takes over an account's documents one by one as they arrive, any number of them.
 //   auto writer = TRY(DocumentWriter::begin(database, context, account));
@@ -39,7 +30,8 @@ struct Document {
 // They are stored up to a thousand at a time, and every second: what is there can be read at once, memory
 // stays small, and others who write wait for a fraction of a second only, also while the next documents
 // are slow to arrive. One that is as it was costs a look. What anybody else has stored or removed since
-// begin() is newer than the cloud's list and stays, so begin before you ask for the list.
+// begin() is newer than the cloud's list and stays, so begin before you ask for the list. Fails with errors::damaged
+// when a damaged database has been replaced since: what had been stored is lost then.
 class DocumentWriter {
  public:
   static Result<DocumentWriter> begin(Database& database, const Context& context, const Account& account);
@@ -50,7 +42,7 @@ class DocumentWriter {
   Result<> store();
 
   // Stores the rest and, with it, removes what the account had at the beginning and nobody put. Its copy is
-  // complete then. Fails with errors::damaged when a damaged database has been replaced since begin().
+  // complete then.
   Result<> finish();
 
  private:
@@ -60,15 +52,17 @@ class DocumentWriter {
   };
 
   DocumentWriter(Database& database, const Context& context, const Account& account)
-      : database_(&database), context_(context), account_(account) {}
+      : database_(&database), context_(context), account_(account), file_(database.file()) {}
   bool wasThere(std::int64_t id) const;
   Result<bool> isStored(const Document& document) const;
   Result<bool> isOutdated(Database::Transaction& transaction, std::int64_t id) const;
   Result<> write(const std::vector<std::int64_t>& removed);
+  Result<> transact(const std::function<Result<>(Database::Transaction& transaction)>& work);
 
   Database* database_;
   Context context_;
   Account account_;
+  ino_t file_;                              // see Database::file()
   std::vector<std::int64_t> before_, put_;  // numbers of documents
   std::int64_t lastChange_ = 0;             // that was made before begin()
   std::vector<Waiting> waiting_;

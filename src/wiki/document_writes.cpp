@@ -57,7 +57,7 @@ Result<std::optional<Document>> fetchDocument(const Context& context, const Clou
   auto response = TRY(session.fetch(context, request));
   if (response.status == 404 || response.status == 405) return std::nullopt;
   TRY(checkReply(response));
-  auto document = TRY_IN("document", json::decode<Document>(response.body));
+  auto document = TRY_IN("document", readDocument(response.body));
   if (document.id != id) return fail("the service answered without document {}", id);
   return document;
 }
@@ -89,8 +89,10 @@ Result<Written> Wiki::create(const Context& context, const NewDocument& document
 Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
   auto session = TRY(signedIn(bridge_));
   Change change{.title = edit.title};
+  Turns::Turn turn;
   if (edit.markdown) {
     auto clean = markup::cleanEmphasis(*edit.markdown);
+    turn = TRY(replacing_.take(context));  // of two who have read the same text only one may replace it
     auto replaced = TRY(textToReplace(context, session, edit));
     change.body = markup::markdownToEditor(clean, replaced);
   }

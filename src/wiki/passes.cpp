@@ -1,28 +1,38 @@
 #include "wiki/passes.h"
 
+#include "base/tasks.h"
+
 namespace pelora::wiki {
+
+namespace {
+
+// Memory may run out over a large document; the next pass finds it there again.
+Passed attempt(const Passes::Work& work, const Context& context) try { return work(context); } catch (...) {
+  reportException("wiki sync");
+  return {fail("internal error"), fail("internal error")};
+}
+
+}  // namespace
 
 Passed Passes::run(const Context& context, Clock::time_point since, const Work& work) {
   endThatOfAnotherAccount();
-  auto last = last_.pop(context);
-  if (!last) return {fail(context.cause()), fail(context.cause())};
-  if (last->began <= since) {
+  auto turn = turns_.take(context);
+  if (!turn) return {fail(turn.error()), fail(turn.error())};
+  if (last_.began <= since) {
     auto pass = context.child();
     {
       std::lock_guard lock(mutex_);
       running_ = pass;
       progress_.running = true;
     }
-    last->began = Clock::now();
-    last->outcome = work(pass);
-    if (pass.ended()) last->began = Clock::time_point::min();  // those who wait need one of their own
+    last_.began = Clock::now();
+    last_.outcome = attempt(work, pass);
+    if (pass.ended()) last_.began = Clock::time_point::min();  // those who wait need one of their own
     std::lock_guard lock(mutex_);
     progress_.running = false;
-    if (!pass.ended()) progress_.last = last->outcome;
+    if (!pass.ended()) progress_.last = last_.outcome;
   }
-  auto outcome = last->outcome;
-  last_.offer(std::move(*last));
-  return outcome;
+  return last_.outcome;
 }
 
 Passes::Progress Passes::progress() const {

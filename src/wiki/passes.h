@@ -20,7 +20,7 @@ class Passes {
  public:
   using Work = std::function<Passed(const Context& context)>;
 
-  explicit Passes(Bridge& bridge) : bridge_(bridge) { last_.offer({}); }
+  explicit Passes(Bridge& bridge) : bridge_(bridge) {}
 
   // Gives the outcome of a pass that began after `since`. Waits for one that is running, unless that is for
   // another account and so of no use any more. Those who wait share the next.
@@ -34,15 +34,14 @@ class Passes {
   Progress progress() const;
 
  private:
-  struct Last {
-    Clock::time_point began = Clock::time_point::min();
-    Passed outcome;
-  };
-
   void endThatOfAnotherAccount();
 
   Bridge& bridge_;
-  Queue<Last> last_{1};  // taken out while a pass runs
+  Turns turns_;
+  struct {
+    Clock::time_point began = Clock::time_point::min();
+    Passed outcome;
+  } last_;  // for whoever has the turn
 
   mutable std::mutex mutex_;
   Account account_;  // for which a pass was last asked

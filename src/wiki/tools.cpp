@@ -158,6 +158,7 @@ struct Reading {
 
 Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
   if (arguments.id == 0) return fail("id is required");
+  TRY(wiki.isComplete(context));
   auto stored = TRY(readDoc(wiki.bridge(), context, arguments.id));
   auto markdown = markup::editorToMarkdown(stored.body);
   ShownDocument document{.id = stored.id,
@@ -168,6 +169,20 @@ Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
                          .version = versionOf(markdown),
                          .markdown = std::move(markdown)};
   return textResult({textOf(document)}, {json::encode(document)});
+}
+
+// The parser may take time with the square of a paragraph's length.
+Result<> checkLength(std::string_view markdown) {
+  constexpr std::size_t longest = 2 << 20, longestParagraph = 100'000;
+  if (markdown.size() > longest) return fail("the text is longer than {} bytes", longest);
+  std::size_t paragraph = 0;
+  while (!markdown.empty()) {
+    auto line = markdown.substr(0, markdown.find('\n'));
+    paragraph = line.find_first_not_of(" \t\r") == line.npos ? 0 : paragraph + line.size();
+    if (paragraph > longestParagraph) return fail("more than {} bytes without a blank line", longestParagraph);
+    markdown.remove_prefix(std::min(line.size() + 1, markdown.size()));
+  }
+  return {};
 }
 
 struct Proposing {
@@ -200,6 +215,7 @@ Answer proposeEdit(Wiki&, const Context&, const Proposing& arguments) {
     return fail("op must be one of {}", fmt::join(operations, ", "));
   }
   if (!arguments.markdown) return fail("content_markdown is required");
+  TRY_IN("content_markdown", checkLength(*arguments.markdown));
   auto markdown = markup::cleanEmphasis(*arguments.markdown);
   Proposal proposal{.operation = arguments.operation,
                     .explanation = arguments.explanation,
@@ -231,6 +247,7 @@ struct Created {
 Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
   if (text::isBlank(arguments.title)) return fail("title is required");
   if (!arguments.markdown) return fail("markdown is required");
+  TRY_IN("markdown", checkLength(*arguments.markdown));
   NewDocument document{.title = arguments.title, .markdown = *arguments.markdown, .spaceID = arguments.spaceID};
   takeHead(document.markdown);
   auto written = TRY(wiki.create(context, document));
@@ -257,6 +274,7 @@ Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
   if (!title && !markdown) return fail("title or markdown is required");
   if (title && text::isBlank(*title)) return fail("title must not be empty");
   if (markdown) {
+    TRY_IN("markdown", checkLength(*markdown));
     auto told = takeHead(*markdown);
     if (text::isBlank(version)) version = told;
   }

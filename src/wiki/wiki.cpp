@@ -1,5 +1,6 @@
 #include "wiki/wiki.h"
 
+#include "bridge/daemon_calls.h"
 #include "http/replies.h"
 #include "wiki/document_writer.h"
 
@@ -65,6 +66,8 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
   http::writeJSON(reply, 200, state);
 }
 
+bool isDamage(const Result<std::int64_t>& result) { return !result && result.error().is(errors::damaged); }
+
 void handleSync(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
   reply.headers().set("Access-Control-Allow-Origin", "*");
   if (request.method != "POST") return http::writeText(reply, 405, "method not allowed");
@@ -87,7 +90,8 @@ Room Wiki::room() {
   return room;
 }
 
-void Wiki::sync(const Context& context, Clock::time_point since) {
+// The room's loop goes on whatever happens here.
+void Wiki::sync(const Context& context, Clock::time_point since) try {
   if (!bridge_.config()->signedIn()) return;
   Tasks beside(context);  // permission rules don't wait for a hundred thousand documents
   auto syncConfiguration = [this](const Context& context) {
@@ -98,6 +102,8 @@ void Wiki::sync(const Context& context, Clock::time_point since) {
   orLog("sync configuration", beside.start("configuration", syncConfiguration));
   pass(context, since);
   beside.finish(context);
+} catch (...) {
+  reportException("wiki sync");
 }
 
 bool Wiki::isUpToDate() const {
@@ -107,11 +113,18 @@ bool Wiki::isUpToDate() const {
 
 Result<bool> Wiki::isComplete(const Context& context) {
   auto account = TRY(signedIn(bridge_)).account;
-  if (TRY(wiki::isComplete(bridge_.database(), context, account))) return true;
-  if (isUpToDate()) {  // they had arrived
-    orLog("wiki sync", bridge_.tasks().start("wiki sync", [this](const Context& context) { pass(context); }));
+  auto complete = TRY(wiki::isComplete(bridge_.database(), context, account));
+  if (!complete) {
+    auto fetch = [this](const Context& context) { fetchAgain(context); };
+    orLog("wiki sync", bridge_.tasks().start("wiki sync", fetch));
   }
-  return false;
+  return complete.value_or(false);
+}
+
+// Agents have processes of their own, which don't synchronise.
+void Wiki::fetchAgain(const Context& context) {
+  if (progress().last) return void(pass(context));
+  (void)callDaemon(bridge_, context, "/sync", "");
 }
 
 std::optional<Error> Wiki::lastFailure() const {
@@ -123,10 +136,11 @@ std::optional<Error> Wiki::lastFailure() const {
 
 Passed Wiki::pass(const Context& context, Clock::time_point since) {
   return passes_.run(context, since, [this](const Context& context) {
-    auto syncBoth = [&] { return Passed{syncDocuments(bridge_, context), syncSpaces(bridge_, context)}; };
-    auto metDamage = [](const auto& synced) { return !synced && synced.error().is(errors::damaged); };
-    auto passed = syncBoth();
-    if (metDamage(passed.documents) || metDamage(passed.spaces)) passed = syncBoth();  // a fresh cache is empty
+    auto file = bridge_.database().file();
+    auto fetch = [&] { return Passed{syncDocuments(bridge_, context), syncSpaces(bridge_, context)}; };
+    auto passed = fetch();
+    bool damaged = isDamage(passed.documents) || isDamage(passed.spaces) || bridge_.database().file() != file;
+    if (damaged) passed = fetch();  // into what has been mended, or the fresh file in its place
     if (passed.documents) embeddings_.refresh();
     orLog(context, "sync documents", passed.documents);
     orLog(context, "sync spaces", passed.spaces);

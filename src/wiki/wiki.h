@@ -48,8 +48,8 @@ class Wiki {
   // Whether the last pass took over everything. Not while one runs.
   bool isUpToDate() const;
 
-  // Whether all documents have arrived on this computer, for whoever lists or counts them. Those that were lost
-  // with a damaged database are fetched again.
+  // Whether all documents have arrived on this computer, for whoever reads, lists or counts them. Those that were
+  // lost with a damaged database are fetched again.
   Result<bool> isComplete(const Context& context);
 
   EmbeddingIndex& embeddings() { return embeddings_; }
@@ -57,12 +57,14 @@ class Wiki {
 
  private:
   Result<std::string> textToReplace(const Context& context, const CloudSession& session, const DocumentEdit& edit);
+  void fetchAgain(const Context& context);
   void keepCopy(const Result<>& stored);
 
   Bridge& bridge_;
   const RulesetCheck checkRuleset_;
   EmbeddingIndex embeddings_;
   Passes passes_;
+  Turns replacing_;
   const Clock::time_point made_ = Clock::now();
 };
 

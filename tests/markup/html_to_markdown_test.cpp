@@ -106,6 +106,8 @@ TEST(HTMLToMarkdown, SurvivesPagesMadeToHarm) {
       "<table><tr>" + repeated("<td rowspan=60000 colspan=1000>x", size / 2) + repeated("<tr><td>x", size / 2),
       "<a href=" + link + ">" + repeated("<p>x", size),
       "<a href=" + link + ">" + repeated("<b>x</b>y", size),
+      "<div class='" + repeated("a ", size) + "'>" + repeated("<pre>x</pre>", size),
+      "<div " + repeated("a ", size) + ">" + repeated("<pre>x</pre>", size),
       "<table><tr><td>" + repeated("|", size) + "<td>x<tr><td>",
       repeated("*`[\\", size),
       std::string(size, '\0'),

@@ -86,6 +86,22 @@ TEST(MarkdownToEditor, KeepsDeepNestingWithinWhatReadersTake) {
   EXPECT_TRUE(editorToMarkdown(json).starts_with("> >"));
 }
 
+TEST(MarkdownToEditor, DoesNotRepeatLongAddressesWithoutEnd) {
+  const std::string address = "https://a.test/" + std::string(50'000, 'x');
+  auto repeated = [](std::string_view text) {
+    std::string all;
+    for (int i = 0; i < 10'000; ++i) all += text;
+    return all;
+  };
+  for (const auto& markdown :
+       {"[" + repeated("*a* b ") + "](" + address + ")", "[a]: " + address + "\n\n" + repeated("[a] "),
+        "[a]: " + address + "\n\n" + repeated("![a] ")}) {
+    auto document = markdownToEditor(markdown);
+    EXPECT_LT(document.size(), 4u << 20) << markdown.substr(0, 10);
+    EXPECT_NE(document.find(address), document.npos) << "a long one alone is fine";
+  }
+}
+
 TEST(EditorText, KeepsEveryWordInItsBlock) {
   const Case cases[] = {
       {R"({"type":"doc","content":[{"content":[{"text":"a","type":"text"},{"text":"b","type":"text"}],"type":"heading"},)"

@@ -183,6 +183,13 @@ TEST_F(MCP, AnAgentHearsOnlyWhatIsForItsModel) {
   EXPECT_NE(seen.poll().value().find(R"("_meta":{"document":"…"})"), std::string::npos);
 }
 
+TEST_F(MCP, ACallThatThrowsIsAnswered) {
+  add("throw", [](const Context&, const json::Raw&) -> Result<json::Raw> { throw std::bad_alloc(); });
+  Conversation agent(*bridge, toolbox);
+  agent.say(R"({"id":1,"method":"tools/call","params":{"name":"throw"}})");
+  EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","id":1,"error":{"code":-32603,"message":"internal error"}})");
+}
+
 TEST_F(MCP, ACancelledCallEndsWithoutAReply) {
   addWaiting();
   Conversation agent(*bridge, toolbox);

@@ -1,5 +1,8 @@
 #include "wiki/document_writes.h"
 
+#include <atomic>
+#include <thread>
+
 #include "cloud_wiki.h"
 #include "http/replies.h"
 
@@ -48,6 +51,22 @@ TEST_F(DocumentWrites, ATextThatTheWriterHasNotSeenIsNeverReplaced) {
   EXPECT_EQ(write("Wednesday, at nine."), refused);
   EXPECT_EQ(read(), "The release is on Thursday.");
   EXPECT_EQ(write("Never."), done);
+}
+
+TEST_F(DocumentWrites, OfThoseWhoWriteAtTheSameTimeOneWins) {
+  read();
+  std::atomic<int> written = 0, refusals = 0;
+  std::vector<std::thread> agents;
+  for (int i = 0; i < 8; ++i) {
+    agents.emplace_back([&, i] {
+      auto answer = tool("pelora_update_document",
+                         {{"id", 1}, {"markdown", fmt::format("By agent {}", i)}, {"version", version}});
+      answer == refused ? ++refusals : written += answer.starts_with(done);
+    });
+  }
+  for (auto& agent : agents) agent.join();
+  EXPECT_EQ(written, 1);
+  EXPECT_EQ(refusals, 7);
 }
 
 TEST_F(DocumentWrites, WhatStandsAboveATextIsNoPartOfIt) {
@@ -102,6 +121,13 @@ TEST_F(DocumentWrites, AServiceThatTellsNoSingleDocumentTakesTheTextAllTheSame) 
     EXPECT_EQ(write(fmt::format("{}", status)), done);
     EXPECT_EQ(read(), fmt::format("{}\n", status));
   }
+}
+
+TEST_F(DocumentWrites, AReplyWithoutATextIsNoEmptyDocument) {
+  read();
+  cloud.replace("/document/1", fakes::answers(200, R"({"ID":1,"Title":"Release plan"})"));
+  EXPECT_EQ(write("Monday."), "error: document: document 1 came without its text");
+  EXPECT_EQ(read(), "The release is on Friday.");
 }
 
 TEST_F(DocumentWrites, OnlyWhatTheServiceHasTakenCountsAsWritten) {

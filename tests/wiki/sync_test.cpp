@@ -40,9 +40,10 @@ TEST_F(Sync, AFailingCloudLeavesTheLastGoodState) {
       {fakes::answers(500, "database down"), "HTTP 500: database down"},
       {fakes::answers(502, "<html>Bad gateway</html>"), "HTTP 502"},
       {fakes::answers(200, "<html>sign in</html>"), "a list expected"},
-      {fakes::answers(200, R"([{"ID":4,"Title":"new"},{"ID":"five"}])"), "ID: a whole number expected at position 6"},
+      {fakes::answers(200, R"([{"ID":4,"Body":"new"},{"ID":"five"}])"), "ID: a whole number expected at position 6"},
       {fakes::answers(200, R"([{"ID":1)"), "the list is cut off"},
-      {fakes::answers(200, R"([{"ID":1,"Title":"x"},{"Title":"y"}])"), "a document without an ID"},
+      {fakes::answers(200, R"([{"ID":1,"Body":"x"},{"Body":"y"}])"), "a document without an ID"},
+      {fakes::answers(200, R"([{"ID":1,"Title":"Release plan"}])"), "document 1 came without its text"},
       {fakes::answers(302, "[]"), "HTTP 302: a redirect instead of an answer"},
       {fakes::answers(204, ""), "a list expected"},
   };
@@ -53,7 +54,7 @@ TEST_F(Sync, AFailingCloudLeavesTheLastGoodState) {
     EXPECT_EQ(synced.error().text(), error);
     EXPECT_EQ(titles(), before);
   }
-  cloud.replace(std::string(product::cloud::documents), fakes::cutsOff(R"([{"ID":1,"Title":"half"})"));
+  cloud.replace(std::string(product::cloud::documents), fakes::cutsOff(R"([{"ID":1,"Body":"half"})"));
   EXPECT_FALSE(syncDocuments(*bridge, context));
   cloud.replace(std::string(product::cloud::documents), fakes::hangs());
   EXPECT_FALSE(syncDocuments(*bridge, context.within(20ms)));
@@ -150,8 +151,8 @@ TEST_F(Sync, WhatIsNewerThanTheListStays) {
     EXPECT_TRUE(later.put({.id = 1, .title = "New plan", .updatedAt = "2026-01-02T00:00:00Z"}));
     EXPECT_TRUE(later.put({.id = 4, .title = "Newest", .updatedAt = "2026-01-01T00:00:00Z"}));
     EXPECT_TRUE(later.finish());
-    http::writeJSONText(reply, 200, R"([{"ID":1,"Title":"Older"},{"ID":2,"Title":"Holidays","Body":"changed"},
-                                        {"ID":4,"Title":"Older"}])");
+    http::writeJSONText(reply, 200, R"([{"ID":1,"Title":"Older","Body":""},{"ID":2,"Title":"Holidays","Body":"changed"},
+                                        {"ID":4,"Title":"Older","Body":""}])");
   });
   EXPECT_EQ(syncDocuments(*bridge, context), 3);
   EXPECT_EQ(titles(), "New plan;Newest;");
@@ -162,8 +163,8 @@ TEST_F(Sync, OnePassRunsAtATimeAndEachCallerGetsALaterOne) {
   cloud.replace(std::string(product::cloud::documents), [&](http::Request&, http::ResponseWriter& reply) {
     EXPECT_EQ(running++, 0);
     ++calls;
-    std::string list = R"([{"ID":1})";
-    for (int id = added; id > 0; --id) list += fmt::format(R"(,{{"ID":{}}})", 1 + id);
+    std::string list = R"([{"ID":1,"Body":""})";
+    for (int id = added; id > 0; --id) list += fmt::format(R"(,{{"ID":{},"Body":""}})", 1 + id);
     std::this_thread::yield();
     --running;
     http::writeJSONText(reply, 200, list + "]");
@@ -181,11 +182,19 @@ TEST_F(Sync, OnePassRunsAtATimeAndEachCallerGetsALaterOne) {
   EXPECT_LE(calls, 40);
 }
 
+TEST_F(Sync, APassThatThrowsIsFollowedByOthers) {
+  Passes passes(*bridge);
+  auto failed = passes.run(context, Clock::now(), [](auto&) -> Passed { throw std::bad_alloc(); });
+  EXPECT_EQ(failed.documents.error().text(), "internal error");
+  EXPECT_FALSE(passes.progress().running);
+  EXPECT_EQ(passes.run(context.within(5s), Clock::now(), [](auto&) { return Passed{7, 1}; }).documents, 7);
+}
+
 // Rows of one account must never show up under another that signed in while they were on their way.
 TEST_F(Sync, APassKeepsTheAccountItBeganWith) {
   cloud.replace(std::string(product::cloud::documents), [&](http::Request&, http::ResponseWriter& reply) {
     (void)bridge->configuration().update([](Config& config) { config.userID = 8; });
-    (void)reply.write(R"([{"ID":1,"Title":"private"}])");
+    (void)reply.write(R"([{"ID":1,"Body":"private"}])");
   });
   EXPECT_EQ(syncDocuments(*bridge, context), 1);
   EXPECT_EQ(titles(), "");
@@ -239,13 +248,29 @@ TEST_F(Sync, ListsSayWhileDocumentsAreMissing) {
   expectThat(false);
 }
 
+void loseDatabase(fakes::TestBridge& bridge) {
+  fs::remove(bridge.folder() / "data" / "cache.db-wal");
+  fs::remove(bridge.folder() / "data" / "cache.db");
+  EXPECT_TRUE(bridge->database().run({"DELETE FROM spaces"}));  // whoever writes sees it at once
+}
+
+TEST_F(Sync, ACopyIsOnlyCompleteInTheDatabaseInWhichItWasBegun) {
+  auto& database = bridge->database();
+  auto account = accountOf(*bridge->config());
+  auto writer = DocumentWriter::begin(database, context, account).value();
+  EXPECT_TRUE(writer.put({.id = 1}));
+  EXPECT_TRUE(writer.store());
+  loseDatabase(bridge);
+  EXPECT_TRUE(DocumentWriter::begin(database, context, account));  // by another process
+  auto finished = writer.finish();
+  EXPECT_TRUE(!finished && finished.error().is(errors::damaged));
+}
+
 TEST_F(Sync, DocumentsThatWereLostWithADamagedDatabaseComeAgain) {
   ASSERT_TRUE(wiki.pass(context).documents);
   auto calls = cloud.calls(product::cloud::documents).size();
   auto before = titles();
-  fs::remove(bridge.folder() / "data" / "cache.db-wal");
-  fs::remove(bridge.folder() / "data" / "cache.db");
-  EXPECT_TRUE(bridge->database().run({"DELETE FROM spaces"}));  // whoever writes sees it at once
+  loseDatabase(bridge);
   EXPECT_NE(tool("pelora_list_recent", json::Value::object()).find("still being copied"), std::string::npos);
   cloud.calls(product::cloud::documents, calls + 1);
   ASSERT_TRUE(wiki.pass(context).documents);

@@ -64,6 +64,12 @@ TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {
       {"pelora_list_recent", {{"since", "2025-09-01"}}, "there is no argument \"since\", only space_id, limit"},
       {"pelora_create_document", {{"title", "New"}}, "markdown is required"},
       {"propose_edit", {{"op", "delete"}}, "op must be one of replace_selection, spellcheck, insert, replace_document"},
+      {"propose_edit",
+       {{"op", "insert"}, {"content_markdown", std::string(200'000, 'x')}},
+       "content_markdown: more than 100000 bytes without a blank line"},
+      {"pelora_create_document",
+       {{"title", "x"}, {"markdown", std::string(3 << 20, '\n')}},
+       "markdown: the text is longer than 2097152 bytes"},
   };
   for (const auto& [name, arguments, error] : refused) EXPECT_EQ(tool(name, arguments), "error: " + error);
 
