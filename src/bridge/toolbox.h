@@ -31,11 +31,15 @@ struct Tool {
   bool Config::*needs = nullptr;
   std::string_view refusal = {};  // "write tools are disabled on this device"
 
+  bool onlyReads = false;  // agents may use it without asking the user
+
   // What others get to see of it.
   void members(auto&& json) {
     json("name", name);
     json("description", description);
     json("inputSchema", inputSchema);
+    json::Raw annotations{onlyReads ? R"({"readOnlyHint":true})" : ""};
+    json("annotations", annotations, json::OmitEmpty);
   }
 };
 

@@ -91,7 +91,8 @@ std::vector<json::Raw> listTool(Skills& skills, const Context& context) {
   if (available.empty()) return {};
   std::string description(toolIntroduction);
   for (const auto& skill : available) description += fmt::format("- {}: {}\n", skill->key, summaryOf(*skill));
-  return {{json::encode(Tool{.name = std::string(toolName), .description = description, .inputSchema = {toolSchema}})}};
+  Tool tool{.name = std::string(toolName), .description = description, .inputSchema = {toolSchema}, .onlyReads = true};
+  return {{json::encode(tool)}};
 }
 
 // For an agent that has asked for it by its key.

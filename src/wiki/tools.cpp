@@ -404,6 +404,7 @@ std::vector<Tool> tools(Wiki& wiki) {
        calling(searchWeb, wiki)},
   };
   for (auto& tool : tools) {
+    tool.onlyReads = tool.group == ToolGroup::wiki;
     if (tool.group == ToolGroup::writing) {
       tool.needs = &Config::writeEnabled;
       tool.refusal = "write tools are disabled on this device";

@@ -26,9 +26,10 @@ struct Echo {
 class MCP : public testing::Test {
  protected:
   MCP() {
-    add("echo", [](const Context&, const json::Raw& arguments) -> Result<json::Raw> {
+    auto echo = [](const Context&, const json::Raw& arguments) -> Result<json::Raw> {
       return textResult(TRY(readArguments<Echo>(arguments)).text);
-    });
+    };
+    add("echo", echo, true);
     add("broken", [](const Context&, const json::Raw&) -> Result<json::Raw> { return fail("no luck"); });
     EXPECT_TRUE(toolbox.add({{.group = ToolGroup::writing,
                               .name = "write",
@@ -39,9 +40,12 @@ class MCP : public testing::Test {
                               .refusal = "write tools are disabled on this device"}}));
   }
 
-  void add(std::string name, ToolRun run) {
-    EXPECT_TRUE(
-        toolbox.add({{.name = std::move(name), .description = "", .inputSchema = {"{}"}, .run = std::move(run)}}));
+  void add(std::string name, ToolRun run, bool onlyReads = false) {
+    EXPECT_TRUE(toolbox.add({{.name = std::move(name),
+                              .description = "",
+                              .inputSchema = {"{}"},
+                              .run = std::move(run),
+                              .onlyReads = onlyReads}}));
   }
 
   // A tool that works until somebody ends it, or lets it finish.
@@ -71,7 +75,7 @@ TEST_F(MCP, AnswersEachMethodInItsForm) {
       {R"({"jsonrpc":"2.0","method":"notifications/initialized"})", ""},
       {R"({"jsonrpc":"2.0","id":"a b","method":"ping"})", R"({"jsonrpc":"2.0","id":"a b","result":{}})"},
       {R"({"id":1,"method":"tools/list"})",
-       R"({"jsonrpc":"2.0","id":1,"result":{"tools":[{"name":"echo","description":"","inputSchema":{}},{"name":"broken","description":"","inputSchema":{}}]}})"},
+       R"({"jsonrpc":"2.0","id":1,"result":{"tools":[{"name":"echo","description":"","inputSchema":{},"annotations":{"readOnlyHint":true}},{"name":"broken","description":"","inputSchema":{}}]}})"},
       {R"({"id":1.50,"method":"tools/call","params":{"name":"echo","arguments":{"text":"<é>"}}})",
        R"({"jsonrpc":"2.0","id":1.50,"result":{"content":[{"type":"text","text":"\u003cé\u003e"}]}})"},
       {R"({"id":2,"method":"tools/call","params":{"name":"broken"}})",
