@@ -54,12 +54,13 @@ ToolSource cloudTools(Bridge& bridge) {
 
 void watchCloudTools(Toolbox& toolbox, Bridge& bridge, const Context& context, Duration pause) {
   auto list = [&] { return wiki::commandLineToolsOf(bridge.database(), context, accountOf(*bridge.config())); };
-  for (auto known = list(); context.sleep(pause);) {
+  auto known = decltype(list())(fail("not looked at yet"));  // so the first look counts as a change
+  do {
     auto now = list();
     if (!now || (known && *now == *known)) continue;
     known = std::move(now);
     toolbox.listChanged();
-  }
+  } while (context.sleep(pause));
 }
 
 }  // namespace pelora::chat

@@ -29,8 +29,8 @@ TEST(CloudTools, AreRunByTheService) {
 
   cloud.setConfiguration(product::cloud::commandLineTools, 1, R"([{"name":"weather"},{"name":"own"},{"name":5},{}])");
   ASSERT_TRUE(wiki::syncCLITools(*bridge, context));
-  EXPECT_TRUE(toolbox.awaitChange(context));
   auto listed = toolbox.list(context, {ToolGroup::synced});
+  while (listed.empty() && toolbox.awaitChange(context)) listed = toolbox.list(context, {ToolGroup::synced});
   ASSERT_EQ(listed.size(), 1u) << "an agent would refuse the whole list";
   EXPECT_EQ(listed[0].text, R"({"name":"weather"})");
   EXPECT_EQ(call("own"), textResult("here").text);
