@@ -55,18 +55,26 @@ TEST_F(DocumentWrites, ATextThatTheWriterHasNotSeenIsNeverReplaced) {
 
 TEST_F(DocumentWrites, OfThoseWhoWriteAtTheSameTimeOneWins) {
   read();
-  std::atomic<int> written = 0, refusals = 0;
-  std::vector<std::thread> agents;
-  for (int i = 0; i < 8; ++i) {
-    agents.emplace_back([&, i] {
-      auto answer = tool("pelora_update_document",
-                         {{"id", 1}, {"markdown", fmt::format("By agent {}", i)}, {"version", version}});
-      answer == refused ? ++refusals : written += answer.starts_with(done);
-    });
-  }
-  for (auto& agent : agents) agent.join();
-  EXPECT_EQ(written, 1);
-  EXPECT_EQ(refusals, 7);
+  std::thread other;
+  std::string otherAnswer;
+  Queue<int> otherDone(1);
+  std::atomic<bool> written = false;
+  cloud.replace("/document/1", [&](http::Request& request, http::ResponseWriter& reply) {
+    if (request.method == "POST") written = true;
+    if (!other.joinable()) {
+      other = std::thread([&, seen = version] {
+        otherAnswer = tool("pelora_update_document", {{"id", 1}, {"markdown", "By the other."}, {"version", seen}});
+        otherDone.offer(0);
+      });
+      (void)otherDone.pop(Context().within(100ms));  // it has to wait
+      return http::writeJSONText(reply, 200, R"({"ID":1,"Body":"The release is on Friday."})");
+    }
+    http::writeJSONText(reply, 200,
+                        fmt::format(R"({{"ID":1,"Body":"{}"}})", written ? "New." : "The release is on Friday."));
+  });
+  EXPECT_EQ(write("New."), done);
+  other.join();
+  EXPECT_EQ(otherAnswer, refused);
 }
 
 TEST_F(DocumentWrites, WhatStandsAboveATextIsNoPartOfIt) {
