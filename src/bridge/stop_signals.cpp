@@ -4,6 +4,7 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <thread>
 
 #include "base/process.h"
@@ -14,6 +15,8 @@ namespace pelora {
 namespace {
 
 const int signalled = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+
+std::atomic<bool> finished = false;  // nobody needs to be hurried any more
 
 void onSignal(int) {
   auto error = errno;
@@ -35,9 +38,12 @@ StopSignals::StopSignals(const Context& context) {
   ::sigaction(SIGTERM, &action, nullptr);
 }
 
+StopSignals::~StopSignals() { finished = true; }
+
 void leaveAfter(Duration time) {
   auto leave = [time] {
     std::this_thread::sleep_for(time);
+    if (finished) return;
     logLine("ended in the middle of something that took too long");
     endAllChildren();
     ::_exit(0);

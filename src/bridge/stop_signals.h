@@ -5,16 +5,17 @@
 namespace pelora {
 
 // Ends a context when the process is told to stop, by SIGINT or SIGTERM. The same signal once more
-// ends the process at once. One for the whole process.
+// ends the process at once. One for the whole process, which goes when all work has ended.
 class StopSignals {
  public:
   explicit StopSignals(const Context& context);
+  ~StopSignals();
 
  private:
   Tasks watcher_;
 };
 
-// Ends the process after that time, with all programs that it started, unless it has ended by then. For when
+// Ends the process after that time, with all programs that it started, unless all work has ended by then. For when
 // all contexts have ended: some work doesn't look at them, and nothing acknowledged waits to be stored.
 void leaveAfter(Duration time);
 

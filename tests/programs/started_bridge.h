@@ -38,7 +38,9 @@ class StartedBridge {
       log_ += std::string(line) + "\n";
       lines_.offer(std::string(line));
     };
-    child_ = Child::start(home.command(std::move(arguments)), {byLine(keep), byLine(keep)}).value();
+    auto command = home.command(std::move(arguments));
+    command.oneOutput = true;
+    child_ = Child::start(command, {byLine(keep), {}}).value();
   }
 
   // Waits until a line of its output or of its log has this text.
