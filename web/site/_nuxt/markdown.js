@@ -12,7 +12,7 @@ const address = String.raw`\((?:<((?:\\.|[^\\<>])*)>|((?:\([^\s()]*\)|[^\s()])*)
 // A piece of the text between marks, whose last class of characters is still open for one more. No two pieces begin
 // alike, and there are only so many, or the search for a closing mark that isn't there could take forever.
 const piece = String.raw`\\[^]|\x60[^\x60]*\x60|[^\\\x60`;
-const some = '{1,5000}?';
+const some = '{1,2000}?';
 const letter = String.raw`[\p{L}\p{N}]`;
 
 // All are tried where one of `signs` stands, and the first that fits wins.
@@ -20,11 +20,11 @@ const signs = /[`![<*~_\\]|https?:| {2,}\n/g;
 const spans = [
   [/(?<!`)(`+)(?!`)([^]*?[^`])\1(?!`)/, ([, , code]) => element('code', [code.replace(/^ (.*\S.*) $/s, '$1')])],
   [
-    String.raw`!\[((?:\\.|[^\]\\])*)\]${address}`,
+    String.raw`!\[((?:\\.|[^\][\\])*)\]${address}`,
     ([, description]) => element('em', description ? inline(description) : ['Image']),
   ],
   [
-    String.raw`\[((?:!\[[^\]]*\]\([^)]*\)|\\.|[^\]\\]){1,5000})\]${address}`,
+    String.raw`\[((?:!\[[^\][]{0,500}\]\([^)]{0,2000}\)|\\.|[^\][\\]){1,5000})\]${address}`,
     ([whole, text, enclosed, plain]) => {
       const href = (enclosed ?? plain).replace(/\\(.)/g, '$1');
       if (/^\/documents\/\d+$/.test(href)) return element('a', inline(text), { href });
@@ -40,7 +40,7 @@ const spans = [
     ([, text]) => element('em', inline(text)),
   ],
   [String.raw`~~(?=\S)((?:${piece}])${some})~~`, ([, text]) => element('s', inline(text))],
-  [/<(b|i|s)>([^]+?)<\/\1>/, ([, name, text]) => element(name, inline(text))],
+  [/<(b|i|s)>([^]{1,2000}?)<\/\1>/, ([, name, text]) => element(name, inline(text))],
   [/ {2,}\n|\\\n|<br>/, () => element('br')],
   [/\\([!-/:-@[-`{-~])/, ([, character]) => character],
 ].map(([pattern, make]) => [new RegExp(pattern.source ?? pattern, 'uy'), make]);
@@ -66,7 +66,7 @@ function inline(text) {
 
 const fence = /^\s*(`{3,})/;
 const rule = /^\s*([-*_])(?:\s*\1){2,}\s*$/;
-const item = /^(\s*)(?:([-*+])|(\d+)([.)]))(?:\s+|$)/;
+export const item = /^(\s*)(?:([-*+])|(\d+)([.)]))(?:\s+|$)/;
 const startsBlock = (line) => /^\s*(?:#{1,6}\s|>)/.test(line) || [fence, rule, item].some((start) => start.test(line));
 const cells = (row) => row.replace(/^\s*\||\|\s*$/g, '').split(/(?<!\\)\|/).map((cell) => inline(cell.trim()));
 
