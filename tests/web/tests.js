@@ -58,6 +58,28 @@ const tests = {
     }
   },
 
+  async 'Marks without an end take no time'() {
+    const { renderMarkdown } = await import('/_nuxt/markdown.js');
+    const start = performance.now();
+    for (const mark of ['![', '[', '[a](', '**a ', '_a ', '`', '<b>']) renderMarkdown(mark.repeat(10_000));
+    equal(performance.now() - start < 10_000, true);
+  },
+
+  async 'Saved texts show what was written'() {
+    const { asMarkdown } = await import('/_nuxt/drafts.js');
+    const { renderMarkdown } = await import('/_nuxt/markdown.js');
+    const cases = [
+      ['Offers\n\n[Marcus]: 12\n[Elena]: 14', '<p>Offers</p><p>[Marcus]: 12<br>[Elena]: 14</p>'],
+      ['\\\\server\\share\n__init__.py', '<p>\\\\server\\share<br>__init__.py</p>'],
+      ['- a\n  b\n- c\nd', '<ul><li>a<br>b</li><li>c</li></ul><p>d</p>'],
+      ['`\\\\a __b__`\n```\n- \\\\a\n[b]: __c__\n```', '<p><code>\\\\a __b__</code></p><pre><code>- \\\\a\n[b]: __c__</code></pre>'],
+    ];
+    for (const [written, shown] of cases) {
+      equal(renderMarkdown(asMarkdown(written)).map((part) => part.outerHTML.replace(/ dir="\w+"/, '')).join(''), shown);
+    }
+    equal(asMarkdown('[Marcus]: 12'), '\\[Marcus]: 12'); // else the wiki takes it for the address of a link
+  },
+
   async 'Days are those of the calendar'() {
     const { dayOf } = await import('/_nuxt/words.js');
     const now = new Date(2025, 8, 20, 0, 30);

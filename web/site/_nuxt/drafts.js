@@ -1,6 +1,6 @@
 // What people write is kept on this computer with every key, and goes only when the wiki has it.
 import { runTool, showFolderOf } from './bridge.js';
-import { element } from './markdown.js';
+import { element, item } from './markdown.js';
 import { plainly } from './words.js';
 
 const keyOf = (field) => `pelora.${field.id}`;
@@ -26,9 +26,29 @@ function keep(field, changed) {
   });
 }
 
-// Markdown would join the lines of a paragraph. Code stays as it is.
-const withLineBreaks = (text) =>
-  text.replace(/^```[^]*?(?:^```$|(?![^]))|(\S)[ \t]*\n(?=.*\S)/gm, (all, end) => (end ? `${end}  \n` : all));
+// Markdown would leave out or change some of what people write, and join the lines of a paragraph.
+function takenLiterally(text) {
+  const special = /(`+[^`\n]*`+|https?:\/\/\S+)|\\|__+|\[(?=[^\][\n]+\]:)/g; // but not in code and addresses
+  return text.replace(special, (found, kept) => kept ?? found.replace(/./g, '\\$&'));
+}
+
+function withLineBreaks(text) {
+  let inList = false;
+  const lines = text.split('\n').map((line) => {
+    const isItem = item.test(line);
+    const endsList = inList && !isItem && /^\S/.test(line);
+    inList = isItem || (inList && !endsList);
+    return endsList ? `\n${line}` : line;
+  });
+  return lines.join('\n').replace(/(\S)[ \t]*\n(?=.*\S)/g, '$1  \n');
+}
+
+// The Markdown that shows what was written, line by line. Code stays as it is.
+export const asMarkdown = (text) =>
+  text
+    .split(/(^[ \t]*```[^]*?(?:^[ \t]*```[ \t]*$|(?![^])))/m)
+    .map((part, index) => (index % 2 ? part : withLineBreaks(takenLiterally(part))))
+    .join('');
 
 // The first line of a text is its title, with or without Markdown's mark for it.
 export function takeTitle(text) {
@@ -76,7 +96,7 @@ export function takeWriting(form, { compose, saved }) {
     hold(true);
     tell('Saving');
     try {
-      const { _meta } = await runTool('pelora_create_document', { title, markdown: withLineBreaks(text) });
+      const { _meta } = await runTool('pelora_create_document', { title, markdown: asMarkdown(text) });
       for (const [index, field] of fields.entries()) {
         if (field.value !== sent[index]) continue; // somebody has gone on in another window
         field.value = '';
