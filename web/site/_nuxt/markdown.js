@@ -12,7 +12,7 @@ const address = String.raw`\((?:<((?:\\.|[^\\<>])*)>|((?:\([^\s()]*\)|[^\s()])*)
 // A piece of the text between marks, whose last class of characters is still open for one more. No two pieces begin
 // alike, and there are only so many, or the search for a closing mark that isn't there could take forever.
 const piece = String.raw`\\[^]|\x60[^\x60]*\x60|[^\\\x60`;
-const some = '{1,2000}?';
+const some = '{1,5000}?';
 const letter = String.raw`[\p{L}\p{N}]`;
 
 // All are tried where one of `signs` stands, and the first that fits wins.
@@ -33,8 +33,8 @@ const spans = [
   ],
   [/<(https?:\/\/[^\s<>]*)>/, ([, href]) => link(href, href)],
   [/https?:\/\/(?:\([^\s()<>]*\)|[^\s()<>])*(?:\([^\s()<>]*\)|[^\s()<>.,;:!?\]'"*])/, ([href]) => link(href, href)],
-  [String.raw`\*\*(?=\S)((?:${piece}])${some})(?<=\S)\*\*(?!\*)`, ([, text]) => element('strong', inline(text))],
-  [String.raw`\*(?![\s*])((?:\*\*|${piece}*])${some})(?<=\S)\*(?!\*)`, ([, text]) => element('em', inline(text))],
+  [String.raw`\*\*(?=\S)((?:\*(?!\*(?!\*))|${piece}*])${some})(?<=\S)\*\*(?!\*)`, ([, text]) => element('strong', inline(text))],
+  [String.raw`(?<!\*)\*(?![\s*])((?:\*\*|${piece}*])${some})(?<=\S)\*(?!\*)`, ([, text]) => element('em', inline(text))],
   [
     String.raw`(?<!${letter})_(?![\s_])((?:(?<=${letter})_(?=${letter})|${piece}_])${some})(?<=\S)_(?!${letter})`,
     ([, text]) => element('em', inline(text)),
