@@ -50,10 +50,14 @@ export const asMarkdown = (text) =>
     .map((part, index) => (index % 2 ? part : withLineBreaks(takenLiterally(part))))
     .join('');
 
-// The first line of a text is its title, with or without Markdown's mark for it.
+// The first line of a text is its title, with or without Markdown's mark for it. Of a whole paragraph only the
+// beginning is, and the text keeps all of it.
 export function takeTitle(text) {
-  const [title, ...rest] = text.trim().split('\n');
-  return [title.replace(/^#+\s+/, ''), rest.join('\n').trim()];
+  const all = text.trim();
+  const [first, ...rest] = all.split('\n');
+  const title = first.replace(/^#+\s+/, '');
+  if (title.length <= 80) return [title, rest.join('\n').trim()];
+  return [`${/^.{1,79}(?!\S)|^.{79}/u.exec(title)[0].trimEnd()}…`, all];
 }
 
 // Of the document that is being written in the main window; empty when none is.
