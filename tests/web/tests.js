@@ -148,10 +148,16 @@ const tests = {
     main.press('s', { ctrlKey: true });
     await main.until(() => note.className.includes('error'));
     equal(note.textContent, "Can't reach the service. Your text stays here.");
+    await main.until(() => main.document.getElementById('state').textContent.startsWith('Offline'));
+
+    main.wiki.isSlow = true; // the document is made, but nobody hears of it
+    main.press('s', { ctrlKey: true });
+    await main.until(() => main.wiki.documents.length === 4 && note.className.includes('error'));
     main.wiki.refusal = '';
     main.press('s', { ctrlKey: true });
     await main.until(() => main.location.pathname === '/documents/9' && main.page.querySelector('br'));
     equal([main.title.value, main.text.value, localStorage.length], ['', '', 1]); // Quick capture's
+    equal(main.wiki.documents.length, 4);
   },
 
   async 'Saving is offered only where it is allowed'() {

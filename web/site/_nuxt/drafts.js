@@ -1,5 +1,5 @@
 // What people write is kept on this computer with every key, and goes only when the wiki has it.
-import { runTool, showFolderOf } from './bridge.js';
+import { askTool, runTool, showFolderOf, syncNow } from './bridge.js';
 import { element, item } from './markdown.js';
 import { plainly } from './words.js';
 
@@ -69,12 +69,31 @@ export function draftTitle() {
 // Whether there is a text that the wiki doesn't have, here or in Quick capture.
 export const hasDraft = () => Boolean(draftTitle() || localStorage.getItem('pelora.capture')?.trim());
 
+async function create(title, text) {
+  const { _meta: made } = await runTool('pelora_create_document', { title, markdown: asMarkdown(text) });
+  return made.id;
+}
+
+const wording = (text) => text.replace(/[^\p{L}\p{N}]+/gu, ''); // the wiki sets marks and spaces its own way
+
+// The number of a document that an earlier attempt has made, although the answer never came.
+async function findMade(title, text, tried) {
+  await syncNow();
+  const earliest = tried - 300_000; // the service's clock may differ
+  for (const { id, title: name, updated } of await askTool('pelora_list_recent', { limit: 20 })) {
+    if (name !== title || new Date(updated) < earliest) continue;
+    const { _meta: found } = await runTool('pelora_read_doc', { id });
+    if (wording(found.body) === wording(text)) return id;
+  }
+}
+
 // Lets people write in a form and save that as a new document. `compose` gives its title and text, and `saved` is
 // told its number and title. Gives a function that wants to know of each change in the state of the wiki.
 export function takeWriting(form, { compose, saved }) {
   const fields = [...form.querySelectorAll('textarea')];
   const [button, note, advice] = ['button', '.kept', '.advice'].map((part) => form.querySelector(part));
   let saving = false;
+  let tried; // when saving failed first
 
   const tell = (text, failed = false) => {
     note.textContent = text;
@@ -99,16 +118,20 @@ export function takeWriting(form, { compose, saved }) {
     const sent = fields.map(({ value }) => value);
     hold(true);
     tell('Saving');
+    const now = Date.now();
     try {
-      const { _meta } = await runTool('pelora_create_document', { title, markdown: asMarkdown(text) });
+      const id = (tried && (await findMade(title, text, tried))) || (await create(title, text));
+      tried = undefined;
       for (const [index, field] of fields.entries()) {
         if (field.value !== sent[index]) continue; // somebody has gone on in another window
         field.value = '';
         localStorage.removeItem(keyOf(field));
       }
       hold(false);
-      saved(_meta.id, title);
+      saved(id, title);
     } catch (error) {
+      tried ??= now;
+      syncNow().catch(() => {}); // what keeps a text from being saved concerns the whole wiki
       hold(false);
       tell(`${plainly(error)} Your text stays here.`, true);
     }
