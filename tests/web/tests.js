@@ -61,7 +61,7 @@ const tests = {
   async 'Marks without an end take no time'() {
     const { renderMarkdown } = await import('/_nuxt/markdown.js');
     const start = performance.now();
-    for (const mark of ['![', '[a](', '**a ', '_a ', '<b>']) renderMarkdown(mark.repeat(10_000));
+    for (const mark of ['![', '[a](', '**a ', '_a ', '<b>', '> ', '1. ']) renderMarkdown(mark.repeat(10_000));
     equal(performance.now() - start < 5000, true);
   },
 
@@ -72,10 +72,14 @@ const tests = {
       ['Offers\n\n[Marcus]: 12\n[Elena]: 14', '<p>Offers</p><p>[Marcus]: 12<br>[Elena]: 14</p>'],
       ['\\\\server\\share\n__init__.py', '<p>\\\\server\\share<br>__init__.py</p>'],
       ['- a\n  b\n- c\nd', '<ul><li>a<br>b</li><li>c</li></ul><p>d</p>'],
-      ['`\\\\a __b__`\n```\n- \\\\a\n[b]: __c__\n```', '<p><code>\\\\a __b__</code></p><pre><code>- \\\\a\n[b]: __c__</code></pre>'],
+      [
+        '`\\\\a __b__`\n```\n- \\\\a\n[b]: __c__\n```',
+        '<p><code>\\\\a __b__</code></p><pre><code>- \\\\a\n[b]: __c__</code></pre>',
+      ],
     ];
     for (const [written, shown] of cases) {
-      equal(renderMarkdown(asMarkdown(written)).map((part) => part.outerHTML.replace(/ dir="\w+"| +(?=<)/g, '')).join(''), shown);
+      const made = renderMarkdown(asMarkdown(written)).map((part) => part.outerHTML).join('');
+      equal(made.replace(/ dir="\w+"| +(?=<)/g, ''), shown);
     }
     equal(asMarkdown('[Marcus]: 12'), '\\[Marcus]: 12'); // else the wiki takes it for the address of a link
   },

@@ -45,8 +45,9 @@ const update = () =>
 function progress() {
   const { state, reason } = application;
   if (state === 'updated' && !isWanted) {
-    const saveFirst = hasDraft() ? ` ${isAlone() || account.hasExpired ? 'Copy' : 'Save'} your drafts first: it can't see them.` : '';
-    return [`The full Pelora is ready.${saveFirst}`, { action: 'Open it', act: useApplication }];
+    const rescue = isAlone() || account.hasExpired ? 'Copy' : 'Save';
+    const warning = hasDraft() ? ` ${rescue} your drafts first: it can't see them.` : '';
+    return [`The full Pelora is ready.${warning}`, { action: 'Open it', act: useApplication }];
   }
   if (state === 'incompatible') {
     return ['Signing in needs a newer Pelora.', { error: true, action: 'Update', act: update }];
