@@ -18,6 +18,8 @@ window.wiki = {
   ],
   isGone: false, // the bridge doesn't answer
   refusal: '', // what every tool that writes fails with
+  isSlow: false, // such a tool has done its work then all the same
+  link: '', // that no page has taken yet
 };
 
 const listeners = {};
@@ -25,7 +27,8 @@ window.tell = (event, payload) => (listeners[event] ?? []).forEach((hear) => hea
 const program = {
   bridge_get_port: () => 1,
   web_bundle_status: () => ({ state: 'idle' }),
-  has_pending_deep_link: () => false,
+  has_pending_sign_in: () => wiki.link.startsWith('pelora://magic-login?'),
+  take_pending_deep_link: () => wiki.link,
 };
 window.pelora = {
   invoke: async (command) => program[command]?.() ?? null,
@@ -39,14 +42,17 @@ const tools = {
     wiki.documents.filter(({ title }) => title.toLowerCase().startsWith(query.replace('*', ''))),
   pelora_read_doc: ({ id }) => wiki.documents.find((document) => document.id === id),
   pelora_create_document({ title, markdown }) {
-    if (wiki.refusal) throw wiki.refusal;
+    if (wiki.refusal && !wiki.isSlow) throw wiki.refusal;
     wiki.documents.unshift({ id: 9, title, updated: new Date().toISOString(), body: markdown });
+    if (wiki.refusal) throw wiki.refusal;
     return { id: 9 };
   },
 };
 window.fetch = async (address, { body } = {}) => {
   if (wiki.isGone) throw new TypeError('Load failed');
-  if (new URL(address).pathname === '/wiki/state') return new Response(JSON.stringify(wiki.state));
+  const { pathname } = new URL(address);
+  if (pathname === '/sync') wiki.state.sync_error = wiki.refusal;
+  if (pathname !== '/mcp/messages') return new Response(JSON.stringify(wiki.state));
   const { name, arguments: given } = JSON.parse(body).params;
   try {
     const found = tools[name](given);

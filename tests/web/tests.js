@@ -58,6 +58,77 @@ const tests = {
     }
   },
 
+  async 'Marks without an end take no time'() {
+    const { renderMarkdown } = await import('/_nuxt/markdown.js');
+    const start = performance.now();
+    for (const mark of ['![', '[a](', '**a ', '_a ', '<b>', '> ', '1. ']) renderMarkdown(mark.repeat(10_000));
+    equal(performance.now() - start < 5000, true);
+  },
+
+  async 'Saved texts show what was written'() {
+    const { asMarkdown } = await import('/_nuxt/drafts.js');
+    const { renderMarkdown } = await import('/_nuxt/markdown.js');
+    const cases = [
+      ['Offers\n\n[Marcus]: 12\n[Elena]: 14', '<p>Offers</p><p>[Marcus]: 12<br>[Elena]: 14</p>'],
+      ['\\\\server\\share\n__init__.py', '<p>\\\\server\\share<br>__init__.py</p>'],
+      ['- a\n  b\n- c\nd', '<ul><li>a<br>b</li><li>c</li></ul><p>d</p>'],
+      [
+        '`\\\\a __b__`\n```\n- \\\\a\n[b]: __c__\n```',
+        '<p><code>\\\\a __b__</code></p><pre><code>- \\\\a\n[b]: __c__</code></pre>',
+      ],
+    ];
+    for (const [written, shown] of cases) {
+      const made = renderMarkdown(asMarkdown(written)).map((part) => part.outerHTML).join('');
+      equal(made.replace(/ dir="\w+"| +(?=<)/g, ''), shown);
+    }
+    equal(asMarkdown('[Marcus]: 12'), '\\[Marcus]: 12'); // else the wiki takes it for the address of a link
+  },
+
+  async 'A first line is the title, and of a paragraph its beginning'() {
+    const { takeTitle } = await import('/_nuxt/drafts.js');
+    const paragraph = `${'Harbour '.repeat(12)}visit\nnext`;
+    equal(takeTitle('# Harbour\n\nvisit'), ['Harbour', 'visit']);
+    equal(takeTitle(paragraph), [`${'Harbour '.repeat(9)}Harbour…`, paragraph]);
+    equal(takeTitle('\u{1F6A2}'.repeat(90))[0], `${'\u{1F6A2}'.repeat(79)}…`);
+  },
+
+  async 'Quick capture stays open for the next note'() {
+    const capture = await open('/capture');
+    let isClosed = false;
+    capture.close = () => (isClosed = true);
+    const save = async (text) => {
+      capture.write('capture', text);
+      capture.press('s', { ctrlKey: true });
+      await capture.until(() => capture.document.querySelector('.kept').textContent === 'Saved to your wiki');
+    };
+    capture.capture.focus();
+    await save('Buy batteries');
+    capture.write('capture', 'and');
+    await new Promise((passed) => setTimeout(passed, 1000));
+    equal(isClosed, false);
+    await save('and bulbs');
+    await capture.until(() => isClosed);
+  },
+
+  async 'Who is signed out while writing goes on seeing the text'() {
+    const main = await open('/new');
+    const seen = () => main.document.body.innerText.replace(/\s+/g, ' ');
+    const isShown = (id) => main.document.getElementById(id).getClientRects().length > 0;
+    await main.until(() => seen().includes('Up to date'));
+    main.write('text', 'Harbour');
+    main.change({ signed_in: false });
+    await main.until(() => seen().includes("You aren't signed in any more. Copy your drafts"));
+    main.tell('web-bundle://updated', { version: '2' });
+    await main.until(() => seen().includes('Open it'));
+    equal([isShown('text'), isShown('results'), isShown('sign-in')], [true, false, false]);
+    main.text.focus();
+    main.press('Escape');
+    await main.until(() => isShown('sign-in'));
+    main.document.querySelector('#sign-in a').click();
+    await main.until(() => isShown('text'));
+    equal(main.text.value, 'Harbour');
+  },
+
   async 'Days are those of the calendar'() {
     const { dayOf } = await import('/_nuxt/words.js');
     const now = new Date(2025, 8, 20, 0, 30);
@@ -81,10 +152,16 @@ const tests = {
     main.press('s', { ctrlKey: true });
     await main.until(() => note.className.includes('error'));
     equal(note.textContent, "Can't reach the service. Your text stays here.");
+    await main.until(() => main.document.getElementById('state').textContent.startsWith('Offline'));
+
+    main.wiki.isSlow = true; // the document is made, but nobody hears of it
+    main.press('s', { ctrlKey: true });
+    await main.until(() => main.wiki.documents.length === 4 && note.className.includes('error'));
     main.wiki.refusal = '';
     main.press('s', { ctrlKey: true });
     await main.until(() => main.location.pathname === '/documents/9' && main.page.querySelector('br'));
     equal([main.title.value, main.text.value, localStorage.length], ['', '', 1]); // Quick capture's
+    equal(main.wiki.documents.length, 4);
   },
 
   async 'Saving is offered only where it is allowed'() {
@@ -114,7 +191,12 @@ const tests = {
     }
 
     main.change({ signed_in: false });
-    main.tell('deep-link', 'pelora://magic-login?token=secret');
+    main.wiki.link = 'pelora://documents/2';
+    main.tell('deep-link', main.wiki.link);
+    await main.until(() => main.location.pathname === '/documents/2');
+    equal(seen().includes('Signing you in'), false);
+    main.wiki.link = 'pelora://magic-login?token=secret';
+    main.tell('deep-link', main.wiki.link);
     await main.until(() => seen().includes('Signing you in'));
     main.tell('web-bundle://unavailable', { reason: 'fetch manifest: pelora.tovrin.com: host not found' });
     await main.until(() => seen().includes("Can't reach the service. You can sign in as soon as that works. Try now"));

@@ -5,6 +5,12 @@
 
 namespace pelora::shell {
 
+namespace {
+
+bool isSignIn(std::string_view url) { return url.starts_with("pelora://magic-login?"); }
+
+}  // namespace
+
 void DeepLinks::open(const std::vector<std::string>& urls) {
   for (const auto& url : urls) {
     // What follows may sign somebody in.
@@ -14,7 +20,6 @@ void DeepLinks::open(const std::vector<std::string>& urls) {
 }
 
 bool DeepLinks::openFrom(const std::vector<std::string>& arguments) {
-  auto isSignIn = [](const std::string& argument) { return argument.starts_with("pelora://magic-login?"); };
   auto link = std::find_if(arguments.begin(), arguments.end(), isSignIn);
   if (link == arguments.end()) return false;
   open({*link});
@@ -35,7 +40,8 @@ Commands DeepLinks::commands() {
   return {
       {"take_pending_deep_link", Runs::inlined,
        [this](const Call&) { return json::encode(std::exchange(pending_, std::nullopt)); }},
-      {"has_pending_deep_link", Runs::inlined, [this](const Call&) { return json::encode(pending_.has_value()); }},
+      {"has_pending_sign_in", Runs::inlined,
+       [this](const Call&) { return json::encode(pending_ && isSignIn(*pending_)); }},
   };
 }
 

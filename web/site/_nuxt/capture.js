@@ -4,16 +4,18 @@ import { takeTitle, takeWriting } from './drafts.js';
 
 const field = document.getElementById('capture');
 const form = document.forms[0];
+let closing;
 
 followWiki(
   takeWriting(form, {
     compose: () => takeTitle(field.value),
     saved: () => {
       form.querySelector('.kept').textContent = 'Saved to your wiki';
-      setTimeout(() => window.close(), 900);
+      closing = setTimeout(() => window.close(), 900);
     },
   }),
 );
+field.addEventListener('input', () => clearTimeout(closing)); // the next note has begun
 addEventListener('keydown', (event) => {
   if (event.key === 'Escape' && !event.isComposing) window.close(); // what is written stays
 });

@@ -1,6 +1,6 @@
 // What people write is kept on this computer with every key, and goes only when the wiki has it.
-import { runTool, showFolderOf } from './bridge.js';
-import { element } from './markdown.js';
+import { askTool, runTool, showFolderOf, syncNow } from './bridge.js';
+import { element, item } from './markdown.js';
 import { plainly } from './words.js';
 
 const keyOf = (field) => `pelora.${field.id}`;
@@ -26,14 +26,38 @@ function keep(field, changed) {
   });
 }
 
-// Markdown would join the lines of a paragraph. Code stays as it is.
-const withLineBreaks = (text) =>
-  text.replace(/^```[^]*?(?:^```$|(?![^]))|(\S)[ \t]*\n(?=.*\S)/gm, (all, end) => (end ? `${end}  \n` : all));
+// Markdown would leave out or change some of what people write, and join the lines of a paragraph.
+function takenLiterally(text) {
+  const special = /(`+[^`\n]*`+|https?:\/\/\S+)|\\|__+|\[(?=[^\][\n]+\]:)/g; // but not in code and addresses
+  return text.replace(special, (found, kept) => kept ?? found.replace(/./g, '\\$&'));
+}
 
-// The first line of a text is its title, with or without Markdown's mark for it.
+function withLineBreaks(text) {
+  let inList = false;
+  const lines = text.split('\n').map((line) => {
+    const isItem = item.test(line);
+    const endsList = inList && !isItem && /^\S/.test(line);
+    inList = isItem || (inList && !endsList);
+    return endsList ? `\n${line}` : line;
+  });
+  return lines.join('\n').replace(/(\S)[ \t]*\n(?=.*\S)/g, '$1  \n');
+}
+
+// The Markdown that shows what was written, line by line. Code stays as it is.
+export const asMarkdown = (text) =>
+  text
+    .split(/(^[ \t]*```[^]*?(?:^[ \t]*```[ \t]*$|(?![^])))/m)
+    .map((part, index) => (index % 2 ? part : withLineBreaks(takenLiterally(part))))
+    .join('');
+
+// The first line of a text is its title, with or without Markdown's mark for it. Of a whole paragraph only the
+// beginning is, and the text keeps all of it.
 export function takeTitle(text) {
-  const [title, ...rest] = text.trim().split('\n');
-  return [title.replace(/^#+\s+/, ''), rest.join('\n').trim()];
+  const all = text.trim();
+  const [first, ...rest] = all.split('\n');
+  const title = first.replace(/^#+\s+/, '');
+  if (title.length <= 80) return [title, rest.join('\n').trim()];
+  return [`${/^.{1,79}(?!\S)|^.{79}/u.exec(title)[0].trimEnd()}…`, all];
 }
 
 // Of the document that is being written in the main window; empty when none is.
@@ -45,12 +69,31 @@ export function draftTitle() {
 // Whether there is a text that the wiki doesn't have, here or in Quick capture.
 export const hasDraft = () => Boolean(draftTitle() || localStorage.getItem('pelora.capture')?.trim());
 
+async function create(title, text) {
+  const { _meta: made } = await runTool('pelora_create_document', { title, markdown: asMarkdown(text) });
+  return made.id;
+}
+
+const wording = (text) => text.replace(/[^\p{L}\p{N}]+/gu, ''); // the wiki sets marks and spaces its own way
+
+// The number of a document that an earlier attempt has made, although the answer never came.
+async function findMade(title, text, tried) {
+  await syncNow();
+  const earliest = tried - 300_000; // the service's clock may differ
+  for (const { id, title: name, updated } of await askTool('pelora_list_recent', { limit: 20 })) {
+    if (name !== title || new Date(updated) < earliest) continue;
+    const { _meta: found } = await runTool('pelora_read_doc', { id });
+    if (wording(found.body) === wording(text)) return id;
+  }
+}
+
 // Lets people write in a form and save that as a new document. `compose` gives its title and text, and `saved` is
 // told its number and title. Gives a function that wants to know of each change in the state of the wiki.
 export function takeWriting(form, { compose, saved }) {
   const fields = [...form.querySelectorAll('textarea')];
   const [button, note, advice] = ['button', '.kept', '.advice'].map((part) => form.querySelector(part));
   let saving = false;
+  let tried; // when saving failed first
 
   const tell = (text, failed = false) => {
     note.textContent = text;
@@ -75,16 +118,20 @@ export function takeWriting(form, { compose, saved }) {
     const sent = fields.map(({ value }) => value);
     hold(true);
     tell('Saving');
+    const now = Date.now();
     try {
-      const { _meta } = await runTool('pelora_create_document', { title, markdown: withLineBreaks(text) });
+      const id = (tried && (await findMade(title, text, tried))) || (await create(title, text));
+      tried = undefined;
       for (const [index, field] of fields.entries()) {
         if (field.value !== sent[index]) continue; // somebody has gone on in another window
         field.value = '';
         localStorage.removeItem(keyOf(field));
       }
       hold(false);
-      saved(_meta.id, title);
+      saved(id, title);
     } catch (error) {
+      tried ??= now;
+      syncNow().catch(() => {}); // what keeps a text from being saved concerns the whole wiki
       hold(false);
       tell(`${plainly(error)} Your text stays here.`, true);
     }

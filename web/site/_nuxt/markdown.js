@@ -20,11 +20,11 @@ const signs = /[`![<*~_\\]|https?:| {2,}\n/g;
 const spans = [
   [/(?<!`)(`+)(?!`)([^]*?[^`])\1(?!`)/, ([, , code]) => element('code', [code.replace(/^ (.*\S.*) $/s, '$1')])],
   [
-    String.raw`!\[((?:\\.|[^\]\\])*)\]${address}`,
+    String.raw`!\[((?:\\.|[^\][\\])*)\]${address}`,
     ([, description]) => element('em', description ? inline(description) : ['Image']),
   ],
   [
-    String.raw`\[((?:!\[[^\]]*\]\([^)]*\)|\\.|[^\]\\]){1,5000})\]${address}`,
+    String.raw`\[((?:!\[[^\][]{0,500}\]\([^)]{0,2000}\)|\\.|[^\][\\]){1,5000})\]${address}`,
     ([whole, text, enclosed, plain]) => {
       const href = (enclosed ?? plain).replace(/\\(.)/g, '$1');
       if (/^\/documents\/\d+$/.test(href)) return element('a', inline(text), { href });
@@ -33,14 +33,20 @@ const spans = [
   ],
   [/<(https?:\/\/[^\s<>]*)>/, ([, href]) => link(href, href)],
   [/https?:\/\/(?:\([^\s()<>]*\)|[^\s()<>])*(?:\([^\s()<>]*\)|[^\s()<>.,;:!?\]'"*])/, ([href]) => link(href, href)],
-  [String.raw`\*\*(?=\S)((?:${piece}])${some})(?<=\S)\*\*(?!\*)`, ([, text]) => element('strong', inline(text))],
-  [String.raw`\*(?![\s*])((?:\*\*|${piece}*])${some})(?<=\S)\*(?!\*)`, ([, text]) => element('em', inline(text))],
+  [
+    String.raw`\*\*(?=\S)((?:\*(?!\*(?!\*))|${piece}*])${some})(?<=\S)\*\*(?!\*)`,
+    ([, text]) => element('strong', inline(text)),
+  ],
+  [
+    String.raw`(?<!\*)\*(?![\s*])((?:\*\*|${piece}*])${some})(?<=\S)\*(?!\*)`,
+    ([, text]) => element('em', inline(text)),
+  ],
   [
     String.raw`(?<!${letter})_(?![\s_])((?:(?<=${letter})_(?=${letter})|${piece}_])${some})(?<=\S)_(?!${letter})`,
     ([, text]) => element('em', inline(text)),
   ],
   [String.raw`~~(?=\S)((?:${piece}])${some})~~`, ([, text]) => element('s', inline(text))],
-  [/<(b|i|s)>([^]+?)<\/\1>/, ([, name, text]) => element(name, inline(text))],
+  [/<(b|i|s)>([^]{1,2000}?)<\/\1>/, ([, name, text]) => element(name, inline(text))],
   [/ {2,}\n|\\\n|<br>/, () => element('br')],
   [/\\([!-/:-@[-`{-~])/, ([, character]) => character],
 ].map(([pattern, make]) => [new RegExp(pattern.source ?? pattern, 'uy'), make]);
@@ -66,12 +72,12 @@ function inline(text) {
 
 const fence = /^\s*(`{3,})/;
 const rule = /^\s*([-*_])(?:\s*\1){2,}\s*$/;
-const item = /^(\s*)(?:([-*+])|(\d+)([.)]))(?:\s+|$)/;
+export const item = /^(\s*)(?:([-*+])|(\d+)([.)]))(?:\s+|$)/;
 const startsBlock = (line) => /^\s*(?:#{1,6}\s|>)/.test(line) || [fence, rule, item].some((start) => start.test(line));
 const cells = (row) => row.replace(/^\s*\||\|\s*$/g, '').split(/(?<!\\)\|/).map((cell) => inline(cell.trim()));
 
 // Takes the lines of one block off the front of `lines`.
-function block(lines) {
+function block(lines, depth) {
   const takeWhile = (wanted) => {
     const end = lines.findIndex((line, index) => index > 0 && !wanted(line));
     return lines.splice(0, end < 0 ? lines.length : end);
@@ -94,9 +100,9 @@ function block(lines) {
   }
   if (/^\s*>/.test(line)) {
     const quoted = takeWhile((next) => /^\s*>/.test(next));
-    return element('blockquote', blocks(quoted.map((next) => next.replace(/^\s*> ?/, ''))));
+    return element('blockquote', blocks(quoted.map((next) => next.replace(/^\s*> ?/, '')), depth + 1));
   }
-  if (item.test(line)) return list(lines);
+  if (item.test(line)) return list(lines, depth);
   if (line.includes('|') && /^[\s|:-]*-[\s|:-]*$/.test(lines[1] ?? '')) {
     const [head, , ...rows] = takeWhile((next) => next.includes('|'));
     const row = (text, cell) => element('tr', cells(text).map((content) => element(cell, content)));
@@ -107,7 +113,7 @@ function block(lines) {
 }
 
 // What is indented below an item belongs to it. Another mark begins another list.
-function list(lines) {
+function list(lines, depth) {
   const [, indent, bullet, number, after] = item.exec(lines[0]);
   const made = element(number ? 'ol' : 'ul', [], number ? { start: Number(number) } : {});
   for (let match; lines.length && (match = item.exec(lines[0])) && match[1].length === indent.length; ) {
@@ -117,7 +123,7 @@ function list(lines) {
     const margin = new RegExp(`^\\s{0,${match[0].length}}`);
     const belongs = (line) => !line.trim() || /^\s*/.exec(line)[0].length > indent.length;
     while (lines.length && belongs(lines[0])) own.push(lines.shift().replace(margin, ''));
-    const [text, ...rest] = blocks(own);
+    const [text, ...rest] = blocks(own, depth + 1);
     const content = text?.localName === 'p' ? [...text.childNodes, ...rest] : [text ?? '', ...rest];
     if (box) content.unshift(element('input', [], { type: 'checkbox', checked: box !== ' ', disabled: true }), ' ');
     made.append(element('li', content));
@@ -125,10 +131,12 @@ function list(lines) {
   return made;
 }
 
-function blocks(lines) {
+// Deeper than anybody writes, text stays as it is, for each level takes time and memory.
+function blocks(lines, depth = 0) {
+  if (depth > 50) return [element('p', [lines.join('\n')])];
   const made = [];
   while (lines.length) {
-    if (lines[0].trim()) made.push(block(lines));
+    if (lines[0].trim()) made.push(block(lines, depth));
     else lines.shift();
   }
   return made;

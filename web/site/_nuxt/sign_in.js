@@ -1,6 +1,8 @@
 // Signing in belongs to the service's web application, which takes the place of this page once it has been fetched.
-import { hasDraft } from './drafts.js';
+import { draftTitle, hasDraft } from './drafts.js';
+import { element } from './markdown.js';
 import { notice } from './notices.js';
+import { isWriting, visit } from './places.js';
 import { plainly } from './words.js';
 
 const { invoke, listen } = window.pelora;
@@ -22,9 +24,13 @@ function fetchApplication() {
   invoke('web_bundle_check_now');
 }
 
-function takeLink() {
-  hasLink = true;
-  fetchApplication();
+async function takeLink() {
+  if (await invoke('has_pending_sign_in')) {
+    hasLink = true;
+    return fetchApplication();
+  }
+  const [, path] = /^pelora:\/(\/documents\/\d+)\/?$/.exec(await invoke('take_pending_deep_link')) ?? [];
+  if (path) visit(path);
 }
 
 async function useApplication() {
@@ -38,6 +44,11 @@ const update = () =>
 // How far the application has come, as a notice has it.
 function progress() {
   const { state, reason } = application;
+  if (state === 'updated' && !isWanted) {
+    const rescue = isAlone() || account.hasExpired ? 'Copy' : 'Save';
+    const warning = hasDraft() ? ` ${rescue} your drafts first: it can't see them.` : '';
+    return [`The full Pelora is ready.${warning}`, { action: 'Open it', act: useApplication }];
+  }
   if (state === 'incompatible') {
     return ['Signing in needs a newer Pelora.', { error: true, action: 'Update', act: update }];
   }
@@ -52,6 +63,7 @@ function showScreen(text, { error, action, act }) {
   const reason = account.hasExpired ? 'Your sign-in has expired' : 'Sign in to read your wiki';
   heading.textContent = hasLink ? 'Signing you in' : reason;
   advice.textContent = hasLink ? '' : 'Open the sign-in link from your mail on this computer.';
+  if (draftTitle()) advice.append(' ', element('a', ['Your draft is still here.'], { href: '/new' }));
   status.textContent = text;
   status.className = error ? 'error' : '';
   button.hidden = !action;
@@ -59,31 +71,30 @@ function showScreen(text, { error, action, act }) {
   button.onclick = act;
 }
 
-// The application doesn't know what has been written here.
 function showNotices(text, more) {
-  const renew = { error: true, action: 'Sign in again', act: fetchApplication };
-  const expired = 'Your sign-in has expired, so nothing new arrives.';
-  const copyFirst = hasDraft() ? ' Copy your drafts before you renew it.' : '';
-  notice('sign-in', account.hasExpired && !isWanted ? expired + copyFirst : '', renew);
-
-  if (isWanted) return notice('application', text, more);
-  const saveFirst = hasDraft() ? " Save your drafts first: it can't see them." : '';
-  const ready = application.state === 'updated' ? `The full Pelora is ready.${saveFirst}` : '';
-  notice('application', ready, { action: 'Open it', act: useApplication });
+  const reason = account.isIn ? 'Your sign-in has expired, so nothing new arrives.' : "You aren't signed in any more.";
+  const copyFirst = hasDraft() ? ' Copy your drafts before you sign in again.' : '';
+  const isOut = !account.isIn || account.hasExpired;
+  const again = { error: true, action: 'Sign in again', act: fetchApplication };
+  notice('sign-in', isOut && !isWanted ? reason + copyFirst : '', again);
+  notice('application', isWanted || application.state === 'updated' ? text : '', more);
 }
 
+// Whoever is writing keeps the text on the screen, and the application comes only when it is asked for.
 function show() {
   const alone = isAlone();
-  for (const part of document.querySelectorAll('aside, main')) part.hidden = alone;
-  screen.hidden = !alone;
+  const writes = isWriting() && Boolean(draftTitle());
+  document.querySelector('aside').hidden = alone;
+  document.querySelector('main').hidden = alone && !writes;
+  screen.hidden = !alone || writes;
   showScreen(...progress());
   showNotices(...progress());
 
   clearTimeout(nextTry);
   const { state } = application;
-  if (state === 'unavailable' && (isWanted || alone)) nextTry = setTimeout(fetchApplication, 30_000);
+  if (state === 'unavailable' && (isWanted || (alone && !hasDraft()))) nextTry = setTimeout(fetchApplication, 30_000);
   if (state === 'updated' && isWanted) history.replaceState(null, '', '/'); // the application has other addresses
-  if (state === 'updated' && !isWanted && alone) useApplication();
+  if (state === 'updated' && !isWanted && alone && !hasDraft()) useApplication();
 }
 
 function tellOfApplication(told) {
@@ -103,4 +114,4 @@ for (const state of ['checking', 'updated', 'incompatible', 'unavailable']) {
 addEventListener('visit', show); // a draft may have been begun or saved
 listen('deep-link', takeLink);
 invoke('web_bundle_status').then(tellOfApplication);
-invoke('has_pending_deep_link').then((has) => has && takeLink());
+takeLink();

@@ -88,6 +88,7 @@ async function sync() {
 const retry = () => state.sync_error && !state.sign_in_expired && syncNow().catch(() => {});
 setInterval(retry, 30_000);
 addEventListener('online', retry);
+addEventListener('offline', () => syncNow().catch(() => {})); // which tells what still works
 
 // --- Input ----------------------------------------------------------------------------------------
 
