@@ -90,8 +90,11 @@ void EmbeddingIndex::handleModel(http::Request& request, http::ResponseWriter& r
 }
 
 Result<std::string> EmbeddingIndex::modelInUse() {
-  auto configured = bridge_.config()->embeddingModel;
-  if (!server_ || configured == "disabled") return fail(notInUse, "local embeddings are disabled");
+  auto config = bridge_.config();
+  const auto& configured = config->embeddingModel;
+  if (!server_ || config->localModelsDisabled || configured == "disabled") {
+    return fail(notInUse, "local embeddings are disabled");
+  }
   if (!configured.empty()) return configured;
   for (const auto& model : server_->installedModels()) {
     if (text::lower(model).find("embedding") != model.npos) return model;

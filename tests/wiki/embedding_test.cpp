@@ -92,8 +92,14 @@ TEST_F(EmbeddingTest, MeaningJoinsTheWordsOnceAModelIsWarm) {
   EXPECT_EQ(server.started.pop(patience), "Tiny-Embedding") << "for the next search";
   EXPECT_EQ(idsOf(*wiki.search(context, "ferry", 2)), (Ids{1, 3}));
 
-  ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.embeddingModel = "disabled"; }));
-  EXPECT_EQ(idsOf(*wiki.search(context, "ferry", 2)), (Ids{1}));
+  const std::function<void(Config&)> waysToSwitchOff[] = {
+      [](Config& config) { config.localModelsDisabled = true; },
+      [](Config& config) { config.localModelsDisabled = false, config.embeddingModel = "disabled"; },
+  };
+  for (const auto& switchOff : waysToSwitchOff) {
+    ASSERT_TRUE(bridge->configuration().update(switchOff));
+    EXPECT_EQ(idsOf(*wiki.search(context, "ferry", 2)), (Ids{1}));
+  }
 }
 
 TEST_F(EmbeddingTest, TheModelCanBeChosen) {
