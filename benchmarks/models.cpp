@@ -20,6 +20,7 @@
 #include "large_wiki.h"
 #include "models/model_download.h"
 #include "models/transcription_session.h"
+#include "wiki/packed_vector.h"
 #include "wiki/schema.h"
 #include "wiki/tools.h"
 
@@ -111,7 +112,9 @@ class BareRelay {
   const int modelPort_;
 };
 
-// The room with two models, whose answers tell when each piece of them was sent.
+constexpr std::size_t dimensions = 1024;
+
+// The room with two chat models, whose answers tell when each piece of them was sent, and one for embeddings.
 class ChatRoom {
  public:
   ChatRoom() {
@@ -119,6 +122,11 @@ class ChatRoom {
     need(files::makeFolders(folder));
     need(files::replace(folder / "fast.gguf", json::encode(fakes::ModelFile{.pieces = 50'000})));
     need(files::replace(folder / "steady.gguf", json::encode(fakes::ModelFile{.pieces = 200, .pause = 2000})));
+    auto vector = json::encode(std::vector<double>(dimensions, 0.5));
+    need(files::replace(
+        folder / "embedding.gguf",
+        json::encode(fakes::ModelFile{
+            .replies = {{"/v1/embeddings", {.body = {R"({"data":[{"embedding":)" + vector + "}]}"}}}}})));
     need(toolbox.add(wiki::tools(wiki)));
     for (const auto& route : chat.room().routes) need(routes.add(route));
     need(server.listen());
@@ -195,8 +203,18 @@ void measurePieces(ChatRoom& room) {
          "at most 2 ms more", delays.reached - delays.floor <= 2);
 }
 
+// Gives each document a vector, as if the model had made it.
+void storeVectors(ChatRoom& room) {
+  auto head = wiki::packVector({1}).substr(0, sizeof(float));
+  need(room.bridge->database().run({R"(INSERT INTO document_embeddings (row_id, model, vector)
+                                       SELECT row_id, 'embedding', CAST(? || randomblob(?) AS BLOB) FROM documents)",
+                                    {SQLBytes{head}, dimensions}}));
+  need(room.models.ensureRunning(Context(), "embedding"));
+}
+
 void measurePrompt(ChatRoom& room, int documents) {
   storeAll(*room.bridge, documents);
+  storeVectors(room);
   std::vector<std::string> questions = {"den go fi lor ke mi hal zo per ro"};  // the commonest words
   for (int i = 1; i <= 20; ++i) questions.push_back(wordsFrom(documents / 20 * i, 12));
   PlainSearch plain(room.bridge.folder() / "data" / "cache.db");

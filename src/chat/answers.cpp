@@ -37,6 +37,9 @@ Result<> cloudAppendMessage(const Context& context, const CloudSession& session,
   return taken;
 }
 
+// Before the first sign-in nobody is known yet, and an answer is for whoever comes.
+bool isForAnybody(const Answer& answer) { return answer.account.userID == 0; }
+
 }  // namespace
 
 struct Answers::Pending {
@@ -98,13 +101,14 @@ Result<> Answers::queuePendingMessage(const Context& context, const Answer& answ
   auto changed = TRY(database.run(context, {"UPDATE pending_messages SET content = ? WHERE client_msg_id = ?",
                                             {answer.content, answer.clientMsgID}}));
   if (changed > 0) return {};
-  const auto& [service, tenantID, userID] = answer.account;
+  const auto& account = answer.account;
+  auto owner = [&](SQLValue value) { return isForAnybody(answer) ? SQLValue(nullptr) : value; };
   TRY(database.run(context,
                    {R"(INSERT INTO pending_messages (conversation_id, role, content, model, client_msg_id, created_at,
                                                      service, tenant_id, user_id)
                        VALUES (?, 'assistant', ?, ?, ?, ?, ?, ?, ?))",
                     {answer.conversationID, answer.content, answer.model, answer.clientMsgID, Time::now().wholeSecond(),
-                     service, tenantID, userID}}));
+                     owner(account.service), owner(account.tenantID), owner(account.userID)}}));
   return {};
 }
 
@@ -128,12 +132,12 @@ Result<> Answers::sendPending(const Context& context, const std::string& convers
 // For a disk that takes nothing more.
 Result<> Answers::sendNow(const Context& context, const Answer& answer) {
   auto session = TRY(signedIn(bridge_));
-  if (session.account != answer.account) return fail("somebody else has signed in");
+  if (session.account != answer.account && !isForAnybody(answer)) return fail("somebody else has signed in");
   return cloudAppendMessage(context, session, answer.conversationID,
                             {"assistant", answer.content, answer.model, answer.clientMsgID});
 }
 
-// Rows of earlier versions belong to nobody, and anybody sends them.
+// Rows without an account, also those of earlier versions, are sent by anybody.
 Result<std::optional<Answers::Pending>> Answers::nextPending(const Context& context, const Account& account,
                                                              std::int64_t after, const std::string& conversationID) {
   std::optional<Pending> next;

@@ -64,7 +64,7 @@ std::vector<SkillPointer> onDemand(const SkillsByKey& skills) {
 
 std::string alwaysOnInstructions(Skills& skills, const Context& context) {
   std::vector<SkillPointer> given;
-  for (const auto& [key, skill] : skills.awaitAll(context)) {
+  for (const auto& [key, skill] : skills.awaitAlwaysOn(context)) {
     if (skill->alwaysOn()) given.push_back(skill);
   }
   if (given.empty()) return {};

@@ -1,5 +1,7 @@
 #include "chat/skills.h"
 
+#include <algorithm>
+
 #include "base/product_settings.h"
 #include "http/event_stream.h"
 
@@ -88,6 +90,11 @@ SkillsByKey Skills::awaitAll(const Context& context) {
   return all();
 }
 
+SkillsByKey Skills::awaitAlwaysOn(const Context& context) {
+  if (bridge_.config()->signedIn()) known().alwaysOnArriving.awaitEnd(context);
+  return all();
+}
+
 void Skills::restart() {
   std::unique_lock lock(mutex_);
   auto round = round_;
@@ -117,12 +124,20 @@ Result<> Skills::refresh(const Context& context, bool evenIfSame) {
   auto turn = TRY(refreshing_.take(context));  // or an earlier answer could replace a later one
   auto session = TRY(signedIn(bridge_));
   auto list = TRY_IN("fetch manifest", cloudGet(context, session, product::cloud::skillList, 20s));
-  if (auto now = known(); !evenIfSame && now.account == session.account && now.list == list) return {};
+  auto before = known();
+  if (!evenIfSame && before.account == session.account && before.list == list) return {};
   auto entries = TRY_IN("decode manifest", json::decode<std::vector<Entry>>(list));
+  std::erase_if(entries, [](const Entry& entry) { return entry.deleted; });
+  auto others = std::stable_partition(entries.begin(), entries.end(),
+                                      [](const Entry& entry) { return entry.activation == "always_on"; });
 
   SkillsByKey skills;
-  for (auto& entry : entries) {
-    if (entry.deleted) continue;
+  for (auto next = entries.begin(); next != entries.end(); ++next) {
+    if (next == others && before.skills.empty()) {
+      takeOver(session.account, skills, {});
+      before.alwaysOnArriving.cancel();
+    }
+    auto& entry = *next;
     auto key = entry.key;
     auto skill = fetchSkill(context, session, std::move(entry));
     if (context.ended()) return fail(context.cause());
@@ -134,14 +149,18 @@ Result<> Skills::refresh(const Context& context, bool evenIfSame) {
     }
   }
   bridge_.logf("skills refreshed: {} entries", skills.size());
+  takeOver(session.account, std::move(skills), std::move(list));
+  return {};
+}
+
+void Skills::takeOver(const Account& account, SkillsByKey skills, std::string list) {
   std::unique_lock lock(mutex_);
-  if (known_.account != session.account) return {};  // somebody else has signed in meanwhile
+  if (known_.account != account) return;  // somebody else has signed in meanwhile
   bool isLate = known_.arriving.ended() && !areSame(known_.skills, skills);
   known_.skills = std::move(skills);
   known_.list = std::move(list);
   lock.unlock();
   if (isLate) tellChange_();
-  return {};
 }
 
 void Skills::refreshFor(std::string_view why, const Context& context, bool evenIfSame) {

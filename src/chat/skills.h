@@ -44,6 +44,9 @@ class Skills {
   // this process, and only once.
   SkillsByKey awaitAll(const Context& context);
 
+  // Waits only for those that are always on, which come first.
+  SkillsByKey awaitAlwaysOn(const Context& context);
+
   // `tell` runs when others have come than those that awaitAll() may have given. Set it before the loop starts.
   void whenChanged(std::function<void()> tell) { tellChange_ = std::move(tell); }
 
@@ -61,10 +64,12 @@ class Skills {
     SkillsByKey skills = {};
     std::string list = {};                    // of the service, from which these were made; empty when some are missing
     Context arriving = Context().within(3s);  // ends when the first ones are here, or won't come soon
+    Context alwaysOnArriving = arriving.child();  // the same for those that are always on
   };
   Known known();  // of whoever is signed in now
   bool forgetOthers(const std::unique_lock<std::mutex>& lock);
   Result<> refresh(const Context& context, bool evenIfSame);
+  void takeOver(const Account& account, SkillsByKey skills, std::string list);
   void refreshFor(std::string_view why, const Context& context, bool evenIfSame = true);
   void followEvents(const Context& context, const CloudSession& session);
 

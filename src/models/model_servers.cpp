@@ -201,7 +201,10 @@ Result<ModelServers::Joined> ModelServers::join(const ServerPlan& plan) {
 void ModelServers::run(Server& server) {
   {
     auto process = start(server);
-    if (!process) server.tellFailure(process.error());
+    if (!process) {
+      bool stopped = server.life.ended() && !mayStart_.ended();
+      server.tellFailure(stopped ? Error(process.error().text(), startStopped) : process.error());
+    }
     if (process) watch(server, **process);
     server.life.cancel();
   }

@@ -19,6 +19,9 @@ struct Endpoint {
   std::shared_ptr<const void> use;
 };
 
+// Somebody ended the server before it was ready, as when a setting changes. Another may be started.
+inline constexpr ErrorKind startStopped{"start stopped"};
+
 // One sort of servers: how to start them, and what they answer once they are ready.
 struct ServerKind {
   ServerProgram (*program)();
@@ -45,6 +48,7 @@ class ModelServers {
       : kind_(std::move(kind)), mayStart_(mayStart), idleTime_(idleTime) {}
 
   // A start that nobody waits for any more is given up. A server that runs by another plan makes room first.
+  // Fails with startStopped for those who wait for one that has to go.
   Result<Endpoint> ensureRunning(const Context& context, const ServerPlan& plan);
 
   bool isWarm(const std::string& modelID);  // whether it would answer at once

@@ -34,7 +34,7 @@ Models::Models(Bridge& bridge)
       embeddings_(llama, bridge.shutdownRequested()),
       speech_(whisper, bridge.shutdownRequested()) {}
 
-ServerPlan Models::llamaPlan(const Installed& model, std::vector<std::string> mode) const {
+ServerPlan Models::llamaPlan(const Installed& model, const std::vector<std::string>& mode) const {
   auto config = bridge_.config();
   ServerPlan plan{.modelID = model.id, .modelPath = model.modelPath, .engine = resolvedEngine(*config), .options = {}};
   auto add = [&](const std::vector<std::string>& options) {
@@ -47,8 +47,16 @@ ServerPlan Models::llamaPlan(const Installed& model, std::vector<std::string> mo
   return plan;
 }
 
+// Who waits while the settings change gets a server by the new ones.
+Result<Endpoint> Models::startLlama(const Context& context, ModelServers& servers, const Installed& model,
+                                    const std::vector<std::string>& mode) {
+  auto server = servers.ensureRunning(context, llamaPlan(model, mode));
+  if (server || !server.error().is(startStopped) || bridge_.config()->localModelsDisabled) return server;
+  return servers.ensureRunning(context, llamaPlan(model, mode));
+}
+
 Result<Endpoint> Models::chatServer(const Context& context, const Installed& model) {
-  return chats_.ensureRunning(context, llamaPlan(model, {"--jinja"}));
+  return startLlama(context, chats_, model, {"--jinja"});
 }
 
 Result<Endpoint> Models::speechServer(const Context& context, const Installed& model) {
@@ -58,7 +66,7 @@ Result<Endpoint> Models::speechServer(const Context& context, const Installed& m
 
 Result<std::string> Models::ensureRunning(const Context& context, const std::string& model) {
   auto installed = TRY(findInstalledModel(*bridge_.config(), model));
-  return TRY(embeddings_.ensureRunning(context, llamaPlan(installed, {"--embedding", "--pooling", "last"}))).baseURL;
+  return TRY(startLlama(context, embeddings_, installed, {"--embedding", "--pooling", "last"})).baseURL;
 }
 
 std::vector<std::string> Models::installedModels() {

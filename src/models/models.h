@@ -44,7 +44,9 @@ class Models : public wiki::EmbeddingServer {
   Bridge& bridge() { return bridge_; }
 
  private:
-  ServerPlan llamaPlan(const Installed& model, std::vector<std::string> mode) const;
+  ServerPlan llamaPlan(const Installed& model, const std::vector<std::string>& mode) const;
+  Result<Endpoint> startLlama(const Context& context, ModelServers& servers, const Installed& model,
+                              const std::vector<std::string>& mode);
 
   Bridge& bridge_;
   ModelServers chats_, embeddings_, speech_;

@@ -16,34 +16,6 @@ constexpr auto longestSearch = 1s;  // for a query's vector; after that the text
 
 constexpr ErrorKind notInUse{"embeddings not in use"};
 
-// All vectors are compared: reading them in their order is quick, and an index would cost more than it
-// saves for a hundred thousand.
-Result<std::vector<std::int64_t>> nearest(Database& database, const Context& context, const Account& account,
-                                          const std::string& model, const std::string& vector, std::size_t most,
-                                          std::int64_t spaceID) {
-  const Query visible = {R"(SELECT row_id FROM documents
-                            WHERE service = ?1 AND tenant_id = ?2 AND user_id = ?3 AND archived = 0
-                              AND (?4 = 0 OR space_id = ?4))",
-                         {account.service, account.tenantID, account.userID, spaceID}};
-  std::vector<std::int64_t> rows;
-  TRY(database.read(context, visible, into(rows, numberOf(0))));
-  std::sort(rows.begin(), rows.end());
-
-  std::vector<std::pair<float, std::int64_t>> found;
-  auto next = rows.begin();
-  const Query vectors = {"SELECT row_id, vector FROM document_embeddings WHERE model = ? ORDER BY row_id", {model}};
-  TRY(database.read(context, vectors, [&](const Row& row) {
-    while (next != rows.end() && *next < row.number(0)) ++next;
-    if (next != rows.end() && *next == row.number(0)) found.emplace_back(similarity(vector, row.view(1)), *next);
-    return next != rows.end();
-  }));
-  auto end = found.begin() + std::ptrdiff_t(std::min(most, found.size()));
-  std::partial_sort(found.begin(), end, found.end(), std::greater<>());
-  rows.clear();
-  std::transform(found.begin(), end, std::back_inserter(rows), [](auto& each) { return each.second; });
-  return rows;
-}
-
 struct ModelChoice {
   std::string model;  // "disabled" for none, empty for the first installed one
 
@@ -53,6 +25,7 @@ struct ModelChoice {
 }  // namespace
 
 void EmbeddingIndex::refresh() {
+  vectors_.dropUnused();
   {
     std::lock_guard lock(mutex_);
     onceMore_ = refreshing_;
@@ -69,7 +42,7 @@ std::vector<std::int64_t> EmbeddingIndex::similar(const Context& context, const 
   if (!server_->isWarm(*model)) return warmUp(*model), std::vector<std::int64_t>();
   auto vector = vectorOf(context, *model, text);
   if (!vector) return {};
-  auto rows = nearest(bridge_.database(), context, account, *model, *vector, most, spaceID);
+  auto rows = vectors_.nearest(bridge_.database(), context, account, *model, *vector, most, spaceID);
   return std::move(rows).value_or(std::vector<std::int64_t>());
 }
 
@@ -90,8 +63,11 @@ void EmbeddingIndex::handleModel(http::Request& request, http::ResponseWriter& r
 }
 
 Result<std::string> EmbeddingIndex::modelInUse() {
-  auto configured = bridge_.config()->embeddingModel;
-  if (!server_ || configured == "disabled") return fail(notInUse, "local embeddings are disabled");
+  auto config = bridge_.config();
+  const auto& configured = config->embeddingModel;
+  if (!server_ || config->localModelsDisabled || configured == "disabled") {
+    return fail(notInUse, "local embeddings are disabled");
+  }
   if (!configured.empty()) return configured;
   for (const auto& model : server_->installedModels()) {
     if (text::lower(model).find("embedding") != model.npos) return model;
@@ -107,7 +83,7 @@ bool EmbeddingIndex::canBeChosen(const std::string& model) {
 
 Result<> EmbeddingIndex::refreshOnce(const Context& context) {
   auto model = TRY(modelInUse());
-  return refreshVectors(bridge_.database(), context, accountOf(*bridge_.config()), *server_, model);
+  return refreshVectors(bridge_.database(), context, accountOf(*bridge_.config()), *server_, model, vectors_);
 }
 
 // Passes, until nobody has asked for one more.
@@ -129,7 +105,9 @@ void EmbeddingIndex::warmUp(const std::string& model) {
     if (std::exchange(warmingUp_, true)) return;
   }
   auto work = [this, model](const Context& context) {
-    orLog(context, "local embeddings", server_->ensureRunning(context, model));
+    auto running = server_->ensureRunning(context, model);
+    orLog(context, "local embeddings", running);
+    if (running) orLog(context, "local embeddings", vectors_.load(bridge_.database(), context, model));
     std::lock_guard lock(mutex_);
     warmingUp_ = false;
   };

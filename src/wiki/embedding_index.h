@@ -9,6 +9,7 @@
 #include "bridge/bridge.h"
 #include "http/message.h"
 #include "wiki/embedding_server.h"
+#include "wiki/vector_memory.h"
 
 namespace pelora::wiki {
 
@@ -41,6 +42,7 @@ class EmbeddingIndex {
 
   Bridge& bridge_;
   EmbeddingServer* const server_;
+  VectorMemory vectors_;
 
   std::mutex mutex_;
   bool refreshing_ = false, onceMore_ = false, warmingUp_ = false;

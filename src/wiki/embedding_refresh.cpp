@@ -23,20 +23,20 @@ Result<std::vector<std::int64_t>> documentsWithout(Database& database, const Con
   return rows;
 }
 
-// Unless the document has changed or gone while its vector was made.
-Result<> storeVector(Database& database, const Context& context, std::int64_t row, const std::string& text,
-                     const std::string& model, const std::string& vector) {
-  TRY(database.run(context, {R"(INSERT INTO document_embeddings (row_id, model, vector)
-                                SELECT row_id, ?, ? FROM documents WHERE row_id = ? AND embedded_text = ?
-                                ON CONFLICT DO UPDATE SET model = excluded.model, vector = excluded.vector)",
-                             {model, SQLBytes{vector}, row, text}}));
-  return {};
+// False when the document has changed or gone while its vector was made.
+Result<bool> storeVector(Database& database, const Context& context, std::int64_t row, const std::string& text,
+                         const std::string& model, const std::string& vector) {
+  const Query store = {R"(INSERT INTO document_embeddings (row_id, model, vector)
+                          SELECT row_id, ?, ? FROM documents WHERE row_id = ? AND embedded_text = ?
+                          ON CONFLICT DO UPDATE SET model = excluded.model, vector = excluded.vector)",
+                       {model, SQLBytes{vector}, row, text}};
+  return TRY(database.run(context, store)) > 0;
 }
 
 }  // namespace
 
 Result<> refreshVectors(Database& database, const Context& context, const Account& account, EmbeddingServer& server,
-                        const std::string& model) {
+                        const std::string& model, VectorMemory& memory) {
   std::string address;
   int refusals = 0;
   for (auto row : TRY(documentsWithout(database, context, account, model))) {
@@ -48,7 +48,8 @@ Result<> refreshVectors(Database& database, const Context& context, const Accoun
     server.touch(model);
     if (vector) {
       refusals = 0;
-      TRY(storeVector(database, context, row, *text, model, packVector(*vector)));
+      auto packed = packVector(*vector);
+      if (TRY(storeVector(database, context, row, *text, model, packed))) memory.put(model, row, std::move(packed));
     } else if (!vector.error().is(noVector) || ++refusals == mostRefusals) {
       return fail(vector.error());
     }

@@ -117,6 +117,17 @@ TEST_F(AnswersTest, NobodySendsAnothersAnswer) {
   EXPECT_EQ(cloud.calls().back().headers.get("Authorization"), "Bearer access-token");
 }
 
+TEST_F(AnswersTest, WhoeverSignsInSendsWhatWasSaidBefore) {
+  auto early = answer("1", "Hello");
+  early.account = accountOf(Config());
+  signIn("", 0);
+  answers.persistAssistantMessage(Context(), early);
+  EXPECT_THAT(waiting(), ElementsAre("Hello"));
+  signIn("access-token", 7);
+  answers.flushPendingMessages(Context());
+  EXPECT_THAT(sent(), ElementsAre("1 Hello"));
+}
+
 TEST_F(AnswersTest, AKilledBridgeLosesNoAnswer) {
   answers.keepUnfinished(Context(), answer("1", "Hel"));
   auto whole = answer("1", "Hello");

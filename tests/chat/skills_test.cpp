@@ -98,6 +98,13 @@ TEST_F(SkillsTest, ReachAnAgentThatAsksAtOnce) {
                            R"({"Action":"mcp-load","Harness":"bridge-mcp","SkillID":4,"Version":1})"));
 }
 
+TEST_F(SkillsTest, ThoseForEveryConversationDoNotWaitForOthers) {
+  service.set({{1, "slow"}, {2, "tone", "", "", "Be kind.", "always_on"}});
+  cloud.replace(fmt::format("{}1", product::cloud::skills), fakes::hangs());
+  start();
+  EXPECT_THAT(toolbox.instructions(context), testing::HasSubstr("Be kind."));
+}
+
 TEST_F(SkillsTest, FollowTheService) {
   service.set({{1, "a"}, {2, "b"}});
   start();

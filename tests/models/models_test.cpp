@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "base/crypto.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
@@ -93,6 +95,20 @@ TEST_F(ModelsTest, TheChosenModelIsLoadedAheadOfItsFirstChat) {
   EXPECT_EQ(call("GET", "warm").body, "{\"model\":\"chat\",\"warm\":true}\n");
   EXPECT_EQ(call("PUT", "engine", "{}").status, 200);
   EXPECT_FALSE(models.isLoaded("chat")) << "it would go on as before";
+}
+
+TEST_F(ModelsTest, AChatThatWaitsGetsAServerByTheNewSettings) {
+  ASSERT_TRUE(files::replace(fileOf("chat.gguf"), json::encode(fakes::ModelFile{.loadingTime = 300})));
+  auto chat = findInstalledModel(*bridge->config(), "chat");
+  auto waiting = std::async(std::launch::async, [&] { return models.chatServer(patience, *chat); });
+  auto log = [&] { return fakes::logOfServer(fileOf("chat.gguf")); };
+  while (log().empty() && patience.sleep(1ms)) {
+  }
+  ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.localModelCtxSize = 4096; }));
+  models.stopLanguageModels();
+  auto server = waiting.get();
+  ASSERT_TRUE(server) << server.error().text();
+  EXPECT_THAT(log(), HasSubstr("--ctx-size 4096"));
 }
 
 TEST_F(ModelsTest, OptionsFollowTheModelAndItsUse) {

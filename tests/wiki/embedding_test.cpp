@@ -14,7 +14,7 @@ using Texts = std::vector<std::string>;
 class EmbeddingTest : public WikiTest {
  protected:
   Result<> refresh(const std::string& model = "Tiny-Embedding") {
-    return refreshVectors(bridge->database(), context, accountOf(*bridge->config()), server, model);
+    return refreshVectors(bridge->database(), context, accountOf(*bridge->config()), server, model, memory);
   }
 
   Texts asked() {
@@ -29,6 +29,7 @@ class EmbeddingTest : public WikiTest {
 
   const Context patience = context.within(20s);
   FakeEmbeddingServer server;
+  VectorMemory memory;
   Wiki wiki{*bridge, {}, &server};
 };
 
@@ -92,8 +93,30 @@ TEST_F(EmbeddingTest, MeaningJoinsTheWordsOnceAModelIsWarm) {
   EXPECT_EQ(server.started.pop(patience), "Tiny-Embedding") << "for the next search";
   EXPECT_EQ(idsOf(*wiki.search(context, "ferry", 2)), (Ids{1, 3}));
 
-  ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.embeddingModel = "disabled"; }));
-  EXPECT_EQ(idsOf(*wiki.search(context, "ferry", 2)), (Ids{1}));
+  const std::function<void(Config&)> waysToSwitchOff[] = {
+      [](Config& config) { config.localModelsDisabled = true; },
+      [](Config& config) { config.localModelsDisabled = false, config.embeddingModel = "disabled"; },
+  };
+  for (const auto& switchOff : waysToSwitchOff) {
+    ASSERT_TRUE(bridge->configuration().update(switchOff));
+    EXPECT_EQ(idsOf(*wiki.search(context, "ferry", 2)), (Ids{1}));
+  }
+}
+
+TEST_F(EmbeddingTest, ASearchKnowsVectorsThatCameAfterTheFirst) {
+  auto nearestToBoats = [&] {
+    return *memory.nearest(bridge->database(), context, accountOf(*bridge->config()), "Tiny-Embedding",
+                           packVector({1, 0, 0}), 1, 0);
+  };
+  sync({page(1, "soup and boat"), page(2, "soup")});
+  ASSERT_TRUE(refresh());
+  EXPECT_EQ(nearestToBoats(), (Ids{1}));
+  sync({page(1, "soup and boat"), page(2, "ferry"), page(3, "lunch")});
+  ASSERT_TRUE(refresh());
+  EXPECT_EQ(nearestToBoats(), (Ids{2})) << "changed";
+  sync({page(1, "soup and boat"), page(3, "harbour")});
+  ASSERT_TRUE(refresh());
+  EXPECT_EQ(nearestToBoats(), (Ids{3})) << "the other one is gone";
 }
 
 TEST_F(EmbeddingTest, TheModelCanBeChosen) {

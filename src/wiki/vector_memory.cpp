@@ -1,0 +1,94 @@
+#include "wiki/vector_memory.h"
+
+#include <algorithm>
+
+#include "wiki/document_writer.h"
+#include "wiki/packed_vector.h"
+
+namespace pelora::wiki {
+
+namespace {
+
+constexpr auto longestRest = 5min;
+
+}  // namespace
+
+// All vectors are compared: an index would cost more than it saves for a hundred thousand.
+Result<std::vector<std::int64_t>> VectorMemory::nearest(Database& database, const Context& context,
+                                                        const Account& account, const std::string& model,
+                                                        const std::string& vector, std::size_t most,
+                                                        std::int64_t spaceID) {
+  std::vector<std::pair<float, std::int64_t>> found;
+  {
+    std::lock_guard lock(mutex_);
+    TRY(load(lock, database, context, model));
+    TRY(findVisible(lock, database, context, account, spaceID));
+    auto next = entries_.begin();
+    for (auto row : visible_) {
+      while (next != entries_.end() && next->row < row) ++next;
+      if (next == entries_.end()) break;
+      if (next->row == row) found.emplace_back(similarity(vector, next->vector), row);
+    }
+  }
+  auto end = found.begin() + std::ptrdiff_t(std::min(most, found.size()));
+  std::partial_sort(found.begin(), end, found.end(), std::greater<>());
+  std::vector<std::int64_t> rows;
+  std::transform(found.begin(), end, std::back_inserter(rows), [](auto& each) { return each.second; });
+  return rows;
+}
+
+Result<> VectorMemory::load(Database& database, const Context& context, const std::string& model) {
+  std::lock_guard lock(mutex_);
+  return load(lock, database, context, model);
+}
+
+Result<> VectorMemory::load(const std::lock_guard<std::mutex>&, Database& database, const Context& context,
+                            const std::string& model) {
+  lastUse_ = Clock::now();
+  if (model_ == model) return {};
+  model_.clear();
+  entries_.clear();
+  const Query vectors = {"SELECT row_id, vector FROM document_embeddings WHERE model = ? ORDER BY row_id", {model}};
+  TRY(database.read(context, vectors, into(entries_, [](const Row& row) {
+                      return Entry{row.number(0), row.text(1)};
+                    })));
+  model_ = model;
+  return {};
+}
+
+Result<> VectorMemory::findVisible(const std::lock_guard<std::mutex>&, Database& database, const Context& context,
+                                   const Account& account, std::int64_t spaceID) {
+  auto change = TRY(lastChange(database, context));
+  Scope scope{account, spaceID, change};
+  if (scope_ == scope) return {};
+  scope_ = {};
+  visible_.clear();
+  const Query query = {R"(SELECT row_id FROM documents
+                          WHERE service = ?1 AND tenant_id = ?2 AND user_id = ?3 AND archived = 0
+                            AND (?4 = 0 OR space_id = ?4))",
+                       {account.service, account.tenantID, account.userID, spaceID}};
+  TRY(database.read(context, query, into(visible_, numberOf(0))));
+  std::sort(visible_.begin(), visible_.end());
+  scope_ = std::move(scope);
+  return {};
+}
+
+void VectorMemory::put(const std::string& model, std::int64_t row, std::string vector) {
+  std::lock_guard lock(mutex_);
+  if (model_ != model) return;
+  auto isBefore = [](const Entry& entry, std::int64_t row) { return entry.row < row; };
+  auto place = std::lower_bound(entries_.begin(), entries_.end(), row, isBefore);
+  if (place == entries_.end() || place->row != row) place = entries_.insert(place, Entry{row, {}});
+  place->vector = std::move(vector);
+}
+
+void VectorMemory::dropUnused() {
+  std::lock_guard lock(mutex_);
+  if (Clock::now() < lastUse_ + longestRest) return;
+  model_.clear();
+  entries_ = {};
+  scope_ = {};
+  visible_ = {};
+}
+
+}  // namespace pelora::wiki

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "bridge/account.h"
+#include "bridge/database.h"
+
+namespace pelora::wiki {
+
+// The packed vectors of one model, in memory for as long as somebody searches: to read a hundred thousand takes
+// far longer than to compare them. Any thread may call.
+class VectorMemory {
+ public:
+  // The row_ids of the account's documents whose vectors are nearest to this one, the best first.
+  Result<std::vector<std::int64_t>> nearest(Database& database, const Context& context, const Account& account,
+                                            const std::string& model, const std::string& vector, std::size_t most,
+                                            std::int64_t spaceID);
+
+  // Reads them ahead of the first search.
+  Result<> load(Database& database, const Context& context, const std::string& model);
+
+  void put(const std::string& model, std::int64_t row, std::string vector);  // it was stored just now
+  void dropUnused();                                                         // after some minutes without a search
+
+ private:
+  struct Entry {
+    std::int64_t row = 0;
+    std::string vector;
+  };
+  Result<> load(const std::lock_guard<std::mutex>& lock, Database& database, const Context& context,
+                const std::string& model);
+
+  Result<> findVisible(const std::lock_guard<std::mutex>& lock, Database& database, const Context& context,
+                       const Account& account, std::int64_t spaceID);
+
+  // Where somebody searched last.
+  struct Scope {
+    Account account;
+    std::int64_t spaceID = 0, lastChange = -1;  // of any document
+
+    bool operator==(const Scope&) const = default;
+  };
+
+  std::mutex mutex_;
+  std::string model_;           // empty: nothing is loaded
+  std::vector<Entry> entries_;  // by row
+  Scope scope_;
+  std::vector<std::int64_t> visible_;  // the rows in it, in order
+  Clock::time_point lastUse_;
+};
+
+}  // namespace pelora::wiki
