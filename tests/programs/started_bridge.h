@@ -33,12 +33,15 @@ class Home {
 // The running program. It has to answer within half a minute, whatever it is asked.
 class StartedBridge {
  public:
-  StartedBridge(const Home& home, std::vector<std::string> arguments) : home_(home) {
+  StartedBridge(const Home& home, std::vector<std::string> arguments)
+      : StartedBridge(home, home.command(std::move(arguments))) {}
+
+  StartedBridge(const Home& home, const Command& command) : home_(home) {
     auto keep = [this](std::string_view line) {
       log_ += std::string(line) + "\n";
       lines_.offer(std::string(line));
     };
-    child_ = Child::start(home.command(std::move(arguments)), {byLine(keep), byLine(keep)}).value();
+    child_ = Child::start(command, {byLine(keep), byLine(keep)}).value();
   }
 
   // Waits until a line of its output or of its log has this text.
