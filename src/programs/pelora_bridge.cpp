@@ -99,6 +99,15 @@ Result<> runStdio(Bridge& bridge) {
   return {};
 }
 
+// Whether the desktop shell has started this. It holds the other end of the input and never writes there, so that
+// closes however the shell ends. Programs that this one starts aren't told.
+bool takeEndsWithInput() {
+  constexpr auto variable = "PELORA_BRIDGE_ENDS_WITH_INPUT";
+  bool set = !environmentVariable(variable).empty();
+  ::unsetenv(variable);
+  return set;
+}
+
 Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, const Context& context) {
   Bridge::Parts parts{.profile = line.runtime, .context = context};
   parts.configuration =
@@ -118,14 +127,21 @@ Result<> run(const CommandLine& line) {
     return {};
   }
   data_model::initialise();
-  // Both change the environment, which no other thread may read meanwhile.
+  // These change the environment, which no other thread may read meanwhile.
+  bool endsWithInput = takeEndsWithInput();
   if (!line.mcpContext.empty()) TRY(applyMCPProcessContext(line.mcpContext));
   if (auto tools = configureBundledTools(); !tools) logLine("warning: " + tools.error().text());
 
   Context context;
   auto bridge = TRY(openBridge(line, context));
   StopSignals signals(context);
-  return line.mode == "daemon" ? runDaemon(*bridge, line.port) : runStdio(*bridge);
+  if (line.mode != "daemon") return runStdio(*bridge);
+  Tasks watcher;
+  auto watchInput = [context](const Context& own) {
+    if (own.waitReadable(STDIN_FILENO)) context.cancel();
+  };
+  if (endsWithInput) TRY(watcher.start("input", watchInput));
+  return runDaemon(*bridge, line.port);
 }
 
 }  // namespace

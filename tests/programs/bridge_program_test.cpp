@@ -148,6 +148,19 @@ TEST(BridgeProgram, ClosesItsPortBeforeItsLastRequestsEnd) {
   }
 }
 
+TEST(BridgeProgram, EndsWithTheShellThatHoldsItsInput) {
+  for (bool byShell : {true, false}) {
+    Home home;
+    auto command = home.command(asDaemon);
+    if (byShell) command.environment->set("PELORA_BRIDGE_ENDS_WITH_INPUT", "1");
+    StartedBridge bridge(home, command);
+    ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
+    bridge.child().closeInput();
+    auto ended = bridge.child().wait(Context().within(byShell ? 30s : 300ms));
+    EXPECT_EQ(ended ? ended->text() : "goes on", byShell ? "exit status 0" : "goes on");
+  }
+}
+
 TEST(BridgeProgram, TakesOverOnlyFromOneThatEnds) {
   Home home;
   StartedBridge first(home, asDaemon);

@@ -33,12 +33,14 @@ class Home {
 // The running program. It has to answer within half a minute, whatever it is asked.
 class StartedBridge {
  public:
-  StartedBridge(const Home& home, std::vector<std::string> arguments) : home_(home) {
+  StartedBridge(const Home& home, std::vector<std::string> arguments)
+      : StartedBridge(home, home.command(std::move(arguments))) {}
+
+  StartedBridge(const Home& home, Command command) : home_(home) {
     auto keep = [this](std::string_view line) {
       log_ += std::string(line) + "\n";
       lines_.offer(std::string(line));
     };
-    auto command = home.command(std::move(arguments));
     command.oneOutput = true;
     child_ = Child::start(command, {byLine(keep), {}}).value();
   }

@@ -34,6 +34,7 @@ Environment bridgeEnvironment(const platform::Folders& folders) {
   environment.set("PELORA_CLAUDE_CLI_CACHE_DIR", below(folders.appData, "claude-cli"));
   environment.set("PELORA_TOOLS_DIR", below(folders.resources, fmt::format("tools/host/{}", target)));
   environment.set("PELORA_WSL_TOOLS_DIR", "");
+  environment.set("PELORA_BRIDGE_ENDS_WITH_INPUT", "1");  // the Child holds that until this process ends
   return environment;
 }
 
