@@ -100,6 +100,26 @@ TEST_F(Bundles, AreShownOnceApplied) {
   EXPECT_THAT(releases(), ElementsAre("1.2", "1.3"));
 }
 
+TEST_F(Bundles, WaitForDraftsInTheBuiltInPage) {
+  publish(Release("1.0"));
+  ASSERT_EQ(update(), "");
+  auto pageOfNextStart = [&](std::string_view state) {
+    WebBundles next{desktop.platform, settings, events, tasks};
+    auto page = serveAppScheme(next, {"GET", "pelora-app://localhost/", "/"}).body;
+    EXPECT_TRUE(next.updateWebBundle(Context()));
+    auto commands = next.commands();
+    auto status = commands.front().body(Call(Context(), "web_bundle_status", "{}", "main"));
+    EXPECT_THAT(status.value(), testing::HasSubstr(state));
+    return page;
+  };
+  ASSERT_TRUE(bundles.setDrafts(true));
+  EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html"));
+  EXPECT_EQ(apply(), "");  // for who wants it nevertheless
+  EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html"));
+  ASSERT_TRUE(bundles.setDrafts(false));
+  EXPECT_THAT(pageOfNextStart("up_to_date"), testing::EndsWith("1.0"));
+}
+
 TEST_F(Bundles, ThatAreDamagedChangeNothing) {
   publish(Release("1.0"));
   ASSERT_EQ(update(), "");

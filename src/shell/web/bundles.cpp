@@ -6,8 +6,17 @@
 
 namespace pelora::shell {
 
+namespace {
+
+constexpr std::string_view draftsMarker = "drafts";
+
+}  // namespace
+
 std::optional<fs::path> WebBundles::servedBundleRoot() {
-  std::call_once(chosen_, [this] { refreshServedBundle(); });
+  std::call_once(chosen_, [this] {
+    if (!hasDrafts()) return refreshServedBundle();
+    log("[web-bundle] using embedded asset resolver (it has drafts)");
+  });
   std::shared_lock lock(servedMutex_);
   return served_;
 }
@@ -54,7 +63,11 @@ Result<> WebBundles::updateWebBundle(const Context& context) {
   }
   if (active == version) {
     logf("[web-bundle] already on latest ({})", version);
-    tell({"up_to_date", version}, "up-to-date");
+    if (showsDrafts()) {  // and offers the release, which waits for them
+      tell({"updated", version}, "updated", {{"version", version}});
+    } else {
+      tell({"up_to_date", version}, "up-to-date");
+    }
     return {};
   }
 
@@ -86,12 +99,24 @@ void WebBundles::checkInBackground() {
   orLog("[web-bundle] background update check failed", tasks_.start("web-bundle", check));
 }
 
-void WebBundles::checkNow() {
-  auto check = [this](const Context& context) {
+void WebBundles::checkNow(For wanted) {
+  auto check = [this, wanted](const Context& context) {
     checkAndReport(context, "manual");
+    if (wanted == For::updates && showsDrafts()) return;
     if (applyWebBundleUpdate()) platform_.loop.post([this] { reloadMainWindow(); });
   };
   orLog("[web-bundle] manual update check failed", tasks_.start("web-bundle", check));
+}
+
+bool WebBundles::hasDrafts() const {
+  auto cache = webCacheDir(platform_.desktop.folders());
+  return cache && readBundleMarker(*cache, draftsMarker);
+}
+
+Result<> WebBundles::setDrafts(bool exist) {
+  if (exist == hasDrafts()) return {};  // pages tell with every key
+  auto cache = TRY(webCacheDir(platform_.desktop.folders()));
+  return writeBundleMarker(cache, draftsMarker, exist ? "kept" : "");
 }
 
 void WebBundles::checkAndReport(const Context& context, std::string_view which) {
@@ -137,12 +162,17 @@ Commands WebBundles::commands() {
       {"web_bundle_status", Runs::inlined, [this](const Call&) { return json::encode(status()); }},
       {"web_bundle_check_now", Runs::inlined,
        [this](const Call&) {
-         checkNow();
+         checkNow(For::application);
          return nothing();
        }},
       {"web_bundle_apply_update", Runs::inlined,
        [this](const Call&) -> Result<std::string> {
          TRY(applyWebBundleUpdate());
+         return nothing();
+       }},
+      {"web_bundle_set_drafts", Runs::inlined,
+       [this](const Call& call) -> Result<std::string> {
+         TRY(setDrafts(TRY(call.flag("exist"))));
          return nothing();
        }},
   };

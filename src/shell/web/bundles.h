@@ -40,7 +40,7 @@ class WebBundles {
       : platform_(platform), settings_(settings), events_(events), tasks_(tasks) {}
 
   // The folder of the release in use; none while it is the copy built into the program. Chosen when it
-  // is first asked for.
+  // is first asked for; as long as there are drafts that is the built-in copy.
   std::optional<fs::path> servedBundleRoot();
 
   // Chooses anew. Pages that are open keep what they have loaded.
@@ -56,10 +56,15 @@ class WebBundles {
   // Looks for an update once. Not without an address to look at.
   void checkInBackground();
 
-  // The same for a user who asks for it: then applies what there is, and reloads the main window.
-  void checkNow();
+  // The same for a user who asks for it: then applies what there is, and reloads the main window. Not in
+  // the middle of writing, unless the application is what was asked for.
+  enum class For { updates, application };
+  void checkNow(For wanted);
 
-  // web_bundle_status, web_bundle_check_now, web_bundle_apply_update
+  // Whether people have written in the built-in page what only that can show. Remembered for the next start.
+  Result<> setDrafts(bool exist);
+
+  // web_bundle_status, web_bundle_check_now, web_bundle_apply_update, web_bundle_set_drafts
   Commands commands();
 
  private:
@@ -67,6 +72,8 @@ class WebBundles {
 
   std::optional<std::string> servedVersion();
   std::optional<fs::path> selectActiveBundle() const;
+  bool hasDrafts() const;
+  bool showsDrafts() { return !servedBundleRoot() && hasDrafts(); }
   void checkAndReport(const Context& context, std::string_view which);  // "background" or "manual"
   void reloadMainWindow();
 

@@ -72,7 +72,7 @@ Result<> installMenus(platform::Platform& platform, const ShellSettings& setting
     return [&windows = platform.windows, script] { (void)windows.runScript("main", script); };  // if it's there
   };
   auto checkForUpdates = [&] {
-    bundles.checkNow();
+    bundles.checkNow(WebBundles::For::updates);
     updates.checkNow();
   };
   auto openDiagnostics = [&] {

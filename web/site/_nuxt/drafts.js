@@ -104,6 +104,7 @@ export function takeWriting(form, { compose, saved }) {
     button.disabled = saving || !written;
     if (fields.every(isKept)) tell(written ? 'Kept on this computer' : '');
     else tell('This is too long to be kept here. Please save it soon.', true);
+    window.pelora.invoke('web_bundle_set_drafts', { exist: hasDraft() }); // so that it starts with this page again
   };
   const hold = (on) => {
     saving = on;
