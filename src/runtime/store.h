@@ -93,9 +93,10 @@ struct Session {
 
 struct Turn {
   std::string requestID, segmentID;
-  std::string status;                                 // "running", or how it ended
-  bool effectStarted = false;                         // an adapter may have seen it
-  std::uint64_t firstSequence = 0, lastSequence = 0;  // of its events; 0 as long as there is none
+  std::string status;               // "running", or how it ended
+  bool effectStarted = false;       // an adapter may have seen it
+  std::uint64_t firstSequence = 0;  // of what follows the user's input
+  std::uint64_t lastSequence = 0;   // once it has ended
   int recoveries = 0;
   Time startedAt;
 
@@ -148,12 +149,13 @@ class Store {
   Result<Session> findSession(const Context& context, const Account& account, const std::string& logicalConversationID);
   Result<> setSyncedSequence(const Account& account, const std::string& sessionID, std::uint64_t sequence);
 
-  // The agent's own name for the segment's session. Empty when there is none, or none that can be opened.
+  // The agent's own name for the segment's session. Empty when there is none, or none that can be opened: the agent
+  // then starts anew. Setting an empty one forgets it.
   Result<std::string> nativeSessionRef(const Context& context, const Admission& at);
   Result<> setNativeSessionRef(const Admission& at, const std::string& reference);
 
   // Returns the events as they are stored, with the session's next sequences; one that isn't valid fails alone. An
-  // event that is there already comes back as it was. Many at once cost hardly more than one.
+  // event that is there already (the same id and time) comes back as it was. Many at once cost hardly more than one.
   Result<std::vector<Result<EventEnvelope>>> appendEvents(const Admission& at, std::vector<EventEnvelope> events);
   Result<EventEnvelope> appendEvent(const Admission& at, EventEnvelope event);
 
@@ -175,15 +177,15 @@ class Store {
   class Watch;
   [[nodiscard]] Watch watch(const std::string& sessionID, Waiter& waiter);
 
-  // Turns, in the order of the calls. beginTurn() fails with errors::exists for a request that had its turn, and
-  // with stillWorking while another one runs.
-  Result<> beginTurn(const Admission& at, const std::string& requestID);
+  // A turn, in the order of the calls. The events given are stored together with its beginning (what the user wrote)
+  // or its end. beginTurn() fails with errors::exists for a request that had its turn already, and with stillWorking
+  // while another one runs.
+  Result<> beginTurn(const Admission& at, const std::string& requestID, std::vector<EventEnvelope> events = {});
   Result<> bindTurnExecutionRequest(const Admission& at, const std::string& requestID, ExecutionRequest request);
-  Result<> markTurnEffectStarted(const Admission& at, const std::string& requestID);  // before the adapter is called
-  Result<> bindTurnNativeEffectRef(const Admission& at, const std::string& requestID, const std::string& reference);
-  Result<> setTurnFirstEventSequence(const Admission& at, const std::string& requestID, std::uint64_t sequence);
+  Result<> markTurnEffectStarted(const Admission& at, const std::string& requestID);  // before an adapter sees it
   // Only the first status counts. What the turn asked the user is no longer pending.
-  Result<> completeTurn(const Admission& at, const std::string& requestID, const std::string& status);
+  Result<> completeTurn(const Admission& at, const std::string& requestID, const std::string& status,
+                        std::vector<EventEnvelope> events = {});
 
   Result<std::optional<Turn>> findTurn(const Context& context, const Account& account, const std::string& sessionID,
                                        const std::string& requestID);
@@ -198,6 +200,12 @@ class Store {
   Result<> putBackRequest(const Admission& at, const std::string& requestID);
 
  private:
+  Result<Admission> admitTo(const Account& account, const AdmissionRequest& request, const ProviderInstance& instance,
+                            bool audit);
+  Result<> changeTurn(const Admission& at, const std::string& requestID, std::string_view change,
+                      std::vector<SQLValue> values);
+  void wakeReaders(const std::string& sessionID);
+
   Bridge& bridge_;
   const std::string key_;
   std::mutex mutex_;
