@@ -14,28 +14,34 @@ void hideCause(EventData& data) {
   data = {.message = "The AI runtime could not complete this request.", .code = known ? code : "execution_failed"};
 }
 
-Result<EventEnvelope> outcomeOf(NewEvent& event) {
-  if (event.refused) return fail(*event.refused);
-  return std::move(event.event);
-}
-
 }  // namespace
 
-Result<std::vector<Result<EventEnvelope>>> Store::appendEvents(const Admission& at, std::vector<EventEnvelope> events) {
-  std::vector<NewEvent> prepared;
-  for (auto& event : events) prepared.push_back(prepareEvent(at.sessionID, at.segmentID, std::move(event)));
+Result<std::vector<Result<EventEnvelope>>> Store::appendEvents(const Admission& at, EventQueue& events) {
+  constexpr std::size_t enough = 500;  // others have to write, too
+  std::vector<Result<EventEnvelope>> stored;
   TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto place = TRY(findPlace(transaction, at));
-    return insertEvents(transaction, place, prepared);
+    for (auto taken = events.pollAll(); !taken.empty(); taken = events.pollAll()) {
+      for (auto& event : taken) {
+        auto checked = checkEvent(at.sessionID, at.segmentID, std::move(event));
+        if (checked) {
+          stored.push_back(TRY(insertEvent(transaction, place, std::move(*checked))));
+        } else {
+          stored.push_back(fail(checked.error()));
+        }
+      }
+      if (stored.size() >= enough) break;
+    }
+    return keepSequence(transaction, place);
   }));
   wakeReaders(at.sessionID);
-  std::vector<Result<EventEnvelope>> stored;
-  for (auto& event : prepared) stored.push_back(outcomeOf(event));
   return stored;
 }
 
 Result<EventEnvelope> Store::appendEvent(const Admission& at, EventEnvelope event) {
-  auto stored = TRY(appendEvents(at, {std::move(event)}));
+  EventQueue only(1);
+  only.offer(std::move(event));
+  auto stored = TRY(appendEvents(at, only));
   return std::move(stored.front());
 }
 
@@ -43,14 +49,16 @@ Result<EventEnvelope> Store::appendInternalEvent(const std::string& sessionID, c
                                                  EventEnvelope event) {
   if (text::isBlank(event.eventID)) return fail("AI runtime event ID is required");
   if (event.kind == "error") hideCause(event.data);
-  std::vector prepared = {prepareEvent(sessionID, segmentID, std::move(event))};
+  auto checked = TRY(checkEvent(sessionID, segmentID, std::move(event)));
+  EventEnvelope stored;
   TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto place = TRY(findPlaceOfAnybody(transaction, sessionID, segmentID));
     place.runningTurn.clear();  // what a run asks the user is answered by way of the run
-    return insertEvents(transaction, place, prepared);
+    stored = TRY(insertEvent(transaction, place, std::move(checked)));
+    return keepSequence(transaction, place);
   }));
   wakeReaders(sessionID);
-  return outcomeOf(prepared.front());
+  return stored;
 }
 
 namespace {

@@ -8,8 +8,7 @@
 
 #include "bridge/account.h"
 #include "bridge/bridge.h"
-#include "runtime/protocol/execution_request.h"
-#include "runtime/protocol/runtime_event.h"
+#include "runtime/protocol/adapter.h"
 
 // AI conversations as this machine keeps them: sessions, made of segments (one for each provider that took part),
 // with the turns and events in them.
@@ -154,10 +153,13 @@ class Store {
   Result<std::string> nativeSessionRef(const Context& context, const Admission& at);
   Result<> setNativeSessionRef(const Admission& at, const std::string& reference);
 
-  // Returns the events as they are stored, with the session's next sequences; one that isn't valid fails alone. An
-  // event that is there already (the same id and time) comes back as it was. Many at once cost hardly more than one.
-  Result<std::vector<Result<EventEnvelope>>> appendEvents(const Admission& at, std::vector<EventEnvelope> events);
+  // Returns the event as it is stored, with the session's next sequence. One that is there already (the same id and
+  // time) comes back as it was.
   Result<EventEnvelope> appendEvent(const Admission& at, EventEnvelope event);
+
+  // The same for all that the queue has, and for what comes while that is written, up to a few hundred: they go to
+  // the disk together. One that isn't valid fails alone.
+  Result<std::vector<Result<EventEnvelope>>> appendEvents(const Admission& at, EventQueue& events);
 
   // For what others than adapters tell: whose session it is stands in the store, and of an error only the code is
   // kept.

@@ -18,15 +18,6 @@ void cutToFit(NewEvent& event) {
   }
 }
 
-Result<> check(NewEvent& event) {
-  event.event.sequence = 1;  // it gets its own later
-  TRY(validateEvent(event.event));
-  event.data = json::encode(event.event.data);
-  if (event.event.kind == "message.completed") cutToFit(event);
-  if (event.data.size() > mostData) return fail("AI runtime event payload is invalid");
-  return {};
-}
-
 Result<Place> findPlace(Database::Transaction& transaction, std::string_view condition, std::vector<SQLValue> ids) {
   std::optional<Place> place;
   auto query = fmt::format(R"(SELECT session.row_id, segment.row_id, session.last_sequence, turn.request_id,
@@ -102,37 +93,6 @@ Result<> keepInteraction(Database::Transaction& transaction, const Place& place,
   return {};
 }
 
-Result<> insertEvent(Database::Transaction& transaction, Place& place, NewEvent& newEvent) {
-  auto& [event, data, timed, refused] = newEvent;
-  auto interaction = interactionOf(event);
-  std::optional<EventEnvelope> earlier;
-  if (interaction && interaction->resolved) earlier = TRY(findAnswer(transaction, place, event, *interaction));
-  if (!earlier && !timed) earlier = TRY(findEvent(transaction, place, event, "event.event_id = ?", {event.eventID}));
-  if (!earlier) {
-    auto time = event.occurredAt.nanoseconds();
-    std::optional<bool> renamed;  // none when it is there already
-    TRY(transaction.read(
-        {R"(INSERT INTO ai_runtime_events (session, sequence, segment, event_id, renamed, occurred_at, kind, data)
-            VALUES (?1, ?2, ?3, ?4, EXISTS (SELECT 1 FROM ai_runtime_events WHERE session = ?1 AND event_id = ?4),
-                    ?5, ?6, ?7)
-            ON CONFLICT DO NOTHING RETURNING renamed)",
-         {place.session, place.lastSequence + 1, place.segment, event.eventID, time, event.kind, data}},
-        [&](const Row& row) {
-          renamed = row.number(0) != 0;
-          return true;
-        }));
-    if (renamed) {
-      event.sequence = ++place.lastSequence;
-      if (*renamed) event.eventID += fmt::format("@{}", event.sequence);
-      return interaction ? keepInteraction(transaction, place, *interaction) : Result<>();
-    }
-    earlier = TRY(
-        findEvent(transaction, place, event, "event.event_id = ? AND event.occurred_at = ?", {event.eventID, time}));
-  }
-  event = std::move(*earlier);
-  return {};
-}
-
 }  // namespace
 
 Result<Place> findPlace(Database::Transaction& transaction, const Admission& at) {
@@ -146,23 +106,51 @@ Result<Place> findPlaceOfAnybody(Database::Transaction& transaction, const std::
   return findPlace(transaction, "", {sessionID, segmentID});
 }
 
-NewEvent prepareEvent(const std::string& sessionID, const std::string& segmentID, EventEnvelope event) {
-  NewEvent prepared{.event = std::move(event)};
-  auto& [schema, id, conversation, segment, sequence, occurredAt, kind, data] = prepared.event;
+Result<NewEvent> checkEvent(const std::string& sessionID, const std::string& segmentID, EventEnvelope event) {
+  NewEvent checked{.event = std::move(event)};
+  auto& [schema, id, conversation, segment, sequence, occurredAt, kind, data] = checked.event;
   schema = schemaVersion;
   conversation = sessionID;
   segment = segmentID;
-  prepared.timed = bool(occurredAt);
-  if (!prepared.timed) occurredAt = Time::now();
+  sequence = 1;  // it gets its own when it is written
+  checked.timed = bool(occurredAt);
+  if (!checked.timed) occurredAt = Time::now();
   if (kind == "progress.updated" && text::isBlank(data.summary)) data.summary = data.message;
-  if (auto checked = check(prepared); !checked) prepared.refused = checked.error();
-  return prepared;
+  TRY(validateEvent(checked.event));
+  checked.data = json::encode(data);
+  if (kind == "message.completed") cutToFit(checked);
+  if (checked.data.size() > mostData) return fail("AI runtime event payload is invalid");
+  return checked;
 }
 
-Result<> insertEvents(Database::Transaction& transaction, Place& place, std::vector<NewEvent>& events) {
-  for (auto& event : events) {
-    if (!event.refused) TRY(insertEvent(transaction, place, event));
+Result<EventEnvelope> insertEvent(Database::Transaction& transaction, Place& place, NewEvent newEvent) {
+  auto& [event, data, timed] = newEvent;
+  auto interaction = interactionOf(event);
+  std::optional<EventEnvelope> earlier;
+  if (interaction && interaction->resolved) earlier = TRY(findAnswer(transaction, place, event, *interaction));
+  if (!earlier && !timed) earlier = TRY(findEvent(transaction, place, event, "event.event_id = ?", {event.eventID}));
+  if (earlier) return std::move(*earlier);
+
+  std::optional<std::int64_t> another;  // of the same id
+  TRY(transaction.read(
+      {"SELECT 1 FROM ai_runtime_events WHERE session = ? AND event_id = ?", {place.session, event.eventID}},
+      into(another, numberOf(0))));
+  auto time = event.occurredAt.nanoseconds();
+  auto inserted = TRY(transaction.run(
+      {R"(INSERT INTO ai_runtime_events (session, sequence, segment, event_id, renamed, occurred_at, kind, data)
+          VALUES (?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING)",
+       {place.session, place.lastSequence + 1, place.segment, event.eventID, bool(another), time, event.kind, data}}));
+  if (inserted == 0) {
+    auto same = "event.event_id = ? AND event.occurred_at = ?";
+    return *TRY(findEvent(transaction, place, event, same, {event.eventID, time}));
   }
+  event.sequence = ++place.lastSequence;
+  if (another) event.eventID += fmt::format("@{}", event.sequence);
+  if (interaction) TRY(keepInteraction(transaction, place, *interaction));
+  return std::move(event);
+}
+
+Result<> keepSequence(Database::Transaction& transaction, const Place& place) {
   TRY(transaction.run({"UPDATE ai_runtime_sessions SET last_sequence = ?, updated_at = ? WHERE row_id = ?",
                        {place.lastSequence, Time::now(), place.session}}));
   return {};

@@ -21,18 +21,19 @@ Result<Place> findPlace(Database::Transaction& transaction, const Admission& at)
 Result<Place> findPlaceOfAnybody(Database::Transaction& transaction, const std::string& sessionID,
                                  const std::string& segmentID);
 
-// An event that is ready to be written, so that nobody has to wait while it is checked.
+// An event that may be written.
 struct NewEvent {
   EventEnvelope event;
-  std::string data;              // as JSON
-  bool timed = false;            // whether it came with its time
-  std::optional<Error> refused;  // then it is left out
+  std::string data;    // as JSON
+  bool timed = false;  // whether it came with its time
 };
+Result<NewEvent> checkEvent(const std::string& sessionID, const std::string& segmentID, EventEnvelope event);
 
-NewEvent prepareEvent(const std::string& sessionID, const std::string& segmentID, EventEnvelope event);
+// Returns what is stored: the event with its sequence, or the earlier one that it repeats.
+Result<EventEnvelope> insertEvent(Database::Transaction& transaction, Place& place, NewEvent event);
 
-// Each event becomes what is stored: the same with its sequence, or the earlier one that it repeats.
-Result<> insertEvents(Database::Transaction& transaction, Place& place, std::vector<NewEvent>& events);
+// After the last event of a transaction.
+Result<> keepSequence(Database::Transaction& transaction, const Place& place);
 
 // The columns of an event, for a query that calls the tables `event` and `segment`.
 inline constexpr std::string_view eventColumns = R"(

@@ -53,18 +53,17 @@ Result<> expireRequests(Database::Transaction& transaction, const Place& place, 
 }  // namespace
 
 Result<> Store::beginTurn(const Admission& at, const std::string& requestID, std::vector<EventEnvelope> events) {
-  std::vector<NewEvent> prepared;
-  for (auto& event : events) {
-    prepared.push_back(prepareEvent(at.sessionID, at.segmentID, std::move(event)));
-    if (prepared.back().refused) return fail(*prepared.back().refused);
-  }
   TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto place = TRY(findPlace(transaction, at));
     auto status = TRY(statusOf(transaction, place, requestID));
     if (!status.empty()) return fail(errors::exists, "the request has had its turn already");
     if (!place.active) return fail(otherProvider, "the conversation is with another provider");
     if (!place.runningTurn.empty()) return fail(stillWorking, "the conversation is still working on a request");
-    TRY(insertEvents(transaction, place, prepared));
+    for (auto& event : events) {
+      auto checked = TRY(checkEvent(at.sessionID, at.segmentID, std::move(event)));
+      TRY(insertEvent(transaction, place, std::move(checked)));
+    }
+    TRY(keepSequence(transaction, place));
     TRY(transaction.run({R"(INSERT INTO ai_runtime_turns (session, request_id, segment, first_sequence, started_at)
                             VALUES (?, ?, ?, ?, ?))",
                          {place.session, requestID, place.segment, place.lastSequence + 1, Time::now()}}));
@@ -97,14 +96,17 @@ Result<> Store::markTurnEffectStarted(const Admission& at, const std::string& re
 
 Result<> Store::completeTurn(const Admission& at, const std::string& requestID, const std::string& status,
                              std::vector<EventEnvelope> events) {
-  std::vector<NewEvent> prepared;
-  for (auto& event : events) prepared.push_back(prepareEvent(at.sessionID, at.segmentID, std::move(event)));
   TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto place = TRY(findPlace(transaction, at));
     auto before = TRY(statusOf(transaction, place, requestID));
     if (before.empty()) return fail(errors::notFound, "local AI runtime resource not found");
     if (before != "running") return {};
-    TRY(insertEvents(transaction, place, prepared));
+    for (auto& event : events) {
+      // One that is no good doesn't keep the turn from ending.
+      auto checked = checkEvent(at.sessionID, at.segmentID, std::move(event));
+      if (checked) TRY(insertEvent(transaction, place, std::move(*checked)));
+    }
+    TRY(keepSequence(transaction, place));
     TRY(transaction.run({R"(UPDATE ai_runtime_turns SET status = ?, last_sequence = ?, finished_at = ?
                             WHERE session = ? AND request_id = ?)",
                          {status, place.lastSequence, Time::now(), place.session, requestID}}));

@@ -119,7 +119,9 @@ TEST_F(StoreTest, StoresEachEventOnceHoweverAdaptersNameThem) {
 TEST_F(StoreTest, AnEventThatIsNoGoodFailsAlone) {
   EventEnvelope progress{.eventID = "p", .kind = "progress.updated", .data = {.message = "Working"}};
   EventEnvelope huge = delta("h", std::string(300'000, 'x'));
-  auto stored = need(store.appendEvents(at, {delta("1", ""), progress, huge, message(std::string(300'000, '<'), "")}));
+  EventQueue queue(4);
+  for (auto& event : {delta("1", ""), progress, huge, message(std::string(300'000, '<'), "")}) queue.offer(event);
+  auto stored = need(store.appendEvents(at, queue));
   ASSERT_EQ(stored.size(), 4u);
   EXPECT_FALSE(stored[0]);
   EXPECT_EQ(stored[1]->data.summary, "Working");
