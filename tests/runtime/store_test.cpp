@@ -1,11 +1,13 @@
 #include "runtime/store.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
 
+#include "base/text.h"
 #include "fakes/bridge.h"
 
 namespace pelora::runtime {
@@ -243,6 +245,63 @@ TEST_F(StoreTest, ReadersMissNothingWhileSeveralWrite) {
     }
   } while (last < writers * eventsOfEach && waiter.wait());
   EXPECT_EQ(seen.size(), std::size_t(writers * eventsOfEach));
+}
+
+// Takes one turn after the other, and tells of each event that is stored and of each turn that has ended.
+[[noreturn]] void takeTurns(const fs::path& folder, int output) {
+  fakes::TestBridge bridge({schema()}, {}, folder);
+  Store store(*bridge, need(loadOrCreateKey(*bridge->config())));
+  auto at = need(store.admit(accountOf(*bridge->config()), {.logicalConversationID = "chat:1"}, instance("a")));
+  auto tell = [&](const std::string& line) { need(files::writeAll(output, line + "\n")); };
+  while (true) {
+    auto turn = newUUID();
+    need(store.beginTurn(at, turn, {message("hello", "user")}));
+    for (int i = 0; i < 5; ++i) {
+      auto event = need(store.appendEvent(at, delta(fmt::format("a:{}", i), "a")));
+      tell(fmt::format("{} {}", event.sequence, event.eventID));
+    }
+    need(store.completeTurn(at, turn, "completed", {message("hi", "assistant")}));
+    tell("ended " + turn);
+  }
+}
+
+TEST(KilledStore, LosesAndRepeatsNothingThatWasAcknowledged) {
+  fakes::Folder folder;
+  std::set<std::string> told;
+  for (int kill = 0; kill < 10; ++kill) {
+    int lines[2];
+    ASSERT_EQ(::pipe(lines), 0);
+    auto child = ::fork();
+    if (child == 0) takeTurns(folder.path(), lines[1]);
+    ::close(lines[1]);
+    std::string output, piece(1 + std::size_t(kill) * 37, ' ');
+    for (ssize_t size; (size = ::read(lines[0], piece.data(), piece.size())) > 0;) {
+      output.append(piece, 0, std::size_t(size));
+      if (output.size() >= piece.size()) ::kill(child, SIGKILL);
+    }
+    ::close(lines[0]);
+    ::waitpid(child, nullptr, 0);
+    auto whole = std::string_view(output).substr(0, output.rfind('\n'));
+    for (auto line : text::split(whole, "\n")) told.emplace(line);
+
+    fakes::TestBridge bridge({schema()}, {}, folder.path());
+    Store store(*bridge, "");
+    auto account = accountOf(*bridge->config());
+    auto session = need(store.findSession(Context(), account, "chat:1"));
+    std::set<std::string> ids;
+    for (const auto& event : need(store.readEvents(Context(), account, session.id, 0, 100'000))) {
+      ids.insert(event.eventID);
+      EXPECT_EQ(event.sequence, ids.size());
+      told.erase(fmt::format("{} {}", event.sequence, event.eventID));
+    }
+    EXPECT_EQ(session.lastSequence, ids.size());
+    for (const auto& running : need(store.runningTurns(Context()))) {
+      EXPECT_FALSE(told.contains("ended " + running.turn.requestID));
+      need(store.completeTurn(running.at, running.turn.requestID, "interrupted"));
+    }
+    std::erase_if(told, [](auto& line) { return line.starts_with("ended"); });
+    EXPECT_THAT(told, testing::IsEmpty());
+  }
 }
 
 }  // namespace
