@@ -32,7 +32,7 @@ Result<std::vector<Result<EventEnvelope>>> Store::appendEvents(const Admission& 
       }
       if (stored.size() >= enough) break;
     }
-    return keepSequence(transaction, place);
+    return {};
   }));
   wakeReaders(at.sessionID);
   return stored;
@@ -55,7 +55,7 @@ Result<EventEnvelope> Store::appendInternalEvent(const std::string& sessionID, c
     auto place = TRY(findPlaceOfAnybody(transaction, sessionID, segmentID));
     place.runningTurn.clear();  // what a run asks the user is answered by way of the run
     stored = TRY(insertEvent(transaction, place, std::move(checked)));
-    return keepSequence(transaction, place);
+    return {};
   }));
   wakeReaders(sessionID);
   return stored;

@@ -11,7 +11,7 @@ Database::Schema schema() {
                    logical_conversation_id TEXT NOT NULL, client_request_id TEXT NOT NULL, audit INTEGER NOT NULL,
                    feature TEXT NOT NULL, surface TEXT NOT NULL, data_policy TEXT NOT NULL,
                    resource_type TEXT NOT NULL, resource_ref TEXT NOT NULL,
-                   last_sequence INTEGER NOT NULL DEFAULT 0, synced_sequence INTEGER NOT NULL DEFAULT 0,
+                   synced_sequence INTEGER NOT NULL DEFAULT 0,
                    created_at TEXT NOT NULL, updated_at TEXT NOT NULL,
                    UNIQUE (service, tenant_id, user_id, logical_conversation_id)))",
 

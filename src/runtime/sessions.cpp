@@ -88,10 +88,10 @@ Result<Session> readSession(Database& database, const Context& context, const Ac
   std::optional<Session> session;
   std::int64_t rowID = 0;
   auto query = fmt::format(R"(SELECT row_id, id, logical_conversation_id, feature, surface, data_policy, resource_type,
-                                     resource_ref, last_sequence, synced_sequence, created_at, updated_at
-                              FROM ai_runtime_sessions
+                                     resource_ref, {}, synced_sequence, created_at, updated_at
+                              FROM ai_runtime_sessions session
                               WHERE service = ? AND tenant_id = ? AND user_id = ? AND {} = ?)",
-                           idColumn);
+                           lastSequenceColumn, idColumn);
   TRY(database.read(context, {std::move(query), {account.service, account.tenantID, account.userID, id}},
                     into(session, [&](const Row& row) {
                       rowID = row.number(0);

@@ -20,14 +20,14 @@ void cutToFit(NewEvent& event) {
 
 Result<Place> findPlace(Database::Transaction& transaction, std::string_view condition, std::vector<SQLValue> ids) {
   std::optional<Place> place;
-  auto query = fmt::format(R"(SELECT session.row_id, segment.row_id, session.last_sequence, turn.request_id,
+  auto query = fmt::format(R"(SELECT session.row_id, segment.row_id, {}, turn.request_id,
                                      segment.closed_at IS NULL
                               FROM ai_runtime_sessions session
                               JOIN ai_runtime_segments segment ON segment.session = session.row_id
                               LEFT JOIN ai_runtime_turns turn
                                 ON turn.segment = segment.row_id AND turn.status = 'running'
                               WHERE session.id = ? AND segment.id = ? {})",
-                           condition);
+                           lastSequenceColumn, condition);
   TRY(transaction.read(
       {std::move(query), std::move(ids)}, into(place, [](const Row& row) {
         return Place{row.number(0), row.number(1), std::uint64_t(row.number(2)), row.text(3), row.number(4) != 0};
@@ -148,12 +148,6 @@ Result<EventEnvelope> insertEvent(Database::Transaction& transaction, Place& pla
   if (another) event.eventID += fmt::format("@{}", event.sequence);
   if (interaction) TRY(keepInteraction(transaction, place, *interaction));
   return std::move(event);
-}
-
-Result<> keepSequence(Database::Transaction& transaction, const Place& place) {
-  TRY(transaction.run({"UPDATE ai_runtime_sessions SET last_sequence = ?, updated_at = ? WHERE row_id = ?",
-                       {place.lastSequence, Time::now(), place.session}}));
-  return {};
 }
 
 EventEnvelope eventOf(const Row& row, const std::string& sessionID) {

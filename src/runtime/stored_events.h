@@ -32,13 +32,14 @@ Result<NewEvent> checkEvent(const std::string& sessionID, const std::string& seg
 // Returns what is stored: the event with its sequence, or the earlier one that it repeats.
 Result<EventEnvelope> insertEvent(Database::Transaction& transaction, Place& place, NewEvent event);
 
-// After the last event of a transaction.
-Result<> keepSequence(Database::Transaction& transaction, const Place& place);
-
 // The columns of an event, for a query that calls the tables `event` and `segment`.
 inline constexpr std::string_view eventColumns = R"(
     event.sequence, CASE event.renamed WHEN 0 THEN event.event_id ELSE event.event_id || '@' || event.sequence END,
     segment.id, event.occurred_at, event.kind, event.data)";
 EventEnvelope eventOf(const Row& row, const std::string& sessionID);
+
+// How far the events go of the table called `session`.
+inline constexpr std::string_view lastSequenceColumn =
+    "(SELECT max(sequence) FROM ai_runtime_events WHERE session = session.row_id)";
 
 }  // namespace pelora::runtime

@@ -63,7 +63,6 @@ Result<> Store::beginTurn(const Admission& at, const std::string& requestID, std
       auto checked = TRY(checkEvent(at.sessionID, at.segmentID, std::move(event)));
       TRY(insertEvent(transaction, place, std::move(checked)));
     }
-    TRY(keepSequence(transaction, place));
     TRY(transaction.run({R"(INSERT INTO ai_runtime_turns (session, request_id, segment, first_sequence, started_at)
                             VALUES (?, ?, ?, ?, ?))",
                          {place.session, requestID, place.segment, place.lastSequence + 1, Time::now()}}));
@@ -106,7 +105,6 @@ Result<> Store::completeTurn(const Admission& at, const std::string& requestID, 
       auto checked = checkEvent(at.sessionID, at.segmentID, std::move(event));
       if (checked) TRY(insertEvent(transaction, place, std::move(*checked)));
     }
-    TRY(keepSequence(transaction, place));
     TRY(transaction.run({R"(UPDATE ai_runtime_turns SET status = ?, last_sequence = ?, finished_at = ?
                             WHERE session = ? AND request_id = ?)",
                          {status, place.lastSequence, Time::now(), place.session, requestID}}));
