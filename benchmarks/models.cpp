@@ -1,17 +1,27 @@
-// Local models: what their downloads and a transcription that hears nothing cost.
+// What local models cost beside the models themselves: their downloads, their chats, and a transcription that hears
+// nothing. With a number as its argument: that many documents in the wiki instead of 100,000.
 
 #include <sys/resource.h>
+
+#include <thread>
 
 #include "base/crypto.h"
 #include "base/process.h"
 #include "base/secrets.h"
 #include "base/tasks.h"
-#include "fakes/folder.h"
+#include "chat/local_chat.h"
+#include "fakes/bridge.h"
+#include "fakes/model_file.h"
 #include "http/file_serving.h"
+#include "http/plain_client.h"
 #include "http/server.h"
-#include "measure.h"
+#include "http/sockets.h"
+#include "http/url.h"
+#include "large_wiki.h"
 #include "models/model_download.h"
 #include "models/transcription_session.h"
+#include "wiki/schema.h"
+#include "wiki/tools.h"
 
 namespace pelora::bench {
 namespace {
@@ -75,10 +85,142 @@ void measureSilence() {
   report("5 s of a silent transcription session", "0 ms", fmt::format("{:.1f} ms", used), "nothing", used < 1);
 }
 
+// The least that has to stand between a model server and its client: bytes are passed on as they come.
+class BareRelay {
+ public:
+  explicit BareRelay(int modelPort) : listener_(need(http::openPort("127.0.0.1", 0))), modelPort_(modelPort) {
+    std::thread([this] { serve(); }).detach();
+  }
+  int port() const { return http::portOf(listener_); }
+
+ private:
+  void serve() const {
+    while (Context().waitReadable(listener_.number())) {
+      Descriptor client(::accept4(listener_.number(), nullptr, nullptr, SOCK_CLOEXEC));
+      http::PlainClient model(modelPort_);
+      std::string buffer(64 << 10, 0);
+      auto asked = ::recv(client.number(), buffer.data(), buffer.size(), 0);
+      model.send({buffer.data(), std::size_t(std::max<ssize_t>(asked, 0))});
+      while (auto size = model.readInto(buffer.data(), buffer.size())) {
+        if (::send(client.number(), buffer.data(), size, MSG_NOSIGNAL) < 0) break;
+      }
+    }
+  }
+
+  const Descriptor listener_;
+  const int modelPort_;
+};
+
+// The room with two models, whose answers tell when each piece of them was sent.
+class ChatRoom {
+ public:
+  ChatRoom() {
+    auto folder = bridge.folder() / "data/models";
+    need(files::makeFolders(folder));
+    need(files::replace(folder / "fast.gguf", json::encode(fakes::ModelFile{.pieces = 50'000})));
+    need(files::replace(folder / "steady.gguf", json::encode(fakes::ModelFile{.pieces = 200, .pause = 2000})));
+    need(toolbox.add(wiki::tools(wiki)));
+    for (const auto& route : chat.room().routes) need(routes.add(route));
+    need(server.listen());
+  }
+  ~ChatRoom() {
+    bridge->context().cancel();
+    server.shutdown();
+    bridge->tasks().stop();
+  }
+
+  int portOfModel(const std::string& name) {
+    auto running = need(models.chatServer(Context(), need(models::findInstalledModel(*bridge->config(), name))));
+    return need(http::parseURL(running.baseURL)).port;
+  }
+
+  fakes::TestBridge bridge{{wiki::schema()}, [](Config& config) { config.apiBase = "http://127.0.0.1:1"; }};
+  models::Models models{*bridge};
+  wiki::Wiki wiki{*bridge, {}, &models};
+  chat::Answers answers{*bridge};
+  Toolbox toolbox{*bridge};
+  chat::LocalChat chat{*bridge, toolbox, wiki, models, answers};
+  http::RouteTable routes;
+  http::Server server{http::guarded(routes)};
+};
+
+// Asks the model, and hands out each piece of the answer's text as it arrives.
+template <class Take>
+void ask(int port, std::string_view model, Take take) {
+  auto question = fmt::format(
+      R"({{"model":"{}","stream":true,"conversation_id":"1","messages":[{{"role":"user","content":"When?"}}]}})",
+      model);
+  http::PlainClient client(port);
+  client.send(
+      fmt::format("POST /v1/chat/completions HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\n"
+                  "Content-Length: {}\r\n\r\n{}",
+                  question.size(), question));
+  constexpr std::string_view before = R"("content":")";
+  std::string rest;
+  for (auto bytes = client.readOnce(); !bytes.empty(); bytes = client.readOnce()) {
+    rest += bytes;
+    std::string_view lines(rest.data(), rest.rfind('\n') + 1);
+    for (auto at = lines.find(before); at != lines.npos; at = lines.find(before, at + 1)) {
+      take(lines.substr(at + before.size()));
+    }
+    rest.erase(0, lines.size());
+  }
+}
+
+// Pieces of text a second.
+double rateOf(int port) {
+  std::vector<Clock::time_point> arrivals;
+  ask(port, "fast", [&](std::string_view) { arrivals.push_back(Clock::now()); });
+  return double(arrivals.size()) / Seconds(arrivals.back() - arrivals.front()).count();
+}
+
+// How long the slowest piece was under way, in milliseconds.
+double delayOf(int port) {
+  Duration slowest{};
+  ask(port, "steady", [&](std::string_view text) {
+    auto sent = text::toNumber<std::int64_t>(text.substr(0, text.find(' '))).value();
+    slowest = std::max(slowest, Clock::now().time_since_epoch() - Duration(sent));
+  });
+  return Seconds(slowest).count() * 1000;
+}
+
+void measurePieces(ChatRoom& room) {
+  BareRelay fast(room.portOfModel("fast")), steady(room.portOfModel("steady"));
+  int port = room.server.port();
+  auto rates = alternate([&] { return rateOf(fast.port()); }, [&] { return rateOf(port); });
+  report("pieces of a model's answer", fmt::format("{:.0f}/s", rates.floor), fmt::format("{:.0f}/s", rates.reached),
+         fmt::format("{:.0f} %, at least 80 %", 100 * rates.ratio), rates.ratio >= 0.8);
+  auto delays = alternate([&] { return delayOf(steady.port()); }, [&] { return delayOf(port); }, 9);
+  report("the slowest piece of 200", fmt::format("{:.2f} ms", delays.floor), fmt::format("{:.2f} ms", delays.reached),
+         "at most 2 ms more", delays.reached - delays.floor <= 2);
+}
+
+void measurePrompt(ChatRoom& room, int documents) {
+  storeAll(*room.bridge, documents);
+  std::vector<std::string> questions = {"den go fi lor ke mi hal zo per ro"};  // the commonest words
+  for (int i = 1; i <= 20; ++i) questions.push_back(wordsFrom(documents / 20 * i, 12));
+  PlainSearch plain(room.bridge.folder() / "data" / "cache.db");
+  auto floor = slowestOf(questions, [&](const std::string& question) { plain.rank(question); });
+  auto reached = slowestOf(questions, [&](const std::string& question) {
+    chat::Messages messages;
+    chat::add(messages, {.role = "user", .content = question});
+    for (bool useTools : {true, false}) {
+      chat::assembleMessages(room.wiki, Context(), messages, {.useTools = useTools});
+    }
+  });
+  report(fmt::format("system prompt with {} documents", documents), fmt::format("{:.2f} ms", floor),
+         fmt::format("{:.2f} ms", reached / 2), "at most 50 ms", reached / 2 <= 50);
+}
+
 }  // namespace
 }  // namespace pelora::bench
 
-int main() {
-  pelora::bench::measureInstall();
-  pelora::bench::measureSilence();
+int main(int count, char** arguments) {
+  using namespace pelora::bench;
+  measureInstall();
+  measureSilence();
+  ::setenv("LLAMA_DIR", pelora::fakes::modelServers.c_str(), 1);
+  ChatRoom room;
+  measurePieces(room);
+  measurePrompt(room, count > 1 ? std::atoi(arguments[1]) : 100'000);
 }

@@ -142,10 +142,11 @@ Result<> overwrite(const fs::path& file, std::string_view content) {
   return {};
 }
 
-void removeLeftovers(const fs::path& folder, std::string_view prefix) {
+void removeLeftovers(const fs::path& folder, std::string_view prefix, std::string_view suffix) {
   std::error_code ignored;
   for (const auto& entry : fs::directory_iterator(folder, ignored)) {
-    if (!entry.path().filename().string().starts_with(prefix)) continue;
+    auto name = entry.path().filename().string();
+    if (!name.starts_with(prefix) || !name.ends_with(suffix)) continue;
     auto left = open(entry.path(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
     struct stat status {};
     if (!left || ::fstat(left->number(), &status) != 0 || status.st_uid != ::geteuid()) continue;

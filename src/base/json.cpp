@@ -13,19 +13,12 @@ bool needsEscape(unsigned char c, bool forPages) {
   return c < 0x20 || c == '"' || c == '\\' || c >= 0x80 || (forPages && (c == '<' || c == '>' || c == '&'));
 }
 
-int hexDigit(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-  return -1;
-}
-
 // Four hexadecimal digits, or -1.
 int takeUnit(const char*& next, const char* end) {
   if (end - next < 4) return -1;
   int unit = 0;
   for (int i = 0; i < 4; ++i) {
-    int digit = hexDigit(*next++);
+    int digit = text::hexDigit(*next++);
     if (digit < 0) return -1;
     unit = unit * 16 + digit;
   }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <deque>
 #include <mutex>
 #include <optional>
@@ -21,27 +20,25 @@ class Queue {
   bool offer(T item) {
     std::lock_guard lock(mutex_);
     if (closed_ || items_.size() >= capacity_) return false;
-    items_.push_back(std::move(item));
-    wakeAll(lock);
+    put(std::move(item), lock);
     return true;
   }
 
   // Waits for room. Fails when the queue is closed or the context ends.
   Result<> push(const Context& context, T item) {
-    std::optional<Waiting> waiting;
+    std::optional<Place> place;
     while (true) {
       {
         std::lock_guard lock(mutex_);
         if (closed_) return fail(errors::closed, "queue closed");
         if (items_.size() < capacity_) {
-          items_.push_back(std::move(item));
-          wakeAll(lock);
+          put(std::move(item), lock);
           return {};
         }
       }
-      if (!waiting) {
-        waiting.emplace(*this, context);
-      } else if (!waiting->waiter.wait()) {
+      if (!place) {
+        place.emplace(*this, senders_, context);
+      } else if (!place->waiter.wait()) {
         return fail(context.cause());
       }
     }
@@ -49,16 +46,16 @@ class Queue {
 
   // Waits for an item. None when the queue is closed and empty, or the context has ended.
   std::optional<T> pop(const Context& context) {
-    std::optional<Waiting> waiting;
+    std::optional<Place> place;
     while (true) {
       {
         std::lock_guard lock(mutex_);
         if (auto item = takeFirst(lock)) return item;
         if (closed_) return {};
       }
-      if (!waiting) {
-        waiting.emplace(*this, context);
-      } else if (!waiting->waiter.wait()) {
+      if (!place) {
+        place.emplace(*this, receivers_, context);
+      } else if (!place->waiter.wait()) {
         return {};
       }
     }
@@ -81,7 +78,7 @@ class Queue {
   void close() {
     std::lock_guard lock(mutex_);
     closed_ = true;
-    wakeAll(lock);
+    wakeNext(lock);
   }
 
   // Whether pop() would answer without waiting.
@@ -90,42 +87,62 @@ class Queue {
     return closed_ || !items_.empty();
   }
 
-  // Wakes `waiter` at every change, until it is removed. For waitAny().
+  // Wakes `waiter` whenever the queue is ready, until it is removed. For waitAny().
   void add(Waiter& waiter) {
     std::lock_guard lock(mutex_);
-    waiters_.push_back(&waiter);
+    watchers_.push_back(&waiter);
   }
   void remove(Waiter& waiter) {
     std::lock_guard lock(mutex_);
-    waiters_.erase(std::find(waiters_.begin(), waiters_.end(), &waiter));
+    std::erase(watchers_, &waiter);
   }
 
  private:
   using Lock = std::lock_guard<std::mutex>;
+  using Line = std::vector<Waiter*>;
 
-  struct Waiting {
-    Waiting(Queue& owner, const Context& context) : queue(owner), waiter(context) { queue.add(waiter); }
-    ~Waiting() { queue.remove(waiter); }
+  // In the line of those who wait for an item, or for room.
+  struct Place {
+    Place(Queue& owner, Line& taken, const Context& context) : queue(owner), line(taken), waiter(context) {
+      Lock lock(queue.mutex_);
+      line.push_back(&waiter);
+    }
+    ~Place() {
+      Lock lock(queue.mutex_);
+      std::erase(line, &waiter);
+      queue.wakeNext(lock);
+    }
     Queue& queue;
+    Line& line;
     Waiter waiter;
   };
+
+  void put(T item, const Lock& lock) {
+    items_.push_back(std::move(item));
+    wakeNext(lock);
+  }
 
   std::optional<T> takeFirst(const Lock& lock) {
     if (items_.empty()) return {};
     std::optional<T> item(std::move(items_.front()));
     items_.pop_front();
-    wakeAll(lock);
+    wakeNext(lock);
     return item;
   }
 
-  void wakeAll(const Lock&) {
-    for (auto* waiter : waiters_) waiter->wake();
+  // Only the first of a line, who will do the same on leaving it: what there is may be for one alone.
+  void wakeNext(const Lock&) {
+    bool ready = closed_ || !items_.empty(), hasRoom = closed_ || items_.size() < capacity_;
+    if (ready && !receivers_.empty()) receivers_.front()->wake();
+    if (hasRoom && !senders_.empty()) senders_.front()->wake();
+    if (!ready) return;
+    for (auto* waiter : watchers_) waiter->wake();
   }
 
   const std::size_t capacity_;
   mutable std::mutex mutex_;
   std::deque<T> items_;
-  std::vector<Waiter*> waiters_;
+  Line receivers_, senders_, watchers_;
   bool closed_ = false;
 };
 

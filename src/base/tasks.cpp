@@ -1,6 +1,6 @@
 #include "base/tasks.h"
 
-#include <cstdio>
+#include "base/standard_error.h"
 
 namespace pelora {
 
@@ -102,8 +102,7 @@ void reportException(std::string_view what) {
     reason = exception.what();
   } catch (...) {
   }
-  auto line = fmt::format("{} failed: {}\n", what, reason.substr(0, reason.find_first_of("'\"\n")));
-  (void)std::fputs(line.c_str(), stderr);
+  tell(fmt::format("{} failed: {}", what, reason.substr(0, reason.find_first_of("'\"\n"))));
 }
 
 }  // namespace pelora

@@ -72,7 +72,7 @@ bool sameIgnoringCase(std::string_view a, std::string_view b) {
 std::vector<std::string_view> split(std::string_view text, std::string_view separator) {
   std::vector<std::string_view> parts;
   while (true) {
-    auto at = text.find(separator);
+    auto at = separator.empty() ? text.npos : text.find(separator);
     parts.push_back(text.substr(0, at));
     if (at == text.npos) return parts;
     text.remove_prefix(at + separator.size());
@@ -84,7 +84,7 @@ std::string join(const std::vector<std::string>& parts, std::string_view separat
 }
 
 std::string replaceAll(std::string text, std::string_view from, std::string_view to) {
-  auto at = text.find(from);
+  auto at = from.empty() ? text.npos : text.find(from);
   if (at == text.npos) return text;
   std::string result;
   std::size_t copied = 0;
@@ -94,6 +94,19 @@ std::string replaceAll(std::string text, std::string_view from, std::string_view
     copied = at + from.size();
   }
   return result.append(text, copied);
+}
+
+std::string onOneLine(std::string_view text) {
+  std::string line;
+  for (text = trim(text); !text.empty();) {
+    auto character = takeCharacter(text);
+    if (!isSpace(character)) {
+      append(line, character);
+    } else if (!line.ends_with(' ')) {
+      line += ' ';
+    }
+  }
+  return line;
 }
 
 std::string quote(std::string_view text) {
@@ -173,6 +186,13 @@ bool isValid(std::string_view text) {
     if (takeCharacter(text) == replacement && before - text.size() == 1) return false;
   }
   return true;
+}
+
+int hexDigit(char digit) {
+  if (digit >= '0' && digit <= '9') return digit - '0';
+  if (digit >= 'a' && digit <= 'f') return digit - 'a' + 10;
+  if (digit >= 'A' && digit <= 'F') return digit - 'A' + 10;
+  return -1;
 }
 
 }  // namespace pelora::text

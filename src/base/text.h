@@ -23,6 +23,9 @@ std::vector<std::string_view> split(std::string_view text, std::string_view sepa
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replaceAll(std::string text, std::string_view from, std::string_view to);
 
+// Each stretch of white space as one blank, and none at both ends.
+std::string onOneLine(std::string_view text);
+
 // As a quoted literal for logs and messages: line breaks, quotes and invisible characters escaped.
 std::string quote(std::string_view text);
 
@@ -38,6 +41,8 @@ void append(std::string& text, char32_t character);
 // With U+FFFD in place of bytes that are no UTF-8.
 std::string repair(std::string_view text);
 bool isValid(std::string_view text);
+
+int hexDigit(char digit);  // its value; -1 for any other character
 
 // A whole decimal number and nothing else.
 template <std::integral Number>

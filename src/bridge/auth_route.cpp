@@ -45,35 +45,44 @@ void Core::handleAuth(http::Request& request, http::ResponseWriter& reply) {
   auto signIn = http::readJSON<SignIn>(request);
   if (!signIn) return http::writeText(reply, 400, "bad JSON: " + signIn.error().text());
 
-  bool changed = false;
   std::uint64_t tenantID = 0;
   auto saved = bridge_.configuration().update([&](Config& config) {
-    auto before = config;
     apply(*signIn, config);
-    changed = config.accessToken != before.accessToken || accountOf(config) != accountOf(before);
     tenantID = config.tenantID;
   });
-  if (saved) {
-    http::writeJSON(reply, 200, SignedIn{.tenantID = tenantID});
-  } else {
-    http::writeText(reply, 500, "save: " + saved.error().text());
-  }
-  followSignIn(changed);  // unsaved or not, it holds for this process
+  followSignIn(true);  // saved or not, it holds for this process
+  if (!saved) return http::writeText(reply, 500, "save: " + saved.error().text());
+  http::writeJSON(reply, 200, SignedIn{.tenantID = tenantID});
 }
 
-void Core::followSignIn(bool changed) {
+// People and other programs may sign in, or out, by way of the file.
+void Core::look() {
+  bridge_.configuration().refresh();
+  if (bridge_.profile() == RuntimeProfile::desktop) followSignIn(false);
+}
+
+void Core::followSignIn(bool evenIfSame) {
+  if (isFollowed(sessionOf(*bridge_.config()), evenIfSame)) return;
+  auto turn = signIns_.take(bridge_.context());  // nobody is answered under a new sign-in before the first are done
+  auto session = sessionOf(*bridge_.config());
+  if (!turn || isFollowed(session, evenIfSame)) return;
+  following_.cancel();
+  for (const auto& follow : followers_.atOnce) follow(session.account != session_.account);
   auto context = bridge_.tasks().context().child();
-  Context earlier;
   {
     std::lock_guard lock(mutex_);
-    if (!changed && !following_.ended()) return;  // the same is under way
-    earlier = std::exchange(following_, context);
+    session_ = std::move(session);
+    following_ = context;
   }
-  earlier.cancel();
   orLog("sign-in", bridge_.tasks().start("sign-in", [this, context](const Context&) {
     runFollowers(context);
     context.cancel();
   }));
+}
+
+bool Core::isFollowed(const CloudSession& session, bool evenIfSame) const {
+  std::lock_guard lock(mutex_);
+  return session == session_ && !(evenIfSame && following_.ended());
 }
 
 void Core::runFollowers(const Context& context) {

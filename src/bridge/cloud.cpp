@@ -7,8 +7,6 @@ namespace pelora {
 
 namespace {
 
-bool isSuccess(int status) { return status >= 200 && status < 300; }
-
 Result<std::string> callForJSON(const Context& context, const CloudSession& session,
                                 const http::ClientRequest& request) {
   auto response = TRY(session.fetch(context, request));
@@ -25,9 +23,18 @@ http::ClientRequest CloudSession::request(std::string_view method, std::string_v
           .headers = {{"Authorization", "Bearer " + token}}};
 }
 
+http::ClientRequest CloudSession::post(std::string_view path, std::string body, Duration time) const {
+  auto post = request("POST", path);
+  post.headers.set("Content-Type", "application/json");
+  post.body = std::move(body);
+  post.time = time;
+  return post;
+}
+
 Result<http::ClientResponse> CloudSession::fetch(const Context& context, const http::ClientRequest& request) const {
   auto response = TRY(http::fetch(context, request));
-  if (!isSuccess(response.status)) response.body = withoutToken(std::move(response.body));
+  if (response.status == 401) TRY(checkReply(response));
+  if (!response.succeeded()) response.body = withoutToken(std::move(response.body));
   return response;
 }
 
@@ -35,17 +42,26 @@ std::string CloudSession::withoutToken(std::string text) const {
   return token.empty() ? text : text::replaceAll(std::move(text), token, "…");
 }
 
+CloudSession sessionOf(const Config& config) { return {accountOf(config), config.accessToken}; }
+
 Result<CloudSession> signedIn(const Bridge& bridge) {
-  auto config = bridge.config();
-  if (config->signedIn()) return CloudSession{accountOf(*config), config->accessToken};
+  auto session = sessionOf(*bridge.config());
+  if (!session.token.empty()) return session;
   return fail("nobody is signed in - open Pelora Desktop and sign in there");
 }
 
 Result<> checkReply(const http::ClientResponse& response) {
+  if (response.status == 401) {
+    return fail(errors::signInExpired, "the sign-in has expired - open Pelora Desktop and sign in again");
+  }
   auto body = text::trim(response.body);
-  if (response.status >= 400) return fail("HTTP {}: {}", response.status, text::trim(text::cutBytes(body, 2000)));
-  if (!isSuccess(response.status)) return fail("HTTP {}: a redirect instead of an answer", response.status);
-  if (body.starts_with('<')) return fail("HTTP {}: a web page instead of an answer", response.status);
+  bool isPage = body.starts_with('<');
+  if (response.status >= 400) {
+    auto reason = isPage ? "" : text::trim(text::cutBytes(body, 2000));
+    return fail("HTTP {}{}{}", response.status, reason.empty() ? "" : ": ", reason);
+  }
+  if (!response.succeeded()) return fail("HTTP {}: a redirect instead of an answer", response.status);
+  if (isPage) return fail("HTTP {}: a web page instead of an answer", response.status);
   return {};
 }
 
@@ -58,12 +74,9 @@ Result<std::string> cloudGet(const Context& context, const CloudSession& session
 
 Result<std::string> cloudPostText(const Context& context, const CloudSession& session, std::string_view path,
                                   std::string body) {
-  auto request = session.request("POST", path);
-  request.headers.set("Content-Type", "application/json");
+  auto request = session.post(path, std::move(body), 30s);
   request.headers.set("Idempotency-Key", newUUID());
   request.headers.set("X-Pelora-Tool", std::string(product::bridgeName));
-  request.body = std::move(body);
-  request.time = 30s;
   return callForJSON(context, session, request);
 }
 

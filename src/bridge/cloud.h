@@ -11,21 +11,32 @@
 // The service's API.
 namespace pelora {
 
+namespace errors {
+inline constexpr ErrorKind signInExpired{"sign-in expired"};  // the service doesn't take the token any more
+}  // namespace errors
+
 // Who calls, and where. An operation takes it once, at its beginning, for all that it calls, reads and
 // stores: somebody else may sign in meanwhile.
 struct CloudSession {
   Account account;
-  std::string token;
+  std::string token;  // empty: signed out
+
+  bool operator==(const CloudSession&) const = default;
 
   // A call to a path of the API, "/document/5".
   http::ClientRequest request(std::string_view method, std::string_view path) const;
+  http::ClientRequest post(std::string_view path, std::string body, Duration time) const;  // `body` is JSON
 
-  // Gives any answer; checkReply() tells a good one. The text of a refusal may be logged and shown.
+  // Gives any answer to somebody who is signed in; checkReply() tells a good one. The text of a refusal may be
+  // logged and shown.
   Result<http::ClientResponse> fetch(const Context& context, const http::ClientRequest& request) const;
 
   // For what the service says in other ways: it may repeat the request, with its token.
   std::string withoutToken(std::string text) const;
 };
+
+// Signed in or not.
+CloudSession sessionOf(const Config& config);
 
 // Fails when nobody is.
 Result<CloudSession> signedIn(const Bridge& bridge);

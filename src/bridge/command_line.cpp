@@ -18,13 +18,29 @@ const char usage[] =
   --version, -v              print the version
 )";
 
+namespace {
+
+// Whether all of them can be meant together.
+Result<> check(const CommandLine& line) {
+  bool isDaemon = line.mode == "daemon";
+  if (!isDaemon && line.mode != "stdio") return fail("unknown mode {}", text::quote(line.mode));
+  if (line.version || line.help) return {};
+  if (isDaemon && !line.mcpContext.empty()) return fail("--mcp-context needs stdio mode");
+  if (!isDaemon && line.runtime == RuntimeProfile::hosted) {
+    return fail("the hosted runtime profile does not support stdio mode");
+  }
+  return {};
+}
+
+}  // namespace
+
 Result<CommandLine> parseCommandLine(const std::vector<std::string_view>& arguments) {
   CommandLine line;
-  std::string port = "0";
+  std::string port = "0", runtime = "desktop";
   const std::map<std::string_view, bool*> switches = {
       {"version", &line.version}, {"v", &line.version}, {"help", &line.help}, {"h", &line.help}};
   const std::map<std::string_view, std::string*> settings = {{"mode", &line.mode},
-                                                             {"runtime", &line.runtime},
+                                                             {"runtime", &runtime},
                                                              {"config", &line.config},
                                                              {"mcp-context", &line.mcpContext},
                                                              {"port", &port}};
@@ -51,6 +67,8 @@ Result<CommandLine> parseCommandLine(const std::vector<std::string_view>& argume
   auto number = text::toNumber<std::uint16_t>(port);
   if (!number) return fail("{} is no port", text::quote(port));
   line.port = *number;
+  line.runtime = TRY(parseRuntime(runtime));
+  TRY(check(line));
   return line;
 }
 

@@ -18,8 +18,19 @@ std::string Config::cloudBase() const { return apiBase.substr(0, apiBase.find_la
 
 std::string newShutdownToken() { return randomHex(32); }
 
+namespace {
+
+// What was being written when a process was killed may hold the access token. Earlier versions named it after
+// the file.
+void removeDrafts(const fs::path& file) {
+  files::removeLeftovers(file.parent_path(), Draft::prefix);
+  files::removeLeftovers(file.parent_path(), fmt::format(".{}.", file.filename().string()), ".new");
+}
+
+}  // namespace
+
 Result<std::unique_ptr<Configuration>> Configuration::load(const fs::path& file) {
-  files::removeLeftovers(files::behindLinks(file).parent_path(), Draft::prefix);  // they may hold the access token
+  removeDrafts(files::behindLinks(file));
   std::unique_ptr<Configuration> configuration(new Configuration(file));
   auto text = TRY(record_file::read(file));
   TRY(configuration->takeOver(text));
@@ -33,8 +44,9 @@ std::shared_ptr<const Config> Configuration::snapshot() const {
 }
 
 Result<> Configuration::update(const std::function<void(Config&)>& change) {
-  std::lock_guard onlyOne(changing_);
+  std::lock_guard turn(updating_);
   auto lock = record_file::lock(file_);
+  std::lock_guard onlyOne(changing_);
   auto stored = readSettled();
   Result<> taken = stored ? takeOver(*stored) : fail(stored.error());
   auto changed = *snapshot();

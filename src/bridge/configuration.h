@@ -77,7 +77,8 @@ class Configuration {
   void publish(Config config);
 
   const fs::path file_;
-  std::mutex changing_;  // held by update() and refresh()
+  std::mutex updating_;  // held by update(), which may wait for the file's lock while others refresh()
+  std::mutex changing_;  // held by whoever reads or writes the file
   files::ChangeCheck fileChanged_;
   std::string text_;  // of the file, when it was last taken over
 

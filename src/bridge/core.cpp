@@ -65,7 +65,8 @@ void handleInternalShutdown(Request& request, ResponseWriter& reply, Bridge& bri
 
 }  // namespace
 
-Core::Core(Bridge& bridge, Followers followers) : bridge_(bridge), followers_(std::move(followers)) {
+Core::Core(Bridge& bridge, Followers followers)
+    : bridge_(bridge), followers_(std::move(followers)), session_(sessionOf(*bridge.config())) {
   following_.cancel();
   followedFor_.offer(accountOf(*bridge.config()));
 }
@@ -78,8 +79,12 @@ Room Core::room() {
   room.answer("/device/pubkey", http::only("GET", http::with(handlePublicKey, bridge_)));
   room.answer("/internal/shutdown", http::only("POST", http::with(handleInternalShutdown, bridge_)));
   room.run("sweeper", [this](const Context& context) {
-    while (context.sleep(60s)) bridge_.generations().sweep();
+    while (context.sleep(60s)) {
+      bridge_.generations().sweep();
+      look();
+    }
   });
+  room.beforeEach = [this] { look(); };
   if (bridge_.profile() == RuntimeProfile::hosted) return room;
   room.answer("/auth", http::with(&Core::handleAuth, *this));
   room.answer("/config/dev-environment", http::with(&Core::handleDevEnvironment, *this));

@@ -18,6 +18,16 @@ bool Row::isNull(int column) const { return sqlite3_column_type(statement_, colu
 std::int64_t Row::number(int column) const { return sqlite3_column_int64(statement_, column); }
 double Row::real(int column) const { return sqlite3_column_double(statement_, column); }
 
+SQLValue Row::value(int column) const {
+  switch (sqlite3_column_type(statement_, column)) {
+    case SQLITE_INTEGER: return number(column);
+    case SQLITE_FLOAT: return real(column);
+    case SQLITE_TEXT: return view(column);
+    case SQLITE_BLOB: return SQLBytes{view(column)};
+    default: return nullptr;
+  }
+}
+
 std::string_view Row::view(int column) const {
   auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement_, column));
   return {bytes, std::size_t(sqlite3_column_bytes(statement_, column))};
@@ -48,15 +58,20 @@ struct Database::State {
   void keep(std::unique_ptr<Connection> connection);
 
   // Lets others write, and waits until what was written with `writer` is safe.
-  static Result<> settle(Lease writer);
+  Result<> settle(Lease writer);
 
   // A writer for the file that stands there by now, a fresh one in the place of a damaged one.
   Result<std::unique_ptr<Connection>> openWithTables();
+  Result<> setUp(Connection& writer);
+  Result<> rescue(Connection& fresh);
+  Result<> rebuildIndexes(Connection& writer);
+  void setAside(ino_t damaged);
 
   const fs::path file;
   Interrupter interrupter;
   std::atomic<ino_t> current = 0;                                 // the file in use
-  std::atomic<Clock::time_point> nextLook = Clock::time_point();  // of a reader, whether it still stands there
+  std::atomic<bool> indexDamaged = false;                         // in that file
+  std::atomic<Clock::time_point> nextLook = Clock::time_point();  // of a reader, whether all is well with it
   std::vector<Schema> schemas;                                    // for whoever has the writer
   Queue<std::unique_ptr<Connection>> idleWriter{1};
   std::mutex mutex;
@@ -70,10 +85,11 @@ thread_local const Database::State* Database::State::writing = nullptr;
 
 Result<Database::State::Lease> Database::State::reader(const Context& context) {
   if (context.ended()) return fail(context.cause());
-  // A fresh file gets its tables from a writer, which always looks.
-  if (auto now = Clock::now(); writing != this && now >= nextLook.load()) {
-    nextLook = now + 1s;
-    if (database_file::identityOf(file) != current) TRY(writer(context));
+  // Only a writer can mend anything, and it always looks.
+  auto look = nextLook.load();
+  if (auto now = Clock::now(); writing != this && now >= look) {
+    if (indexDamaged || database_file::identityOf(file) != current) TRY(writer(context));
+    nextLook.compare_exchange_strong(look, now + 1s);  // unless damage has been found meanwhile
   }
   std::unique_ptr<Connection> connection;
   {
@@ -104,14 +120,17 @@ Result<Database::State::Lease> Database::State::writer(const Context& context) {
   }
   writing = this;
   (*connection)->obey(&context);
-  return Lease(connection->release(), {this});
+  Lease lease(connection->release(), {this});
+  if (!indexDamaged.exchange(false)) return lease;
+  TRY(rebuildIndexes(*lease));
+  lease.reset();
+  return writer(context);  // the file may be another one now
 }
 
 void Database::State::keep(std::unique_ptr<Connection> connection) {
   connection->obey(nullptr);
-  if (connection->foundDamage()) {
-    auto aside = database_file::setAside(file, connection->file());
-    if (!aside) logLine("a damaged database stays in use: " + aside.error().text());
+  if (auto damage = connection->takeDamage(); damage != Connection::Damage::none) {
+    damage == Connection::Damage::ofFile ? setAside(connection->file()) : void(indexDamaged = true);
     nextLook = Clock::time_point();
   }
   if (connection->access() == Connection::Access::write) {
@@ -128,7 +147,10 @@ void Database::State::keep(std::unique_ptr<Connection> connection) {
 
 Result<> Database::State::settle(Lease writer) {
   auto log = writer->unsafeWrites();
+  bool replaced = database_file::identityOf(file) != writer->file();
   writer.reset();
+  // Another process may have taken over all the others' writes just before this one.
+  if (replaced) return fail(errors::damaged, "the database was damaged, and replaced meanwhile");
   return log ? log->wait() : Result<>();
 }
 
@@ -138,19 +160,72 @@ Result<std::unique_ptr<Database::Connection>> Database::State::openWithTables() 
     auto identity = database_file::identityOf(file);
     auto writer = Connection::open(file, Connection::Access::write, interrupter);
     if (writer && !schemas.empty()) {
-      auto made = transactOn(**writer, "BEGIN IMMEDIATE",
-                             [&](auto& transaction) { return bringUpToDate(transaction, schemas); });
-      if (!made) writer = fail(made.error());
+      if (auto made = setUp(**writer); !made) writer = fail(made.error());
     }
     if (writer) {
       current = identity;
       return writer;
     }
     bool damaged = writer.error().is(errors::damaged);
-    bool replaced = database_file::identityOf(file) != identity;  // by another process that found it damaged
+    // By another process that found it damaged.
+    bool replaced = identity == 0 || database_file::identityOf(file) != identity;
     if (attempt == 3 || (!damaged && !replaced)) return fail(writer.error().in(file.string()));
     if (damaged) TRY(database_file::setAside(file, identity));
   }
+}
+
+Result<> Database::State::setUp(Connection& writer) {
+  TRY(rescue(writer));
+  return transactOn(writer, "BEGIN IMMEDIATE", [&](auto& transaction) { return bringUpToDate(transaction, schemas); });
+}
+
+void Database::State::setAside(ino_t damaged) {
+  auto aside = database_file::setAside(file, damaged);
+  if (!aside) logLine("a damaged database stays in use: " + aside.error().text());
+}
+
+// Fills a fresh file with what can still be read of the damaged one whose place it has taken.
+Result<> Database::State::rescue(Connection& fresh) {
+  std::int64_t number = 0;  // of that one
+  const Query ask = {"PRAGMA user_version"};
+  TRY(fresh.run(ask, into(number, numberOf(0))));
+  if (number == 0) return {};
+  std::vector<std::string_view> copies;
+  for (const auto& schema : schemas) copies.insert(copies.end(), schema.copies.begin(), schema.copies.end());
+  TRY(fresh.run({"PRAGMA foreign_keys = OFF"}));  // a row may have lost what it refers to
+  auto rescued = transactOn(fresh, "BEGIN IMMEDIATE", [&](Transaction& transaction) -> Result<> {
+    TRY(transaction.read(ask, into(number, numberOf(0))));
+    if (number == 0) return {};  // another process was faster
+    TRY(transaction.run({"PRAGMA user_version = 0"}));
+    auto damaged = Connection::open(database_file::keptName(file, number), Connection::Access::read, interrupter);
+    return damaged ? (*damaged)->copyTables(transaction, copies) : Result<>();
+  });
+  TRY(fresh.run({"PRAGMA foreign_keys = ON"}));
+  return rescued;
+}
+
+// They hold nothing that the tables don't. Where they aren't all that is damaged, the file is set aside.
+Result<> Database::State::rebuildIndexes(Connection& writer) {
+  auto rebuilt = transactOn(writer, "BEGIN IMMEDIATE", [](Transaction& transaction) -> Result<> {
+    std::vector<std::string> searches;
+    TRY(transaction.read({"SELECT name FROM pragma_table_list WHERE type = 'virtual'"}, into(searches, textOf(0))));
+    for (const auto& search : searches) {
+      TRY(transaction.run({fmt::format("INSERT INTO {0} ({0}) VALUES ('rebuild')", search)}));
+    }
+    TRY(transaction.run({"REINDEX"}));
+    std::string found;
+    TRY(transaction.read({"PRAGMA quick_check(1)"}, into(found, textOf(0))));
+    return found == "ok" ? Result<>() : fail(errors::damaged, "{}", found);
+  });
+  if (rebuilt) {
+    logLine(fmt::format("an index of {} was damaged, and has been built anew", file.string()));
+    return {};
+  }
+  const auto& error = rebuilt.error();
+  if (!error.is(errors::damaged) && !error.is(errors::exists)) return rebuilt;
+  (void)writer.takeDamage();
+  setAside(writer.file());
+  return {};
 }
 
 Result<std::unique_ptr<Database>> Database::open(const fs::path& file) {
@@ -168,6 +243,7 @@ Result<> Database::prepare(const std::vector<Schema>& schemas) {
   {
     auto writer = TRY(state_->writer(context));
     state_->schemas = schemas;
+    TRY(state_->rescue(*writer));
   }
   auto update = [&](Transaction& transaction) { return bringUpToDate(transaction, schemas); };
   // Nearly every start finds everything in place. A connection that can't write sees that without
@@ -188,22 +264,38 @@ Result<> Database::bringUpToDate(Transaction& transaction, const std::vector<Sch
 }
 
 Result<> Database::read(const Context& context, const Query& query, const RowHandler& row) const {
-  auto reader = TRY(state_->reader(context));
-  TRY(reader->run(query, row));
-  return {};
+  bool begun = false;
+  auto hand = [&](const Row& found) {
+    begun = true;
+    return !row || row(found);
+  };
+  auto readOnce = [&]() -> Result<> {
+    auto reader = TRY(state_->reader(context));
+    TRY(reader->run(query, hand));
+    return {};
+  };
+  auto done = readOnce();
+  bool again = !done && done.error().is(errors::damaged) && !begun;  // the damage is mended on the way
+  return again ? readOnce() : done;
 }
 
 Result<std::int64_t> Database::run(const Context& context, const Query& query) {
   auto writer = TRY(state_->writer(context));
-  auto changed = TRY(writer->run(query));
-  TRY(State::settle(std::move(writer)));
+  auto changed = writer->run(query);
+  if (!changed && changed.error().is(errors::damaged)) {  // which is mended with the next writer
+    writer.reset();
+    writer = TRY(state_->writer(context));
+    changed = writer->run(query);
+  }
+  if (!changed) return changed;
+  TRY(state_->settle(std::move(writer)));
   return changed;
 }
 
 Result<> Database::transact(const Context& context, const std::function<Result<>(Transaction&)>& work) {
   auto writer = TRY(state_->writer(context));
   TRY(transactOn(*writer, "BEGIN IMMEDIATE", work));
-  return State::settle(std::move(writer));
+  return state_->settle(std::move(writer));
 }
 
 Result<> Database::transactOn(Connection& connection, std::string_view begin,

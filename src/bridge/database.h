@@ -78,6 +78,7 @@ class Row {
   bool isNull(int column) const;
   std::int64_t number(int column) const;
   double real(int column) const;
+  SQLValue value(int column) const;  // whatever it is
   std::string text(int column) const { return std::string(view(column)); }
   std::string_view view(int column) const;  // text or bytes, without a copy
   Time time(int column) const;              // unset when the text is none
@@ -117,8 +118,9 @@ inline auto numberOf(int column) {
 // The SQLite file that all rooms share, and other processes with them. Any thread may call. Readers
 // never wait for a writer; writers take turns, and give up on another process after 10 s. An answered
 // write survives a power cut. The context's end stops a statement that runs or waits, and undoes what it
-// did. A file that turns out to be damaged is renamed, and all go on with an empty one: only the
-// statement that met the damage fails. Values go in by "?", never as part of the text.
+// did. Damage fails no more than the transaction that meets it, or a read that has begun to hand out rows:
+// indexes are built anew, and a damaged file is kept under another name, while all go on with a fresh one that
+// has taken over what can still be read. Values go in by "?", never as part of the text.
 class Database {
  public:
   class Transaction;
@@ -127,7 +129,11 @@ class Database {
   // been done before: CREATE … IF NOT EXISTS, addColumn().
   struct Schema {
     std::vector<std::string_view> statements;
-    std::function<Result<>(Transaction&)> migrate;  // after the statements; may be empty
+    std::function<Result<>(Transaction&)> migrate = {};  // after the statements; may be empty
+
+    // Tables with copies of what the service has. They alone are not taken over from a damaged file, as the
+    // next synchronisation brings them whole.
+    std::vector<std::string_view> copies = {};
   };
 
   // Makes the file, private to the user, when it is missing.

@@ -209,7 +209,8 @@ Failure Database::Connection::failure() {
   bool ofSystem = (code & 0xFF) == SQLITE_IOERR || (code & 0xFF) == SQLITE_CANTOPEN;
   if (ofSystem && number != 0) reason += ": " + Error::ofSystem(number).text();
   auto& kind = kindOf(code);
-  damaged_ |= &kind == &errors::damaged;
+  bool ofIndex = code == SQLITE_CORRUPT_VTAB || code == SQLITE_CORRUPT_INDEX;
+  if (&kind == &errors::damaged) damage_ = std::max(damage_, ofIndex ? Damage::ofIndex : Damage::ofFile);
   return fail(kind, "{}", reason);
 }
 

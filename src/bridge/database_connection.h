@@ -43,8 +43,11 @@ class Database::Connection {
   ~Connection();
 
   Access access() const { return access_; }
-  ino_t file() const { return file_; }           // its identity
-  bool foundDamage() const { return damaged_; }  // a statement has
+  ino_t file() const { return file_; }  // its identity
+
+  // What statements have found since the last call.
+  enum class Damage { none, ofIndex, ofFile };
+  Damage takeDamage() { return std::exchange(damage_, Damage::none); }
 
   // What the connection does from now on ends with this context; without one it goes on to its end.
   void obey(const Context* context);
@@ -55,6 +58,10 @@ class Database::Connection {
   // What has to be waited for before the writes since the last call are safe from a power cut; null when
   // they are, or there were none.
   std::shared_ptr<database_file::LogSync> unsafeWrites();
+
+  // For a damaged file: fills `fresh`, which has no tables yet, with all that can still be read, except the
+  // tables `unwanted`.
+  Result<> copyTables(Transaction& fresh, const std::vector<std::string_view>& unwanted);
 
   // Gives back the memory in which pages are kept.
   void forgetPages() { sqlite3_db_release_memory(database_); }
@@ -74,6 +81,7 @@ class Database::Connection {
 
   Result<> prepareToWrite(const fs::path& file);
   Result<bool> keepLog();
+  Result<> copyRows(Transaction& fresh, const std::string& table);
   Result<Statement> take(std::string_view text);
   void giveBack(Statement statement);
   Result<> bind(sqlite3_stmt* statement, const std::vector<SQLValue>& values);
@@ -88,7 +96,7 @@ class Database::Connection {
   std::vector<Statement> idle_;  // the last used one at the end
   std::shared_ptr<database_file::LogSync> log_;
   unsigned version_ = 0;  // of the data, when unsafeWrites() was last called
-  bool damaged_ = false;
+  Damage damage_ = Damage::none;
 };
 
 }  // namespace pelora

@@ -2,21 +2,21 @@
 
 #include <fcntl.h>
 #include <sqlite3.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include "bridge/logs.h"
+#include "bridge/record_file.h"
 
 namespace pelora::database_file {
 
 namespace {
 
 // An empty database that keeps a write-ahead log from its first byte on.
-Result<std::string> emptyDatabase() {
+Result<std::string> emptyDatabase(int userVersion) {
   sqlite3* memory = nullptr;
   sqlite3_open(":memory:", &memory);
-  sqlite3_exec(memory, "PRAGMA user_version = 0", nullptr, nullptr, nullptr);
+  sqlite3_exec(memory, fmt::format("PRAGMA user_version = {}", userVersion).c_str(), nullptr, nullptr, nullptr);
   sqlite3_int64 size = 0;
   auto* bytes = reinterpret_cast<char*>(sqlite3_serialize(memory, "main", &size, 0));
   std::string content;
@@ -32,19 +32,17 @@ Descriptor openFolder(const fs::path& folder) {
   return Descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
 }
 
-fs::path nameToKeep(const fs::path& file) {
-  for (int number = 1;; ++number) {
-    fs::path name = fmt::format("{}.damaged-{}", file.string(), number);
-    if (identityOf(name) == 0) return name;
-  }
-}
-
 }  // namespace
 
 Result<> make(const fs::path& file) {
   if (identityOf(file) != 0) return {};
-  auto created = files::create(file, TRY(emptyDatabase()));
+  auto lock = record_file::lock(file);  // for whoever is about to put another one in the place of a damaged one
+  auto created = files::create(file, TRY(emptyDatabase(0)));
   return created || created.error().is(errors::exists) ? Result<>() : created;
+}
+
+fs::path keptName(const fs::path& file, std::int64_t number) {
+  return fmt::format("{}.damaged-{}", file.string(), number);
 }
 
 ino_t identityOf(const fs::path& file) {
@@ -53,20 +51,20 @@ ino_t identityOf(const fs::path& file) {
 }
 
 Result<> setAside(const fs::path& file, ino_t identity) {
-  // The folder is locked, as closing a descriptor of the database would drop SQLite's own locks on it.
-  auto folder = openFolder(file.parent_path());
-  while (::flock(folder.number(), LOCK_EX) != 0) {
-    if (errno != EINTR) return fail(Error::ofSystem(errno).in(file.parent_path().string()));
-  }
+  auto lock = TRY(record_file::lock(file));
   if (identityOf(file) != identity) return {};
-  auto kept = nameToKeep(file);
-  // Its log goes first: a fresh database must never find it.
-  for (auto part : {"-wal", "-shm", ""}) {
-    if (::rename((file.string() + part).c_str(), (kept.string() + part).c_str()) == 0 || errno == ENOENT) continue;
-    return fail(Error::ofSystem(errno).in(file.string() + part));
+  int number = 1;
+  while (identityOf(keptName(file, number)) != 0) ++number;
+  const std::string name = file, kept = keptName(file, number), fresh = name + ".fresh";
+  TRY(files::replace(fresh, TRY(emptyDatabase(number))));
+  // The log goes first: a fresh database must never find it.
+  const std::pair<std::string, std::string> moves[] = {
+      {name + "-wal", kept + "-wal"}, {name + "-shm", kept + "-shm"}, {name, kept}, {fresh, name}};
+  for (const auto& [from, to] : moves) {
+    if (::rename(from.c_str(), to.c_str()) != 0 && errno != ENOENT) return fail(Error::ofSystem(errno).in(from));
   }
-  logLine(fmt::format("{} is damaged: it is kept as {}, and a fresh one takes its place", file.string(),
-                      kept.filename().string()));
+  logLine(fmt::format("{} is damaged: it is kept as {}, and a fresh one takes its place", name,
+                      keptName(file, number).filename().string()));
   return {};
 }
 

@@ -12,10 +12,14 @@ namespace pelora::database_file {
 // Makes an empty database, private to the user, unless there is one.
 Result<> make(const fs::path& file);
 
+// The name under which a damaged database is kept.
+fs::path keptName(const fs::path& file, std::int64_t number);
+
 // Tells a file from another one that has taken its place; 0 when there is none.
 ino_t identityOf(const fs::path& file);
 
-// Renames the damaged database `identity`, so that a fresh one can take its place, and logs it. Several
+// Renames the damaged database `identity`, puts an empty one in its place, and logs it. The empty one has the
+// number of the other as its user_version, until somebody has taken over what can be read there. Several
 // processes may find the damage at once: only the first of them renames anything.
 Result<> setAside(const fs::path& file, ino_t identity);
 

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "base/secrets.h"
+#include "bridge/logs.h"
 #include "bridge/record_file.h"
 
 namespace pelora {
@@ -19,12 +20,28 @@ struct DeviceRecord {
   }
 };
 
+bool isDamaged(const fs::path& file, std::string_view text) { return !record_file::decode<DeviceRecord>(file, text); }
+
+// What the file holds can be chosen anew; without a bridge there is nothing. Another process may have been first.
+Result<> setAside(const fs::path& file) {
+  auto held = TRY(record_file::lock(file));
+  if (!isDamaged(file, TRY(record_file::read(file)))) return {};
+  auto kept = file.string() + ".damaged";
+  if (::rename(file.c_str(), kept.c_str()) != 0) return fail(Error::ofSystem(errno).in(file.string()));
+  logLine(fmt::format("{} is damaged: it is kept as {}, and a fresh one takes its place", file.string(), kept));
+  return {};
+}
+
 }  // namespace
 
 Result<std::unique_ptr<DeviceState>> DeviceState::load(const fs::path& dataFolder) {
   auto file = dataFolder / "device.json";
   files::removeLeftovers(dataFolder, Draft::prefix);
   auto text = TRY(record_file::read(file));
+  if (isDamaged(file, text)) {
+    TRY(setAside(file));
+    text.clear();
+  }
   auto record = TRY(record_file::decode<DeviceRecord>(file, text));
   if (text::isBlank(record.installID)) {
     record = TRY(record_file::update<DeviceRecord>(file, [](DeviceRecord& record) {

@@ -20,13 +20,9 @@ struct Registration {
 void registerDeviceKey(Bridge& bridge, const Context& context) {
   auto session = signedIn(bridge);
   if (!session || !bridge.sealingKey()) return;
-  auto request = session->request("POST", product::cloud::deviceKey);
-  request.headers.set("Content-Type", "application/json");
-  request.body = json::encode(Registration{bridge.device().installID(), bridge.sealingKey()->publicBase64()});
-  request.time = 20s;
-  auto response = session->fetch(context, request);
-  auto registered = response ? checkReply(*response) : fail(response.error());
-  if (!registered && !context.ended()) bridge.logf("device key registration: {}", registered.error().text());
+  Registration registration{bridge.device().installID(), bridge.sealingKey()->publicBase64()};
+  auto response = session->fetch(context, session->post(product::cloud::deviceKey, json::encode(registration), 20s));
+  orLog(context, "device key registration", response ? checkReply(*response) : fail(response.error()));
 }
 
 }  // namespace pelora

@@ -5,6 +5,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/standard_error.h"
+#include "bridge/cloud.h"
+
 namespace pelora {
 
 namespace {
@@ -21,7 +24,7 @@ void moveAsideWhenFull(const fs::path& file) {
   if (lock && isFull()) ::rename(file.c_str(), (file.string() + ".1").c_str());
 }
 
-// "<prefix> 2026/03/04 05:06:07.000008 text", with a line feed at its end and nowhere else.
+// "<prefix> 2026/03/04 05:06:07.000008 text", as one line.
 std::string stamped(std::string_view prefix, std::string_view text) {
   using namespace std::chrono;
   auto now = system_clock::now();
@@ -32,15 +35,27 @@ std::string stamped(std::string_view prefix, std::string_view text) {
   auto line = fmt::format("{} {:%Y/%m/%d %H:%M:%S}.{:06} {}", prefix, local, micros, text);
   std::replace_if(
       line.begin(), line.end(), [](char c) { return c == '\n' || c == '\r'; }, ' ');
-  return line += '\n';
+  return line;
+}
+
+// With an expired sign-in everything fails that calls the service, every minute again.
+bool isToldAlready(const Error& error) {
+  static std::mutex mutex;
+  static std::optional<Clock::time_point> toldAt;
+  if (!error.is(errors::signInExpired)) return false;
+  std::lock_guard lock(mutex);
+  auto now = Clock::now();
+  if (toldAt && now - *toldAt < 1h) return true;
+  toldAt = now;
+  return false;
 }
 
 }  // namespace
 
-void logLine(std::string_view text) { (void)files::writeAll(STDERR_FILENO, stamped("[pelora-bridge]", text)); }
+void logLine(std::string_view text) { tell(stamped("[pelora-bridge]", text)); }
 
 void orLog(std::string_view what, const Result<>& done) {
-  if (!done) logLine(fmt::format("{}: {}", what, done.error().text()));
+  if (!done && !isToldAlready(done.error())) logLine(fmt::format("{}: {}", what, done.error().text()));
 }
 
 Result<std::unique_ptr<DiagnosticLog>> DiagnosticLog::open(const fs::path& file) {
@@ -50,7 +65,7 @@ Result<std::unique_ptr<DiagnosticLog>> DiagnosticLog::open(const fs::path& file)
   return log;
 }
 
-void DiagnosticLog::write(std::string_view line) { (void)append(stamped("[pelora-diagnostic]", line)); }
+void DiagnosticLog::write(std::string_view line) { (void)append(stamped("[pelora-diagnostic]", line) + '\n'); }
 
 Result<> DiagnosticLog::append(std::string_view line) {
   moveAsideWhenFull(file_);

@@ -11,8 +11,15 @@ namespace pelora {
 // these lines to pages, so no secret may stand in them.
 void logLine(std::string_view text);
 
-// For work that nobody waits for: tells a failure there, as "<what>: <error>".
+// For work that nobody waits for: tells a failure there, as "<what>: <error>". That the sign-in has expired is
+// told once an hour, however much fails by it.
 void orLog(std::string_view what, const Result<>& done);
+
+// The same for what may fail only because its context has ended.
+template <class T>
+void orLog(const Context& context, std::string_view what, const Result<T>& result) {
+  if (!result && !context.ended()) orLog(what, fail(result.error()));
+}
 
 // The durable diagnostic log, shared with other processes: an event name, then key=value pairs. At
 // 5 MiB it moves to its name with ".1".

@@ -11,7 +11,38 @@ namespace {
 
 constexpr std::size_t longestContext = 16384;
 
+constexpr auto conversationVariable = "PELORA_CONVERSATION_ID";
+constexpr auto featureVariable = "PELORA_TOOL_FEATURE";
+constexpr auto siteVariable = "PELORA_TOOL_SITE_ID";
+constexpr auto designSystemVariable = "PELORA_TOOL_DESIGN_SYSTEM_ID";
+constexpr auto videoProjectVariable = "PELORA_TOOL_VIDEO_PROJECT_ID";
+constexpr auto nonceVariable = "PELORA_TOOL_NONCE";
+constexpr auto filesVariable = "PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS";
+constexpr auto secretVariable = "PELORA_INTERNAL_SECRET";
+
+std::string variable(const char* name) { return std::string(text::trim(environmentVariable(name))); }
+
 }  // namespace
+
+std::vector<std::pair<std::string, std::string>> variablesOf(const ToolContext& context) {
+  const auto& scope = context.scope;
+  return {{featureVariable, scope.feature},
+          {conversationVariable, context.conversationID},
+          {siteVariable, std::to_string(scope.siteID)},
+          {designSystemVariable, std::to_string(scope.designSystemID)},
+          {nonceVariable, context.nonce},
+          {filesVariable, encodeLocalToolIDs(scope.visualReferenceFileIDs)}};
+}
+
+ToolContext toolContextFromEnv() {
+  return {.conversationID = variable(conversationVariable),
+          .nonce = variable(nonceVariable),
+          .scope = {.feature = variable(featureVariable),
+                    .siteID = parseLocalToolID(variable(siteVariable)),
+                    .designSystemID = parseLocalToolID(variable(designSystemVariable)),
+                    .videoProjectID = parseLocalToolID(variable(videoProjectVariable)),
+                    .visualReferenceFileIDs = parseLocalToolIDs(variable(filesVariable))}};
+}
 
 MCPProcessContext newMCPProcessContext(std::string conversationID, std::string toolNonce, const ToolScope& scope) {
   return {.conversationID = std::move(conversationID),
@@ -40,22 +71,20 @@ Result<> applyMCPProcessContext(const fs::path& file) {
   if (context.internalSecret.empty()) return fail("MCP process context is missing the internal secret");
   TRY(files::remove(path));  // first, so that no second process can take it over
 
-  auto set = [](const char* name, const std::string& value) { ::setenv(name, value.c_str(), 1); };
-  auto setID = [&](const char* name, const std::string& id) { set(name, id.empty() ? "0" : id); };
-  set("PELORA_CONVERSATION_ID", context.conversationID);
-  set("PELORA_TOOL_FEATURE", context.feature);
-  setID("PELORA_TOOL_SITE_ID", context.siteID);
-  setID("PELORA_TOOL_DESIGN_SYSTEM_ID", context.designSystemID);
-  setID("PELORA_TOOL_VIDEO_PROJECT_ID", context.videoProjectID);
-  set("PELORA_TOOL_NONCE", context.toolNonce);
-  set("PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS", encodeLocalToolIDs(context.visualReferenceFileIDs));
-  set("PELORA_INTERNAL_SECRET", context.internalSecret);
+  auto variables = variablesOf({.conversationID = context.conversationID,
+                                .nonce = context.toolNonce,
+                                .scope = {.feature = context.feature,
+                                          .siteID = parseLocalToolID(context.siteID),
+                                          .designSystemID = parseLocalToolID(context.designSystemID),
+                                          .visualReferenceFileIDs = context.visualReferenceFileIDs}});
+  variables.emplace_back(videoProjectVariable, std::to_string(parseLocalToolID(context.videoProjectID)));
+  variables.emplace_back(secretVariable, context.internalSecret);
+  for (const auto& [name, value] : variables) ::setenv(name.c_str(), value.c_str(), 1);
   return {};
 }
 
 std::string internalLoopbackSecret() {
-  auto given = environmentVariable("PELORA_INTERNAL_SECRET");
-  if (!text::isBlank(given)) return std::string(text::trim(given));
+  if (auto given = variable(secretVariable); !given.empty()) return given;
   static const std::string own = randomHex(32);
   return own;
 }
@@ -66,6 +95,19 @@ std::string encodeLocalToolIDs(const std::vector<std::uint64_t>& ids) {
     if (id != 0) texts.push_back(std::to_string(id));
   }
   return text::join(texts, ",");
+}
+
+std::vector<std::uint64_t> parseLocalToolIDs(std::string_view text) {
+  std::vector<std::uint64_t> ids;
+  for (auto part : text::split(text, ",")) {
+    auto id = parseLocalToolID(part);
+    if (id != 0 && std::find(ids.begin(), ids.end(), id) == ids.end()) ids.push_back(id);
+  }
+  return ids;
+}
+
+std::uint64_t parseLocalToolID(std::string_view text) {
+  return text::toNumber<std::uint64_t>(text::trim(text)).value_or(0);
 }
 
 }  // namespace pelora

@@ -9,8 +9,8 @@
 #include "base/files.h"
 #include "base/json.h"
 
-// How an agent's MCP server, a process of this same program, learns for whom it works: a file that is
-// read once and then deleted, or variables of its environment.
+// How an agent's MCP server, a process of this same program, learns for whom it works: by variables of its
+// environment, or a file that is read once, deleted, and turned into the same variables.
 namespace pelora {
 
 // What an agent may build on, as far as its tools need to know.
@@ -19,6 +19,17 @@ struct ToolScope {
   std::uint64_t siteID = 0, designSystemID = 0, videoProjectID = 0;
   std::vector<std::uint64_t> visualReferenceFileIDs;
 };
+
+struct ToolContext {
+  std::string conversationID, nonce;  // by the nonce the daemon knows the process
+  ToolScope scope;
+};
+
+// The variables for such a process; a video project travels by file only.
+std::vector<std::pair<std::string, std::string>> variablesOf(const ToolContext& context);
+
+// What this process has been told. Empty where it hasn't.
+ToolContext toolContextFromEnv();
 
 struct MCPProcessContext {
   std::string conversationID, feature, siteID, designSystemID, videoProjectID, toolNonce;
@@ -52,7 +63,9 @@ Result<> applyMCPProcessContext(const fs::path& file);
 // a value of this process.
 std::string internalLoopbackSecret();
 
-// "3,17", without zeros.
+// "3,17", without zeros; read back, each once.
 std::string encodeLocalToolIDs(const std::vector<std::uint64_t>& ids);
+std::vector<std::uint64_t> parseLocalToolIDs(std::string_view text);
+std::uint64_t parseLocalToolID(std::string_view text);  // 0 for what is no number
 
 }  // namespace pelora

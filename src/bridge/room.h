@@ -18,6 +18,7 @@ struct Room {
   };
   std::vector<http::Route> routes;
   std::vector<Loop> loops;
+  std::function<void()> beforeEach = {};  // runs before each request to any room, on its thread; may be empty
 
   void answer(std::string path, http::Handler handler, http::OriginCheck check = http::OriginCheck::byGuard) {
     routes.push_back({std::move(path), std::move(handler), check});

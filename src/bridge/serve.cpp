@@ -1,6 +1,7 @@
 #include "bridge/serve.h"
 
 #include "http/server.h"
+#include "http/sockets.h"
 
 namespace pelora {
 
@@ -11,7 +12,12 @@ Result<> serveUntilTold(Bridge& bridge, std::uint16_t port, const std::vector<Ro
   for (const auto& room : rooms) {
     for (const auto& route : room.routes) TRY(routes.add(route));
   }
-  http::Server server(http::guarded(routes));
+  http::Server server([&rooms, answer = http::guarded(routes)](auto& request, auto& reply) {
+    for (const auto& room : rooms) {
+      if (room.beforeEach) room.beforeEach();
+    }
+    answer(request, reply);
+  });
   TRY(server.listen("127.0.0.1", port));
   if (auto saved = bridge.configuration().savePort(server.port()); !saved) {
     bridge.logf("warning: the desktop program can't find this bridge: save port: {}", saved.error().text());
@@ -31,9 +37,30 @@ Result<> serveUntilTold(Bridge& bridge, std::uint16_t port, const std::vector<Ro
   return {};
 }
 
+// Two daemons with one configuration would do all work twice. Who has the lock lives, or is ending: then its port
+// is closed already, and the desktop shell may have started the next one.
+Result<Descriptor> becomeTheDaemon(Bridge& bridge) {
+  auto file = files::behindLinks(bridge.configuration().file());
+  auto lockFile = file.parent_path() / fmt::format(".{}.daemon", file.filename().string());
+  auto patience = bridge.context().within(10s);
+  while (true) {
+    auto lock = files::lock(Context().within(100ms), lockFile);
+    if (lock) return lock;
+    if (!lock.error().is(errors::timedOut)) {
+      orLog("a second daemon won't be noticed", fail(lock.error()));
+      return Descriptor();
+    }
+    bridge.configuration().refresh();
+    auto port = std::uint16_t(bridge.config()->bridgePort);
+    bool answers = http::connectTo(patience, "127.0.0.1", port).has_value();
+    if (answers || patience.ended()) return fail("already running on port {}", port);
+  }
+}
+
 }  // namespace
 
 Result<> serve(Bridge& bridge, std::uint16_t port, const std::vector<Room>& rooms) {
+  auto lock = TRY(becomeTheDaemon(bridge));
   auto served = serveUntilTold(bridge, port, rooms);
   bridge.tasks().stop();  // after the last request, which may have started some
   return served;

@@ -132,6 +132,19 @@ void WholeNumber::readJSON(json::Reader& reader) {
   value = *number;
 }
 
+Result<> refuseUnknown(const json::Raw& arguments, const std::vector<std::string_view>& names) {
+  if (names.empty()) return {};  // some clients make one up for tools that take none
+  std::string unknown;
+  json::Reader reader(arguments.text);
+  reader.readObject([&](std::string_view given) {
+    auto isGiven = [&](std::string_view name) { return text::sameIgnoringCase(name, given); };
+    bool saysNothing = reader.skip() == "null";
+    if (!saysNothing && std::none_of(names.begin(), names.end(), isGiven)) unknown = given;
+  });
+  if (unknown.empty()) return {};
+  return fail("there is no argument {}, only {}", text::quote(unknown), fmt::join(names, ", "));
+}
+
 std::string toolNameOf(const json::Raw& definition) {
   return json::decode<Named>(definition.text).value_or(Named()).name;
 }

@@ -7,7 +7,8 @@
 #include <vector>
 
 #include "base/context.h"
-#include "base/json_value.h"
+#include "base/json.h"
+#include "base/queue.h"
 #include "bridge/bridge.h"
 
 namespace pelora {
@@ -99,6 +100,11 @@ class Toolbox {
 
   std::string instructions(const Context& context) const;
 
+  // Whoever has tools that come and go tells here that they have, and the one who passes it on to an agent waits for
+  // it. Several changes may count as one. False when the context ended first.
+  void listChanged() { changed_.offer(0); }
+  bool awaitChange(const Context& context) const { return changed_.pop(context).has_value(); }
+
   // Takes over what others have written into config.json, by which tools come and go. True when there was something.
   bool refresh() const { return bridge_.configuration().refresh(); }
 
@@ -112,6 +118,7 @@ class Toolbox {
   std::vector<PromptSource> prompts_;
   std::vector<Step> steps_;
   std::vector<Instruction> instructions_;
+  mutable Queue<char> changed_{1};
 };
 
 // A whole number as models write it: 2, 2.0 or "2".
@@ -122,13 +129,21 @@ struct WholeNumber {
   void readJSON(json::Reader& reader);
 };
 
+// Fails when an argument has none of the names, as what it says would get lost. Null says nothing.
+Result<> refuseUnknown(const json::Raw& arguments, const std::vector<std::string_view>& names);
+
 // A tool's arguments as a record. What is null counts as left out; the error for a wrong type names the argument.
 template <class Arguments>
 Result<Arguments> readArguments(const json::Raw& arguments) {
   auto record = json::decode<Arguments>(arguments.text);
-  if (record) return record;
-  const auto& reason = record.error().text();
-  return fail("{}", reason.substr(0, reason.rfind(" at position ")));  // in a text that the caller never saw
+  if (!record) {
+    const auto& reason = record.error().text();
+    return fail("{}", reason.substr(0, reason.rfind(" at position ")));  // in a text that the caller never saw
+  }
+  std::vector<std::string_view> names;
+  record->members([&](std::string_view name, const auto&...) { names.push_back(name); });
+  TRY(refuseUnknown(arguments, names));
+  return record;
 }
 
 // `run`, a function of (object, context, record of arguments), as a tool's. The object must outlive it.

@@ -25,11 +25,8 @@ struct AppendRequest {
 
 Result<> cloudAppendMessage(const Context& context, const CloudSession& session, const std::string& conversationID,
                             const AppendRequest& message) {
-  auto request = session.request("POST", fmt::format("/chat/{}/append", http::percentEncode(conversationID)));
-  request.headers.set("Content-Type", "application/json");
-  request.body = json::encode(message);
-  request.time = longestSending;
-  auto response = TRY(session.fetch(context, request));
+  auto path = fmt::format("/chat/{}/append", http::percentEncode(conversationID));
+  auto response = TRY(session.fetch(context, session.post(path, json::encode(message), longestSending)));
   auto taken = checkReply(response);
   constexpr int permanent[] = {400, 403, 404, 410, 422};
   // A page comes from somebody on the way, who knows nothing about conversations.
@@ -61,25 +58,26 @@ Room Answers::room() {
 void Answers::persistAssistantMessage(const Context& context, const Answer& answer) {
   if (answer.content.empty() || answer.conversationID.empty()) return;
   auto limited = context.within(longestSending);
-  auto queued = queuePendingMessage(answer);
+  auto queued = queuePendingMessage(Context(), answer);
   {
     std::lock_guard lock(mutex_);
     unfinished_.erase(answer.clientMsgID);
   }
   if (!queued) bridge_.logf("queue pending message (conv {}): {}", answer.conversationID, queued.error().text());
   auto sent = queued ? sendPending(limited, answer.conversationID) : sendNow(limited, answer);
+  if (sent && !queued) forget(answer);  // there may be a part of it from before
   if (sent) return;
   bridge_.logf("persist assistant message (conv {}): {}; {}", answer.conversationID, sent.error().text(),
                queued ? "queuing for retry" : "it is lost");
 }
 
-void Answers::keepUnfinished(const Answer& answer) {
+void Answers::keepUnfinished(const Context& context, const Answer& answer) {
   if (answer.content.empty() || answer.conversationID.empty()) return;
   {
     std::lock_guard lock(mutex_);
     unfinished_.insert(answer.clientMsgID);
   }
-  (void)queuePendingMessage(answer);  // the next attempt will do as well
+  (void)queuePendingMessage(context, answer);  // the next attempt will do as well
 }
 
 void Answers::forget(const Answer& answer) {
@@ -95,13 +93,14 @@ void Answers::flushPendingMessages(const Context& context) {
   if (!sent && !context.ended()) bridge_.logf("flush pending: {}; will retry", sent.error().text());
 }
 
-Result<> Answers::queuePendingMessage(const Answer& answer) {
+Result<> Answers::queuePendingMessage(const Context& context, const Answer& answer) {
   auto& database = bridge_.database();
-  auto changed = TRY(database.run(
-      {"UPDATE pending_messages SET content = ? WHERE client_msg_id = ?", {answer.content, answer.clientMsgID}}));
+  auto changed = TRY(database.run(context, {"UPDATE pending_messages SET content = ? WHERE client_msg_id = ?",
+                                            {answer.content, answer.clientMsgID}}));
   if (changed > 0) return {};
   const auto& [service, tenantID, userID] = answer.account;
-  TRY(database.run({R"(INSERT INTO pending_messages (conversation_id, role, content, model, client_msg_id, created_at,
+  TRY(database.run(context,
+                   {R"(INSERT INTO pending_messages (conversation_id, role, content, model, client_msg_id, created_at,
                                                      service, tenant_id, user_id)
                        VALUES (?, 'assistant', ?, ?, ?, ?, ?, ?, ?))",
                     {answer.conversationID, answer.content, answer.model, answer.clientMsgID, Time::now().wholeSecond(),

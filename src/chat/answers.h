@@ -31,7 +31,7 @@ class Answers {
 
   // Keeps what there is of an answer that is still being given: should this process be killed, the next one sends
   // that much. Until then it waits for persistAssistantMessage() or forget().
-  void keepUnfinished(const Answer& answer);
+  void keepUnfinished(const Context& context, const Answer& answer);
   void forget(const Answer& answer);
 
   // Sends what waits for the account that is signed in.
@@ -39,7 +39,7 @@ class Answers {
 
  private:
   struct Pending;
-  Result<> queuePendingMessage(const Answer& answer);
+  Result<> queuePendingMessage(const Context& context, const Answer& answer);
   Result<> sendPending(const Context& context, const std::string& conversationID);
   Result<> sendNow(const Context& context, const Answer& answer);
   Result<std::optional<Pending>> nextPending(const Context& context, const Account& account, std::int64_t after,

@@ -1,3 +1,4 @@
+#include "base/json_value.h"
 #include "base/product_settings.h"
 #include "bridge/daemon_calls.h"
 #include "bridge/diagnostic_text.h"
@@ -38,7 +39,7 @@ struct Answer {
   void members(auto&& json) { json("Result", result); }
 };
 
-std::string localBuilderCatalogPath(const BuilderContext& builder) {
+std::string localBuilderCatalogPath(const ToolContext& builder) {
   const auto& scope = builder.scope;
   auto path =
       fmt::format("{}?conversationId={}", product::cloud::builderToolList, http::percentEncode(builder.conversationID));
@@ -49,13 +50,13 @@ std::string localBuilderCatalogPath(const BuilderContext& builder) {
 }
 
 Result<std::vector<json::Raw>> fetchLocalBuilderTools(Bridge& bridge, const Context& context,
-                                                      const BuilderContext& builder) {
+                                                      const ToolContext& builder) {
   auto reply = TRY(localBuilderRequest(bridge, context, "GET", localBuilderCatalogPath(builder)));
   if (reply.status != 200) return fail("local tool catalog failed (HTTP {})", reply.status);
   return TRY(json::decode<Catalogue>(reply.body)).tools;
 }
 
-Result<json::Value> call(Bridge& bridge, const Context& context, const BuilderContext& builder, std::string_view name,
+Result<json::Value> call(Bridge& bridge, const Context& context, const ToolContext& builder, std::string_view name,
                          const json::Raw& arguments) {
   const auto& scope = builder.scope;
   Call call{.arguments = arguments,
@@ -71,7 +72,7 @@ Result<json::Value> call(Bridge& bridge, const Context& context, const BuilderCo
 }
 
 // Tells the daemon what the tool has done. Even if the agent has given up the call: it is done.
-void maybeSurfaceBuilderResult(Bridge& bridge, const BuilderContext& builder, const json::Value& result) {
+void maybeSurfaceBuilderResult(Bridge& bridge, const ToolContext& builder, const json::Value& result) {
   auto event = builderEvent(result);
   auto log = [&](std::string_view outcome) {
     bridge.diagf("builder_event_post event={} conversation={} {}", text::quote(event ? event->name : ""),
@@ -84,7 +85,7 @@ void maybeSurfaceBuilderResult(Bridge& bridge, const BuilderContext& builder, co
   log(fmt::format("result=\"failed\" error={}", text::quote(sanitizeManagedDiagnostic(posted.error().text()))));
 }
 
-Result<json::Raw> invokeLocalBuilderTool(Bridge& bridge, const Context& context, const BuilderContext& builder,
+Result<json::Raw> invokeLocalBuilderTool(Bridge& bridge, const Context& context, const ToolContext& builder,
                                          std::string_view name, const json::Raw& arguments) {
   auto about = fmt::format("conversation={} feature={} site_id={} design_system_id={} tool={}",
                            text::quote(builder.conversationID), text::quote(builder.scope.feature),

@@ -24,10 +24,8 @@ Result<http::ClientResponse> localBuilderRequest(Bridge& bridge, const Context& 
                                                  std::string_view path, std::string body) {
   auto session = signedIn(bridge);
   if (!session) return fail("Pelora desktop is not signed in");
-  auto request = session->request(method, path);
-  request.headers.set("Content-Type", "application/json");
-  request.body = std::move(body);
-  request.time = 45s;
+  auto request = session->post(path, std::move(body), 45s);
+  request.method = method;
   return session->fetch(context, request);
 }
 

@@ -65,7 +65,7 @@ void BuilderTools::handleInternalBuilderEvent(http::Request& request, http::Resp
 
   event.data.text = json::encode(event.data);  // on one line
   auto generation = bridge_.generations().get(id);
-  if (generation) generation->record(fmt::format("event: {}\ndata: {}\n\n", event.name, event.data.text));
+  if (generation) generation->record(event.name, event.data.text);
   auto listener = conversation.listener.lock();
   bool heard = listener && listener->offer(event);
   bridge_.diagf("builder_event_receive event={} conversation={} legacy_delivered={} runtime_delivered={}",

@@ -27,10 +27,7 @@ Result<std::vector<json::Raw>> syncedCLITools(Bridge& bridge, const Context& con
 Result<json::Raw> proxyCloudTool(const Context& context, const CloudSession& session, std::string_view name,
                                  const json::Raw& arguments) {
   auto tool = "cloud tool " + text::quote(name);
-  auto request = session.request("POST", product::cloud::toolCalls);
-  request.headers.set("Content-Type", "application/json");
-  request.body = json::encode(Call{name, arguments});
-  request.time = 60s;
+  auto request = session.post(product::cloud::toolCalls, json::encode(Call{name, arguments}), 60s);
   auto reply = TRY_IN(tool, session.fetch(context, request));
   if (!reply.succeeded()) return fail("{} failed: HTTP {}", tool, reply.status);
   auto result = json::decode<json::Raw>(reply.body);
@@ -53,6 +50,16 @@ ToolSource cloudTools(Bridge& bridge) {
     return proxyCloudTool(context, *session, name, arguments);
   };
   return {.group = ToolGroup::synced, .list = list, .run = run};
+}
+
+void watchCloudTools(Toolbox& toolbox, Bridge& bridge, const Context& context, Duration pause) {
+  auto list = [&] { return wiki::commandLineToolsOf(bridge.database(), context, accountOf(*bridge.config())); };
+  for (auto known = list(); context.sleep(pause);) {
+    auto now = list();
+    if (!now || (known && *now == *known)) continue;
+    known = std::move(now);
+    toolbox.listChanged();
+  }
 }
 
 }  // namespace pelora::chat

@@ -98,7 +98,8 @@ void LocalChat::handleChatCompletions(http::Request& request, http::ResponseWrit
 void LocalChat::answerAtOnce(const Context& context, const Question& question, http::ResponseWriter& reply) {
   std::string text;
   auto answered = withOrWithoutTools(question.model, [&](bool useTools) -> Result<> {
-    text = TRY(runChatBuffered(context, toolbox_, ask(context, question, useTools).turn));
+    auto asked = TRY(ask(context, question, useTools));
+    text = TRY(runChatBuffered(context, std::move(asked.turn)));
     return {};
   });
   if (!answered) return http::writeError(reply, 502, answered.error().text());
@@ -112,14 +113,15 @@ void LocalChat::stream(const Context& client, Question question, http::ResponseW
   auto generation = lasting ? bridge_.generations().add(question.conversationID, question.model, cancel)
                             : std::make_shared<Generation>(question.model, cancel);
   auto frames = generation->subscribe().frames;
-  if (lasting) reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
-  auto started = bridge_.tasks().start("chat", [=, this, question = std::move(question)](const Context&) {
+  auto work = [this, context, question = std::move(question), generation](const Context&) {
     answerInBackground(context, question, *generation);
-  });
+  };
+  auto started = bridge_.tasks().start("chat", std::move(work));
   if (!started) {
     generation->finish(started.error());
     return http::writeError(reply, 503, started.error().text());
   }
+  if (lasting) reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
   http::startEventStream(reply);
   relay(client, *generation, frames, reply);
   generation->unsubscribe(frames);
@@ -135,7 +137,12 @@ void LocalChat::answerInBackground(const Context& context, const Question& quest
   {
     Tasks beside;
     (void)beside.start("keep answer", [&](const Context& context) {
-      while (context.sleep(betweenCopies)) answers_.keepUnfinished(soFar());
+      for (std::size_t kept = 0; context.sleep(betweenCopies);) {
+        auto unfinished = soFar();
+        if (unfinished.content.size() == kept) continue;
+        kept = unfinished.content.size();
+        answers_.keepUnfinished(context, unfinished);
+      }
     });
     answered = answer(context, question, generation);
   }
@@ -152,10 +159,10 @@ void LocalChat::answerInBackground(const Context& context, const Question& quest
 }
 
 Result<> LocalChat::answer(const Context& context, const Question& question, Generation& generation) try {
-  return withOrWithoutTools(question.model, [&](bool useTools) {
-    auto [turn, sources] = ask(context, question, useTools);
+  return withOrWithoutTools(question.model, [&](bool useTools) -> Result<> {
+    auto [turn, sources] = TRY(ask(context, question, useTools));
     if (!sources.empty()) generation.record("grounding_sources", json::encode(SourcesEvent{std::move(sources)}));
-    return runToolLoop(context, toolbox_, std::move(turn), generation);
+    return runToolLoop(context, std::move(turn), generation);
   });
 } catch (...) {
   reportException("local chat");
@@ -178,14 +185,28 @@ Result<> LocalChat::withOrWithoutTools(const std::string& model,
   return attempt(false);
 }
 
-LocalChat::Asked LocalChat::ask(const Context& context, const Question& question, bool useTools) {
+Result<LocalChat::Asked> LocalChat::ask(const Context& context, const Question& question, bool useTools) {
   auto [messages, sources] = assembleMessages(wiki_, context, question.messages,
                                               {.useTools = useTools, .disableGrounding = question.disableGrounding});
+  TRY(checkAccount(question));
   ChatTurn turn{.baseURL = question.server.baseURL,
                 .request = {.model = question.model, .messages = std::move(messages)},
                 .turnLimit = bridge_.config()->maxToolTurnsOrDefault()};
   if (useTools) turn.request.tools = openAIToolSchemas(toolbox_, context);
-  return {std::move(turn), std::move(sources)};
+  turn.useTool = [this, &question](const Context& context, std::string_view name,
+                                   const json::Raw& arguments) -> Result<json::Raw> {
+    TRY(checkAccount(question));
+    auto result = toolbox_.invokeTool(context, name, arguments);
+    TRY(checkAccount(question));
+    return result;
+  };
+  return Asked{std::move(turn), std::move(sources)};
+}
+
+// The wiki and the tools are those of whoever is signed in, and nobody else may learn from them.
+Result<> LocalChat::checkAccount(const Question& question) const {
+  if (accountOf(*bridge_.config()) == question.account) return {};
+  return fail("somebody else has signed in");
 }
 
 }  // namespace pelora::chat

@@ -46,7 +46,8 @@ class LocalChat {
     ChatTurn turn;
     std::vector<GroundSource> sources;
   };
-  Asked ask(const Context& context, const Question& question, bool useTools);
+  Result<Asked> ask(const Context& context, const Question& question, bool useTools);
+  Result<> checkAccount(const Question& question) const;
 
   Bridge& bridge_;
   const Toolbox& toolbox_;

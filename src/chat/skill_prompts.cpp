@@ -40,12 +40,9 @@ struct Delivery {
 void reportDelivery(Bridge& bridge, const Context& context, const Skill& skill, std::string_view action) {
   auto session = signedIn(bridge);
   if (!session) return;
-  auto request = session->request("POST", product::cloud::skillDeliveries);
-  request.headers.set("Content-Type", "application/json");
-  request.body = json::encode(Delivery{.action = action, .skillID = skill.id, .version = skill.version});
-  request.time = 10s;
-  auto reported = http::fetch(context, request);
-  if (!reported && !context.ended()) bridge.logf("sync-event: {}", reported.error().text());
+  Delivery delivery{.action = action, .skillID = skill.id, .version = skill.version};
+  auto request = session->post(product::cloud::skillDeliveries, json::encode(delivery), 10s);
+  orLog(context, "sync-event", session->fetch(context, request));
 }
 
 const std::string& summaryOf(const Skill& skill) {
@@ -134,6 +131,7 @@ std::optional<Prompt> findPrompt(Skills& skills, const Context& context, std::st
 }  // namespace
 
 void addSkills(Toolbox& toolbox, Skills& skills) {
+  skills.whenChanged([&] { toolbox.listChanged(); });
   toolbox.instruct([&](const Context& context) { return alwaysOnInstructions(skills, context); });
   toolbox.add(ToolSource{.group = ToolGroup::skills,
                          .list = [&](const Context& context) { return listTool(skills, context); },

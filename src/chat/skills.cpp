@@ -52,6 +52,11 @@ Result<std::shared_ptr<const Skill>> fetchSkill(const Context& context, const Cl
             .contentHash = std::move(entry.contentHash)});
 }
 
+bool areSame(const SkillsByKey& some, const SkillsByKey& others) {
+  auto same = [](const auto& one, const auto& other) { return *one.second == *other.second; };
+  return std::equal(some.begin(), some.end(), others.begin(), others.end(), same);
+}
+
 }  // namespace
 
 Room Skills::room() {
@@ -129,16 +134,18 @@ Result<> Skills::refresh(const Context& context, bool evenIfSame) {
     }
   }
   bridge_.logf("skills refreshed: {} entries", skills.size());
-  std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   if (known_.account != session.account) return {};  // somebody else has signed in meanwhile
+  bool isLate = known_.arriving.ended() && !areSame(known_.skills, skills);
   known_.skills = std::move(skills);
   known_.list = std::move(list);
+  lock.unlock();
+  if (isLate) tellChange_();
   return {};
 }
 
 void Skills::refreshFor(std::string_view why, const Context& context, bool evenIfSame) {
-  auto refreshed = refresh(context, evenIfSame);
-  if (!refreshed && !context.ended()) bridge_.logf("{}: {}", why, refreshed.error().text());
+  orLog(context, why, refresh(context, evenIfSame));
 }
 
 // The service tells of each change for as long as the stream stands. What it tells isn't read: that it does
@@ -147,6 +154,7 @@ void Skills::followEvents(const Context& context, const CloudSession& session) {
   auto request = session.request("GET", product::cloud::skillEvents);
   request.headers.set("Accept", "text/event-stream");
   auto connected = [&](const http::ClientResponse& head) -> Result<> {
+    if (head.status == 401) return checkReply(head);
     if (head.status != 200) return fail("sse HTTP {}", head.status);
     bridge_.logf("skill SSE connected");
     refreshFor("skill refresh", context, false);  // for what has changed while nobody told
@@ -158,6 +166,7 @@ void Skills::followEvents(const Context& context, const CloudSession& session) {
   };
   auto ended = http::fetch(context, request, connected, http::eachEvent(changed));
   if (context.ended()) return;
+  if (!ended && ended.error().is(errors::signInExpired)) return orLog("skill SSE", fail(ended.error()));
   bridge_.logf("skill SSE dropped ({}) - falling back to poll", ended ? "closed" : ended.error().text());
   refreshFor("poll refresh", context);
 }

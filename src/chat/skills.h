@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -24,6 +25,7 @@ struct Skill {
 
   bool alwaysOn() const { return activation == "always_on"; }  // for every conversation; others are loaded on demand
   const std::string& displayName() const { return name.empty() ? key : name; }
+  bool operator==(const Skill&) const = default;
 };
 using SkillsByKey = std::map<std::string, std::shared_ptr<const Skill>, std::less<>>;
 
@@ -41,6 +43,9 @@ class Skills {
   // The same, but waits a little while the first ones are on their way: agents ask as soon as they have started
   // this process, and only once.
   SkillsByKey awaitAll(const Context& context);
+
+  // `tell` runs when others have come than those that awaitAll() may have given. Set it before the loop starts.
+  void whenChanged(std::function<void()> tell) { tellChange_ = std::move(tell); }
 
   // Takes over what the service has now. A skill whose text can't be had is missing until the next time.
   Result<> refresh(const Context& context) { return refresh(context, true); }
@@ -64,6 +69,7 @@ class Skills {
   void followEvents(const Context& context, const CloudSession& session);
 
   Bridge& bridge_;
+  std::function<void()> tellChange_ = [] {};
   Turns refreshing_;
   std::mutex mutex_;
   Known known_;

@@ -89,7 +89,7 @@ std::string toolResultText(const json::Raw& result, const std::optional<std::vec
 }
 
 // Whatever goes wrong, the model gets to read it.
-ToolAnswer runOneTool(const Context& context, const Toolbox& toolbox, const ToolCall& call) {
+ToolAnswer runOneTool(const Context& context, const ChatTurn& turn, const ToolCall& call) {
   const auto& [name, written] = call.function;
   if (name.empty()) return {"error: tool call missing name"};
   json::Raw arguments{text::isBlank(written) ? "{}" : written};
@@ -98,7 +98,7 @@ ToolAnswer runOneTool(const Context& context, const Toolbox& toolbox, const Tool
   if (auto read = reader.finish(); !read) {
     return {fmt::format("error: could not parse arguments for {}: {}", name, read.error().text())};
   }
-  auto result = toolbox.invokeTool(context, name, arguments);
+  auto result = turn.useTool(context, name, arguments);
   if (!result) return {"error: " + result.error().text()};
   auto decoded = json::decode<ToolResult>(result->text);
   if (!decoded) return {result->text};
@@ -112,8 +112,8 @@ ChatMessage answerTo(const ToolCall& call, std::string text) {
 
 class StreamedLoop {
  public:
-  StreamedLoop(const Context& context, const Toolbox& toolbox, ChatTurn turn, Generation& generation)
-      : context_(context), toolbox_(toolbox), turn_(std::move(turn)), generation_(generation) {}
+  StreamedLoop(const Context& context, ChatTurn turn, Generation& generation)
+      : context_(context), turn_(std::move(turn)), generation_(generation) {}
 
   Result<> run() {
     for (int turn = 0; turn <= turn_.turnLimit + 1; ++turn) {
@@ -143,7 +143,7 @@ class StreamedLoop {
     for (const auto& call : answer.toolCalls) {
       const auto& name = call.function.name;
       generation_.record("tool_call", json::encode(ToolStatus{name, "executing"}));
-      auto answered = runOneTool(context_, toolbox_, call);
+      auto answered = runOneTool(context_, turn_, call);
       if (answered.shown.editProposal) show("edit_proposal", answered.meta);
       if (answered.shown.generatedArtifact) show("generated_artifact", answered.meta);
       generation_.record("tool_call", json::encode(ToolStatus{name, "complete"}));
@@ -157,7 +157,6 @@ class StreamedLoop {
   }
 
   const Context& context_;
-  const Toolbox& toolbox_;
   ChatTurn turn_;
   Generation& generation_;
   bool shown_ = false;  // the user has got something
@@ -179,12 +178,12 @@ std::vector<json::Raw> openAIToolSchemas(const Toolbox& toolbox, const Context& 
   return schemas;
 }
 
-Result<> runToolLoop(const Context& context, const Toolbox& toolbox, ChatTurn turn, Generation& generation) {
+Result<> runToolLoop(const Context& context, ChatTurn turn, Generation& generation) {
   turn.request.stream = true;
-  return StreamedLoop(context, toolbox, std::move(turn), generation).run();
+  return StreamedLoop(context, std::move(turn), generation).run();
 }
 
-Result<std::string> runChatBuffered(const Context& context, const Toolbox& toolbox, ChatTurn turn) {
+Result<std::string> runChatBuffered(const Context& context, ChatTurn turn) {
   auto& messages = turn.request.messages;
   for (int used = 0;; ++used) {
     auto answer = complete(context, turn.baseURL, turn.request);
@@ -193,7 +192,7 @@ Result<std::string> runChatBuffered(const Context& context, const Toolbox& toolb
       return text::isBlank(answer->text) ? std::string(noAnswer) : std::move(answer->text);
     }
     add(messages, answer->message());
-    for (const auto& call : answer->toolCalls) add(messages, answerTo(call, runOneTool(context, toolbox, call).text));
+    for (const auto& call : answer->toolCalls) add(messages, answerTo(call, runOneTool(context, turn, call).text));
   }
 }
 

@@ -16,6 +16,7 @@ std::vector<json::Raw> openAIToolSchemas(const Toolbox& toolbox, const Context& 
 struct ChatTurn {
   std::string baseURL;  // of its server
   CompletionRequest request;
+  std::function<Result<json::Raw>(const Context& context, std::string_view name, const json::Raw& arguments)> useTool;
   int turnLimit = 5;
 };
 
@@ -24,9 +25,9 @@ struct ChatTurn {
 
 // The text and what the tools have to show go to `generation` as they come. What the client has got by then stays an
 // answer when the server fails later.
-Result<> runToolLoop(const Context& context, const Toolbox& toolbox, ChatTurn turn, Generation& generation);
+Result<> runToolLoop(const Context& context, ChatTurn turn, Generation& generation);
 
 // The text of the last answer.
-Result<std::string> runChatBuffered(const Context& context, const Toolbox& toolbox, ChatTurn turn);
+Result<std::string> runChatBuffered(const Context& context, ChatTurn turn);
 
 }  // namespace pelora::chat

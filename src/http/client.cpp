@@ -104,11 +104,6 @@ Result<ClientResponse> Exchange::run(const Context& context) {
   return std::move(answer_);
 }
 
-bool isToken(std::string_view text) {
-  auto isPart = [](unsigned char c) { return c > ' ' && c < 0x7F && !std::strchr("\"(),/:;<=>?@[\\]{}", c); };
-  return !text.empty() && std::all_of(text.begin(), text.end(), isPart);
-}
-
 Result<> Exchange::setHeaders() {
   auto add = [this](const std::string& line) { headers_.reset(::curl_slist_append(headers_.release(), line.c_str())); };
   for (const auto& [name, value] : call_.headers) {
@@ -389,14 +384,6 @@ auto collectInto(std::string& body, std::size_t longest) {
 }
 
 }  // namespace
-
-Result<> ClientResponse::expectData() const {
-  constexpr std::size_t mostOfBody = 2000;
-  bool isPage = text::lower(headers.get("Content-Type")).find("html") != std::string::npos;
-  if (succeeded()) return isPage ? fail("HTTP {}: a web page instead of data", status) : Result<>();
-  auto reason = isPage ? "" : text::trim(text::cutBytes(body, mostOfBody));
-  return fail("HTTP {}{}{}", status, reason.empty() ? "" : ": ", reason);
-}
 
 Failure enough() { return fail(noMoreNeeded, "no more needed"); }
 

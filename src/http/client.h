@@ -38,11 +38,6 @@ struct ClientResponse {
 
   // A status from 200 to 299. A redirect that wasn't followed is no success.
   bool succeeded() const { return status >= 200 && status < 300; }
-
-  // Fails for whatever can't be the data that the call asked for: an answer that is no success, and a web
-  // page, since sign-in pages and proxies answer with 200 as well. The error tells the status and how the
-  // body begins.
-  Result<> expectData() const;
 };
 
 // Any answer is a success, whatever its status; an error is a failure to get one. The error never

@@ -3,6 +3,7 @@
 #include <fmt/chrono.h>
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "base/text.h"
@@ -10,6 +11,15 @@
 namespace pelora::http {
 
 namespace {
+
+// The characters of methods and header names.
+constexpr auto tokenCharacters = [] {
+  std::array<bool, 256> table{};
+  for (char c = '0'; c <= '9'; ++c) table[c] = true;
+  for (char c = 'a'; c <= 'z'; ++c) table[c] = table[c - 'a' + 'A'] = true;
+  for (char c : std::string_view("!#$%&'*+-.^_`|~")) table[c] = true;
+  return table;
+}();
 
 auto named(std::string_view name) {
   return [name](const Headers::Line& line) { return text::sameIgnoringCase(line.first, name); };
@@ -30,13 +40,6 @@ class TextStream : public BodyStream {
   std::string text_;
   std::size_t read_ = 0;
 };
-
-int hexDigit(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-  return -1;
-}
 
 }  // namespace
 
@@ -149,6 +152,10 @@ std::string_view reasonPhrase(int status) {
   return found == std::end(phrases) ? std::string_view() : found->second;
 }
 
+bool isToken(std::string_view text) {
+  return !text.empty() && std::all_of(text.begin(), text.end(), [](unsigned char c) { return tokenCharacters[c]; });
+}
+
 std::string dateText(Time time) { return fmt::format("{:%a, %d %b %Y %H:%M:%S} GMT", fmt::gmtime(time.seconds())); }
 
 std::string percentDecode(std::string_view text, bool plusIsSpace) {
@@ -156,8 +163,8 @@ std::string percentDecode(std::string_view text, bool plusIsSpace) {
   std::string decoded;
   decoded.reserve(text.size());
   for (std::size_t i = 0; i < text.size(); ++i) {
-    int high = text[i] == '%' && i + 2 < text.size() ? hexDigit(text[i + 1]) : -1;
-    int low = high < 0 ? -1 : hexDigit(text[i + 2]);
+    int high = text[i] == '%' && i + 2 < text.size() ? text::hexDigit(text[i + 1]) : -1;
+    int low = high < 0 ? -1 : text::hexDigit(text[i + 2]);
     if (low >= 0) {
       decoded += char(high * 16 + low);
       i += 2;

@@ -95,6 +95,7 @@ class ResponseWriter {
 using Handler = std::function<void(Request& request, ResponseWriter& reply)>;
 
 std::string_view reasonPhrase(int status);  // "Not Found"; empty when unknown
+bool isToken(std::string_view text);        // whether it can be a method or a header's name
 std::string dateText(Time time);            // "Sun, 06 Nov 1994 08:49:37 GMT"
 std::string percentDecode(std::string_view text, bool plusIsSpace = false);
 std::string percentEncode(std::string_view text);  // all but letters, digits and "-._~"

@@ -1,7 +1,5 @@
 #include "http/request_head.h"
 
-#include <array>
-
 #include "base/text.h"
 
 namespace pelora::http {
@@ -11,19 +9,6 @@ namespace {
 using Verdict = std::optional<Refusal>;
 
 constexpr Refusal malformed{400, "malformed request"};
-
-// The characters of methods and header names.
-constexpr auto tokenCharacters = [] {
-  std::array<bool, 256> table{};
-  for (char c = '0'; c <= '9'; ++c) table[c] = true;
-  for (char c = 'a'; c <= 'z'; ++c) table[c] = table[c - 'a' + 'A'] = true;
-  for (char c : std::string_view("!#$%&'*+-.^_`|~")) table[c] = true;
-  return table;
-}();
-
-bool isToken(std::string_view text) {
-  return !text.empty() && std::all_of(text.begin(), text.end(), [](unsigned char c) { return tokenCharacters[c]; });
-}
 
 bool isControl(unsigned char c) { return c < ' ' || c == 0x7F; }
 

@@ -85,6 +85,15 @@ Handler from(bool (*allowed)(std::string_view origin), RefusalForm form, Handler
   };
 }
 
+Handler until(const Context& end, Handler handler) {
+  return [end, handler = std::move(handler)](Request& request, ResponseWriter& reply) {
+    auto context = request.context.child();
+    auto watch = end.onCancel([&] { context.cancel(end.cause()); });
+    request.context = context;
+    handler(request, reply);
+  };
+}
+
 Handler guarded(const RouteTable& routes) {
   return [&routes](Request& request, ResponseWriter& reply) {
     auto origin = text::trim(request.headers.get("Origin"));

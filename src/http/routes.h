@@ -51,6 +51,10 @@ Handler only(std::string_view method, Handler handler);
 enum class RefusalForm { text, json };
 Handler from(bool (*allowed)(std::string_view origin), RefusalForm form, Handler handler);
 
+// `handler` for a request that `end` ends too. The bridge's end leaves running requests some time; one that only
+// listens, or goes on for hours, need not be waited for: until(bridge.shutdownRequested(), handler).
+Handler until(const Context& end, Handler handler);
+
 // A function of (request, reply, object), or a member function of the object, as a handler. The object
 // must outlive it.
 template <class Handle, class Object>

@@ -4,11 +4,11 @@
 #include <sys/resource.h>
 #include <sys/socket.h>
 
-#include <cstdio>
 #include <deque>
 #include <mutex>
 #include <unordered_map>
 
+#include "base/standard_error.h"
 #include "base/tasks.h"
 #include "http/connection.h"
 #include "http/sockets.h"
@@ -23,10 +23,7 @@ constexpr Duration delay = 200ms;
 
 constexpr std::uint64_t listenerID = 0;
 
-void warn(std::string_view what, const Error& error) {
-  auto line = fmt::format("http: {}\n", error.in(what).text());
-  (void)std::fputs(line.c_str(), stderr);
-}
+void warn(std::string_view what, const Error& error) { tell(fmt::format("http: {}", error.in(what).text())); }
 
 // Many systems allow a program 1,024 descriptors until it asks for more.
 void raiseDescriptorLimit() {
@@ -102,7 +99,7 @@ Server::~Server() { shutdown(); }
 
 Result<> Server::listen(const std::string& address, std::uint16_t port) {
   raiseDescriptorLimit();
-  state_->listener = TRY_IN("listen", openPort(address, port));
+  state_->listener = TRY_IN(fmt::format("listen on {}:{}", address, port), openPort(address, port));
   state_->port = portOf(state_->listener);
   auto idleTime = toTimeval(state_->limits.idleTime);  // accepted sockets take it over
   ::setsockopt(state_->listener.number(), SOL_SOCKET, SO_RCVTIMEO, &idleTime, sizeof idleTime);

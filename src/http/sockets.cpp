@@ -4,6 +4,8 @@
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
+#include <random>
+
 namespace pelora::http {
 
 namespace {
@@ -59,6 +61,16 @@ std::uint16_t portOf(const Descriptor& listener) {
   socklen_t size = sizeof own;
   ::getsockname(listener.number(), reinterpret_cast<sockaddr*>(&own), &size);
   return ntohs(reinterpret_cast<sockaddr_in*>(&own)->sin_port);  // at the same place in sockaddr_in6
+}
+
+Result<std::uint16_t> portForServer() {
+  std::random_device random;
+  std::uniform_int_distribution<int> ports(20'000, 32'000);  // systems give connections those above
+  for (int attempt = 1;; ++attempt) {
+    auto listener = openPort("127.0.0.1", std::uint16_t(ports(random)));
+    if (listener) return portOf(*listener);
+    if (attempt == 100) return fail(listener.error());
+  }
 }
 
 }  // namespace pelora::http

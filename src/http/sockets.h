@@ -18,4 +18,8 @@ Result<Descriptor> openPort(const std::string& address, std::uint16_t port);
 
 std::uint16_t portOf(const Descriptor& listener);
 
+// A free port of this machine for a server that is about to start and can't choose one itself. None that
+// a connection might take before.
+Result<std::uint16_t> portForServer();
+
 }  // namespace pelora::http

@@ -125,7 +125,6 @@ void handleMessages(http::Request& request, http::ResponseWriter& reply, const T
   if (!body) return http::writeError(reply, body.error().is(errors::tooLarge) ? 413 : 400, body.error().text());
   auto message = json::decode<RPCRequest>(*body);
   if (!message) return http::writeJSON(reply, 400, unreadable(message.error()));
-  toolbox.refresh();
   auto response = dispatch(request.context, toolbox, *message);
   if (!response) return reply.start(202);
   http::writeJSON(reply, 200, *response);

@@ -5,6 +5,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <map>
 
@@ -65,6 +66,14 @@ struct Notification {
   }
 };
 
+// The result without "_meta", which is for programs between a tool and its model: the steps after a call have had
+// it, and it may be many times as long as what the model reads.
+json::Raw forModel(const json::Raw& result) {
+  auto members = json::decode<std::map<std::string, json::Raw>>(result.text);
+  if (!members || members->erase("_meta") == 0) return result;
+  return {json::encode(*members)};
+}
+
 // A conversation with a client. A call ends when the client cancels it, all of them when it has gone.
 class Session {
  public:
@@ -83,25 +92,28 @@ class Session {
       pollfd hangUp = {.fd = output_, .events = 0, .revents = 0};
       if (output_ < 0 || context.waitFor({&hangUp, 1})) leave();
     });
-    if (!watched) bridge_.logf("{}", watched.error().text());
+    orLog("mcp client", watched);
+    orLog("mcp tools", watch_.start("mcp tools", [this](const Context& context) {
+      while (toolbox_.awaitChange(context)) tellOfTools();
+    }));
     LineReader lines(input);
     while (true) {
       auto line = lines.next(untilGone_);
-      if (!line && !untilGone_.ended()) bridge_.logf("stdin: {}", line.error().text());
+      orLog(untilGone_, "stdin", line);
       if (!line || !*line) break;
       if (!text::isBlank(**line)) take(**line);
     }
     calls_.finish(untilGone_);  // who has said all may still read
+    leave();
   }
 
  private:
   void take(std::string_view line) {
     // Who has signed in meanwhile, and what was switched on, counts from here on.
-    bool changed = toolbox_.refresh();
-    if (changed && knowsTools_) send(Notification{.method = "notifications/tools/list_changed"});
+    if (toolbox_.refresh()) tellOfTools();
     auto request = json::decode<RPCRequest>(line);
     if (!request) return send(unreadable(request.error()));
-    knowsTools_ |= request->method == "tools/list";
+    if (request->method == "tools/list") knowsTools_ = true;
     if (request->method == "notifications/cancelled") return cancel(request->params);
     if (request->id.text.empty()) return;
     if (request->method == "initialize") return answer(untilGone_, *request);  // before all that follows
@@ -115,9 +127,16 @@ class Session {
     send(RPCResponse{.id = id, .error = RPCError{internalError, started.error().text()}});
   }
 
+  // Only to whom has asked for them before.
+  void tellOfTools() {
+    if (knowsTools_) send(Notification{.method = "notifications/tools/list_changed"});
+  }
+
   void answer(const Context& context, const RPCRequest& request) {
     auto response = dispatch(context, toolbox_, request);
-    if (response && !context.ended()) send(*response);
+    if (!response || context.ended()) return;
+    if (request.method == "tools/call") response->result = forModel(response->result);
+    send(*response);
   }
 
   Context begin(const json::Raw& id) {
@@ -167,7 +186,7 @@ class Session {
   const Toolbox& toolbox_;
   const Context untilGone_;
   const int output_;
-  bool knowsTools_ = false;
+  std::atomic<bool> knowsTools_ = false;
   Queue<Descriptor> writer_{1};
   std::mutex mutex_;
   std::map<std::string, Context> running_;  // by the ids of their requests

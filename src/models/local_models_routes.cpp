@@ -256,9 +256,8 @@ Room Models::room(wiki::Wiki& wiki) {
   room.answer("/local-models/warm", http::only("GET", http::with(handleWarm, *this)));
   room.answer("/local-models/preferred", http::with(handlePreferred, *this));
   room.answer("/local-models/import", http::only("POST", http::with(handleImport, *this)));
-  room.answer("/local-models/install/", http::only("POST", [this, &wiki](Request& request, ResponseWriter& reply) {
-                handleInstall(request, reply, *this, wiki);
-              }));
+  auto install = [this, &wiki](Request& request, ResponseWriter& reply) { handleInstall(request, reply, *this, wiki); };
+  room.answer("/local-models/install/", http::only("POST", http::until(bridge_.shutdownRequested(), install)));
   room.answer("/local-models/", http::with(handleModel, *this));
   room.run("pre-warm", [this](const Context&) { prewarm(); });
   return room;

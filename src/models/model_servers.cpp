@@ -2,10 +2,10 @@
 
 #include <signal.h>
 
-#include "base/loopback_port.h"
 #include "base/text.h"
 #include "bridge/logs.h"
 #include "http/client.h"
+#include "http/sockets.h"
 
 namespace pelora::models {
 
@@ -225,7 +225,7 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   auto program =
       TRY_IN(fmt::format("{} for engine {}", kind_.notFound, plan.engine), kind_.program().path(plan.engine));
   logLine(fmt::format("{} engine={} binary={}", kind_.logPrefix, plan.engine, program.string()));
-  auto port = std::to_string(TRY_IN("pick port", freeLoopbackPort()));
+  auto port = std::to_string(TRY_IN("pick port", http::portForServer()));
   Command command{program, {kind_.modelOption, plan.modelPath, "--host", "127.0.0.1", "--port", port}};
   command.arguments.insert(command.arguments.end(), plan.options.begin(), plan.options.end());
   command.environment = Environment::ofThisProcess();

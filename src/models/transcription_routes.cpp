@@ -177,11 +177,7 @@ void Transcription::handleIngest(Request& request, ResponseWriter& reply) {
   auto& session = **found;
   session.markIngestAttached();
   bridge_.logf("[transcribe] session {} ingest attached", session.id);
-
-  // A silent source would hold up the end of the bridge.
-  auto open = request.context.child();
-  auto watch = bridge_.shutdownRequested().onCancel([&] { open.cancel(); });
-  auto reason = takeAllSound(open, session, **source);
+  auto reason = takeAllSound(request.context, session, **source);
   session.endIngest();
   bridge_.logf("[transcribe] session {} ingest detached: {}", session.id, reason);
 }
@@ -222,7 +218,8 @@ Room Transcription::room() {
   room.answer("/transcribe/session/",
               [](Request&, ResponseWriter& reply) { http::writeError(reply, 404, "not found"); });
 
-  room.answer("/transcribe/ingest", http::only("GET", http::with(&Transcription::handleIngest, *this)));
+  auto ingest = http::until(bridge_.shutdownRequested(), http::with(&Transcription::handleIngest, *this));
+  room.answer("/transcribe/ingest", http::only("GET", ingest));
   auto events = http::with(&Transcription::handleEvents, *this);
   room.answer("/transcribe/events",
               http::only("GET", http::from(http::permissionOriginAllowed, RefusalForm::text, events)));

@@ -69,10 +69,10 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   chat::LocalChat localChat(bridge, toolbox, wiki, models, answers);
   auto sendAnswers = [&](const Context& context, bool) { answers.flushPendingMessages(context); };
   auto syncWiki = [&](const Context& context, bool newScope) {
-    if (newScope) wiki.sync(context);
+    if (newScope || !wiki.isUpToDate()) wiki.sync(context);  // the earlier sign-in may have expired
   };
-  auto renewSkills = [&](const Context&, bool) { skills.restart(); };
-  Core core(bridge, {.signIn = {sendAnswers, syncWiki, renewSkills}});
+  auto renewSkills = [&](bool) { skills.restart(); };
+  Core core(bridge, {.atOnce = {renewSkills}, .signIn = {sendAnswers, syncWiki}});
 
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room(), builder.room()});
   std::vector<Room> rooms = {core.room(),   wiki.room(),    models.room(wiki), transcription.room(), answers.room(),
@@ -82,9 +82,6 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
 }
 
 Result<> runStdio(Bridge& bridge) {
-  if (bridge.profile() == RuntimeProfile::hosted) {
-    return fail("the hosted runtime profile does not support stdio mode");
-  }
   TRY_IN("schema", bridge.database().prepare({wiki::schema()}));
   wiki::Wiki wiki(bridge, agents::checkRuleset);
   chat::Skills skills(bridge);
@@ -92,6 +89,8 @@ Result<> runStdio(Bridge& bridge) {
   Toolbox toolbox(bridge);
   TRY(addTools(toolbox, bridge, wiki, skills, builder));
   TRY(bridge.tasks().start("skills", [&](const Context& context) { skills.keepUp(context); }));
+  auto watchCloudTools = [&](const Context& context) { chat::watchCloudTools(toolbox, bridge, context); };
+  orLog("cloud tools", bridge.tasks().start("cloud tools", watchCloudTools));
   auto output = mcp::claimStandardOutput();
   bridge.logf("stdio MCP server ready - awaiting initialize");
   mcp::serveLines(bridge, toolbox, STDIN_FILENO, std::move(output));
@@ -99,8 +98,8 @@ Result<> runStdio(Bridge& bridge) {
   return {};
 }
 
-Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, RuntimeProfile profile, const Context& context) {
-  Bridge::Parts parts{.profile = profile, .context = context};
+Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, const Context& context) {
+  Bridge::Parts parts{.profile = line.runtime, .context = context};
   parts.configuration =
       TRY_IN("load config", Configuration::load(line.config.empty() ? product::configFile() : fs::path(line.config)));
   auto data = parts.configuration->snapshot()->dataFolder();
@@ -113,25 +112,19 @@ Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, RuntimeProfi
 }
 
 Result<> run(const CommandLine& line) {
-  auto profile = TRY(parseRuntime(line.runtime));
   if (line.version) {
     fmt::print("{} {}\n", product::bridgeName, version);
     return {};
   }
   data_model::initialise();
   // Both change the environment, which no other thread may read meanwhile.
-  if (!line.mcpContext.empty()) {
-    if (line.mode != "stdio") return fail("--mcp-context needs stdio mode");
-    TRY(applyMCPProcessContext(line.mcpContext));
-  }
+  if (!line.mcpContext.empty()) TRY(applyMCPProcessContext(line.mcpContext));
   if (auto tools = configureBundledTools(); !tools) logLine("warning: " + tools.error().text());
 
   Context context;
-  auto bridge = TRY(openBridge(line, profile, context));
+  auto bridge = TRY(openBridge(line, context));
   StopSignals signals(context);
-  if (line.mode == "daemon") return runDaemon(*bridge, line.port);
-  if (line.mode == "stdio") return runStdio(*bridge);
-  return fail("unknown mode {}", text::quote(line.mode));
+  return line.mode == "daemon" ? runDaemon(*bridge, line.port) : runStdio(*bridge);
 }
 
 }  // namespace

@@ -26,6 +26,14 @@ Result<std::string> boundOf(std::string_view name, const std::string& text) {
 
 }  // namespace
 
+Result<bool> isComplete(Database& database, const Context& context, const Account& account) {
+  const Query query = {"SELECT complete FROM document_copies WHERE service = ? AND tenant_id = ? AND user_id = ?",
+                       {account.service, account.tenantID, account.userID}};
+  std::optional<std::int64_t> complete;
+  TRY(database.read(context, query, into(complete, numberOf(0))));
+  return complete == 1;
+}
+
 Result<std::vector<DocRow>> listRecent(Bridge& bridge, const Context& context, int limit, std::int64_t spaceID) {
   auto account = TRY(signedIn(bridge)).account;
   const Query query = {R"(SELECT id, title, summary, space_id, updated_at FROM documents

@@ -68,6 +68,9 @@ struct DocumentList {
 
 inline constexpr int usualLimit = 10;  // where a limit is 0 or less
 
+// Whether all documents of the account have arrived here. Until then the functions below know only a part.
+Result<bool> isComplete(Database& database, const Context& context, const Account& account);
+
 // What isn't archived, the last change first.
 Result<std::vector<DocRow>> listRecent(Bridge& bridge, const Context& context, int limit, std::int64_t spaceID = 0);
 

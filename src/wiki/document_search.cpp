@@ -1,5 +1,3 @@
-#include "wiki/document_search.h"
-
 #include <re2/re2.h>
 
 #include <algorithm>
@@ -73,18 +71,9 @@ std::string joinTelling(const std::vector<Word>& words, std::string_view separat
   return text::join(telling, separator);
 }
 
-// On one line. Without text of its own a document is shown by its summary.
+// Without text of its own a document is shown by its summary.
 std::string snippetOf(std::string_view excerpt, std::string_view summary) {
-  std::string line;
-  for (char c : text::cutCharacters(text::isBlank(excerpt) ? summary : excerpt, longestSnippet)) {
-    bool isSpace = c == ' ' || (c >= '\t' && c <= '\r');
-    if (!isSpace) {
-      line += c;
-    } else if (!line.empty() && !line.ends_with(' ')) {
-      line += ' ';
-    }
-  }
-  return line;
+  return text::onOneLine(text::cutCharacters(text::isBlank(excerpt) ? summary : excerpt, longestSnippet));
 }
 
 DocRow hitOf(const Row& row) {

@@ -11,6 +11,7 @@ namespace {
 
 // How much one transaction stores: a few tenths of a second's work.
 constexpr std::size_t mostWaiting = 1000, mostWaitingBytes = 8 << 20;
+constexpr auto longestWait = 1s;  // people watch their first documents arrive
 
 // Stored times are compared as texts.
 std::string storedTime(const std::string& text) {
@@ -49,12 +50,14 @@ Result<> writeDocument(Database::Transaction& transaction, const Account& accoun
 
 Result<DocumentWriter> DocumentWriter::begin(Database& database, const Context& context, const Account& account) {
   DocumentWriter writer(database, context, account);
+  if (!TRY(isComplete(database, context, account))) {
+    TRY(database.run(context, {"INSERT INTO document_copies VALUES (?, ?, ?, 0) ON CONFLICT DO NOTHING",
+                               {account.service, account.tenantID, account.userID}}));
+  }
   const Query ids = {"SELECT id FROM documents WHERE service = ? AND tenant_id = ? AND user_id = ? ORDER BY id",
                      {account.service, account.tenantID, account.userID}};
   TRY(database.read(context, ids, into(writer.before_, numberOf(0))));
-  std::optional<std::int64_t> change;
-  TRY(database.read(context, {"SELECT count FROM document_changes"}, into(change, numberOf(0))));
-  writer.lastChange_ = change.value_or(0);
+  writer.lastChange_ = TRY(lastChange(database, context));
   return writer;
 }
 
@@ -66,8 +69,8 @@ Result<> DocumentWriter::put(Document document) {
   auto bodyText = markup::editorText(document.body);
   waitingBytes_ += document.body.size() + bodyText.size();
   waiting_.push_back({std::move(document), std::move(bodyText)});
-  if (waiting_.size() < mostWaiting && waitingBytes_ < mostWaitingBytes) return {};
-  return store();
+  bool goOn = waiting_.size() < mostWaiting && waitingBytes_ < mostWaitingBytes && Clock::now() - stored_ < longestWait;
+  return goOn ? Result<>() : store();
 }
 
 Result<> DocumentWriter::store() { return write({}); }
@@ -76,7 +79,12 @@ Result<> DocumentWriter::finish() {
   std::sort(put_.begin(), put_.end());
   std::vector<std::int64_t> gone;
   std::set_difference(before_.begin(), before_.end(), put_.begin(), put_.end(), std::back_inserter(gone));
-  return write(gone);
+  TRY(write(gone));
+  if (TRY(isComplete(*database_, context_, account_))) return {};
+  const Query complete = {"UPDATE document_copies SET complete = 1 WHERE service = ? AND tenant_id = ? AND user_id = ?",
+                          {account_.service, account_.tenantID, account_.userID}};
+  if (TRY(database_->run(context_, complete)) == 1) return {};
+  return fail(errors::damaged, "the documents that had arrived were lost with a damaged database");
 }
 
 // Whether the document is there already and the same in everything.
@@ -122,7 +130,14 @@ Result<> DocumentWriter::write(const std::vector<std::int64_t>& removed) {
   }));
   waiting_.clear();
   waitingBytes_ = 0;
+  stored_ = Clock::now();
   return {};
+}
+
+Result<std::int64_t> lastChange(Database& database, const Context& context) {
+  std::optional<std::int64_t> change;
+  TRY(database.read(context, {"SELECT count FROM document_changes"}, into(change, numberOf(0))));
+  return change.value_or(0);
 }
 
 Result<> storeDocument(Database& database, const Context& context, const Account& account, Document document) {

@@ -36,10 +36,10 @@ struct Document {
 //   auto writer = TRY(DocumentWriter::begin(database, context, account));
 //   for (…) TRY(writer.put(std::move(document)));
 //   TRY(writer.finish());  // only when the cloud has told all of them
-// They are stored up to a thousand at a time: what is there can be searched at once, memory stays small,
-// and others who write wait for a fraction of a second only, also while the next documents are slow
-// to arrive. One that is as it was costs a look. What anybody else has stored or removed since begin() is
-// newer than the cloud's list and stays, so begin before you ask for the list.
+// They are stored up to a thousand at a time, and every second: what is there can be read at once, memory
+// stays small, and others who write wait for a fraction of a second only, also while the next documents
+// are slow to arrive. One that is as it was costs a look. What anybody else has stored or removed since
+// begin() is newer than the cloud's list and stays, so begin before you ask for the list.
 class DocumentWriter {
  public:
   static Result<DocumentWriter> begin(Database& database, const Context& context, const Account& account);
@@ -49,7 +49,8 @@ class DocumentWriter {
   // Stores what has been put so far and removes nothing.
   Result<> store();
 
-  // Stores the rest and, with it, removes what the account had at the beginning and nobody put.
+  // Stores the rest and, with it, removes what the account had at the beginning and nobody put. Its copy is
+  // complete then. Fails with errors::damaged when a damaged database has been replaced since begin().
   Result<> finish();
 
  private:
@@ -72,7 +73,11 @@ class DocumentWriter {
   std::int64_t lastChange_ = 0;             // that was made before begin()
   std::vector<Waiting> waiting_;
   std::size_t waitingBytes_ = 0;
+  Clock::time_point stored_ = Clock::now();
 };
+
+// The number of the last change to any document, whoever on this machine has made it. Only grows.
+Result<std::int64_t> lastChange(Database& database, const Context& context);
 
 // Takes over one document, which is newer than all that has been asked for before.
 Result<> storeDocument(Database& database, const Context& context, const Account& account, Document document);

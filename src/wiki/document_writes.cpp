@@ -1,6 +1,8 @@
 #include "wiki/document_writes.h"
 
+#include "base/crypto.h"
 #include "base/product_settings.h"
+#include "base/secrets.h"
 #include "base/times.h"
 #include "bridge/cloud.h"
 #include "markup/clean_emphasis.h"
@@ -46,7 +48,7 @@ std::string now() { return Time::now().wholeSecond().text(); }
 
 std::string pathOf(std::int64_t id) { return fmt::format("{}{}", product::cloud::documents, id); }
 
-std::size_t fingerprint(std::string_view body) { return std::hash<std::string>()(markup::editorToMarkdown(body)); }
+std::string versionOfBody(std::string_view body) { return versionOf(markup::editorToMarkdown(body)); }
 
 // The document as the service has it now; none where it doesn't tell single ones.
 Result<std::optional<Document>> fetchDocument(const Context& context, const CloudSession& session, std::int64_t id) {
@@ -62,28 +64,9 @@ Result<std::optional<Document>> fetchDocument(const Context& context, const Clou
 
 }  // namespace
 
-std::size_t KnownTexts::remember(const Account& account, std::int64_t id, std::string_view body) {
-  auto text = fingerprint(body);
-  std::lock_guard lock(mutex_);
-  if (account != account_) texts_.clear();
-  account_ = account;
-  return texts_[id] = text;
-}
+std::string versionOf(std::string_view markdown) { return "v" + toHex(sha256(markdown)).substr(0, 12); }
 
-std::optional<std::size_t> KnownTexts::find(const Account& account, std::int64_t id) const {
-  std::lock_guard lock(mutex_);
-  auto text = texts_.find(id);
-  return account == account_ && text != texts_.end() ? std::optional(text->second) : std::nullopt;
-}
-
-Result<FullDoc> Wiki::read(const Context& context, std::int64_t id) {
-  auto account = TRY(signedIn(bridge_)).account;
-  auto document = TRY(readDoc(bridge_.database(), context, account, id));
-  knownTexts_.remember(account, id, document.body);
-  return document;
-}
-
-Result<std::int64_t> Wiki::create(const Context& context, const NewDocument& document) {
+Result<Written> Wiki::create(const Context& context, const NewDocument& document) {
   auto session = TRY(signedIn(bridge_));
   Creation creation{.title = document.title,
                     .body = markup::markdownToEditor(markup::cleanEmphasis(document.markdown)),
@@ -92,7 +75,6 @@ Result<std::int64_t> Wiki::create(const Context& context, const NewDocument& doc
   auto created = TRY_IN("document creation", json::decode<Created>(reply));
   if (created.id == 0) return fail("document creation returned no ID");
 
-  knownTexts_.remember(session.account, created.id, creation.body);
   keepCopy(storeDocument(bridge_.database(), Context(), session.account,
                          {.id = created.id,
                           .title = document.title,
@@ -101,47 +83,45 @@ Result<std::int64_t> Wiki::create(const Context& context, const NewDocument& doc
                           .createdBy = std::int64_t(session.account.userID),
                           .createdAt = now(),
                           .updatedAt = now()}));
-  return created.id;
+  return Written{created.id, versionOfBody(creation.body)};
 }
 
-Result<> Wiki::update(const Context& context, std::int64_t id, const std::optional<std::string>& title,
-                      const std::optional<std::string>& markdown) {
+Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
   auto session = TRY(signedIn(bridge_));
-  Change change{.title = title};
-  if (markdown) {
-    auto clean = markup::cleanEmphasis(*markdown);
-    auto replaced = TRY(textToReplace(context, session, id));
+  Change change{.title = edit.title};
+  if (edit.markdown) {
+    auto clean = markup::cleanEmphasis(*edit.markdown);
+    auto replaced = TRY(textToReplace(context, session, edit));
     change.body = markup::markdownToEditor(clean, replaced);
   }
-  auto reply = TRY(cloudPost(context, session, pathOf(id), change));
+  auto reply = TRY(cloudPost(context, session, pathOf(edit.id), change));
   TRY_IN("document change", json::decode<Created>(reply));
 
-  if (change.body) knownTexts_.remember(session.account, id, *change.body);
   keepCopy(storeChange(bridge_.database(), Context(), session.account,
-                       {.id = id, .title = title, .body = change.body, .updatedAt = now()}));
-  return {};
+                       {.id = edit.id, .title = edit.title, .body = change.body, .updatedAt = now()}));
+  return Written{edit.id, change.body ? versionOfBody(*change.body) : ""};
 }
 
-// The service takes whatever is written next, so this is asked just before. Fails when the writer doesn't
-// know the present text, or when Markdown can't say all of it.
-Result<std::string> Wiki::textToReplace(const Context& context, const CloudSession& session, std::int64_t id) {
-  const auto& account = session.account;
-  auto copy = readDoc(bridge_.database(), context, account, id);
-  if (!copy && !copy.error().is(errors::notFound)) return fail(copy.error());
+// The service takes whatever is written next, so this is asked just before. Fails when the present text isn't
+// the one that the writer has read, or when Markdown can't say all of it.
+Result<std::string> Wiki::textToReplace(const Context& context, const CloudSession& session, const DocumentEdit& edit) {
+  auto id = edit.id;
   auto present = TRY(fetchDocument(context, session, id));
-  if (!present) return copy ? std::move(copy->body) : std::string();
-
-  auto known = knownTexts_.find(account, id);
-  if (!known && copy) known = knownTexts_.remember(account, id, copy->body);  // what a reader would have got
-  if (known && *known != fingerprint(present->body)) {
-    keepCopy(storeDocument(bridge_.database(), Context(), account, std::move(*present)));
+  std::string body;
+  if (present) {
+    body = present->body;
+  } else {  // the copy is the best that is known
+    body = TRY(readDoc(bridge_.database(), context, session.account, id)).body;
+  }
+  if (versionOfBody(body) != edit.version) {
+    if (present) keepCopy(storeDocument(bridge_.database(), Context(), session.account, std::move(*present)));
     return fail("document {} has changed since it was read; read it again", id);
   }
-  if (auto lost = markup::lostInMarkdown(present->body)) {
+  if (auto lost = markup::lostInMarkdown(body)) {
     return fail("the text of document {} can't be replaced, because {} would be lost; its title can still be changed",
                 id, *lost);
   }
-  return std::move(present->body);
+  return body;
 }
 
 // The cloud has the document by now: trouble with the copy must not look as if it hadn't.

@@ -1,13 +1,9 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_map>
-
-#include "bridge/account.h"
 
 namespace pelora::wiki {
 
@@ -16,17 +12,20 @@ struct NewDocument {
   std::int64_t spaceID = 0;  // 0: none
 };
 
-// Fingerprints of the texts that this process has read or written last: who replaces a text should know it.
-// Those that read alike in Markdown have the same. Any thread may call.
-class KnownTexts {
- public:
-  std::size_t remember(const Account& account, std::int64_t id, std::string_view body);
-  std::optional<std::size_t> find(const Account& account, std::int64_t id) const;
-
- private:
-  mutable std::mutex mutex_;
-  Account account_;  // whose documents these are; another one begins anew
-  std::unordered_map<std::int64_t, std::size_t> texts_;
+struct DocumentEdit {
+  std::int64_t id = 0;
+  std::optional<std::string> title, markdown;  // none: as it was
+  std::string version;                         // of the text that `markdown` is to replace
 };
+
+// A document that the service has taken, and the version of its text where that was written.
+struct Written {
+  std::int64_t id = 0;
+  std::string version;
+};
+
+// Tells one text of a document from another, in any process and at any time. Texts that read alike in Markdown
+// have the same. Never looks like a number, which a model might pass on as one.
+std::string versionOf(std::string_view markdown);
 
 }  // namespace pelora::wiki

@@ -119,8 +119,7 @@ void EmbeddingIndex::refreshUntilDone(const Context& context) {
   };
   auto refreshed = refreshOnce(context.within(longestPass));
   while (oneMore()) refreshed = refreshOnce(context.within(longestPass));
-  if (refreshed || refreshed.error().is(notInUse) || context.ended()) return;
-  bridge_.logf("local embeddings: {}", refreshed.error().text());
+  if (refreshed || !refreshed.error().is(notInUse)) orLog(context, "local embeddings", refreshed);
 }
 
 // Starts the model's server, unless that is under way.
@@ -130,8 +129,7 @@ void EmbeddingIndex::warmUp(const std::string& model) {
     if (std::exchange(warmingUp_, true)) return;
   }
   auto work = [this, model](const Context& context) {
-    auto started = server_->ensureRunning(context, model);
-    if (!started && !context.ended()) bridge_.logf("local embeddings: {}", started.error().text());
+    orLog(context, "local embeddings", server_->ensureRunning(context, model));
     std::lock_guard lock(mutex_);
     warmingUp_ = false;
   };

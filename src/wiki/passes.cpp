@@ -11,14 +11,23 @@ Passed Passes::run(const Context& context, Clock::time_point since, const Work& 
     {
       std::lock_guard lock(mutex_);
       running_ = pass;
+      progress_.running = true;
     }
     last->began = Clock::now();
     last->outcome = work(pass);
     if (pass.ended()) last->began = Clock::time_point::min();  // those who wait need one of their own
+    std::lock_guard lock(mutex_);
+    progress_.running = false;
+    if (!pass.ended()) progress_.last = last->outcome;
   }
   auto outcome = last->outcome;
   last_.offer(std::move(*last));
   return outcome;
+}
+
+Passes::Progress Passes::progress() const {
+  std::lock_guard lock(mutex_);
+  return progress_;
 }
 
 void Passes::endThatOfAnotherAccount() {
@@ -28,6 +37,7 @@ void Passes::endThatOfAnotherAccount() {
     auto account = accountOf(*bridge_.config());
     if (account == account_) return;
     account_ = std::move(account);
+    progress_.last.reset();
     obsolete = running_;
   }
   obsolete.cancel(Error("another account has signed in", errors::cancelled));

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <mutex>
+#include <optional>
 
 #include "base/queue.h"
 #include "bridge/account.h"
@@ -25,6 +26,13 @@ class Passes {
   // another account and so of no use any more. Those who wait share the next.
   Passed run(const Context& context, Clock::time_point since, const Work& work);
 
+  // Never waits.
+  struct Progress {
+    bool running = false;
+    std::optional<Passed> last;  // for the account for which a pass was last asked
+  };
+  Progress progress() const;
+
  private:
   struct Last {
     Clock::time_point began = Clock::time_point::min();
@@ -36,9 +44,10 @@ class Passes {
   Bridge& bridge_;
   Queue<Last> last_{1};  // taken out while a pass runs
 
-  std::mutex mutex_;
+  mutable std::mutex mutex_;
   Account account_;  // for which a pass was last asked
   Context running_;
+  Progress progress_;
 };
 
 }  // namespace pelora::wiki

@@ -5,6 +5,10 @@ namespace pelora::wiki {
 namespace {
 
 // Copies of what the service has, for each account that has signed in here.
+constexpr std::string_view copiedTables[] = {
+    "document_embeddings",      "documents_fts",     "documents", "spaces", "system_prompt_cache",
+    "permission_ruleset_cache", "synced_tools_cache"};
+
 constexpr std::string_view copies[] = {
     // The long texts stand last, so that looking at the other columns reads one page. row_id is what the
     // full-text index refers to; an unnamed one could change. `change` is the number of its last change.
@@ -22,6 +26,10 @@ constexpr std::string_view copies[] = {
          (service, tenant_id, user_id, archived, space_id, updated_at))",
     // How often documents were changed, by any process. Tells what is newer than a list that was asked for.
     R"(CREATE TABLE IF NOT EXISTS document_changes (id INTEGER PRIMARY KEY CHECK (id = 1), count INTEGER NOT NULL))",
+    // The accounts with copies of their documents, and whether all of them have arrived once.
+    R"(CREATE TABLE IF NOT EXISTS document_copies (
+         service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, complete INTEGER NOT NULL,
+         PRIMARY KEY (service, tenant_id, user_id)))",
 
     // People search while they type: short beginnings of words have lists of their own.
     R"(CREATE VIRTUAL TABLE IF NOT EXISTS documents_fts USING fts5 (
@@ -65,15 +73,12 @@ constexpr std::string_view copies[] = {
 
 // Copies of an earlier form don't tell which service they are of. The next synchronisation makes new ones.
 Result<> dropEarlierCopies(Database::Transaction& transaction) {
-  constexpr std::string_view each[] = {
-      "document_embeddings",      "documents_fts",     "documents", "spaces", "system_prompt_cache",
-      "permission_ruleset_cache", "synced_tools_cache"};
   std::optional<std::int64_t> found;
   TRY(transaction.read({R"(SELECT 1 FROM pragma_table_info('documents') WHERE name = 'id' AND NOT EXISTS (
                              SELECT 1 FROM pragma_table_info('documents') WHERE name = 'service'))"},
                        into(found, numberOf(0))));
   if (!found) return {};
-  for (auto table : each) TRY(transaction.run({fmt::format("DROP TABLE IF EXISTS {}", table)}));
+  for (auto table : copiedTables) TRY(transaction.run({fmt::format("DROP TABLE IF EXISTS {}", table)}));
   return {};
 }
 
@@ -116,6 +121,7 @@ Database::Schema schema() {
                    ON remote_assistant_terminal_outbox (next_attempt_at, created_at))",
           },
       .migrate = bringUpToDate,
+      .copies = {std::begin(copiedTables), std::end(copiedTables)},
   };
 }
 

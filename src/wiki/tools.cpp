@@ -1,5 +1,7 @@
 #include "wiki/tools.h"
 
+#include <re2/re2.h>
+
 #include "markup/clean_emphasis.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
@@ -15,20 +17,26 @@ constexpr std::int64_t mostListed = 200;
 
 int limitOf(std::int64_t limit) { return int(limit > 0 ? std::min(limit, mostListed) : usualLimit); }
 
-// Lists are data. That one was cut stands beside it, in words.
+// Lists are data. That something is missing stands beside one, in words. `complete` is what Wiki::isComplete() said
+// before the list was made: the rest may arrive meanwhile.
 template <class List>
-json::Raw listResult(const List& list, bool cut, int limit) {
+json::Raw listResult(const List& list, bool complete, bool cut = false, int limit = 0) {
   std::vector<std::string> texts = {json::show(list)};
   if (cut) texts.push_back(fmt::format("There are more than these {}.", limit));
   if (cut && limit < mostListed) texts.back() += fmt::format(" A higher limit lists up to {}.", mostListed);
+  if (!complete) {
+    texts.push_back(
+        "The wiki is still being copied to this computer, so something may be missing here. Try again in a moment; "
+        "if this lasts, Pelora Desktop tells why.");
+  }
   return textResult(texts);
 }
 
 // A list that was asked for one more than `limit`, to see whether there are.
-json::Raw listResult(std::vector<DocRow> found, int limit) {
+json::Raw foundResult(std::vector<DocRow> found, bool complete, int limit) {
   bool cut = found.size() > std::size_t(limit);
   if (cut) found.pop_back();
-  return listResult(found, cut, limit);
+  return listResult(found, complete, cut, limit);
 }
 
 struct Search {
@@ -44,9 +52,10 @@ struct Search {
 
 Answer search(Wiki& wiki, const Context& context, const Search& arguments) {
   if (text::isBlank(arguments.query)) return fail("query is required");
+  auto complete = TRY(wiki.isComplete(context));
   auto limit = limitOf(arguments.limit);
   auto found = TRY(wiki.search(context, arguments.query, limit + 1, arguments.spaceID));
-  return listResult(std::move(found), limit);
+  return foundResult(std::move(found), complete, limit);
 }
 
 struct Recent {
@@ -59,9 +68,10 @@ struct Recent {
 };
 
 Answer recent(Wiki& wiki, const Context& context, const Recent& arguments) {
+  auto complete = TRY(wiki.isComplete(context));
   auto limit = limitOf(arguments.limit);
   auto found = TRY(listRecent(wiki.bridge(), context, limit + 1, arguments.spaceID));
-  return listResult(std::move(found), limit);
+  return foundResult(std::move(found), complete, limit);
 }
 
 struct Listing {
@@ -83,9 +93,10 @@ Answer documents(Wiki& wiki, const Context& context, const Listing& arguments) {
                         .spaceID = arguments.spaceID,
                         .createdAfter = arguments.createdAfter,
                         .createdBefore = arguments.createdBefore};
+  auto complete = TRY(wiki.isComplete(context));
   auto limit = limitOf(arguments.limit);
   auto list = TRY(listDocuments(wiki.bridge(), context, filter, limit));
-  return listResult(list, list.total > std::int64_t(list.documents.size()), limit);
+  return listResult(list, complete, list.total > std::int64_t(list.documents.size()), limit);
 }
 
 struct Nothing {
@@ -93,7 +104,9 @@ struct Nothing {
 };
 
 Answer spaces(Wiki& wiki, const Context& context, const Nothing&) {
-  return textResult(json::show(TRY(listSpaces(wiki.bridge(), context))));
+  auto complete = TRY(wiki.isComplete(context));
+  auto list = TRY(listSpaces(wiki.bridge(), context));
+  return listResult(list, complete);
 }
 
 // A document for programs that show it themselves.
@@ -101,7 +114,7 @@ struct ShownDocument {
   std::int64_t id = 0;
   std::string title, summary;
   std::optional<std::int64_t> spaceID;
-  std::string updated, markdown;
+  std::string updated, version, markdown;
 
   void members(auto&& json) {
     json("id", id);
@@ -109,6 +122,7 @@ struct ShownDocument {
     json("summary", summary, json::OmitEmpty);
     json("space_id", spaceID, json::OmitEmpty);
     json("updated", updated);
+    json("version", version);
     json("body", markdown);
   }
 };
@@ -123,7 +137,18 @@ std::string textOf(const ShownDocument& document) {
   add("summary", document.summary);
   if (document.spaceID) add("space_id", std::to_string(*document.spaceID));
   add("updated", document.updated);
+  add("version", document.version);
   return text + "---\n\n" + document.markdown;
+}
+
+// Agents write back what they have read, with the lines above it. Takes these off and gives the version in them;
+// empty when there are none.
+std::string takeHead(std::string& markdown) {
+  static const RE2 head(R"(\s*---\nid: \d+\n(?:[a-z_]+: .*\n)*version: (\S+)\n---\n\n?)");
+  re2::StringPiece text(markdown);
+  std::string version;
+  if (RE2::Consume(&text, head, &version)) markdown.erase(0, markdown.size() - text.size());
+  return version;
 }
 
 struct Reading {
@@ -133,13 +158,15 @@ struct Reading {
 
 Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
   if (arguments.id == 0) return fail("id is required");
-  auto stored = TRY(wiki.read(context, arguments.id));
+  auto stored = TRY(readDoc(wiki.bridge(), context, arguments.id));
+  auto markdown = markup::editorToMarkdown(stored.body);
   ShownDocument document{.id = stored.id,
                          .title = std::move(stored.title),
                          .summary = std::move(stored.summary),
                          .spaceID = stored.spaceID,
                          .updated = std::move(stored.updated),
-                         .markdown = markup::editorToMarkdown(stored.body)};
+                         .version = versionOf(markdown),
+                         .markdown = std::move(markdown)};
   return textResult({textOf(document)}, {json::encode(document)});
 }
 
@@ -184,7 +211,8 @@ Answer proposeEdit(Wiki&, const Context&, const Proposing& arguments) {
 }
 
 struct Creating {
-  std::string title, markdown;
+  std::string title;
+  std::optional<std::string> markdown;
   WholeNumber spaceID;
 
   void members(auto&& json) {
@@ -194,31 +222,51 @@ struct Creating {
   }
 };
 
+// For programs that open what they have made.
+struct Created {
+  std::int64_t id = 0;
+  void members(auto&& json) { json("id", id); }
+};
+
 Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
   if (text::isBlank(arguments.title)) return fail("title is required");
-  NewDocument document{.title = arguments.title, .markdown = arguments.markdown, .spaceID = arguments.spaceID};
-  auto id = TRY(wiki.create(context, document));
-  return textResult(fmt::format("Document {} created.", id));
+  if (!arguments.markdown) return fail("markdown is required");
+  NewDocument document{.title = arguments.title, .markdown = *arguments.markdown, .spaceID = arguments.spaceID};
+  takeHead(document.markdown);
+  auto written = TRY(wiki.create(context, document));
+  return textResult({fmt::format("Document {} created. Its version is {}.", written.id, written.version)},
+                    {json::encode(Created{written.id})});
 }
 
 struct Updating {
   WholeNumber id;
   std::optional<std::string> title, markdown;
+  std::string version;
 
   void members(auto&& json) {
     json("id", id);
     json("title", title);
     json("markdown", markdown);
+    json("version", version);
   }
 };
 
 Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
-  const auto& [id, title, markdown] = arguments;
+  auto [id, title, markdown, version] = arguments;
   if (id == 0) return fail("id is required");
   if (!title && !markdown) return fail("title or markdown is required");
   if (title && text::isBlank(*title)) return fail("title must not be empty");
-  TRY(wiki.update(context, id, title, markdown));
-  return textResult(fmt::format("Document {} updated.", id.value));
+  if (markdown) {
+    auto told = takeHead(*markdown);
+    if (text::isBlank(version)) version = told;
+  }
+  if (title && text::isBlank(markdown.value_or(""))) markdown.reset();  // some models fill in what they leave out
+  if (markdown && text::isBlank(version)) {
+    return fail("version is required with markdown: read document {} and pass on the version above its text", id.value);
+  }
+  auto written = TRY(wiki.update(context, {id, title, markdown, version}));
+  if (!markdown) return textResult(fmt::format("Document {} updated.", written.id));
+  return textResult(fmt::format("Document {} updated. Its version is {} now.", written.id, written.version));
 }
 
 struct Fetching {
@@ -312,12 +360,16 @@ std::vector<Tool> tools(Wiki& wiki) {
        calling(create, wiki)},
       {ToolGroup::writing,
        "pelora_update_document",
-       "Change the title or the whole content of a document of the user's Pelora wiki. What is left out stays.",
+       "Change the title or the whole content of a document of the user's Pelora wiki. What is left out stays. To "
+       "replace the content, read it first and pass on its version: when somebody has changed it since, nothing is "
+       "written.",
        {R"({"type":"object","properties":{
          "id":{"type":"integer"},
          "title":{"type":"string"},
          "markdown":{"type":"string",
-                     "description":"The whole new content, as Markdown, without the lines that tell about the document."}},
+                     "description":"The whole new content, as Markdown, without the lines that tell about the document."},
+         "version":{"type":"string",
+                    "description":"Needed with markdown: the version of the content that is replaced, as you were told."}},
          "required":["id"]})"},
        calling(update, wiki)},
       {ToolGroup::web,

@@ -12,9 +12,6 @@ namespace {
 
 constexpr std::size_t mostRead = 2 << 20, mostCharacters = 50'000;
 
-// Ends a call whose answer has been read as far as it is wanted.
-constexpr ErrorKind enough{"enough"};
-
 std::string mediaTypeOf(const http::Headers& headers) {
   auto type = headers.get("Content-Type");
   return text::lower(text::trim(type.substr(0, type.find(';'))));
@@ -58,13 +55,13 @@ Result<WebPage> readWebPage(const Context& context, const std::string& address, 
   };
   auto takePiece = [&](std::string_view bytes) -> Result<> {
     body += bytes.substr(0, mostRead - body.size());
-    return body.size() < mostRead ? Result<>() : fail(enough, "enough");
+    return body.size() < mostRead ? Result<>() : http::enough();
   };
-  auto fetched = http::fetch(context, request, takeHead, takePiece);
-  if (!fetched && !fetched.error().is(enough)) return fail(fetched.error());
+  TRY(http::fetch(context, request, takeHead, takePiece));
 
   auto type = mediaTypeOf(answer.headers);
   WebPage page{.address = answer.url, .text = markup::toUTF8(body, answer.headers.get("Content-Type"))};
+  page.cut = body.size() == mostRead;
   page.isHTML = isPage(type) || (type.empty() && looksLikePage(page.text));
   return page;
 }
@@ -73,7 +70,9 @@ Result<std::string> webFetch(const Context& context, const std::string& address,
   auto page = TRY(readWebPage(context, address, access));
   constexpr std::size_t longestCharacter = 4;
   if (page.isHTML) page.text = markup::htmlToMarkdown(page.text, page.address, mostCharacters * longestCharacter);
-  return std::string(text::cutCharacters(page.text, mostCharacters));
+  std::string text(text::cutCharacters(page.text, mostCharacters));
+  if (page.cut || text.size() < page.text.size()) text += "\n\n[This is only the beginning of the page.]";
+  return text;
 }
 
 }  // namespace pelora::wiki

@@ -16,6 +16,7 @@ struct WebAccess {
 struct WebPage {
   std::string address;  // after redirects
   std::string text;     // UTF-8, at most 2 MiB of it
+  bool cut = false;     // there is more
   bool isHTML = false;
 };
 
@@ -23,7 +24,7 @@ struct WebPage {
 Result<WebPage> readWebPage(const Context& context, const std::string& address, const WebAccess& access = {});
 
 // The page as an agent reads it: Markdown, or the text itself when it is no page; at most 50,000
-// characters.
+// characters, and a line that says so when there are more.
 Result<std::string> webFetch(const Context& context, const std::string& address, const WebAccess& access = {});
 
 }  // namespace pelora::wiki

@@ -13,14 +13,7 @@ namespace {
 
 constexpr int mostHits = 10;
 
-std::string lineOf(const markup::HTMLNode* node) {
-  std::string line;
-  for (char c : markup::textOf(node)) {
-    bool space = c == ' ' || (c >= '\t' && c <= '\r');
-    if (!space || !line.ends_with(' ')) line += space ? ' ' : c;
-  }
-  return std::string(text::trim(line));
-}
+std::string lineOf(const markup::HTMLNode* node) { return text::onOneLine(markup::textOf(node)); }
 
 // Results lead over a counting page that carries the real address.
 std::string addressOf(const markup::HTMLNode* link, const std::string& pageAddress) {

@@ -1,6 +1,7 @@
 #include "wiki/wiki.h"
 
 #include "http/replies.h"
+#include "wiki/document_writer.h"
 
 namespace pelora::wiki {
 
@@ -29,8 +30,39 @@ struct SyncReply {
   }
 };
 
-void logFailure(Bridge& bridge, const Context& context, std::string_view what, const Result<std::int64_t>& result) {
-  if (!result && !context.ended()) bridge.logf("sync {}: {}", what, result.error().text());
+// What a page needs to know to tell people how their wiki is. It asks every few seconds.
+struct State {
+  bool signedIn = false, writeEnabled = false;
+  std::string configFile;       // where the latter is switched on
+  bool syncing = false;         // also until the first pass has run
+  std::string failure;          // of the last pass
+  bool signInExpired = false;   // was its reason
+  std::int64_t lastChange = 0;  // another number: some document has changed
+
+  void members(auto&& json) {
+    json("signed_in", signedIn);
+    json("write_enabled", writeEnabled);
+    json("config_file", configFile);
+    json("syncing", syncing);
+    json("sync_error", failure);
+    json("sign_in_expired", signInExpired);
+    json("last_change", lastChange);
+  }
+};
+
+void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
+  auto& bridge = wiki.bridge();
+  auto config = bridge.config();
+  auto progress = wiki.progress();
+  auto failure = wiki.lastFailure();
+  State state{.signedIn = config->signedIn(),
+              .writeEnabled = config->writeEnabled,
+              .configFile = bridge.configuration().file(),
+              .syncing = config->signedIn() && (progress.running || !progress.last),
+              .failure = failure ? failure->text() : "",
+              .signInExpired = failure && failure->is(errors::signInExpired),
+              .lastChange = lastChange(bridge.database(), request.context).value_or(0)};
+  http::writeJSON(reply, 200, state);
 }
 
 void handleSync(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
@@ -46,10 +78,11 @@ void handleSync(http::Request& request, http::ResponseWriter& reply, Wiki& wiki)
 Room Wiki::room() {
   Room room;
   room.answer("/sync", http::with(handleSync, *this));
+  room.answer("/wiki/state", http::only("GET", http::with(handleState, *this)));
   room.answer("/local-models/embedding", http::with(&EmbeddingIndex::handleModel, embeddings_));
   room.run("wiki sync", [this](const Context& context) {
     sync(context, made_);  // the desktop shell may have asked for it already
-    while (context.sleep(300s)) sync(context);
+    while (context.sleep(isUpToDate() ? 300s : 60s)) sync(context);
   });
   return room;
 }
@@ -58,24 +91,45 @@ void Wiki::sync(const Context& context, Clock::time_point since) {
   if (!bridge_.config()->signedIn()) return;
   Tasks beside(context);  // permission rules don't wait for a hundred thousand documents
   auto syncConfiguration = [this](const Context& context) {
-    logFailure(bridge_, context, "system prompt", syncSystemPrompt(bridge_, context));
-    logFailure(bridge_, context, "permission ruleset", syncPermissionRuleset(bridge_, context, checkRuleset_));
-    logFailure(bridge_, context, "cli tools", syncCLITools(bridge_, context));
+    orLog(context, "sync system prompt", syncSystemPrompt(bridge_, context));
+    orLog(context, "sync permission ruleset", syncPermissionRuleset(bridge_, context, checkRuleset_));
+    orLog(context, "sync cli tools", syncCLITools(bridge_, context));
   };
   orLog("sync configuration", beside.start("configuration", syncConfiguration));
   pass(context, since);
   beside.finish(context);
 }
 
+bool Wiki::isUpToDate() const {
+  auto [running, last] = passes_.progress();
+  return !running && last && last->documents && last->spaces;
+}
+
+Result<bool> Wiki::isComplete(const Context& context) {
+  auto account = TRY(signedIn(bridge_)).account;
+  if (TRY(wiki::isComplete(bridge_.database(), context, account))) return true;
+  if (isUpToDate()) {  // they had arrived
+    orLog("wiki sync", bridge_.tasks().start("wiki sync", [this](const Context& context) { pass(context); }));
+  }
+  return false;
+}
+
+std::optional<Error> Wiki::lastFailure() const {
+  auto last = progress().last.value_or(Passed());
+  if (!last.documents) return last.documents.error();
+  if (!last.spaces) return last.spaces.error();
+  return {};
+}
+
 Passed Wiki::pass(const Context& context, Clock::time_point since) {
   return passes_.run(context, since, [this](const Context& context) {
-    Passed passed{.documents = syncDocuments(bridge_, context)};
-    bool damaged = !passed.documents && passed.documents.error().is(errors::damaged);
-    if (damaged) passed.documents = syncDocuments(bridge_, context);  // into the fresh cache in its place
+    auto syncBoth = [&] { return Passed{syncDocuments(bridge_, context), syncSpaces(bridge_, context)}; };
+    auto metDamage = [](const auto& synced) { return !synced && synced.error().is(errors::damaged); };
+    auto passed = syncBoth();
+    if (metDamage(passed.documents) || metDamage(passed.spaces)) passed = syncBoth();  // a fresh cache is empty
     if (passed.documents) embeddings_.refresh();
-    passed.spaces = syncSpaces(bridge_, context);
-    logFailure(bridge_, context, "documents", passed.documents);
-    logFailure(bridge_, context, "spaces", passed.spaces);
+    orLog(context, "sync documents", passed.documents);
+    orLog(context, "sync spaces", passed.spaces);
     return passed;
   });
 }

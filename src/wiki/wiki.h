@@ -30,17 +30,11 @@ class Wiki {
   Result<std::vector<DocRow>> search(const Context& context, const std::string& query, int limit,
                                      std::int64_t spaceID = 0);
 
-  // A document of the offline copy. Its text counts as known from now on.
-  Result<FullDoc> read(const Context& context, std::int64_t id);
-
   // These write to the cloud first; the offline copy then takes the same values, so that reading one back is
-  // right before the next synchronisation. The result is the number that the service gave the document.
-  Result<std::int64_t> create(const Context& context, const NewDocument& document);
-
-  // Changes only what is given. A new text is refused when the one in the cloud isn't known here, or has
-  // something that would get lost.
-  Result<> update(const Context& context, std::int64_t id, const std::optional<std::string>& title,
-                  const std::optional<std::string>& markdown);
+  // right before the next synchronisation. A new text is refused when the one in the cloud isn't of the version
+  // that it is to replace, or has something that would get lost.
+  Result<Written> create(const Context& context, const NewDocument& document);
+  Result<Written> update(const Context& context, const DocumentEdit& edit);
 
   // Takes over all that the service has, and what it has configured. Failures are only logged.
   void sync(const Context& context, Clock::time_point since = Clock::now());
@@ -48,20 +42,32 @@ class Wiki {
   // Takes over the documents and spaces, unless that has been done since then. Whoever comes while it is under
   // way waits, and gets one more.
   Passed pass(const Context& context, Clock::time_point since = Clock::now());
+  Passes::Progress progress() const { return passes_.progress(); }
+  std::optional<Error> lastFailure() const;  // why the last pass didn't take over all; none when it did
+
+  // Whether the last pass took over everything. Not while one runs.
+  bool isUpToDate() const;
+
+  // Whether all documents have arrived on this computer, for whoever lists or counts them. Those that were lost
+  // with a damaged database are fetched again.
+  Result<bool> isComplete(const Context& context);
 
   EmbeddingIndex& embeddings() { return embeddings_; }
   Bridge& bridge() { return bridge_; }
 
  private:
-  Result<std::string> textToReplace(const Context& context, const CloudSession& session, std::int64_t id);
+  Result<std::string> textToReplace(const Context& context, const CloudSession& session, const DocumentEdit& edit);
   void keepCopy(const Result<>& stored);
 
   Bridge& bridge_;
   const RulesetCheck checkRuleset_;
   EmbeddingIndex embeddings_;
-  KnownTexts knownTexts_;
   Passes passes_;
   const Clock::time_point made_ = Clock::now();
 };
+
+// For a full-text query of one's own: all words of more than one letter or digit, joined by OR; ASCII only. May be
+// empty.
+std::string sanitizeFTSQuery(std::string_view text);
 
 }  // namespace pelora::wiki

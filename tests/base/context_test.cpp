@@ -106,5 +106,21 @@ TEST(Queue, DeliversEverythingInOrderBetweenThreads) {
   EXPECT_FALSE(queue.offer(1));
 }
 
+TEST(Queue, AnItemReachesTheNextWhenTheFirstInLineGivesUp) {
+  for (int round = 0; round < 200; ++round) {
+    Queue<int> queue(1);
+    Context context, impatient;
+    std::atomic<int> received = 0;
+    auto receive = [&](const Context& own) {
+      if (queue.pop(own)) ++received, context.cancel();
+    };
+    std::thread first(receive, impatient), second(receive, context);
+    std::thread leaving([&] { impatient.cancel(); });
+    EXPECT_TRUE(queue.offer(1));
+    for (auto* thread : {&leaving, &first, &second}) thread->join();
+    EXPECT_EQ(received, 1);
+  }
+}
+
 }  // namespace
 }  // namespace pelora

@@ -76,6 +76,14 @@ TEST(Crypto, ChecksSignatures) {
   EXPECT_TRUE(isSigned("", sign("", own), own.substr(32)));
 }
 
+TEST(Secrets, AnAuthorizationCarriesTheWholeTokenAndNothingElse) {
+  EXPECT_TRUE(carriesBearer("Bearer token", "token"));
+  for (auto other : {"bearer token", "Bearer  token", "Bearer token ", "Bearer tokem", "Bearer ", "token", ""}) {
+    EXPECT_FALSE(carriesBearer(other, "token")) << other;
+  }
+  EXPECT_FALSE(carriesBearer("Bearer ", "")) << "nobody is signed in";
+}
+
 TEST(Crypto, ThoseWhoStartTogetherShareOneKey) {
   fakes::Folder folder;
   auto file = folder.path() / "data" / "some.key";

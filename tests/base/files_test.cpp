@@ -8,7 +8,6 @@
 #include <atomic>
 #include <thread>
 
-#include "base/loopback_port.h"
 #include "fakes/folder.h"
 #include "fakes/refused_calls.h"
 
@@ -125,12 +124,6 @@ TEST(Files, AChangeOfTheSameSizeAtTheSameMomentIsNoticed) {
 }
 
 TEST(Files, TellsWhichProgramRuns) { EXPECT_EQ(files::ownProgram().filename(), "base_tests"); }
-
-TEST(LoopbackPort, IsFree) {
-  auto port = freeLoopbackPort();
-  ASSERT_TRUE(port);
-  EXPECT_GT(*port, 1023);
-}
 
 }  // namespace
 }  // namespace pelora

@@ -11,10 +11,13 @@ namespace {
 TEST(Text, HandlesBrokenAndForeignText) {
   EXPECT_EQ(text::trim("\u00a0 a b\u3000\n"), "a b");
   EXPECT_EQ(text::trim(" \xE2\x80"), "\xE2\x80");
+  EXPECT_EQ(text::onOneLine("\n a\u00a0\t b\xff \r\n"), "a b\uFFFD");
   EXPECT_EQ(text::quote("a\"\n\xff\u200b\u00e9\x01"), "\"a\\\"\\n\\xff\\u200bé\\x01\"");
   EXPECT_EQ(text::cutBytes("aé😀", 6), "aé");
   EXPECT_EQ(text::cutCharacters("aé😀b", 3), "aé😀");
   EXPECT_EQ(text::repair("a\xC0\x80z\xED\xA0\x80"), "a\uFFFD\uFFFDz\uFFFD\uFFFD\uFFFD");
+  EXPECT_EQ(text::replaceAll("a.b.", ".", "::"), "a::b::");
+  EXPECT_EQ(text::replaceAll("ab", "", "::"), "ab");
   EXPECT_EQ(text::toNumber<int>("12x"), std::nullopt);
 }
 

@@ -49,6 +49,17 @@ TEST(Configuration, KeepsWhatPeopleWroteAcrossAChange) {
   EXPECT_EQ(saved["remote_local_adapters"], json::Value::parse(R"([{"Kind": "x", "z": [1.0, {}]}])"));
 }
 
+TEST(Configuration, AStartRemovesTheDraftsOfKilledProcesses) {
+  fakes::Folder folder;
+  const std::string drafts[] = {".config.json.3f2a9c.new", fmt::format("{}3f2a9c", Draft::prefix)};
+  for (const auto& draft : drafts) ASSERT_TRUE(files::create(folder.path() / draft, "{\"access_token\": \"t\"}"));
+  const auto edited = folder.path() / ".config.json.swp";  // somebody is at work on the file
+  ASSERT_TRUE(files::create(edited, ""));
+  ASSERT_TRUE(Configuration::load(folder.path() / "config.json"));
+  for (const auto& draft : drafts) EXPECT_FALSE(fs::exists(folder.path() / draft)) << draft;
+  EXPECT_TRUE(fs::exists(edited));
+}
+
 TEST(Configuration, AFailedSaveKeepsTheChangeInMemory) {
   fakes::Folder folder;
   auto file = folder.path() / "Pelora" / "config.json";
@@ -218,6 +229,17 @@ TEST(Configuration, ThoseWhoStartTogetherAgree) {
     EXPECT_THAT(tokens, testing::ElementsAre(testing::SizeIs(64)));
     EXPECT_THAT(installs, testing::ElementsAre(testing::SizeIs(36)));
   }
+}
+
+TEST(DeviceState, ADamagedFileIsKeptAndAFreshOneTakesItsPlace) {
+  fakes::Folder folder;
+  auto file = folder.path() / "device.json", kept = folder.path() / "device.json.damaged";
+  ASSERT_TRUE(files::create(file, R"({"install_id": "3e)"));
+  auto device = DeviceState::load(folder.path());
+  ASSERT_TRUE(device) << device.error().text();
+  EXPECT_THAT((*device)->installID(), testing::SizeIs(36));
+  EXPECT_EQ((*DeviceState::load(folder.path()))->installID(), (*device)->installID());
+  EXPECT_EQ(*files::read(kept), R"({"install_id": "3e)");
 }
 
 TEST(DeviceState, AnyOtherTargetClearsTheDevelopmentEnvironment) {

@@ -13,15 +13,31 @@ class CoreTest : public testing::Test {
  protected:
   void TearDown() override { bridge_->tasks().stop(); }
 
-  http::Recorder call(std::string method, std::string path, std::string body = {}, http::Headers headers = {}) {
+  fakes::Recorder call(std::string method, std::string path, std::string body = {}, http::Headers headers = {}) {
     return fakes::call(core_.room(), std::move(method), std::move(path), std::move(body), std::move(headers));
   }
 
+  // What those that follow a sign-in were told, once all of it is over: a newer one would interrupt it.
+  std::optional<bool> newScope() {
+    auto patience = Context().within(30s);
+    auto followed = followed_.pop(patience);
+    if (!followed || !followed->context.awaitEnd(patience)) return {};
+    return followed->newScope;
+  }
+
+  struct Followed {
+    Context context;
+    bool newScope;
+  };
   fakes::TestBridge bridge_;
-  Queue<bool> scopes_{8};
+  Queue<Followed> followed_{8};
+  std::vector<bool> newAccounts_;
   std::string claudePath_;
   Core core_{*bridge_,
-             {.signIn = {[this](const Context&, bool newScope) { scopes_.offer(newScope); }},
+             {.atOnce = {[this](bool newAccount) { newAccounts_.push_back(newAccount); }},
+              .signIn = {[this](const Context& context, bool newScope) {
+                followed_.offer({context, newScope});
+              }},
               .devEnvironment = [this](const DevEnvironment& chosen) { claudePath_ = chosen.claudePath; }}};
 };
 
@@ -55,15 +71,36 @@ TEST_F(CoreTest, SigningInKeepsWhatIsNotGivenAndTellsTheRooms) {
   auto reply = call("POST", "/auth", R"({"access_token":"new","tenant_id":0,"user_id":9,"api_base":""})");
   EXPECT_EQ(reply.body, "{\"ok\":true,\"tenant_id\":3}\n");
   EXPECT_EQ(reply.headers().get("Access-Control-Allow-Origin"), "*");
-  EXPECT_EQ(scopes_.pop(Context().within(30s)), true);
+  EXPECT_EQ(newAccounts_, std::vector{true}) << "before the answer";
+  EXPECT_EQ(newScope(), true);
   EXPECT_NE(call("GET", "/info").body.find(R"("signed_in":true,"tenant_id":3)"), std::string::npos);
 
   call("POST", "/auth", R"({"access_token":"newer"})");
-  EXPECT_EQ(scopes_.pop(Context().within(30s)), false);
+  EXPECT_EQ(newAccounts_, (std::vector{true, false}));
+  EXPECT_EQ(newScope(), false);
   auto saved = (*Configuration::load(bridge_.folder() / "config.json"))->snapshot();
   EXPECT_EQ(saved->accessToken, "newer");
   EXPECT_EQ(saved->userID, 9u);
   EXPECT_EQ(saved->apiBase, bridge_->config()->apiBase);
+}
+
+TEST_F(CoreTest, SigningInThroughTheFileCountsAsWell) {
+  auto others = Configuration::load(bridge_->configuration().file()).value();
+  auto signIn = [&](std::string token, std::uint64_t user) {
+    return others->update([&](Config& config) {
+      config.accessToken = token;
+      config.userID = user;
+    });
+  };
+  ASSERT_TRUE(signIn("", 7));
+  EXPECT_NE(call("GET", "/info").body.find(R"("signed_in":false)"), std::string::npos);
+  EXPECT_EQ(newScope(), false);
+  ASSERT_TRUE(signIn("other", 8));
+  EXPECT_NE(call("GET", "/info").body.find(R"("signed_in":true)"), std::string::npos);
+  EXPECT_EQ(newScope(), true);
+  EXPECT_EQ(newAccounts_, (std::vector{false, true}));
+  call("GET", "/info");
+  EXPECT_FALSE(followed_.poll());
 }
 
 TEST_F(CoreTest, ATokenStaysWithTheServiceThatGaveIt) {

@@ -285,7 +285,10 @@ TEST_F(DatabaseTest, DamageFoundLaterIsMendedInEveryProcess) {
   first.reset(), second.reset();
   std::fstream(file).seekp(4096).write(damaged.data(), 4096);
   first = open(), second = open();
-  auto met = first->read(context, {"SELECT count(*) FROM notes"}, {});
+  auto met = first->transact([](auto& transaction) -> Result<> {
+    TRY(transaction.run({"INSERT INTO notes (text) VALUES ('a')"}));
+    return {};
+  });
   ASSERT_FALSE(met);
   EXPECT_TRUE(met.error().is(errors::damaged));
 
@@ -295,6 +298,60 @@ TEST_F(DatabaseTest, DamageFoundLaterIsMendedInEveryProcess) {
   EXPECT_EQ(count(*second), 2);
   first.reset();
   EXPECT_EQ(count(*open()), 2);
+}
+
+TEST_F(DatabaseTest, WhatCanStillBeReadOfADamagedFileIsTakenOver) {
+  auto numbers = [](const Database& database, std::string_view query) {
+    std::vector<std::int64_t> numbers;
+    EXPECT_TRUE(database.read(context, {query}, into(numbers, numberOf(0))));
+    return numbers;
+  };
+  for (std::string kind : {"", "WITHOUT ROWID"}) {
+    const auto messages = "CREATE TABLE IF NOT EXISTS messages (id INTEGER PRIMARY KEY, text)" + kind;
+    const std::vector<Database::Schema> schemas = {
+        {.statements = {messages, "CREATE TABLE IF NOT EXISTS marks (message REFERENCES messages)"}},
+        {.statements = {"CREATE TABLE IF NOT EXISTS documents (id INTEGER PRIMARY KEY)"}, .copies = {"documents"}}};
+    auto start = [&] {
+      auto database = Database::open(file).value();
+      EXPECT_TRUE(database->prepare(schemas));
+      return database;
+    };
+    fs::remove_all(file.parent_path());
+    auto written = start()->transact([](auto& transaction) -> Result<> {
+      TRY(transaction.run({"INSERT INTO documents VALUES (1)"}));
+      for (int id = 1; id <= 1000; ++id) {
+        TRY(transaction.run({"INSERT INTO messages VALUES (?, hex(zeroblob(500)))", {id}}));
+        TRY(transaction.run({"INSERT INTO marks VALUES (?)", {id}}));
+      }
+      return {};
+    });
+    ASSERT_TRUE(written);
+    std::fstream(file).seekp(std::streamoff(fs::file_size(file) / 2 / 4096 * 4096)).write(damaged.data(), 4096);
+
+    auto database = start();
+    auto length = numbers(*database, "SELECT sum(length(text)) / 1000 FROM messages").front();
+    EXPECT_GT(length, 990) << kind;
+    EXPECT_LT(length, 1000) << kind;
+    EXPECT_EQ(numbers(*database, "SELECT min(id) + max(id) FROM messages"), std::vector<std::int64_t>{1001}) << kind;
+    EXPECT_EQ(numbers(*database, "SELECT count(*) FROM marks"), std::vector<std::int64_t>{1000}) << kind;
+    EXPECT_EQ(numbers(*database, "SELECT count(*) FROM documents"), std::vector<std::int64_t>{0}) << kind;
+
+    // Once only: what was deleted since doesn't come back.
+    ASSERT_TRUE(database->run({"DELETE FROM marks"}));
+    database.reset();
+    EXPECT_EQ(numbers(*start(), "SELECT count(*) FROM marks"), std::vector<std::int64_t>{0}) << kind;
+  }
+}
+
+TEST_F(DatabaseTest, ADamagedSearchIndexIsBuiltAnew) {
+  auto database = open();
+  ASSERT_TRUE(database->run({"CREATE VIRTUAL TABLE pages USING fts5(text)"}));
+  ASSERT_TRUE(database->run({"INSERT INTO pages VALUES ('one'), ('two')"}));
+  ASSERT_TRUE(database->run({"UPDATE pages_data SET block = randomblob(length(block))"}));
+  std::vector<std::string> found;
+  EXPECT_TRUE(database->read(context, {"SELECT text FROM pages('two')"}, into(found, textOf(0))));
+  EXPECT_EQ(found, std::vector<std::string>{"two"});
+  EXPECT_FALSE(fs::exists(file.string() + ".damaged-1"));
 }
 
 TEST_F(DatabaseTest, ServesReadersAndWritersAtOnce) {

@@ -64,6 +64,17 @@ TEST(Generation, NobodyMissesOrRepeatsAFrameByJoining) {
   for (auto& client : clients) client.join();
 }
 
+TEST(Generation, LetsGoOfAClientRatherThanLeaveOutText) {
+  constexpr int most = 100'000;
+  Generation generation("model", nullptr);
+  auto slow = generation.subscribe().frames;
+  for (int i = 0; i < most; ++i) generation.recordText({"x"});
+  EXPECT_TRUE(generation.hasSubscribers());
+  generation.recordText({"x"});
+  EXPECT_FALSE(generation.hasSubscribers());
+  EXPECT_EQ(drain(slow).size(), std::size_t(most));
+}
+
 TEST(Generation, EndsOnceAndDeliversWhatWaits) {
   Generation generation("model", nullptr);
   std::vector<std::string> calls;

@@ -118,11 +118,11 @@ TEST_F(AnswersTest, NobodySendsAnothersAnswer) {
 }
 
 TEST_F(AnswersTest, AKilledBridgeLosesNoAnswer) {
-  answers.keepUnfinished(answer("1", "Hel"));
+  answers.keepUnfinished(Context(), answer("1", "Hel"));
   auto whole = answer("1", "Hello");
   whole.clientMsgID = "id of Hel";
-  answers.keepUnfinished(whole);
-  answers.keepUnfinished(answer("2", "taken back"));
+  answers.keepUnfinished(Context(), whole);
+  answers.keepUnfinished(Context(), answer("2", "taken back"));
   answers.forget(answer("2", "taken back"));
   answers.flushPendingMessages(Context());
   EXPECT_THAT(sent(), IsEmpty()) << "it is still being given";

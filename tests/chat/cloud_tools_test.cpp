@@ -24,9 +24,12 @@ TEST(CloudTools, AreRunByTheService) {
     return result ? result->text : result.error().text();
   };
   EXPECT_EQ(call("weather"), "unknown tool: weather");
+  Tasks watch(context);
+  ASSERT_TRUE(watch.start("watch", [&](const Context& context) { watchCloudTools(toolbox, *bridge, context, 1ms); }));
 
   cloud.setConfiguration(product::cloud::commandLineTools, 1, R"([{"name":"weather"},{"name":"own"},{"name":5},{}])");
   ASSERT_TRUE(wiki::syncCLITools(*bridge, context));
+  EXPECT_TRUE(toolbox.awaitChange(context));
   auto listed = toolbox.list(context, {ToolGroup::synced});
   ASSERT_EQ(listed.size(), 1u) << "an agent would refuse the whole list";
   EXPECT_EQ(listed[0].text, R"({"name":"weather"})");

@@ -127,7 +127,7 @@ TEST_F(ChatRoomTest, AnswersAtOnceToWhoeverCannotReadAStream) {
             R"(200 {"choices":[{"index":0,"message":{"role":"assistant","content":"Two"},"finish_reason":"stop"}]})");
   auto asked = model.questions();
   ASSERT_EQ(asked.size(), 2u);
-  EXPECT_EQ(asked[1]["messages"][3]["content"], "[]");
+  EXPECT_TRUE(asked[1]["messages"][3]["content"].get<std::string>().starts_with("[]\n"));
 
   model.then(fakes::answers(200, uses)).then(fakes::answers(400));
   EXPECT_EQ(ask(), R"(502 {"error":"llama-server HTTP 400: oops"})");
@@ -216,14 +216,20 @@ TEST_F(ChatRoomTest, AnAnswerBelongsToWhoeverAsked) {
     }));
   };
   cloud.signIn("other-token", 8);
-  model.then(saysOneThenTwo());
+  model.then([&](http::Request& request, http::ResponseWriter& reply) {
+    (void)fakes::sayText(reply, "One");
+    (void)goOn.pop(request.context);
+    fakes::wantsTool("pelora_list_spaces")(request, reply);
+  });
+  model.then(fakes::says({" two"}));
   Reader reader(question("7"));
   EXPECT_EQ(reader.next(), "One");
   signIn("other-token", 8);
   EXPECT_THAT(Reader(attach("7")).rest(), ElementsAre("[DONE]")) << "somebody else's";
   EXPECT_EQ(stop("7"), R"(200 {"stopped":false})");
   goOn.offer({});
-  EXPECT_THAT(reader.rest(), ElementsAre(" two", "[DONE]"));
+  EXPECT_THAT(reader.rest(), ElementsAre(StartsWith("tool_call"), StartsWith("tool_call"), " two", "[DONE]"));
+  EXPECT_EQ(model.questions().back()["messages"].back()["content"], "error: somebody else has signed in");
   EXPECT_THAT(stored(0), ElementsAre());
   signIn("access-token", 7);
   answers.flushPendingMessages(Context());

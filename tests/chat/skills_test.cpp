@@ -103,8 +103,10 @@ TEST_F(SkillsTest, FollowTheService) {
   start();
   expectSoon("a b ");
   cloud.calls(product::cloud::skillEvents, 1);
+  EXPECT_FALSE(toolbox.awaitChange(Context().within(0s))) << "an agent that has just asked needn't ask again";
   service.set({{1, "a"}, {.id = 2, .key = "b", .status = 500}, {3, "c"}});
   expectSoon("a c ");
+  EXPECT_TRUE(toolbox.awaitChange(context));
   service.set({});
   expectSoon("");
 }

@@ -8,8 +8,8 @@
 namespace pelora::fakes {
 
 // Asks a room as a local program would: its routes stand behind the real guard, but no server.
-inline http::Recorder call(const Room& room, std::string method, std::string path, std::string body = {},
-                           http::Headers headers = {}) {
+inline Recorder call(const Room& room, std::string method, std::string path, std::string body = {},
+                     http::Headers headers = {}) {
   http::RouteTable routes;
   for (const auto& route : room.routes) {
     if (auto added = routes.add(route); !added) throw std::runtime_error(added.error().text());
@@ -21,7 +21,8 @@ inline http::Recorder call(const Room& room, std::string method, std::string pat
                         .query = std::move(query),
                         .headers = std::move(headers),
                         .stream = http::bodyOf(std::move(body))};
-  http::Recorder reply;
+  Recorder reply;
+  if (room.beforeEach) room.beforeEach();
   http::guarded(routes)(request, reply);
   return reply;
 }

@@ -4,15 +4,15 @@
 
 #include "http/message.h"
 
-namespace pelora::http {
+namespace pelora::fakes {
 
-// Keeps an answer in memory: for calls within the program and for tests.
-class Recorder : public ResponseWriter {
+// Keeps an answer in memory.
+class Recorder : public http::ResponseWriter {
  public:
   int status = 0;
   std::string body;
 
-  Headers& headers() override { return headers_; }
+  http::Headers& headers() override { return headers_; }
   void start(int code) override {
     if (status == 0) status = code;
   }
@@ -24,7 +24,7 @@ class Recorder : public ResponseWriter {
   bool canFlush() const override { return true; }
 
  private:
-  Headers headers_;
+  http::Headers headers_;
 };
 
-}  // namespace pelora::http
+}  // namespace pelora::fakes

@@ -159,26 +159,6 @@ TEST(Client, AnErrorOfTheCallerEndsTheExchange) {
   }
 }
 
-TEST(Client, TellsDataFromWhatComesInItsPlace) {
-  const struct {
-    std::string_view answer, error;  // no error: data
-  } cases[] = {
-      {"200 OK\r\nContent-Type: application/json", ""},
-      {"204 No Content", ""},
-      {"302 Found\r\nLocation: /sign-in", "HTTP 302: text"},
-      {"200 OK\r\nContent-Type: Text/HTML; charset=utf-8", "HTTP 200: a web page instead of data"},
-      {"502 Bad Gateway\r\nContent-Type: text/html", "HTTP 502"},
-      {"404 Not Found", "HTTP 404: text"},
-  };
-  for (const auto& [head, expected] : cases) {
-    Site site({{"/", answer(head, head.starts_with("204") ? "" : " text\n")}});
-    auto reply = fetch(Context(), {.url = site.url()});
-    ASSERT_TRUE(reply) << reply.error().text();
-    auto data = reply->expectData();
-    EXPECT_EQ(data ? "" : data.error().text(), expected) << head;
-  }
-}
-
 TEST(Client, ReadsAnEventStreamForAsLongAsItsReaderWants) {
   Peer peer([](const Context& context, SocketStream& line) {
     bool refused = readUntil(context, line, "\r\n\r\n").starts_with("GET /refused");
@@ -198,7 +178,8 @@ TEST(Client, ReadsAnEventStreamForAsLongAsItsReaderWants) {
   EXPECT_THAT(seen, ElementsAre("a"));
   reply = fetch(Context(), {.url = peer.url("/refused")}, untilDone);
   ASSERT_TRUE(reply) << reply.error().text();
-  EXPECT_EQ(reply->expectData().error().text(), "HTTP 503: busy");
+  EXPECT_FALSE(reply->succeeded());
+  EXPECT_EQ(reply->body, "busy");
 }
 
 TEST(Client, FollowsRedirectsWhenAsked) {

@@ -62,7 +62,7 @@ TEST(FileServing, AnswersConditionsAndRanges) {
     for (const auto& [header, value] : headers) name += header + ": " + value + "; ";
     Request request;
     request.headers = headers;
-    Recorder reply;
+    fakes::Recorder reply;
     serveFile(request, reply, file);
     EXPECT_EQ(reply.status, status) << name;
     EXPECT_EQ(reply.body, body) << name;
@@ -79,7 +79,7 @@ TEST(FileServing, SendsSeveralRangesInParts) {
   fakes::Folder folder;
   Request request;
   request.headers = {{"Range", "bytes=0-1, -1"}};
-  Recorder reply;
+  fakes::Recorder reply;
   serveFile(request, reply, makeFile(folder, "a.txt", "0123456789"));
   EXPECT_EQ(reply.status, 206);
   constexpr std::string_view type = "multipart/byteranges; boundary=";
@@ -91,7 +91,7 @@ TEST(FileServing, SendsSeveralRangesInParts) {
 }
 
 TEST(FileServing, NeverHoldsALargeFileInMemory) {
-  class Gauge : public Recorder {
+  class Gauge : public fakes::Recorder {
    public:
     Result<> write(std::string_view bytes) override {
       most = std::max(most, held += bytes.size());
@@ -114,13 +114,13 @@ TEST(FileServing, ServesOnlyFiles) {
   fakes::Folder folder;
   ASSERT_EQ(::mkfifo((folder.path() / "pipe").c_str(), 0600), 0);
   for (auto name : {"", "missing", "pipe"}) {
-    Recorder reply;
+    fakes::Recorder reply;
     serveFile(Request(), reply, folder.path() / name);
     EXPECT_EQ(reply.status, 404) << name;
   }
   Request request;
   request.headers = {{"Range", "bytes=0-"}};
-  Recorder reply;
+  fakes::Recorder reply;
   serveFile(request, reply, makeFile(folder, "empty", ""));
   EXPECT_EQ(reply.status, 200);
 }

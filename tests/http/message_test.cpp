@@ -44,17 +44,17 @@ TEST(Percent, EncodesWhatDecodingGivesBack) {
 TEST(Date, IsWrittenAsBrowsersReadIt) { EXPECT_EQ(dateText(Time::at(784'111'777)), "Sun, 06 Nov 1994 08:49:37 GMT"); }
 
 // Keeps every write apart.
-class Pieces : public Recorder {
+class Pieces : public fakes::Recorder {
  public:
   std::vector<std::string> writes;
   Result<> write(std::string_view bytes) override {
     writes.emplace_back(bytes);
-    return Recorder::write(bytes);
+    return fakes::Recorder::write(bytes);
   }
 };
 
 TEST(Replies, HaveTheirForms) {
-  Recorder json, error, text;
+  fakes::Recorder json, error, text;
   writeJSON(json, 201, std::map<std::string, int>{{"b", 2}, {"<a>", 1}});
   EXPECT_EQ(json.status, 201);
   EXPECT_EQ(json.headers().get("Content-Type"), "application/json");

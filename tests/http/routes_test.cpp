@@ -38,7 +38,7 @@ TEST(RouteTable, TheLongestMatchWins) {
     ASSERT_EQ(route != nullptr, expected != nullptr) << path;
     if (!route) continue;
     Request request;
-    Recorder reply;
+    fakes::Recorder reply;
     route->handler(request, reply);
     EXPECT_EQ(reply.body, expected) << path;
   }
@@ -56,13 +56,25 @@ TEST(RouteTable, TwoRoutesForOnePathAreAnError) {
   }
 }
 
+TEST(Handlers, MayEndWithSomethingElseThanTheirClient) {
+  Context end;
+  auto listening = until(end, [&](Request& request, ResponseWriter& reply) {
+    end.cancel(Error("told to stop"));
+    writeText(reply, 200, request.context.sleep(20s).error().text());
+  });
+  Request request;
+  fakes::Recorder reply;
+  listening(request, reply);
+  EXPECT_EQ(reply.body, "told to stop\n");
+}
+
 TEST(Guard, HandsOutWhatStandsInThePlacesOfAPath) {
   RouteTable routes;
   ASSERT_TRUE(routes.add({"/run/{id}/log", [](Request& request, ResponseWriter& reply) {
                             writeText(reply, 200, request.parameter("id") + " " + request.parameter("from"));
                           }}));
   Request request{.method = "GET", .path = "/run/a b/log", .query = "from=3&id=x", .headers = {{"Host", "localhost"}}};
-  Recorder reply;
+  fakes::Recorder reply;
   guarded(routes)(request, reply);
   EXPECT_EQ(reply.body, "a b 3\n");
 }
@@ -111,7 +123,7 @@ TEST(Guard, LetsInLocalProgramsAndTheProductsOwnPages) {
   for (const auto& each : cases) {
     Request request{.method = each.method, .path = each.path, .headers = {{"Host", each.host}}};
     if (!each.origin.empty()) request.headers.set("Origin", each.origin);
-    Recorder reply;
+    fakes::Recorder reply;
     guard(request, reply);
     SCOPED_TRACE(each.method + " " + each.path + " to " + each.host + " from " + each.origin);
     EXPECT_EQ(reply.status, each.status);

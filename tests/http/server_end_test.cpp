@@ -149,15 +149,16 @@ TEST(Server, RecoversWhenTheSystemHasNothingLeft) {
 }
 
 TEST(Server, AcceptsClientsWhileAHandlerMindsTheEndOfAnother) {
-  Queue<bool> ending(1), mayEnd(1);
+  Queue<bool> ending(1), mayEnd(1), ended(1);
   auto server = serve([&](Request& request, ResponseWriter& reply) {
     if (request.path == "/info") return writeText(reply, 200, "here");
     auto watch = request.context.onCancel([&] {
       ending.offer(true);
       mayEnd.pop(Context().within(30s));
+      ended.offer(true);
     });
     startEventStream(reply);
-    (void)request.context.sleep(1h);
+    ended.pop(Context());  // the context's end could wake it before the watch, and would find that gone
   });
   PlainClient leaving(server->port());
   leaving.send(get("/"));

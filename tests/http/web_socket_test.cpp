@@ -11,7 +11,7 @@ namespace pelora::http {
 namespace {
 
 // An answer whose connection can be taken over.
-class Upgrade : public Recorder {
+class Upgrade : public fakes::Recorder {
  public:
   explicit Upgrade(int descriptor) : line_(std::make_unique<SocketStream>(Descriptor(descriptor), 60s)) {}
   Result<std::unique_ptr<RawConnection>> takeOver() override { return std::move(line_); }

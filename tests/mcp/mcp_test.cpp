@@ -173,6 +173,16 @@ TEST_F(MCP, APingIsNotStuckBehindAToolThatWaits) {
   EXPECT_EQ(agent.hear(), "");
 }
 
+TEST_F(MCP, AnAgentHearsOnlyWhatIsForItsModel) {
+  add("propose", [](const Context&, const json::Raw&) { return textResult({"Proposed."}, {R"({"document":"…"})"}); });
+  Queue<std::string> seen(1);
+  toolbox.afterCall([&](const Context&, std::string_view, const json::Raw& result) { seen.offer(result.text); });
+  Conversation agent(*bridge, toolbox);
+  agent.say(R"({"id":1,"method":"tools/call","params":{"name":"propose"}})");
+  EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","id":1,"result":{"content":[{"type":"text","text":"Proposed."}]}})");
+  EXPECT_NE(seen.poll().value().find(R"("_meta":{"document":"…"})"), std::string::npos);
+}
+
 TEST_F(MCP, ACancelledCallEndsWithoutAReply) {
   addWaiting();
   Conversation agent(*bridge, toolbox);
@@ -217,6 +227,14 @@ TEST_F(MCP, WhatIsSwitchedOnMeanwhileCounts) {
   ask();
   EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","method":"notifications/tools/list_changed"})");
   EXPECT_NE(agent.hear().find("written"), std::string::npos);
+}
+
+TEST_F(MCP, AnAgentThatKnowsTheToolsLearnsOfLaterOnes) {
+  Conversation agent(*bridge, toolbox);
+  agent.say(R"({"id":1,"method":"tools/list"})");
+  EXPECT_NE(agent.hear().find("echo"), std::string::npos);
+  toolbox.listChanged();
+  EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","method":"notifications/tools/list_changed"})");
 }
 
 TEST_F(MCP, TheLoopEndsWithTheProcess) {

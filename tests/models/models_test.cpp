@@ -35,7 +35,7 @@ class ModelsTest : public testing::Test {
 
   fs::path fileOf(const std::string& name) const { return bridge.folder() / "data/models" / name; }
 
-  http::Recorder call(std::string method, std::string path, std::string body = {}) {
+  fakes::Recorder call(std::string method, std::string path, std::string body = {}) {
     return fakes::call(models.room(wiki), std::move(method), "/local-models/" + path, std::move(body));
   }
 

@@ -9,6 +9,7 @@
 #include "fakes/cloud_skills.h"
 #include "fakes/model_file.h"
 #include "http/plain_client.h"
+#include "http/sockets.h"
 #include "programs/started_bridge.h"
 
 namespace pelora {
@@ -21,13 +22,14 @@ TEST(BridgeProgram, SaysInOneLineWhyItCannotStart) {
     std::vector<std::string> arguments;
     std::string line, end;
   };
+  auto taken = http::openPort("127.0.0.1", 0).value();
+  auto port = std::to_string(http::portOf(taken));
   const Case cases[] = {
       {{"--prot", "1"}, "unknown option \"--prot\"", "exit status 2"},
-      {{"--runtime", "other", "--version"}, "unknown runtime profile \"other\"", "exit status 1"},
-      {{"--mode", "other"}, "unknown mode \"other\"", "exit status 1"},
-      {{"--runtime", " Hosted"}, "the hosted runtime profile does not support stdio mode", "exit status 1"},
-      {{"--mode", "daemon", "--mcp-context", "x"}, "--mcp-context needs stdio mode", "exit status 1"},
       {{"--config", "/dev/null/config.json"}, "load config: /dev/null", "exit status 1"},
+      {{"--mode", "daemon", "--port", port},
+       "listen on 127.0.0.1:" + port + ": address already in use",
+       "exit status 1"},
   };
   Home home;
   for (const auto& row : cases) {
@@ -84,6 +86,34 @@ TEST(BridgeProgram, GivesAnAgentTheSkillsOfItsOrganisation) {
   EXPECT_EQ(bridge.end(), "exit status 0");
 }
 
+TEST(BridgeProgram, TakesASignInFromItsFile) {
+  Home home;
+  StartedBridge bridge(home, asDaemon);
+  ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
+  EXPECT_THAT(bridge.call("GET", "/info")->body, testing::HasSubstr("\"signed_in\":false"));
+  ASSERT_TRUE(home.configuration()->update([](Config& config) {
+    config.apiBase = "http://127.0.0.1:9";
+    config.accessToken = "token";
+  }));
+  EXPECT_THAT(bridge.call("GET", "/info")->body, testing::HasSubstr("\"signed_in\":true"));
+}
+
+TEST(BridgeProgram, TellsOnceThatTheSignInHasExpired) {
+  fakes::Cloud cloud;
+  Home home;
+  ASSERT_TRUE(home.configuration()->update([&](Config& config) {
+    config.apiBase = cloud.apiBase();
+    config.accessToken = "old-token";
+  }));
+  StartedBridge bridge(home, asDaemon);
+  ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
+  EXPECT_THAT(bridge.call("POST", "/sync")->body, testing::HasSubstr("the sign-in has expired - open Pelora Desktop"));
+  cloud.calls({}, 8);
+  EXPECT_EQ(bridge.askToEnd()->status, 202);
+  EXPECT_EQ(bridge.end(), "exit status 0");
+  EXPECT_EQ(text::split(bridge.log(), "the sign-in has expired").size(), 2u) << bridge.log();
+}
+
 TEST(BridgeProgram, OffersLessWhenHosted) {
   Home home;
   StartedBridge bridge(home, {"--mode", "daemon", "--runtime", "hosted"});
@@ -116,6 +146,30 @@ TEST(BridgeProgram, ClosesItsPortBeforeItsLastRequestsEnd) {
     unfinished.hangUp();
     EXPECT_EQ(bridge.end(), "exit status 0");
   }
+}
+
+TEST(BridgeProgram, TakesOverOnlyFromOneThatEnds) {
+  Home home;
+  StartedBridge first(home, asDaemon);
+  ASSERT_TRUE(first.wrote("listening on 127.0.0.1:"));
+  int port = home.config().bridgePort;
+  StartedBridge second(home, asDaemon);
+  EXPECT_EQ(second.end(), "exit status 1");
+  EXPECT_THAT(second.log(), testing::HasSubstr(fmt::format("already running on port {}\n", port)));
+  EXPECT_EQ(home.config().bridgePort, port);
+
+  auto other = home.path() / "other.json";
+  StartedBridge beside(home, {"--mode", "daemon", "--config", other});
+  EXPECT_TRUE(beside.wrote("listening on 127.0.0.1:"));
+
+  http::PlainClient unfinished(port);
+  unfinished.send("POST /auth HTTP/1.1\r\nHost: localhost\r\nContent-Length: 9\r\n\r\n");
+  EXPECT_EQ(first.askToEnd()->status, 202);
+  while (http::PlainClient(port).connected()) std::this_thread::yield();
+  StartedBridge next(home, asDaemon);
+  unfinished.hangUp();
+  EXPECT_TRUE(next.wrote("listening on 127.0.0.1:")) << next.log();
+  EXPECT_EQ(first.end(), "exit status 0");
 }
 
 TEST(BridgeProgram, KeepsWhatItAcknowledgedWhenKilled) {

@@ -13,8 +13,10 @@ const std::string secretLink = "pelora://magic-login?token=secret#more";
 
 TEST(DeepLinks, AreKeptUntilAPageTakesThem) {
   RunningShell running([](auto& desktop) { desktop.desktop.startURLs = {"pelora://notes/1", secretLink}; });
+  EXPECT_EQ(running.invoke("has_pending_deep_link"), "true");
   EXPECT_EQ(running.invoke("take_pending_deep_link"), json::encode(secretLink));
   EXPECT_EQ(running.invoke("take_pending_deep_link"), "null");
+  EXPECT_EQ(running.invoke("has_pending_deep_link"), "false");
 }
 
 TEST(DeepLinks, MayStartTheProgramAsPlainArguments) {

@@ -1,5 +1,3 @@
-#include "wiki/document_search.h"
-
 #include "sample_documents.h"
 
 namespace pelora::wiki {

@@ -10,17 +10,30 @@ class DocumentWrites : public CloudWikiTest {
  protected:
   DocumentWrites() { EXPECT_TRUE(wiki.pass(context).documents); }
 
-  std::string write(std::string text) { return tool("pelora_update_document", {{"id", 1}, {"markdown", text}}); }
-  std::string read() { return document(1)["body"]; }
+  // Reads and writes as an agent that passes on the version it was last told.
+  std::string write(std::string text) {
+    auto answer = tool("pelora_update_document", {{"id", 1}, {"markdown", text}, {"version", version}});
+    if (!answer.starts_with(done)) return answer;
+    version = answer.substr(answer.find(" is ") + 4, 13);
+    return done;
+  }
+  std::string read() {
+    auto read = document(1);
+    version = read["version"];
+    return read["body"];
+  }
 
   // A colleague's change.
   void change(std::string body) { cloud.setDocuments({{.id = 1, .title = "Release plan", .body = std::move(body)}}); }
 
   static constexpr const char* done = "Document 1 updated.";
   static constexpr const char* refused = "error: document 1 has changed since it was read; read it again";
+
+  std::string version;
 };
 
 TEST_F(DocumentWrites, ATextThatTheWriterHasNotSeenIsNeverReplaced) {
+  read();
   change("The release is on Monday.");
   EXPECT_EQ(write("Friday."), refused);
   EXPECT_EQ(write("Friday."), refused) << "it still hasn't been read";
@@ -28,12 +41,36 @@ TEST_F(DocumentWrites, ATextThatTheWriterHasNotSeenIsNeverReplaced) {
   EXPECT_EQ(write("Tuesday."), done);
   EXPECT_EQ(write("Wednesday."), done);
 
-  // The copy is up to date by now, but not what the writer has in mind.
+  // The copy is up to date by now and somebody else has read it, but not the writer.
   change("The release is on Thursday.");
   ASSERT_TRUE(wiki.pass(context).documents);
+  document(1);
   EXPECT_EQ(write("Wednesday, at nine."), refused);
   EXPECT_EQ(read(), "The release is on Thursday.");
   EXPECT_EQ(write("Never."), done);
+}
+
+TEST_F(DocumentWrites, WhatStandsAboveATextIsNoPartOfIt) {
+  auto read = [&] { return tool("pelora_read_doc", {{"id", 1}}); };
+  auto text = read();
+  auto answer = tool("pelora_update_document", {{"id", 1}, {"markdown", text + " At nine."}});
+  EXPECT_TRUE(answer.starts_with(done)) << answer;
+  EXPECT_EQ(document(1)["body"], "The release is on Friday. At nine.\n");
+  EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"markdown", text}}), refused) << "of an earlier version";
+  tool("pelora_create_document", {{"title", "Copy"}, {"markdown", read()}});
+  EXPECT_EQ(document(4)["body"], "The release is on Friday. At nine.\n");
+
+  auto ownHead = "---\nid: 5\n---\n\nText";  // of a file that somebody keeps in the wiki
+  EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"markdown", ownHead}}),
+            "error: version is required with markdown: read document 1 and pass on the version above its text");
+}
+
+TEST_F(DocumentWrites, ANewTitleLeavesTheTextAlone) {
+  for (const auto& nothing : std::vector<json::Value>{nullptr, "", " \n"}) {
+    EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"title", "Plan"}, {"markdown", nothing}, {"version", ""}}),
+              done);
+  }
+  EXPECT_EQ(document(1)["body"], "The release is on Friday.");
 }
 
 TEST_F(DocumentWrites, NothingThatMarkdownCannotSayIsLost) {
@@ -51,7 +88,8 @@ TEST_F(DocumentWrites, NothingThatMarkdownCannotSayIsLost) {
 
   change(document(R"({"type":"image","attrs":{"src":"https://a.test/b.png","alt":"Map"}})"));
   ASSERT_TRUE(wiki.pass(context).documents);
-  EXPECT_EQ(write("See " + read()), done);
+  auto text = read();
+  EXPECT_EQ(write("See " + text), done);
   EXPECT_NE(cloud.documents()[0].body.find(R"("src":"https://a.test/b.png")"), std::string::npos);
 }
 
@@ -60,8 +98,9 @@ TEST_F(DocumentWrites, AServiceThatTellsNoSingleDocumentTakesTheTextAllTheSame) 
     cloud.replace("/document/1", [=](http::Request& request, http::ResponseWriter& reply) {
       http::writeJSONText(reply, request.method == "GET" ? status : 200, "{}");
     });
-    EXPECT_EQ(write("New."), done);
-    EXPECT_EQ(read(), "New.\n");
+    read();
+    EXPECT_EQ(write(fmt::format("{}", status)), done);
+    EXPECT_EQ(read(), fmt::format("{}\n", status));
   }
 }
 
@@ -76,11 +115,13 @@ TEST_F(DocumentWrites, OnlyWhatTheServiceHasTakenCountsAsWritten) {
          http::writeText(reply, 500, std::string(request.headers.get("Authorization")));
        },
        "HTTP 500: Bearer …"},
+      {fakes::answers(401), "the sign-in has expired"},
   };
   for (const auto& [failure, error] : failures) {
     cloud.replace(std::string(product::cloud::documents), failure);
-    for (auto [name, arguments] : {std::pair("pelora_update_document", json::Value{{"id", 1}, {"title", "New"}}),
-                                   std::pair("pelora_create_document", json::Value{{"title", "New"}})}) {
+    for (auto [name, arguments] :
+         {std::pair("pelora_update_document", json::Value{{"id", 1}, {"title", "New"}}),
+          std::pair("pelora_create_document", json::Value{{"title", "New"}, {"markdown", ""}})}) {
       auto answer = tool(name, arguments);
       EXPECT_TRUE(answer.starts_with("error: ") && answer.find(error) != answer.npos) << answer;
     }
@@ -89,6 +130,7 @@ TEST_F(DocumentWrites, OnlyWhatTheServiceHasTakenCountsAsWritten) {
 }
 
 TEST_F(DocumentWrites, ADocumentIsWrittenForWhomItWasBegun) {
+  read();
   cloud.signIn("other", 8);
   cloud.setDocuments({{.id = 1, .title = "Diary", .body = "Private."}}, "other");
   cloud.replace("/document/1", [&](http::Request& request, http::ResponseWriter& reply) {
@@ -106,7 +148,7 @@ TEST_F(DocumentWrites, ADocumentIsWrittenForWhomItWasBegun) {
 // Else whoever asked for the document would ask again, and there would be two.
 TEST_F(DocumentWrites, TroubleWithTheCopyIsNoFailure) {
   ASSERT_TRUE(bridge->database().run({"DROP TABLE documents"}));
-  EXPECT_EQ(tool("pelora_create_document", {{"title", "New"}, {"markdown", "Text"}}), "Document 4 created.");
+  EXPECT_TRUE(tool("pelora_create_document", {{"title", "New"}, {"markdown", ""}}).starts_with("Document 4 created."));
   EXPECT_EQ(tool("pelora_update_document", {{"id", 4}, {"title", "Newer"}}), "Document 4 updated.");
 }
 

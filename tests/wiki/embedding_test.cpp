@@ -23,7 +23,7 @@ class EmbeddingTest : public WikiTest {
     return texts;
   }
 
-  http::Recorder call(std::string method, std::string body) {
+  fakes::Recorder call(std::string method, std::string body) {
     return fakes::call(wiki.room(), std::move(method), "/local-models/embedding", std::move(body));
   }
 

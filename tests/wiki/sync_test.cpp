@@ -38,6 +38,7 @@ TEST_F(Sync, AFailingCloudLeavesTheLastGoodState) {
   auto before = titles();
   const std::pair<http::Handler, const char*> failures[] = {
       {fakes::answers(500, "database down"), "HTTP 500: database down"},
+      {fakes::answers(502, "<html>Bad gateway</html>"), "HTTP 502"},
       {fakes::answers(200, "<html>sign in</html>"), "a list expected"},
       {fakes::answers(200, R"([{"ID":4,"Title":"new"},{"ID":"five"}])"), "ID: a whole number expected at position 6"},
       {fakes::answers(200, R"([{"ID":1)"), "the list is cut off"},
@@ -102,6 +103,31 @@ TEST_F(Sync, TheRouteTellsBothCounts) {
   EXPECT_EQ(
       post(),
       "206 {\"documents\":{\"count\":3,\"error\":\"\"},\"spaces\":{\"count\":0,\"error\":\"HTTP 503: later\"}}\n");
+}
+
+TEST_F(Sync, ItsStateTellsPagesWhatHasHappened) {
+  auto state = [&] { return json::Value::parse(fakes::call(wiki.room(), "GET", "/wiki/state").body); };
+  EXPECT_EQ(state()["syncing"], true);  // the first pass is still to come
+  EXPECT_TRUE(wiki.pass(context).documents);
+  auto before = state();
+  EXPECT_EQ(before["syncing"], false);
+  EXPECT_EQ(before["sync_error"], "");
+  EXPECT_EQ(before["sign_in_expired"], false);
+
+  tool("pelora_update_document", {{"id", 1}, {"title", "Changed by an agent"}});
+  EXPECT_GT(state()["last_change"], before["last_change"]);
+
+  cloud.replace(std::string(product::cloud::documents), fakes::answers(401));
+  EXPECT_FALSE(wiki.pass(context).documents);
+  EXPECT_EQ(state()["sync_error"], "the sign-in has expired - open Pelora Desktop and sign in again");
+  EXPECT_EQ(state()["sign_in_expired"], true);
+
+  fs::path file = before["config_file"].get<std::string>();
+  EXPECT_EQ(before["write_enabled"], true);
+  ASSERT_TRUE(
+      files::replace(file, text::replaceAll(files::read(file).value(), R"("write_enabled": true)", R"("x": 1)")));
+  EXPECT_TRUE(bridge->configuration().refresh());  // as the daemon does before each request
+  EXPECT_EQ(state()["write_enabled"], false);
 }
 
 TEST_F(Sync, ASilentCloudDoesNotHoldUpTheEnd) {
@@ -191,13 +217,48 @@ TEST_F(Sync, WhoSignsInNeedNotWaitForAnothersPass) {
   EXPECT_EQ(systemPromptOf(database, context, first), "You work for the harbour.");
 }
 
+// Else people hear that a full wiki is empty.
+TEST_F(Sync, ListsSayWhileDocumentsAreMissing) {
+  const std::pair<const char*, json::Value> lists[] = {{"pelora_search", {{"query", "plan"}}},
+                                                       {"pelora_list_recent", {}},
+                                                       {"pelora_list_documents", {}},
+                                                       {"pelora_list_spaces", {}}};
+  auto expectThat = [&](bool missing) {
+    for (const auto& [name, arguments] : lists) {
+      EXPECT_EQ(tool(name, arguments).find("still being copied") != std::string::npos, missing) << name;
+    }
+  };
+  expectThat(true);
+  cloud.replace(std::string(product::cloud::documents), fakes::answers(401));
+  EXPECT_FALSE(wiki.pass(context).documents);
+  EXPECT_FALSE(wiki.isUpToDate());
+  expectThat(true);
+  cloud.replace(std::string(product::cloud::documents));
+  EXPECT_TRUE(wiki.pass(context).documents);
+  EXPECT_TRUE(wiki.isUpToDate());
+  expectThat(false);
+}
+
+TEST_F(Sync, DocumentsThatWereLostWithADamagedDatabaseComeAgain) {
+  ASSERT_TRUE(wiki.pass(context).documents);
+  auto calls = cloud.calls(product::cloud::documents).size();
+  auto before = titles();
+  fs::remove(bridge.folder() / "data" / "cache.db-wal");
+  fs::remove(bridge.folder() / "data" / "cache.db");
+  EXPECT_TRUE(bridge->database().run({"DELETE FROM spaces"}));  // whoever writes sees it at once
+  EXPECT_NE(tool("pelora_list_recent", json::Value::object()).find("still being copied"), std::string::npos);
+  cloud.calls(product::cloud::documents, calls + 1);
+  ASSERT_TRUE(wiki.pass(context).documents);
+  EXPECT_EQ(titles(), before);
+}
+
 TEST_F(Sync, NobodySignedInIsNoEmptyWiki) {
   ASSERT_TRUE(wiki.pass(context).documents);
   ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.accessToken.clear(); }));
   const std::pair<const char*, json::Value> calls[] = {
       {"pelora_search", {{"query", "plan"}}}, {"pelora_list_recent", {}},
       {"pelora_list_documents", {}},          {"pelora_list_spaces", {}},
-      {"pelora_read_doc", {{"id", 1}}},       {"pelora_create_document", {{"title", "x"}}},
+      {"pelora_read_doc", {{"id", 1}}},       {"pelora_create_document", {{"title", "x"}, {"markdown", ""}}},
   };
   for (const auto& [name, arguments] : calls) {
     EXPECT_TRUE(tool(name, arguments).starts_with("error: nobody is signed in")) << name;

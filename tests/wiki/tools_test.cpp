@@ -39,15 +39,16 @@ id: 3
 title: Containers
 summary: C++
 updated: 2025-01-01T08:00:00Z
+version: v5d68a79bb32d
 ---
 
 Use a std::vector<int> & co.)"},
       {"pelora_read_doc", {{"id", 9}}, "error: document 9 not found in local cache - sync may be pending"},
   };
   for (const auto& [name, arguments, answer] : cases) EXPECT_EQ(tool(name, arguments), answer);
-  EXPECT_EQ(document(2),
-            json::Value::parse(
-                R"({"id":2,"title":"Holidays","space_id":5,"updated":"2025-01-01T08:00:00Z","body":"Ask Mara."})"));
+  EXPECT_EQ(document(2), json::Value::parse(
+                             R"({"id":2,"title":"Holidays","space_id":5,"updated":"2025-01-01T08:00:00Z",
+                    "version":"vd168460ce79e","body":"Ask Mara."})"));
 }
 
 TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {
@@ -60,6 +61,8 @@ TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {
       {"pelora_list_documents", {{"created_after", "May"}}, "created_after: a date like 2026-03-04 is expected"},
       {"pelora_update_document", {{"id", 1}, {"markdown", nullptr}}, "title or markdown is required"},
       {"pelora_update_document", {{"id", 1}, {"markdown", json::Value::array()}}, "markdown: a text expected"},
+      {"pelora_list_recent", {{"since", "2025-09-01"}}, "there is no argument \"since\", only space_id, limit"},
+      {"pelora_create_document", {{"title", "New"}}, "markdown is required"},
       {"propose_edit", {{"op", "delete"}}, "op must be one of replace_selection, spellcheck, insert, replace_document"},
   };
   for (const auto& [name, arguments, error] : refused) EXPECT_EQ(tool(name, arguments), "error: " + error);
@@ -68,7 +71,7 @@ TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {
     return json::Value::parse(tool("pelora_list_documents", arguments))["total"];
   };
   EXPECT_EQ(totalOf({{"space_id", "5"}, {"created_after", nullptr}}), 1);
-  EXPECT_EQ(totalOf({{"space_id", 5.0}}), 1);
+  EXPECT_EQ(totalOf({{"Space_ID", 5.0}, {"since", nullptr}}), 1);
   EXPECT_EQ(totalOf({{"space_id", nullptr}, {"created_by_me", true}}), 1);
 }
 

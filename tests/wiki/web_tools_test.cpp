@@ -63,7 +63,7 @@ TEST_F(WebTools, FetchPagesAsMarkdownAndOtherTextAsItIs) {
   EXPECT_EQ(*fetch("/moved"), fmt::format("# Café\n\n[on]({})\n", address("/deep/next")));
   EXPECT_EQ(*fetch("/untyped"), "a\n");
   EXPECT_EQ(*fetch("/data.json"), "{\"a\": \"<b>\"}");
-  EXPECT_EQ(fetch("/endless")->size(), 50'000u);
+  EXPECT_EQ(*fetch("/endless"), std::string(50'000, 'x') + "\n\n[This is only the beginning of the page.]");
 }
 
 TEST_F(WebTools, TellWhyThereIsNothingToRead) {

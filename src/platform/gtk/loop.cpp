@@ -14,15 +14,6 @@ namespace {
 // no window any more and doesn't wait.
 constexpr guint farewell = 300;  // ms
 
-constexpr int mostWorkers = 32;
-
-using Work = std::function<void()>;
-
-void runWork(gpointer work, gpointer) {
-  std::unique_ptr<Work> owned(static_cast<Work*>(work));
-  (*owned)();
-}
-
 // Dialogs too: that ends the loops in which somebody waits for an answer.
 void destroyAllWindows() {
   auto* windows = ::gtk_window_list_toplevels();
@@ -33,8 +24,6 @@ void destroyAllWindows() {
 }
 
 }  // namespace
-
-Loop::Loop() : workers_(::g_thread_pool_new(&runWork, nullptr, mostWorkers, false, nullptr)) {}
 
 int Loop::run(std::function<void()> ready) {
   if (!::gtk_init_check(nullptr, nullptr)) {
@@ -53,7 +42,7 @@ int Loop::run(std::function<void()> ready) {
   followAppearance();
   ready();
   ::g_main_loop_run(loop_);
-  ::g_thread_pool_free(workers_, true, true);  // drops what hasn't begun, waits for what has
+  workers_.stop();
   return status_;
 }
 
@@ -82,8 +71,9 @@ void Loop::runNext() {
   work();
 }
 
-void Loop::runOnWorker(std::function<void()> work) {
-  ::g_thread_pool_push(workers_, new Work(std::move(work)), nullptr);
+void Loop::runOnWorker(const std::function<void()>& work) {
+  auto started = workers_.start("page request", [work](const Context&) { work(); });
+  if (!started) work();  // the page would wait for ever
 }
 
 void Loop::requestExit(int status) {

@@ -7,22 +7,21 @@
 #include <mutex>
 #include <thread>
 
+#include "base/tasks.h"
 #include "platform/loop.h"
 
 namespace pelora::platform::gtk {
 
 class Loop final : public platform::Loop {
  public:
-  Loop();
-
   int run(std::function<void()> ready) override;
   void post(std::function<void()> work) override;
   bool onMainThread() const override { return std::this_thread::get_id() == main_; }
   void requestExit(int status) override;
   void restart() override;
 
-  // Main thread. Runs `work` on one of a few others; the loop's end waits for it.
-  void runOnWorker(std::function<void()> work);
+  // Main thread. Runs `work` on another one; the loop's end waits for it.
+  void runOnWorker(const std::function<void()>& work);
 
   // Runs when the end has been asked for, while pages can still act.
   void onLeaving(std::function<void()> handler) { onLeaving_ = std::move(handler); }
@@ -36,7 +35,7 @@ class Loop final : public platform::Loop {
 
   const std::thread::id main_ = std::this_thread::get_id();
   GMainLoop* const loop_ = ::g_main_loop_new(nullptr, false);
-  GThreadPool* const workers_;
+  Tasks workers_;
   std::function<void()> onLeaving_;
   bool leaving_ = false, restarting_ = false;
   int status_ = 0;

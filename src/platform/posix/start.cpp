@@ -3,14 +3,15 @@
 #include <linux/close_range.h>
 #include <pwd.h>
 #include <signal.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <thread>
 
 #include "base/files.h"
 #include "base/process.h"
+#include "base/tasks.h"
 #include "base/text.h"
 
 namespace pelora::platform::posix {
@@ -73,9 +74,15 @@ void startAnew(const std::string& executable) {
 }
 
 void awaitInheritedChildren() {
+  static Tasks waits;
   auto children = files::read("/proc/thread-self/children").value_or("");
   for (auto child : text::split(children, " ")) {
-    if (auto number = text::toNumber<pid_t>(child)) std::thread([number] { ::waitpid(*number, nullptr, 0); }).detach();
+    auto number = text::toNumber<pid_t>(child);
+    if (!number) continue;
+    (void)waits.start("former child", [number](const Context& context) {
+      Descriptor process(int(::syscall(SYS_pidfd_open, *number, 0)));
+      if (context.waitReadable(process.number())) ::waitpid(*number, nullptr, WNOHANG);
+    });
   }
 }
 

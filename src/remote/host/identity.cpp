@@ -14,8 +14,4 @@ Result<RemoteHostIdentity> loadOrCreateRemoteHostIdentity(const Config& config) 
   return RemoteHostIdentity(TRY(loadOrCreateKey(file, "remote host identity", 64, newSigningKey)));
 }
 
-bool sameRemoteHostAccessToken(std::string_view authorization, std::string_view token) {
-  return sameSecret(authorization, fmt::format("Bearer {}", token));
-}
-
 }  // namespace pelora::remote

@@ -23,8 +23,4 @@ class RemoteHostIdentity {
 // Made when missing. A file of another length is refused and left alone.
 Result<RemoteHostIdentity> loadOrCreateRemoteHostIdentity(const Config& config);
 
-// Whether an Authorization header is exactly "Bearer " and `token`, in the same time wherever they
-// differ. An empty token is compared like any other.
-bool sameRemoteHostAccessToken(std::string_view authorization, std::string_view token);
-
 }  // namespace pelora::remote

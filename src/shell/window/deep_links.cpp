@@ -32,8 +32,11 @@ void DeepLinks::deliver(const std::string& url) {
 }
 
 Commands DeepLinks::commands() {
-  return {{"take_pending_deep_link", Runs::inlined,
-           [this](const Call&) { return json::encode(std::exchange(pending_, std::nullopt)); }}};
+  return {
+      {"take_pending_deep_link", Runs::inlined,
+       [this](const Call&) { return json::encode(std::exchange(pending_, std::nullopt)); }},
+      {"has_pending_deep_link", Runs::inlined, [this](const Call&) { return json::encode(pending_.has_value()); }},
+  };
 }
 
 }  // namespace pelora::shell

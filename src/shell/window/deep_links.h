@@ -23,7 +23,8 @@ class DeepLinks {
   // A second start of the program brings this one to the front.
   void takeSecondLaunch(const std::vector<std::string>& arguments);
 
-  Commands commands();  // take_pending_deep_link
+  // take_pending_deep_link; and has_pending_deep_link, for a page that leaves it to a later one.
+  Commands commands();
 
  private:
   void deliver(const std::string& url);

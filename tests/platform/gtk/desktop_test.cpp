@@ -97,7 +97,8 @@ TEST(Tray, ItsMenuReachesTheProgram) {
   ASSERT_TRUE(added) << added.error().text();
   auto icon = desktop.trayIcons.pop(limit);
   ASSERT_TRUE(icon);
-  desktop.choose(*icon, "Sync now");
+  while (!desktop.choose(*icon, "Sync now") && !limit.ended()) {
+  }
   EXPECT_EQ(program().actions.pop(limit), "tray_sync");
 
   ASSERT_TRUE(program().platform.desktop.notify("a < b", "1 < 2"));

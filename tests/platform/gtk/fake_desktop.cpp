@@ -61,9 +61,9 @@ GVariant* Desktop::callMenu(const std::string& trayIcon, const char* method, GVa
                                        nullptr, nullptr);
 }
 
-void Desktop::choose(const std::string& trayIcon, const std::string& label) {
+bool Desktop::choose(const std::string& trayIcon, const std::string& label) {
   auto* layout = callMenu(trayIcon, "GetLayout", ::g_variant_new_parsed("(0, -1, @as [])"));
-  if (!layout) return;
+  if (!layout) return false;
   GVariantIter* entries = nullptr;
   GVariant* entry = nullptr;
   ::g_variant_get(layout, "(u(i@a{sv}av))", nullptr, nullptr, nullptr, &entries);
@@ -73,8 +73,11 @@ void Desktop::choose(const std::string& trayIcon, const std::string& label) {
     const char* own = "";
     ::g_variant_get(entry, "(i@a{sv}av)", &number, &properties, nullptr);
     ::g_variant_lookup(properties, "label", "&s", &own);
-    if (own == label) callMenu(trayIcon, "Event", ::g_variant_new_parsed("(%i, 'clicked', <''>, @u 0)", number));
+    if (own != label) continue;
+    callMenu(trayIcon, "Event", ::g_variant_new_parsed("(%i, 'clicked', <''>, @u 0)", number));
+    return true;
   }
+  return false;
 }
 
 }  // namespace pelora::fakes

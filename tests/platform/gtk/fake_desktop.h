@@ -17,8 +17,8 @@ class Desktop {
   Queue<std::string> trayIcons{10};      // the object path of each
   Queue<std::string> notifications{10};  // title and text
 
-  // Chooses an entry of a tray icon's menu.
-  void choose(const std::string& trayIcon, const std::string& label);
+  // Chooses an entry of a tray icon's menu. False while there is none: an icon may come before its menu.
+  bool choose(const std::string& trayIcon, const std::string& label);
 
  private:
   static void onCall(GDBusConnection*, const char*, const char*, const char*, const char* method, GVariant* arguments,

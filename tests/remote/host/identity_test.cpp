@@ -47,12 +47,5 @@ TEST(RemoteHostIdentity, IsToldOverHTTPOnceItIsThere) {
                                        bridge->device().installID(), identity.publicBase64()));
 }
 
-TEST(RemoteHostIdentity, ComparesAWholeAuthorization) {
-  EXPECT_TRUE(sameRemoteHostAccessToken("Bearer token", "token"));
-  for (auto other : {"bearer token", "Bearer  token", "Bearer token ", "Bearer tokem", "token", ""}) {
-    EXPECT_FALSE(sameRemoteHostAccessToken(other, "token")) << other;
-  }
-}
-
 }  // namespace
 }  // namespace pelora::remote

@@ -3,46 +3,76 @@
 const { invoke, listen } = window.pelora;
 let port; // undefined while no bridge answers
 
-const url = (path) => `http://127.0.0.1:${port}${path}`;
+async function call(path, options) {
+  port ??= await invoke('bridge_get_port');
+  try {
+    return await (await fetch(`http://127.0.0.1:${port}${path}`, options)).json();
+  } catch (error) {
+    if (error.name === 'AbortError') throw error;
+    port = undefined; // the next bridge has another one
+    throw new Error('the bridge has ended');
+  }
+}
 
 // Runs one of the bridge's tools and gives its result. Its error's text is the rejection's message.
 export async function runTool(name, args = {}, signal) {
-  port ??= await invoke('bridge_get_port');
-  const response = await fetch(url('/mcp/messages'), {
+  const { result, error } = await call('/mcp/messages', {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name, arguments: args } }),
     signal,
   });
-  const { result, error } = await response.json();
   if (error) throw new Error(error.message);
   if (result.isError) throw new Error(result.content[0].text);
   return result;
 }
 
-// The same for tools that answer with data.
-export const askTool = async (...call) => JSON.parse((await runTool(...call)).content[0].text);
+// The same for tools that answer with a list, which has `cut` when there is more.
+export async function askTool(...asked) {
+  const { content } = await runTool(...asked);
+  const [list, ...remarks] = content.map(({ text }) => text);
+  return Object.assign(JSON.parse(list), { cut: remarks.some((text) => text.startsWith('There are more')) });
+}
 
-// Tells `changed` what the bridge says of itself whenever it starts to answer, and null when it has ended.
-export function followBridge(changed) {
-  let looking = false;
+export const showFolderOf = (file) => invoke('open_local_folder_cmd', { path: file.replace(/\/[^/]*$/, '') });
+
+// Takes over what the service has, however long that takes.
+export const syncNow = () => call('/sync', { method: 'POST' });
+
+// Tells `told` how the wiki is, at first and whenever that changes: what the bridge says of it, or only a
+// `trouble` while none answers. That is empty at first: a bridge starts within a moment, and again by itself.
+// Gives a function that looks at once.
+export function followWiki(told) {
+  let known, timer, looking, silentSince, ends = 0, lastLine = '';
   const look = async () => {
     if (looking) return;
     looking = true;
+    clearTimeout(timer);
+    let state;
     try {
-      port = await invoke('bridge_get_port');
-      changed(await (await fetch(url('/info'))).json());
-    } catch {
-      port = undefined;
-      setTimeout(look, 1000);
+      state = await call('/wiki/state');
+      [silentSince, ends] = [undefined, 0];
+    } catch (error) {
+      silentSince ??= Date.now();
+      const lasts = ends > 2 || Date.now() - silentSince > 10_000;
+      state = { trouble: lasts ? lastLine || String(error.message ?? error) : '' };
     }
     looking = false;
+    const text = JSON.stringify([state, new Date().toDateString()]); // at midnight "Today" becomes "Yesterday"
+    if (text !== known) told(state);
+    known = text;
+    const waits = 'trouble' in state || state.syncing ? 500 : 2000;
+    timer = setTimeout(look, document.hidden ? 15 * waits : waits);
   };
   listen('bridge-terminated', () => {
-    port = undefined;
-    changed(null);
+    ends += 1;
+    known = undefined; // what has failed meanwhile is to be done again, also when the next one is there at once
     look();
   });
-  listen('bridge-log', () => port ?? look()); // it may have just come up
+  listen('bridge-log', ({ payload }) => {
+    lastLine = payload.replace(/^\[[^\]]*\] [\d/]+ [\d:.]+ /, '').trim() || lastLine; // without program and time
+  });
+  addEventListener('visibilitychange', look);
   look();
+  return look;
 }

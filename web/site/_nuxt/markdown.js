@@ -6,50 +6,68 @@ export const element = (name, children = [], properties = {}) => {
   return made;
 };
 
-// Of a link or image, with or without "<>", and perhaps a title. It may hold parentheses.
+// In "()", perhaps within "<>" and with a title behind it. It may hold parentheses.
 const address = String.raw`\((?:<((?:\\.|[^\\<>])*)>|((?:\([^\s()]*\)|[^\s()])*))(?:\s+"(?:\\.|[^\\"])*")?\s*\)`;
 
+// A piece of the text between marks, whose last class of characters is still open for one more. No two pieces begin
+// alike, and there are only so many, or the search for a closing mark that isn't there could take forever.
+const piece = String.raw`\\[^]|\x60[^\x60]*\x60|[^\\\x60`;
+const some = '{1,5000}?';
+const letter = String.raw`[\p{L}\p{N}]`;
+
+// All are tried where one of `signs` stands, and the first that fits wins.
+const signs = /[`![<*~_\\]|https?:| {2,}\n/g;
 const spans = [
-  [/`([^`]+)`/, ([, code]) => element('code', [code])],
+  [/(?<!`)(`+)(?!`)([^]*?[^`])\1(?!`)/, ([, , code]) => element('code', [code.replace(/^ (.*\S.*) $/s, '$1')])],
   [
-    new RegExp(String.raw`!\[((?:\\.|[^\]\\])*)\]${address}`),
+    String.raw`!\[((?:\\.|[^\]\\])*)\]${address}`,
     ([, description]) => element('em', description ? inline(description) : ['Image']),
   ],
   [
-    new RegExp(String.raw`\[((?:!\[[^\]]*\]\([^)]*\)|\\.|[^\]\\])+)\]${address}`),
+    String.raw`\[((?:!\[[^\]]*\]\([^)]*\)|\\.|[^\]\\]){1,5000})\]${address}`,
     ([whole, text, enclosed, plain]) => {
       const href = (enclosed ?? plain).replace(/\\(.)/g, '$1');
       if (/^\/documents\/\d+$/.test(href)) return element('a', inline(text), { href });
       return /^(?:https?|mailto):/.test(href) ? link(text, href) : whole;
     },
   ],
-  [/<?(https?:\/\/[^\s<>]*[^\s<>.,;:!?)\]'"])>?/, ([, href]) => link(href, href)],
-  [/\*\*(.+?)\*\*/, ([, text]) => element('strong', inline(text))],
-  [/~~(.+?)~~/, ([, text]) => element('s', inline(text))],
-  [/\*([^\s*](?:[^*]*[^\s*])?)\*/, ([, text]) => element('em', inline(text))],
-  [/(?<![\p{L}\p{N}])_([^\s_](?:[^_]*[^\s_])?)_(?![\p{L}\p{N}])/u, ([, text]) => element('em', inline(text))],
-  [/\\([!-/:-@[-`{-~])/, ([, character]) => character],
-  [/<(b|i|s)>(.+?)<\/\1>/, ([, name, text]) => element(name, inline(text))],
+  [/<(https?:\/\/[^\s<>]*)>/, ([, href]) => link(href, href)],
+  [/https?:\/\/(?:\([^\s()<>]*\)|[^\s()<>])*(?:\([^\s()<>]*\)|[^\s()<>.,;:!?\]'"*])/, ([href]) => link(href, href)],
+  [String.raw`\*\*(?=\S)((?:${piece}])${some})(?<=\S)\*\*(?!\*)`, ([, text]) => element('strong', inline(text))],
+  [String.raw`\*(?![\s*])((?:\*\*|${piece}*])${some})(?<=\S)\*(?!\*)`, ([, text]) => element('em', inline(text))],
+  [
+    String.raw`(?<!${letter})_(?![\s_])((?:(?<=${letter})_(?=${letter})|${piece}_])${some})(?<=\S)_(?!${letter})`,
+    ([, text]) => element('em', inline(text)),
+  ],
+  [String.raw`~~(?=\S)((?:${piece}])${some})~~`, ([, text]) => element('s', inline(text))],
+  [/<(b|i|s)>([^]+?)<\/\1>/, ([, name, text]) => element(name, inline(text))],
   [/ {2,}\n|\\\n|<br>/, () => element('br')],
-];
+  [/\\([!-/:-@[-`{-~])/, ([, character]) => character],
+].map(([pattern, make]) => [new RegExp(pattern.source ?? pattern, 'uy'), make]);
 
 const link = (text, href) => element('a', inline(text.replace(/^https?:\/\//, '')), { href, target: '_blank' });
 
-// The span that begins first wins; of two that begin together, the one that stands first above.
 function inline(text) {
   const parts = [];
-  while (text) {
-    const found = spans.map(([pattern, make]) => ({ match: pattern.exec(text), make })).filter(({ match }) => match);
-    if (!found.length) break;
-    const { match, make } = found.reduce((first, other) => (other.match.index < first.match.index ? other : first));
-    parts.push(text.slice(0, match.index), make(match));
-    text = text.slice(match.index + match[0].length);
+  let done = 0;
+  for (const { index } of text.matchAll(signs)) {
+    if (index < done) continue; // within the last one
+    for (const [pattern, make] of spans) {
+      pattern.lastIndex = index;
+      const found = pattern.exec(text);
+      if (!found) continue;
+      parts.push(text.slice(done, index), make(found));
+      done = index + found[0].length;
+      break;
+    }
   }
-  return [...parts, text];
+  return [...parts, text.slice(done)];
 }
 
-const item = /^(\s*)(?:[-*+]|(\d+)[.)])\s+/;
-const startsBlock = /^\s*(?:#{1,6}\s|```|>|(?:[-*+]|\d+[.)])\s|([-*_])(?:\s*\1){2,}\s*$)/;
+const fence = /^\s*(`{3,})/;
+const rule = /^\s*([-*_])(?:\s*\1){2,}\s*$/;
+const item = /^(\s*)(?:([-*+])|(\d+)([.)]))(?:\s+|$)/;
+const startsBlock = (line) => /^\s*(?:#{1,6}\s|>)/.test(line) || [fence, rule, item].some((start) => start.test(line));
 const cells = (row) => row.replace(/^\s*\||\|\s*$/g, '').split(/(?<!\\)\|/).map((cell) => inline(cell.trim()));
 
 // Takes the lines of one block off the front of `lines`.
@@ -59,17 +77,18 @@ function block(lines) {
     return lines.splice(0, end < 0 ? lines.length : end);
   };
   const [line] = lines;
-  const heading = /^(#{1,6})\s+(.*?)\s*#*$/.exec(line);
+  const heading = /^(#{1,6})\s+(.*?)(?:\s+#+)?\s*$/.exec(line);
   if (heading) {
     lines.shift();
     return element(`h${heading[1].length}`, inline(heading[2]));
   }
-  if (/^\s*```/.test(line)) {
-    const code = takeWhile((next) => !/^\s*```\s*$/.test(next)).slice(1);
+  const [, marks] = fence.exec(line) ?? [];
+  if (marks) {
+    const code = takeWhile((next) => next.trim() !== marks).slice(1);
     lines.shift();
     return element('pre', [element('code', [code.join('\n')])]);
   }
-  if (/^\s*([-*_])(?:\s*\1){2,}\s*$/.test(line)) {
+  if (rule.test(line)) {
     lines.shift();
     return element('hr');
   }
@@ -81,24 +100,27 @@ function block(lines) {
   if (line.includes('|') && /^[\s|:-]*-[\s|:-]*$/.test(lines[1] ?? '')) {
     const [head, , ...rows] = takeWhile((next) => next.includes('|'));
     const row = (text, cell) => element('tr', cells(text).map((content) => element(cell, content)));
-    return element('table', [row(head, 'th'), ...rows.map((text) => row(text, 'td'))]);
+    const table = element('table', [row(head, 'th'), ...rows.map((text) => row(text, 'td'))]);
+    return element('div', [table], { className: 'wide', tabIndex: 0 }); // scrolls by itself, by keys too
   }
-  return element('p', inline(takeWhile((next) => next.trim() && !startsBlock.test(next)).join('\n')));
+  return element('p', inline(takeWhile((next) => next.trim() && !startsBlock(next)).join('\n')));
 }
 
-// What is indented below an item belongs to it.
+// What is indented below an item belongs to it. Another mark begins another list.
 function list(lines) {
-  const [, indent, number] = item.exec(lines[0]);
+  const [, indent, bullet, number, after] = item.exec(lines[0]);
   const made = element(number ? 'ol' : 'ul', [], number ? { start: Number(number) } : {});
   for (let match; lines.length && (match = item.exec(lines[0])) && match[1].length === indent.length; ) {
-    if (Boolean(match[2]) !== Boolean(number)) break;
-    const box = (line) => line.replace(/^\[( |x)\](?= |$)/i, (_, mark) => (mark === ' ' ? '☐' : '☑'));
-    const own = [box(lines.shift().slice(match[0].length))];
+    if (match[2] !== bullet || match[4] !== after) break;
+    const [, box, first] = /^(?:\[([ xX])\](?: |$))?(.*)$/s.exec(lines.shift().slice(match[0].length));
+    const own = [first];
     const margin = new RegExp(`^\\s{0,${match[0].length}}`);
     const belongs = (line) => !line.trim() || /^\s*/.exec(line)[0].length > indent.length;
     while (lines.length && belongs(lines[0])) own.push(lines.shift().replace(margin, ''));
-    const [first, ...rest] = blocks(own);
-    made.append(element('li', first?.localName === 'p' ? [...first.childNodes, ...rest] : [first ?? '', ...rest]));
+    const [text, ...rest] = blocks(own);
+    const content = text?.localName === 'p' ? [...text.childNodes, ...rest] : [text ?? '', ...rest];
+    if (box) content.unshift(element('input', [], { type: 'checkbox', checked: box !== ' ', disabled: true }), ' ');
+    made.append(element('li', content));
   }
   return made;
 }
@@ -112,4 +134,6 @@ function blocks(lines) {
   return made;
 }
 
-export const renderMarkdown = (text) => blocks(text.split(/\r?\n/));
+// Each block runs in the direction of its own script.
+export const renderMarkdown = (text) =>
+  blocks(text.split(/\r?\n/)).map((made) => Object.assign(made, { dir: made.localName === 'pre' ? 'ltr' : 'auto' }));

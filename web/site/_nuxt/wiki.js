@@ -1,236 +1,124 @@
-import { askTool, followBridge, runTool } from './bridge.js';
-import { element, renderMarkdown } from './markdown.js';
+// The main window: what can be read on the left, what is being read on the right, and how the wiki is.
+import { askTool, followWiki, showFolderOf, syncNow } from './bridge.js';
+import { refreshList, returnToList } from './list.js';
+import { element } from './markdown.js';
+import { notice } from './notices.js';
+import { open, refreshPage } from './page.js';
+import { visit } from './places.js';
+import { updateSheet } from './sheet.js';
+import { updateSignIn } from './sign_in.js';
+import { plainly } from './words.js';
 
-const { invoke, listen } = window.pelora;
+const { listen } = window.pelora;
 const $ = (id) => document.getElementById(id);
-const query = $('query');
-const results = $('results');
 
-const spaceNames = new Map();
-let running = false;
+let state = { trouble: '' };
+let isEmpty = true; // nothing of the wiki has been seen yet
+let isFirst = false; // it is only just being copied to this computer
 
-const ago = new Intl.RelativeTimeFormat('en', { numeric: 'auto' });
-function relativeTime(time) {
-  const days = (new Date(time) - Date.now()) / 86_400_000;
-  if (Number.isNaN(days)) return '';
-  const [size, unit] = [[365, 'year'], [30, 'month'], [7, 'week'], [1, 'day'], [1 / 24, 'hour']]
-    .find(([size]) => Math.abs(days) >= size) ?? [1 / 1440, 'minute'];
-  return ago.format(Math.trunc(days / size), unit);
-}
-
-const origin = ({ space_id: space, updated }) =>
-  [spaceNames.get(space), updated && relativeTime(updated)].filter(Boolean).join(' · ');
-
-// `text` with the beginnings of words marked that were searched for.
-function marked(text, words) {
-  const parts = words ? text.split(new RegExp(`(?<![\\p{L}\\p{N}])(${words.join('|')})`, 'giu')) : [text];
-  return parts.map((part, index) => (index % 2 ? element('mark', [part]) : part));
-}
-
-// --- Search -------------------------------------------------------------------------------------
-
-function resultLink(found, words) {
-  const snippet = found.snippet ? [element('p', marked(found.snippet, words))] : [];
-  const title = element('b', marked(found.title || 'Untitled', words));
-  return element('a', [title, ...snippet, element('small', [origin(found)])], { href: `/documents/${found.id}` });
-}
-
-function headingFor(text, count) {
-  if (text) return count ? 'Results' : `Nothing found for “${text}”`;
-  return count ? 'Recently updated' : 'No documents yet';
-}
-
-let searching = new AbortController();
-
-async function search() {
-  searching.abort();
-  const { signal } = (searching = new AbortController());
-  const text = query.value.trim();
-  const words = text.match(/[\p{L}\p{N}]+/gu);
-  const unfinished = /[\p{L}\p{N}]$/u.test(text) ? '*' : ''; // the last word may go on
-  const space = $('space').value && { space_id: Number($('space').value) };
-  try {
-    const found = text
-      ? await askTool('pelora_search', { query: text + unfinished, limit: 50, ...space }, signal)
-      : await askTool('pelora_list_recent', { limit: 50, ...space }, signal);
-    $('heading').textContent = headingFor(text, found.length);
-    results.replaceChildren(...found.map((document) => resultLink(document, words)));
-    markCurrent();
-  } catch (error) {
-    if (signal.aborted || !running) return;
-    const reason = String(error.message ?? error);
-    $('heading').textContent = reason.startsWith('nobody is signed in') ? 'Not signed in' : `Can't search: ${reason}`;
-    results.replaceChildren();
+// What the light shows and what it means. Where there is no room a second sentence is left out.
+function condition() {
+  if (state.trouble) return ['bad', "Pelora can't start"];
+  if ('trouble' in state) return ['busy', 'Starting'];
+  if (state.sign_in_expired) return ['bad', 'Your sign-in has expired'];
+  if (state.sync_error) {
+    const reason = plainly(state.sync_error);
+    const isOffline = reason.startsWith("Can't reach") && !isEmpty;
+    return isOffline ? ['busy', 'Offline. You can still read everything'] : ['bad', reason];
   }
+  return state.syncing ? ['busy', 'Updating'] : ['good', 'Up to date'];
 }
 
-async function loadSpaces() {
-  const spaces = await askTool('pelora_list_spaces');
-  for (const { id, name } of spaces) spaceNames.set(id, name);
-  const chosen = $('space').value;
-  $('space').replaceChildren($('space').options[0], ...spaces.map(({ id, name }) => new Option(name, id)));
-  $('space').value = chosen;
-  $('space').hidden = spaces.length === 0;
+// What the list says of the last changed documents, and where there are none.
+function recent() {
+  if (isFirst) return ['Getting your documents', 'You can read them as they come.'];
+  if (!isEmpty) return ['Recently updated', 'There are none in this space.'];
+  if (state.sync_error) return ['No documents yet', 'They come as soon as the service answers.'];
+  return ['No documents yet', 'Write the first one: Ctrl N'];
 }
 
-const refresh = async () => {
-  await loadSpaces().catch(() => {});
-  await search();
-};
-
-// --- Reading ------------------------------------------------------------------------------------
-
-const currentDocument = () => Number(/^\/documents\/(\d+)$/.exec(location.pathname)?.[1]);
-
-function markCurrent() {
-  for (const link of results.children) {
-    if (link.pathname === location.pathname) link.setAttribute('aria-current', 'page');
-    else link.removeAttribute('aria-current');
-  }
-}
-
-async function showDocument() {
-  const id = currentDocument();
-  const page = $('document');
-  markCurrent();
-  if (id) {
-    let content;
-    try {
-      const { _meta: read } = await runTool('pelora_read_doc', { id });
-      content = [element('small', [origin(read)]), element('h1', [read.title || 'Untitled']), ...renderMarkdown(read.body)];
-    } catch (error) {
-      content = [element('h1', ["This document can't be shown"]), String(error.message ?? error)];
-    }
-    if (id !== currentDocument()) return; // another one has been opened meanwhile
-    page.replaceChildren(...content);
-    page.parentElement.scrollTop = 0;
-  }
-  page.hidden = !id;
-  $('welcome').hidden = Boolean(id);
-}
-
-async function open(link) {
-  if (link.pathname !== location.pathname) history.pushState(null, '', link.pathname);
-  await showDocument();
-  $('document').focus(); // for the keys that scroll
-}
-
-// --- State of the bridge and the application ------------------------------------------------------
-
-function showState(light, state, account = '') {
+function showCondition() {
+  const [light, text] = condition();
   $('light').className = light;
-  $('state').textContent = state;
-  $('account').textContent = account;
+  if ($('state').textContent !== text) {
+    $('state').replaceChildren(...text.split(/(?<=\.)(?= )/).map((part) => element('span', [part])));
+  }
+  $('sync').hidden = 'trouble' in state;
 }
 
-async function showBridge(info) {
-  running = Boolean(info);
-  $('sync').disabled = !info?.signed_in;
-  if (!running) return showState('stopped', 'Bridge stopped', 'It starts again by itself');
-  showState('running', 'Bridge running', info.signed_in ? `Signed in to workspace ${info.tenant_id}` : 'Not signed in');
-  if (!info.signed_in) {
-    $('hint').textContent = 'To get your documents, open the sign-in link from your mail on this machine.';
-  }
-  await refresh();
-  if (currentDocument() && $('document').hidden) showDocument(); // the page began with one
+// The bridge's own words, and the way to its settings when they are what it can't read.
+function showTrouble() {
+  const [file] = /\/.*\/config\.json/.exec(state.trouble) ?? [];
+  notice('bridge', state.trouble && "Pelora can't start. It says: ", {
+    error: true,
+    detail: state.trouble,
+    action: file && 'Show the file',
+    act: () => showFolderOf(file).catch((error) => notice('folder', plainly(error), { error: true })),
+  });
 }
+
+async function show(told) {
+  state = told;
+  showCondition();
+  showTrouble();
+  if ('trouble' in told) return; // what is on the screen can still be read
+  updateSheet(told);
+  if (told.signed_in) {
+    isEmpty &&= !(await askTool('pelora_list_recent', { limit: 1 })).length;
+    isFirst = told.syncing && (isFirst || isEmpty);
+    await refreshList(...recent());
+    await refreshPage();
+  }
+  if (state !== told) return; // there is newer
+  showCondition();
+  updateSignIn({ isIn: told.signed_in, hasExpired: told.sign_in_expired, isEmpty });
+}
+
+const look = followWiki((told) => show(told).catch(reportError)); // when the bridge has ended, that is told next
 
 async function sync() {
-  const button = $('sync');
-  button.disabled = true;
-  button.textContent = 'Syncing';
-  try {
-    const { documents, spaces } = await invoke('bridge_sync_now');
-    const failure = documents.error || spaces.error;
-    if (failure) throw failure;
-    button.textContent = 'Synced';
-  } catch (error) {
-    // The shell waits for three seconds; a longer sync goes on without it.
-    const goesOn = String(error).startsWith('read:');
-    notify(goesOn ? 'Syncing a lot of documents. This goes on in the background.' : `Couldn't sync: ${error}`);
-  }
-  await refresh();
-  setTimeout(() => {
-    button.textContent = 'Sync';
-    button.disabled = !running;
-  }, 1500);
+  $('sync').classList.add('busy');
+  const isSeen = new Promise((resolve) => setTimeout(resolve, 600));
+  await syncNow().catch(() => {}); // how it went is told as the state of the wiki
+  await Promise.all([look(), isSeen]);
+  $('sync').classList.remove('busy');
 }
 
-function notify(text, action = 'Close', act = () => {}) {
-  const [paragraph, button] = $('notice').children;
-  paragraph.textContent = text;
-  button.textContent = action;
-  button.onclick = () => {
-    $('notice').hidden = true;
-    act();
-  };
-  $('notice').hidden = false;
-}
-
-function showUpdate({ state, reason }) {
-  if (state === 'updated') {
-    notify('A new version of Pelora is ready.', 'Show it', async () => {
-      await invoke('web_bundle_apply_update').catch(() => {}); // it may be in use already
-      location.reload();
-    });
-  } else if (state === 'incompatible') {
-    notify(`A new version of Pelora can't be shown here: ${reason}.`, 'Update', () => {
-      invoke('check_for_updates_now').catch((error) => notify(`Couldn't update: ${error}`));
-    });
-  }
-}
-
-// The link from a sign-in message is for the full application. The shell keeps it until that is there.
-let signingIn = false;
-function fetchApplication() {
-  signingIn = true;
-  notify('Getting the Pelora application, to sign you in.');
-  invoke('web_bundle_check_now');
-}
+// As soon as the service can be reached again.
+const retry = () => state.sync_error && !state.sign_in_expired && syncNow().catch(() => {});
+setInterval(retry, 30_000);
+addEventListener('online', retry);
 
 // --- Input ----------------------------------------------------------------------------------------
 
-query.addEventListener('input', () => {
-  results.scrollTop = 0;
-  search();
-});
-$('space').addEventListener('change', search);
 $('sync').addEventListener('click', sync);
+
 addEventListener('click', (event) => {
-  const link = event.target.closest('a[href^="/documents/"]'); // in the list or in a document
+  const link = event.target.closest('a[href^="/"]');
   if (!link) return;
   event.preventDefault();
-  open(link);
-});
-addEventListener('popstate', showDocument);
-addEventListener('focus', () => {
-  if (running && !results.contains(document.activeElement)) refresh(); // a sync may have brought something
+  if (link.id === 'back') return returnToList();
+  if (!link.pathname.startsWith('/documents/')) return visit(link.pathname);
+  if (!event.detail || !link.closest('#results')) return open(link.pathname);
+  visit(link.pathname); // with the mouse: the keys go on in the list
+  link.focus();
 });
 
 addEventListener('keydown', (event) => {
-  const typing = event.target.matches('input, select, textarea');
-  if ((event.key === '/' && !typing) || (event.key === 'k' && (event.ctrlKey || event.metaKey))) {
+  const isTyping = event.target.matches('input, select, textarea');
+  const isCommand = event.ctrlKey || event.metaKey;
+  if ((event.key === '/' && !isTyping) || (event.key === 'k' && isCommand)) {
     event.preventDefault();
-    query.select();
+    $('query').select();
   }
-  if (event.key === 'Escape' && !typing) (results.querySelector('[aria-current]') ?? query).focus();
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  const at = [...results.children].indexOf(document.activeElement);
-  if (!step || (at < 0 && document.activeElement !== query)) return;
-  event.preventDefault();
-  (results.children[at + step] ?? (at + step < 0 ? query : results.lastElementChild))?.focus();
+  if (event.key === 'Escape' && !isTyping) returnToList();
 });
 
 listen('menu-action', ({ payload }) => {
   if (payload === 'sync-now') sync();
-  if (payload === 'new-document') location.assign('/capture');
+  if (payload === 'new-document') visit('/new');
 });
-listen('deep-link', fetchApplication);
-listen('web-bundle://updated', () => showUpdate({ state: 'updated' }));
-listen('web-bundle://incompatible', ({ payload }) => showUpdate({ state: 'incompatible', ...payload }));
-listen('web-bundle://unavailable', ({ payload }) => {
-  if (signingIn) notify(`Can't sign in: ${payload.reason}`, 'Try again', fetchApplication);
-});
-invoke('web_bundle_status').then(showUpdate);
-$('welcome').hidden = Boolean(currentDocument());
-followBridge(showBridge);
+
+const place = () => document.body.classList.toggle('reads', location.pathname !== '/'); // for windows with one column
+addEventListener('visit', place);
+place();

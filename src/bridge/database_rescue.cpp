@@ -1,0 +1,45 @@
+#include "base/text.h"
+#include "bridge/database_connection.h"
+
+namespace pelora {
+
+Result<> Database::Connection::copyTables(Transaction& fresh, const std::vector<std::string_view>& unwanted) {
+  std::vector<std::pair<std::string, std::string>> tables;
+  // An older program that shares the file may have made some of them already.
+  constexpr auto all = R"(
+      SELECT name, replace(sql, 'CREATE TABLE', 'CREATE TABLE IF NOT EXISTS') FROM sqlite_schema
+        WHERE name NOT LIKE 'sqlite%' AND name IN (SELECT name FROM pragma_table_list WHERE type = 'table'))";
+  (void)run({all}, into(tables, [](const Row& row) { return std::pair(row.text(0), row.text(1)); }));
+  for (const auto& [table, statement] : tables) {
+    if (std::find(unwanted.begin(), unwanted.end(), table) != unwanted.end()) continue;
+    TRY(fresh.run({statement}));
+    TRY(copyRows(fresh, table));
+  }
+  return {};
+}
+
+Result<> Database::Connection::copyRows(Transaction& fresh, const std::string& table) {
+  std::vector<std::string> columns, keys;
+  (void)run({"SELECT '\"' || name || '\"' FROM pragma_table_info(?)", {table}}, into(columns, textOf(0)));
+  (void)run({"SELECT '\"' || name || '\" DESC' FROM pragma_table_info(?) WHERE pk > 0 ORDER BY pk", {table}},
+            into(keys, textOf(0)));
+  const auto names = text::join(columns, ", ");
+  const auto places = text::join(std::vector<std::string>(columns.size(), "?"), ", ");
+  const auto insert = fmt::format("INSERT OR IGNORE INTO \"{}\" ({}) VALUES ({})", table, names, places);
+  Result<> stored;
+  auto store = [&](const Row& row) {
+    std::vector<SQLValue> values;
+    for (int column = 0; column < int(columns.size()); ++column) values.push_back(row.value(column));
+    auto done = fresh.run({insert, std::move(values)});
+    if (!done) stored = fail(done.error());
+    return done.has_value();
+  };
+  // Up to the damage, from both ends. A table without rowid lies in the order of its key.
+  for (const auto& order : {std::string(), std::string("ORDER BY rowid DESC"), "ORDER BY " + text::join(keys, ", ")}) {
+    auto read = run({fmt::format("SELECT {} FROM \"{}\" {}", names, table, order)}, store);
+    if (read || !stored) break;
+  }
+  return stored;
+}
+
+}  // namespace pelora

@@ -1,0 +1,76 @@
+// What the pages under test see of the program and its bridge. Tests change `wiki` as they like, and `tell` events.
+const longText = Array.from({ length: 60 }, (_, line) => `Paragraph ${line}`).join('\n\n');
+
+window.wiki = {
+  state: {
+    signed_in: true,
+    write_enabled: true,
+    config_file: '/home/mara/config.json',
+    syncing: false,
+    sync_error: '',
+    sign_in_expired: false,
+    last_change: 1,
+  },
+  documents: [
+    { id: 1, title: 'Alarms', updated: '2025-09-12T09:00:00Z', body: longText },
+    { id: 2, title: 'Batteries', updated: '2025-09-11T09:00:00Z', body: 'They last for *years*.' },
+    { id: 3, title: 'Calibrating', updated: '2025-09-10T09:00:00Z', body: 'Once a year.' },
+  ],
+  isGone: false, // the bridge doesn't answer
+  refusal: '', // what every tool that writes fails with
+};
+
+const listeners = {};
+window.tell = (event, payload) => (listeners[event] ?? []).forEach((hear) => hear({ event, payload }));
+const program = {
+  bridge_get_port: () => 1,
+  web_bundle_status: () => ({ state: 'idle' }),
+  has_pending_deep_link: () => false,
+};
+window.pelora = {
+  invoke: async (command) => program[command]?.() ?? null,
+  listen: async (event, hear) => (listeners[event] ??= []).push(hear),
+};
+
+const tools = {
+  pelora_list_spaces: () => [],
+  pelora_list_recent: () => wiki.documents,
+  pelora_search: ({ query }) =>
+    wiki.documents.filter(({ title }) => title.toLowerCase().startsWith(query.replace('*', ''))),
+  pelora_read_doc: ({ id }) => wiki.documents.find((document) => document.id === id),
+  pelora_create_document({ title, markdown }) {
+    if (wiki.refusal) throw wiki.refusal;
+    wiki.documents.unshift({ id: 9, title, updated: new Date().toISOString(), body: markdown });
+    return { id: 9 };
+  },
+};
+window.fetch = async (address, { body } = {}) => {
+  if (wiki.isGone) throw new TypeError('Load failed');
+  if (new URL(address).pathname === '/wiki/state') return new Response(JSON.stringify(wiki.state));
+  const { name, arguments: given } = JSON.parse(body).params;
+  try {
+    const found = tools[name](given);
+    return new Response(JSON.stringify({ result: { _meta: found, content: [{ text: JSON.stringify(found) }] } }));
+  } catch (reason) {
+    return new Response(JSON.stringify({ result: { isError: true, content: [{ text: reason }] } }));
+  }
+};
+
+// --- What a user does and sees ----------------------------------------------------------------------
+
+window.until = async (isSo) => {
+  for (const end = Date.now() + 5000; Date.now() < end; await new Promise((go) => setTimeout(go, 5))) {
+    if (isSo()) return;
+  }
+  throw new Error(`never: ${isSo} in “${document.body.innerText}”`);
+};
+window.change = (part) => {
+  Object.assign(wiki.state, part);
+  dispatchEvent(new Event('visibilitychange')); // the page looks at once
+};
+window.write = (id, text) => {
+  document.getElementById(id).value = text;
+  document.getElementById(id).dispatchEvent(new Event('input', { bubbles: true }));
+};
+window.press = (key, more = {}) =>
+  document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more }));

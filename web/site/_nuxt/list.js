@@ -1,0 +1,170 @@
+// The documents to choose from: the last changed ones, or what a search has found.
+import { askTool } from './bridge.js';
+import { draftTitle } from './drafts.js';
+import { element } from './markdown.js';
+import { open } from './page.js';
+import { visit } from './places.js';
+import { chosenSpace, originOf, refreshSpaces } from './spaces.js';
+import { plainly } from './words.js';
+
+const $ = (id) => document.getElementById(id);
+const query = $('query');
+const results = $('results');
+const reading = $('reading');
+const most = 50;
+
+const links = () => [...results.querySelectorAll('a')];
+
+// `text` with the words marked that were searched for. The last one may go on.
+function marked(text, words) {
+  const wanted = words?.join('(?![\\p{L}\\p{N}])|');
+  const parts = wanted ? text.split(new RegExp(`(?<![\\p{L}\\p{N}])(${wanted})`, 'giu')) : [text];
+  return parts.map((part, index) => (index % 2 ? element('mark', [part]) : part));
+}
+
+function row(href, title, snippet, origin) {
+  const parts = [element('b', title), snippet ? element('p', snippet) : '', element('small', [origin])];
+  return element('li', [element('a', parts, { href, dir: 'auto' })]); // that of the title
+}
+
+function headingFor(text, found) {
+  if (!text) return recent.heading;
+  if (!found.length) return `Nothing found for “${text}”`;
+  if (found.cut) return `The first ${most} results`;
+  return found.length === 1 ? 'One result' : `${found.length} results`;
+}
+
+// What stands below the last row, if anything.
+function remarkOn(text, found) {
+  if (text) return found.cut ? `First ${most}. Add a word to narrow it down.` : '';
+  return found.length ? '' : recent.hint;
+}
+
+// The keys that go through the whole window stop at the open document's row, else at the first.
+function markCurrent() {
+  const all = links();
+  const current = all.find((link) => link.pathname === location.pathname);
+  for (const link of all) {
+    link.tabIndex = link === (current ?? all[0]) ? 0 : -1;
+    if (link === current) link.setAttribute('aria-current', 'page');
+    else link.removeAttribute('aria-current');
+  }
+}
+
+// Whoever goes through the list stays there, at the same document or the same place.
+function replaceRows(rows) {
+  const { activeElement: before } = document;
+  const place = links().indexOf(before);
+  results.replaceChildren(...rows);
+  markCurrent();
+  const all = links();
+  const same = all.find((link) => link.pathname === before.pathname) ?? all[Math.min(place, all.length - 1)] ?? query;
+  if (place >= 0) same.focus({ preventScroll: true });
+}
+
+let recent = {}; // what to say of the last changed ones: a heading, and a hint where there are none
+let draft = ''; // that is listed above the documents
+
+async function list(signal) {
+  const text = query.value.trim();
+  const words = text.match(/[\p{L}\p{N}]+/gu);
+  const unfinished = /[\p{L}\p{N}]$/u.test(text) ? '*' : ''; // the last word may go on
+  const found = text
+    ? await askTool('pelora_search', { query: text + unfinished, limit: most, ...chosenSpace() }, signal)
+    : await askTool('pelora_list_recent', { limit: most, ...chosenSpace() }, signal);
+  const rows = found.map((one) => {
+    const snippet = one.snippet && marked(one.snippet, words);
+    return row(`/documents/${one.id}`, marked(one.title || 'Untitled', words), snippet, originOf(one));
+  });
+  draft = text ? '' : draftTitle();
+  if (draft) rows.unshift(row('/new', [draft], '', 'Draft, only on this computer'));
+  const remark = remarkOn(text, found);
+  if (remark) rows.push(element('li', [remark]));
+  $('heading').textContent = headingFor(text, found);
+  replaceRows(rows);
+}
+
+let searching = new AbortController();
+let searched; // the last search
+
+function search() {
+  searching.abort();
+  const { signal } = (searching = new AbortController());
+  return (searched = list(signal).catch((error) => {
+    if (!signal.aborted) $('heading').textContent = plainly(error); // the rows stay
+  }));
+}
+
+function searchAnew() {
+  results.scrollTop = 0;
+  search();
+}
+
+export async function refreshList(heading, hint) {
+  recent = { heading, hint };
+  await refreshSpaces();
+  await search();
+}
+
+const hasRoom = () => matchMedia('(min-width: 42em)').matches; // for the document beside the list
+
+// From the document to its row.
+export function returnToList() {
+  const row = results.querySelector('[aria-current]') ?? query;
+  if (!hasRoom()) visit('/');
+  row.focus();
+}
+
+// The web view takes no more than ten new addresses a second.
+let lastGlance = 0;
+let nextGlance;
+function glance(path) {
+  clearTimeout(nextGlance);
+  const wait = lastGlance + 120 - Date.now();
+  if (wait > 0) {
+    nextGlance = setTimeout(glance, wait, path);
+  } else {
+    lastGlance = Date.now();
+    visit(path, { glance: true });
+  }
+}
+
+function go(link) {
+  link.focus();
+  link.scrollIntoView({ block: 'nearest' });
+  if (hasRoom()) glance(link.pathname);
+}
+
+const keys = {
+  ArrowDown: (all, at) => go(all[Math.min(at + 1, all.length - 1)]),
+  ArrowUp: (all, at) => (at > 0 ? go(all[at - 1]) : query.focus()),
+  Home: (all) => go(all[0]),
+  End: (all) => go(all.at(-1)),
+  ' ': () => reading.scrollBy(0, reading.clientHeight * 0.9),
+};
+
+results.addEventListener('keydown', (event) => {
+  const plain = !(event.altKey || event.ctrlKey || event.metaKey || event.shiftKey);
+  const at = links().indexOf(document.activeElement);
+  if (!plain || at < 0 || !keys[event.key]) return;
+  event.preventDefault();
+  keys[event.key](links(), at);
+});
+
+query.addEventListener('keydown', async (event) => {
+  if (event.isComposing) return;
+  if (event.key === 'ArrowDown' && links().length) {
+    event.preventDefault();
+    go(links()[0]);
+  }
+  if (event.key === 'Enter') {
+    await searched; // for what has just been typed
+    if (links().length) open(links()[0].pathname);
+  }
+});
+query.addEventListener('input', searchAnew);
+$('space').addEventListener('change', searchAnew);
+addEventListener('visit', () => {
+  markCurrent();
+  if (draftTitle() !== draft && !query.value.trim()) searchAnew();
+});

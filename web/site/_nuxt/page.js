@@ -1,0 +1,68 @@
+// The document that is being read.
+import { runTool } from './bridge.js';
+import { element, renderMarkdown } from './markdown.js';
+import { arrive, documentID, isWriting, visit } from './places.js';
+import { originOf } from './spaces.js';
+import { plainly } from './words.js';
+
+const page = document.getElementById('page');
+const reading = document.getElementById('reading');
+let shown = ''; // what the bridge told of the document on the screen; empty after a failure
+let wantsFocus = false;
+
+async function read(id) {
+  try {
+    const { _meta: found } = await runTool('pelora_read_doc', { id });
+    const origin = originOf(found);
+    const title = [element('h1', [found.title || 'Untitled']), element('small', [origin])];
+    const content = [element('header', title, { dir: 'auto' }), ...renderMarkdown(found.body)];
+    return { text: JSON.stringify([found, origin]), title: found.title, content };
+  } catch (error) {
+    return { text: '', content: [element('h1', ["This document can't be shown"]), element('p', [plainly(error)])] };
+  }
+}
+
+async function show() {
+  const id = documentID();
+  const { text, title, content } = id ? await read(id) : { text: '', content: [] };
+  if (id !== documentID()) return; // another one has been opened meanwhile
+  shown = text;
+  page.replaceChildren(...content);
+  page.hidden = !id;
+  document.getElementById('welcome').hidden = Boolean(id);
+  reading.hidden = isWriting();
+  page.ariaLabel = title ?? '';
+  document.title = title || (isWriting() ? 'New document' : 'Pelora');
+  arrive();
+  if (wantsFocus) page.focus({ preventScroll: true }); // for the keys that scroll
+  wantsFocus = false;
+}
+
+// Takes over what others have changed. What is being read stays where it is on the screen.
+export async function refreshPage() {
+  const id = documentID();
+  if (!id) return;
+  if (!shown) return show();
+  const { text, content } = await read(id);
+  if (id !== documentID() || text === shown) return;
+  if (!text) return; // it has been removed; whoever reads it may finish
+  const placeOf = (part) => part.getBoundingClientRect();
+  const isBelow = (part) => placeOf(part).bottom > placeOf(reading).top;
+  const first = [...page.children].find(isBelow) ?? page.lastElementChild;
+  const before = placeOf(first).top;
+  shown = text;
+  page.replaceChildren(...content);
+  const same = content.find((part) => part.textContent === first.textContent);
+  if (same) reading.scrollTop += placeOf(same).top - before;
+}
+
+// Shows a document and goes there with the keyboard.
+export function open(path) {
+  const isThere = path === location.pathname;
+  wantsFocus = !isThere;
+  visit(path);
+  if (isThere) page.focus({ preventScroll: true });
+}
+
+addEventListener('visit', show);
+if (!documentID()) show(); // a document waits for the bridge

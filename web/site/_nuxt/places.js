@@ -1,0 +1,51 @@
+// The addresses within this page, and the way back: every entry of the history knows how far its page was read.
+// Whoever shows something listens for "visit".
+
+const reading = document.getElementById('reading');
+const kept = 'pelora.read';
+const tops = JSON.parse(sessionStorage.getItem(kept)) ?? {};
+const entry = () => history.state?.entry ?? 0;
+let shown = entry(); // the one whose page is on the screen
+
+const remember = () => (tops[shown] = reading.scrollTop);
+const tell = () => dispatchEvent(new Event('visit'));
+
+export const documentID = () => Number(/^\/documents\/(\d+)$/.exec(location.pathname)?.[1] ?? 0);
+export const isWriting = () => location.pathname === '/new';
+
+// A glance is a page that was only passed by: the next one takes its place in the history. `instead` does so
+// with any page.
+export function visit(path, { glance = false, instead = false } = {}) {
+  remember();
+  if (path === location.pathname) {
+    if (glance || !history.state?.glance) return;
+    history.replaceState({ ...history.state, glance }, ''); // whoever passed by stays
+    return tell();
+  }
+  const replaces = instead || history.state?.glance;
+  const next = replaces ? entry() : Date.now();
+  delete tops[next];
+  history[replaces ? 'replaceState' : 'pushState']({ entry: next, glance, within: true }, '', path);
+  tell();
+}
+
+// To the last page, or to the first one of all when the program began with this.
+export function leave() {
+  if (history.state?.within) history.back();
+  else visit('/', { instead: true });
+}
+
+// To be called when the page of the present address is there.
+export function arrive() {
+  shown = entry();
+  reading.scrollTop = tops[shown] ?? 0;
+}
+
+addEventListener('popstate', () => {
+  remember();
+  tell();
+});
+addEventListener('pagehide', () => {
+  remember();
+  sessionStorage.setItem(kept, JSON.stringify(tops));
+});

@@ -1,0 +1,23 @@
+// The spaces of the wiki, by which the list can be narrowed.
+import { askTool } from './bridge.js';
+import { dayOf } from './words.js';
+
+const select = document.getElementById('space');
+const names = new Map();
+
+export async function refreshSpaces() {
+  const spaces = await askTool('pelora_list_spaces');
+  for (const { id, name } of spaces) names.set(id, name);
+  const chosen = select.value;
+  select.replaceChildren(select.options[0], ...spaces.map(({ id, name }) => new Option(name, id)));
+  select.value = chosen;
+  if (select.selectedIndex < 0) select.value = ''; // it has been removed
+  select.hidden = !spaces.length;
+}
+
+// For a tool's arguments.
+export const chosenSpace = () => (select.value ? { space_id: Number(select.value) } : {});
+
+// Where a document belongs, and when it was last changed.
+export const originOf = ({ space_id: space, updated }) =>
+  [names.get(space), dayOf(updated)].filter(Boolean).join(' · ');

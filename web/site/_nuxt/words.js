@@ -1,0 +1,40 @@
+// Failures and days in the words of people.
+
+// What others say, and what that means to whoever reads or writes here.
+const meanings = [
+  [/write tools are disabled/, 'Saving to the wiki is switched off on this computer.'],
+  [/nobody is signed in/, "You aren't signed in."],
+  [/sign-in has expired/, 'Your sign-in has expired.'],
+  [/HTTP 403/, "You aren't allowed to do this."],
+  [/not found in local cache/, "It isn't on this computer. It may have been removed, or not have arrived yet."],
+  [/HTTP (5|429)/, "The service can't answer at the moment."],
+  [/HTTP \d/, "The service didn't understand what Pelora asked."],
+  [/disk( is)? full|no space left/i, "This computer's disk is full."],
+  [/the bridge has ended|bridge_port|^read .*config\.json.*no such file/i, 'Pelora is still starting.'],
+  [/config\.json|^parse:/, "Pelora's settings can't be read."],
+  [/local folder/, "The folder can't be opened."],
+  [/certificate|ssl/i, "The connection to the service isn't safe."],
+  [/host not found|connect|no answer|silent|in time|too long|too slowly|deadline|timed out|unreachable|proxy/i,
+   "Can't reach the service."],
+];
+
+export function plainly(error) {
+  const reason = String(error?.message ?? error);
+  const known = meanings.find(([words]) => words.test(reason));
+  return known ? known[1] : `${reason[0]?.toUpperCase() ?? ''}${reason.slice(1)}.`;
+}
+
+const part = (time, options) => new Intl.DateTimeFormat('en', options).format(time);
+const clock = new Intl.DateTimeFormat('en-GB', { timeStyle: 'short' });
+
+// By the calendar: what was written late last night is from yesterday.
+export function dayOf(text, now = new Date()) {
+  const time = new Date(text);
+  if (Number.isNaN(time.getTime())) return '';
+  const midnight = (day) => new Date(day.getFullYear(), day.getMonth(), day.getDate());
+  const days = Math.round((midnight(now) - midnight(time)) / 86_400_000);
+  if (days === 0) return `Today, ${clock.format(time)}`;
+  if (days === 1) return 'Yesterday';
+  if (days > 1 && days < 7) return part(time, { weekday: 'long' });
+  return `${time.getDate()} ${part(time, { month: 'short' })} ${time.getFullYear()}`;
+}
