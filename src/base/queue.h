@@ -71,7 +71,7 @@ class Queue {
   std::deque<T> pollAll() {
     std::lock_guard lock(mutex_);
     auto items = std::exchange(items_, {});
-    if (!items.empty()) wakeAll(lock);
+    if (!items.empty()) wakeNext(lock);
     return items;
   }
 

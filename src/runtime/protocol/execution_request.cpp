@@ -8,16 +8,12 @@ namespace pelora::runtime {
 
 namespace {
 
-using text::isBlank;
+using text::isBlank, text::isOneOf;
 
 constexpr std::size_t mostControls = 16;
 constexpr std::string_view profiles[] = {"chat", "site", "coding", "design", "document", "automation", "structured"};
 constexpr std::string_view postures[] = {"ask", "auto", "auto-outward", "auto-accept-edits"};
 constexpr std::string_view accesses[] = {"", "read-only", "workspace-write"};
-
-bool isOneOf(const auto& list, std::string_view value) {
-  return std::find(std::begin(list), std::end(list), value) != std::end(list);
-}
 
 bool isIdentified(const ExecutionRequest& request) {
   const std::string_view names[] = {request.requestID, request.logicalConversationID, request.segmentID,
@@ -64,11 +60,11 @@ Result<> validateRequest(const ExecutionRequest& request, const RuntimeCapabilit
   if (request.controls.size() > mostControls) return fail("too many model control selections");
   if (request.schemaVersion != 1) return fail("unsupported schema version {}", request.schemaVersion);
   if (!isIdentified(request)) return fail("execution request identity is incomplete");
-  if (!isOneOf(profiles, request.profile)) return fail("execution profile is not supported");
+  if (!isOneOf(request.profile, profiles)) return fail("execution profile is not supported");
   if (request.operation != "respond") return fail("execution operation is not supported");
   if (!capabilities.textOutput) return fail("provider does not support text output");
-  if (!isOneOf(postures, request.permissionPosture)) return fail("permission posture is not supported");
-  if (!isOneOf(accesses, request.workspaceAccess)) return fail("workspace access is not supported");
+  if (!isOneOf(request.permissionPosture, postures)) return fail("permission posture is not supported");
+  if (!isOneOf(request.workspaceAccess, accesses)) return fail("workspace access is not supported");
   if (!request.serviceTier.empty() && request.serviceTier != "fast") return fail("service tier is not supported");
   if (isBlank(request.resourceType) != isBlank(request.resourceRef)) {
     return fail("execution resource context is incomplete");
@@ -122,10 +118,10 @@ Result<ExecutionRequest> resolveModelControls(ExecutionRequest request, const Pr
       return fail("model control {} is not supported by this adapter", text::quote(control));
     }
   }
-  if (!request.reasoningEffort.empty() && !isOneOf(model->reasoningEfforts, request.reasoningEffort)) {
+  if (!request.reasoningEffort.empty() && !isOneOf(request.reasoningEffort, model->reasoningEfforts)) {
     return fail("selected reasoning effort is not available for this model");
   }
-  if (!request.serviceTier.empty() && !isOneOf(model->speedTiers, request.serviceTier)) {
+  if (!request.serviceTier.empty() && !isOneOf(request.serviceTier, model->speedTiers)) {
     return fail("selected speed is not available for this model");
   }
   return request;

@@ -8,14 +8,10 @@ namespace pelora::runtime {
 
 namespace {
 
-using text::isBlank;
+using text::isBlank, text::isOneOf;
 
 constexpr std::string_view locations[] = {"desktop", "cloud", "paired-desktop"};
 constexpr std::string_view healthStates[] = {"ready", "degraded", "updating", "unavailable", "authentication-required"};
-
-bool isOneOf(const auto& list, std::string_view value) {
-  return std::find(std::begin(list), std::end(list), value) != std::end(list);
-}
 
 // Whether no item's `member` is blank, or the same as an earlier one's.
 template <class Item>
@@ -39,8 +35,8 @@ Result<> validateInstance(const ProviderInstance& instance) {
   for (const auto& member : {instance.id, instance.provider, instance.label, instance.runnerID}) {
     if (isBlank(member)) return fail("provider instance identity is incomplete");
   }
-  if (!isOneOf(locations, instance.location)) return fail("provider location is not supported");
-  if (!isOneOf(healthStates, instance.health.state)) return fail("provider health state is not supported");
+  if (!isOneOf(instance.location, locations)) return fail("provider location is not supported");
+  if (!isOneOf(instance.health.state, healthStates)) return fail("provider health state is not supported");
   if (!instance.health.checkedAt) return fail("provider health has no check time");
   for (const auto& model : instance.models) {
     if (isBlank(model.id)) return fail("provider model has no id");
