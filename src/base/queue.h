@@ -67,6 +67,14 @@ class Queue {
     return takeFirst(lock);
   }
 
+  // All that are there already. Whoever fills the queue is woken once, not after each item.
+  std::deque<T> pollAll() {
+    std::lock_guard lock(mutex_);
+    auto items = std::exchange(items_, {});
+    if (!items.empty()) wakeNext(lock);
+    return items;
+  }
+
   void close() {
     std::lock_guard lock(mutex_);
     closed_ = true;

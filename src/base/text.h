@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <charconv>
 #include <concepts>
 #include <optional>
@@ -18,6 +19,11 @@ inline bool isBlank(std::string_view text) { return trim(text).empty(); }
 // Changes ASCII letters only.
 std::string lower(std::string_view text);
 bool sameIgnoringCase(std::string_view a, std::string_view b);
+
+// For a list of texts of any kind.
+constexpr bool isOneOf(std::string_view text, const auto& list) {
+  return std::find(std::begin(list), std::end(list), text) != std::end(list);
+}
 
 std::vector<std::string_view> split(std::string_view text, std::string_view separator);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);

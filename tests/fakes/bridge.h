@@ -6,16 +6,17 @@
 
 namespace pelora::fakes {
 
-// A bridge with a folder and a configuration of its own, signed in as user 7 of tenant 3.
+// A bridge with a folder and a configuration of its own, signed in as user 7 of tenant 3. Given a folder, it goes on
+// with what an earlier one left there.
 class TestBridge {
  public:
   explicit TestBridge(const std::vector<Database::Schema>& schemas = {},
-                      const std::function<void(Config&)>& change = {})
-      : bridge_(parts(schemas, change)) {}
+                      const std::function<void(Config&)>& change = {}, const fs::path& folder = {})
+      : folder_(folder.empty() ? own_.path() : folder), bridge_(parts(schemas, change)) {}
 
   Bridge& operator*() { return bridge_; }
   Bridge* operator->() { return &bridge_; }
-  const fs::path& folder() const { return folder_.path(); }
+  const fs::path& folder() const { return folder_; }
 
  private:
   Bridge::Parts parts(const std::vector<Database::Schema>& schemas, const std::function<void(Config&)>& change) {
@@ -35,7 +36,8 @@ class TestBridge {
     return parts;
   }
 
-  Folder folder_;
+  Folder own_;
+  const fs::path folder_;
   Bridge bridge_;
 };
 

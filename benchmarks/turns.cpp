@@ -1,0 +1,156 @@
+// What AI turns cost beside the models: to store their events, to follow them, and to open a session again.
+
+#include <thread>
+
+#include "fakes/bridge.h"
+#include "measure.h"
+#include "runtime/protocol/adapter.h"
+#include "runtime/store.h"
+
+namespace pelora::bench {
+namespace {
+
+using fakes::need;
+
+constexpr int pieces = 100'000, readers = 3, mostAtOnce = 1000;
+constexpr int turns = 50, piecesOfEach = 40;
+
+double secondsSince(Clock::time_point start) { return std::chrono::duration<double>(Clock::now() - start).count(); }
+double millisecondsSince(Clock::time_point start) { return secondsSince(start) * 1000; }
+
+struct Session {
+  fakes::TestBridge bridge{{runtime::schema()}};
+  const Account account = accountOf(*bridge->config());
+  runtime::Store store{*bridge, need(runtime::loadOrCreateKey(*bridge->config()))};
+  const runtime::Admission at = admit("chat");
+
+  runtime::Admission admit(const std::string& conversation) {
+    return need(store.admit(account, {.logicalConversationID = conversation},
+                            {.location = "desktop", .health = {.state = "ready"}}));
+  }
+};
+
+runtime::EventEnvelope piece(const std::string& turn, int number) {
+  return {.eventID = fmt::format("{}-{}", turn, number),
+          .occurredAt = Time::now(),
+          .kind = "message.delta",
+          .data = {.text = "a word or two ", .role = "assistant"}};
+}
+
+void follow(Session& session) {
+  Waiter waiter{Context()};
+  auto watch = session.store.watch(session.at.sessionID, waiter);
+  std::size_t bytes = 0;
+  for (std::uint64_t last = 0; last < pieces;) {
+    auto events = need(session.store.readEvents(Context(), session.account, session.at.sessionID, last, mostAtOnce));
+    for (const auto& event : events) bytes += runtime::canonicalRuntimeFrame(event).size();
+    if (events.empty()) {
+      waiter.wait();
+    } else {
+      last = events.back().sequence;
+    }
+  }
+}
+
+// Pieces a second, when nobody else has a part in it.
+double rateAlone() {
+  Session session;
+  const auto turn = newUUID();
+  auto start = Clock::now();
+  runtime::EventQueue events(500);
+  for (int i = 1; i <= pieces; ++i) {
+    events.offer(piece(turn, i));
+    if (i % 500 == 0) need(session.store.appendEvents(session.at, events));
+  }
+  return pieces / secondsSince(start);
+}
+
+// The same when an agent sends them, and three clients follow.
+double rateOfTurn() {
+  Session session;
+  runtime::EventQueue events(64);
+  auto start = Clock::now();
+  std::vector<std::jthread> others;
+  others.emplace_back([&, turn = newUUID()] {
+    for (int i = 1; i <= pieces; ++i) need(events.push(Context(), piece(turn, i)));
+    events.close();
+  });
+  for (int i = 0; i < readers; ++i) others.emplace_back([&] { follow(session); });
+  while (waitAny(Context(), events) && !need(session.store.appendEvents(session.at, events)).empty()) {
+  }
+  others.clear();
+  return pieces / secondsSince(start);
+}
+
+// For one piece of each of fifty tasks that wait for every one of theirs.
+template <class Store>
+double millisecondsSideBySide(Store store) {
+  auto start = Clock::now();
+  std::vector<std::jthread> running;
+  for (int turn = 0; turn < turns; ++turn) {
+    running.emplace_back([&, turn] {
+      for (int i = 0; i < piecesOfEach; ++i) store(turn, i);
+    });
+  }
+  running.clear();
+  return millisecondsSince(start) / piecesOfEach;
+}
+
+double millisecondsOfRow() {
+  Session session;
+  auto& database = session.bridge->database();
+  need(database.run({"CREATE TABLE pieces (id INTEGER PRIMARY KEY, body TEXT)"}));
+  return millisecondsSideBySide(
+      [&](int, int) { need(database.run({"INSERT INTO pieces (body) VALUES ('a word or two')"})); });
+}
+
+double millisecondsOfPiece() {
+  Session session;
+  std::vector<runtime::Admission> admitted;
+  for (int turn = 0; turn < turns; ++turn) {
+    admitted.push_back(session.admit(fmt::format("chat:{}", turn)));
+  }
+  return millisecondsSideBySide(
+      [&](int turn, int i) { need(session.store.appendEvent(admitted[std::size_t(turn)], piece("a", i))); });
+}
+
+void measureOpening() {
+  constexpr int events = 10'000;
+  Session session;
+  runtime::EventQueue queue(events);
+  for (int i = 0; i < events; ++i) queue.offer(piece("a", i));
+  need(session.store.appendEvents(session.at, queue));
+  auto readRows = [&] {
+    auto start = Clock::now();
+    std::vector<std::string> rows;
+    need(session.bridge->database().read(Context(), {"SELECT data FROM ai_runtime_events"}, into(rows, textOf(0))));
+    return millisecondsSince(start);
+  };
+  auto open = [&] {
+    auto start = Clock::now();
+    std::string frames;
+    for (const auto& event :
+         need(session.store.readEvents(Context(), session.account, session.at.sessionID, 0, events))) {
+      frames += runtime::canonicalRuntimeFrame(event);
+    }
+    return millisecondsSince(start);
+  };
+  auto times = alternate(readRows, open);
+  report("a session of 10,000 events opens", fmt::format("{:.1f} ms", times.floor),
+         fmt::format("{:.1f} ms", times.reached), "at most 50 ms", times.reached <= 50);
+}
+
+void run() {
+  auto rates = alternate(rateAlone, rateOfTurn, 5);
+  report("pieces of one turn, stored and followed", fmt::format("{:.0f}/s", rates.floor),
+         fmt::format("{:.0f}/s", rates.reached), fmt::format("50 %: {:.0f} %", 100 * rates.ratio), rates.ratio >= 0.5);
+  auto times = alternate(millisecondsOfRow, millisecondsOfPiece, 5);
+  report("a piece of one of 50 turns", fmt::format("{:.2f} ms", times.floor), fmt::format("{:.2f} ms", times.reached),
+         "at most 10 ms more", times.reached <= times.floor + 10);
+  measureOpening();
+}
+
+}  // namespace
+}  // namespace pelora::bench
+
+int main() { pelora::bench::run(); }

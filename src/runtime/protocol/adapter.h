@@ -1,0 +1,103 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/queue.h"
+#include "runtime/protocol/execution_request.h"
+#include "runtime/protocol/provider_instance.h"
+#include "runtime/protocol/runtime_event.h"
+
+namespace pelora::runtime {
+
+using EventQueue = Queue<EventEnvelope>;
+
+// A turn that has begun.
+struct SessionHandle {
+  std::string nativeSessionRef;  // with which a later turn goes on; empty where there is nothing to go on with
+  std::shared_ptr<EventQueue> events;
+};
+
+struct ApprovalResolution {
+  std::string requestID;
+  std::string decision;  // "allow" or "deny"
+  std::string scope;     // "once" or "session"
+
+  void members(auto&& json) {
+    json("requestId", requestID);
+    json("decision", decision);
+    json("scope", scope, json::OmitEmpty);
+  }
+};
+
+struct QuestionResolution {
+  std::string requestID, answer;
+
+  void members(auto&& json) {
+    json("requestId", requestID);
+    json("answer", answer);
+  }
+};
+
+// Somebody who does AI turns: an agent program, or a model. Any thread may call anything.
+//
+// The context of start() and resume() is the life of the turn, and must outlast the request that asked for it.
+// When it ends, later events are dropped and the queue closes. The queue is bounded and closes exactly once, at the
+// turn's end; whoever started the turn reads until then, as one full queue may hold up every session of an agent.
+// Only the closed queue ends a turn: events may follow an "error" or a status of "completed". The conversation and
+// segment of each event are the request's.
+//
+// There is one turn a segment: let its queue close before the next one starts.
+class Adapter {
+ public:
+  virtual ~Adapter() = default;
+
+  // May run programs and take ten seconds: never under a lock.
+  virtual Result<ProviderInstance> describe(const Context& context) = 0;
+
+  virtual Result<SessionHandle> start(const Context& context, const ExecutionRequest& request) = 0;
+  // Goes on where the request's resumeCursor left off. Fails when the agent has forgotten that.
+  virtual Result<SessionHandle> resume(const Context& context, const ExecutionRequest& request) = 0;
+
+  virtual Result<> steer(const Context& context, const std::string& segmentID, const std::string& input) = 0;
+  virtual Result<> interrupt(const Context& context, const std::string& segmentID) = 0;
+  // Succeeds when nothing runs. Its context must not be the one of the work that has just been cancelled.
+  virtual Result<> stop(const Context& context, const std::string& segmentID) = 0;
+
+  // Answers to "approval.requested" and "question.requested".
+  virtual Result<> resolveApproval(const Context& context, const std::string& segmentID,
+                                   const ApprovalResolution& resolution) = 0;
+  virtual Result<> resolveQuestion(const Context& context, const std::string& segmentID,
+                                   const QuestionResolution& resolution) = 0;
+
+  // Ends what runs, for good.
+  virtual Result<> close() { return {}; }
+};
+
+// An adapter with the description it has just given.
+struct Provider {
+  std::shared_ptr<Adapter> adapter;
+  ProviderInstance instance;
+};
+
+// Everybody who does AI turns on this machine, by the ids of their instances: "cloud-desktop", "claude-desktop",
+// "codex-desktop", "cursor-desktop", "opencode-desktop", "local-desktop". Right after the start of the bridge, and
+// after a sign-in, they are still being made: calls wait for that as long as their context lasts. Any thread may
+// call.
+class Adapters {
+ public:
+  virtual ~Adapters() = default;
+
+  // Fails with errors::notFound for an unknown id.
+  virtual Result<Provider> resolve(const Context& context, std::string_view instanceID) = 0;
+
+  // All of them, sorted by id. Fails when one can't describe itself.
+  virtual Result<std::vector<ProviderInstance>> instances(const Context& context) = 0;
+
+  // Asks every provider for its models again.
+  virtual void refreshCatalogues(const Context& context) = 0;
+};
+
+}  // namespace pelora::runtime

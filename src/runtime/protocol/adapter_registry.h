@@ -1,0 +1,38 @@
+#pragma once
+
+#include <map>
+#include <shared_mutex>
+
+#include "runtime/protocol/adapter.h"
+
+namespace pelora::runtime {
+
+// Adapters that can be closed and made anew while turns still use the old ones.
+class AdapterRegistry : public Adapters {
+ public:
+  using ByID = std::map<std::string, std::shared_ptr<Adapter>>;  // by the id of their instance
+
+  // Asks the adapter for its description and keeps it under the id there, in the place of an earlier one.
+  Result<> add(const Context& context, std::shared_ptr<Adapter> adapter);
+
+  // No more will be added: from now on an unknown id fails at once.
+  void complete();
+
+  // Closes all adapters and forgets them. Calls wait for complete() again. Returns the first error.
+  Result<> close();
+
+  ByID adapters() const;  // those that are there now
+
+  Result<Provider> resolve(const Context& context, std::string_view instanceID) override;
+  Result<std::vector<ProviderInstance>> instances(const Context& context) override;
+  void refreshCatalogues(const Context&) override {}
+
+ private:
+  Result<ByID> completed(const Context& context) const;
+
+  mutable std::shared_mutex mutex_;
+  ByID adapters_;
+  Context incomplete_;  // ends with complete()
+};
+
+}  // namespace pelora::runtime

@@ -1,0 +1,136 @@
+#include "runtime/protocol/display_text.h"
+
+#include <re2/re2.h>
+
+#include "base/text.h"
+
+namespace pelora::runtime {
+
+namespace {
+
+// Replaces what the pattern's one group holds, wherever it matches.
+template <class Replace>
+std::string replaceEach(std::string text, const RE2& pattern, Replace replace) {
+  std::string replaced;
+  std::size_t done = 0;
+  re2::StringPiece found[2];
+  while (pattern.Match(text, done, text.size(), RE2::UNANCHORED, found, 2)) {
+    auto start = std::size_t(found[1].data() - text.data());
+    replaced.append(text, done, start - done);
+    replaced += replace({found[1].data(), found[1].size()});
+    done = start + found[1].size();
+  }
+  if (done == 0) return text;
+  return replaced.append(text, done);
+}
+
+// The shell runs what stands in quotes, too, and whoever allows a command has to see it.
+bool runsSomething(std::string_view value) {
+  return value.find("$(") != std::string_view::npos || value.find('`') != std::string_view::npos;
+}
+
+struct Secret {
+  RE2 pattern;
+  std::string_view shown = "[redacted]";
+};
+
+std::string redactSecrets(std::string text) {
+  // Without quotes it ends where another command could begin.
+  const std::string plain = R"re([^\s"'`,;&|<>()]+)re";
+  const std::string value = R"re((?:\\?"[^"]*"|'[^']*'|)re" + plain + ")";
+  static const Secret secrets[] = {
+      // Authorization: Basic …
+      {R"re((?i)authorization["'\\]*\s*[:=]\s*((?:(?:basic|bearer|digest|token)\s+)?)re" + value + ")"},
+      {R"re((?i)\bbearer\s+([\w.~+/=-]{4,}))re"},
+      // https://user:password@…
+      {R"re(\b[A-Za-z][A-Za-z0-9+.-]*://([^\s/@"'`;&|<>()]+)@)re"},
+      {R"re(\bcurl\b[^;&|]*\s(?:-u|--user|--proxy-user)[\s=]\s*["']?([^\s:"']+:)re" + plain + ")"},
+      {R"re((?i)--?[\w-]*(?:api-?key|token|secret|password|passphrase)\s+()re" + value + ")"},
+      // password: …, AWS_SECRET_ACCESS_KEY=…, "apiKey": "…"
+      {R"re((?i)(?:(?:api|access|private)[_-]?key|token|secret|password|passphrase)(["'\\]*\s*[:=]\s*)re" + value + ")",
+       "=[redacted]"},
+  };
+  for (const auto& [pattern, shown] : secrets) {
+    text = replaceEach(std::move(text), pattern,
+                       [&shown = shown](std::string_view found) { return runsSomething(found) ? found : shown; });
+  }
+  return text;
+}
+
+template <class Show>
+std::string replacePaths(std::string text, Show show) {
+  static const RE2 windowsPath(R"re((?i)\b([a-z]:[\\/][^\s"'<>]+))re");
+  static const RE2 unixPath(R"re((?:^|[\s("'=])(/(?:[^/\s"'<>]+/*)+))re");
+  return replaceEach(replaceEach(std::move(text), windowsPath, show), unixPath, show);
+}
+
+std::string cut(std::string_view text, std::size_t most) {
+  auto start = text::cutBytes(text, most);
+  return std::string(start) + (start.size() < text.size() ? "..." : "");
+}
+
+std::string withSlashes(std::string_view path) {
+  std::string text(path);
+  std::replace(text.begin(), text.end(), '\\', '/');
+  return text;
+}
+
+bool startsWithDrive(std::string_view path) { return path.size() > 1 && path[1] == ':'; }
+
+}  // namespace
+
+std::string sanitizeApprovalCommand(std::string_view command) {
+  return cut(redactSecrets(std::string(text::trim(command))), 1000);
+}
+
+std::string sanitizeToolDetail(std::string_view detail) {
+  return cut(sanitizeTextValueForWorkspace(text::trim(detail), {}), 8000);
+}
+
+std::string sanitizeTextValueForWorkspace(std::string_view text, const std::vector<std::string>& roots) {
+  return replacePaths(redactSecrets(std::string(text)),
+                      [&](std::string_view path) { return repositoryPathDisplay(path, roots); });
+}
+
+std::string approvalWorkingDirectory(std::string_view path) {
+  auto folder = withSlashes(path);
+  std::string_view rest = text::trim(folder);
+  if (rest.empty()) return {};
+  while (rest.ends_with('/')) rest.remove_suffix(1);
+  rest.remove_prefix(rest.rfind('/') + 1);
+  constexpr std::string_view workspace = "Managed workspace";
+  if (rest.empty() || rest == ".") return std::string(workspace);
+  return fmt::format("{} / {}", workspace, sanitizeApprovalCommand(rest));
+}
+
+std::string safeRepositoryRelativePath(std::string_view root, std::string_view path) {
+  auto above = withSlashes(root), below = withSlashes(path);
+  for (auto* one : {&above, &below}) {
+    if (one->ends_with('/')) one->pop_back();
+  }
+  bool contains = startsWithDrive(above)
+                      ? text::sameIgnoringCase(above, std::string_view(below).substr(0, above.size()))
+                      : below.starts_with(above);
+  if (above.empty() || !contains) return {};
+  auto rest = std::string_view(below).substr(above.size());
+  if (rest.empty()) return ".";
+  if (!rest.starts_with('/')) return {};
+  rest.remove_prefix(1);
+  for (auto part : text::split(rest, "/")) {
+    if (part.empty() || part == "." || part == "..") return {};
+  }
+  return std::string(rest);
+}
+
+std::string repositoryPathDisplay(std::string_view path, const std::vector<std::string>& roots) {
+  auto end = path.find_last_not_of(".,;:!?)]}") + 1;
+  std::string shown;
+  for (const auto& root : roots) {
+    shown = safeRepositoryRelativePath(text::trim(root), path.substr(0, end));
+    if (!shown.empty()) break;
+  }
+  if (shown.empty()) shown = "local path";
+  return shown.append(path.substr(end));
+}
+
+}  // namespace pelora::runtime

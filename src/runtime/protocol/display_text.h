@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+// What agents write, made fit to be shown and stored: without secrets and places of this machine.
+namespace pelora::runtime {
+
+// A command that waits for the user's word. At most 1000 bytes, and "..." behind what was longer. What it would run
+// is never hidden, not even within a password.
+std::string sanitizeApprovalCommand(std::string_view command);
+
+// What a tool was told or gave back, without absolute paths. At most 8000 bytes, and "...".
+std::string sanitizeToolDetail(std::string_view detail);
+
+// Any text of an agent's, its paths shown as repositoryPathDisplay() does. Neither trimmed nor cut, so that pieces
+// of a text fit together.
+std::string sanitizeTextValueForWorkspace(std::string_view text, const std::vector<std::string>& roots);
+
+// "Managed workspace / <last folder>"; empty for no path.
+std::string approvalWorkingDirectory(std::string_view path);
+
+// `path` as seen from `root`: "." for the root itself, empty when it lies elsewhere. Either may have "\" for "/".
+std::string safeRepositoryRelativePath(std::string_view root, std::string_view path);
+
+// A path found in a text as seen from the first root that contains it, else "local path". Punctuation behind it
+// stays.
+std::string repositoryPathDisplay(std::string_view path, const std::vector<std::string>& roots);
+
+}  // namespace pelora::runtime

@@ -1,0 +1,232 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "bridge/account.h"
+#include "bridge/bridge.h"
+#include "runtime/protocol/adapter.h"
+
+// AI conversations as this machine keeps them: sessions, made of segments (one for each provider that took part),
+// with the turns and events in them.
+namespace pelora::runtime {
+
+Database::Schema schema();
+
+// With which the agents' own names for their sessions are sealed.
+Result<std::string> loadOrCreateKey(const Config& config);
+
+// Why the store refuses something for now. An unknown session, segment or turn is errors::notFound, and so is
+// another user's.
+inline constexpr ErrorKind providerNotReady{"provider not ready"};
+inline constexpr ErrorKind otherProvider{"other provider"};  // the conversation's active segment is another one's
+inline constexpr ErrorKind stillWorking{"still working"};    // a turn runs in the segment
+
+struct AdmissionRequest {
+  std::string clientRequestID;
+  std::string transitionClientRequestID;  // allows to leave the active segment for another provider
+  std::string logicalConversationID, feature, surface, providerInstanceID, model, permissionPosture, toolProfile,
+      dataPolicy, resourceType, resourceRef;
+
+  void members(auto&& json) {
+    json("clientRequestId", clientRequestID);
+    json("transitionClientRequestId", transitionClientRequestID);
+    json("logicalConversationId", logicalConversationID);
+    json("feature", feature);
+    json("surface", surface);
+    json("providerInstanceId", providerInstanceID);
+    json("model", model);
+    json("permissionPosture", permissionPosture);
+    json("toolProfile", toolProfile);
+    json("dataPolicy", dataPolicy);
+    json("resourceType", resourceType);
+    json("resourceRef", resourceRef);
+  }
+};
+
+// Where the turns of a conversation are kept. Whoever knows the ids may put one together.
+struct Admission {
+  Account account;
+  std::string sessionID, segmentID, logicalConversationID;
+};
+
+struct Segment {
+  std::string id, providerInstanceID, model, permissionPosture, toolProfile;
+  Time createdAt, closedAt;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("providerInstanceId", providerInstanceID);
+    json("model", model);
+    json("permissionPosture", permissionPosture);
+    json("toolProfile", toolProfile);
+    json("createdAt", createdAt);
+    json("closedAt", closedAt, json::OmitEmpty);
+  }
+};
+
+struct Session {
+  std::string id, logicalConversationID, feature, surface, dataPolicy, resourceType, resourceRef;
+  std::uint64_t lastSequence = 0, syncedSequence = 0;  // of its events; up to the second the service has them
+  Time createdAt, updatedAt;
+  std::vector<Segment> segments;  // in order, at least one; no member of the JSON
+
+  const Segment& active() const { return segments.back(); }
+
+  void members(auto&& json) {
+    json("id", id);
+    json("logicalConversationId", logicalConversationID);
+    json("feature", feature);
+    json("surface", surface);
+    json("dataPolicy", dataPolicy);
+    json("resourceType", resourceType);
+    json("resourceRef", resourceRef);
+    json("lastSequence", lastSequence);
+    json("createdAt", createdAt);
+    json("updatedAt", updatedAt);
+  }
+};
+
+struct Turn {
+  std::string requestID, segmentID;
+  std::string status;               // "running", or how it ended
+  bool effectStarted = false;       // an adapter may have seen it
+  std::uint64_t firstSequence = 0;  // of what follows the user's input
+  std::uint64_t lastSequence = 0;   // once it has ended
+  int recoveries = 0;
+  Time startedAt;
+
+  bool running() const { return status == "running"; }
+};
+
+// One that runs, or that a bridge left running when it ended.
+struct RunningTurn {
+  Admission at;
+  Turn turn;
+  std::optional<ExecutionRequest> request;  // none as long as it isn't bound
+  bool audit = false;                       // its caller carried it out, and nobody else can go on with it
+};
+
+// An approval or a question that waits for the user.
+struct PendingRequest {
+  std::string requestID, segmentID;
+  std::string kind;     // "approval" or "question"
+  std::string subject;  // the action, or the prompt
+  bool supportsSession = false;
+  bool ofTurn = false;         // else it belongs to a code agent's run, and is answered there
+  std::uint64_t sequence = 0;  // of the event that asked
+
+  void members(auto&& json) {
+    json("requestId", requestID);
+    json("segmentId", segmentID);
+    json("kind", kind);
+    json("subject", subject);
+    json("supportsSession", supportsSession);
+    json("sequence", sequence);
+  }
+};
+
+// Any thread may call. Writes take no context: they hold whatever happens to the caller, and have reached the disk
+// when they return.
+class Store {
+ public:
+  Store(Bridge& bridge, std::string key) : bridge_(bridge), key_(std::move(key)) {}
+
+  // The conversation's session, made when it is new, with its active segment. To be asked before every turn: model,
+  // posture, tool profile and resource are the request's from then on. Fails with otherProvider when the active
+  // segment is another instance's and the request names no transition; then findSession() tells which it is.
+  Result<Admission> admit(const Account& account, const AdmissionRequest& request, const ProviderInstance& instance);
+
+  // The same for a single call that is only recorded here, and never continued after a restart.
+  Result<Admission> admitLifecycleAudit(const Account& account, const AdmissionRequest& request,
+                                        const ProviderInstance& instance);
+
+  Result<Session> session(const Context& context, const Account& account, const std::string& sessionID);
+  Result<Session> findSession(const Context& context, const Account& account, const std::string& logicalConversationID);
+  Result<> setSyncedSequence(const Account& account, const std::string& sessionID, std::uint64_t sequence);
+
+  // The agent's own name for the segment's session. Empty when there is none, or none that can be opened: the agent
+  // then starts anew. Setting an empty one forgets it.
+  Result<std::string> nativeSessionRef(const Context& context, const Admission& at);
+  Result<> setNativeSessionRef(const Admission& at, const std::string& reference);
+
+  // Returns the event as it is stored, with the session's next sequence. One that is there already (the same id and
+  // time) comes back as it was.
+  Result<EventEnvelope> appendEvent(const Admission& at, EventEnvelope event);
+
+  // The same for all that the queue has, and for what comes while that is written, up to a few hundred: they go to
+  // the disk together. One that isn't valid fails alone.
+  Result<std::vector<Result<EventEnvelope>>> appendEvents(const Admission& at, EventQueue& events);
+
+  // For what others than adapters tell: whose session it is stands in the store, and of an error only the code is
+  // kept.
+  Result<EventEnvelope> appendInternalEvent(const std::string& sessionID, const std::string& segmentID,
+                                            EventEnvelope event);
+
+  // The next events above the sequence `after`, at most `limit`.
+  Result<std::vector<EventEnvelope>> readEvents(const Context& context, const Account& account,
+                                                const std::string& sessionID, std::uint64_t after, int limit);
+
+  // The last whole messages of users and assistants, in order, as many as have `mostBytes` of text together.
+  Result<std::vector<EventEnvelope>> lastMessages(const Context& context, const Account& account,
+                                                  const std::string& sessionID, std::size_t mostBytes);
+
+  // Wakes `waiter` after each change of the session's events and turns, until the handle goes. Read after each wake,
+  // and once before the first wait.
+  class Watch;
+  [[nodiscard]] Watch watch(const std::string& sessionID, Waiter& waiter);
+
+  // A turn, in the order of the calls. The events given are stored together with its beginning (what the user wrote)
+  // or its end. beginTurn() fails with errors::exists for a request that had its turn already, and with stillWorking
+  // while another one runs.
+  Result<> beginTurn(const Admission& at, const std::string& requestID, std::vector<EventEnvelope> events = {});
+  Result<> bindTurnExecutionRequest(const Admission& at, const std::string& requestID, ExecutionRequest request);
+  Result<> markTurnEffectStarted(const Admission& at, const std::string& requestID);  // before an adapter sees it
+  // Only the first status counts. What the turn asked the user is no longer pending.
+  Result<> completeTurn(const Admission& at, const std::string& requestID, const std::string& status,
+                        std::vector<EventEnvelope> events = {});
+
+  Result<std::optional<Turn>> findTurn(const Context& context, const Account& account, const std::string& sessionID,
+                                       const std::string& requestID);
+  Result<std::vector<RunningTurn>> runningTurns(const Context& context);  // of all accounts
+  Result<> countRecovery(const Admission& at, const std::string& requestID);
+
+  Result<std::vector<PendingRequest>> pendingRequests(const Context& context, const Account& account,
+                                                      const std::string& sessionID);
+  // Takes a request of the running turn for its answer: nobody else can until it is put back. Fails with
+  // errors::notFound when it isn't pending. The event that tells of the answer settles it.
+  Result<PendingRequest> claimRequest(const Admission& at, const std::string& requestID);
+  Result<> putBackRequest(const Admission& at, const std::string& requestID);
+
+ private:
+  Result<Admission> admitTo(const Account& account, const AdmissionRequest& request, const ProviderInstance& instance,
+                            bool audit);
+  Result<> changeTurn(const Admission& at, const std::string& requestID, std::string_view change,
+                      std::vector<SQLValue> values);
+  void wakeReaders(const std::string& sessionID);
+
+  Bridge& bridge_;
+  const std::string key_;
+  std::mutex mutex_;
+  std::multimap<std::string, Waiter*> watching_;  // by session
+};
+
+class Store::Watch {
+ public:
+  Watch(Watch&& other) noexcept : store_(std::exchange(other.store_, nullptr)), place_(other.place_) {}
+  Watch& operator=(Watch&&) = delete;
+  ~Watch();
+
+ private:
+  friend class Store;
+  using Place = std::multimap<std::string, Waiter*>::iterator;
+  Watch(Store& store, Place place) : store_(&store), place_(place) {}
+
+  Store* store_;
+  Place place_;
+};
+
+}  // namespace pelora::runtime

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "runtime/store.h"
+
+// How events get into the tables, for the parts of the store that write some.
+namespace pelora::runtime {
+
+// The rows behind an admission, in the hands of one transaction.
+struct Place {
+  std::int64_t session = 0, segment = 0;
+  std::uint64_t lastSequence = 0;
+  std::string runningTurn;  // its request's id
+  bool active = false;      // whether the segment is
+};
+
+Result<Place> findPlace(Database::Transaction& transaction, const Admission& at);
+Result<Place> findPlaceOfAnybody(Database::Transaction& transaction, const std::string& sessionID,
+                                 const std::string& segmentID);
+
+// An event that may be written.
+struct NewEvent {
+  EventEnvelope event;
+  std::string data;    // as JSON
+  bool timed = false;  // whether it came with its time
+};
+Result<NewEvent> checkEvent(const std::string& sessionID, const std::string& segmentID, EventEnvelope event);
+
+// Returns what is stored: the event with its sequence, or the earlier one that it repeats.
+Result<EventEnvelope> insertEvent(Database::Transaction& transaction, Place& place, NewEvent event);
+
+// The columns of an event, for a query that calls the tables `event` and `segment`.
+inline constexpr std::string_view eventColumns = R"(
+    event.sequence, CASE event.renamed WHEN 0 THEN event.event_id ELSE event.event_id || '@' || event.sequence END,
+    segment.id, event.occurred_at, event.kind, event.data)";
+EventEnvelope eventOf(const Row& row, const std::string& sessionID);
+
+// How far the events go of the table called `session`.
+inline constexpr std::string_view lastSequenceColumn =
+    "(SELECT max(sequence) FROM ai_runtime_events WHERE session = session.row_id)";
+
+}  // namespace pelora::runtime

@@ -1,0 +1,148 @@
+#include "runtime/stored_events.h"
+
+namespace pelora::runtime {
+
+namespace {
+
+constexpr std::string_view turnColumns = R"(
+    turn.request_id, segment.id, turn.status, turn.effect_started, turn.first_sequence, turn.last_sequence,
+    turn.recoveries, turn.started_at)";
+constexpr std::string_view turnTables = R"(
+    FROM ai_runtime_turns turn
+    JOIN ai_runtime_segments segment ON segment.row_id = turn.segment
+    JOIN ai_runtime_sessions session ON session.row_id = turn.session)";
+
+Turn turnOf(const Row& row) {
+  return {.requestID = row.text(0),
+          .segmentID = row.text(1),
+          .status = row.text(2),
+          .effectStarted = row.number(3) != 0,
+          .firstSequence = std::uint64_t(row.number(4)),
+          .lastSequence = std::uint64_t(row.number(5)),
+          .recoveries = int(row.number(6)),
+          .startedAt = row.time(7)};
+}
+
+RunningTurn runningTurnOf(const Row& row) {
+  RunningTurn running{.at = {.account = {row.text(8), std::uint64_t(row.number(9)), std::uint64_t(row.number(10))},
+                             .sessionID = row.text(11),
+                             .segmentID = row.text(1),
+                             .logicalConversationID = row.text(12)},
+                      .turn = turnOf(row),
+                      .audit = row.number(13) != 0};
+  if (auto request = json::decode<ExecutionRequest>(row.view(14))) running.request = std::move(*request);
+  return running;
+}
+
+Result<std::string> statusOf(Database::Transaction& transaction, const Place& place, const std::string& requestID) {
+  std::string status;
+  TRY(transaction.read(
+      {"SELECT status FROM ai_runtime_turns WHERE session = ? AND request_id = ?", {place.session, requestID}},
+      into(status, textOf(0))));
+  return status;
+}
+
+// Whatever the turn asked the user, nobody waits for the answer any more.
+Result<> expireRequests(Database::Transaction& transaction, const Place& place, const std::string& requestID) {
+  TRY(transaction.run({R"(UPDATE ai_runtime_requests SET state = 'expired'
+                          WHERE session = ? AND turn = ? AND state IN ('pending', 'answering'))",
+                       {place.session, requestID}}));
+  return {};
+}
+
+}  // namespace
+
+Result<> Store::beginTurn(const Admission& at, const std::string& requestID, std::vector<EventEnvelope> events) {
+  TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
+    auto place = TRY(findPlace(transaction, at));
+    auto status = TRY(statusOf(transaction, place, requestID));
+    if (!status.empty()) return fail(errors::exists, "the request has had its turn already");
+    if (!place.active) return fail(otherProvider, "the conversation is with another provider");
+    if (!place.runningTurn.empty()) return fail(stillWorking, "the conversation is still working on a request");
+    for (auto& event : events) {
+      auto checked = TRY(checkEvent(at.sessionID, at.segmentID, std::move(event)));
+      TRY(insertEvent(transaction, place, std::move(checked)));
+    }
+    TRY(transaction.run({R"(INSERT INTO ai_runtime_turns (session, request_id, segment, first_sequence, started_at)
+                            VALUES (?, ?, ?, ?, ?))",
+                         {place.session, requestID, place.segment, place.lastSequence + 1, Time::now()}}));
+    return {};
+  }));
+  wakeReaders(at.sessionID);
+  return {};
+}
+
+Result<> Store::changeTurn(const Admission& at, const std::string& requestID, std::string_view change,
+                           std::vector<SQLValue> values) {
+  return bridge_.database().transact([&](auto& transaction) -> Result<> {
+    auto place = TRY(findPlace(transaction, at));
+    values.insert(values.end(), {place.session, requestID});
+    auto query = fmt::format("UPDATE ai_runtime_turns SET {} WHERE session = ? AND request_id = ?", change);
+    auto changed = TRY(transaction.run({std::move(query), std::move(values)}));
+    if (changed == 0) return fail(errors::notFound, "local AI runtime resource not found");
+    return {};
+  });
+}
+
+Result<> Store::bindTurnExecutionRequest(const Admission& at, const std::string& requestID, ExecutionRequest request) {
+  request.resumeCursor.clear();  // kept apart, and sealed
+  return changeTurn(at, requestID, "request = ?", {json::encode(request)});
+}
+
+Result<> Store::markTurnEffectStarted(const Admission& at, const std::string& requestID) {
+  return changeTurn(at, requestID, "effect_started = 1", {});
+}
+
+Result<> Store::completeTurn(const Admission& at, const std::string& requestID, const std::string& status,
+                             std::vector<EventEnvelope> events) {
+  TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
+    auto place = TRY(findPlace(transaction, at));
+    auto before = TRY(statusOf(transaction, place, requestID));
+    if (before.empty()) return fail(errors::notFound, "local AI runtime resource not found");
+    if (before != "running") return {};
+    for (auto& event : events) {
+      // One that is no good doesn't keep the turn from ending.
+      auto checked = checkEvent(at.sessionID, at.segmentID, std::move(event));
+      if (checked) TRY(insertEvent(transaction, place, std::move(*checked)));
+    }
+    TRY(transaction.run({R"(UPDATE ai_runtime_turns SET status = ?, last_sequence = ?, finished_at = ?
+                            WHERE session = ? AND request_id = ?)",
+                         {status, place.lastSequence, Time::now(), place.session, requestID}}));
+    return expireRequests(transaction, place, requestID);
+  }));
+  wakeReaders(at.sessionID);
+  return {};
+}
+
+Result<std::optional<Turn>> Store::findTurn(const Context& context, const Account& account,
+                                            const std::string& sessionID, const std::string& requestID) {
+  std::optional<Turn> turn;
+  auto query = fmt::format(R"(SELECT {} {} WHERE session.id = ? AND service = ? AND tenant_id = ? AND user_id = ? AND
+                                turn.request_id = ?)",
+                           turnColumns, turnTables);
+  TRY(bridge_.database().read(
+      context, {std::move(query), {sessionID, account.service, account.tenantID, account.userID, requestID}},
+      into(turn, turnOf)));
+  return turn;
+}
+
+Result<std::vector<RunningTurn>> Store::runningTurns(const Context& context) {
+  std::vector<RunningTurn> turns;
+  auto query =
+      fmt::format(R"(SELECT {}, service, tenant_id, user_id, session.id, logical_conversation_id, audit, request
+                              {} WHERE turn.status = 'running' ORDER BY turn.started_at)",
+                  turnColumns, turnTables);
+  TRY(bridge_.database().read(context, {std::move(query)}, into(turns, runningTurnOf)));
+  return turns;
+}
+
+Result<> Store::countRecovery(const Admission& at, const std::string& requestID) {
+  return bridge_.database().transact([&](auto& transaction) -> Result<> {
+    auto place = TRY(findPlace(transaction, at));
+    TRY(transaction.run({"UPDATE ai_runtime_turns SET recoveries = recoveries + 1 WHERE session = ? AND request_id = ?",
+                         {place.session, requestID}}));
+    return expireRequests(transaction, place, requestID);
+  });
+}
+
+}  // namespace pelora::runtime

@@ -1,0 +1,308 @@
+#include "runtime/store.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "base/text.h"
+#include "fakes/bridge.h"
+
+namespace pelora::runtime {
+namespace {
+
+using fakes::need;
+
+std::string reasonOf(const auto& result) { return result ? "" : result.error().text(); }
+
+ProviderInstance instance(std::string id, std::string state = "ready", std::string location = "desktop") {
+  return {.id = std::move(id), .location = std::move(location), .health = {.state = std::move(state)}};
+}
+
+EventEnvelope delta(std::string id, std::string text, Time time = Time::now()) {
+  return {.eventID = std::move(id), .occurredAt = time, .kind = "message.delta", .data = {.text = std::move(text)}};
+}
+
+EventEnvelope message(std::string text, std::string role) {
+  return {
+      .eventID = newUUID(), .kind = "message.completed", .data = {.text = std::move(text), .role = std::move(role)}};
+}
+
+EventEnvelope approval(std::string kind, std::string requestID) {
+  return {
+      .eventID = newUUID(),
+      .kind = "approval." + kind,
+      .data = {.approval = ApprovalEvent{.requestID = std::move(requestID), .action = "run", .supportsSession = true}}};
+}
+
+class StoreTest : public testing::Test {
+ protected:
+  Result<Admission> admit(const ProviderInstance& provider, std::string transition = {}) {
+    return store.admit(account,
+                       {.transitionClientRequestID = std::move(transition),
+                        .logicalConversationID = "chat:1",
+                        .feature = "general",
+                        .model = "m1"},
+                       provider);
+  }
+  std::vector<EventEnvelope> events(std::uint64_t after = 0) {
+    return need(store.readEvents(context, account, at.sessionID, after, 1000));
+  }
+
+  const Context context;
+  fakes::TestBridge bridge{{schema()}};
+  const Account account = accountOf(*bridge->config());
+  const Account stranger = {account.service, 3, 8};
+  Store store{*bridge, need(loadOrCreateKey(*bridge->config()))};
+  const Admission at = need(admit(instance("codex-desktop")));
+};
+
+TEST_F(StoreTest, AConversationKeepsItsSessionAndChangesProvidersOnlyWhenAsked) {
+  EXPECT_EQ(need(admit(instance("codex-desktop"))).segmentID, at.segmentID);
+  auto refused = admit(instance("claude-desktop"));
+  ASSERT_FALSE(refused);
+  EXPECT_TRUE(refused.error().is(otherProvider));
+  EXPECT_EQ(need(store.findSession(context, account, "chat:1")).active().id, at.segmentID);
+
+  need(store.beginTurn(at, "r1"));
+  EXPECT_TRUE(admit(instance("claude-desktop"), "t1").error().is(stillWorking));
+  need(store.completeTurn(at, "r1", "completed"));
+  auto moved = need(admit(instance("claude-desktop"), "t1"));
+  EXPECT_EQ(moved.sessionID, at.sessionID);
+  EXPECT_NE(moved.segmentID, at.segmentID);
+  EXPECT_EQ(need(admit(instance("claude-desktop"), "t1")).segmentID, moved.segmentID);
+  EXPECT_TRUE(store.beginTurn(at, "r2").error().is(otherProvider));
+
+  auto session = need(store.session(context, account, at.sessionID));
+  ASSERT_EQ(session.segments.size(), 2u);
+  EXPECT_TRUE(session.segments[0].closedAt);
+  EXPECT_EQ(session.active().providerInstanceID, "claude-desktop");
+  EXPECT_TRUE(store.session(context, stranger, at.sessionID).error().is(errors::notFound));
+}
+
+TEST_F(StoreTest, AdmitsWhateverModelsAreReadyHere) {
+  const std::tuple<ProviderInstance, bool, bool> cases[] = {
+      {instance("a"), true, true},
+      {instance("a", "degraded"), false, false},
+      {instance("cloud-desktop", "ready", "cloud"), true, true},
+      {instance("a", "ready", "paired-desktop"), false, true},
+  };
+  for (const auto& [provider, admitted, audited] : cases) {
+    AdmissionRequest request{.logicalConversationID = newUUID()};
+    EXPECT_EQ(bool(store.admit(account, request, provider)), admitted);
+    request.logicalConversationID = newUUID();
+    EXPECT_EQ(bool(store.admitLifecycleAudit(account, request, provider)), audited);
+  }
+}
+
+TEST_F(StoreTest, StoresEachEventOnceHoweverAdaptersNameThem) {
+  auto time = Time::at(1'700'000'000, 123'456'789);
+  auto first = need(store.appendEvent(at, delta("s:1", "a", time)));
+  EXPECT_EQ(first.sequence, 1u);
+  EXPECT_EQ(first.logicalConversationID, at.sessionID);
+  EXPECT_EQ(first.occurredAt, time);
+
+  // The same again, then the first event of the next turn, which has the same name, and that one again.
+  EXPECT_EQ(need(store.appendEvent(at, delta("s:1", "a", time))).sequence, 1u);
+  EXPECT_EQ(need(store.appendEvent(at, delta("s:1", "a", Time()))).sequence, 1u);
+  auto next = need(store.appendEvent(at, delta("s:1", "b", time + 1ns)));
+  EXPECT_EQ(next.sequence, 2u);
+  EXPECT_NE(next.eventID, "s:1");
+  EXPECT_EQ(need(store.appendEvent(at, delta("s:1", "b", time + 1ns))).eventID, next.eventID);
+
+  auto stored = events();
+  ASSERT_EQ(stored.size(), 2u);
+  EXPECT_EQ(json::encode(stored[0]), json::encode(first));
+  EXPECT_EQ(json::encode(stored[1]), json::encode(next));
+}
+
+TEST_F(StoreTest, AnEventThatIsNoGoodFailsAlone) {
+  EventEnvelope progress{.eventID = "p", .kind = "progress.updated", .data = {.message = "Working"}};
+  EventEnvelope huge = delta("h", std::string(300'000, 'x'));
+  EventQueue queue(4);
+  for (auto& event : {delta("1", ""), progress, huge, message(std::string(300'000, '<'), "")}) queue.offer(event);
+  auto stored = need(store.appendEvents(at, queue));
+  ASSERT_EQ(stored.size(), 4u);
+  EXPECT_FALSE(stored[0]);
+  EXPECT_EQ(stored[1]->data.summary, "Working");
+  EXPECT_EQ(reasonOf(stored[2]), "AI runtime event payload is invalid");
+  ASSERT_TRUE(stored[3]);  // an answer that is too long is cut
+  EXPECT_EQ(stored[3]->sequence, 2u);
+  EXPECT_GT(stored[3]->data.text.size(), 43'000u);
+
+  auto foreign = at;
+  foreign.account = stranger;
+  EXPECT_TRUE(store.appendEvent(foreign, delta("2", "a")).error().is(errors::notFound));
+}
+
+TEST_F(StoreTest, InternalEventsKeepOnlyTheCodeOfAnError) {
+  auto tell = [&](std::string code) {
+    EventEnvelope error{.eventID = newUUID(), .kind = "error", .data = {.message = "/home/ann failed", .code = code}};
+    return need(store.appendInternalEvent(at.sessionID, at.segmentID, error)).data;
+  };
+  EXPECT_EQ(tell(" coding_harness_failed").code, "coding_harness_failed");
+  EXPECT_EQ(tell("Oh no").code, "execution_failed");
+  EXPECT_EQ(tell("a").message, "The AI runtime could not complete this request.");
+  EXPECT_EQ(reasonOf(store.appendInternalEvent(at.sessionID, at.segmentID, {})), "AI runtime event ID is required");
+}
+
+TEST_F(StoreTest, ARequestHasOneTurnAndATurnOneEnd) {
+  need(store.beginTurn(at, "r1", {message("hello", "user")}));
+  EXPECT_TRUE(store.beginTurn(at, "r1").error().is(errors::exists));
+  EXPECT_TRUE(store.beginTurn(at, "r2").error().is(stillWorking));
+
+  ExecutionRequest request;
+  request.input = "hello";
+  request.resumeCursor = "thread";
+  need(store.bindTurnExecutionRequest(at, "r1", request));
+  need(store.markTurnEffectStarted(at, "r1"));
+  need(store.countRecovery(at, "r1"));
+  auto running = need(store.runningTurns(context));
+  ASSERT_EQ(running.size(), 1u);
+  EXPECT_EQ(running[0].at.account, account);
+  EXPECT_EQ(running[0].at.logicalConversationID, "chat:1");
+  EXPECT_TRUE(running[0].turn.effectStarted);
+  EXPECT_EQ(running[0].turn.recoveries, 1);
+  EXPECT_EQ(running[0].request->input, "hello");
+  EXPECT_EQ(running[0].request->resumeCursor, "");
+
+  need(store.appendEvent(at, delta("1", "hi")));
+  need(store.completeTurn(at, "r1", "completed", {message("hi", "assistant")}));
+  need(store.completeTurn(at, "r1", "failed", {message("too late", "assistant")}));
+  auto turn = need(store.findTurn(context, account, at.sessionID, "r1")).value();
+  EXPECT_EQ(turn.status, "completed");
+  EXPECT_EQ(turn.firstSequence, 2u);
+  EXPECT_EQ(turn.lastSequence, 3u);
+  EXPECT_EQ(events().size(), 3u);
+  EXPECT_TRUE(need(store.runningTurns(context)).empty());
+  EXPECT_TRUE(store.completeTurn(at, "r9", "failed").error().is(errors::notFound));
+
+  auto said = need(store.lastMessages(context, account, at.sessionID, 6));
+  ASSERT_EQ(said.size(), 1u);
+  EXPECT_EQ(said[0].data.text, "hi");
+}
+
+TEST_F(StoreTest, WhatATurnAsksIsAnsweredOnce) {
+  need(store.appendInternalEvent(at.sessionID, at.segmentID, approval("requested", "of a run")));
+  need(store.beginTurn(at, "r1"));
+  for (auto id : {"a", "b"}) need(store.appendEvent(at, approval("requested", id)));
+  auto pending = need(store.pendingRequests(context, account, at.sessionID));
+  ASSERT_EQ(pending.size(), 3u);
+  EXPECT_FALSE(pending[0].ofTurn);
+  EXPECT_FALSE(store.claimRequest(at, "of a run"));
+
+  auto claimed = need(store.claimRequest(at, "a"));
+  EXPECT_EQ(claimed.subject, "run");
+  EXPECT_TRUE(claimed.supportsSession);
+  EXPECT_TRUE(store.claimRequest(at, "a").error().is(errors::notFound));
+  need(store.putBackRequest(at, "a"));
+  need(store.claimRequest(at, "a"));
+
+  // Both the adapter and whoever handed it the answer tell of it.
+  auto told = need(store.appendEvent(at, approval("resolved", "a")));
+  EXPECT_EQ(need(store.appendEvent(at, approval("resolved", "a"))).sequence, told.sequence);
+  need(store.putBackRequest(at, "a"));
+  EXPECT_FALSE(store.claimRequest(at, "a"));
+  need(store.appendEvent(at, approval("requested", "a")));  // adapters use their ids again
+  need(store.claimRequest(at, "a"));
+
+  need(store.completeTurn(at, "r1", "failed"));
+  EXPECT_FALSE(store.claimRequest(at, "b"));
+  EXPECT_EQ(need(store.pendingRequests(context, account, at.sessionID)).size(), 1u);
+}
+
+TEST_F(StoreTest, NamesOfAgentSessionsAreSealed) {
+  EXPECT_EQ(need(store.nativeSessionRef(context, at)), "");
+  need(store.setNativeSessionRef(at, "thread-of-the-agent"));
+  EXPECT_EQ(need(store.nativeSessionRef(context, at)), "thread-of-the-agent");
+  for (const auto& file : fs::directory_iterator(bridge.folder() / "data")) {
+    EXPECT_EQ(files::read(file.path()).value_or("").find("thread-of"), std::string::npos);
+  }
+  Store withAnotherKey(*bridge, std::string(32, 'k'));
+  EXPECT_EQ(need(withAnotherKey.nativeSessionRef(context, at)), "");
+  need(store.setNativeSessionRef(at, ""));
+  EXPECT_EQ(need(store.nativeSessionRef(context, at)), "");
+}
+
+TEST_F(StoreTest, ReadersMissNothingWhileSeveralWrite) {
+  constexpr int writers = 4, eventsOfEach = 100;
+  std::vector<std::jthread> writing;
+  for (int writer = 0; writer < writers; ++writer) {
+    writing.emplace_back([&, writer] {
+      for (int i = 0; i < eventsOfEach; ++i) need(store.appendEvent(at, delta(fmt::format("{}:{}", writer, i), "a")));
+    });
+  }
+  Waiter waiter(context.within(60s));
+  auto watch = store.watch(at.sessionID, waiter);
+  std::set<std::string> seen;
+  std::uint64_t last = 0;
+  do {
+    for (const auto& event : events(last)) {
+      EXPECT_EQ(event.sequence, ++last);
+      EXPECT_TRUE(seen.insert(event.eventID).second);
+    }
+  } while (last < writers * eventsOfEach && waiter.wait());
+  EXPECT_EQ(seen.size(), std::size_t(writers * eventsOfEach));
+}
+
+// Takes one turn after the other, and tells of each event that is stored and of each turn that has ended.
+[[noreturn]] void takeTurns(const fs::path& folder, int output) {
+  fakes::TestBridge bridge({schema()}, {}, folder);
+  Store store(*bridge, need(loadOrCreateKey(*bridge->config())));
+  auto at = need(store.admit(accountOf(*bridge->config()), {.logicalConversationID = "chat:1"}, instance("a")));
+  auto tell = [&](const std::string& line) { need(files::writeAll(output, line + "\n")); };
+  while (true) {
+    auto turn = newUUID();
+    need(store.beginTurn(at, turn, {message("hello", "user")}));
+    for (int i = 0; i < 5; ++i) {
+      auto event = need(store.appendEvent(at, delta(fmt::format("a:{}", i), "a")));
+      tell(fmt::format("{} {}", event.sequence, event.eventID));
+    }
+    need(store.completeTurn(at, turn, "completed", {message("hi", "assistant")}));
+    tell("ended " + turn);
+  }
+}
+
+TEST(KilledStore, LosesAndRepeatsNothingThatWasAcknowledged) {
+  fakes::Folder folder;
+  std::set<std::string> told;
+  for (int kill = 0; kill < 10; ++kill) {
+    int lines[2];
+    ASSERT_EQ(::pipe(lines), 0);
+    auto child = ::fork();
+    if (child == 0) takeTurns(folder.path(), lines[1]);
+    ::close(lines[1]);
+    std::string output, piece(1 + std::size_t(kill) * 37, ' ');
+    for (ssize_t size; (size = ::read(lines[0], piece.data(), piece.size())) > 0;) {
+      output.append(piece, 0, std::size_t(size));
+      if (output.size() >= piece.size()) ::kill(child, SIGKILL);
+    }
+    ::close(lines[0]);
+    ::waitpid(child, nullptr, 0);
+    auto whole = std::string_view(output).substr(0, output.rfind('\n'));
+    for (auto line : text::split(whole, "\n")) told.emplace(line);
+
+    fakes::TestBridge bridge({schema()}, {}, folder.path());
+    Store store(*bridge, "");
+    auto account = accountOf(*bridge->config());
+    auto session = need(store.findSession(Context(), account, "chat:1"));
+    std::set<std::string> ids;
+    for (const auto& event : need(store.readEvents(Context(), account, session.id, 0, 100'000))) {
+      ids.insert(event.eventID);
+      EXPECT_EQ(event.sequence, ids.size());
+      told.erase(fmt::format("{} {}", event.sequence, event.eventID));
+    }
+    EXPECT_EQ(session.lastSequence, ids.size());
+    for (const auto& running : need(store.runningTurns(Context()))) {
+      EXPECT_FALSE(told.contains("ended " + running.turn.requestID));
+      need(store.completeTurn(running.at, running.turn.requestID, "interrupted"));
+    }
+    std::erase_if(told, [](auto& line) { return line.starts_with("ended"); });
+    EXPECT_THAT(told, testing::IsEmpty());
+  }
+}
+
+}  // namespace
+}  // namespace pelora::runtime
