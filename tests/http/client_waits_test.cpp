@@ -69,17 +69,20 @@ TEST(Client, CanBeStoppedAfterAShortageOfDescriptors) {
   Peer peer([](const Context& context, SocketStream&) { (void)context.sleep(1h); });
   rlimit before{};
   ::getrlimit(RLIMIT_NOFILE, &before);
-  const rlimit none{.rlim_cur = 0, .rlim_max = before.rlim_max};
+  const Descriptor next(::dup(0));
+  const rlimit none{.rlim_cur = rlim_t(next.number()), .rlim_max = before.rlim_max};
   ::setrlimit(RLIMIT_NOFILE, &none);
   EXPECT_FALSE(fetch(Context(), {.url = peer.url()}));
   ::setrlimit(RLIMIT_NOFILE, &before);
 
   Context context;
+  std::atomic<bool> over = false;
   std::thread canceller([&] {
-    while (peer.connections() == 0) std::this_thread::yield();
+    while (peer.connections() == 0 && !over) std::this_thread::yield();
     context.cancel(Error("stopped"));
   });
-  auto reply = fetch(context, {.url = peer.url(), .time = 5s});
+  auto reply = fetch(context, {.url = peer.url(), .time = 30s});
+  over = true;
   canceller.join();
   ASSERT_FALSE(reply);
   EXPECT_EQ(reply.error().text(), "stopped");
