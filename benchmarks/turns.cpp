@@ -12,7 +12,7 @@ namespace {
 
 using fakes::need;
 
-constexpr int pieces = 100'000, readers = 3, mostAtOnce = 1000;
+constexpr int pieces = 100'000, readers = 3, mostAtOnce = 200;
 constexpr int turns = 50, piecesOfEach = 40;
 
 double secondsSince(Clock::time_point start) { return std::chrono::duration<double>(Clock::now() - start).count(); }
@@ -37,11 +37,12 @@ runtime::EventEnvelope piece(const std::string& turn, int number) {
           .data = {.text = "a word or two ", .role = "assistant"}};
 }
 
-void follow(Session& session) {
+// As a client gets them, up to that one.
+void follow(Session& session, std::uint64_t end) {
   Waiter waiter{Context()};
   auto watch = session.store.watch(session.at.sessionID, waiter);
   std::size_t bytes = 0;
-  for (std::uint64_t last = 0; last < pieces;) {
+  for (std::uint64_t last = 0; last < end;) {
     auto events = need(session.store.readEvents(Context(), session.account, session.at.sessionID, last, mostAtOnce));
     for (const auto& event : events) bytes += runtime::canonicalRuntimeFrame(event).size();
     if (events.empty()) {
@@ -75,7 +76,7 @@ double rateOfTurn() {
     for (int i = 1; i <= pieces; ++i) need(events.push(Context(), piece(turn, i)));
     events.close();
   });
-  for (int i = 0; i < readers; ++i) others.emplace_back([&] { follow(session); });
+  for (int i = 0; i < readers; ++i) others.emplace_back([&] { follow(session, pieces); });
   while (waitAny(Context(), events) && !need(session.store.appendEvents(session.at, events)).empty()) {
   }
   others.clear();
@@ -128,11 +129,7 @@ void measureOpening() {
   };
   auto open = [&] {
     auto start = Clock::now();
-    std::string frames;
-    for (const auto& event :
-         need(session.store.readEvents(Context(), session.account, session.at.sessionID, 0, events))) {
-      frames += runtime::canonicalRuntimeFrame(event);
-    }
+    follow(session, events);
     return millisecondsSince(start);
   };
   auto times = alternate(readRows, open);

@@ -64,7 +64,6 @@ Result<EventEnvelope> Store::appendInternalEvent(const std::string& sessionID, c
 namespace {
 
 constexpr std::string_view ofSession = R"(
-    FROM ai_runtime_events event
     JOIN ai_runtime_segments segment ON segment.row_id = event.segment
     WHERE event.session = (SELECT row_id FROM ai_runtime_sessions
                            WHERE id = ? AND service = ? AND tenant_id = ? AND user_id = ?))";
@@ -75,7 +74,8 @@ Result<std::vector<EventEnvelope>> Store::readEvents(const Context& context, con
                                                      const std::string& sessionID, std::uint64_t after, int limit) {
   std::vector<EventEnvelope> events;
   auto query =
-      fmt::format("SELECT {} {} AND event.sequence > ? ORDER BY event.sequence LIMIT ?", eventColumns, ofSession);
+      fmt::format("SELECT {} FROM ai_runtime_events event {} AND event.sequence > ? ORDER BY event.sequence LIMIT ?",
+                  eventColumns, ofSession);
   TRY(bridge_.database().read(
       context, {std::move(query), {sessionID, account.service, account.tenantID, account.userID, after, limit}},
       into(events, [&](const Row& row) { return eventOf(row, sessionID); })));
@@ -85,7 +85,10 @@ Result<std::vector<EventEnvelope>> Store::readEvents(const Context& context, con
 Result<std::vector<EventEnvelope>> Store::lastMessages(const Context& context, const Account& account,
                                                        const std::string& sessionID, std::size_t mostBytes) {
   std::vector<EventEnvelope> messages;
-  auto query = fmt::format("SELECT {} {} AND event.kind = 'message.completed' ORDER BY event.sequence DESC",
+  // SQLite itself would rather look through all the pieces between them.
+  auto query = fmt::format(R"(SELECT {} FROM ai_runtime_events event INDEXED BY ai_runtime_messages {} AND
+                                event.kind = 'message.completed'
+                              ORDER BY event.sequence DESC)",
                            eventColumns, ofSession);
   TRY(bridge_.database().read(
       context, {std::move(query), {sessionID, account.service, account.tenantID, account.userID}}, [&](const Row& row) {

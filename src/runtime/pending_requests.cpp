@@ -19,8 +19,8 @@ PendingRequest requestOf(const Row& row) {
           .sequence = std::uint64_t(row.number(6))};
 }
 
-Result<> move(Database::Transaction& transaction, const Place& place, const std::string& requestID,
-              std::string_view from, std::string_view to) {
+Result<> changeState(Database::Transaction& transaction, const Place& place, const std::string& requestID,
+                     std::string_view from, std::string_view to) {
   TRY(transaction.run({R"(UPDATE ai_runtime_requests SET state = ?
                           WHERE session = ? AND segment = ? AND request_id = ? AND state = ?)",
                        {to, place.session, place.segment, requestID, from}}));
@@ -48,7 +48,7 @@ Result<PendingRequest> Store::claimRequest(const Admission& at, const std::strin
   TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto place = TRY(findPlace(transaction, at));
     auto query = fmt::format(R"({} WHERE request.session = ? AND request.segment = ? AND request_id = ? AND turn = ? AND
-                                   state = 'pending')",
+                                state = 'pending')",
                              columns);
     TRY(transaction.read({std::move(query), {place.session, place.segment, requestID, place.runningTurn}},
                          into(claimed, requestOf)));
@@ -56,7 +56,7 @@ Result<PendingRequest> Store::claimRequest(const Admission& at, const std::strin
       return fail(errors::notFound,
                   "no pending request with that id (it may have been answered, timed out, or the run stopped)");
     }
-    return move(transaction, place, requestID, "pending", "answering");
+    return changeState(transaction, place, requestID, "pending", "answering");
   }));
   return std::move(*claimed);
 }
@@ -64,7 +64,7 @@ Result<PendingRequest> Store::claimRequest(const Admission& at, const std::strin
 Result<> Store::putBackRequest(const Admission& at, const std::string& requestID) {
   return bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto place = TRY(findPlace(transaction, at));
-    return move(transaction, place, requestID, "answering", "pending");
+    return changeState(transaction, place, requestID, "answering", "pending");
   });
 }
 

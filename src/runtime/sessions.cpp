@@ -19,10 +19,10 @@ Result<std::optional<ActiveSegment>> findActive(Database::Transaction& transacti
   std::optional<ActiveSegment> found;
   const auto& [service, tenantID, userID] = account;
   TRY(transaction.read({R"(SELECT session.row_id, segment.row_id, session.id, segment.id, segment.provider_instance_id,
-                 EXISTS (SELECT 1 FROM ai_runtime_turns WHERE segment = segment.row_id AND status = 'running')
-          FROM ai_runtime_sessions session
-          JOIN ai_runtime_segments segment ON segment.session = session.row_id AND segment.closed_at IS NULL
-          WHERE service = ? AND tenant_id = ? AND user_id = ? AND logical_conversation_id = ?)",
+                         EXISTS (SELECT 1 FROM ai_runtime_turns WHERE segment = segment.row_id AND status = 'running')
+                  FROM ai_runtime_sessions session
+                  JOIN ai_runtime_segments segment ON segment.session = session.row_id AND segment.closed_at IS NULL
+                  WHERE service = ? AND tenant_id = ? AND user_id = ? AND logical_conversation_id = ?)",
                         {service, tenantID, userID, conversation}},
                        into(found, [](const Row& row) {
                          return ActiveSegment{row.number(0), row.number(1), row.text(2),
@@ -37,9 +37,9 @@ Result<std::int64_t> addSession(Database::Transaction& transaction, const Admiss
   auto now = Time::now();
   TRY(transaction.run(
       {R"(INSERT INTO ai_runtime_sessions
-                            (id, service, tenant_id, user_id, logical_conversation_id, client_request_id, audit,
-                             feature, surface, data_policy, resource_type, resource_ref, created_at, updated_at)
-                          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?))",
+            (id, service, tenant_id, user_id, logical_conversation_id, client_request_id, audit,
+             feature, surface, data_policy, resource_type, resource_ref, created_at, updated_at)
+          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?))",
        {admission.sessionID, service, tenantID, userID, request.logicalConversationID, request.clientRequestID, audit,
         request.feature, request.surface, request.dataPolicy, request.resourceType, request.resourceRef, now, now}}));
   return transaction.lastRowID();
@@ -68,11 +68,11 @@ Result<> renewSegment(Database::Transaction& transaction, const ActiveSegment& a
 // Leaves the active segment for a new one. The same transition leads to the same segment again.
 Result<std::string> changeProvider(Database::Transaction& transaction, const ActiveSegment& active,
                                    const AdmissionRequest& request, const std::string& providerInstanceID) {
-  if (request.transitionClientRequestID.empty())
-    return fail(otherProvider, "the conversation is with another provider");
+  const auto& transition = request.transitionClientRequestID;
+  if (transition.empty()) return fail(otherProvider, "the conversation is with another provider");
   std::string segment;
   TRY(transaction.read({"SELECT id FROM ai_runtime_segments WHERE session = ? AND transition_client_request_id = ?",
-                        {active.session, request.transitionClientRequestID}},
+                        {active.session, transition}},
                        into(segment, textOf(0))));
   if (!segment.empty()) return segment;
   if (active.working) return fail(stillWorking, "the conversation is still working on a request");
@@ -107,7 +107,7 @@ Result<Session> readSession(Database& database, const Context& context, const Ac
                                      row.time(10),
                                      row.time(11)};
                     })));
-  if (!session) return fail(errors::notFound, "local AI runtime resource not found");
+  if (!session) return resourceNotFound();
   TRY(database.read(context,
                     {R"(SELECT id, provider_instance_id, model, permission_posture, tool_profile, created_at, closed_at
                         FROM ai_runtime_segments WHERE session = ? ORDER BY row_id)",
@@ -186,7 +186,7 @@ Result<std::string> Store::nativeSessionRef(const Context& context, const Admiss
                                     user_id = ?)",
                                {at.sessionID, at.segmentID, service, tenantID, userID}},
                               into(sealed, textOf(0))));
-  if (!sealed) return fail(errors::notFound, "local AI runtime resource not found");
+  if (!sealed) return resourceNotFound();
   // A lost key costs the agent's memory, not the turn.
   return sealed->empty() ? "" : unseal(key_, *sealed, ownerOf(at)).value_or("");
 }

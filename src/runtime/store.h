@@ -158,7 +158,8 @@ class Store {
   Result<EventEnvelope> appendEvent(const Admission& at, EventEnvelope event);
 
   // The same for all that the queue has, and for what comes while that is written, up to a few hundred: they go to
-  // the disk together. One that isn't valid fails alone.
+  // the disk together. One that isn't valid fails alone. When nothing could be written, the turn has a gap and can't
+  // go on: what was taken off the queue is gone.
   Result<std::vector<Result<EventEnvelope>>> appendEvents(const Admission& at, EventQueue& events);
 
   // For what others than adapters tell: whose session it is stands in the store, and of an error only the code is

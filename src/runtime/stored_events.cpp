@@ -32,7 +32,7 @@ Result<Place> findPlace(Database::Transaction& transaction, std::string_view con
       {std::move(query), std::move(ids)}, into(place, [](const Row& row) {
         return Place{row.number(0), row.number(1), std::uint64_t(row.number(2)), row.text(3), row.number(4) != 0};
       })));
-  if (!place) return fail(errors::notFound, "local AI runtime resource not found");
+  if (!place) return resourceNotFound();
   return std::move(*place);
 }
 
@@ -71,7 +71,7 @@ Result<std::optional<EventEnvelope>> findAnswer(Database::Transaction& transacti
                                                 const EventEnvelope& event, const Interaction& interaction) {
   return findEvent(transaction, place, event,
                    R"(event.sequence = (SELECT resolved_sequence FROM ai_runtime_requests
-                                        WHERE session = event.session AND segment = ? AND request_id = ?))",
+                      WHERE session = event.session AND segment = ? AND request_id = ?))",
                    {place.segment, interaction.requestID});
 }
 
@@ -86,9 +86,9 @@ Result<> keepInteraction(Database::Transaction& transaction, const Place& place,
   auto turn = place.runningTurn.empty() ? std::nullopt : std::optional(place.runningTurn);
   TRY(transaction.run(
       {R"(INSERT OR REPLACE INTO ai_runtime_requests
-                            (session, segment, request_id, turn, kind, subject, supports_session, state,
-                             requested_sequence)
-                          VALUES (?, ?, ?, ?, ?, ?, ?, 'pending', ?))",
+            (session, segment, request_id, turn, kind, subject, supports_session, state,
+             requested_sequence)
+          VALUES (?, ?, ?, ?, ?, ?, ?, 'pending', ?))",
        {place.session, place.segment, requestID, turn, kind, subject, supportsSession, place.lastSequence}}));
   return {};
 }

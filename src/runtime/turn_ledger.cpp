@@ -79,7 +79,7 @@ Result<> Store::changeTurn(const Admission& at, const std::string& requestID, st
     values.insert(values.end(), {place.session, requestID});
     auto query = fmt::format("UPDATE ai_runtime_turns SET {} WHERE session = ? AND request_id = ?", change);
     auto changed = TRY(transaction.run({std::move(query), std::move(values)}));
-    if (changed == 0) return fail(errors::notFound, "local AI runtime resource not found");
+    if (changed == 0) return resourceNotFound();
     return {};
   });
 }
@@ -98,7 +98,7 @@ Result<> Store::completeTurn(const Admission& at, const std::string& requestID, 
   TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto place = TRY(findPlace(transaction, at));
     auto before = TRY(statusOf(transaction, place, requestID));
-    if (before.empty()) return fail(errors::notFound, "local AI runtime resource not found");
+    if (before.empty()) return resourceNotFound();
     if (before != "running") return {};
     for (auto& event : events) {
       // One that is no good doesn't keep the turn from ending.
@@ -118,7 +118,7 @@ Result<std::optional<Turn>> Store::findTurn(const Context& context, const Accoun
                                             const std::string& sessionID, const std::string& requestID) {
   std::optional<Turn> turn;
   auto query = fmt::format(R"(SELECT {} {} WHERE session.id = ? AND service = ? AND tenant_id = ? AND user_id = ? AND
-                                turn.request_id = ?)",
+                              turn.request_id = ?)",
                            turnColumns, turnTables);
   TRY(bridge_.database().read(
       context, {std::move(query), {sessionID, account.service, account.tenantID, account.userID, requestID}},
@@ -130,7 +130,7 @@ Result<std::vector<RunningTurn>> Store::runningTurns(const Context& context) {
   std::vector<RunningTurn> turns;
   auto query =
       fmt::format(R"(SELECT {}, service, tenant_id, user_id, session.id, logical_conversation_id, audit, request
-                              {} WHERE turn.status = 'running' ORDER BY turn.started_at)",
+                     {} WHERE turn.status = 'running' ORDER BY turn.started_at)",
                   turnColumns, turnTables);
   TRY(bridge_.database().read(context, {std::move(query)}, into(turns, runningTurnOf)));
   return turns;

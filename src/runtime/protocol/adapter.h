@@ -82,6 +82,9 @@ struct Provider {
   ProviderInstance instance;
 };
 
+// For an instance, session or turn that there isn't for whoever asks.
+inline Failure resourceNotFound() { return fail(errors::notFound, "local AI runtime resource not found"); }
+
 // Everybody who does AI turns on this machine, by the ids of their instances: "cloud-desktop", "claude-desktop",
 // "codex-desktop", "cursor-desktop", "opencode-desktop", "local-desktop". Right after the start of the bridge, and
 // after a sign-in, they are still being made: calls wait for that as long as their context lasts. Any thread may

@@ -54,7 +54,7 @@ Result<Provider> AdapterRegistry::resolve(const Context& context, std::string_vi
   auto known = adapters();
   if (!known.contains(id)) known = TRY(completed(context));
   auto adapter = known[id];
-  if (!adapter) return fail(errors::notFound, "local AI runtime resource not found");
+  if (!adapter) return resourceNotFound();
   auto instance = TRY(adapter->describe(context));
   if (!validateInstance(instance) || instance.id != id) return fail("AI runtime provider descriptor is invalid");
   return Provider{std::move(adapter), std::move(instance)};

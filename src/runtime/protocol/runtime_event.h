@@ -153,7 +153,7 @@ Result<> validateEvent(const EventEnvelope& event);
 std::string canonicalRuntimeFrame(const EventEnvelope& event);
 std::optional<EventEnvelope> parseCanonicalRuntimeFrame(std::string_view frame);
 
-// Whether a turn with this status has come to its end.
+// Whether an agent with this status has done with the turn. One that was interrupted may go on.
 bool isTerminalRuntimeStatus(std::string_view status);
 
 }  // namespace pelora::runtime
