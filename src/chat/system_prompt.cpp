@@ -49,6 +49,28 @@ PeekedMessage peek(const json::Raw& message) {
   return json::decode<PeekedMessage>(message.text).value_or(PeekedMessage());
 }
 
+// The UTF-16 unit that is escaped there; 0 for anything else.
+unsigned escapedUnit(std::string_view json, std::size_t place) {
+  unsigned unit = 0;
+  if (place + 6 > json.size() || json.substr(place, 2) != "\\u") return unit;
+  std::from_chars(json.data() + place + 2, json.data() + place + 6, unit, 16);
+  return unit;
+}
+
+// Half an emoji, as a client leaves it that cuts a text there, and the model's server would refuse the whole
+// conversation from then on.
+json::Raw withoutHalfCharacters(const json::Raw& message) {
+  auto json = text::repair(message.text);
+  for (auto place = json.find('\\'); place != json.npos; place = json.find('\\', place)) {
+    auto half = escapedUnit(json, place) >> 10, next = escapedUnit(json, place + 6) >> 10;
+    constexpr unsigned first = 0xD800 >> 10, second = 0xDC00 >> 10;
+    bool whole = half == first && next == second;
+    if (!whole && (half == first || half == second)) json.replace(place, 6, "\\ufffd");
+    place += whole ? 12 : 2;
+  }
+  return {std::move(json)};
+}
+
 }  // namespace
 
 std::string resolveLocalChatBase(Bridge& bridge, const Context& context) {
@@ -78,7 +100,7 @@ AssembledMessages assembleMessages(wiki::Wiki& wiki, const Context& context, con
   for (const auto& message : messages) {
     auto peeked = peek(message);
     if (peeked.role != "system") {
-      others.push_back(message);
+      others.push_back(withoutHalfCharacters(message));
     } else if (auto text = peeked.text(); !text::isBlank(text)) {
       prompt += "\n\n" + text;
     }

@@ -77,6 +77,18 @@ TEST_F(SystemPromptTest, KeepsTheClientsMessages) {
   EXPECT_EQ(texts[3], image);
 }
 
+TEST_F(SystemPromptTest, RepairsHalfCharacters) {
+  const std::pair<const char*, const char*> cases[] = {
+      {R"(cut \ud83d)", R"(cut \ufffd)"},
+      {R"(\uDE00\ud83d\ud83d\ude00\n)", R"(\ufffd\ufffd\ud83d\ude00\n)"},
+      {R"(C:\\ud83d \u00e9)", R"(C:\\ud83d \u00e9)"},
+  };
+  for (const auto& [sent, passed] : cases) {
+    auto message = [](const char* text) { return fmt::format(R"({{"role":"user","content":"{}"}})", text); };
+    EXPECT_EQ(assemble("[" + message(sent) + "]")[1], message(passed));
+  }
+}
+
 TEST_F(SystemPromptTest, FollowsTheServiceAndTheUsersSwitches) {
   const std::string question = R"([{"role":"user","content":"gauge"}])";
   cloud.setConfiguration(product::cloud::systemPrompt, 1, "You are somebody else. ");
