@@ -85,6 +85,15 @@ TEST_F(ChatRoomTest, AModelThatRefusesToolsGetsNoneFromThenOn) {
   EXPECT_THAT(asked[1]["messages"][0]["content"], testing::Not(HasSubstr("pelora_search")));
 }
 
+TEST_F(ChatRoomTest, AConversationMayBeTooLong) {
+  model.then(fakes::answers(400, R"({"error":{"code":400,"type":"exceed_context_size_error","n_ctx":4096}})"));
+  EXPECT_THAT(
+      Reader(question("")).rest(),
+      ElementsAre(R"(error: {"error":"This conversation is too long for this model; start a new one"})", "[DONE]"));
+  EXPECT_EQ(Reader(question("")).rest().back(), "[DONE]");
+  EXPECT_TRUE(model.questions().back().contains("tools")) << "the model can use them all the same";
+}
+
 TEST_F(ChatRoomTest, AServerThatFailsLeavesWhatItHasSaid) {
   const std::string nothing = "No response was generated. Please try again.";
   auto breaksOff = [](std::string begun) {
