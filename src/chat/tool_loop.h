@@ -23,8 +23,8 @@ struct ChatTurn {
 // These let the model answer, and run the tools that it asks for in between. Both fail with `refused` when its server
 // turns down the first question.
 
-// The text and what the tools have to show go to `generation` as they come. What the client has got by then stays an
-// answer when the server fails later.
+// The text and what the tools have to show go to `generation` as they come. What the client has got stays when the
+// server fails later; the error tells that there is more to it.
 Result<> runToolLoop(const Context& context, ChatTurn turn, Generation& generation);
 
 // The text of the last answer.

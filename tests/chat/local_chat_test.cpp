@@ -104,9 +104,9 @@ TEST_F(ChatRoomTest, AServerThatFailsLeavesWhatItHasSaid) {
   };
   const std::string hello = "data: {\"choices\":[{\"delta\":{\"content\":\"Hel\"}}]}\n\n";
   const std::pair<http::Handler, Events> cases[] = {
-      {breaksOff(hello + "data: {\"choices\":[{\"de"), {"Hel", "[DONE]"}},
+      {breaksOff(hello + "data: {\"choices\":[{\"de"), {"Hel", R"(error: {"error":"llama-server: )", "[DONE]"}},
       {breaksOff("data: {\"choices"), {R"(error: {"error":"llama-server: )", "[DONE]"}},
-      {breaksOff(hello + "data: " + std::string(2 << 20, 'x')), {"Hel", "[DONE]"}},
+      {breaksOff(hello + "data: " + std::string(2 << 20, 'x')), {"Hel", "error: ", "[DONE]"}},
       {fakes::says({}), {nothing, "[DONE]"}},
       {fakes::answers(200, "data: nonsense\n\ndata: {}\n\ndata: [1]\n\n" + hello), {"Hel", "[DONE]"}},
       {fakes::answers(200, "data: {\"error\":{\"message\":\"out of memory\"}}\n\n"),
@@ -119,7 +119,11 @@ TEST_F(ChatRoomTest, AServerThatFailsLeavesWhatItHasSaid) {
     for (std::size_t i = 0; i < events.size(); ++i) EXPECT_THAT(events[i], StartsWith(expected[i]));
   }
 
-  // Later failures are no errors: the user has seen the tools work.
+  model.then(fakes::wantsTool("propose_edit", R"({"op":"insert","content_markdown":"New"})")).then(fakes::answers(500));
+  auto events = Reader(question("")).rest();
+  EXPECT_EQ(events[events.size() - 2], R"(error: {"error":"llama-server HTTP 500: oops"})");
+
+  // Without any text, asking again is all there is to say.
   model.then(fakes::wantsTool("pelora_list_spaces")).then(fakes::answers(500));
   EXPECT_THAT(Reader(question("")).rest(),
               ElementsAre(StartsWith("tool_call"), StartsWith("tool_call"), nothing, "[DONE]"));
