@@ -1,6 +1,7 @@
 #include "models/model_servers.h"
 
 #include <signal.h>
+#include <sys/stat.h>
 
 #include "base/text.h"
 #include "bridge/logs.h"
@@ -39,6 +40,14 @@ void endWithThisThread(Command& command) {
   if (!setpriv) return;
   command.arguments.insert(command.arguments.begin(), {"--pdeathsig", "KILL", "--", command.program});
   command.program = *setpriv;
+}
+
+// Another model may have taken the place of the one that a server has loaded.
+std::array<std::int64_t, 5> identityOf(const std::string& file) {
+  struct stat status {};
+  if (::stat(file.c_str(), &status) != 0) return {};
+  return {std::int64_t(status.st_dev), std::int64_t(status.st_ino), status.st_size, status.st_mtim.tv_sec,
+          status.st_mtim.tv_nsec};
 }
 
 }  // namespace
@@ -139,7 +148,8 @@ std::optional<Clock::time_point> ModelServers::Server::nextLook() {
   return {};
 }
 
-Result<Endpoint> ModelServers::ensureRunning(const Context& context, const ServerPlan& plan) {
+Result<Endpoint> ModelServers::ensureRunning(const Context& context, ServerPlan plan) {
+  plan.file = identityOf(plan.modelPath);
   while (true) {
     auto [server, use] = TRY(join(plan));
     if (use) {

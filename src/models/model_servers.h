@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -34,6 +36,7 @@ struct ServerKind {
 struct ServerPlan {
   std::string modelID, modelPath, engine;
   std::vector<std::string> options;
+  std::array<std::int64_t, 5> file = {};  // which one it is that lies at modelPath: filled in by ModelServers
 
   bool operator==(const ServerPlan&) const = default;
 };
@@ -49,7 +52,7 @@ class ModelServers {
 
   // A start that nobody waits for any more is given up. A server that runs by another plan makes room first.
   // Fails with startStopped for those who wait for one that has to go.
-  Result<Endpoint> ensureRunning(const Context& context, const ServerPlan& plan);
+  Result<Endpoint> ensureRunning(const Context& context, ServerPlan plan);
 
   bool isWarm(const std::string& modelID);  // whether it would answer at once
 

@@ -72,6 +72,10 @@ TEST_F(ModelServersTest, OneServerForAllWhoAsk) {
   auto next = servers.ensureRunning(patience, wanted);
   EXPECT_FALSE(answers(*server)) << "memory may not do for two";
   EXPECT_TRUE(answers(*next));
+
+  (void)plan({.loadingTime = 1});
+  EXPECT_TRUE(servers.ensureRunning(patience, wanted));
+  EXPECT_FALSE(answers(*next)) << "it has loaded the file that was there before";
 }
 
 TEST_F(ModelServersTest, OneThatDiedIsReplaced) {
