@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <optional>
 
 #include "base/crypto.h"
@@ -56,6 +57,18 @@ Result<Draft> copyOf(const Context& context, const fs::path& source, const fs::p
   }
 }
 
+Result<> checkContent(const fs::path& model) {
+  std::string start(4, '\0');
+  std::ifstream(model, std::ios::binary).read(start.data(), std::streamsize(start.size()));
+  return start == "GGUF" ? Result<>() : fail("import: {} is not a GGUF model", model.filename().string());
+}
+
+Result<> checkSpace(const fs::path& folder, std::uint64_t needed) {
+  auto free = files::freeDiskBytesAt(folder);
+  if (needed <= free) return {};
+  return fail("import: {} MiB needed, {} MiB free on the disk", needed >> 20, free >> 20);
+}
+
 }  // namespace
 
 Result<std::string> importModel(const Context& context, const fs::path& folder, const fs::path& model,
@@ -67,13 +80,20 @@ Result<std::string> importModel(const Context& context, const fs::path& folder, 
   struct stat status {};
   if (::stat(model.c_str(), &status) != 0) return fail(Error::ofSystem(errno).in("import: stat model"));
   if (S_ISDIR(status.st_mode)) return fail("import: {} is a directory", model.string());
-  if (!projector.empty() && ::stat(projector.c_str(), &status) != 0) {
-    return fail(Error::ofSystem(errno).in("import: stat mmproj"));
+  // Reading a pipe may never end.
+  if (!S_ISREG(status.st_mode)) return fail("import: {} is not a regular file", model.string());
+  auto size = std::uint64_t(status.st_size);
+  if (!projector.empty()) {
+    if (::stat(projector.c_str(), &status) != 0) return fail(Error::ofSystem(errno).in("import: stat mmproj"));
+    if (!S_ISREG(status.st_mode)) return fail("import: {} is not a regular file", projector.string());
+    size += std::uint64_t(status.st_size);
   }
+  TRY(checkContent(model));
   TRY_IN("import: mkdir", files::makeFolders(folder, 0755));
 
   auto turn = TRY(imports.take(context));
   files::removeLeftovers(folder, Draft::prefix);  // of an import that was killed: they are large
+  TRY(checkSpace(folder, size));
   auto id = uniqueID(folder, model);
   auto place = folder / (id + std::string(languageModelSuffix));
   auto projectorPlace = folder / (id + std::string(projectorSuffix));

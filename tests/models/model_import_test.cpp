@@ -1,6 +1,7 @@
 #include "models/model_import.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include "fakes/folder.h"
 #include "models/model_folders.h"
@@ -45,33 +46,40 @@ TEST_F(ModelImportTest, TheFileNamesTheModel) {
       {"+++.gguf", "imported"},
       {"--Größe (neu).gguf", "gr-e-neu"},
   };
-  for (const auto& [file, id] : names) EXPECT_EQ(import(put(file, "")), id);
+  for (const auto& [file, id] : names) EXPECT_EQ(import(put(file, "GGUF")), id);
 }
 
 TEST_F(ModelImportTest, NoImportReplacesAnotherModel) {
-  EXPECT_EQ(import(put("a.gguf", "first")), "a");
-  auto second = import(put("b/a.gguf", "second"), put("eyes", "eyes"));
+  EXPECT_EQ(import(put("a.gguf", "GGUF first")), "a");
+  auto second = import(put("b/a.gguf", "GGUF second"), put("eyes", "eyes"));
   EXPECT_THAT(second, MatchesRegex("a-[0-9a-f]{6}"));
-  EXPECT_THAT(found(), UnorderedElementsAre("a.gguf=first", second + ".gguf=second", second + ".mmproj.gguf=eyes"));
+  EXPECT_THAT(found(),
+              UnorderedElementsAre("a.gguf=GGUF first", second + ".gguf=GGUF second", second + ".mmproj.gguf=eyes"));
 
-  EXPECT_EQ(import(put("b/a.gguf", "third")), second);
-  EXPECT_THAT(found(), UnorderedElementsAre("a.gguf=first", second + ".gguf=third")) << "its projector was another's";
+  EXPECT_EQ(import(put("b/a.gguf", "GGUF third")), second);
+  EXPECT_THAT(found(), UnorderedElementsAre("a.gguf=GGUF first", second + ".gguf=GGUF third"))
+      << "its projector was another's";
 }
 
 TEST_F(ModelImportTest, AFailureLeavesAllAsItWas) {
-  EXPECT_EQ(import(put("a.gguf", "first")), "a");
-  EXPECT_THAT(import(put("b/a.gguf", "second")), HasSubstr("a-"));
+  EXPECT_EQ(import(put("a.gguf", "GGUF first")), "a");
+  EXPECT_THAT(import(put("b/a.gguf", "GGUF second")), HasSubstr("a-"));
   auto before = found();
   Context ended;
   ended.cancel();
   EXPECT_FALSE(importModel(ended, folder, own.path() / "b/a.gguf"));
+  auto pipe = own.path() / "pipe.gguf";
+  ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
   const std::tuple<fs::path, fs::path, const char*> cases[] = {
       {"", "", "import: empty model path"},
       {put("a.bin", ""), "", "import: model file must end in .gguf, got a.bin"},
       {own.path() / "none.gguf", "", "import: stat model: no such file or directory"},
       {put("c.gguf/file", "").parent_path(), "", "c.gguf is a directory"},
       {own.path() / "b/a.gguf", own.path() / "none", "import: stat mmproj: no such file or directory"},
-      {own.path() / "b/a.gguf", own.path(), "import: copy mmproj: "},
+      {own.path() / "b/a.gguf", own.path(), "is not a regular file"},
+      {pipe, "", "pipe.gguf is not a regular file"},
+      {own.path() / "b/a.gguf", pipe, "pipe.gguf is not a regular file"},
+      {put("page.gguf", "<html>"), "", "import: page.gguf is not a GGUF model"},
   };
   for (const auto& [model, projector, error] : cases) EXPECT_THAT(import(model, projector), HasSubstr(error));
   EXPECT_EQ(found(), before);

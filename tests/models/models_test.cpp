@@ -169,6 +169,7 @@ TEST_F(ModelsTest, CatalogueModelsAreInstalledOnRequest) {
 
   auto failed = call("POST", "install/broken").body;
   EXPECT_THAT(failed.substr(failed.rfind("data: ")), HasSubstr(R"("phase":"error")"));
+  ASSERT_TRUE(files::replace(fileOf("new.gguf"), "GGUF"));
   EXPECT_EQ(call("POST", "import", R"({"model_path":")" + fileOf("new.gguf").string() + R"("})").body,
             "{\"id\":\"new\"}\n");
 }
