@@ -132,9 +132,11 @@ class StreamedLoop {
 
  private:
   Result<Completion> ask() {
-    return streamTurn(context_, turn_.baseURL, turn_.request, [this](const std::vector<std::string>& pieces) {
+    bool apart = !spoke_;  // from the text of earlier turns
+    return streamTurn(context_, turn_.baseURL, turn_.request, [&](const std::vector<std::string>& pieces) {
+      if (!std::exchange(apart, true)) generation_.recordText({"\n\n"});
       generation_.recordText(pieces);
-      shown_ = true;
+      shown_ = spoke_ = true;
     });
   }
 
@@ -161,6 +163,7 @@ class StreamedLoop {
   ChatTurn turn_;
   Generation& generation_;
   bool shown_ = false;  // the user has got something
+  bool spoke_ = false;  // some of it was text
 };
 
 }  // namespace

@@ -48,7 +48,7 @@ TEST_F(ChatRoomTest, RunsToolsUntilTheModelAnswers) {
               ElementsAre("Let me look. ", started("pelora_search"), done("pelora_search"), started("no_such_tool"),
                           done("no_such_tool"), started("pelora_read_doc"), done("pelora_read_doc"),
                           started("propose_edit"), HasSubstr(R"(edit_proposal: {"editProposal":true)"),
-                          done("propose_edit"), "Here ", "it is", "[DONE]"));
+                          done("propose_edit"), "\n\n", "Here ", "it is", "[DONE]"));
 
   auto asked = model.questions();
   ASSERT_EQ(asked.size(), 4u);
@@ -241,12 +241,12 @@ TEST_F(ChatRoomTest, AnAnswerBelongsToWhoeverAsked) {
   EXPECT_THAT(Reader(attach("7")).rest(), ElementsAre("[DONE]")) << "somebody else's";
   EXPECT_EQ(stop("7"), R"(200 {"stopped":false})");
   goOn.offer({});
-  EXPECT_THAT(reader.rest(), ElementsAre(StartsWith("tool_call"), StartsWith("tool_call"), " two", "[DONE]"));
+  EXPECT_THAT(reader.rest(), ElementsAre(StartsWith("tool_call"), StartsWith("tool_call"), "\n\n", " two", "[DONE]"));
   EXPECT_EQ(model.questions().back()["messages"].back()["content"], "error: somebody else has signed in");
   EXPECT_THAT(stored(0), ElementsAre());
   signIn("access-token", 7);
   answers.flushPendingMessages(Context());
-  EXPECT_THAT(stored(1), ElementsAre("/chat/7/append One two"));
+  EXPECT_THAT(stored(1), ElementsAre("/chat/7/append One\n\n two"));
 }
 
 }  // namespace
