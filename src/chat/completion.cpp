@@ -106,7 +106,7 @@ Result<http::ClientResponse> ask(const Context& context, const std::string& base
                                  const std::function<void()>& caughtUp = {}) {
   auto answer = TRY_IN("llama-server", models::postLLM(context, baseURL, json::encode(request), piece, caughtUp));
   if (answer.status != 200 && answer.body.find("exceed_context_size_error") != answer.body.npos) {
-    return fail("This conversation is too long for this model; start a new one");
+    return fail(errors::tooLarge, "This conversation is too long for this model; start a new one");
   }
   if (answer.status != 200) return fail(refused, "llama-server HTTP {}: {}", answer.status, answer.body);
   return answer;

@@ -122,7 +122,8 @@ class StreamedLoop {
       if (!answer && turn == 0 && !shown_) return fail(answer.error());
       if (context_.ended()) break;
       if (!answer) logLine(fmt::format("[local-llm] tool-loop turn {}: {}", turn, answer.error().text()));
-      if (!answer && shown_) return fail("{}", answer.error().text());  // else what there is would pass for all of it
+      // Else what there is would pass for all of it, or the user would try again in vain.
+      if (!answer && (shown_ || answer.error().is(errors::tooLarge))) return fail("{}", answer.error().text());
       if (!answer || answer->toolCalls.empty()) break;
       if (turn < turn_.turnLimit) useTools(*answer);
     }

@@ -86,10 +86,13 @@ TEST_F(ChatRoomTest, AModelThatRefusesToolsGetsNoneFromThenOn) {
 }
 
 TEST_F(ChatRoomTest, AConversationMayBeTooLong) {
-  model.then(fakes::answers(400, R"({"error":{"code":400,"type":"exceed_context_size_error","n_ctx":4096}})"));
-  EXPECT_THAT(
-      Reader(question("")).rest(),
-      ElementsAre(R"(error: {"error":"This conversation is too long for this model; start a new one"})", "[DONE]"));
+  auto refuses = fakes::answers(400, R"({"error":{"code":400,"type":"exceed_context_size_error","n_ctx":4096}})");
+  const std::string error = R"(error: {"error":"This conversation is too long for this model; start a new one"})";
+  model.then(refuses);
+  EXPECT_THAT(Reader(question("")).rest(), ElementsAre(error, "[DONE]"));
+  model.then(fakes::wantsTool("pelora_list_spaces")).then(refuses);
+  EXPECT_THAT(Reader(question("")).rest(),
+              ElementsAre(StartsWith("tool_call"), StartsWith("tool_call"), error, "[DONE]"));
   EXPECT_EQ(Reader(question("")).rest().back(), "[DONE]");
   EXPECT_TRUE(model.questions().back().contains("tools")) << "the model can use them all the same";
 }
