@@ -375,7 +375,7 @@ TEST_F(DatabaseTest, ADamagedSearchIndexIsBuiltAnew) {
   auto database = open();
   ASSERT_TRUE(database->run({"CREATE VIRTUAL TABLE pages USING fts5(text)"}));
   ASSERT_TRUE(database->run({"INSERT INTO pages VALUES ('one'), ('two')"}));
-  ASSERT_TRUE(database->run({"UPDATE pages_data SET block = randomblob(length(block))"}));
+  ASSERT_TRUE(database->run({"UPDATE pages_data SET block = x'ffffffffffffffff'"}));
   std::vector<std::string> found;
   EXPECT_TRUE(database->read(context, {"SELECT text FROM pages('two')"}, into(found, textOf(0))));
   EXPECT_EQ(found, std::vector<std::string>{"two"});
