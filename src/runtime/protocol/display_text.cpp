@@ -8,6 +8,8 @@ namespace pelora::runtime {
 
 namespace {
 
+constexpr std::string_view elsewhere = "local path";
+
 // Replaces what the pattern's one group holds, wherever it matches.
 template <class Replace>
 std::string replaceEach(std::string text, const RE2& pattern, Replace replace) {
@@ -60,7 +62,7 @@ std::string redactSecrets(std::string text) {
 template <class Show>
 std::string replacePaths(std::string text, Show show) {
   static const RE2 windowsPath(R"re((?i)\b([a-z]:[\\/][^\s"'<>]+))re");
-  static const RE2 unixPath(R"re((?:^|[\s("'=])(/(?:[^/\s"'<>]+/*)+))re");
+  static const RE2 unixPath(R"re((?:^|[\s("'=])(/[^/*\s"'<>][^\s"'<>]*))re");
   return replaceEach(replaceEach(std::move(text), windowsPath, show), unixPath, show);
 }
 
@@ -88,8 +90,12 @@ std::string sanitizeToolDetail(std::string_view detail) {
 }
 
 std::string sanitizeTextValueForWorkspace(std::string_view text, const std::vector<std::string>& roots) {
-  return replacePaths(redactSecrets(std::string(text)),
-                      [&](std::string_view path) { return repositoryPathDisplay(path, roots); });
+  return replacePaths(redactSecrets(std::string(text)), [&](std::string_view path) {
+    auto shown = repositoryPathDisplay(path, roots);
+    // "/users" is a word of code or a command as often as a folder, and tells nothing of this machine.
+    bool isWord = path.find('/', 1) == path.npos && path.starts_with('/') && shown.starts_with(elsewhere);
+    return isWord ? std::string(path) : shown;
+  });
 }
 
 std::string approvalWorkingDirectory(std::string_view path) {
@@ -129,7 +135,7 @@ std::string repositoryPathDisplay(std::string_view path, const std::vector<std::
     shown = safeRepositoryRelativePath(text::trim(root), path.substr(0, end));
     if (!shown.empty()) break;
   }
-  if (shown.empty()) shown = "local path";
+  if (shown.empty()) shown = elsewhere;
   return shown.append(path.substr(end));
 }
 

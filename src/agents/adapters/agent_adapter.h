@@ -1,0 +1,15 @@
+#pragma once
+
+#include "runtime/protocol/adapter.h"
+
+namespace pelora::agents {
+
+// One of the user's agent programs as somebody who does AI turns.
+class AgentAdapter : public runtime::Adapter {
+ public:
+  // False once the program has ended, or never came to answer: a new adapter is worth trying then. One that
+  // refuses to work, such as a program that is too new, stays usable and says why.
+  virtual bool usable() const { return true; }
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,103 @@
+#include "agents/adapters/agent_process.h"
+
+#include <signal.h>
+
+#include "base/queue.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// Whoever doesn't take a message for so long hangs.
+constexpr Duration longestWrite = 20s;
+
+}  // namespace
+
+AgentProcess::AgentProcess(std::string name)
+    : name_(std::move(name)), values_([this](std::string_view value) { return listener_.heard(value); }) {}
+
+Result<std::unique_ptr<AgentProcess>> AgentProcess::start(const Command& command, std::string name, Log log) {
+  std::unique_ptr<AgentProcess> process(new AgentProcess(std::move(name)));
+  auto output = [self = process.get()](const Context& context, std::string_view bytes) {
+    if (self->listening_.awaitEnd(context)) self->read(bytes);
+  };
+  process->child_ = TRY(Child::start(command, {output, log ? byLine(std::move(log)) : OutputHandler()}));
+  return process;
+}
+
+AgentProcess::~AgentProcess() { close(); }
+
+void AgentProcess::listen(Listener listener) {
+  listener_ = std::move(listener);
+  listening_.cancel();
+}
+
+void AgentProcess::read(std::string_view bytes) {
+  if (ended()) return;
+  auto read = bytes.empty() ? values_.finish() : values_.feed(bytes);
+  if (read && !bytes.empty()) return;
+  end("ended");
+  if (listener_.ended) listener_.ended();
+}
+
+Result<> AgentProcess::write(std::string_view message) {
+  {
+    std::lock_guard lock(mutex_);
+    if (end_) return fail(*end_);
+  }
+  auto written = child_->write(Context().within(longestWrite), std::string(message) + '\n');
+  if (!written && written.error().is(errors::timedOut)) child_->signal(SIGKILL);
+  return written;
+}
+
+void AgentProcess::ask(const std::string& id, std::string_view message, Answered answered) {
+  std::optional<Error> refused;
+  {
+    std::lock_guard lock(mutex_);
+    refused = end_;
+    if (!refused) asked_.emplace(id, std::move(answered));
+  }
+  if (refused) return answered(fail(*refused));
+  auto written = write(message);
+  if (written) return;
+  if (auto waiting = takeAsked(id)) waiting(fail(written.error()));
+}
+
+Result<std::string> AgentProcess::ask(const Context& context, const std::string& id, std::string_view message) {
+  auto answers = std::make_shared<Queue<Result<std::string>>>(1);
+  ask(id, message, [answers](Result<std::string> answer) { answers->offer(std::move(answer)); });
+  if (auto answer = answers->pop(context)) return std::move(*answer);
+  takeAsked(id);
+  return fail(context.cause());
+}
+
+void AgentProcess::answer(const std::string& id, Result<std::string> answer) {
+  if (auto answered = takeAsked(id)) answered(std::move(answer));
+}
+
+AgentProcess::Answered AgentProcess::takeAsked(const std::string& id) {
+  std::lock_guard lock(mutex_);
+  auto asked = asked_.extract(id);
+  return asked ? std::move(asked.mapped()) : Answered();
+}
+
+bool AgentProcess::ended() const {
+  std::lock_guard lock(mutex_);
+  return end_.has_value();
+}
+
+void AgentProcess::close() { end("is closed"); }
+
+void AgentProcess::end(std::string_view how) {
+  std::map<std::string, Answered> asked;
+  {
+    std::lock_guard lock(mutex_);
+    if (end_) return;
+    end_.emplace(fmt::format("{} {}", name_, how), errors::closed);
+    asked = std::exchange(asked_, {});
+  }
+  if (child_) child_->signal(SIGKILL);
+  for (auto& [id, answered] : asked) answered(fail(errors::closed, "{} ended", name_));
+}
+
+}  // namespace pelora::agents

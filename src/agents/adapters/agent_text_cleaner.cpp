@@ -1,0 +1,83 @@
+#include "agents/adapters/agent_text_cleaner.h"
+
+#include <re2/re2.h>
+
+#include "base/text.h"
+#include "runtime/protocol/display_text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::size_t mostHeld = 4096;
+
+std::vector<std::string> rootsOf(const runtime::ExecutionRequest& request) {
+  return {request.workingDirectory, request.nativeWorkingDirectory};
+}
+
+std::string cleanText(std::string text, const std::vector<std::string>& roots) {
+  std::erase(text, '\0');
+  // Most pieces of an answer are a word or two.
+  if (text.size() < 16 && text.find_first_of("/\\:= ") == text.npos) return text;
+  return runtime::sanitizeTextValueForWorkspace(text, roots);
+}
+
+// Where at the end of a text a path, a secret or an address with a password may have begun.
+std::size_t unfinishedAt(const std::string& text) {
+  static const RE2 unfinished(
+      R"re((?i)(?:^|[\s("'=])(/[^\s"'<>]*)$|)re"
+      R"re(\b([a-z]:(?:[\\/][^\s"'<>]*)?)$|)re"
+      R"re((://[^\s/]*|\b(?:api|access|private)[_-]?)$|)re"
+      R"re(([\w-]*(?:key|token|secret|password|passphrase|authorization|bearer)["'\\]*\s*(?:[:=]\s*)?)re"
+      R"re((?:(?:basic|bearer|digest|token)\s+)?(?:\\?"[^"]*|'[^']*|[^\s"'`,;&|<>()]*))$)re");
+  re2::StringPiece found[5];
+  if (!unfinished.Match(text, 0, text.size(), RE2::UNANCHORED, found, 5)) return text.size();
+  for (int i = 1; i < 5; ++i) {
+    if (found[i].data()) return std::size_t(found[i].data() - text.data());
+  }
+  return text.size();
+}
+
+}  // namespace
+
+std::string sanitizeText(std::string_view text, const TextLimit& limit) {
+  auto clean = cleanText(std::string(text), {});
+  return std::string(text::trim(text::cutCharacters(text::cutBytes(text::trim(clean), limit.bytes), limit.characters)));
+}
+
+std::string sanitizeTextForWorkspace(std::string_view text, const runtime::ExecutionRequest& request) {
+  return std::string(text::trim(cleanText(std::string(text), rootsOf(request))));
+}
+
+Error sanitizeError(const Error& error, const TextLimit& limit, std::string_view otherwise) {
+  return Error(firstNonBlank({sanitizeText(error.text(), limit), otherwise}), error.kind());
+}
+
+std::string firstNonBlank(std::initializer_list<std::string_view> texts) {
+  for (auto text : texts) {
+    if (auto trimmed = text::trim(text); !trimmed.empty()) return std::string(trimmed);
+  }
+  return {};
+}
+
+StreamedAnswer::StreamedAnswer(const runtime::ExecutionRequest& request) : roots_(rootsOf(request)) {}
+
+std::string StreamedAnswer::add(std::string_view piece) {
+  auto text = before_ + std::exchange(held_, {}).append(piece);
+  auto end = text.size() > mostHeld ? text.size() : std::max(unfinishedAt(text), before_.size());
+  held_ = text.substr(end);
+  return clean(std::string_view(text).substr(before_.size(), end - before_.size()));
+}
+
+std::string StreamedAnswer::rest() { return clean(std::exchange(held_, {})); }
+
+std::string StreamedAnswer::clean(std::string_view text) {
+  if (text.empty()) return {};
+  auto clean = cleanText(before_ + std::string(text), roots_).substr(before_.size());
+  constexpr std::string_view beforePaths = " \t\r\n(\"'=";
+  bool pathMayFollow = beforePaths.find(text.back()) != beforePaths.npos;
+  before_ = pathMayFollow ? std::string(1, text.back()) : "xx";  // one letter could be a drive's
+  return clean;
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "runtime/protocol/execution_request.h"
+
+// What agents say, made fit for events and errors: without secrets, places of this machine and NUL characters.
+namespace pelora::agents {
+
+// How much of a text an agent's events take.
+struct TextLimit {
+  std::size_t bytes = std::string::npos, characters = std::string::npos;
+};
+
+// Anything but the answer itself. Trimmed; no path is shown.
+std::string sanitizeText(std::string_view text, const TextLimit& limit);
+
+// A whole answer: trimmed, never cut, its paths shown as seen from the request's folders.
+std::string sanitizeTextForWorkspace(std::string_view text, const runtime::ExecutionRequest& request);
+
+// An error as it may leave an adapter; `otherwise` when nothing of its text is left.
+Error sanitizeError(const Error& error, const TextLimit& limit, std::string_view otherwise);
+
+// The first that isn't blank, trimmed.
+std::string firstNonBlank(std::initializer_list<std::string_view> texts);
+
+// An answer that comes in pieces, cleaned as if it came at once: a path or a secret that may go on in the next piece
+// is held back until it is whole.
+class StreamedAnswer {
+ public:
+  explicit StreamedAnswer(const runtime::ExecutionRequest& request);
+
+  // What can be shown now; perhaps nothing.
+  std::string add(std::string_view piece);
+
+  // What was held back, when something else comes.
+  std::string rest();
+
+ private:
+  std::string clean(std::string_view text);
+
+  const std::vector<std::string> roots_;
+  std::string held_;
+  std::string before_ = " ";  // what stood last, as far as it matters to what follows
+};
+
+}  // namespace pelora::agents

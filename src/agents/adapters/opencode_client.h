@@ -1,0 +1,124 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/context.h"
+#include "base/json.h"
+
+namespace pelora::agents {
+
+// Failures of a client whose server has answered, but not with a success.
+inline constexpr ErrorKind opencodeRefused{"refused by OpenCode"};
+
+// Whether a session may do what fits the pattern: "allow", "ask" or "deny". The last rule that fits counts.
+struct OpencodeRule {
+  std::string permission, pattern, action;
+
+  bool operator==(const OpencodeRule&) const = default;
+
+  void members(auto&& json) {
+    json("permission", permission);
+    json("pattern", pattern);
+    json("action", action);
+  }
+};
+
+struct OpencodeSession {
+  std::string id;
+  std::vector<OpencodeRule> permission;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("permission", permission);
+  }
+};
+
+struct OpencodeFile {
+  std::string mime, filename;
+  std::string url;  // "data:", with the content
+};
+
+struct OpencodePrompt {
+  std::string text;
+  std::vector<OpencodeFile> files = {};
+  std::string providerID = {}, modelID = {};  // without either the server chooses
+  std::string variant = {};                   // how hard the model thinks, one of those that it offers
+};
+
+struct OpencodeEvent {
+  std::string type;
+  json::Raw properties;
+
+  void members(auto&& json) {
+    json("type", type);
+    json("properties", properties);
+  }
+};
+
+struct OpencodeListener {
+  std::function<void()> opened = {};  // from now on no event is missed
+  std::function<void(const OpencodeEvent& event)> heard;
+  std::optional<Duration> longestSilence = {};  // then the stream fails with errors::timedOut
+};
+
+// OpenCode's server as seen from one working folder. A call lasts as long as its context, and a prompt as long as the
+// agent works. Any thread may call.
+class OpencodeClient {
+ public:
+  // How a refusal is told.
+  using Refusal = std::function<std::string(int status, std::string_view body)>;
+
+  OpencodeClient(std::string_view address, std::string directory, Refusal refusal);
+
+  Result<OpencodeSession> createSession(const Context& context, std::string_view title,
+                                        const std::vector<OpencodeRule>& permission = {}) const;
+  // Fails with errors::notFound when the server has forgotten it.
+  Result<OpencodeSession> session(const Context& context, std::string_view id) const;
+  // Puts the rules behind those that the session has.
+  Result<> permit(const Context& context, std::string_view sessionID,
+                  const std::vector<OpencodeRule>& permission) const;
+
+  // A tool server that all sessions of the folder may use.
+  Result<> addMCP(const Context& context, std::string_view name, const std::vector<std::string>& command,
+                  const std::map<std::string, std::string>& environment) const;
+  Result<> disconnectMCP(const Context& context, std::string_view name) const;
+
+  // Waits for the end of the turn. The answer is the agent's last message, in JSON.
+  Result<std::string> prompt(const Context& context, std::string_view sessionID, const OpencodePrompt& prompt) const;
+  // Doesn't wait. A turn that runs takes it in.
+  Result<> promptAsync(const Context& context, std::string_view sessionID, const OpencodePrompt& prompt) const;
+  Result<> abort(const Context& context, std::string_view sessionID) const;
+
+  // `response` is "once", "always" or "reject". A rejection ends the turn, unless a message tells the agent why.
+  Result<> replyPermission(const Context& context, std::string_view sessionID, std::string_view requestID,
+                           std::string_view response, std::string_view message = {}) const;
+  // One answer for each question of the request.
+  Result<> replyQuestion(const Context& context, std::string_view requestID,
+                         const std::vector<std::string>& answers) const;
+
+  // Tells the listener, on this thread, what happens in all sessions of the folder, until the server hangs up.
+  Result<> events(const Context& context, const OpencodeListener& listener) const;
+
+  // Fails with errors::notFound when the server doesn't know the page.
+  Result<std::string> get(const Context& context, std::string_view path) const;
+
+ private:
+  struct Call;
+  Result<std::string> ask(const Context& context, const Call& call) const;
+  Result<> firstSupported(const Context& context, const std::vector<Call>& calls) const;
+  std::string url(std::string_view path) const;
+  Error refused(int status, std::string_view body) const;
+
+  std::string address_, directory_;
+  Refusal refusal_;
+};
+
+// Until the server at `address` answers, for at most 30 s.
+Result<> waitForOpencode(const Context& context, const std::string& address);
+
+}  // namespace pelora::agents

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+
+namespace pelora::agents {
+
+enum class Interaction { approval, question };
+
+// What an agent has asked the user in one turn, by the ids of the events, with what its answer needs. It belongs to the
+// turn and goes with it, as agents choose ids that other turns have, too. Any thread may call.
+template <class Request>
+class WaitingRequests {
+ public:
+  // When one of that id waits already, it stays, and its kind is returned.
+  std::optional<Interaction> add(const std::string& id, Interaction kind, Request request) {
+    std::lock_guard lock(mutex_);
+    auto [place, added] = requests_.try_emplace(id, kind, std::move(request));
+    if (added) return {};
+    return place->second.first;
+  }
+
+  // For the one who answers it. When that fails, it can be added again.
+  std::optional<Request> take(const std::string& id, Interaction kind) {
+    std::lock_guard lock(mutex_);
+    auto found = requests_.find(id);
+    if (found == requests_.end() || found->second.first != kind) return {};
+    return std::move(requests_.extract(found).mapped().second);
+  }
+
+ private:
+  std::mutex mutex_;
+  std::map<std::string, std::pair<Interaction, Request>> requests_;
+};
+
+}  // namespace pelora::agents

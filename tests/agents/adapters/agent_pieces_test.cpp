@@ -1,0 +1,132 @@
+#include "agents/adapters/agent_event_stream.h"
+#include "agents/adapters/agent_text_cleaner.h"
+#include "agents/adapters/json_rpc_process.h"
+#include "base/tasks.h"
+#include "fakes/need.h"
+#include "fakes/scripted_agent.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace pelora::agents {
+namespace {
+
+const runtime::ExecutionRequest request{
+    .logicalConversationID = "talk", .segmentID = "seg", .workingDirectory = "/home/ann/app"};
+
+Context patience() { return Context().within(30s); }
+
+TEST(AgentTexts, PiecesOfAnAnswerShowWhatTheWholeShows) {
+  const std::vector<std::vector<std::string>> answers = {
+      {"See ", "/home", "/ann/app", "/src/a.cpp", ", please"},
+      {"Keep ", "/home/", "bob/notes", " and", "/or", " his ", "/Users/", "bob"},
+      {"the ", "api", "_", "key", ":", " s3cret", "-value", ", then"},
+      {"clone https", "://", "ann:", "pw@host", "/r.git"},
+      {"// TODO", "\n/* x */ get(\"", "/users", "\") <br", " />"},
+      {"Ein", "fach ", "schön"},
+  };
+  for (const auto& pieces : answers) {
+    StreamedAnswer streamed(request);
+    std::string shown;
+    for (const auto& piece : pieces) shown += streamed.add(piece);
+    EXPECT_EQ(shown + streamed.rest(), sanitizeTextForWorkspace(text::join(pieces, ""), request));
+  }
+  EXPECT_EQ(StreamedAnswer(request).add("Hello, "), "Hello, ");
+}
+
+TEST(AgentTexts, ErrorsAreCutAndNeverEmpty) {
+  constexpr TextLimit limit{.characters = 12};
+  EXPECT_EQ(sanitizeError(Error("no file /home/ann/x"), limit, "failed").text(), "no file loca");
+  EXPECT_EQ(sanitizeError(Error(std::string("\0 ", 2)), limit, "failed").text(), "failed");
+}
+
+class EventStream : public testing::Test {
+ protected:
+  std::vector<std::string> told() {
+    std::vector<std::string> events;
+    while (auto event = stream.events()->poll()) {
+      events.push_back(event->eventID + " " + event->kind + " " + event->data.text + event->data.status);
+    }
+    return events;
+  }
+
+  Context turn;
+  AgentEventStream stream{turn, request, [](auto sequence) { return fmt::format("e{}", sequence); }, 3};
+};
+
+TEST_F(EventStream, NumbersEventsAndDropsBrokenOnes) {
+  stream.emitDelta("in /home/ann/app/a");
+  stream.emit("status.changed", {});
+  stream.emit("status.changed", {.status = "running"});
+  EXPECT_THAT(told(), ElementsAre("e1 message.delta in ", "e2 message.delta a", "e4 status.changed running"));
+}
+
+TEST_F(EventStream, NobodyWaitsForReadersOnceTheTurnIsOver) {
+  for (int i = 0; i < 3; ++i) stream.emitDelta("x");
+  Tasks tasks;
+  ASSERT_TRUE(tasks.start("agent", [&](auto&) { stream.emitDelta("waits"); }));
+  turn.cancel();
+  EXPECT_TRUE(tasks.finish(patience()));
+  EXPECT_EQ(told().size(), 3u);
+  stream.emitOutcome("cancelled");
+  stream.close();
+  stream.emitOutcome("late");
+  EXPECT_THAT(told(), ElementsAre(HasSubstr("status.changed cancelled")));
+}
+
+struct Text {
+  std::string text;
+  void members(auto&& json) { json("text", text); }
+};
+
+TEST(JSONRPC, CallsAgentsAndHearsThem) {
+  fakes::ScriptedAgent agent(R"(
+    {"standing": "add", "say": {"id": "$/id", "result": {"text": "$/params/text"}}}
+    {"standing": "fail", "say": {"id": "$/id", "error": {"code": -3, "message": "no"}, "result": {}}}
+    {"await": "begin"}
+    {"say": {"id": "1", "result": "a text isn't the number"}}
+    {"say": {"id": 7, "method": "may I", "params": {"a": [1]}}}
+    {"complain": "one\r\ntwo\n"})");
+  Queue<std::string> heard(10), complaints(10);
+  auto process =
+      fakes::need(JSONRPCProcess::start(agent.command(), [&](auto line) { complaints.offer(std::string(line)); }));
+  process->listen({[&](const RPCMessage& message) {
+                     heard.offer(message.method + " " + message.params.text);
+                     (void)process->refuse(message.id, {.code = -32601, .message = "never"});
+                   },
+                   {}});
+  EXPECT_EQ(fakes::need(process->call<Text>(patience(), "add", Text{"é <b>"})).text, "é <b>");
+  EXPECT_EQ(process->call(patience(), "fail", Text{}).error().text(), "provider RPC -3: no");
+  ASSERT_TRUE(process->notify("begin", Text{}));
+  EXPECT_EQ(heard.pop(patience()), "may I {\"a\":[1]}");
+  EXPECT_EQ(complaints.pop(patience()), "one");
+  EXPECT_EQ(complaints.pop(patience()), "two");
+  EXPECT_TRUE(process->call(patience(), "add", Text{}));  // so the refusal has arrived, too
+  EXPECT_EQ(agent.heard()[0].dump(), R"({"id":1,"jsonrpc":"2.0","method":"add","params":{"text":"é <b>"}})");
+  EXPECT_EQ(agent.heard()[3].dump(), R"({"error":{"code":-32601,"message":"never"},"id":7,"jsonrpc":"2.0"})");
+}
+
+TEST(JSONRPC, WhoeverWaitsForAnAgentThatIsGoneFails) {
+  struct Case {
+    std::string lastStep, error;
+  };
+  for (const auto& [lastStep, error] : std::vector<Case>{{R"({"exit": 1})", "managed RPC process ended"},
+                                                         {R"({"print": "Oops\n"})", "managed RPC process ended"},
+                                                         {R"({"hang": true})", "context deadline exceeded"}}) {
+    fakes::ScriptedAgent agent("{\"await\": \"wait\"}\n" + lastStep);
+    Context gone;
+    auto process = fakes::need(JSONRPCProcess::start(agent.command(), {}));
+    process->listen({[](auto&) {}, [&] { gone.cancel(); }});
+    auto waiting = error.starts_with("context") ? Context().within(50ms) : patience();
+    EXPECT_EQ(process->call(waiting, "wait", 0).error().text(), error);
+    if (!error.starts_with("context")) {
+      EXPECT_TRUE(gone.awaitEnd(patience()));
+      EXPECT_EQ(process->call(patience(), "again", 0).error().text(), error);
+    }
+    process->close();
+    EXPECT_TRUE(process->ended());
+  }
+}
+
+}  // namespace
+}  // namespace pelora::agents
