@@ -89,8 +89,8 @@ Result<RunTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& bu
     note("released");
   };
   // Agents have homes of their own, where the server wouldn't find the user's settings.
-  return RunTools{{cliExecutablePath(mode, program), "--mode", "stdio", "--mcp-context", file->path, "--config",
-                   fs::absolute(bridge.configuration().file())},
+  return RunTools{{cliExecutablePath(mode, program), "--mode", "stdio", "--mcp-context", file->path.string(),
+                   "--config", fs::absolute(bridge.configuration().file()).string()},
                   std::shared_ptr<void>(nullptr, release)};
 }
 

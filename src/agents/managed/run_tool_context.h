@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "agents/managed/cli_launch.h"
+#include "bridge/process_context.h"
 #include "chat/builder_tools.h"
 #include "runtime/protocol/execution_request.h"
 
