@@ -1,0 +1,102 @@
+// What is told in another way than as the call of a tool.
+const quietTools = ['AskUserQuestion', 'StructuredOutput', 'TodoWrite', 'EnterPlanMode', 'ExitPlanMode'];
+
+// Makes the events of one turn from what claude says.
+export class Translation {
+  failure = ''; // why claude couldn't go on
+  #tell;
+  #structured;
+  #answer = []; // the texts between the calls of tools
+  #streamed = false;
+  #tools = new Map(); // the names of those that run, by the ids of their calls
+  #usage = { inputTokens: 0, outputTokens: 0, cachedTokens: 0, cacheSplit: { readTokens: 0, writeTokens: 0 } };
+  #model = '';
+
+  // The answer to a request for JSON is only told as a whole.
+  constructor(structured, tell) {
+    this.#structured = structured;
+    this.#tell = tell;
+  }
+
+  hear(message) {
+    const ofSubagent = Boolean(message.parent_tool_use_id);
+    if (message.type === 'system') this.#hearNews(message);
+    if (message.type === 'stream_event' && !ofSubagent) this.#stream(message.event);
+    if (message.type === 'assistant') this.#hearAgent(message, ofSubagent);
+    if (message.type === 'user') this.#hearResults(message.message.content);
+  }
+
+  #hearNews({ subtype, status, model }) {
+    if (subtype === 'init') this.#model = model;
+    if (subtype === 'status' && status === 'compacting') this.#progress('Summing up the conversation so far');
+    if (subtype === 'api_retry') this.#progress('The model did not answer; trying again');
+  }
+
+  #progress(summary) {
+    this.#tell({ type: 'progress', summary });
+  }
+
+  #stream({ type, content_block: block, delta }) {
+    if (this.#structured) return;
+    const begins = type === 'content_block_start' && block.type === 'text';
+    if (begins && this.#streamed) this.#tell({ type: 'text.delta', text: '\n\n' });
+    if (delta?.type !== 'text_delta') return;
+    this.#streamed = true;
+    this.#tell({ type: 'text.delta', text: delta.text });
+  }
+
+  #hearAgent({ message, error }, ofSubagent) {
+    if (error) return (this.failure = error); // the text says so, too
+    if (!ofSubagent) this.#countContext(message.usage);
+    for (const block of message.content) {
+      if (block.type === 'tool_use') this.#startTool(block);
+      if (ofSubagent) continue;
+      if (block.type === 'text') this.#answer.push(block.text);
+      if (block.type === 'thinking') this.#tell({ type: 'reasoning.summary', summary: block.thinking });
+    }
+  }
+
+  #startTool({ id, name, input }) {
+    if (name === 'TodoWrite') {
+      const steps = input.todos.map(({ status, content }) => `[${status}] ${content}`);
+      this.#tell({ type: 'plan.updated', summary: steps.join('\n') });
+    }
+    if (quietTools.includes(name)) return;
+    this.#tools.set(id, name);
+    this.#tell({ type: 'tool.started', tool: { id, name, status: 'running' } });
+  }
+
+  #hearResults(content) {
+    if (!Array.isArray(content)) return;
+    for (const { type, tool_use_id: id, is_error: failed } of content) {
+      const name = this.#tools.get(id);
+      if (type !== 'tool_result' || !name) continue;
+      this.#tools.delete(id);
+      const status = failed ? 'failed' : 'completed';
+      this.#tell({ type: `tool.${status}`, tool: { id, name, status } });
+    }
+  }
+
+  // How full the model's memory is.
+  #countContext({ input_tokens: fresh = 0, cache_read_input_tokens: read = 0, cache_creation_input_tokens: written = 0 }) {
+    this.#usage.contextInputTokens = fresh + read + written;
+    this.#usage.contextCachedTokens = read + written;
+  }
+
+  // The end of an answer. There are several in a turn when the user sent more meanwhile.
+  count({ usage, total_cost_usd: dollars, modelUsage }) {
+    const counts = this.#usage;
+    counts.inputTokens += usage.input_tokens;
+    counts.outputTokens += usage.output_tokens;
+    counts.cacheSplit.readTokens += usage.cache_read_input_tokens ?? 0;
+    counts.cacheSplit.writeTokens += usage.cache_creation_input_tokens ?? 0;
+    counts.cachedTokens = counts.cacheSplit.readTokens + counts.cacheSplit.writeTokens;
+    counts.costMicros = Math.round(dollars * 1e6); // of all answers so far
+    counts.contextMaxTokens = modelUsage?.[this.#model]?.contextWindow;
+    this.#tell({ type: 'usage', usage: counts });
+  }
+
+  complete(structured) {
+    this.#tell({ type: 'message.completed', text: this.#answer.join('\n\n'), structured });
+  }
+}

@@ -1,0 +1,150 @@
+import { randomUUID } from 'node:crypto';
+
+import { Claude } from './claude.mjs';
+import { Questions } from './questions.mjs';
+import { Translation } from './translation.mjs';
+
+const untilReady = 60_000; // ms
+const untilInterrupted = 5000;
+
+const readingTools = 'Read,Glob,Grep,WebFetch,WebSearch,Task,AskUserQuestion,TodoWrite';
+
+// They leave the folder whose changes people see, or wake a program that has ended by then.
+const uselessTools = ['EnterWorktree', 'CronCreate', 'ScheduleWakeup'];
+
+const limits = { error_max_turns: 'max_turns', error_max_budget_usd: 'max_budget' };
+
+function optionsFor(request, id) {
+  const { model, reasoningEffort, permissionPosture, workspaceAccess, mcpServers = {} } = request;
+  const readOnly = workspaceAccess === 'read-only';
+  const options = ['--include-partial-messages', '--permission-prompt-tool', 'stdio'];
+  options.push('--permission-mode', permissionPosture === 'ask' || readOnly ? 'default' : 'acceptEdits');
+  // A repository's own settings could send the sign-in elsewhere, run programs and switch questions off. Without them
+  // its CLAUDE.md is read only from folders that are named.
+  options.push('--setting-sources', 'user', '--add-dir', '.');
+  options.push(request.op === 'resume' ? '--resume' : '--session-id', id);
+  if (model) options.push('--model', model);
+  if (reasoningEffort) options.push('--effort', reasoningEffort);
+  // The user's own rules may allow what writes, so it isn't there at all.
+  if (readOnly) options.push('--tools', readingTools, '--strict-mcp-config', '--disable-slash-commands');
+  else options.push('--disallowedTools', ...uselessTools);
+  const servers = Object.keys(mcpServers);
+  if (servers.length === 0) return options;
+  options.push('--mcp-config', JSON.stringify({ mcpServers }));
+  return [...options, '--allowedTools', ...servers.map((name) => `mcp__${name}`)];
+}
+
+function contentOf({ attachments, input }) {
+  const files = (attachments ?? []).map(({ kind, mediaType, data }) => ({
+    type: kind === 'pdf' ? 'document' : 'image',
+    source: { type: 'base64', media_type: mediaType, data },
+  }));
+  return input ? [...files, { type: 'text', text: input }] : files;
+}
+
+// One turn of a conversation, and the `claude` that does it. What happens is told as events. The last one is an
+// "error", or a "status" of "completed" or "cancelled", and comes when claude has ended.
+export class Turn {
+  #request;
+  #tell;
+  #claude;
+  #translation;
+  #questions;
+  #unread = new Set(); // messages that claude has yet to look at
+  #begin;
+  #begun = new Promise((resolve) => (this.#begin = resolve));
+  #outcome;
+
+  // `request` is that of "start" or "resume". `allowed` is for Questions.
+  constructor(request, id, allowed, tell) {
+    this.#request = request;
+    this.#tell = tell;
+    this.#translation = new Translation(request.response.format === 'json', (event) => this.#tell(event));
+    const answer = (to, response) => this.#claude.answer(to, response);
+    this.#questions = new Questions(request, allowed, answer, (event) => this.#tell(event));
+    this.#claude = new Claude(optionsFor(request, id), request.cwd, (message) => this.#hear(message));
+    this.ended = this.#claude.ended.then(() => {
+      if (this.#outcome) this.#tell({ type: 'status', status: this.#outcome });
+      else this.#tell({ type: 'error', code: this.#translation.failure || 'provider' });
+    });
+  }
+
+  // Fails when claude can't go to work, for instance because it doesn't know the conversation.
+  async start() {
+    const { instructions, response } = this.#request;
+    const ready = this.#claude.ask({
+      subtype: 'initialize',
+      appendSystemPrompt: instructions || undefined,
+      jsonSchema: response.format === 'json' ? response.jsonSchema ?? { type: 'object' } : undefined,
+    });
+    this.#claude.say({ type: 'user', message: { role: 'user', content: contentOf(this.#request) } });
+    const hangs = setTimeout(() => this.#claude.end(), untilReady);
+    try {
+      await ready;
+    } catch (error) {
+      this.#tell = () => {};
+      await this.stop();
+      throw error;
+    } finally {
+      clearTimeout(hangs);
+    }
+  }
+
+  steer(text) {
+    const uuid = randomUUID();
+    this.#unread.add(uuid);
+    this.#claude.say({ type: 'user', message: { role: 'user', content: [{ type: 'text', text }] }, uuid });
+  }
+
+  resolve(requestId, answer) {
+    this.#questions.resolve(requestId, answer);
+  }
+
+  async interrupt() {
+    this.#outcome = 'cancelled';
+    const hangs = setTimeout(() => this.#claude.end(), untilInterrupted);
+    this.ended.then(() => clearTimeout(hangs));
+    await Promise.race([this.#begun, this.ended]); // earlier it would be taken and forgotten
+    await this.#claude.ask({ subtype: 'interrupt' }).catch(() => {});
+  }
+
+  async stop() {
+    this.#outcome = 'cancelled';
+    await this.#claude.end();
+    await this.ended;
+  }
+
+  #hear(message) {
+    switch (message.type) {
+      case 'control_request':
+        return this.#hearRequest(message.request_id, message.request);
+      case 'control_cancel_request':
+        return this.#questions.withdraw(message.request_id);
+      case 'command_lifecycle':
+        if (message.state !== 'queued') this.#unread.delete(message.command_uuid);
+        return;
+      case 'result':
+        return this.#hearResult(message);
+      case 'system':
+        if (message.subtype === 'init') this.#begin();
+    }
+    this.#translation.hear(message);
+  }
+
+  #hearRequest(id, request) {
+    if (request.subtype === 'can_use_tool') this.#questions.ask(id, request);
+    else this.#claude.refuse(id);
+  }
+
+  #hearResult(result) {
+    this.#translation.count(result);
+    if (result.is_error) {
+      this.#translation.failure ||= limits[result.subtype];
+    } else {
+      if (this.#unread.size > 0) return; // what came too late for this answer gets one of its own
+      this.#translation.complete(result.structured_output);
+      this.#outcome = 'completed';
+    }
+    this.#claude.finish();
+  }
+}
