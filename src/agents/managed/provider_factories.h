@@ -1,0 +1,16 @@
+#pragma once
+
+#include "agents/managed/attachment_loader.h"
+#include "agents/managed/launcher.h"
+#include "agents/managed/managed_provider.h"
+#include "chat/builder_tools.h"
+
+namespace pelora::agents {
+
+inline constexpr std::array managedAgents = {"claude", "codex", "cursor", "opencode"};
+
+// The provider of one of these agents. Looks for its program, and starts nothing.
+Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context& context, const std::string& agent,
+                                                                   Launcher& launcher, chat::BuilderTools& builder);
+
+}  // namespace pelora::agents
