@@ -86,7 +86,9 @@ Result<> Run::work(ExecutionRequest request, Beginning beginning) {
   auto session = TRY(open(std::move(request), beginning));
   events_ = session.events;
   const auto& reference = session.nativeSessionRef;
-  if (!reference.empty() && reference != known) TRY(store_.setNativeSessionRef(turn_.at, reference));
+  if (!reference.empty() && reference != known) {
+    TRY_IN("store the agent's session", store_.setNativeSessionRef(turn_.at, reference));
+  }
   if (!events_ || TRY(follow(turn_.wanted))) return {};
   if (outcomeOfUnwanted(turn_)) TRY(stop());
   return fail(turn_.wanted.cause());

@@ -227,6 +227,7 @@ TEST_F(TurnsTest, AFullDiskEndsATurnAsSoonAsThereIsRoomAgain) {
   auto session = daemon.admit();
   rlimit before{};
   ::getrlimit(RLIMIT_FSIZE, &before);
+  agent->nativeSessionRef = "";
   agent->then([&](Stage& stage) {
     const rlimit full{.rlim_cur = 1, .rlim_max = before.rlim_max};
     ::setrlimit(RLIMIT_FSIZE, &full);
