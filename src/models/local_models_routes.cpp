@@ -98,8 +98,14 @@ void handleEngine(Request& request, ResponseWriter& reply, Models& models) {
   if (engine == "auto" && !asked.empty() && !text::sameIgnoringCase(asked, "auto")) {
     return http::writeError(reply, 400, "unrecognised engine: " + choice->engine);
   }
-  if (!saved(reply, models, [&](Config& config) { config.localModelEngine = engine; })) return;
-  models.stopLanguageModels();
+  bool runsOtherwise = false;
+  auto choose = [&](Config& config) {
+    auto before = resolvedEngine(config);
+    config.localModelEngine = engine;
+    runsOtherwise = resolvedEngine(config) != before;
+  };
+  if (!saved(reply, models, choose)) return;
+  if (runsOtherwise) models.stopLanguageModels();
   http::writeJSON(reply, 200, EngineState(*models.bridge().config()));
 }
 

@@ -93,7 +93,9 @@ TEST_F(ModelsTest, TheChosenModelIsLoadedAheadOfItsFirstChat) {
   EXPECT_THAT(fakes::logOfServer(fileOf("chat.gguf")),
               MatchesRegex("-m .*/chat.gguf --host 127.0.0.1 --port [0-9]+ --no-webui --ctx-size [0-9]+ --jinja\n"));
   EXPECT_EQ(call("GET", "warm").body, "{\"model\":\"chat\",\"warm\":true}\n");
-  EXPECT_EQ(call("PUT", "engine", "{}").status, 200);
+  EXPECT_EQ(call("PUT", "engine", R"({"engine":"cpu"})").status, 200);
+  EXPECT_TRUE(models.isLoaded("chat")) << "it has been that all along";
+  EXPECT_EQ(call("PUT", "engine", R"({"engine":"vulkan"})").status, 200);
   EXPECT_FALSE(models.isLoaded("chat")) << "it would go on as before";
 }
 
