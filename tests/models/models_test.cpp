@@ -188,6 +188,14 @@ TEST_F(ModelsTest, DeletingAModelForgetsThatItMadeEmbeddings) {
   EXPECT_TRUE(fs::exists(fileOf("chat.gguf")));
 }
 
+TEST_F(ModelsTest, WhatADownloadHasLeftCanBeDeleted) {
+  const std::string left[] = {"begun.gguf.partial", "begun.mmproj.gguf.partial"}, other = "begun-2.gguf.partial";
+  for (const auto& name : {left[0], left[1], other}) ASSERT_TRUE(files::replace(fileOf(name), "begun"));
+  EXPECT_EQ(call("DELETE", "begun").status, 200);
+  for (const auto& name : left) EXPECT_FALSE(fs::exists(fileOf(name))) << name;
+  EXPECT_TRUE(fs::exists(fileOf(other)));
+}
+
 TEST(InferenceEngine, TheContextFitsTheMachine) {
   constexpr double GiB = 1 << 30;
   const std::tuple<double, double, int, int> cases[] = {
