@@ -204,14 +204,11 @@ TEST_F(ChatRoomTest, StoppingKeepsWhatWasSaid) {
   EXPECT_EQ(stop("7"), R"(200 {"stopped":true})");
   EXPECT_EQ(reader.next(), "[DONE]");
 
-  // Who comes while it is being stored changes nothing, and gets all of it.
+  // Nobody waits for the service to store it.
   ASSERT_TRUE(storing.awaitEnd(Context().within(30s)));
-  EXPECT_EQ(stop("7"), R"(200 {"stopped":true})");
-  Reader late(attach("7"));
-  EXPECT_EQ(late.next(), "One");
-  mayStore.offer({});
-  EXPECT_THAT(late.rest(), ElementsAre("[DONE]"));
+  EXPECT_THAT(Reader(attach("7")).rest(), ElementsAre("One", "[DONE]"));
   EXPECT_EQ(stop("7"), R"(200 {"stopped":false})");
+  mayStore.offer({});
   EXPECT_THAT(stored(1), ElementsAre("/chat/7/append One"));
 }
 
