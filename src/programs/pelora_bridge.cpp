@@ -23,7 +23,7 @@
 #include "models/models.h"
 #include "models/transcription_routes.h"
 #include "remote/host/host.h"
-#include "runtime/protocol/adapter_registry.h"
+#include "runtime/built_in_adapters.h"
 #include "runtime/turns.h"
 #include "wiki/schema.h"
 #include "wiki/tools.h"
@@ -64,6 +64,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   chat::Skills skills(bridge);
   chat::BuilderTools builder(bridge);
   runtime::AdapterRegistry adapters;
+  TRY_IN("AI models", runtime::addBuiltInAdapters(adapters, bridge.context(), models));
   adapters.complete();
   runtime::Store store(bridge, TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config())));
   runtime::Turns turns(bridge, store, adapters, builder, wiki);

@@ -42,6 +42,12 @@ Result<std::string> statusOf(Database::Transaction& transaction, const Place& pl
   return status;
 }
 
+// The request as it is stored. The agent's name for its session is kept apart, and sealed.
+std::string withoutCursor(ExecutionRequest request) {
+  request.resumeCursor.clear();
+  return json::encode(request);
+}
+
 // Whatever the turn asked the user, nobody waits for the answer any more.
 Result<> expireRequests(Database::Transaction& transaction, const Place& place, const std::string& requestID) {
   TRY(transaction.run({R"(UPDATE ai_runtime_requests SET state = 'expired'
@@ -52,7 +58,9 @@ Result<> expireRequests(Database::Transaction& transaction, const Place& place, 
 
 }  // namespace
 
-Result<> Store::beginTurn(const Admission& at, const std::string& requestID, std::vector<EventEnvelope> events) {
+Result<> Store::beginTurn(const Admission& at, const std::string& requestID, std::vector<EventEnvelope> events,
+                          const ExecutionRequest* request) {
+  auto bound = request ? std::optional(withoutCursor(*request)) : std::nullopt;
   TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto place = TRY(findPlace(transaction, at));
     auto status = TRY(statusOf(transaction, place, requestID));
@@ -64,9 +72,9 @@ Result<> Store::beginTurn(const Admission& at, const std::string& requestID, std
       TRY(insertEvent(transaction, place, std::move(checked)));
     }
     TRY(transaction.run(
-        {R"(INSERT INTO ai_runtime_turns (session, request_id, segment, first_sequence, bridge, started_at)
-                            VALUES (?, ?, ?, ?, ?, ?))",
-         {place.session, requestID, place.segment, place.lastSequence + 1, id_, Time::now()}}));
+        {R"(INSERT INTO ai_runtime_turns (session, request_id, segment, first_sequence, bridge, request, started_at)
+            VALUES (?, ?, ?, ?, ?, ?, ?))",
+         {place.session, requestID, place.segment, place.lastSequence + 1, id_, bound, Time::now()}}));
     return {};
   }));
   wakeReaders(at.sessionID);
@@ -86,8 +94,7 @@ Result<> Store::changeTurn(const Admission& at, const std::string& requestID, st
 }
 
 Result<> Store::bindTurnExecutionRequest(const Admission& at, const std::string& requestID, ExecutionRequest request) {
-  request.resumeCursor.clear();  // kept apart, and sealed
-  return changeTurn(at, requestID, "request = ?", {json::encode(request)});
+  return changeTurn(at, requestID, "request = ?", {withoutCursor(std::move(request))});
 }
 
 Result<> Store::markTurnEffectStarted(const Admission& at, const std::string& requestID) {

@@ -86,7 +86,9 @@ Result<> Run::work(ExecutionRequest request, Beginning beginning) {
   auto session = TRY(open(std::move(request), beginning));
   events_ = session.events;
   const auto& reference = session.nativeSessionRef;
-  if (!reference.empty() && reference != known) TRY(store_.setNativeSessionRef(turn_.at, reference));
+  if (!reference.empty() && reference != known) {
+    TRY_IN("store the agent's session", store_.setNativeSessionRef(turn_.at, reference));
+  }
   if (!events_ || TRY(follow(turn_.wanted))) return {};
   if (outcomeOfUnwanted(turn_)) TRY(stop());
   return fail(turn_.wanted.cause());
@@ -211,12 +213,9 @@ Result<> TurnRunner::begin(const Context& context, Turn turn, ExecutionRequest r
   auto work = [this, begun, turn = std::move(turn), request = std::move(request)](const Context&) mutable {
     auto stay = std::move(turn);
     auto live = stay->turn();
-    auto stored = store_.beginTurn(live.at, live.requestID, userMessage(saidBy(request)));
+    auto stored = store_.beginTurn(live.at, live.requestID, userMessage(saidBy(request)), &request);
     begun->offer(stored);
-    if (!stored) return;
-    auto bound = store_.bindTurnExecutionRequest(live.at, live.requestID, request);
-    if (bound) return carryOut(live, std::move(request), Beginning::fresh);
-    end(live, {"failed", "execution_failed", sanitizeManagedDiagnostic(bound.error().text())});
+    if (stored) carryOut(live, std::move(request), Beginning::fresh);
   };
   TRY(bridge_.tasks().start("AI turn", std::move(work)));
   auto outcome = begun->pop(context);
@@ -241,7 +240,7 @@ void TurnRunner::end(const LiveTurn& turn, const Outcome& outcome) {
   if (!outcome.toldByAdapter) {
     events.push_back({.eventID = newUUID(), .kind = "status.changed", .data = {.status = outcome.status}});
   }
-  for (Duration pause = 1s;; pause = std::min<Duration>(2 * pause, 1min)) {
+  for (Duration pause = 100ms;; pause = std::min<Duration>(2 * pause, 1min)) {
     auto stored = store_.completeTurn(turn.at, turn.requestID, outcome.status, events);
     if (stored || stored.error().is(errors::notFound)) return;
     bridge_.logf("AI turn {}: store its end: {}", turn.requestID, stored.error().text());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <condition_variable>
 #include <deque>
 #include <map>
 
@@ -36,16 +37,18 @@ class ScriptedAdapter : public runtime::Adapter {
     instance.capabilities = {.textOutput = true, .tools = true, .sessions = true, .resume = true, .steer = true};
   }
 
-  // For the next turn that has no script yet; without any, it says "Hello".
+  // For the next turn that has no script yet; those without one follow `usual`.
   ScriptedAdapter& then(Script script) {
     std::lock_guard lock(mutex_);
     scripts_.push_back(std::move(script));
     return *this;
   }
 
-  // What it was told, in order: "start: hello", "resume thread-1: hello", "stop".
-  std::vector<std::string> told() const {
-    std::lock_guard lock(mutex_);
+  // What it was told, in order: "start: hello", "resume thread-1: hello", "stop". Waits until there are `atLeast` so
+  // many, for 10 s.
+  std::vector<std::string> told(std::size_t atLeast = 0) const {
+    std::unique_lock lock(mutex_);
+    toldMore_.wait_for(lock, 10s, [&] { return told_.size() >= atLeast; });
     return told_;
   }
 
@@ -53,6 +56,7 @@ class ScriptedAdapter : public runtime::Adapter {
 
   Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override {
     TRY(note("start: " + request.input));
+    if (hangs) TRY(context.sleep(1h));
     return play(context, request);
   }
   Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override {
@@ -81,8 +85,16 @@ class ScriptedAdapter : public runtime::Adapter {
     return {};
   }
 
+  // Goes on with a turn that waits for an answer.
+  void goOn() { answers_.offer(""); }
+
+  Script usual = [](Stage& stage) {
+    stage.say("Hello");
+    stage.status("completed");
+  };
   runtime::ProviderInstance instance;   // not to be changed while turns run
   std::atomic<bool> forgetful = false;  // has no session to resume
+  std::atomic<bool> hangs = false;      // when it shall start
   std::atomic<bool> deaf = false;       // doesn't stop when it is told to
   std::atomic<bool> broken = false;     // fails whatever it is told
   std::string nativeSessionRef = "thread-1";
@@ -91,15 +103,13 @@ class ScriptedAdapter : public runtime::Adapter {
   Result<> note(std::string line) {
     std::lock_guard lock(mutex_);
     told_.push_back(std::move(line));
+    toldMore_.notify_all();
     if (broken) return fail("the agent doesn't listen");
     return {};
   }
 
   Result<runtime::SessionHandle> play(const Context& context, const runtime::ExecutionRequest& request) {
-    Script script = [](Stage& stage) {
-      stage.say("Hello");
-      stage.status("completed");
-    };
+    auto script = usual;
     auto life = context.child();
     {
       std::lock_guard lock(mutex_);
@@ -119,6 +129,7 @@ class ScriptedAdapter : public runtime::Adapter {
   }
 
   mutable std::mutex mutex_;
+  mutable std::condition_variable toldMore_;
   std::deque<Script> scripts_;
   std::vector<std::string> told_;
   std::map<std::string, Context> sessions_;  // by segment

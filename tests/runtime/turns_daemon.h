@@ -39,16 +39,18 @@ inline std::vector<std::string> linesOf(std::string_view stream) {
 
 // A bridge that has nothing but AI turns, with one agent. Another one on the same folder goes on where it ended.
 struct TurnsDaemon {
-  TurnsDaemon(const fs::path& folder, const std::string& apiBase, std::shared_ptr<fakes::ScriptedAdapter> does)
-      : agent(std::move(does)),
-        bridge(
-            {wiki::schema(), schema()}, [&](Config& config) { config.apiBase = apiBase; }, folder) {
+  TurnsDaemon(const fs::path& folder, const std::string& apiBase, std::shared_ptr<fakes::ScriptedAdapter> does,
+              TurnRunner::Limits atMost = {.stop = 200ms})
+      : limits(atMost), agent(std::move(does)), bridge(schemas(), changeTo(apiBase), folder) {
     need(adapters.add(Context(), agent));
     adapters.complete();
   }
   ~TurnsDaemon() { end(); }
 
-  // As the process does it.
+  // As the process does both.
+  void startLoops() {
+    for (const auto& loop : room.loops) need(bridge->tasks().start(loop.name, loop.work));
+  }
   void end() {
     bridge->context().cancel();
     bridge->tasks().stop();
@@ -67,13 +69,19 @@ struct TurnsDaemon {
     return "/" + need(json::decode<json::Value>(ask("POST", "", body).body))["id"].get<std::string>();
   }
 
+  static std::vector<Database::Schema> schemas() { return {wiki::schema(), schema()}; }
+  static std::function<void(Config&)> changeTo(const std::string& apiBase) {
+    return [&](Config& config) { config.apiBase = apiBase; };
+  }
+
+  const TurnRunner::Limits limits;
   std::shared_ptr<fakes::ScriptedAdapter> agent;
   fakes::TestBridge bridge;
   AdapterRegistry adapters;
   chat::BuilderTools builder{*bridge};
   wiki::Wiki wiki{*bridge, {}};
   Store store{*bridge, need(loadOrCreateKey(*bridge->config()))};
-  Turns turns{*bridge, store, adapters, builder, wiki, {.stop = 200ms}};
+  Turns turns{*bridge, store, adapters, builder, wiki, limits};
   const Room room = turns.room();
 };
 
