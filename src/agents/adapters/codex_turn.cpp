@@ -135,7 +135,7 @@ Result<> CodexTurn::interrupt(const Context& context) {
     interrupting_ = true;
     auto reply = callCodex(codex_, context, "turn/interrupt", CodexTurnID{threadID, turnID()}, interruptTime);
     if (reply) return {};
-    interrupting_ = false;
+    interrupting_ = codex_.ended();
     stopped = fail(reply.error());
     if (last) break;
   }
@@ -156,7 +156,7 @@ void CodexTurn::endAsTold(const json::Raw& turn) {
 void CodexTurn::endFailed(std::string_view why) { end("failed", why); }
 
 void CodexTurn::end(std::string_view status, std::string_view error) {
-  if (interrupting_ && status == "interrupted") return endInterrupted();
+  if (interrupting_ && status != "completed") return endInterrupted();
   if (ended_.exchange(true)) return;
   std::string answer;
   {
