@@ -44,7 +44,9 @@ async function describe() {
 async function begin(request) {
   const { op, segmentId, nativeSessionRef } = request;
   const id = op === 'resume' ? nativeSessionRef : randomUUID();
-  if (turns.has(id)) throw new Error('the conversation goes on already');
+  const earlier = turns.get(id);
+  if (earlier && !earlier.stopped) throw new Error('the conversation goes on already');
+  await earlier?.ended;
   if (!allowances.has(id)) allowances.set(id, new Set());
   const tell = (event) => write({ type: 'event', segmentId, nativeSessionRef: id, event });
   const turn = new Turn(request, id, allowances.get(id), tell);

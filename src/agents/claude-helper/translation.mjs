@@ -9,7 +9,7 @@ export class Translation {
   #answer = []; // the texts between the calls of tools
   #streamed = false;
   #tools = new Map(); // the names of those that run, by the ids of their calls
-  #usage = { inputTokens: 0, outputTokens: 0, cachedTokens: 0, cacheSplit: { readTokens: 0, writeTokens: 0 } };
+  #context; // how full the model's memory is
   #model = '';
 
   // The answer to a request for JSON is only told as a whole.
@@ -77,23 +77,27 @@ export class Translation {
     }
   }
 
-  // How full the model's memory is.
-  #countContext({ input_tokens: fresh = 0, cache_read_input_tokens: read = 0, cache_creation_input_tokens: written = 0 }) {
-    this.#usage.contextInputTokens = fresh + read + written;
-    this.#usage.contextCachedTokens = read + written;
+  #countContext({ input_tokens: fresh, cache_read_input_tokens: read = 0, cache_creation_input_tokens: written = 0 }) {
+    this.#context = { contextInputTokens: fresh + read + written, contextCachedTokens: read + written };
   }
 
-  // The end of an answer. There are several in a turn when the user sent more meanwhile.
-  count({ usage, total_cost_usd: dollars, modelUsage }) {
-    const counts = this.#usage;
-    counts.inputTokens += usage.input_tokens;
-    counts.outputTokens += usage.output_tokens;
-    counts.cacheSplit.readTokens += usage.cache_read_input_tokens ?? 0;
-    counts.cacheSplit.writeTokens += usage.cache_creation_input_tokens ?? 0;
-    counts.cachedTokens = counts.cacheSplit.readTokens + counts.cacheSplit.writeTokens;
-    counts.costMicros = Math.round(dollars * 1e6); // of all answers so far
-    counts.contextMaxTokens = modelUsage?.[this.#model]?.contextWindow;
-    this.#tell({ type: 'usage', usage: counts });
+  // What claude has used so far, as the end of each answer tells it.
+  count({ modelUsage = {} }) {
+    const models = Object.values(modelUsage);
+    if (models.length === 0) return;
+    const sum = (count) => models.reduce((total, model) => total + (model[count] ?? 0), 0);
+    const readTokens = sum('cacheReadInputTokens');
+    const writeTokens = sum('cacheCreationInputTokens');
+    const usage = {
+      inputTokens: sum('inputTokens'),
+      outputTokens: sum('outputTokens'),
+      cachedTokens: readTokens + writeTokens,
+      cacheSplit: { readTokens, writeTokens },
+      costMicros: Math.round(sum('costUSD') * 1e6),
+      contextMaxTokens: modelUsage[this.#model]?.contextWindow,
+      ...this.#context,
+    };
+    this.#tell({ type: 'usage', usage });
   }
 
   complete(structured) {

@@ -1,0 +1,343 @@
+#include "agents/adapters/claude_adapter.h"
+
+#include <re2/re2.h>
+
+#include "agents/adapters/claude_words.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::string_view protocolVersion = "1";
+constexpr std::string_view incompatible = "Claude helper protocol is incompatible";
+
+constexpr Duration stopTime = 20s;  // then the helper hangs
+constexpr Duration closeTime = 3s;  // for all turns to end in peace
+
+// Of their Base64 text.
+constexpr std::size_t largestAttachment = 32 << 20, largestAttachments = 64 << 20;
+
+constexpr std::string_view allowing[] = {"allow", "approve", "approved"};
+constexpr std::string_view denying[] = {"deny", "reject", "rejected"};
+
+struct Health {
+  std::string_view state, message;
+};
+
+constexpr Health unusualHealth[] = {
+    {"degraded", "Claude is degraded"},
+    {"updating", "Claude is updating"},
+    {"unavailable", "Claude is unavailable"},
+    {"authentication-required", "Claude authentication is required"},
+};
+
+runtime::AdapterHealth healthOf(const ClaudeHelperInfo& info) {
+  runtime::AdapterHealth health{.state = "ready", .version = info.version, .protocolVersion = info.protocolVersion};
+  if (info.protocolVersion != protocolVersion) health.state = "degraded", health.message = incompatible;
+  auto word = text::lower(text::trim(info.health));
+  for (const auto& [state, message] : unusualHealth) {
+    if (word == state) health.state = state, health.message = message;
+  }
+  return health;
+}
+
+bool isPath(const std::string& id) {
+  static const RE2 windowsPath(R"re((?i)\b[a-z]:[\\/][^\s"'<>]+)re");
+  return id.starts_with('/') || RE2::PartialMatch(id, windowsPath);
+}
+
+std::vector<runtime::ModelDescriptor> safeModels(std::vector<runtime::ModelDescriptor> models) {
+  std::vector<runtime::ModelDescriptor> safe;
+  for (auto& model : models) {
+    model.id = text::trim(model.id);
+    if (model.id.empty() || isPath(model.id)) continue;
+    model.label = firstNonBlank({sanitizeText(model.label, {}), model.id});
+    auto effort =
+        runtime::modelSelectControl("reasoningEffort", "Effort", model.reasoningEfforts, model.defaultReasoningEffort);
+    model.reasoningEfforts.clear();
+    for (const auto& option : effort.options) model.reasoningEfforts.push_back(option.id);
+    model.speedTiers.clear();
+    model.controls.clear();
+    if (!effort.options.empty()) model.controls.push_back(std::move(effort));
+    safe.push_back(std::move(model));
+  }
+  return safe;
+}
+
+Result<> checkAttachment(const ClaudeAttachment& attachment, const runtime::AttachmentRef& reference) {
+  const auto& [kind, mediaType, data] = attachment;
+  if (kind != reference.kind || text::isBlank(mediaType) || text::isBlank(data)) {
+    return fail("Claude attachment materialization is invalid");
+  }
+  bool fits = kind == "image" ? mediaType.starts_with("image/") : mediaType == "application/pdf";
+  if (!fits) return fail("Claude attachment media type is invalid");
+  if (data.size() > largestAttachment) return fail("Claude attachment exceeds the supported size");
+  return {};
+}
+
+template <class T>
+Result<T> sanitized(Result<T> result) {
+  if (!result) return fail(claude::sanitizeError(result.error()));
+  return result;
+}
+
+}  // namespace
+
+Result<std::shared_ptr<ClaudeAdapter>> ClaudeAdapter::make(std::unique_ptr<ClaudeHelper> helper,
+                                                           ClaudeOptions options) {
+  for (auto* text : {&options.id, &options.label, &options.runnerID, &options.workingDirectory}) {
+    if (text::isBlank(*text)) return fail("Claude adapter configuration is incomplete");
+  }
+  if (options.location != "desktop" && options.location != "cloud") {
+    return fail("Claude adapter runner location is unsupported");
+  }
+  return std::shared_ptr<ClaudeAdapter>(new ClaudeAdapter(std::move(helper), std::move(options)));
+}
+
+runtime::ProviderInstance ClaudeAdapter::description() const {
+  bool files = bool(options_.attachment);
+  return {.id = options_.id,
+          .provider = "claude",
+          .label = options_.label,
+          .runnerID = options_.runnerID,
+          .location = options_.location,
+          .capabilities = {.modelControls = true,
+                           .textOutput = true,
+                           .tools = true,
+                           .structuredOutput = true,
+                           .imageInput = files,
+                           .pdfInput = files,
+                           .sessions = true,
+                           .resume = true,
+                           .steer = true,
+                           .interrupt = true,
+                           .approvals = true,
+                           .questions = true}};
+}
+
+Result<runtime::ProviderInstance> ClaudeAdapter::describe(const Context& context) {
+  auto info = helper_->describe(context);
+  auto instance = description();
+  auto now = Time::now();
+  if (info) {
+    instance.health = healthOf(*info);
+    instance.models = safeModels(std::move(info->models));
+  } else {
+    instance.health = {.state = "unavailable", .message = "Claude is unavailable"};
+  }
+  instance.health.checkedAt = now;
+  std::lock_guard lock(mutex_);
+  if (info && info->protocolVersion == protocolVersion) protocolVerified_ = true;
+  if (instance.ready()) {
+    instance.catalogue = runtime::ModelCatalogueStatus{.known = true, .lastSuccessfulAt = now, .lastAttemptAt = now};
+    catalogue_ = instance;
+  }
+  return instance;
+}
+
+Result<> ClaudeAdapter::ensureProtocol(const Context& context) {
+  {
+    std::lock_guard lock(mutex_);
+    if (protocolVerified_) return {};
+  }
+  auto info = helper_->describe(context);
+  if (!info) return fail("Claude is unavailable");
+  if (info->protocolVersion != protocolVersion) return fail("{}", incompatible);
+  std::lock_guard lock(mutex_);
+  protocolVerified_ = true;
+  return {};
+}
+
+Result<runtime::SessionHandle> ClaudeAdapter::start(const Context& context, const runtime::ExecutionRequest& request) {
+  return begin(context, request, false);
+}
+
+Result<runtime::SessionHandle> ClaudeAdapter::resume(const Context& context, const runtime::ExecutionRequest& request) {
+  return begin(context, request, true);
+}
+
+Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, const runtime::ExecutionRequest& asked,
+                                                    bool resumed) {
+  std::unique_lock lock(mutex_);
+  auto catalogue = catalogue_;
+  lock.unlock();
+  auto request = TRY(runtime::resolveModelControls(asked, catalogue));
+  if (!request.serviceTier.empty()) return fail("Claude helper does not support speed selection");
+  TRY(runtime::validateRequest(request, description().capabilities));
+  TRY(ensureProtocol(context));
+  if (resumed && text::isBlank(request.resumeCursor)) return fail("Claude resume requires a native session reference");
+
+  auto folder = runtime::executionWorkingDirectory(request);
+  ClaudeTurnRequest message{.segmentID = request.segmentID,
+                            .sessionID = resumed ? request.resumeCursor : "",
+                            .workingDirectory = folder.empty() ? options_.workingDirectory : folder,
+                            .model = request.modelID,
+                            .reasoningEffort = request.reasoningEffort,
+                            .permissionPosture = request.permissionPosture,
+                            .workspaceAccess = request.workspaceAccess,
+                            .instructions = request.instructions,
+                            .input = request.input,
+                            .response = request.response};
+  auto attachments = TRY(attachmentsOf(context, request));
+  if (!attachments.empty()) message.attachments = std::move(attachments);
+  ClaudeTools tools;
+  if (options_.tools) tools = TRY(sanitized(options_.tools(context, request)));
+  message.toolServers = std::move(tools.servers);
+
+  auto turn = std::make_shared<ClaudeTurn>(context, std::move(request), std::move(tools.held));
+  auto resumes = message.sessionID;
+  TRY(add(turn, resumes));
+  turn->events.emit("status.changed", {.status = "running"});
+  auto heard = [turn](const ClaudeEvent& event) { turn->hear(event); };
+  auto sessionID = sanitized(helper_->begin(turn->life, std::move(message), heard));
+  auto begun = sessionID ? goOn(turn, *sessionID, resumes) : Result<>(fail(sessionID.error()));
+  if (!begun) {
+    end(turn);
+    return fail(begun.error());
+  }
+  return runtime::SessionHandle{.nativeSessionRef = *sessionID, .events = turn->events.events()};
+}
+
+Result<std::vector<ClaudeAttachment>> ClaudeAdapter::attachmentsOf(const Context& context,
+                                                                   const runtime::ExecutionRequest& request) const {
+  std::vector<ClaudeAttachment> attachments;
+  std::size_t size = 0;
+  for (const auto& reference : request.attachments) {
+    if (!options_.attachment) return fail("Claude attachments are unavailable");
+    if (reference.kind != "image" && reference.kind != "pdf") return fail("Claude attachment kind is unsupported");
+    auto attachment = options_.attachment(context, reference);
+    if (!attachment) return fail("Claude attachment could not be prepared");
+    TRY(checkAttachment(*attachment, reference));
+    size += attachment->data.size();
+    if (size > largestAttachments) return fail("Claude attachments exceed the supported request size");
+    attachments.push_back(std::move(*attachment));
+  }
+  return attachments;
+}
+
+Result<> ClaudeAdapter::add(const std::shared_ptr<ClaudeTurn>& turn, const std::string& resumes) {
+  std::lock_guard lock(mutex_);
+  bool active = running_.contains(turn->request.segmentID);
+  for (const auto& [segmentID, other] : running_) active |= !resumes.empty() && other.sessionID == resumes;
+  if (active) return fail("Claude session is already active");
+  running_[turn->request.segmentID] = {turn, {}};
+  return {};
+}
+
+Result<> ClaudeAdapter::goOn(const std::shared_ptr<ClaudeTurn>& turn, const std::string& sessionID,
+                             const std::string& resumes) {
+  if (text::isBlank(sessionID)) return fail("Claude returned an invalid session");
+  std::unique_lock lock(mutex_);
+  running_[turn->request.segmentID].sessionID = sessionID;
+  lock.unlock();
+  Result<> goesOn = fail("Claude resumed an unexpected session");
+  if (resumes.empty() || resumes == sessionID) {
+    goesOn = tasks_.start("claude turn", [this, turn, sessionID](auto&) { attend(turn, sessionID); });
+  }
+  if (goesOn) return {};
+  turn->life.cancel();
+  attend(turn, sessionID);
+  return goesOn;
+}
+
+void ClaudeAdapter::attend(const std::shared_ptr<ClaudeTurn>& turn, const std::string& sessionID) {
+  if (!turn->over.awaitEnd(turn->life)) {
+    auto stopped = helper_->stop(Context().within(stopTime), sessionID);
+    if (!stopped && stopped.error().is(errors::timedOut)) helper_->close();
+  }
+  end(turn);
+}
+
+// The segment is free before its events end: whoever reads them may start the next turn at once.
+void ClaudeAdapter::end(const std::shared_ptr<ClaudeTurn>& turn) {
+  std::unique_lock lock(mutex_);
+  auto found = running_.find(turn->request.segmentID);
+  if (found != running_.end() && found->second.turn == turn) running_.erase(found);
+  lock.unlock();
+  turn->close();
+}
+
+ClaudeAdapter::Running ClaudeAdapter::find(const std::string& segmentID) const {
+  std::lock_guard lock(mutex_);
+  auto found = running_.find(segmentID);
+  return found == running_.end() ? Running{} : found->second;
+}
+
+Result<ClaudeAdapter::Running> ClaudeAdapter::active(const std::string& segmentID) const {
+  auto running = find(segmentID);
+  if (running.sessionID.empty()) return fail("Claude execution segment is not active");
+  return running;
+}
+
+Result<> ClaudeAdapter::steer(const Context& context, const std::string& segmentID, const std::string& input) {
+  auto [turn, sessionID] = TRY(active(segmentID));
+  if (text::isBlank(input)) return fail("Claude steer message is required");
+  return sanitized(helper_->steer(context, sessionID, input));
+}
+
+Result<> ClaudeAdapter::interrupt(const Context& context, const std::string& segmentID) {
+  auto [turn, sessionID] = TRY(active(segmentID));
+  return sanitized(helper_->interrupt(context, sessionID));
+}
+
+Result<> ClaudeAdapter::stop(const Context& context, const std::string& segmentID) {
+  auto turn = find(segmentID).turn;
+  if (!turn) return {};
+  turn->life.cancel();
+  if (!turn->closed.awaitEnd(context)) return fail(context.cause());
+  return {};
+}
+
+Result<> ClaudeAdapter::resolveApproval(const Context& context, const std::string& segmentID,
+                                        const runtime::ApprovalResolution& resolution) {
+  const auto& [requestID, decision, scope] = resolution;
+  auto [turn, sessionID] = find(segmentID);
+  auto action = turn ? turn->waiting.take(requestID, Interaction::approval) : std::nullopt;
+  if (!action) return fail("Claude interaction request is not pending");
+  auto answered = [&]() -> Result<> {
+    auto word = text::lower(text::trim(decision));
+    bool allows = text::isOneOf(word, allowing);
+    if (!allows && !text::isOneOf(word, denying)) return fail("Claude approval decision is unsupported");
+    bool forSession = scope == "session" || scope == "always";
+    return sanitized(helper_->resolvePermission(context, sessionID, requestID, allows ? "allow" : "deny",
+                                                forSession ? "session" : "once"));
+  }();
+  if (!answered) {
+    turn->waiting.add(requestID, Interaction::approval, *action);
+    return answered;
+  }
+  turn->events.emit("approval.resolved",
+                    {.approval = runtime::ApprovalEvent{
+                         .requestID = requestID, .action = *action, .decision = decision, .scope = scope}});
+  return {};
+}
+
+Result<> ClaudeAdapter::resolveQuestion(const Context& context, const std::string& segmentID,
+                                        const runtime::QuestionResolution& resolution) {
+  const auto& [requestID, answer] = resolution;
+  auto [turn, sessionID] = find(segmentID);
+  auto prompt = turn ? turn->waiting.take(requestID, Interaction::question) : std::nullopt;
+  if (!prompt) return fail("Claude interaction request is not pending");
+  auto answered = text::isBlank(answer) ? Result<>(fail("Claude question answer is required"))
+                                        : sanitized(helper_->resolveQuestion(context, sessionID, requestID, answer));
+  if (!answered) {
+    turn->waiting.add(requestID, Interaction::question, *prompt);
+    return answered;
+  }
+  turn->events.emit("question.resolved",
+                    {.question = runtime::QuestionEvent{
+                         .requestID = requestID, .prompt = *prompt, .answer = sanitizeText(answer, {})}});
+  return {};
+}
+
+Result<> ClaudeAdapter::close() {
+  std::unique_lock lock(mutex_);
+  for (auto& [segmentID, running] : running_) running.turn->life.cancel();
+  lock.unlock();
+  tasks_.finish(Context().within(closeTime));
+  helper_->close();
+  tasks_.stop();
+  return {};
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "agents/adapters/agent_adapter.h"
+#include "agents/adapters/claude_helper.h"
+#include "agents/adapters/claude_turn.h"
+#include "base/tasks.h"
+
+namespace pelora::agents {
+
+struct ClaudeTools {
+  std::map<std::string, ClaudeToolServer> servers;
+  std::shared_ptr<void> held;  // let go when the turn is over, before its events end
+};
+
+struct ClaudeOptions {
+  std::string id, label, runnerID;
+  std::string location = "desktop";  // or "cloud"
+  std::string workingDirectory;      // for requests without one
+
+  // Without the first there are no attachments, without the second no tools but claude's and the user's own.
+  std::function<Result<ClaudeAttachment>(const Context&, const runtime::AttachmentRef&)> attachment;
+  std::function<Result<ClaudeTools>(const Context&, const runtime::ExecutionRequest&)> tools;
+};
+
+// Does AI turns with the user's `claude`.
+class ClaudeAdapter : public AgentAdapter {
+ public:
+  static Result<std::shared_ptr<ClaudeAdapter>> make(std::unique_ptr<ClaudeHelper> helper, ClaudeOptions options);
+  ~ClaudeAdapter() override { (void)close(); }
+
+  bool usable() const override { return !helper_->ended(); }
+
+  Result<runtime::ProviderInstance> describe(const Context& context) override;
+  Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
+  Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
+  Result<> steer(const Context& context, const std::string& segmentID, const std::string& input) override;
+  Result<> interrupt(const Context& context, const std::string& segmentID) override;
+  Result<> stop(const Context& context, const std::string& segmentID) override;
+  Result<> resolveApproval(const Context& context, const std::string& segmentID,
+                           const runtime::ApprovalResolution& resolution) override;
+  Result<> resolveQuestion(const Context& context, const std::string& segmentID,
+                           const runtime::QuestionResolution& resolution) override;
+  Result<> close() override;
+
+ private:
+  struct Running {
+    std::shared_ptr<ClaudeTurn> turn;
+    std::string sessionID;  // claude's own name for the conversation; empty until it has begun
+  };
+
+  ClaudeAdapter(std::unique_ptr<ClaudeHelper> helper, ClaudeOptions options)
+      : options_(std::move(options)), helper_(std::move(helper)) {}
+
+  runtime::ProviderInstance description() const;
+  Result<> ensureProtocol(const Context& context);
+  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& asked, bool resumed);
+  Result<std::vector<ClaudeAttachment>> attachmentsOf(const Context& context,
+                                                      const runtime::ExecutionRequest& request) const;
+  Result<> goOn(const std::shared_ptr<ClaudeTurn>& turn, const std::string& sessionID, const std::string& resumes);
+  void attend(const std::shared_ptr<ClaudeTurn>& turn, const std::string& sessionID);
+
+  Result<> add(const std::shared_ptr<ClaudeTurn>& turn, const std::string& resumes);
+  void end(const std::shared_ptr<ClaudeTurn>& turn);
+  Running find(const std::string& segmentID) const;
+  Result<Running> active(const std::string& segmentID) const;
+
+  const ClaudeOptions options_;
+  const std::unique_ptr<ClaudeHelper> helper_;
+
+  mutable std::mutex mutex_;
+  std::map<std::string, Running> running_;  // by segment
+  runtime::ProviderInstance catalogue_;     // the last description that was ready
+  bool protocolVerified_ = false;
+
+  Tasks tasks_;  // one a turn, which waits for its end
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,158 @@
+#include "agents/adapters/claude_helper.h"
+
+#include "base/queue.h"
+#include "fakes/need.h"
+#include "fakes/scripted_agent.h"
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace pelora::agents {
+namespace {
+
+Context patience() { return Context().within(60s); }
+
+std::string say(std::string_view message) { return fmt::format("{{\"say\": {}}}\n", text::onOneLine(message)); }
+
+std::string await(std::string_view type) { return fmt::format("{{\"await\": \"{}\"}}\n", type); }
+
+std::string write(std::string_view content) {
+  return say(fmt::format(R"({{"type": "assistant", "message": {{"usage": {{}}, "content": [{}]}}}})", content));
+}
+
+// Asks for permission, and waits for the answer.
+std::string ask(std::string_view id, std::string_view tool, std::string_view input) {
+  constexpr auto question = R"({{"type": "control_request", "request_id": "{}",
+                                 "request": {{"subtype": "can_use_tool", "tool_name": "{}", "input": {}}}}})";
+  return say(fmt::format(question, id, tool, input)) + await("control_response");
+}
+
+const std::string agree = await("control_request") + say(R"({"type": "control_response", "response":
+                              {"subtype": "success", "request_id": "$/request_id", "response": {}}})");
+const std::string begun = agree + await("user") + say(R"({"type": "system", "subtype": "init"})");
+const std::string done = say(R"({"type": "result", "is_error": false})");
+const std::string failed = say(R"({"type": "result", "is_error": true})");
+
+std::string brief(const ClaudeEvent& event) {
+  auto brief = event.type + " " + event.text + event.summary + event.status + event.code;
+  if (event.tool) brief += event.tool->name + " " + event.tool->status;
+  if (event.permission) brief += event.permission->action + ": " + event.permission->command + event.permission->reason;
+  if (event.question) brief += event.question->prompt + " " + text::join(event.question->options, "|");
+  return brief;
+}
+
+// The real helper, with a `claude` that follows a script.
+class ClaudeHelperTest : public testing::Test {
+ protected:
+  void begin(const std::string& script) {
+    claude.emplace(script);
+    auto program = folder.path() / "claude";
+    auto start = fmt::format("#!/bin/sh\necho \"$*\" >'{}'\nexec '{}'\n", options, SCRIPTED_AGENT);
+    fakes::need(files::replace(program, start, 0700));
+    auto command = claude->command({CLAUDE_HELPER});
+    command.program = "node";
+    command.environment->set("PELORA_CLAUDE_CLI_PATH", program);
+    helper = fakes::need(ClaudeHelper::start(command, {}));
+    request.workingDirectory = folder.path();
+    session = fakes::need(helper->begin(patience(), request, [this](auto& event) { events.offer(event); }));
+  }
+
+  // What happens until the turn is over.
+  std::vector<std::string> rest(const std::function<void(const ClaudeEvent&)>& answer = {}) {
+    std::vector<std::string> told;
+    while (auto event = events.pop(patience())) {
+      told.push_back(brief(*event));
+      if (answer) answer(*event);
+      if (event->isLast()) break;
+    }
+    return told;
+  }
+
+  fakes::Folder folder;
+  const std::string options = folder.path() / "options";
+  std::optional<fakes::ScriptedAgent> claude;
+  Queue<ClaudeEvent> events{100};
+  ClaudeTurnRequest request{.segmentID = "seg", .permissionPosture = "ask", .input = "Go"};
+  std::string session;
+  std::unique_ptr<ClaudeHelper> helper;
+};
+
+TEST_F(ClaudeHelperTest, TellsATurnAndAsksTheUser) {
+  begin(begun + say(R"({"type": "stream_event", "event": {"delta": {"type": "text_delta", "text": "I look."}}})") +
+        write(R"({"type": "text", "text": "I look."}, {"type": "tool_use", "id": "t", "name": "Bash"})") +
+        ask("a", "Bash", R"({"command": "make"})") +
+        say(R"({"type": "user", "message": {"content": [{"type": "tool_result", "tool_use_id": "t"}]}})") +
+        ask("again", "Bash", R"({"command": "make"})") + ask("b", "Write", R"({"file_path": "/etc/hosts"})") +
+        ask("c", "AskUserQuestion", R"({"questions": [{"question": "Which?", "options": [{"label": "Red"}]},
+                                                      {"question": "Sure?", "options": []}]})") +
+        ask("d", "OfALaterVersion", "null") + write(R"({"type": "text", "text": "Done."})") + done);
+  auto told = rest([&](const ClaudeEvent& event) {
+    if (auto& asked = event.permission) {
+      auto decision = asked->action == "Bash" ? "allow" : "deny";
+      EXPECT_TRUE(helper->resolvePermission(patience(), session, asked->requestID, decision, "session"));
+    }
+    if (auto& asked = event.question) {
+      EXPECT_TRUE(helper->resolveQuestion(patience(), session, asked->requestID, "Red"));
+    }
+  });
+  EXPECT_THAT(told, ElementsAre("text.delta I look.", "tool.started Bash running", "permission.requested Bash: make",
+                                "tool.completed Bash completed",
+                                HasSubstr("permission.requested Change in a protected place: ../"),
+                                "question.requested Which? Red", "question.requested Sure? ",
+                                "message.completed I look.\n\nDone.", "status completed"));
+  std::string answers;
+  for (const auto& message : claude->heard()) {
+    if (message["type"] != "control_response") continue;
+    const auto& answer = message["response"];
+    answers += answer["request_id"].get<std::string>() + " ";
+    answers += answer["subtype"] == "error" ? "error" : answer["response"]["behavior"];
+    if (answer["request_id"] == "c") answers += answer["response"]["updatedInput"]["answers"].dump();
+    answers += ", ";
+  }
+  EXPECT_EQ(answers, R"(a allow, again allow, b deny, c allow{"Sure?":"Red","Which?":"Red"}, d error, )");
+}
+
+TEST_F(ClaudeHelperTest, AMessageThatComesTooLateGetsItsAnswerInTheSameTurn) {
+  begin(begun + await("user") + done +
+        say(R"({"type": "command_lifecycle", "state": "started", "command_uuid": "$/uuid"})") +
+        write(R"({"type": "text", "text": "Second."})") + done);
+  ASSERT_TRUE(helper->steer(patience(), session, "More"));
+  EXPECT_THAT(rest(), ElementsAre("message.completed Second.", "status completed"));
+}
+
+TEST_F(ClaudeHelperTest, AnInterruptedTurnIsCancelled) {
+  begin(begun + agree + failed);
+  ASSERT_TRUE(helper->interrupt(patience(), session));
+  EXPECT_THAT(rest(), ElementsAre("status cancelled"));
+}
+
+TEST_F(ClaudeHelperTest, NothingOutlivesATurn) {
+  // Holds claude's output, so that the turn can't be over before this is.
+  const auto leave = say(R"({"type": "system", "subtype": "status", "status": "compacting"})") +
+                     R"({"run": "setsid sleep 1000"})"
+                     "\n";
+  begin(begun + leave + R"({"exit": 3})");
+  EXPECT_THAT(rest(), ElementsAre(HasSubstr("progress"), "error provider"));
+  begin(begun + leave + R"({"hang": true})");
+  ASSERT_TRUE(events.pop(patience()));
+  ASSERT_TRUE(helper->stop(patience(), session));
+  EXPECT_THAT(rest(), ElementsAre("status cancelled"));
+}
+
+TEST_F(ClaudeHelperTest, ARepositoryCantChangeTheRulesNorReadOnlyTurnsTheFiles) {
+  begin(begun + done);
+  rest();
+  EXPECT_THAT(files::read(options).value(),
+              AllOf(HasSubstr("--setting-sources user "), HasSubstr("--permission-mode default ")));
+  request.workspaceAccess = "read-only";
+  request.permissionPosture = "auto-outward";
+  begin(begun + done);
+  rest();
+  EXPECT_THAT(files::read(options).value(), AllOf(HasSubstr("--tools Read,"), HasSubstr("--permission-mode default "),
+                                                  Not(HasSubstr("Bash")), Not(HasSubstr("Edit"))));
+}
+
+}  // namespace
+}  // namespace pelora::agents
