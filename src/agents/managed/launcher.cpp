@@ -6,24 +6,23 @@
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
 #include "bridge/process_context.h"
+#include "runtime/protocol/version_range.h"
 
 namespace pelora::agents {
 
 namespace {
 
-bool isFile(const fs::path& path) {
-  std::error_code unreadable;
-  auto status = fs::status(path, unreadable);
-  return fs::exists(status) && !fs::is_directory(status);
-}
-
+// Newer versions first.
 std::vector<fs::path> subfolders(const fs::path& folder) {
   std::error_code unreadable;
   std::vector<fs::path> found;
   for (const auto& entry : fs::directory_iterator(folder, unreadable)) {
     if (entry.is_directory(unreadable)) found.push_back(entry.path());
   }
-  std::sort(found.begin(), found.end());
+  std::sort(found.begin(), found.end(), [](const fs::path& a, const fs::path& b) {
+    auto order = runtime::compareManagedVersion(a.filename().string(), b.filename().string());
+    return order == 0 ? a < b : order > 0;
+  });
   return found;
 }
 
@@ -55,8 +54,10 @@ std::optional<fs::path> stagedOpenCodeBinary() {
     candidates.push_back(folder / name);
   }
   for (const auto& version : subfolders(folder / "active")) candidates.push_back(version / "opencode");
-  auto found = std::find_if(candidates.begin(), candidates.end(), isFile);
-  return found == candidates.end() ? std::nullopt : std::optional(*found);
+  for (const auto& candidate : candidates) {
+    if (auto found = findProgram(candidate.string(), {})) return found;
+  }
+  return {};
 }
 
 std::string userShell() {
@@ -99,7 +100,7 @@ CLILaunchMode Launcher::resolveCLILaunch(const Context& context, std::string_vie
 CLILaunchMode Launcher::resolveChecked(const Context& context, const std::string& program,
                                        const DevEnvironment& environment, const std::string& chosen) {
   CLILaunchMode mode{.found = true, .viaWSL = chosen.empty(), .distro = environment.distro, .binOverride = chosen};
-  if (!mode.viaWSL && !isFile(chosen)) return {};
+  if (!mode.viaWSL && !findProgram(chosen, {})) return {};
   {
     std::lock_guard lock(mutex_);
     auto known = checked_.find(program);
@@ -121,8 +122,7 @@ bool Launcher::works(const Context& context, const CLILaunchMode& mode, const st
 }
 
 std::optional<fs::path> Launcher::findOnHost(const Context& context, const std::string& program) {
-  if (auto found = findProgram(program, environmentVariable("PATH"))) return found;
-  auto look = [&] { return findProgram(program, loginShell_.searchPath() + ":" + usualFolders()); };
+  auto look = [&] { return findProgram(program, environmentFor({}).get("PATH") + ":" + usualFolders()); };
   if (auto found = look()) return found;
   loginShell_.ask(context);
   return look();

@@ -57,7 +57,7 @@ void LoginShell::expire() {
 std::optional<Context> LoginShell::nextAnswer() {
   std::unique_lock lock(mutex_);
   if (answer_) return answer_;
-  if (asked_ && Clock::now() - *asked_ < (hangs_ ? times_.afterFailure : times_.fresh)) return {};
+  if (asked_ && Clock::now() - *asked_ < times_.holds) return {};
   asked_ = Clock::now();
   auto answer = answer_.emplace();
   lock.unlock();

@@ -14,10 +14,9 @@ namespace pelora::agents {
 class LoginShell {
  public:
   struct Times {
-    Duration limit = 10s;         // for one run of the shell
-    Duration patience = 2s;       // of callers
-    Duration fresh = 10s;         // how long an answer is new enough for ask()
-    Duration afterFailure = 60s;  // until it is tried again
+    Duration limit = 10s;    // for one run of the shell
+    Duration patience = 2s;  // of callers
+    Duration holds = 60s;    // how long an answer, or none, is good enough for ask()
   };
   LoginShell(const Context& life, Times times) : times_(times), tasks_(life) {}
 
