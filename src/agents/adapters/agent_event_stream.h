@@ -18,7 +18,7 @@ class AgentEventStream {
   using EventID = std::function<std::string(std::uint64_t sequence)>;
 
   AgentEventStream(const Context& context, const runtime::ExecutionRequest& request, EventID eventID,
-                   std::size_t capacity = 64);
+                   std::size_t capacity = 256);
 
   // An event that isn't whole is dropped.
   void emit(std::string_view kind, runtime::EventData data);
