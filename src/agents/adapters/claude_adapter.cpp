@@ -83,41 +83,29 @@ Result<T> sanitized(Result<T> result) {
 
 }  // namespace
 
-Result<std::shared_ptr<ClaudeAdapter>> ClaudeAdapter::make(std::unique_ptr<ClaudeHelper> helper,
-                                                           ClaudeOptions options) {
-  for (auto* text : {&options.id, &options.label, &options.runnerID, &options.workingDirectory}) {
-    if (text::isBlank(*text)) return fail("Claude adapter configuration is incomplete");
-  }
-  if (options.location != "desktop" && options.location != "cloud") {
-    return fail("Claude adapter runner location is unsupported");
-  }
-  return std::shared_ptr<ClaudeAdapter>(new ClaudeAdapter(std::move(helper), std::move(options)));
-}
-
-runtime::ProviderInstance ClaudeAdapter::description() const {
-  bool files = bool(options_.attachment);
-  return {.id = options_.id,
-          .provider = "claude",
-          .label = options_.label,
-          .runnerID = options_.runnerID,
-          .location = options_.location,
-          .capabilities = {.modelControls = true,
-                           .textOutput = true,
-                           .tools = true,
-                           .structuredOutput = true,
-                           .imageInput = files,
-                           .pdfInput = files,
-                           .sessions = true,
-                           .resume = true,
-                           .steer = true,
-                           .interrupt = true,
-                           .approvals = true,
-                           .questions = true}};
+Result<std::shared_ptr<ClaudeAdapter>> ClaudeAdapter::start(ClaudeOptions options) {
+  TRY_IN("Claude provider instance", runtime::validateInstance(options.instance));
+  if (text::isBlank(options.workingDirectory)) return fail("Claude adapter configuration is incomplete");
+  bool takesFiles = bool(options.attachment);
+  options.instance.capabilities = {.modelControls = true,
+                                   .textOutput = true,
+                                   .tools = true,
+                                   .structuredOutput = true,
+                                   .imageInput = takesFiles,
+                                   .pdfInput = takesFiles,
+                                   .sessions = true,
+                                   .resume = true,
+                                   .steer = true,
+                                   .interrupt = true,
+                                   .approvals = true,
+                                   .questions = true};
+  auto helper = TRY(ClaudeHelper::start(options.command, options.errorOutput));
+  return std::shared_ptr<ClaudeAdapter>(new ClaudeAdapter(std::move(options), std::move(helper)));
 }
 
 Result<runtime::ProviderInstance> ClaudeAdapter::describe(const Context& context) {
   auto info = helper_->describe(context);
-  auto instance = description();
+  auto instance = options_.instance;
   auto now = Time::now();
   if (info) {
     instance.health = healthOf(*info);
@@ -163,7 +151,7 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
   lock.unlock();
   auto request = TRY(runtime::resolveModelControls(asked, catalogue));
   if (!request.serviceTier.empty()) return fail("Claude helper does not support speed selection");
-  TRY(runtime::validateRequest(request, description().capabilities));
+  TRY(runtime::validateRequest(request, options_.instance.capabilities));
   TRY(ensureProtocol(context));
   if (resumed && text::isBlank(request.resumeCursor)) return fail("Claude resume requires a native session reference");
 

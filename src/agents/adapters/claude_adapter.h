@@ -19,9 +19,10 @@ struct ClaudeTools {
 };
 
 struct ClaudeOptions {
-  std::string id, label, runnerID;
-  std::string location = "desktop";  // or "cloud"
-  std::string workingDirectory;      // for requests without one
+  runtime::ProviderInstance instance;  // as it shall describe itself; what it can do, it says itself
+  Command command;                     // the helper
+  std::string workingDirectory;        // for turns that name none; as claude sees it
+  AgentProcess::Log errorOutput;
 
   // Without the first there are no attachments, without the second no tools but claude's and the user's own.
   std::function<Result<ClaudeAttachment>(const Context&, const runtime::AttachmentRef&)> attachment;
@@ -31,7 +32,7 @@ struct ClaudeOptions {
 // Does AI turns with the user's `claude`.
 class ClaudeAdapter : public AgentAdapter {
  public:
-  static Result<std::shared_ptr<ClaudeAdapter>> make(std::unique_ptr<ClaudeHelper> helper, ClaudeOptions options);
+  static Result<std::shared_ptr<ClaudeAdapter>> start(ClaudeOptions options);
   ~ClaudeAdapter() override { (void)close(); }
 
   bool usable() const override { return !helper_->ended(); }
@@ -54,10 +55,9 @@ class ClaudeAdapter : public AgentAdapter {
     std::string sessionID;  // claude's own name for the conversation; empty until it has begun
   };
 
-  ClaudeAdapter(std::unique_ptr<ClaudeHelper> helper, ClaudeOptions options)
+  ClaudeAdapter(ClaudeOptions options, std::unique_ptr<ClaudeHelper> helper)
       : options_(std::move(options)), helper_(std::move(helper)) {}
 
-  runtime::ProviderInstance description() const;
   Result<> ensureProtocol(const Context& context);
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& asked, bool resumed);
   Result<std::vector<ClaudeAttachment>> attachmentsOf(const Context& context,

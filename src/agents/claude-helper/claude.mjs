@@ -52,9 +52,12 @@ export class Claude {
       watch.stdin.end();
     });
     createInterface({ input: this.#process.stdout }).on('line', (line) => this.#read(line, heard));
-    const gone = [[this.#process, 'close'], [watch, 'exit']].map(([of, event]) => new Promise((is) => of.on(event, is)));
+    const closed = new Promise((resolve) => this.#process.on('close', resolve));
+    const swept = new Promise((resolve) => watch.on('exit', resolve));
     // When nothing of it is left.
-    this.ended = Promise.all(gone).then(() => this.#asked.forEach(({ reject }) => reject(new Error('claude ended'))));
+    this.ended = Promise.all([closed, swept]).then(() => {
+      this.#asked.forEach(({ reject }) => reject(new Error('claude ended')));
+    });
   }
 
   // A message that isn't as expected costs nothing but itself.

@@ -20,8 +20,10 @@ async function describe() {
   const claude = new Claude(['--setting-sources', 'user', '--strict-mcp-config'], homedir(), () => {});
   const hangs = setTimeout(() => claude.end(), untilDescribed);
   try {
-    const { stdout } = await promisify(execFile)(program, ['--version'], { timeout: untilDescribed });
-    const { models, account } = await claude.ask({ subtype: 'initialize' });
+    const [{ stdout }, { models, account }] = await Promise.all([
+      promisify(execFile)(program, ['--version'], { timeout: untilDescribed }),
+      claude.ask({ subtype: 'initialize' }),
+    ]);
     const signedOut = account?.tokenSource === 'none' && !account.apiKeySource && account.apiProvider === 'firstParty';
     return {
       info: {

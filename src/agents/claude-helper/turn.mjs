@@ -34,12 +34,15 @@ function optionsFor(request, id) {
   return [...options, '--allowedTools', ...servers.map((name) => `mcp__${name}`)];
 }
 
+// A text that begins with "/", such as "/users fails", would be taken for a command of claude's own.
+const plain = (text) => ({ type: 'text', text: text.startsWith('/') ? ` ${text}` : text });
+
 function contentOf({ attachments, input }) {
   const files = (attachments ?? []).map(({ kind, mediaType, data }) => ({
     type: kind === 'pdf' ? 'document' : 'image',
     source: { type: 'base64', media_type: mediaType, data },
   }));
-  return input ? [...files, { type: 'text', text: input }] : files;
+  return input ? [...files, plain(input)] : files;
 }
 
 // One turn of a conversation, and the `claude` that does it. What happens is told as events. The last one is an
@@ -94,7 +97,7 @@ export class Turn {
   steer(text) {
     const uuid = randomUUID();
     this.#unread.add(uuid);
-    this.#claude.say({ type: 'user', message: { role: 'user', content: [{ type: 'text', text }] }, uuid });
+    this.#claude.say({ type: 'user', message: { role: 'user', content: [plain(text)] }, uuid });
   }
 
   resolve(requestId, answer) {
@@ -106,7 +109,7 @@ export class Turn {
     const hangs = setTimeout(() => this.#claude.end(), untilInterrupted);
     this.ended.then(() => clearTimeout(hangs));
     await Promise.race([this.#begun, this.ended]); // earlier it would be taken and forgotten
-    await this.#claude.ask({ subtype: 'interrupt' }).catch(() => {});
+    await this.#claude.ask({ subtype: 'interrupt', cancel_queued: true }).catch(() => {});
   }
 
   async stop() {
@@ -142,11 +145,11 @@ export class Turn {
     this.#translation.count(result);
     if (result.is_error) {
       this.#translation.failure ||= limits[result.subtype];
-    } else {
-      if (this.#unread.size > 0) return; // what came too late for this answer gets one of its own
-      this.#translation.complete(result.structured_output);
-      this.#outcome = 'completed';
+      return this.#claude.end(); // it would go on with what the user sent meanwhile
     }
+    if (this.#unread.size > 0) return; // what came too late for this answer gets one of its own
+    this.#translation.complete(result.structured_output);
+    this.#outcome = 'completed';
     this.#claude.finish();
   }
 }

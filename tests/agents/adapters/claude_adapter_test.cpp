@@ -40,13 +40,18 @@ class ClaudeAdapterTest : public testing::Test {
  protected:
   void follow(const Steps& steps) {
     helper.emplace(text::join(steps, "\n"));
-    auto tools = [this](auto&, auto&) -> Result<ClaudeTools> {
+    ClaudeOptions options{.command = helper->command(), .workingDirectory = "/home/ann"};
+    options.instance = {.id = "claude-desktop",
+                        .provider = "anthropic",
+                        .label = "Claude",
+                        .runnerID = "runner",
+                        .location = "desktop",
+                        .health = {.state = "unavailable", .checkedAt = Time::now()}};
+    options.tools = [this](auto&, auto&) -> Result<ClaudeTools> {
       auto release = [this](int*) { toolsReleased = true; };
       return ClaudeTools{{{"pelora", {.command = "bridge"}}}, std::shared_ptr<int>(nullptr, release)};
     };
-    ClaudeOptions options{.id = "claude-desktop", .label = "Claude", .runnerID = "me", .workingDirectory = "/home/ann"};
-    options.tools = tools;
-    adapter = fakes::need(ClaudeAdapter::make(fakes::need(ClaudeHelper::start(helper->command(), {})), options));
+    adapter = fakes::need(ClaudeAdapter::start(std::move(options)));
   }
 
   std::shared_ptr<runtime::EventQueue> start() { return fakes::need(adapter->start(patience(), request)).events; }
@@ -66,7 +71,7 @@ class ClaudeAdapterTest : public testing::Test {
                                     .logicalConversationID = "talk",
                                     .segmentID = "seg",
                                     .providerInstanceID = "claude-desktop",
-                                    .runnerID = "me",
+                                    .runnerID = "runner",
                                     .workingDirectory = "/home/ann/app",
                                     .profile = "coding",
                                     .permissionPosture = "ask",
