@@ -1,0 +1,235 @@
+#include "agents/adapters/opencode_adapter.h"
+
+#include <algorithm>
+
+#include "agents/adapters/opencode_models.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr Duration answerTime = 30s;
+constexpr auto notActive = "OpenCode session is not active";
+constexpr auto notPending = "OpenCode request is not pending for this session";
+
+// OpenCode asks for nothing by itself, places outside the working folder excepted. These rules stand above all that
+// its own configuration says, a repository's included.
+std::vector<OpencodeRule> rulesFor(const runtime::ExecutionRequest& request) {
+  struct Posture {
+    std::string_view name;
+    const char *edit, *command, *web;
+  };
+  constexpr Posture postures[] = {
+      {"read-only", "deny", "ask", "ask"},          {"ask", "ask", "ask", "ask"},
+      {"auto-accept-edits", "allow", "ask", "ask"}, {"auto", "allow", "allow", "ask"},
+      {"auto-outward", "allow", "allow", "allow"},
+  };
+  const auto& name = request.workspaceAccess == "read-only" ? request.workspaceAccess : request.permissionPosture;
+  auto* posture = std::find_if(std::begin(postures), std::end(postures), [&](auto& one) { return one.name == name; });
+
+  std::vector<OpencodeRule> rules;
+  auto add = [&](const char* permission, const char* pattern, std::string_view action) {
+    // Sub-agents only inherit what is denied: they must not do unasked what their agent has to ask for.
+    if (action == "ask") rules.push_back({permission, pattern, "deny"});
+    rules.push_back({permission, pattern, std::string(action)});
+  };
+  add("edit", "*", posture->edit);
+  add("bash", "*", posture->command);
+  add("webfetch", "*", posture->web);
+  add("websearch", "*", posture->web);
+  if (posture->name == "auto") {
+    for (const auto* outward : {"*git push*", "*curl *", "*wget *", "*ssh *", "*scp *", "*rsync *"}) {
+      add("bash", outward, "ask");
+    }
+  }
+  return rules;
+}
+
+bool endsWith(const std::vector<OpencodeRule>& rules, const std::vector<OpencodeRule>& end) {
+  return rules.size() >= end.size() && std::equal(end.rbegin(), end.rend(), rules.rbegin());
+}
+
+std::string tellRefusal(int status, std::string_view) {
+  return tellOpencodeRefusal(status, fmt::format("OpenCode request failed (HTTP {})", status));
+}
+
+// A new session, or the one that goes on.
+Result<std::string> openSession(const Context& context, const OpencodeClient& client,
+                                const runtime::ExecutionRequest& request, bool resumed) {
+  auto rules = rulesFor(request);
+  if (!resumed) return TRY(client.createSession(context, "Pelora session", rules)).id;
+  std::string id(text::trim(request.resumeCursor));
+  auto session = client.session(context, id);
+  if (!session && session.error().is(errors::notFound)) {
+    return fail(errors::notFound, "OpenCode doesn't know this session any more");
+  }
+  if (!session) return fail(std::move(session).error());
+  if (!endsWith(session->permission, rules)) TRY(client.permit(context, id, rules));
+  return id;
+}
+
+// The tools of a turn, until it is dropped.
+struct AddedTools {
+  OpencodeClient client;
+  OpencodeTools tools;
+
+  ~AddedTools() {
+    if (!tools.name.empty()) (void)client.disconnectMCP(Context().within(3s), tools.name);
+    if (tools.cleanUp) tools.cleanUp();
+  }
+};
+
+Result<std::shared_ptr<AddedTools>> addTools(const Context& context, const OpencodeClient& client,
+                                             OpencodeTools tools) {
+  auto added = std::make_shared<AddedTools>(client, std::move(tools));
+  const auto& [name, command, environment, cleanUp] = added->tools;
+  if (!name.empty()) TRY(client.addMCP(context, name, command, environment));
+  return added;
+}
+
+}  // namespace
+
+Result<runtime::ProviderInstance> OpencodeAdapter::describe(const Context& context) {
+  runtime::ProviderInstance instance{.id = options_.id,
+                                     .provider = "opencode",
+                                     .label = options_.label,
+                                     .runnerID = options_.runnerID,
+                                     .location = options_.location,
+                                     .capabilities = capabilities(),
+                                     .health = {.state = "unavailable", .checkedAt = Time::now()}};
+  auto address = options_.server(context);
+  if (!address) {
+    instance.health.message = "OpenCode is unavailable";
+    return instance;
+  }
+  instance.health.state = "ready";
+  instance.health.protocolVersion = "server-api";
+  auto models = discoverModels(context.within(answerTime), OpencodeClient(*address, options_.directory, tellRefusal));
+  if (models) {
+    instance.models = std::move(*models);
+  } else {
+    instance.health.state = "degraded";
+    instance.health.message = "OpenCode model discovery is unavailable";
+  }
+  return instance;
+}
+
+Result<runtime::SessionHandle> OpencodeAdapter::start(const Context& context,
+                                                      const runtime::ExecutionRequest& request) {
+  return begin(context, request, false);
+}
+
+Result<runtime::SessionHandle> OpencodeAdapter::resume(const Context& context,
+                                                       const runtime::ExecutionRequest& request) {
+  return begin(context, request, true);
+}
+
+Result<> OpencodeAdapter::steer(const Context& context, const std::string& segmentID, const std::string& input) {
+  return TRY(find(segmentID, notActive))->steer(context, input);
+}
+
+Result<> OpencodeAdapter::interrupt(const Context& context, const std::string& segmentID) {
+  return TRY(find(segmentID, notActive))->interrupt(context);
+}
+
+Result<> OpencodeAdapter::stop(const Context& context, const std::string& segmentID) {
+  auto turn = find(segmentID, notActive);
+  return turn ? (*turn)->interrupt(context) : Result<>();
+}
+
+Result<> OpencodeAdapter::resolveApproval(const Context& context, const std::string& segmentID,
+                                          const runtime::ApprovalResolution& resolution) {
+  return TRY(find(segmentID, notPending))->resolveApproval(context, resolution);
+}
+
+Result<> OpencodeAdapter::resolveQuestion(const Context& context, const std::string& segmentID,
+                                          const runtime::QuestionResolution& resolution) {
+  return TRY(find(segmentID, notPending))->resolveQuestion(context, resolution);
+}
+
+Result<> OpencodeAdapter::close() {
+  tasks_.stop();
+  return {};
+}
+
+runtime::RuntimeCapabilities OpencodeAdapter::capabilities() const {
+  bool files = bool(options_.attachment);
+  return {.textOutput = true,
+          .tools = true,
+          .imageInput = files,
+          .pdfInput = files,
+          .sessions = true,
+          .resume = true,
+          .steer = true,
+          .interrupt = true,
+          .approvals = true,
+          .questions = true};
+}
+
+Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, const runtime::ExecutionRequest& request,
+                                                      bool resumed) {
+  TRY(runtime::validateRequest(request, capabilities()));
+  if (resumed && text::isBlank(request.resumeCursor))
+    return fail("OpenCode resume requires a native session reference");
+  auto address = options_.server(context);
+  if (!address) return fail("OpenCode is unavailable");
+  auto folder = runtime::executionWorkingDirectory(request);
+  OpencodeClient client(*address, folder.empty() ? options_.directory : folder, tellRefusal);
+
+  auto limit = context.within(answerTime);
+  auto wanted = options_.tools ? options_.tools(limit, request) : OpencodeTools();
+  auto tools = wanted ? addTools(limit, client, std::move(*wanted)) : fail(wanted.error());
+  if (!tools) return fail(opencodeError(tools.error()));
+  auto session = openSession(limit, client, request, resumed);
+  if (!session) return fail(opencodeError(session.error()));
+  auto turn = std::make_shared<OpencodeTurn>(context, request, client, *session, allowedIn(*session, request),
+                                             options_.directory);
+  TRY(launch(request.segmentID, turn, std::move(*tools)));
+  return runtime::SessionHandle{*session, turn->events()};
+}
+
+// The turn that still runs on the segment, if there is one, ends first: both may have the same session.
+Result<> OpencodeAdapter::launch(const std::string& segmentID, const Turn& turn, std::shared_ptr<void> tools) {
+  Turn before;
+  {
+    std::lock_guard lock(mutex_);
+    before = std::exchange(turns_[segmentID], turn);
+  }
+  if (before) before->cancel();
+  auto work = [this, segmentID, turn, before, tools = std::move(tools)](const Context& context) mutable {
+    auto watch = context.onCancel([turn] { turn->cancel(); });
+    if (before) (void)before->awaitClosed(Context().within(5s));
+    turn->run(options_.attachment);
+    tools.reset();
+    forget(segmentID, turn);
+    turn->close();
+  };
+  auto started = tasks_.start("opencode turn", std::move(work));
+  if (!started) forget(segmentID, turn);
+  return started;
+}
+
+// Leave given in one posture doesn't hold in a stricter one.
+std::shared_ptr<OpencodeAllowances> OpencodeAdapter::allowedIn(const std::string& sessionID,
+                                                               const runtime::ExecutionRequest& request) {
+  std::lock_guard lock(mutex_);
+  auto& allowed = allowed_[fmt::format("{} {} {}", sessionID, request.permissionPosture, request.workspaceAccess)];
+  if (!allowed) allowed = std::make_shared<OpencodeAllowances>();
+  return allowed;
+}
+
+void OpencodeAdapter::forget(const std::string& segmentID, const Turn& turn) {
+  std::lock_guard lock(mutex_);
+  auto place = turns_.find(segmentID);
+  if (place != turns_.end() && place->second == turn) turns_.erase(place);
+}
+
+Result<OpencodeAdapter::Turn> OpencodeAdapter::find(const std::string& segmentID, const char* otherwise) const {
+  std::lock_guard lock(mutex_);
+  auto place = turns_.find(segmentID);
+  if (place == turns_.end()) return fail("{}", otherwise);
+  return place->second;
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,290 @@
+#include "agents/adapters/opencode_events.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "runtime/protocol/display_text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+using namespace opencode;
+
+constexpr TextLimit longestText{.characters = 8000};
+
+// Empty when the text is of another form.
+template <class T>
+T read(std::string_view text) {
+  return json::decode<T>(text).value_or(T());
+}
+
+std::string_view statusOf(std::string_view word) {
+  constexpr std::pair<std::string_view, std::string_view> words[] = {
+      {"busy", "running"},        {"retry", "running"},   {"running", "running"}, {"idle", "completed"},
+      {"completed", "completed"}, {"pending", "waiting"}, {"waiting", "waiting"}};
+  auto name = text::lower(text::trim(word));
+  for (const auto& [theirs, ours] : words) {
+    if (name == theirs) return ours;
+  }
+  return {};
+}
+
+Error errorOf(const Trouble& trouble) {
+  auto status = trouble.name == "ProviderAuthError" ? 401 : read<TroubleData>(trouble.data.text).statusCode;
+  return Error(tellOpencodeRefusal(status, "OpenCode provider reported an error"));
+}
+
+// What parts a new message from a text before it.
+std::string_view emptyLineAfter(std::string_view text) {
+  if (text.empty() || text.ends_with("\n\n")) return {};
+  return text.ends_with('\n') ? "\n" : "\n\n";
+}
+
+runtime::QuestionEvent shown(const Question& question, std::string id) {
+  runtime::QuestionEvent event{.requestID = std::move(id)};
+  event.prompt = sanitizeText(firstNonBlank({question.question, question.prompt}), longestText);
+  if (event.prompt.empty()) event.prompt = "OpenCode needs more information";
+  for (std::size_t i = 0; i < question.options.size(); ++i) {
+    auto label = sanitizeText(question.options[i].label, longestText);
+    if (!label.empty()) event.options.push_back({fmt::format("option-{}", i + 1), std::move(label)});
+  }
+  return event;
+}
+
+}  // namespace
+
+void OpencodeAllowances::add(const OpencodeAsked& asked) {
+  std::lock_guard lock(mutex_);
+  for (const auto& pattern : asked.patterns) allowed_.emplace(asked.action, pattern);
+}
+
+bool OpencodeAllowances::cover(const OpencodeAsked& asked) const {
+  std::lock_guard lock(mutex_);
+  return !asked.patterns.empty() && std::all_of(asked.patterns.begin(), asked.patterns.end(), [&](auto& pattern) {
+    return allowed_.count({asked.action, pattern}) != 0;
+  });
+}
+
+OpencodeEvents::OpencodeEvents(AgentEventStream& stream, const runtime::ExecutionRequest& request, std::string folder,
+                               std::string sessionID, Allow allow)
+    : stream_(stream),
+      request_(request),
+      folder_(std::move(folder)),
+      sessionID_(std::move(sessionID)),
+      allow_(std::move(allow)) {}
+
+void OpencodeEvents::translate(const OpencodeEvent& event) {
+  struct Kind {
+    std::string_view type;
+    void (OpencodeEvents::*hear)(const Properties& told);
+    bool ofSubagents = false;  // they work by themselves, but only the user can answer them
+  };
+  static constexpr Kind kinds[] = {
+      {"session.error", &OpencodeEvents::hearError},
+      {"session.status", &OpencodeEvents::hearStatus},
+      {"message.updated", &OpencodeEvents::hearMessage},
+      {"message.part.delta", &OpencodeEvents::hearDelta},
+      {"message.part.updated", &OpencodeEvents::hearPart},
+      {"permission.asked", &OpencodeEvents::hearPermission, true},
+      {"permission.updated", &OpencodeEvents::hearPermission, true},
+      {"permission.replied", &OpencodeEvents::hearReplied, true},
+      {"question.asked", &OpencodeEvents::hearQuestion, true},
+      {"question.replied", &OpencodeEvents::hearReplied, true},
+      {"question.rejected", &OpencodeEvents::hearReplied, true},
+      {"session.created", nullptr},
+  };
+  auto* kind = std::find_if(std::begin(kinds), std::end(kinds), [&](auto& one) { return one.type == event.type; });
+  if (kind == std::end(kinds)) return;
+  auto told = read<Properties>(event.properties.text);
+  auto session = firstNonBlank({told.sessionID, told.part.sessionID, told.info.sessionID});
+  auto isSubagent = [this](const std::string& id) { return subagents_.count(id) != 0; };
+  if (!kind->hear) {
+    const auto& parent = told.info.parentID;
+    if (parent == sessionID_ || isSubagent(parent)) subagents_.insert(session);
+  } else if (session == sessionID_ || (kind->ofSubagents && isSubagent(session))) {
+    (this->*kind->hear)(told);
+  }
+}
+
+void OpencodeEvents::finish(std::string_view reply) {
+  auto last = read<Reply>(reply);
+  const auto& error = last.info.error;
+  if (error && error->isAbort()) return stream_.emitOutcome("cancelled");
+  if (error && !error->name.empty()) return fail(errorOf(*error));
+
+  std::string text;
+  for (const auto& part : last.parts) {
+    if (part.type == "text") text += part.text;
+  }
+  bool isOther = !messageID_.empty() && !last.info.id.empty() && last.info.id != messageID_;
+  if (isOther) earlier_ += message_;
+  if (!text.empty()) earlier_ += emptyLineAfter(earlier_);
+  stream_.emit("message.completed", {.text = sanitizeTextForWorkspace(earlier_ + text, request_)});
+  tellUsage(last.info);
+  stream_.emitOutcome("completed");
+}
+
+void OpencodeEvents::fail(const Error& error) {
+  // The server tells of it twice: as an event, and in its answer to the prompt.
+  if (status_ != "failed") {
+    stream_.emit("error", {.message = sanitizeText(error.text(), longestText), .code = "opencode"});
+  }
+  stream_.emitOutcome("failed");
+}
+
+void OpencodeEvents::ask(OpencodeAsked asked) {
+  auto question = asked.questions[asked.answers.size()];
+  if (requests_.add(question.requestID, Interaction::question, std::move(asked))) return;
+  stream_.emit("question.requested", {.question = std::move(question)});
+}
+
+void OpencodeEvents::hearError(const Properties& told) {
+  if (told.error.isAbort()) {
+    status_ = "cancelled";  // the answer to the prompt tells it
+    return;
+  }
+  stream_.emit("error", {.message = errorOf(told.error).text(), .code = "opencode"});
+  tellStatus("failed");
+}
+
+void OpencodeEvents::hearStatus(const Properties& told) {
+  if (told.status.type == "retry") tellProgress("The model provider doesn't answer; OpenCode tries again");
+  tellStatus(statusOf(told.status.type));
+}
+
+void OpencodeEvents::hearDelta(const Properties& told) {
+  if (told.field == "text" && reasoning_.count(told.partID) == 0) say(told.messageID, told.delta);
+}
+
+void OpencodeEvents::hearPart(const Properties& told) {
+  const auto& part = told.part;
+  if (part.type == "reasoning") {
+    reasoning_.insert(part.id);
+  } else {
+    say(part.messageID, told.delta);
+  }
+  if (part.type == "step-start") tellProgress("OpenCode started a new step");
+  if (part.type == "step-finish") tellProgress("OpenCode completed a step");
+  if (part.type == "tool" && !part.id.empty() && !part.tool.empty()) tellTool(part);
+}
+
+void OpencodeEvents::hearPermission(const Properties& told) {
+  if (told.id.empty()) return;
+  auto action = sanitizeText(firstNonBlank({told.permission, told.type, "unknown"}), longestText);
+  OpencodeAsked asked{told.id, told.sessionID, action, told.always.empty() ? told.patterns : told.always};
+  if (allow_(asked) || requests_.add(told.id, Interaction::approval, std::move(asked))) return;
+  // The patterns of a command leave out where it writes to.
+  auto command = read<ToolInput>(told.metadata.text).command;
+  if (text::isBlank(command)) command = text::join(told.patterns, "\n");
+  stream_.emit("approval.requested",
+               {.approval = runtime::ApprovalEvent{.requestID = told.id,
+                                                   .action = std::move(action),
+                                                   .reason = "OpenCode requested permission to continue",
+                                                   .command = runtime::sanitizeApprovalCommand(command),
+                                                   .workingDirectory = workingDirectory(),
+                                                   .supportsSession = true}});
+}
+
+void OpencodeEvents::hearQuestion(const Properties& told) {
+  if (told.id.empty()) return;
+  auto questions = told.questions;
+  if (questions.empty()) questions.emplace_back();
+  auto& first = questions.front();
+  first.question = firstNonBlank({first.question, first.prompt, told.question.question, told.question.prompt});
+
+  OpencodeAsked asked{told.id, told.sessionID};
+  for (const auto& question : questions) {
+    auto number = asked.questions.size() + 1;
+    asked.questions.push_back(shown(question, number == 1 ? told.id : fmt::format("{}-{}", told.id, number)));
+  }
+  ask(std::move(asked));
+}
+
+// Somebody else has answered, or the answer to another request was meant for this one, too.
+void OpencodeEvents::hearReplied(const Properties& told) {
+  if (auto asked = requests_.take(told.requestID, Interaction::approval)) {
+    runtime::ApprovalEvent approval{.requestID = told.requestID, .action = asked->action};
+    approval.decision = told.reply == "reject" ? "deny" : "allow";
+    approval.scope = told.reply == "always" ? "session" : "once";
+    stream_.emit("approval.resolved", {.approval = std::move(approval)});
+  }
+  if (auto asked = requests_.take(told.requestID, Interaction::question)) {
+    stream_.emit("question.resolved", {.question = std::move(asked->questions.front())});
+  }
+}
+
+void OpencodeEvents::say(const std::string& messageID, std::string_view text) {
+  if (text.empty()) return;
+  if (messageID != messageID_) {
+    earlier_ += std::exchange(message_, {});
+    messageID_ = messageID;
+    auto parting = emptyLineAfter(earlier_);
+    earlier_ += parting;
+    if (!parting.empty()) stream_.emitDelta(parting);
+  }
+  message_ += text;
+  stream_.emitDelta(text);
+}
+
+void OpencodeEvents::tellTool(const Part& part) {
+  const auto& state = part.state;
+  if (!state.metadata.sessionID.empty()) subagents_.insert(state.metadata.sessionID);
+  runtime::ToolEvent tool{.callID = part.id, .name = sanitizeText(part.tool, longestText)};
+  if (part.tool == "bash" || part.tool == "shell" || part.tool == "command") {
+    tool.command = runtime::sanitizeToolDetail(read<ToolInput>(state.input.text).command);
+    tool.workingDirectory = workingDirectory();
+  }
+  if (state.status == "running") {
+    // Each line that a command prints comes as one more update.
+    if (!started_.insert(part.id).second) return;
+    tool.summary = "Tool started";
+    stream_.emit("tool.started", {.tool = std::move(tool)});
+  } else if (state.status == "completed") {
+    tool.result = runtime::sanitizeToolDetail(text::isBlank(state.output) ? "completed" : state.output);
+    stream_.emit("tool.completed", {.tool = std::move(tool)});
+  } else if (state.status == "error" || state.status == "failed") {
+    tool.result = "failed";
+    stream_.emit("tool.failed", {.tool = std::move(tool)});
+  }
+}
+
+// Each message counts for itself, and the turn is all of them.
+void OpencodeEvents::tellUsage(const Info& message) {
+  const auto& [input, output, cache] = message.tokens;
+  if (input == 0 && output == 0 && cache.read == 0 && message.cost == 0) return;
+  Usage usage{input, output, cache.read, std::int64_t(message.cost * 1e6)};
+  if (std::exchange(usage_[message.id], usage) == usage) return;
+  runtime::UsageEvent sum{.currency = "USD"};
+  for (const auto& [id, part] : usage_) {
+    sum.inputTokens += part.input;
+    sum.outputTokens += part.output;
+    sum.cachedTokens += part.cached;
+    sum.costMicros += part.costMicros;
+  }
+  stream_.emit("usage.updated", {.usage = std::move(sum)});
+}
+
+void OpencodeEvents::tellStatus(std::string_view status) {
+  bool over = status_ == "failed" || status_ == "cancelled";  // the server then says "idle", which is no success
+  if (status.empty() || status == status_ || (over && status == "completed")) return;
+  status_ = status;
+  stream_.emit("status.changed", {.status = status_});
+}
+
+void OpencodeEvents::tellProgress(std::string_view summary) {
+  stream_.emit("progress.updated", {.summary = std::string(summary)});
+}
+
+std::string OpencodeEvents::workingDirectory() const {
+  return runtime::approvalWorkingDirectory(text::isBlank(request_.workingDirectory) ? folder_
+                                                                                    : request_.workingDirectory);
+}
+
+std::string tellOpencodeRefusal(int status, std::string_view otherwise) {
+  if (status == 401 || status == 403) return "OpenCode authentication is required";
+  if (status == 429) return "OpenCode is temporarily rate limited";
+  return std::string(otherwise);
+}
+
+}  // namespace pelora::agents

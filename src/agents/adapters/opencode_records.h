@@ -1,0 +1,181 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+
+// What OpenCode's server tells, as far as it matters here.
+namespace pelora::agents::opencode {
+
+struct Tokens {
+  std::int64_t input = 0, output = 0;
+  struct Cache {
+    std::int64_t read = 0;
+    void members(auto&& json) { json("read", read); }
+  } cache;
+
+  void members(auto&& json) {
+    json("input", input);
+    json("output", output);
+    json("cache", cache);
+  }
+};
+
+// Why the agent gave up, or the provider of its model.
+struct Trouble {
+  std::string name;
+  json::Raw data;
+
+  bool isAbort() const { return name == "MessageAbortedError"; }
+
+  void members(auto&& json) {
+    json("name", name);
+    json("data", data);
+  }
+};
+
+struct TroubleData {
+  int statusCode = 0;  // of the provider's answer
+
+  void members(auto&& json) { json("statusCode", statusCode); }
+};
+
+// A message or a session.
+struct Info {
+  std::string id, sessionID, parentID;
+  Tokens tokens;
+  double cost = 0;  // in dollars
+  std::optional<Trouble> error;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("sessionID", sessionID);
+    json("parentID", parentID);
+    json("tokens", tokens);
+    json("cost", cost);
+    json("error", error);
+  }
+};
+
+// What a tool is told.
+struct ToolInput {
+  std::string command;
+
+  void members(auto&& json) { json("command", command); }
+};
+
+struct ToolState {
+  std::string status, output;
+  json::Raw input;
+  struct Metadata {
+    std::string sessionID;  // of the sub-agent that does the work
+    void members(auto&& json) { json("sessionId", sessionID); }
+  } metadata;
+
+  void members(auto&& json) {
+    json("status", status);
+    json("output", output);
+    json("input", input);
+    json("metadata", metadata);
+  }
+};
+
+// A piece of a message: some text, a thought, a tool at work.
+struct Part {
+  std::string id, sessionID, messageID, type, text, tool;
+  ToolState state;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("sessionID", sessionID);
+    json("messageID", messageID);
+    json("type", type);
+    json("text", text);
+    json("tool", tool);
+    json("state", state);
+  }
+};
+
+struct Option {
+  std::string label;
+
+  void members(auto&& json) { json("label", label); }
+};
+
+struct Question {
+  std::string question, prompt;
+  std::vector<Option> options;
+
+  void members(auto&& json) {
+    json("question", question);
+    json("prompt", prompt);
+    json("options", options);
+  }
+};
+
+// A word, or an object with the word as its type.
+struct Status {
+  std::string type;
+
+  void readJSON(json::Reader& reader) {
+    if (reader.peek() == '"') return reader.readText(type);
+    reader.readObject([&](std::string_view name) {
+      if (name == "type") return reader.read(type);
+      reader.skip();
+    });
+  }
+};
+
+// The properties of all events. Each kind has some of them.
+struct Properties {
+  std::string id, sessionID, messageID, partID, requestID;
+  Info info;
+  Part part;
+  std::string field, delta;
+  Status status;
+  Trouble error;
+  std::string permission, type;
+  std::vector<std::string> patterns, always;
+  json::Raw metadata;  // of a permission: what the tool is told
+  std::string reply;
+  Question question;  // when it is the only one, its members stand here
+  std::vector<Question> questions;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("sessionID", sessionID);
+    json("messageID", messageID);
+    json("partID", partID);
+    json("requestID", requestID);
+    json("info", info);
+    json("part", part);
+    json("field", field);
+    json("delta", delta);
+    json("status", status);
+    json("error", error);
+    json("permission", permission);
+    json("type", type);
+    json("patterns", patterns);
+    json("always", always);
+    json("metadata", metadata);
+    json("reply", reply);
+    question.members(json);
+    json("questions", questions);
+  }
+};
+
+// The answer to a prompt: the agent's last message.
+struct Reply {
+  Info info;
+  std::vector<Part> parts;
+
+  void members(auto&& json) {
+    json("info", info);
+    json("parts", parts);
+  }
+};
+
+}  // namespace pelora::agents::opencode

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+
+#include "agents/adapters/opencode_events.h"
+
+namespace pelora::agents {
+
+// A tool server that OpenCode starts for one turn, and ends with it.
+struct OpencodeTools {
+  std::string name;  // empty when the turn needs none
+  std::vector<std::string> command = {};
+  std::map<std::string, std::string> environment = {};
+  std::function<void()> cleanUp = {};
+};
+
+// One turn: a prompt to a session of OpenCode's server, and what happens until it is answered. Any thread may call.
+class OpencodeTurn {
+ public:
+  using LoadFile = std::function<Result<OpencodeFile>(const Context&, const runtime::AttachmentRef&)>;
+
+  // `allowed` belongs to the session. `folder` is where the turn works when its request names no place.
+  OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client, std::string sessionID,
+               std::shared_ptr<OpencodeAllowances> allowed, std::string folder);
+
+  // Until the turn ends, but for close().
+  void run(const LoadFile& loadFile);
+  void close();
+
+  // Fails, and the turn goes on, only when the server refuses.
+  Result<> interrupt(const Context& context);
+  Result<> steer(const Context& context, const std::string& input);
+  Result<> resolveApproval(const Context& context, const runtime::ApprovalResolution& resolution);
+  Result<> resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution);
+
+  // Without asking the server; run() sees to that.
+  void cancel() { context_.cancel(); }
+  bool awaitClosed(const Context& limit) const { return closed_.awaitEnd(limit); }
+
+  const std::shared_ptr<runtime::EventQueue>& events() const { return stream_.events(); }
+
+ private:
+  Result<OpencodePrompt> makePrompt(const LoadFile& loadFile) const;
+  Result<std::string> ask(const OpencodePrompt& prompt);
+  void listen(const Context& context, const std::function<void()>& opened, const std::function<void()>& heard);
+  void catchUp(const Context& context);
+
+  const runtime::ExecutionRequest request_;
+  const OpencodeClient client_;
+  const std::string sessionID_;
+  const std::shared_ptr<OpencodeAllowances> allowed_;
+
+  const Context context_;
+  const Context asking_ = context_.child();  // ends before it when the server doesn't answer any more
+  const Context closed_;
+  AgentEventStream stream_;
+  OpencodeEvents events_;
+  std::atomic<bool> answered_ = false;
+};
+
+// A failure of the client, as it is told to the user.
+Error opencodeError(const Error& error);
+
+}  // namespace pelora::agents
