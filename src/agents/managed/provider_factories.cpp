@@ -5,6 +5,7 @@
 #include "agents/adapters/opencode_adapter.h"
 #include "agents/managed/opencode_server.h"
 #include "agents/managed/run_tool_context.h"
+#include "base/json_value.h"
 #include "base/secrets.h"
 #include "bridge/diagnostic_text.h"
 
@@ -53,7 +54,7 @@ struct Workshop {
 using Shared = std::shared_ptr<const Workshop>;
 using Built = Result<std::shared_ptr<AgentAdapter>>;
 
-runtime::ProviderInstance managedProviderInstance(const Bridge& bridge, std::string adapter, std::string label,
+runtime::ProviderInstance managedProviderInstance(Bridge& bridge, std::string adapter, std::string label,
                                                   std::string provider) {
   return {.id = adapter + "-desktop",
           .provider = std::move(provider),
@@ -76,10 +77,10 @@ Built buildClaude(const Shared& shop) {
   auto life = shop->bridge().context();
   auto command = TRY(managedClaudeHelperCommand(shop->launcher, life, shop->setup.executable,
                                                 shop->setup.helper.value_or(""), shop->setup.variables, shop->folder));
-  ClaudeOptions options{.id = shop->base.id,
-                        .label = shop->base.label,
-                        .runnerID = shop->base.runnerID,
-                        .workingDirectory = shop->folderForAgent()};
+  ClaudeOptions options{.instance = shop->base,
+                        .command = std::move(command),
+                        .workingDirectory = shop->folderForAgent(),
+                        .errorOutput = shop->log("claude-helper")};
   options.attachment = [shop](const Context& context, const AttachmentRef& attachment) -> Result<ClaudeAttachment> {
     auto loaded = TRY(shop->attachments.load(context, attachment));
     return ClaudeAttachment{attachment.kind, loaded.mediaType, toBase64(loaded.bytes)};
@@ -89,8 +90,7 @@ Built buildClaude(const Shared& shop) {
     if (tools.command.empty()) return ClaudeTools{};
     return ClaudeTools{{{"pelora", {.command = tools.command.front(), .arguments = tools.arguments()}}}, tools.held};
   };
-  auto helper = TRY(ClaudeHelper::start(command, shop->log("claude-helper")));
-  return TRY(ClaudeAdapter::make(std::move(helper), std::move(options)));
+  return TRY(ClaudeAdapter::start(std::move(options)));
 }
 
 Built buildCodex(const Shared& shop) {
@@ -107,10 +107,9 @@ Built buildCodex(const Shared& shop) {
   options.threadConfig = [shop](const Context&, const ExecutionRequest& request) -> Result<CodexThreadConfig> {
     auto tools = TRY(shop->toolsFor(request));
     if (tools.command.empty()) return CodexThreadConfig{};
-    json::Value server = {{"command", tools.command.front()},
-                          {"args", tools.arguments()},
-                          {"default_tools_approval_mode", "approve"}};
-    return CodexThreadConfig{json::write({{"mcp_servers", {{"pelora", server}}}}), tools.held};
+    json::Value server = {
+        {"command", tools.command.front()}, {"args", tools.arguments()}, {"default_tools_approval_mode", "approve"}};
+    return CodexThreadConfig{json::encode(json::Value{{"mcp_servers", {{"pelora", server}}}}), tools.held};
   };
   return TRY(CodexAdapter::start(std::move(options)));
 }
@@ -128,7 +127,9 @@ Built buildOpenCode(const Shared& shop, const std::shared_ptr<ManagedOpenCodeSer
   options.tools = [shop](const Context&, const ExecutionRequest& request) -> Result<OpencodeTools> {
     auto tools = TRY(shop->toolsFor(request));
     if (tools.command.empty()) return OpencodeTools{};
-    return OpencodeTools{.name = "pelora-" + request.segmentID, .command = tools.command, .held = tools.held};
+    return OpencodeTools{.name = "pelora-" + request.segmentID,
+                         .command = tools.command,
+                         .cleanUp = [held = tools.held]() mutable { held.reset(); }};
   };
   return std::make_shared<OpencodeAdapter>(std::move(options));
 }

@@ -67,6 +67,14 @@ class Program : public AgentAdapter {
 };
 
 struct ManagedProvider : testing::Test {
+  std::vector<std::string> told() {
+    std::vector<std::string> all;
+    while (auto one = machine.told.poll()) all.push_back(*one);
+    return all;
+  }
+
+  Context context;
+  Machine machine;
   ManagedProviderAdapter provider{{
       .base = {.id = "codex-desktop",
                .provider = "openai",
@@ -81,15 +89,6 @@ struct ManagedProvider : testing::Test {
       },
       .retryAfter = 0s,
   }};
-
-  std::vector<std::string> told() {
-    std::vector<std::string> all;
-    while (auto one = machine.told.poll()) all.push_back(*one);
-    return all;
-  }
-
-  Context context;
-  Machine machine;
 };
 
 TEST_F(ManagedProvider, DescribesTheProgramAndKeepsItsModelsWhenItFails) {
@@ -133,7 +132,7 @@ TEST_F(ManagedProvider, WhoAsksWhileTheModelsAreFetchedLearnsThatTheAgentIsReady
 }
 
 TEST_F(ManagedProvider, AnswersReachARunningTurnWhateverTheProgramSaysOfItself) {
-  need(provider.start(context, {.modelID = "default"}));
+  need(provider.start(context, {}));
   machine.setup.installed = false;  // it is being updated
   EXPECT_EQ(provider.start(context, {}).error().text(), "managed desktop provider is not ready");
   need(provider.resolveApproval(context, "s", {.decision = "deny"}));
@@ -141,7 +140,7 @@ TEST_F(ManagedProvider, AnswersReachARunningTurnWhateverTheProgramSaysOfItself) 
   need(provider.steer(context, "s", "left"));
   need(provider.interrupt(context, "s"));
   need(provider.stop(context, "s"));
-  EXPECT_THAT(told(), ElementsAre("start default", "deny", "blue", "steer left", "interrupt", "stop"));
+  EXPECT_THAT(told(), ElementsAre("start ", "deny", "blue", "steer left", "interrupt", "stop"));
 }
 
 TEST_F(ManagedProvider, AProgramThatHasEndedIsStartedAnew) {
