@@ -57,13 +57,6 @@ std::string redactSecrets(std::string text) {
   return text;
 }
 
-template <class Show>
-std::string replacePaths(std::string text, Show show) {
-  static const RE2 windowsPath(R"re((?i)\b([a-z]:[\\/][^\s"'<>]+))re");
-  static const RE2 unixPath(R"re((?:^|[\s("'=])(/(?:[^/\s"'<>]+/*)+))re");
-  return replaceEach(replaceEach(std::move(text), windowsPath, show), unixPath, show);
-}
-
 std::string cut(std::string_view text, std::size_t most) {
   auto start = text::cutBytes(text, most);
   return std::string(start) + (start.size() < text.size() ? "..." : "");
@@ -88,8 +81,8 @@ std::string sanitizeToolDetail(std::string_view detail) {
 }
 
 std::string sanitizeTextValueForWorkspace(std::string_view text, const std::vector<std::string>& roots) {
-  return replacePaths(redactSecrets(std::string(text)),
-                      [&](std::string_view path) { return repositoryPathDisplay(path, roots); });
+  return text::replacePaths(redactSecrets(std::string(text)),
+                            [&](std::string_view path) { return repositoryPathDisplay(path, roots); });
 }
 
 std::string approvalWorkingDirectory(std::string_view path) {
