@@ -3,7 +3,6 @@
 #include <map>
 
 #include "http/event_stream.h"
-#include "models/completion_client.h"
 
 namespace pelora::chat {
 
@@ -103,8 +102,9 @@ class StreamedAnswer {
 
 Result<http::ClientResponse> ask(const Context& context, const std::string& baseURL, const CompletionRequest& request,
                                  const std::function<Result<>(std::string_view bytes)>& piece = {},
-                                 const std::function<void()>& caughtUp = {}) {
-  auto answer = TRY_IN("llama-server", models::postLLM(context, baseURL, json::encode(request), piece, caughtUp));
+                                 const std::function<void()>& caughtUp = {},
+                                 std::optional<Duration> time = models::longestAnswer) {
+  auto answer = TRY_IN("llama-server", models::postLLM(context, baseURL, json::encode(request), piece, caughtUp, time));
   if (answer.status != 200 && answer.body.find("exceed_context_size_error") != answer.body.npos) {
     return fail(errors::tooLarge, "This conversation is too long for this model; start a new one");
   }
@@ -115,7 +115,7 @@ Result<http::ClientResponse> ask(const Context& context, const std::string& base
 }  // namespace
 
 Result<Completion> streamTurn(const Context& context, const std::string& baseURL, const CompletionRequest& request,
-                              const Say& say) {
+                              const Say& say, std::optional<Duration> time) {
   StreamedAnswer answer(say);
   auto takeEvents = http::eachEvent([&](const http::ServerEvent& event) { return answer.take(event); }, longestLine);
   std::size_t size = 0;
@@ -123,7 +123,8 @@ Result<Completion> streamTurn(const Context& context, const std::string& baseURL
     if ((size += bytes.size()) > longestStream) return fail(errors::tooLarge, "the answer has no end");
     return takeEvents(bytes);
   };
-  auto asked = ask(context, baseURL, request, take, [&] { answer.sayPieces(); });
+  auto asked = ask(
+      context, baseURL, request, take, [&] { answer.sayPieces(); }, time);
   answer.sayPieces();
   if (!asked) return fail(asked.error());
   return answer.finish();
@@ -131,8 +132,13 @@ Result<Completion> streamTurn(const Context& context, const std::string& baseURL
 
 Result<Completion> complete(const Context& context, const std::string& baseURL, const CompletionRequest& request) {
   auto answer = TRY(ask(context, baseURL, request));
-  auto whole = json::decode<WholeAnswer>(answer.body);
-  if (!whole || whole->choices.empty()) return fail("llama-server: malformed completion");
+  if (auto completion = readCompletion(answer.body)) return std::move(*completion);
+  return fail("llama-server: malformed completion");
+}
+
+std::optional<Completion> readCompletion(std::string_view body) {
+  auto whole = json::decode<WholeAnswer>(body);
+  if (!whole || whole->choices.empty()) return {};
   auto& message = whole->choices[0].message;
   return Completion{std::move(message.content), std::move(message.toolCalls)};
 }

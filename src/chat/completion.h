@@ -7,6 +7,7 @@
 
 #include "base/context.h"
 #include "chat/chat_message.h"
+#include "models/completion_client.h"
 
 // One question to a model server, and its answer.
 namespace pelora::chat {
@@ -16,12 +17,14 @@ struct CompletionRequest {
   bool stream = false;
   Messages messages;
   std::vector<json::Raw> tools;  // none: it may not use any
+  json::Raw responseFormat;      // empty: any text
 
   void members(auto&& json) {
     json("model", model);
     json("stream", stream);
     json("messages", messages);
     json("tools", tools, json::OmitEmpty);
+    json("response_format", responseFormat, json::OmitEmpty);
   }
 };
 
@@ -32,14 +35,19 @@ struct Completion {
   ChatMessage message() const { return {.role = "assistant", .content = text, .toolCalls = toolCalls}; }
 };
 
+inline constexpr const char* anyJSON = R"({"type":"json_object"})";  // as a response format
+
 inline constexpr ErrorKind refused{"refused"};  // the server answered, but with another status than 200
 
 // `say` gets the pieces of the text as they come, also when the answer breaks off later.
 using Say = std::function<void(const std::vector<std::string>& pieces)>;
 Result<Completion> streamTurn(const Context& context, const std::string& baseURL, const CompletionRequest& request,
-                              const Say& say);
+                              const Say& say, std::optional<Duration> time = models::longestAnswer);
 
 // The whole answer at once.
 Result<Completion> complete(const Context& context, const std::string& baseURL, const CompletionRequest& request);
+
+// What a server has said that gave its whole answer at once; none when that isn't one.
+std::optional<Completion> readCompletion(std::string_view body);
 
 }  // namespace pelora::chat

@@ -6,21 +6,20 @@ namespace pelora::models {
 
 namespace {
 
-constexpr auto longestAnswer = 300s;
 constexpr std::size_t mostOfRefusal = 2048, mostCollected = 64 << 20;
 
 }  // namespace
 
 Result<http::ClientResponse> postLLM(const Context& context, const std::string& baseURL, std::string body,
                                      const std::function<Result<>(std::string_view bytes)>& piece,
-                                     const std::function<void()>& caughtUp) {
+                                     const std::function<void()>& caughtUp, std::optional<Duration> time) {
   const http::ClientRequest request = {
       .method = "POST",
       .url = baseURL + "/v1/chat/completions",
       .headers = {{"Content-Type", "application/json"}, {"Accept", "text/event-stream"}},
       .body = std::move(body),
       .caughtUp = caughtUp,
-      .time = longestAnswer,
+      .time = time,
   };
   bool refused = false;
   std::string collected;

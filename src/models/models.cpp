@@ -77,18 +77,18 @@ std::vector<std::string> Models::installedModels() {
   return models;
 }
 
-std::optional<Installed> Models::preferredInstalledModel() {
+Result<Installed> Models::preferredInstalledModel() {
   auto config = bridge_.config();
-  auto installed = listInstalled(*config);
-  if (!installed) return {};
+  auto installed = TRY_IN("list installed models", listInstalled(*config));
   std::optional<Installed> first;
-  for (auto& model : *installed) {
+  for (auto& model : installed) {
     if (model.isSpeech()) continue;
     if (model.id == text::trim(config->preferredLocalModel)) return std::move(model);
     bool embeds = model.id == config->embeddingModel || text::lower(model.id).find("embedding") != model.id.npos;
     if (!first && !embeds) first = std::move(model);
   }
-  return first;
+  if (first) return std::move(*first);
+  return fail(errors::notFound, "no local model installed; visit Setup -> Local Models");
 }
 
 void Models::prewarm() {

@@ -25,8 +25,8 @@ class Models : public wiki::EmbeddingServer {
   Result<Endpoint> chatServer(const Context& context, const Installed& model);
   Result<Endpoint> speechServer(const Context& context, const Installed& model);
 
-  // The chat model to use when none is named.
-  std::optional<Installed> preferredInstalledModel();
+  // The chat model to use when none is named. Fails with errors::notFound when there is none.
+  Result<Installed> preferredInstalledModel();
 
   // Loads that model in the background, unless local models are switched off.
   void prewarm();

@@ -23,6 +23,8 @@
 #include "models/models.h"
 #include "models/transcription_routes.h"
 #include "remote/host/host.h"
+#include "runtime/built_in_adapters.h"
+#include "runtime/turns.h"
 #include "wiki/schema.h"
 #include "wiki/tools.h"
 
@@ -55,12 +57,17 @@ Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skil
 }
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
-  TRY_IN("schema", bridge.database().prepare({wiki::schema()}));
+  TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema()}));
   models::Models models(bridge);
   wiki::Wiki wiki(bridge, agents::checkRuleset, &models);
   chat::Answers answers(bridge);
   chat::Skills skills(bridge);
   chat::BuilderTools builder(bridge);
+  runtime::AdapterRegistry adapters;
+  TRY_IN("AI models", runtime::addBuiltInAdapters(adapters, bridge.context(), models));
+  adapters.complete();
+  runtime::Store store(bridge, TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config())));
+  runtime::Turns turns(bridge, store, adapters, builder, wiki);
   models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
@@ -77,7 +84,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room(), builder.room()});
   std::vector<Room> rooms = {core.room(),   wiki.room(),    models.room(wiki), transcription.room(), answers.room(),
                              skills.room(), builder.room(), host.room(),       mcp::room(toolbox)};
-  if (legacyGenerationEnabled()) rooms.push_back(localChat.room());
+  rooms.push_back(legacyGenerationEnabled() ? localChat.room() : turns.room());
   return serve(bridge, port, rooms);
 }
 

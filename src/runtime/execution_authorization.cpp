@@ -17,7 +17,7 @@ struct Permission {
   std::string service;
   std::uint64_t tenantID = 0, userID = 0;
   bool unchecked = false;  // this service asks no more than that somebody is signed in
-  OfflineRuntimeGrant grant;
+  std::optional<OfflineRuntimeGrant> grant;
   std::string signingPublicKey;
 
   Account account() const { return {service, tenantID, userID}; }
@@ -26,9 +26,9 @@ struct Permission {
     json("Service", service);
     json("TenantID", tenantID);
     json("UserID", userID);
-    json("Unchecked", unchecked);
-    json("Grant", grant);
-    json("SigningPublicKey", signingPublicKey);
+    json("Unchecked", unchecked, json::OmitEmpty);
+    json("Grant", grant, json::OmitEmpty);
+    json("SigningPublicKey", signingPublicKey, json::OmitEmpty);
   }
 };
 
@@ -87,7 +87,7 @@ Result<> authorizeExecution(const Context& context, Bridge& bridge, const Accoun
     return fail(notAuthorized, "this desktop is not authorized to run AI work");
   }
   bool isAway = error.is(errors::unavailable) || error.is(errors::timedOut);
-  if (!isAway) return fail(error.in("AI work isn't authorized"));
+  if (!isAway) return fail(authorizationFailed, "ask the service whether AI work may run: {}", error.text());
   if (authorizedOfflineUntil(bridge, account, permissionPosture)) return {};
   return fail(serviceUnreachable, "the cloud cannot be reached and no valid offline grant is stored");
 }
@@ -98,9 +98,9 @@ std::optional<Time> authorizedOfflineUntil(Bridge& bridge, const Account& accoun
   if (!said || said->account() != account) return {};
   if (said->unchecked) return Time();
   const auto& grant = said->grant;
-  bool holds = covers(grant, account, bridge.device().installID(), permissionPosture) &&
-               verifyOfflineRuntimeGrant(grant, said->signingPublicKey);
-  return holds ? std::optional(grant.expiresAt) : std::nullopt;
+  bool holds = grant && covers(*grant, account, bridge.device().installID(), permissionPosture) &&
+               verifyOfflineRuntimeGrant(*grant, said->signingPublicKey);
+  return holds ? std::optional(grant->expiresAt) : std::nullopt;
 }
 
 }  // namespace pelora::runtime

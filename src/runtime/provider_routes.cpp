@@ -69,7 +69,7 @@ struct ProviderDiagnosis {
     json("provider", provider);
     json("label", label);
     json("health", health);
-    json("catalogue", catalogue);
+    json("catalogue", catalogue, json::OmitEmpty);
     json("beyondTestedMaximum", beyondTestedMaximum);
   }
 };
@@ -113,13 +113,14 @@ Result<std::string> checkSignIn(const Bridge& bridge) {
   return "signed in to " + session.account.service;
 }
 
-Result<std::string> checkStore(const Context& context, Store& store) {
-  auto running = TRY(store.runningTurns(context));
-  return fmt::format("AI turns running: {}", running.size());
+Result<std::string> checkStore(const Context& context, const Account& account, Store& store) {
+  auto found = store.findSession(context, account, {});  // there is none without a name
+  if (!found && !found.error().is(errors::notFound)) return fail(found.error());
+  return "conversations can be read";
 }
 
-Result<std::string> checkOfflineGrant(Bridge& bridge) {
-  auto until = authorizedOfflineUntil(bridge, accountOf(*bridge.config()), {});
+Result<std::string> checkOfflineGrant(Bridge& bridge, const Account& account) {
+  auto until = authorizedOfflineUntil(bridge, account, {});
   if (!until) return fail("AI turns can't run while the service can't be reached");
   return *until ? "valid until " + until->text() : "the service asks for none";
 }
@@ -135,16 +136,18 @@ Result<std::string> checkReady(const std::vector<ProviderInstance>& instances) {
 
 Diagnosis diagnose(const Context& context, Bridge& bridge, Store& store, Adapters& adapters,
                    const std::string& provider) {
+  auto account = accountOf(*bridge.config());
   auto instances = adapters.instances(context);
   if (instances && !provider.empty()) {
     std::erase_if(*instances, [&](const ProviderInstance& instance) { return instance.provider != provider; });
   }
   Diagnosis diagnosis;
   diagnosis.add("signed in", checkSignIn(bridge));
-  diagnosis.add("store", checkStore(Context().within(5s), store));
+  diagnosis.add("store", checkStore(Context().within(5s), account, store));
   diagnosis.add("provider", instances ? checkReady(*instances) : fail("the AI providers are still being looked for"));
   for (const auto& check : diagnosis.checks) diagnosis.ok = diagnosis.ok && check.ok;
-  diagnosis.add("offline grant", checkOfflineGrant(bridge));  // turns run without one as long as there is a network
+  diagnosis.add("offline grant",
+                checkOfflineGrant(bridge, account));  // turns run without one as long as there is a network
   if (!instances) return diagnosis;
   for (const auto& each : *instances) {
     diagnosis.providers.push_back(

@@ -24,12 +24,14 @@ Database::Schema schema() {
                    created_at TEXT NOT NULL, closed_at TEXT))",
               R"(CREATE INDEX IF NOT EXISTS ai_runtime_segments_of_session ON ai_runtime_segments (session))",
 
+              // `bridge` is the process that works on the turn.
               R"(CREATE TABLE IF NOT EXISTS ai_runtime_turns (
                    session INTEGER NOT NULL REFERENCES ai_runtime_sessions ON DELETE CASCADE,
                    request_id TEXT NOT NULL, segment INTEGER NOT NULL, status TEXT NOT NULL DEFAULT 'running',
                    effect_started INTEGER NOT NULL DEFAULT 0, request TEXT,
                    first_sequence INTEGER NOT NULL DEFAULT 0, last_sequence INTEGER NOT NULL DEFAULT 0,
-                   recoveries INTEGER NOT NULL DEFAULT 0, started_at TEXT NOT NULL, finished_at TEXT,
+                   recoveries INTEGER NOT NULL DEFAULT 0, bridge TEXT NOT NULL,
+                   started_at TEXT NOT NULL, finished_at TEXT,
                    PRIMARY KEY (session, request_id)))",
               R"(CREATE UNIQUE INDEX IF NOT EXISTS ai_runtime_running_turns ON ai_runtime_turns (segment)
                    WHERE status = 'running')",

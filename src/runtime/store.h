@@ -102,8 +102,8 @@ struct Turn {
   bool running() const { return status == "running"; }
 };
 
-// One that runs, or that a bridge left running when it ended.
-struct RunningTurn {
+// One that an earlier bridge left running when it ended.
+struct AbandonedTurn {
   Admission at;
   Turn turn;
   std::optional<ExecutionRequest> request;  // none as long as it isn't bound
@@ -190,8 +190,9 @@ class Store {
 
   // A turn, in the order of the calls. The events given are stored together with its beginning (what the user wrote)
   // or its end. beginTurn() fails with errors::exists for a request that had its turn already, and with stillWorking
-  // while another one runs.
-  Result<> beginTurn(const Admission& at, const std::string& requestID, std::vector<EventEnvelope> events = {});
+  // while another one runs. The execution request can be bound right there, so that no moment is without it.
+  Result<> beginTurn(const Admission& at, const std::string& requestID, std::vector<EventEnvelope> events = {},
+                     const ExecutionRequest* request = nullptr);
   Result<> bindTurnExecutionRequest(const Admission& at, const std::string& requestID, ExecutionRequest request);
   Result<> markTurnEffectStarted(const Admission& at, const std::string& requestID);  // before an adapter sees it
   // Only the first status counts. What the turn asked the user is no longer pending.
@@ -200,7 +201,11 @@ class Store {
 
   Result<std::optional<Turn>> findTurn(const Context& context, const Account& account, const std::string& sessionID,
                                        const std::string& requestID);
-  Result<std::vector<RunningTurn>> runningTurns(const Context& context);  // of all accounts
+  // The session's latest, running or not.
+  Result<std::optional<Turn>> lastTurn(const Context& context, const Account& account, const std::string& sessionID);
+
+  // Of all accounts. Only for the one bridge that may go on with them: for it, others have ended.
+  Result<std::vector<AbandonedTurn>> abandonedTurns(const Context& context);
   Result<> countRecovery(const Admission& at, const std::string& requestID);
 
   Result<std::vector<PendingRequest>> pendingRequests(const Context& context, const Account& account,
@@ -213,12 +218,15 @@ class Store {
  private:
   Result<Admission> admitTo(const Account& account, const AdmissionRequest& request, const ProviderInstance& instance,
                             bool audit);
+  Result<std::optional<Turn>> readTurn(const Context& context, const Account& account, const std::string& sessionID,
+                                       std::string_view rest, std::vector<SQLValue> values = {});
   Result<> changeTurn(const Admission& at, const std::string& requestID, std::string_view change,
                       std::vector<SQLValue> values);
   void wakeReaders(const std::string& sessionID);
 
   Bridge& bridge_;
   const std::string key_;
+  const std::string id_ = newUUID();  // tells its turns from those of earlier bridges
   std::mutex mutex_;
   std::multimap<std::string, Waiter*> watching_;                 // by session
   std::map<std::string, std::weak_ptr<pelora::Turns>> syncing_;  // by session

@@ -23,15 +23,15 @@ Turn turnOf(const Row& row) {
           .startedAt = row.time(7)};
 }
 
-RunningTurn runningTurnOf(const Row& row) {
-  RunningTurn running{.at = {.account = {row.text(8), std::uint64_t(row.number(9)), std::uint64_t(row.number(10))},
-                             .sessionID = row.text(11),
-                             .segmentID = row.text(1),
-                             .logicalConversationID = row.text(12)},
-                      .turn = turnOf(row),
-                      .audit = row.number(13) != 0};
-  if (auto request = json::decode<ExecutionRequest>(row.view(14))) running.request = std::move(*request);
-  return running;
+AbandonedTurn abandonedTurnOf(const Row& row) {
+  AbandonedTurn abandoned{.at = {.account = {row.text(8), std::uint64_t(row.number(9)), std::uint64_t(row.number(10))},
+                                 .sessionID = row.text(11),
+                                 .segmentID = row.text(1),
+                                 .logicalConversationID = row.text(12)},
+                          .turn = turnOf(row),
+                          .audit = row.number(13) != 0};
+  if (auto request = json::decode<ExecutionRequest>(row.view(14))) abandoned.request = std::move(*request);
+  return abandoned;
 }
 
 Result<std::string> statusOf(Database::Transaction& transaction, const Place& place, const std::string& requestID) {
@@ -40,6 +40,12 @@ Result<std::string> statusOf(Database::Transaction& transaction, const Place& pl
       {"SELECT status FROM ai_runtime_turns WHERE session = ? AND request_id = ?", {place.session, requestID}},
       into(status, textOf(0))));
   return status;
+}
+
+// The request as it is stored. The agent's name for its session is kept apart, and sealed.
+std::string withoutCursor(ExecutionRequest request) {
+  request.resumeCursor.clear();
+  return json::encode(request);
 }
 
 // Whatever the turn asked the user, nobody waits for the answer any more.
@@ -52,7 +58,9 @@ Result<> expireRequests(Database::Transaction& transaction, const Place& place, 
 
 }  // namespace
 
-Result<> Store::beginTurn(const Admission& at, const std::string& requestID, std::vector<EventEnvelope> events) {
+Result<> Store::beginTurn(const Admission& at, const std::string& requestID, std::vector<EventEnvelope> events,
+                          const ExecutionRequest* request) {
+  auto bound = request ? std::optional(withoutCursor(*request)) : std::nullopt;
   TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto place = TRY(findPlace(transaction, at));
     auto status = TRY(statusOf(transaction, place, requestID));
@@ -63,9 +71,10 @@ Result<> Store::beginTurn(const Admission& at, const std::string& requestID, std
       auto checked = TRY(checkEvent(at.sessionID, at.segmentID, std::move(event)));
       TRY(insertEvent(transaction, place, std::move(checked)));
     }
-    TRY(transaction.run({R"(INSERT INTO ai_runtime_turns (session, request_id, segment, first_sequence, started_at)
-                            VALUES (?, ?, ?, ?, ?))",
-                         {place.session, requestID, place.segment, place.lastSequence + 1, Time::now()}}));
+    TRY(transaction.run(
+        {R"(INSERT INTO ai_runtime_turns (session, request_id, segment, first_sequence, bridge, request, started_at)
+            VALUES (?, ?, ?, ?, ?, ?, ?))",
+         {place.session, requestID, place.segment, place.lastSequence + 1, id_, bound, Time::now()}}));
     return {};
   }));
   wakeReaders(at.sessionID);
@@ -85,8 +94,7 @@ Result<> Store::changeTurn(const Admission& at, const std::string& requestID, st
 }
 
 Result<> Store::bindTurnExecutionRequest(const Admission& at, const std::string& requestID, ExecutionRequest request) {
-  request.resumeCursor.clear();  // kept apart, and sealed
-  return changeTurn(at, requestID, "request = ?", {json::encode(request)});
+  return changeTurn(at, requestID, "request = ?", {withoutCursor(std::move(request))});
 }
 
 Result<> Store::markTurnEffectStarted(const Admission& at, const std::string& requestID) {
@@ -114,25 +122,34 @@ Result<> Store::completeTurn(const Admission& at, const std::string& requestID, 
   return {};
 }
 
-Result<std::optional<Turn>> Store::findTurn(const Context& context, const Account& account,
-                                            const std::string& sessionID, const std::string& requestID) {
+Result<std::optional<Turn>> Store::readTurn(const Context& context, const Account& account,
+                                            const std::string& sessionID, std::string_view rest,
+                                            std::vector<SQLValue> values) {
   std::optional<Turn> turn;
-  auto query = fmt::format(R"(SELECT {} {} WHERE session.id = ? AND service = ? AND tenant_id = ? AND user_id = ? AND
-                              turn.request_id = ?)",
-                           turnColumns, turnTables);
-  TRY(bridge_.database().read(
-      context, {std::move(query), {sessionID, account.service, account.tenantID, account.userID, requestID}},
-      into(turn, turnOf)));
+  auto query = fmt::format("SELECT {} {} WHERE session.id = ? AND service = ? AND tenant_id = ? AND user_id = ? {}",
+                           turnColumns, turnTables, rest);
+  values.insert(values.begin(), {sessionID, account.service, account.tenantID, account.userID});
+  TRY(bridge_.database().read(context, {std::move(query), std::move(values)}, into(turn, turnOf)));
   return turn;
 }
 
-Result<std::vector<RunningTurn>> Store::runningTurns(const Context& context) {
-  std::vector<RunningTurn> turns;
+Result<std::optional<Turn>> Store::findTurn(const Context& context, const Account& account,
+                                            const std::string& sessionID, const std::string& requestID) {
+  return readTurn(context, account, sessionID, "AND turn.request_id = ?", {requestID});
+}
+
+Result<std::optional<Turn>> Store::lastTurn(const Context& context, const Account& account,
+                                            const std::string& sessionID) {
+  return readTurn(context, account, sessionID, "ORDER BY turn.rowid DESC LIMIT 1");
+}
+
+Result<std::vector<AbandonedTurn>> Store::abandonedTurns(const Context& context) {
+  std::vector<AbandonedTurn> turns;
   auto query =
       fmt::format(R"(SELECT {}, service, tenant_id, user_id, session.id, logical_conversation_id, audit, request
-                     {} WHERE turn.status = 'running' ORDER BY turn.started_at)",
+                     {} WHERE turn.status = 'running' AND bridge <> ? ORDER BY turn.started_at)",
                   turnColumns, turnTables);
-  TRY(bridge_.database().read(context, {std::move(query)}, into(turns, runningTurnOf)));
+  TRY(bridge_.database().read(context, {std::move(query), {id_}}, into(turns, abandonedTurnOf)));
   return turns;
 }
 

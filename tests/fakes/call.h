@@ -7,9 +7,10 @@
 
 namespace pelora::fakes {
 
-// Asks a room as a local program would: its routes stand behind the real guard, but no server.
+// Asks a room as a local program would: its routes stand behind the real guard, but no server. The context's end is
+// that of the connection.
 inline Recorder call(const Room& room, std::string method, std::string path, std::string body = {},
-                     http::Headers headers = {}) {
+                     http::Headers headers = {}, const Context& context = {}) {
   http::RouteTable routes;
   for (const auto& route : room.routes) {
     if (auto added = routes.add(route); !added) throw std::runtime_error(added.error().text());
@@ -20,6 +21,7 @@ inline Recorder call(const Room& room, std::string method, std::string path, std
                         .path = path.substr(0, path.find('?')),
                         .query = std::move(query),
                         .headers = std::move(headers),
+                        .context = context,
                         .stream = http::bodyOf(std::move(body))};
   Recorder reply;
   if (room.beforeEach) room.beforeEach();

@@ -62,7 +62,7 @@ TEST_F(AuthorizationTest, TheServiceDecidesAndItsLastWordHoldsWhileItIsAway) {
       {"nor this one", 200, "<html>Sign in to the hotel's network</html>", "", ""},
       {"nor this", 302, "", "", ""},
       {"too many questions", 429, "{}", "", ""},
-      {"not understood", 422, R"({"error":"InstallID is unknown"})", "other", ""},
+      {"not understood", 422, R"({"error":"InstallID is unknown"})", "authorization failed", ""},
       {"forbidden", 403, R"({"error":"no"})", "not authorized", "service unreachable"},
       {"not checked here", 404, "<html>There is no such page.</html>", "", ""},
       {"checked again, with nothing for later", 200, R"({"Unchecked":true})", "", "service unreachable"},

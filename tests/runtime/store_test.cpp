@@ -159,7 +159,9 @@ TEST_F(StoreTest, ARequestHasOneTurnAndATurnOneEnd) {
   need(store.bindTurnExecutionRequest(at, "r1", request));
   need(store.markTurnEffectStarted(at, "r1"));
   need(store.countRecovery(at, "r1"));
-  auto running = need(store.runningTurns(context));
+  EXPECT_TRUE(need(store.abandonedTurns(context)).empty());
+  Store next(*bridge, "");
+  auto running = need(next.abandonedTurns(context));
   ASSERT_EQ(running.size(), 1u);
   EXPECT_EQ(running[0].at.account, account);
   EXPECT_EQ(running[0].at.logicalConversationID, "chat:1");
@@ -176,7 +178,7 @@ TEST_F(StoreTest, ARequestHasOneTurnAndATurnOneEnd) {
   EXPECT_EQ(turn.firstSequence, 2u);
   EXPECT_EQ(turn.lastSequence, 3u);
   EXPECT_EQ(events().size(), 3u);
-  EXPECT_TRUE(need(store.runningTurns(context)).empty());
+  EXPECT_TRUE(need(next.abandonedTurns(context)).empty());
   EXPECT_TRUE(store.completeTurn(at, "r9", "failed").error().is(errors::notFound));
 
   auto said = need(store.lastMessages(context, account, at.sessionID, 6));
@@ -295,7 +297,7 @@ TEST(KilledStore, LosesAndRepeatsNothingThatWasAcknowledged) {
       told.erase(fmt::format("{} {}", event.sequence, event.eventID));
     }
     EXPECT_EQ(session.lastSequence, ids.size());
-    for (const auto& running : need(store.runningTurns(Context()))) {
+    for (const auto& running : need(store.abandonedTurns(Context()))) {
       EXPECT_FALSE(told.contains("ended " + running.turn.requestID));
       need(store.completeTurn(running.at, running.turn.requestID, "interrupted"));
     }

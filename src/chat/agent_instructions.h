@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string_view>
+
+// What agents are told about the tools that Pelora gives them.
+namespace pelora::chat {
+
+// For one that works on a site.
+extern const std::string_view siteInstruction;
+
+// For one that works on a design system.
+extern const std::string_view designInstruction;
+
+// For one with the wiki's tools. Empty unless the profile is "general" or "document", perhaps behind "chat:".
+std::string_view localRuntimeToolInstruction(std::string_view toolProfile);
+
+}  // namespace pelora::chat

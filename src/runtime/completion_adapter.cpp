@@ -1,0 +1,131 @@
+#include "runtime/completion_adapter.h"
+
+#include "base/secrets.h"
+#include "base/text.h"
+#include "bridge/diagnostic_text.h"
+
+namespace pelora::runtime {
+
+namespace {
+
+constexpr std::size_t longestQueue = 32;
+
+ExecutionRequest withFormatTold(ExecutionRequest request) {
+  if (request.response.format != "json") return request;
+  if (!text::isBlank(request.instructions)) request.instructions += "\n\n";
+  request.instructions += "Return only valid JSON. Do not use Markdown fences or add prose.";
+  return request;
+}
+
+}  // namespace
+
+class CompletionAdapter::Turn {
+ public:
+  Turn(const Context& context, const ExecutionRequest& asked)
+      : life(context.child()), work(life.child()), request(withFormatTold(asked)) {}
+
+  const Context life;  // after its end nothing is told any more
+  const Context work;  // may end earlier, when somebody stops it
+  const ExecutionRequest request;
+  const std::shared_ptr<EventQueue> events = std::make_shared<EventQueue>(longestQueue);
+  std::string said;
+
+  void say(std::string piece) {
+    said += piece;
+    tell(work, "message.delta", {.text = std::move(piece), .role = "assistant"});
+  }
+  void tell(std::string kind, EventData data) { tell(life, std::move(kind), std::move(data)); }
+
+ private:
+  // Waits for room as long as the context lasts.
+  void tell(const Context& context, std::string kind, EventData data) {
+    EventEnvelope event{.eventID = newUUID(),
+                        .logicalConversationID = request.logicalConversationID,
+                        .segmentID = request.segmentID,
+                        .sequence = ++sequence_,
+                        .occurredAt = Time::now(),
+                        .kind = std::move(kind),
+                        .data = std::move(data)};
+    if (!context.ended() && validateEvent(event)) (void)events->push(context, std::move(event));
+  }
+
+  std::uint64_t sequence_ = 0;
+};
+
+Result<SessionHandle> CompletionAdapter::start(const Context& context, const ExecutionRequest& request) {
+  auto turn = std::make_shared<Turn>(context, request);
+  {
+    std::lock_guard lock(mutex_);
+    bool added = working_.try_emplace(request.segmentID, turn->work).second;
+    if (!added) return fail(errors::exists, "the conversation is still working on a request");
+  }
+  auto started = tasks_.start("completion", [this, turn](const Context& open) { run(open, *turn); });
+  if (started) return SessionHandle{.nativeSessionRef = {}, .events = turn->events};
+  leave(request.segmentID);
+  return fail(started.error());
+}
+
+void CompletionAdapter::run(const Context& open, Turn& turn) {
+  struct End {
+    CompletionAdapter& adapter;
+    Turn& turn;
+    ~End() {
+      adapter.leave(turn.request.segmentID);  // first: whoever sees the queue close may start the next turn
+      turn.events->close();
+    }
+  } end{*this, turn};
+  auto closed = open.onCancel([&] { turn.life.cancel(); });
+
+  turn.tell("status.changed", {.status = "running"});
+  auto completed = complete_(turn.work, turn.request, [&](std::string piece) { turn.say(std::move(piece)); });
+  // Also what there is of an answer that has broken off: later turns can go on from there.
+  turn.tell("message.completed", {.text = turn.said, .role = "assistant"});
+  if (completed && text::isBlank(turn.said)) completed = fail("the model gave an empty answer");
+  if (completed) {
+    if (*completed) turn.tell("usage.updated", {.usage = **completed});
+    turn.tell("status.changed", {.status = "completed"});
+  } else if (turn.work.ended()) {
+    turn.tell("status.changed", {.status = "cancelled"});
+  } else {
+    turn.tell("error", {.message = sanitizeManagedDiagnostic(completed.error().text()), .code = "provider"});
+    turn.tell("status.changed", {.status = "failed"});
+  }
+}
+
+void CompletionAdapter::leave(const std::string& segmentID) {
+  std::lock_guard lock(mutex_);
+  working_.erase(segmentID);
+}
+
+Result<> CompletionAdapter::stop(const Context&, const std::string& segmentID) {
+  std::optional<Context> work;
+  {
+    std::lock_guard lock(mutex_);
+    if (auto found = working_.find(segmentID); found != working_.end()) work = found->second;
+  }
+  if (work) work->cancel();
+  return {};
+}
+
+Result<> CompletionAdapter::close() {
+  tasks_.stop();
+  return {};
+}
+
+Result<SessionHandle> CompletionAdapter::resume(const Context&, const ExecutionRequest&) {
+  return fail("provider does not support resume");
+}
+
+Result<> CompletionAdapter::steer(const Context&, const std::string&, const std::string&) {
+  return fail("provider does not support steering");
+}
+
+Result<> CompletionAdapter::resolveApproval(const Context&, const std::string&, const ApprovalResolution&) {
+  return fail("provider does not support approvals");
+}
+
+Result<> CompletionAdapter::resolveQuestion(const Context&, const std::string&, const QuestionResolution&) {
+  return fail("provider does not support questions");
+}
+
+}  // namespace pelora::runtime

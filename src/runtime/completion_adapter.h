@@ -1,0 +1,51 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <mutex>
+#include <optional>
+
+#include "base/tasks.h"
+#include "runtime/protocol/adapter.h"
+
+namespace pelora::runtime {
+
+// A provider whose model answers with text and nothing else: it uses no tools, asks nothing back, and knows nothing of
+// earlier turns.
+class CompletionAdapter : public Adapter {
+ public:
+  using Say = std::function<void(std::string piece)>;
+  // Hands the answer to `say` as it comes, on a thread of the turn's own. Once the context has ended nobody listens.
+  using Complete = std::function<Result<std::optional<UsageEvent>>(const Context& context,
+                                                                   const ExecutionRequest& request, const Say& say)>;
+  using Describe = std::function<ProviderInstance()>;
+
+  static constexpr RuntimeCapabilities capabilities = {.textOutput = true, .interrupt = true};
+
+  CompletionAdapter(Describe describe, Complete complete)
+      : describe_(std::move(describe)), complete_(std::move(complete)) {}
+
+  Result<ProviderInstance> describe(const Context&) override { return describe_(); }
+  Result<SessionHandle> start(const Context& context, const ExecutionRequest& request) override;
+  Result<> interrupt(const Context& context, const std::string& segmentID) override { return stop(context, segmentID); }
+  Result<> stop(const Context& context, const std::string& segmentID) override;
+  Result<> close() override;
+
+  Result<SessionHandle> resume(const Context&, const ExecutionRequest&) override;
+  Result<> steer(const Context&, const std::string&, const std::string&) override;
+  Result<> resolveApproval(const Context&, const std::string&, const ApprovalResolution&) override;
+  Result<> resolveQuestion(const Context&, const std::string&, const QuestionResolution&) override;
+
+ private:
+  class Turn;
+  void run(const Context& open, Turn& turn);
+  void leave(const std::string& segmentID);
+
+  const Describe describe_;
+  const Complete complete_;
+  std::mutex mutex_;
+  std::map<std::string, Context> working_;  // by segment; ends what is done for it
+  Tasks tasks_;                             // one for each turn; last, since they use the rest
+};
+
+}  // namespace pelora::runtime

@@ -1,0 +1,131 @@
+#include "runtime/hosted_completion.h"
+
+#include "base/text.h"
+#include "runtime/completion_adapter.h"
+#include "runtime/plain_completion.h"
+#include "runtime/protocol/lifecycle_execution.h"
+
+namespace pelora::runtime {
+
+namespace {
+
+using Say = CompletionAdapter::Say;
+
+constexpr auto longestRole = 900s;
+
+struct RoleQuestion {
+  std::string_view role;
+  std::uint64_t providerInstanceID = 0;
+  std::string_view model, reasoningEffort, system, user;
+
+  void members(auto&& json) {
+    json("Role", role);
+    json("ProviderInstanceID", providerInstanceID);
+    json("Model", model);
+    json("ReasoningEffort", reasoningEffort);
+    json("System", system);
+    json("User", user);
+  }
+};
+
+struct RoleAnswer {
+  std::string content;
+  std::optional<UsageEvent> usage;
+  LifecycleCompletionProvenance provenance;
+
+  void members(auto&& json) {
+    json("Content", content);
+    json("Usage", usage);
+    json("Provenance", provenance);
+  }
+};
+
+Result<http::ClientRequest> askRole(const ExecutionRequest& request, const LifecycleCloudExecution& execution) {
+  constexpr std::string_view profilePath = "/lifecycle-profile", completionPath = "/lifecycle-complete";
+  const auto& [delegation, role, executor, provenance] = execution;
+  auto model = text::trim(executor.model);
+  auto instance = executor.providerInstanceID.value_or(0);
+  bool chosen = instance != 0 && !model.empty() && model == text::trim(request.modelID);
+  if (!delegation.complete() || !chosen || text::isBlank(role)) {
+    return fail("task-scoped cloud lifecycle execution is incomplete");
+  }
+  std::string_view url = delegation.url;
+  if (!url.ends_with(profilePath)) return fail("task-scoped cloud lifecycle URL is invalid");
+  url.remove_suffix(profilePath.size());
+  const RoleQuestion question = {
+      role, instance, model, text::trim(executor.reasoningEffort), request.instructions, request.input};
+  return http::ClientRequest{.method = "POST",
+                             .url = fmt::format("{}{}", url, completionPath),
+                             .headers = {{"Content-Type", "application/json"},
+                                         {"X-Code-Agent-Lifecycle-Profile-Token", delegation.token},
+                                         {"X-Code-Agent-Tenant", lifecycleDelegationTenant(delegation)}},
+                             .body = json::encode(question),
+                             .time = longestRole};
+}
+
+// The service has to name the model. Whatever else it tells must not be somebody else's.
+bool isExpected(const LifecycleCompletionProvenance& actual, const LifecycleProfileExecutor& expected) {
+  auto agrees = [](std::string_view told, std::string_view wanted) {
+    return text::isBlank(told) || text::isBlank(wanted) || text::sameIgnoringCase(text::trim(told), text::trim(wanted));
+  };
+  return text::trim(actual.modelID) == text::trim(expected.model) && agrees(actual.provider, expected.provider) &&
+         agrees(actual.adapterID, expected.adapter) && agrees(actual.transport, expected.transport) &&
+         agrees(actual.runnerID, expected.runnerRef) && agrees(actual.location, expected.location);
+}
+
+Result<std::optional<UsageEvent>> completeRole(const Context& context, const ExecutionRequest& request,
+                                               LifecycleCloudExecution& execution, const Say& say) {
+  auto question = TRY(askRole(request, execution));
+  auto answer = TRY_IN("cloud lifecycle completion", http::fetch(context, question));
+  if (answer.status != 200) {
+    auto reason = text::replaceAll(std::move(answer.body), execution.delegation.token, "…");
+    return fail("cloud lifecycle completion HTTP {}: {}", answer.status, text::trim(text::cutBytes(reason, 2048)));
+  }
+  auto completion = json::decode<RoleAnswer>(answer.body);
+  if (!completion) return fail("malformed cloud lifecycle completion response");
+  execution.actualProvenance = std::move(completion->provenance);
+  if (!isExpected(execution.actualProvenance, execution.expectedExecutor)) {
+    return fail("the service had another model carry out the role than the one that was chosen");
+  }
+  say(std::move(completion->content));
+  return std::move(completion->usage);
+}
+
+Result<std::optional<UsageEvent>> complete(const Context& context, const ExecutionRequest& request, Bridge& bridge,
+                                           const Say& say) {
+  if (request.cloudExecution) return completeRole(context, request, *request.cloudExecution, say);
+  auto session = sessionOf(*bridge.config());
+  bool own = session.account.tenantID == request.tenantID && session.account.userID == request.userID;
+  // A role of a build may be for a colleague's task; whoever runs the build asks the service.
+  if (!own && request.profile != "structured") return fail("somebody else has signed in");
+  auto answer = TRY(cloudComplete(context, session, request.instructions, request.input));
+  say(std::move(answer));
+  return std::nullopt;
+}
+
+ProviderInstance describe(const Bridge& bridge, const std::string& runnerID) {
+  bool ready = cloudAuthReady(*bridge.config());
+  return {.id = "cloud-desktop",
+          .provider = "cloud",
+          .adapterID = "cloud",
+          .transport = "cloud-api",
+          .label = "Pelora",
+          .runnerID = runnerID,
+          .location = "cloud",
+          .capabilities = CompletionAdapter::capabilities,
+          .health = {.state = ready ? "ready" : "authentication-required",
+                     .message = ready ? "" : "sign in to use the models of the service",
+                     .checkedAt = Time::now()}};
+}
+
+}  // namespace
+
+std::shared_ptr<Adapter> newCloudCompletionAdapter(Bridge& bridge, std::string runnerID) {
+  return std::make_shared<CompletionAdapter>(
+      [&bridge, runnerID = std::move(runnerID)] { return describe(bridge, runnerID); },
+      [&bridge](const Context& context, const ExecutionRequest& request, const Say& say) {
+        return complete(context, request, bridge, say);
+      });
+}
+
+}  // namespace pelora::runtime

@@ -1,0 +1,144 @@
+#include "base/text.h"
+#include "bridge/diagnostic_text.h"
+#include "http/replies.h"
+#include "runtime/turns.h"
+
+// What the user tells a running turn.
+namespace pelora::runtime {
+
+namespace {
+
+constexpr Duration timeToAnswer = 30s;  // for an adapter; whoever asked may have gone meanwhile
+
+struct Message {
+  std::string message;
+  void members(auto&& json) { json("message", message); }
+};
+
+struct Done {
+  bool ok = true;
+  void members(auto&& json) { json("ok", ok); }
+};
+
+struct Stopped {
+  bool stopped = false;
+  void members(auto&& json) { json("stopped", stopped); }
+};
+
+// Empty for a word that is neither.
+std::string_view decisionOf(std::string_view word) {
+  auto decision = text::lower(text::trim(word));
+  constexpr std::string_view yes[] = {"allow", "approve", "approved"}, no[] = {"deny", "reject", "rejected"};
+  if (text::isOneOf(decision, yes)) return "allow";
+  return text::isOneOf(decision, no) ? "deny" : "";
+}
+
+bool isForSession(std::string_view scope) {
+  auto word = text::lower(text::trim(scope));
+  return word == "session" || word == "always";
+}
+
+Result<> ofAdapter(const Result<>& outcome) {
+  if (outcome) return {};
+  return fail(adapterFailed, "{}", outcome.error().text());
+}
+
+}  // namespace
+
+Result<LiveTurn> Turns::runningTurn(const Account& account, const http::Request& request) {
+  auto turns = runner_.live().of(account, request.parameter("id"));
+  if (turns.empty() || !turns.front().provider.adapter) return fail(whyNoTurn(account, request));
+  return std::move(turns.front());
+}
+
+Error Turns::whyNoTurn(const Account& account, const http::Request& request) {
+  auto session = store_.session(request.context, account, request.parameter("id"));
+  return session ? Error("no AI turn is running in this session", notNow) : session.error();
+}
+
+Result<> Turns::answerApproval(const Account& account, http::Request& request, http::ResponseWriter& reply) {
+  auto answer = TRY(readBody<ApprovalResolution>(request));
+  answer.decision = decisionOf(answer.decision);
+  if (answer.decision.empty()) return fail(badRequest, "decision must be allow or deny");
+  auto turn = TRY(runningTurn(account, request));
+  auto asked = TRY(claim(turn, "approval", answer.requestID));
+  answer.scope = asked.supportsSession && isForSession(answer.scope) ? "session" : "once";
+  auto limit = bridge_.context().within(timeToAnswer);
+  auto handedOver = turn.provider.adapter->resolveApproval(limit, turn.at.segmentID, answer);
+  ApprovalEvent told{.requestID = asked.requestID,
+                     .action = asked.subject,
+                     .supportsSession = asked.supportsSession,
+                     .decision = answer.decision,
+                     .scope = answer.scope};
+  TRY(settle(turn, asked, handedOver, {.approval = std::move(told)}));
+  http::writeJSON(reply, 200, Done());
+  return {};
+}
+
+Result<> Turns::answerQuestion(const Account& account, http::Request& request, http::ResponseWriter& reply) {
+  auto answer = TRY(readBody<QuestionResolution>(request));
+  if (text::isBlank(answer.answer)) return fail(badRequest, "answer is required");
+  auto turn = TRY(runningTurn(account, request));
+  auto asked = TRY(claim(turn, "question", answer.requestID));
+  auto limit = bridge_.context().within(timeToAnswer);
+  auto handedOver = turn.provider.adapter->resolveQuestion(limit, turn.at.segmentID, answer);
+  QuestionEvent told{.requestID = asked.requestID, .prompt = asked.subject, .answer = answer.answer};
+  TRY(settle(turn, asked, handedOver, {.question = std::move(told)}));
+  http::writeJSON(reply, 200, Done());
+  return {};
+}
+
+Result<PendingRequest> Turns::claim(const LiveTurn& turn, std::string_view kind, const std::string& requestID) {
+  auto asked = TRY(store_.claimRequest(turn.at, requestID));
+  if (asked.kind == kind) return asked;
+  TRY(store_.putBackRequest(turn.at, requestID));
+  return fail(badRequest, "this request is no {}", kind);
+}
+
+// An answer that didn't reach the agent can be given again.
+Result<> Turns::settle(const LiveTurn& turn, const PendingRequest& asked, const Result<>& handedOver,
+                       EventData answer) {
+  if (!handedOver) {
+    orLog("an answer can't be given again", store_.putBackRequest(turn.at, asked.requestID));
+    return ofAdapter(handedOver);
+  }
+  auto told =
+      store_.appendEvent(turn.at, {.eventID = newUUID(), .kind = asked.kind + ".resolved", .data = std::move(answer)});
+  if (!told) bridge_.logf("AI turn {}: an answer isn't stored: {}", turn.requestID, told.error().text());
+  return {};
+}
+
+Result<> Turns::steer(const Account& account, http::Request& request, http::ResponseWriter& reply) {
+  auto message = TRY(readBody<Message>(request)).message;
+  if (text::isBlank(message)) return fail(badRequest, "message is required");
+  auto turn = TRY(runningTurn(account, request));
+  const auto& [adapter, instance] = turn.provider;
+  if (!instance.capabilities.steer) return fail(notNow, "provider does not support steering");
+  TRY(ofAdapter(adapter->steer(bridge_.context().within(timeToAnswer), turn.at.segmentID, message)));
+  for (auto& event : userMessage(std::move(message))) TRY(store_.appendEvent(turn.at, std::move(event)));
+  http::writeJSON(reply, 200, Done());
+  return {};
+}
+
+Result<> Turns::interrupt(const Account& account, http::Request& request, http::ResponseWriter& reply) {
+  auto turn = TRY(runningTurn(account, request));
+  const auto& [adapter, instance] = turn.provider;
+  if (!instance.capabilities.interrupt) return fail(notNow, "provider does not support interrupting");
+  TRY(ofAdapter(adapter->interrupt(bridge_.context().within(timeToAnswer), turn.at.segmentID)));
+  http::writeJSON(reply, 200, Done());
+  return {};
+}
+
+// Also for one that is about to begin, or to go on after a restart.
+Result<> Turns::stop(const Account& account, http::Request& request, http::ResponseWriter& reply) {
+  auto turns = runner_.live().of(account, request.parameter("id"));
+  if (turns.empty()) return fail(whyNoTurn(account, request));
+  for (const auto& turn : turns) turn.wanted.cancel(Error("the user has stopped the turn", stoppedByUser));
+  auto patience = request.context.within(4 * runner_.limits().stop);
+  Stopped stopped{.stopped = true};
+  for (const auto& turn : turns) stopped.stopped &= turn.ended.awaitEnd(patience);
+  http::writeJSON(reply, 200, stopped);
+  return {};
+}
+
+}  // namespace pelora::runtime

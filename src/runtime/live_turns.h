@@ -1,0 +1,54 @@
+#pragma once
+
+#include <list>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "runtime/store.h"
+
+namespace pelora::runtime {
+
+// Why a turn ends that the user has stopped.
+inline constexpr ErrorKind stoppedByUser{"stopped by the user"};
+
+// A turn on which this bridge works, from before it is stored until its end is. Copies are of the same one.
+struct LiveTurn {
+  Admission at;
+  std::string requestID;
+  Context wanted;     // ends when the user stops the turn, when it has taken too long, and with the bridge
+  Context ended;      // ends after the turn
+  Provider provider;  // none as long as nobody knows whether it is there
+};
+
+// Those of all sessions, for whoever answers, steers or stops them. Any thread may call.
+class LiveTurns {
+  using Place = std::list<LiveTurn>::iterator;
+
+ public:
+  // Keeps a turn among them for as long as it lives, and ends `ended` then.
+  class Stay {
+   public:
+    Stay(LiveTurns& turns, LiveTurn turn);
+    ~Stay();
+    Stay(const Stay&) = delete;
+    Stay& operator=(const Stay&) = delete;
+
+    LiveTurn turn() const;
+    void setProvider(Provider provider);
+
+   private:
+    LiveTurns& turns_;
+    Place place_;
+  };
+
+  // Those of a session, the first one first: only that can have begun, others are about to be refused.
+  std::vector<LiveTurn> of(const Account& account, const std::string& sessionID) const;
+
+ private:
+  mutable std::mutex mutex_;
+  std::list<LiveTurn> turns_;
+};
+
+}  // namespace pelora::runtime

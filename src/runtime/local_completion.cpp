@@ -1,0 +1,72 @@
+#include "runtime/local_completion.h"
+
+#include "base/text.h"
+#include "bridge/diagnostic_text.h"
+#include "chat/completion.h"
+#include "runtime/completion_adapter.h"
+#include "runtime/plain_completion.h"
+
+namespace pelora::runtime {
+
+namespace {
+
+using Say = CompletionAdapter::Say;
+
+Result<std::optional<UsageEvent>> complete(const Context& context, const ExecutionRequest& request,
+                                           models::Models& models, const Say& say) {
+  std::string model(text::trim(request.modelID));
+  if (model.empty()) model = TRY(models.preferredInstalledModel()).id;
+  auto server = TRY(startLocalModel(context, models, model));
+  chat::CompletionRequest question{.model = std::move(model), .stream = true};
+  if (!text::isBlank(request.instructions)) {
+    chat::add(question.messages, {.role = "system", .content = request.instructions});
+  }
+  chat::add(question.messages, {.role = "user", .content = request.input});
+  if (request.response.format == "json") question.responseFormat = {chat::anyJSON};
+  auto sayEach = [&](const std::vector<std::string>& pieces) {
+    for (const auto& piece : pieces) say(piece);
+  };
+  // A slow machine may need more than the usual time.
+  TRY(chat::streamTurn(context, server.baseURL, question, sayEach, std::nullopt));
+  return std::nullopt;
+}
+
+Result<> checkUsable(models::Models& models) {
+  TRY(localModelsEnabled(*models.bridge().config()));
+  TRY(models.preferredInstalledModel());
+  return {};
+}
+
+ProviderInstance describe(models::Models& models, const std::string& runnerID) {
+  auto now = Time::now();
+  ProviderInstance instance{.id = "local-desktop",
+                            .provider = "local",
+                            .adapterID = "local",
+                            .transport = "local-http",
+                            .label = "Local model",
+                            .runnerID = runnerID,
+                            .location = "desktop",
+                            .capabilities = CompletionAdapter::capabilities,
+                            .health = {.state = "ready", .checkedAt = now}};
+  for (const auto& id : models.installedModels()) instance.models.push_back({.id = id, .label = id});
+  auto usable = checkUsable(models);
+  if (usable) {
+    instance.catalogue = {.known = true, .lastSuccessfulAt = now, .lastAttemptAt = now};
+  } else {
+    instance.health.state = "unavailable";
+    instance.health.message = sanitizeManagedDiagnostic(usable.error().text());
+  }
+  return instance;
+}
+
+}  // namespace
+
+std::shared_ptr<Adapter> newLocalLlamaAdapter(models::Models& models, std::string runnerID) {
+  return std::make_shared<CompletionAdapter>(
+      [&models, runnerID = std::move(runnerID)] { return describe(models, runnerID); },
+      [&models](const Context& context, const ExecutionRequest& request, const Say& say) {
+        return complete(context, request, models, say);
+      });
+}
+
+}  // namespace pelora::runtime

@@ -1,0 +1,120 @@
+#include "runtime/plain_completion.h"
+
+#include "base/text.h"
+#include "chat/completion.h"
+
+namespace pelora::runtime {
+
+namespace {
+
+constexpr std::size_t longestLocalAnswer = 1 << 20, mostOfRefusal = 2048;
+
+struct CloudQuestion {
+  std::string_view system, user, feature = "general";
+
+  void members(auto&& json) {
+    json("System", system);
+    json("User", user);
+    json("Feature", feature);
+  }
+};
+
+struct CloudAnswer {
+  std::string content;
+  void members(auto&& json) { json("Content", content); }
+};
+
+}  // namespace
+
+bool cloudAuthReady(const Config& config) { return !text::isBlank(config.accessToken); }
+
+Result<std::string> cloudComplete(const Context& context, const CloudSession& session, std::string_view system,
+                                  std::string_view user) {
+  if (text::isBlank(session.token)) {
+    return fail("not signed in - the cloud planning model needs an authenticated session");
+  }
+  auto question = session.post("/chat/complete", json::encode(CloudQuestion{system, user}), 120s);
+  auto answer = session.fetch(context, question);
+  if (!answer && answer.error().is(errors::signInExpired)) {
+    return fail(errors::signInExpired, "session expired - sign in again in the web app");
+  }
+  if (!answer) return fail(answer.error());
+  if (answer->status != 200) {
+    auto reason = text::trim(text::cutBytes(answer->body, mostOfRefusal));
+    return fail("cloud completion HTTP {}: {}", answer->status, reason);
+  }
+  auto completion = json::decode<CloudAnswer>(answer->body);
+  if (!completion) return fail("malformed cloud completion response");
+  return std::move(completion->content);
+}
+
+Result<std::string> localCompleteModel(const Context& context, models::Models& models, const std::string& model,
+                                       std::string_view system, std::string_view user, bool onlyJSON) {
+  auto server = TRY(startLocalModel(context, models, model));
+  return completeLocalOpenAIChat(context, server.baseURL, model, system, user, onlyJSON);
+}
+
+Result<std::string> completeLocalOpenAIChat(const Context& context, const std::string& baseURL,
+                                            const std::string& model, std::string_view system, std::string_view user,
+                                            bool onlyJSON) {
+  chat::CompletionRequest question{.model = model};
+  chat::add(question.messages, {.role = "system", .content = std::string(system)});
+  chat::add(question.messages, {.role = "user", .content = std::string(user)});
+  if (onlyJSON) question.responseFormat = {chat::anyJSON};
+
+  std::string body;
+  auto take = [&](std::string_view bytes) -> Result<> {
+    body += bytes;
+    if (body.size() <= longestLocalAnswer) return {};
+    return fail(errors::tooLarge, "local model completion exceeded the response limit");
+  };
+  auto answer = TRY(models::postLLM(context, baseURL, json::encode(question), take));
+  if (answer.status != 200) return fail("local model HTTP {}: {}", answer.status, answer.body);
+  auto completion = chat::readCompletion(body);
+  if (!completion) return fail("malformed completion from local model");
+  std::string text(text::trim(completion->text));
+  if (text.empty()) return fail("local model returned an empty completion");
+  return text;
+}
+
+Result<models::Endpoint> startLocalModel(const Context& context, models::Models& models, const std::string& model) {
+  auto& bridge = models.bridge();
+  auto installed = TRY(models::findInstalledModel(*bridge.config(), model));
+  TRY(localModelsEnabled(*bridge.config()));
+  return TRY_IN("start local model", models.chatServer(context, installed));
+}
+
+Result<> localModelsEnabled(const Config& config) {
+  if (config.localModelsDisabled) return fail("local models are disabled on this device");
+  return {};
+}
+
+Result<std::string> pickLocalModel(models::Models& models) {
+  std::string preferred(text::trim(models.bridge().config()->preferredLocalModel));
+  if (!preferred.empty()) return preferred;
+  return TRY(models.preferredInstalledModel()).id;
+}
+
+bool localModelAvailable(models::Models& models) {
+  auto& bridge = models.bridge();
+  if (bridge.config()->localModelsDisabled) return false;
+  auto model = pickLocalModel(models);
+  if (!model && !model.error().is(errors::notFound)) {
+    bridge.logf("[code-agent] list installed models failed, treating as no local model: {}", model.error().text());
+  }
+  return model.has_value();
+}
+
+std::string normalizePlanner(std::string_view requested) {
+  constexpr std::string_view planners[] = {"cloud", "codex", "claude", "opencode"};
+  auto planner = text::lower(text::trim(requested));
+  return text::isOneOf(planner, planners) ? planner : "local";
+}
+
+std::string effectivePlanner(models::Models& models, std::string_view requested) {
+  auto planner = normalizePlanner(requested);
+  bool onlyCloud = planner == "local" && !localModelAvailable(models) && cloudAuthReady(*models.bridge().config());
+  return onlyCloud ? "cloud" : planner;
+}
+
+}  // namespace pelora::runtime

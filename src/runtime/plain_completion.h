@@ -1,0 +1,45 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "bridge/cloud.h"
+#include "models/models.h"
+
+// A question and its answer, by the service's models or those of this machine, and which of them shall plan a build.
+namespace pelora::runtime {
+
+// Whether anybody is signed in to ask the service's models.
+bool cloudAuthReady(const Config& config);
+
+// These return what the model says to `user`, told by `system` what it is to do. The errors are for the user.
+
+// May be empty. Fails with errors::signInExpired when that is so.
+Result<std::string> cloudComplete(const Context& context, const CloudSession& session, std::string_view system,
+                                  std::string_view user);
+
+// Never empty. `onlyJSON`: the model can't write anything else.
+Result<std::string> localCompleteModel(const Context& context, models::Models& models, const std::string& model,
+                                       std::string_view system, std::string_view user, bool onlyJSON);
+
+// The same by any server that speaks the OpenAI protocol.
+Result<std::string> completeLocalOpenAIChat(const Context& context, const std::string& baseURL,
+                                            const std::string& model, std::string_view system, std::string_view user,
+                                            bool onlyJSON);
+
+// A server for chats with an installed model, which has to be switched on here.
+Result<models::Endpoint> startLocalModel(const Context& context, models::Models& models, const std::string& model);
+Result<> localModelsEnabled(const Config& config);
+
+// The model that the user prefers, installed or not, else the first that is and can chat.
+Result<std::string> pickLocalModel(models::Models& models);
+
+bool localModelAvailable(models::Models& models);
+
+// The planner of a build is "cloud", "codex", "claude", "opencode" or "local", which any other text stands for.
+std::string normalizePlanner(std::string_view requested);
+
+// "cloud" in the place of "local" when only that can work.
+std::string effectivePlanner(models::Models& models, std::string_view requested);
+
+}  // namespace pelora::runtime

@@ -1,0 +1,75 @@
+#include "runtime/session_feed.h"
+
+#include "http/replies.h"
+
+namespace pelora::runtime {
+
+namespace {
+
+constexpr int mostAtOnce = 200;
+
+struct Done {
+  std::string status;
+  std::uint64_t sequence = 0;
+
+  void members(auto&& json) {
+    json("status", status);
+    json("sequence", sequence);
+  }
+};
+
+struct Feed {
+  Store& store;
+  const Account& account;
+  const std::string& sessionID;
+  std::uint64_t after = 0;
+  std::string requestID = {};  // of the only turn that is asked for; empty: all
+
+  Result<std::optional<Turn>> turn(const Context& context) const {
+    if (requestID.empty()) return store.lastTurn(context, account, sessionID);
+    return store.findTurn(context, account, sessionID, requestID);
+  }
+};
+
+Result<> stream(const Context& context, http::ResponseWriter& reply, Feed feed) {
+  http::startEventStream(reply);
+  Waiter waiter(context);
+  auto watch = feed.store.watch(feed.sessionID, waiter);
+  std::optional<Turn> turn;
+  for (bool over = false;;) {
+    bool last = over;
+    auto events = TRY(feed.store.readEvents(context, feed.account, feed.sessionID, feed.after, mostAtOnce));
+    // Asked after the events were read: some may be of the next turn.
+    if (!over) turn = TRY(feed.turn(context));
+    over = !turn || !turn->running();
+    if (over && turn && !feed.requestID.empty()) {
+      std::erase_if(events, [&](const auto& event) { return event.sequence > turn->lastSequence; });
+    }
+    for (const auto& event : events) {
+      TRY(reply.write(canonicalRuntimeFrame(event)));
+      feed.after = event.sequence;
+    }
+    if (!events.empty()) {
+      TRY(reply.flush());
+    } else if (last) {
+      break;
+    } else if (!over && !waiter.wait()) {
+      return fail(context.cause());
+    }
+  }
+  return http::writeSSE(reply, "done", json::encode(Done{turn ? turn->status : "", feed.after}));
+}
+
+}  // namespace
+
+Result<> streamTurn(const Context& context, http::ResponseWriter& reply, Store& store, const Account& account,
+                    const std::string& sessionID, const Turn& turn) {
+  return stream(context, reply, {store, account, sessionID, turn.firstSequence - 1, turn.requestID});
+}
+
+Result<> streamSession(const Context& context, http::ResponseWriter& reply, Store& store, const Account& account,
+                       const std::string& sessionID, std::uint64_t after) {
+  return stream(context, reply, {store, account, sessionID, after});
+}
+
+}  // namespace pelora::runtime

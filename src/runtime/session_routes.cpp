@@ -1,0 +1,145 @@
+#include "base/text.h"
+#include "http/replies.h"
+#include "runtime/execution_authorization.h"
+#include "runtime/session_feed.h"
+#include "runtime/session_sync.h"
+#include "runtime/turns.h"
+
+namespace pelora::runtime {
+
+namespace {
+
+struct AdmissionReply {
+  std::string id, segmentID, logicalConversationID;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("segmentId", segmentID);
+    json("logicalConversationId", logicalConversationID);
+  }
+};
+
+struct OtherProviderReply {
+  std::string error, activeSegmentID;
+
+  void members(auto&& json) {
+    json("error", error);
+    json("activeSegmentId", activeSegmentID);
+  }
+};
+
+// Session and turn as a client needs them that opens the conversation.
+struct SessionReply {
+  Session session;
+  std::string requestID;  // of the running turn
+  std::vector<PendingRequest> pendingRequests;
+
+  void members(auto&& json) {
+    session.members(json);
+    json("activeSegment", session.segments.back());
+    json("requestId", requestID);
+    json("pendingRequests", pendingRequests);
+  }
+};
+
+struct SyncReply {
+  bool ok = true;
+  std::uint64_t syncedSequence = 0;
+
+  void members(auto&& json) {
+    json("ok", ok);
+    json("syncedSequence", syncedSequence);
+  }
+};
+
+Result<Provider> readyProvider(Adapters& adapters, const Context& context, std::string_view instanceID) {
+  auto provider = TRY(adapters.resolve(context, instanceID));
+  if (!provider.instance.ready()) return fail(providerNotReady, "AI runtime provider is not ready on this desktop");
+  return provider;
+}
+
+}  // namespace
+
+Result<> Turns::admitSession(const Account& account, http::Request& request, http::ResponseWriter& reply) {
+  auto wanted = TRY(readBody<AdmissionRequest>(request));
+  if (text::isBlank(wanted.logicalConversationID)) return fail(badRequest, "logicalConversationId is required");
+  auto provider = TRY(adapters_.resolve(request.context, wanted.providerInstanceID));
+  auto admitted = store_.admit(account, wanted, provider.instance);
+  if (!admitted && admitted.error().is(otherProvider)) {
+    auto session = TRY(store_.findSession(request.context, account, wanted.logicalConversationID));
+    http::writeJSON(reply, 409, OtherProviderReply{admitted.error().text(), session.active().id});
+    return {};
+  }
+  if (!admitted) return fail(admitted.error());
+  http::writeJSON(reply, 200,
+                  AdmissionReply{admitted->sessionID, admitted->segmentID, admitted->logicalConversationID});
+  return {};
+}
+
+Result<> Turns::tellSession(const Account& account, http::Request& request, http::ResponseWriter& reply) {
+  SessionReply told{TRY(store_.session(request.context, account, request.parameter("id")))};
+  auto turn = TRY(store_.lastTurn(request.context, account, told.session.id));
+  if (turn && turn->running()) told.requestID = turn->requestID;
+  told.pendingRequests = TRY(store_.pendingRequests(request.context, account, told.session.id));
+  http::writeJSON(reply, 200, told);
+  return {};
+}
+
+Result<> Turns::followSession(const Account& account, http::Request& request, http::ResponseWriter& reply) {
+  auto session = TRY(store_.session(request.context, account, request.parameter("id")));
+  auto after = request.parameter("after");
+  auto sequence = text::toNumber<std::uint64_t>(after);
+  if (!sequence && !after.empty()) return fail(badRequest, "after must be the sequence of an event");
+  (void)streamSession(request.context, reply, store_, account, session.id, sequence.value_or(0));  // it asks again
+  return {};
+}
+
+Result<> Turns::takeTurn(const Account& account, http::Request& request, http::ResponseWriter& reply) {
+  auto body = TRY(readBody<TurnBody>(request));
+  if (text::isBlank(body.requestID)) return fail(badRequest, "requestId is required");
+  auto requestID = body.requestID, sessionID = request.parameter("id");
+  auto turn = TRY(store_.findTurn(request.context, account, sessionID, requestID));
+  if (!turn) {
+    auto begun = beginTurn(request.context, account, sessionID, std::move(body));
+    if (!begun && begun.error().is(otherProvider)) {
+      auto session = TRY(store_.session(request.context, account, sessionID));
+      http::writeJSON(reply, 409, OtherProviderReply{begun.error().text(), session.active().id});
+      return {};
+    }
+    if (!begun && !begun.error().is(errors::exists)) return begun;
+    turn = TRY(store_.findTurn(request.context, account, sessionID, requestID));
+  }
+  if (!turn) return resourceNotFound();
+  (void)streamTurn(request.context, reply, store_, account, sessionID, *turn);  // the client asks again
+  return {};
+}
+
+Result<> Turns::beginTurn(const Context& request, const Account& account, const std::string& sessionID, TurnBody body) {
+  auto session = TRY(store_.session(request, account, sessionID));
+  const auto& segment = session.active();
+  auto instanceID = text::trim(body.providerInstanceID);
+  if (!instanceID.empty() && instanceID != segment.providerInstanceID) {
+    return fail(otherProvider, "the conversation is with another provider");
+  }
+  Admission at{account, sessionID, segment.id, session.logicalConversationID};
+  auto turn = runner_.announce(at, body.requestID);
+  auto wanted = turn->turn().wanted;
+  auto context = request.child();
+  auto stopped = wanted.onCancel([&] { context.cancel(wanted.cause()); });
+
+  auto provider = TRY(readyProvider(adapters_, context, segment.providerInstanceID));
+  auto execution = TRY(executionRequest(context, wiki_, store_, at, session, provider.instance, std::move(body)));
+  TRY(authorizeExecution(context, bridge_, account, execution.permissionPosture));
+  turn->setProvider(std::move(provider));
+  return runner_.begin(request, std::move(turn), std::move(execution));
+}
+
+Result<> Turns::sync(const Account& account, http::Request& request, http::ResponseWriter& reply) {
+  auto session = TRY(store_.session(request.context, account, request.parameter("id")));
+  auto synced = syncSession(request.context, bridge_, store_, account, session.id);
+  if (!synced) return fail(adapterFailed, "{}", synced.error().text());
+  http::writeJSON(reply, 200, SyncReply{.syncedSequence = *synced});
+  return {};
+}
+
+}  // namespace pelora::runtime

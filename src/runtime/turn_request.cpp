@@ -1,0 +1,109 @@
+#include "runtime/turn_request.h"
+
+#include "base/text.h"
+#include "chat/agent_instructions.h"
+#include "chat/system_prompt.h"
+
+namespace pelora::runtime {
+
+namespace {
+
+constexpr std::size_t mostEarlierBytes = 24'000;
+
+std::string profileOf(std::string_view feature) {
+  constexpr std::string_view same[] = {"site", "design", "document"};
+  if (text::isOneOf(feature, same)) return std::string(feature);
+  if (feature == "code") return "coding";
+  return feature == "workflow" ? "automation" : "chat";
+}
+
+// A model without tools can't look anything up, so it is told beforehand.
+std::string wikiContext(const Context& context, wiki::Wiki& wiki, std::string_view question) {
+  auto text = chat::resolveLocalChatBase(wiki.bridge(), context);
+  if (wiki.bridge().config()->disableGrounding) return text;
+  auto grounding = chat::buildGroundingFloor(wiki, context, question, false);
+  return grounding.text.empty() ? text : text + "\n\n" + grounding.text;
+}
+
+std::string instructionsFor(const Context& context, wiki::Wiki& wiki, const Session& session,
+                            const ProviderInstance& instance, const TurnBody& body) {
+  std::string instructions(chat::localRuntimeToolInstruction(session.active().toolProfile));
+  if (!instance.capabilities.tools) {
+    if (!instructions.empty()) instructions = wikiContext(context, wiki, body.input);
+  } else if (session.resourceType == "site") {
+    instructions = chat::siteInstruction;
+  } else if (session.resourceType == "design-system") {
+    instructions = chat::designInstruction;
+  }
+  if (text::isBlank(body.instructions)) return instructions;
+  return instructions.empty() ? body.instructions : instructions + "\n\n" + body.instructions;
+}
+
+// The first that isn't blank.
+std::string either(const std::string& first, const std::string& second, const std::string& third = {}) {
+  for (const auto* text : {&first, &second}) {
+    if (!text::isBlank(*text)) return *text;
+  }
+  return third;
+}
+
+}  // namespace
+
+Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wiki, Store& store, const Admission& at,
+                                          const Session& session, const ProviderInstance& instance, TurnBody body) {
+  const auto& segment = session.active();
+  ExecutionRequest request{.requestID = body.requestID,
+                           .tenantID = at.account.tenantID,
+                           .userID = at.account.userID,
+                           .logicalConversationID = at.logicalConversationID,
+                           .segmentID = at.segmentID,
+                           .providerInstanceID = instance.id,
+                           .runnerID = instance.runnerID,
+                           .profile = profileOf(session.feature),
+                           .modelID = either(body.modelID, segment.model),
+                           .reasoningEffort = std::move(body.reasoningEffort),
+                           .serviceTier = std::move(body.serviceTier),
+                           .controls = std::move(body.controls),
+                           .permissionPosture = either(body.permissionPosture, segment.permissionPosture, "auto"),
+                           .resourceType = session.resourceType,
+                           .resourceRef = session.resourceRef,
+                           .instructions = instructionsFor(context, wiki, session, instance, body),
+                           .input = std::move(body.input),
+                           .attachments = std::move(body.attachments),
+                           .artifactRequest = body.artifactRequest,
+                           .toolProfileID = instance.capabilities.tools ? segment.toolProfile : "",
+                           .response = std::move(body.response)};
+  if (instance.capabilities.resume) request.resumeCursor = TRY(store.nativeSessionRef(context, at));
+  return request;
+}
+
+Result<std::string> withEarlierConversation(const Context& context, Store& store, const Admission& at,
+                                            const ExecutionRequest& request) {
+  auto turn = TRY(store.findTurn(context, at.account, at.sessionID, request.requestID));
+  if (!turn) return resourceNotFound();
+  auto said = saidBy(request);
+  auto messages = TRY(store.lastMessages(context, at.account, at.sessionID, mostEarlierBytes + said.size()));
+  std::string conversation;
+  for (const auto& message : messages) {
+    if (message.sequence + 1 >= turn->firstSequence) break;  // what the user says now
+    auto speaker = message.data.role == "user" ? "User" : "Assistant";
+    conversation += fmt::format("{}: {}\n\n", speaker, text::trim(message.data.text));
+  }
+  if (conversation.empty()) return request.input;
+  return fmt::format("Conversation so far:\n\n{}User: {}\n\nRespond to the most recent user message above.\n",
+                     conversation, said);
+}
+
+std::string saidBy(const ExecutionRequest& request) {
+  if (!text::isBlank(request.input)) return request.input;
+  std::vector<std::string> names;
+  for (const auto& attachment : request.attachments) names.push_back(attachment.name);
+  return text::join(names, ", ");
+}
+
+std::vector<EventEnvelope> userMessage(std::string text) {
+  if (text::isBlank(text)) return {};
+  return {{.eventID = newUUID(), .kind = "message.completed", .data = {.text = std::move(text), .role = "user"}}};
+}
+
+}  // namespace pelora::runtime

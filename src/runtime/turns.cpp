@@ -1,0 +1,64 @@
+#include "runtime/turns.h"
+
+#include "bridge/diagnostic_text.h"
+#include "http/origins.h"
+#include "http/replies.h"
+#include "runtime/execution_authorization.h"
+#include "runtime/provider_routes.h"
+
+namespace pelora::runtime {
+
+namespace {
+
+int statusOf(const Error& error) {
+  const std::pair<const ErrorKind*, int> statuses[] = {
+      {&badRequest, 400},          {&errors::signInExpired, 401}, {&notAuthorized, 403},    {&errors::notFound, 404},
+      {&otherProvider, 409},       {&stillWorking, 409},          {&stoppedByUser, 409},    {&notNow, 409},
+      {&authorizationFailed, 502}, {&adapterFailed, 502},         {&providerNotReady, 503}, {&serviceUnreachable, 503},
+      {&errors::cancelled, 503},
+  };
+  for (const auto& [kind, status] : statuses) {
+    if (error.is(*kind)) return status;
+  }
+  return 500;
+}
+
+}  // namespace
+
+Room Turns::room() {
+  Room room;
+  const std::tuple<std::string, std::string_view, Handler> routes[] = {
+      {"", "POST", &Turns::admitSession},
+      {"/{id}", "GET", &Turns::tellSession},
+      {"/{id}/events", "GET", &Turns::followSession},
+      {"/{id}/turn", "POST", &Turns::takeTurn},
+      {"/{id}/sync", "POST", &Turns::sync},
+      {"/{id}/approval", "POST", &Turns::answerApproval},
+      {"/{id}/question", "POST", &Turns::answerQuestion},
+      {"/{id}/steer", "POST", &Turns::steer},
+      {"/{id}/interrupt", "POST", &Turns::interrupt},
+      {"/{id}/stop", "POST", &Turns::stop},
+  };
+  for (const auto& [path, method, handle] : routes) {
+    room.answer("/ai-runtime/session" + path, handler(method, handle));
+  }
+  addProviderRoutes(room, bridge_, store_, adapters_);
+  room.run("AI turns", [this](const Context& context) { recover(context); });
+  return room;
+}
+
+http::Handler Turns::handler(std::string_view method, Handler handle) {
+  auto answer = [this, handle](http::Request& request, http::ResponseWriter& reply) {
+    auto account = accountOf(*bridge_.config());
+    if (account.tenantID == 0 || account.userID == 0) {
+      return http::writeError(reply, 401, "sign in to Pelora before starting an AI session");
+    }
+    auto answered = (this->*handle)(account, request, reply);
+    if (answered) return;
+    http::writeError(reply, statusOf(answered.error()), sanitizeManagedDiagnostic(answered.error().text()));
+  };
+  auto any = http::only(method, http::until(bridge_.shutdownRequested(), answer));
+  return http::from(http::permissionOriginAllowed, http::RefusalForm::text, any);
+}
+
+}  // namespace pelora::runtime

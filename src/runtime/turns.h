@@ -1,0 +1,67 @@
+#pragma once
+
+#include "bridge/room.h"
+#include "http/replies.h"
+#include "runtime/turn_request.h"
+#include "runtime/turn_runner.h"
+
+namespace pelora::runtime {
+
+// AI turns for the web application, by whatever models and agents there are: it admits sessions, has turns carried
+// out, follows them, answers what they ask, and stops them. Any thread may call.
+class Turns {
+ public:
+  Turns(Bridge& bridge, Store& store, Adapters& adapters, chat::BuilderTools& builder, wiki::Wiki& wiki,
+        TurnRunner::Limits limits = {})
+      : bridge_(bridge), store_(store), adapters_(adapters), wiki_(wiki), runner_(bridge, store, builder, limits) {}
+
+  Room room();
+
+ private:
+  // A handler either answers or fails; the kind of its error gives the status.
+  using Handler = Result<> (Turns::*)(const Account&, http::Request&, http::ResponseWriter&);
+  http::Handler handler(std::string_view method, Handler handle);
+
+  Result<> admitSession(const Account& account, http::Request& request, http::ResponseWriter& reply);
+  Result<> tellSession(const Account& account, http::Request& request, http::ResponseWriter& reply);
+  Result<> followSession(const Account& account, http::Request& request, http::ResponseWriter& reply);
+  Result<> takeTurn(const Account& account, http::Request& request, http::ResponseWriter& reply);
+  Result<> beginTurn(const Context& request, const Account& account, const std::string& sessionID, TurnBody body);
+  Result<> sync(const Account& account, http::Request& request, http::ResponseWriter& reply);
+
+  Result<> answerApproval(const Account& account, http::Request& request, http::ResponseWriter& reply);
+  Result<> answerQuestion(const Account& account, http::Request& request, http::ResponseWriter& reply);
+  Result<> steer(const Account& account, http::Request& request, http::ResponseWriter& reply);
+  Result<> interrupt(const Account& account, http::Request& request, http::ResponseWriter& reply);
+  Result<> stop(const Account& account, http::Request& request, http::ResponseWriter& reply);
+  Result<LiveTurn> runningTurn(const Account& account, const http::Request& request);
+  Error whyNoTurn(const Account& account, const http::Request& request);
+  Result<PendingRequest> claim(const LiveTurn& turn, std::string_view kind, const std::string& requestID);
+  Result<> settle(const LiveTurn& turn, const PendingRequest& asked, const Result<>& handedOver, EventData answer);
+
+  void recover(const Context& context);
+  void goOn(const AbandonedTurn& abandoned, LiveTurns::Stay& stay);
+  Result<ExecutionRequest> requestToGoOn(const AbandonedTurn& abandoned, LiveTurns::Stay& stay);
+
+  Bridge& bridge_;
+  Store& store_;
+  Adapters& adapters_;
+  wiki::Wiki& wiki_;
+  TurnRunner runner_;
+};
+
+// What requests fail with, beside what the store and the authorization tell.
+inline constexpr ErrorKind badRequest{"bad request"};
+inline constexpr ErrorKind notNow{"not now"};
+inline constexpr ErrorKind adapterFailed{"adapter failed"};
+
+// The body of a request to these routes.
+template <class T>
+Result<T> readBody(const http::Request& request) {
+  constexpr std::size_t longest = 4 << 20;
+  auto body = http::readJSON<T>(request, longest);
+  if (!body) return fail(badRequest, "bad JSON: {}", body.error().text());
+  return body;
+}
+
+}  // namespace pelora::runtime

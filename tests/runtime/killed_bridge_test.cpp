@@ -1,0 +1,171 @@
+#include <fcntl.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+
+#include <csignal>
+#include <random>
+#include <thread>
+
+#include "http/client.h"
+#include "http/event_stream.h"
+#include "turns_daemon.h"
+
+namespace pelora::runtime {
+namespace {
+
+constexpr int clients = 3, kills = 24;
+
+// Another process, and the line that it begins with. It may only be made while this one has a single thread.
+class Process {
+ public:
+  explicit Process(const std::function<void(int output)>& work) {
+    int output[2];
+    if (::pipe(output) != 0) throw std::runtime_error("no pipe");
+    pid_ = ::fork();
+    if (pid_ == 0) {
+      ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+      work(output[1]);
+      while (true) ::pause();
+    }
+    ::close(output[1]);
+    for (char byte; ::read(output[0], &byte, 1) == 1 && byte != '\n';) line += byte;
+    ::close(output[0]);
+  }
+  ~Process() {
+    kill();
+    ::waitpid(pid_, nullptr, 0);
+  }
+  void kill() const { ::kill(pid_, SIGKILL); }
+
+  std::string line;
+
+ private:
+  pid_t pid_;
+};
+
+// Works on turns. Its agent notes each request that it gets, as something done for good.
+void serveTurns(const fs::path& folder, const std::string& apiBase, int output) {
+  Descriptor done(::open((folder / "done").c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600));
+  auto agent = std::make_shared<fakes::ScriptedAdapter>();
+  agent->usual = [&](Stage& stage) {
+    if (stage.request.input.starts_with("turn ")) need(files::writeAll(done.number(), stage.request.input + "\n"));
+    for (int i = 0; i < 10 && stage.life.sleep(500us); ++i) stage.tell("message.delta", {.text = "a"});
+    stage.say("Done");
+    stage.status("completed");
+  };
+  TurnsDaemon daemon(folder, apiBase, agent);
+  http::RouteTable routes;
+  for (const auto& route : daemon.room.routes) need(routes.add(route));
+  http::Server server(http::guarded(routes));
+  need(server.listen());
+  daemon.startLoops();
+  need(files::writeAll(output, fmt::format("http://127.0.0.1:{}/ai-runtime/session\n", server.port())));
+  while (true) ::pause();
+}
+
+// Somebody who takes one turn after the other, hangs up now and then, and asks again for what is missing.
+class Client {
+ public:
+  explicit Client(int number) : number_(number), random_(unsigned(number)) {}
+
+  // Until the bridge is gone or the context ends.
+  void use(const Context& context, const std::string& address) {
+    address_ = address;
+    while (!context.ended() && (session_.empty() ? admit(context) : takeTurn(context))) {
+    }
+  }
+
+  // What it was told, against what is there.
+  void check(TurnsDaemon& daemon) const {
+    auto account = accountOf(*daemon.bridge->config());
+    auto stored = need(daemon.store.readEvents(Context(), account, session_, 0, 1'000'000));
+    for (std::size_t i = 0; i < stored.size(); ++i) ASSERT_EQ(stored[i].sequence, i + 1);
+    for (const auto& [sequence, id] : seen_) {
+      ASSERT_LE(sequence, stored.size());
+      EXPECT_EQ(stored[sequence - 1].eventID, id);
+    }
+    EXPECT_FALSE(need(daemon.store.lastTurn(Context(), account, session_))->running());
+    EXPECT_GT(turn_, 1);
+  }
+
+  const std::string& session() const { return session_; }
+
+ private:
+  http::ClientRequest post(std::string_view path, std::string body) const {
+    return {.method = "POST",
+            .url = fmt::format("{}{}", address_, path),
+            .headers = {{"Origin", "http://localhost:3001"}},
+            .body = std::move(body)};
+  }
+
+  bool admit(const Context& context) {
+    auto body = fmt::format(R"({{"logicalConversationId":"chat:{}","providerInstanceId":"codex-desktop"}})", number_);
+    auto reply = http::fetch(context, post("", body));
+    if (!reply) return false;
+    session_ = need(json::decode<json::Value>(reply->body))["id"].get<std::string>();
+    return true;
+  }
+
+  // False when the bridge doesn't answer.
+  bool takeTurn(const Context& context) {
+    auto body = fmt::format(R"({{"requestId":"{0}","input":"turn {1} {0}"}})", turn_, number_);
+    std::uint64_t last = 0;
+    bool answered = false;
+    auto look = [&](const http::ServerEvent& event) -> Result<> {
+      answered = true;
+      if (event.name == "done") {
+        ++turn_;
+        return http::enough();
+      }
+      auto told = TRY(json::decode<EventEnvelope>(event.data));
+      EXPECT_TRUE(last == 0 || told.sequence == last + 1);
+      last = told.sequence;
+      EXPECT_EQ(seen_.emplace(last, told.eventID).first->second, told.eventID);
+      return {};
+    };
+    auto patience = context.within(std::chrono::milliseconds(std::uniform_int_distribution(1, 40)(random_)));
+    auto reply = http::fetch(patience, post("/" + session_ + "/turn", body), http::eachEvent(look));
+    EXPECT_TRUE(!reply || reply->status == 200) << reply->body;
+    return answered || reply || patience.ended();
+  }
+
+  const int number_;
+  std::minstd_rand random_;
+  std::string address_, session_;
+  int turn_ = 1;
+  std::map<std::uint64_t, std::string> seen_;  // ids of events by their sequences
+};
+
+TEST(KilledBridge, LosesRepeatsAndForgetsNothing) {
+  fakes::Folder folder;
+  std::vector<Client> people;
+  for (int number = 0; number < clients; ++number) people.emplace_back(number);
+  std::minstd_rand random(std::random_device{}());
+  Process service([](int output) {
+    fakes::Cloud cloud;
+    need(files::writeAll(output, cloud.apiBase() + "\n"));
+    while (true) ::pause();
+  });
+  for (int kill = 0; kill < kills; ++kill) {
+    Process bridge([&](int output) { serveTurns(folder.path(), service.line, output); });
+    Context alive;
+    std::vector<std::jthread> together;
+    for (auto& client : people) together.emplace_back([&] { client.use(alive, bridge.line); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(std::uniform_int_distribution(0, 150)(random)));
+    bridge.kill();
+    alive.cancel();
+  }
+
+  TurnsDaemon daemon(folder.path(), service.line, std::make_shared<fakes::ScriptedAdapter>());
+  daemon.startLoops();
+  for (const auto& client : people) {
+    daemon.ask("GET", fmt::format("/{}/events", client.session()));  // until no turn runs
+    client.check(daemon);
+  }
+  std::set<std::string_view> once;
+  auto done = need(files::read(folder.path() / "done"));
+  for (auto line : text::split(done, "\n")) EXPECT_TRUE(once.insert(line).second) << line;
+}
+
+}  // namespace
+}  // namespace pelora::runtime

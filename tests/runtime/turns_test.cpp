@@ -1,0 +1,271 @@
+#include <sys/resource.h>
+
+#include <csignal>
+#include <span>
+#include <thread>
+
+#include "chat/agent_instructions.h"
+#include "turns_daemon.h"
+
+namespace pelora::runtime {
+namespace {
+
+using testing::ElementsAre;
+
+class TurnsTest : public testing::Test {
+ protected:
+  // A turn to its end.
+  std::vector<std::string> take(const std::string& session, std::string_view requestID = "r1",
+                                std::string_view more = {}) {
+    return linesOf(daemon.ask("POST", session + "/turn", turn(requestID, more)).body);
+  }
+  static std::string turn(std::string_view requestID, std::string_view more = {}) {
+    return fmt::format(R"({{"requestId":"{}","input":"hello"{}}})", requestID, more);
+  }
+
+  fakes::Cloud cloud;
+  fakes::Folder folder;
+  std::shared_ptr<fakes::ScriptedAdapter> agent = std::make_shared<fakes::ScriptedAdapter>();
+  TurnsDaemon daemon{folder.path(), cloud.apiBase(), agent};
+};
+
+TEST_F(TurnsTest, ATurnIsDoneOnceHoweverOftenItIsAskedFor) {
+  auto session = daemon.admit();
+  auto first = daemon.ask("POST", session + "/turn", turn("r1"));
+  EXPECT_THAT(linesOf(first.body),
+              ElementsAre("message.completed assistant Hello", "status.changed completed", "done completed"));
+  EXPECT_EQ(first.headers().get("Content-Type"), "text/event-stream");
+  agent->instance.health.state = "unavailable";  // nobody needs it for what is there
+  EXPECT_EQ(daemon.ask("POST", session + "/turn", turn("r1")).body, first.body);
+  EXPECT_THAT(agent->told(), ElementsAre("start: hello"));
+  EXPECT_THAT(linesOf(daemon.ask("GET", session + "/events?after=2").body),
+              ElementsAre("status.changed completed", "done completed"));
+}
+
+TEST_F(TurnsTest, SaysWhyItRefuses) {
+  auto session = daemon.admit();
+  const std::tuple<std::string, std::string, std::string, int, std::string> cases[] = {
+      {"GET", session + "/turn", "{}", 405, "POST only"},
+      {"POST", session + "/turn", "{", 400, "bad JSON: "},
+      {"POST", session + "/turn", "{}", 400, "requestId is required"},
+      {"POST", "/nobody/turn", turn("r"), 404, "local AI runtime resource not found"},
+      {"POST", session + "/turn", turn("r", R"(,"providerInstanceId":"claude-desktop")"), 409, "activeSegmentId"},
+      {"POST", "", R"({"logicalConversationId":"a","providerInstanceId":"no"})", 404, "resource not found"},
+      {"GET", session + "/events?after=x", "", 400, "after must be"},
+      {"POST", session + "/stop", "", 409, "no AI turn is running in this session"},
+      {"POST", session + "/approval", R"({"decision":"perhaps"})", 400, "decision must be allow or deny"},
+  };
+  for (const auto& [method, path, body, status, text] : cases) {
+    auto reply = daemon.ask(method, path, body);
+    EXPECT_EQ(reply.status, status) << path << reply.body;
+    EXPECT_THAT(reply.body, testing::HasSubstr(text));
+  }
+  EXPECT_EQ(fakes::call(daemon.room, "GET", "/ai-runtime/session" + session).body, "origin not allowed\n");
+  agent->instance.health.state = "updating";
+  EXPECT_EQ(daemon.ask("POST", session + "/turn", turn("r")).status, 503);
+  need(daemon.bridge->configuration().update([](Config& config) { config.userID = 0; }));
+  EXPECT_EQ(daemon.ask("GET", session).status, 401);
+  EXPECT_TRUE(agent->told().empty());
+}
+
+TEST_F(TurnsTest, EndsAsTheAgentDid) {
+  const std::pair<fakes::ScriptedAdapter::Script, std::vector<std::string>> cases[] = {
+      {[](auto&) {},
+       {"error execution_failed runtime adapter returned an empty event stream", "status.changed failed",
+        "done failed"}},
+      {[](auto& stage) { stage.status("running"); },
+       {"status.changed running", "error execution_failed the runtime stopped before finishing this turn",
+        "status.changed failed", "done failed"}},
+      {[](auto& stage) { stage.say("Hi"); },
+       {"message.completed assistant Hi", "status.changed completed", "done completed"}},
+      {[](auto& stage) {
+         stage.status("completed");  // idle for a moment
+         stage.status("interrupted");
+       },
+       {"status.changed completed", "status.changed interrupted", "done interrupted"}},
+      {[](auto& stage) {
+         stage.tell("message.delta", {});  // one that is no good
+         stage.status("canceled");
+       },
+       {"status.changed canceled", "status.changed cancelled", "done cancelled"}},
+  };
+  auto session = daemon.admit();
+  for (int number = 0; const auto& [script, lines] : cases) {
+    agent->then(script);
+    EXPECT_EQ(take(session, std::to_string(++number)), lines);
+  }
+}
+
+TEST_F(TurnsTest, TellsTheAgentWhatItNeeds) {
+  std::vector<ExecutionRequest> got;
+  auto listen = [&](Stage& stage) {
+    got.push_back(stage.request);
+    stage.say("Hi");
+  };
+  agent->nativeSessionRef = "";
+  agent->then(listen).then(listen);
+  auto site = daemon.admit(R"(,"feature":"site","resourceType":"site","resourceRef":"7","model":"m1",
+                              "permissionPosture":"ask","toolProfile":"chat:general")");
+  take(site, "r1", R"(,"instructions":"Be brief.","attachments":[])");
+  take(site, "r2");
+  ASSERT_EQ(got.size(), 2u);
+  EXPECT_EQ(got[0].profile, "site");
+  EXPECT_EQ(got[0].modelID, "m1");
+  EXPECT_EQ(got[0].permissionPosture, "ask");
+  EXPECT_EQ(got[0].resourceRef, "7");
+  EXPECT_EQ(got[0].instructions, std::string(chat::siteInstruction) + "\n\nBe brief.");
+  EXPECT_EQ(got[0].input, "hello");
+  EXPECT_EQ(got[1].input,
+            "Conversation so far:\n\nUser: hello\n\nAssistant: Hi\n\nUser: hello\n\n"
+            "Respond to the most recent user message above.\n");
+
+  // A model without tools gets what it can't look up.
+  agent->instance.capabilities = {.textOutput = true};
+  agent->then(listen);
+  EXPECT_EQ(take(daemon.admit(R"(,"toolProfile":"chat:general")")).back(), "done completed");
+  EXPECT_EQ(got[2].toolProfileID, "");
+  EXPECT_EQ(got[2].profile, "chat");
+  EXPECT_EQ(got[2].permissionPosture, "auto");
+  EXPECT_THAT(got[2].instructions, testing::StartsWith("You are Pelora"));
+}
+
+TEST_F(TurnsTest, AnAgentGoesOnWithItsSessionAsLongAsItRemembersIt) {
+  auto session = daemon.admit();
+  take(session, "r1");
+  take(session, "r2");
+  agent->forgetful = true;
+  agent->nativeSessionRef = "thread-2";
+  auto lines = take(session, "r3");
+  EXPECT_THAT(lines.front(), testing::StartsWith("progress.updated This conversation's agent session expired"));
+  EXPECT_EQ(lines.back(), "done completed");
+  agent->forgetful = false;
+  take(session, "r4");
+  EXPECT_THAT(agent->told(), ElementsAre("start: hello", "resume thread-1: hello", "resume thread-1: hello",
+                                         testing::StartsWith("start: Conversation so far:"), "resume thread-2: hello"));
+}
+
+TEST_F(TurnsTest, TheUserIsAskedAndAnswersOnce) {
+  auto session = daemon.admit();
+  agent->then([](Stage& stage) {
+    stage.tell("approval.requested", {.approval = ApprovalEvent{.requestID = "a", .action = "run"}});
+    stage.say("It is " + stage.answers.pop(stage.life).value_or("over"));
+  });
+  std::vector<std::string> lines;
+  std::jthread turn([&] { lines = take(session); });
+  agent->told(1);
+  auto answer = [&](const std::string& id) {
+    return daemon.ask("POST", session + "/approval",
+                      fmt::format(R"({{"requestId":"{}","decision":"Approve","scope":"always"}})", id));
+  };
+  auto pending = [&] { return daemon.ask("GET", session).body; };
+  while (pending().find("\"requestId\":\"a\"") == std::string::npos) std::this_thread::yield();
+  EXPECT_EQ(answer("b").status, 404);
+  agent->broken = true;
+  EXPECT_EQ(answer("a").status, 502);
+  agent->broken = false;
+
+  std::vector<int> statuses(2);
+  {
+    std::jthread first([&] { statuses[0] = answer("a").status; }), second([&] { statuses[1] = answer("a").status; });
+  }
+  EXPECT_THAT(statuses, testing::UnorderedElementsAre(200, testing::AnyOf(404, 409)));
+  turn.join();
+  EXPECT_THAT(lines, testing::IsSupersetOf(
+                         {"approval.resolved a allow", "message.completed assistant It is allow", "done completed"}));
+  EXPECT_THAT(agent->told(), ElementsAre("start: hello", "allow once: a", "allow once: a"));
+}
+
+TEST_F(TurnsTest, AStoppedTurnEndsWhateverTheAgentDoes) {
+  const std::pair<const char*, std::function<void()>> cases[] = {
+      {"while it starts", [&] { agent->hangs = true; }},
+      {"obeying", [&] { agent->hangs = false; }},
+      {"ignoring it", [&] { agent->deaf = true; }},
+  };
+  agent->nativeSessionRef = "";
+  auto session = daemon.admit();
+  for (std::size_t told = 0; const auto& [name, prepare] : cases) {
+    SCOPED_TRACE(name);
+    prepare();
+    agent->then([](Stage& stage) {
+      while (stage.life.sleep(1ms)) stage.tell("message.delta", {.text = "a"});
+    });
+    std::vector<std::string> lines;
+    std::jthread turn([&] { lines = take(session, name); });
+    agent->told(told + 1);
+    EXPECT_EQ(daemon.ask("POST", session + "/stop").body, "{\"stopped\":true}\n");
+    turn.join();
+    ASSERT_GE(lines.size(), 2u);
+    EXPECT_THAT(std::span(lines).last(2), ElementsAre("status.changed cancelled", "done cancelled"));
+    told = agent->told().size();
+  }
+}
+
+TEST_F(TurnsTest, ATurnGoesOnWhenNobodyLooks) {
+  auto session = daemon.admit();
+  agent->then([](Stage& stage) {
+    stage.say("one");
+    stage.answers.pop(stage.life);
+    stage.say("two");
+  });
+  Context connection;
+  std::jthread client([&] { daemon.ask("POST", session + "/turn", turn("r1"), connection); });
+  agent->told(1);
+  connection.cancel();
+  client.join();
+  EXPECT_EQ(daemon.ask("POST", session + "/turn", turn("r2")).status, 409);
+  std::vector<std::string> lines;
+  std::jthread other([&] { lines = linesOf(daemon.ask("GET", session + "/events").body); });
+  agent->goOn();
+  EXPECT_THAT(take(session), ElementsAre("message.completed assistant one", "message.completed assistant two",
+                                         "status.changed completed", "done completed"));
+  other.join();
+  EXPECT_EQ(lines.size(), 5u);  // with what the user said
+}
+
+TEST_F(TurnsTest, AFullDiskEndsATurnAsSoonAsThereIsRoomAgain) {
+  ::signal(SIGXFSZ, SIG_IGN);
+  auto session = daemon.admit();
+  rlimit before{};
+  ::getrlimit(RLIMIT_FSIZE, &before);
+  agent->nativeSessionRef = "";
+  agent->then([&](Stage& stage) {
+    const rlimit full{.rlim_cur = 1, .rlim_max = before.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    while (!stage.life.ended()) stage.say("lost");
+    std::this_thread::sleep_for(50ms);
+    ::setrlimit(RLIMIT_FSIZE, &before);
+  });
+  auto lines = take(session);
+  ASSERT_EQ(lines.size(), 3u);
+  EXPECT_THAT(lines[0], testing::StartsWith("error execution_failed store the answer: "));
+  EXPECT_EQ(lines[2], "done failed");
+  EXPECT_EQ(take(session, "r2").back(), "done completed");
+}
+
+TEST_F(TurnsTest, ATurnThatNeverEndsIsStopped) {
+  TurnsDaemon hurried(folder.path(), cloud.apiBase(), agent, {.turn = 100ms, .stop = 100ms});
+  agent->then([](Stage& stage) { stage.answers.pop(stage.life); });
+  auto lines = linesOf(hurried.ask("POST", hurried.admit() + "/turn", turn("r1")).body);
+  ASSERT_EQ(lines.size(), 3u);
+  EXPECT_THAT(lines[0], testing::StartsWith("error time_limit"));
+  EXPECT_EQ(lines[2], "done failed");
+  EXPECT_THAT(agent->told(), ElementsAre("start: hello", "stop"));
+}
+
+TEST_F(TurnsTest, ShowsWhatAnAgentBuilds) {
+  auto session = daemon.admit(R"(,"resourceType":"site","resourceRef":"7")");
+  agent->then([&](Stage& stage) {
+    auto nonce = daemon.builder.managedBuilderToolNonce("12");
+    auto told = fakes::call(daemon.builder.room(), "POST", "/internal/builder-event",
+                            fmt::format(R"({{"ConversationID":"12","Event":"site_updated","Nonce":"{}"}})", nonce));
+    EXPECT_EQ(told.status, 200);
+    stage.say("Done");
+  });
+  auto body = daemon.ask("POST", session + "/turn", turn("r1", R"(,"artifactRequest":{"conversationId":12})")).body;
+  EXPECT_THAT(linesOf(body), testing::UnorderedElementsAre("tool.completed", "message.completed assistant Done",
+                                                           "status.changed completed", "done completed"));
+  EXPECT_THAT(body, testing::HasSubstr(R"("name":"pelora.site_updated")"));
+}
+
+}  // namespace
+}  // namespace pelora::runtime
