@@ -4,6 +4,7 @@
 #include <sodium.h>
 
 #include "base/secrets.h"
+#include "base/text.h"
 
 namespace pelora {
 
@@ -85,6 +86,11 @@ std::string sign(std::string_view message, std::string_view privateKey) {
 bool isSigned(std::string_view message, std::string_view signature, std::string_view publicKey) {
   return signature.size() == crypto_sign_BYTES && publicKey.size() == crypto_sign_PUBLICKEYBYTES &&
          ::crypto_sign_verify_detached(bytesOf(signature), bytesOf(message), message.size(), bytesOf(publicKey)) == 0;
+}
+
+bool isSignedBase64(std::string_view message, std::string_view signature, std::string_view publicKey) {
+  auto signatureBytes = fromBase64(text::trim(signature)), keyBytes = fromBase64(text::trim(publicKey));
+  return signatureBytes && keyBytes && isSigned(message, *signatureBytes, *keyBytes);
 }
 
 Result<std::string> seal(std::string_view key, std::string_view text, std::string_view owner) {

@@ -39,6 +39,8 @@ Result<std::string> sha256OfFile(const Context& context, const fs::path& file);
 std::string newSigningKey();
 std::string sign(std::string_view message, std::string_view privateKey);
 bool isSigned(std::string_view message, std::string_view signature, std::string_view publicKey);
+// The same with signature and key as they travel: in Base64, perhaps with white space around.
+bool isSignedBase64(std::string_view message, std::string_view signature, std::string_view publicKey);
 
 // AES-256-GCM with a key of 32 bytes. The sealed value is a random nonce of 12 bytes, the encrypted text
 // and a tag of 16. `owner` is what the value belongs to: it isn't kept, and only the same one opens it.

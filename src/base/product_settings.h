@@ -41,6 +41,8 @@ inline constexpr std::string_view skillList = "/ai-skill/cli/manifest";
 inline constexpr std::string_view skills = "/ai-skill/cli/skill/";
 inline constexpr std::string_view skillEvents = "/ai-skill/sse";
 inline constexpr std::string_view skillDeliveries = "/ai-skill/cli/sync-event";
+inline constexpr std::string_view runtimeAuthorization = "/ai-runtime/desktop/authorize";
+inline constexpr std::string_view runtimeSessions = "/ai-runtime/desktop/session";
 inline constexpr std::string_view builderToolList = "/chat/local-tools/catalog";
 inline constexpr std::string_view builderToolCalls = "/chat/local-tools/invoke";
 }  // namespace cloud

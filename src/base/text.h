@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <concepts>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -31,6 +32,10 @@ std::string replaceAll(std::string text, std::string_view from, std::string_view
 
 // Each stretch of white space as one blank, and none at both ends.
 std::string onOneLine(std::string_view text);
+
+// With what `show` makes of each absolute path, whether of this system or of Windows. What follows a path without
+// white space, such as a full stop, counts as part of it.
+std::string replacePaths(std::string_view text, const std::function<std::string(std::string_view path)>& show);
 
 // As a quoted literal for logs and messages: line breaks, quotes and invisible characters escaped.
 std::string quote(std::string_view text);

@@ -7,6 +7,30 @@ namespace pelora {
 
 namespace {
 
+// A service that talks JSON never begins like this.
+bool isPage(const http::ClientResponse& response) { return text::trim(response.body).starts_with('<'); }
+
+// As the service tells why it refused something.
+struct Problem {
+  std::string detail, error, message;
+
+  void members(auto&& json) {
+    json("detail", detail);
+    json("error", error);
+    json("message", message);
+  }
+};
+
+const ErrorKind& kindOfStatus(int status) {
+  switch (status) {
+    case 403: return errors::denied;
+    case 404: return errors::notFound;
+    case 408:
+    case 429: return errors::unavailable;
+    default: return status >= 500 ? errors::unavailable : errors::other;
+  }
+}
+
 Result<std::string> callForJSON(const Context& context, const CloudSession& session,
                                 const http::ClientRequest& request) {
   auto response = TRY(session.fetch(context, request));
@@ -54,14 +78,22 @@ Result<> checkReply(const http::ClientResponse& response) {
   if (response.status == 401) {
     return fail(errors::signInExpired, "the sign-in has expired - open Pelora Desktop and sign in again");
   }
-  auto body = text::trim(response.body);
-  bool isPage = body.starts_with('<');
   if (response.status >= 400) {
-    auto reason = isPage ? "" : text::trim(text::cutBytes(body, 2000));
+    auto reason = isPage(response) ? "" : text::trim(text::cutBytes(text::trim(response.body), 2000));
     return fail("HTTP {}{}{}", response.status, reason.empty() ? "" : ": ", reason);
   }
   if (!response.succeeded()) return fail("HTTP {}: a redirect instead of an answer", response.status);
-  if (isPage) return fail("HTTP {}: a web page instead of an answer", response.status);
+  if (isPage(response)) return fail("HTTP {}: a web page instead of an answer", response.status);
+  return {};
+}
+
+std::string reasonOf(const http::ClientResponse& refusal) {
+  constexpr std::size_t longest = 16384;
+  if (refusal.body.size() > longest) return {};
+  auto problem = json::decode<Problem>(refusal.body).value_or(Problem());
+  for (const auto& reason : {problem.detail, problem.error, problem.message}) {
+    if (!text::isBlank(reason)) return reason;
+  }
   return {};
 }
 
@@ -78,6 +110,28 @@ Result<std::string> cloudPostText(const Context& context, const CloudSession& se
   request.headers.set("Idempotency-Key", newUUID());
   request.headers.set("X-Pelora-Tool", std::string(product::bridgeName));
   return callForJSON(context, session, request);
+}
+
+Result<std::string> remoteHostRequest(const Context& context, const CloudSession& session, std::string_view method,
+                                      std::string_view path, std::string body) {
+  auto request = session.request(method, path);
+  if (!body.empty()) request.headers.set("Content-Type", "application/json");
+  request.body = std::move(body);
+  auto response = session.fetch(context, request);
+  if (!response) {
+    const auto& error = response.error();
+    bool mayPass = !error.is(errors::signInExpired) && !context.ended();
+    return fail(mayPass ? Error(error.text(), errors::unavailable) : error);
+  }
+  auto status = response->status;
+  bool fromOnTheWay = (status >= 300 && status < 400) || (isPage(*response) && status != 404);
+  if (fromOnTheWay) {
+    return fail(errors::unavailable, "{}", checkReply(*response).error().text());
+  }
+  if (response->succeeded()) return std::move(response->body);
+  auto reason = text::onOneLine(reasonOf(*response));
+  auto text = fmt::format("HTTP {}{}{}", status, reason.empty() ? "" : ": ", text::cutBytes(reason, 240));
+  return fail(Error(std::move(text), kindOfStatus(status)));
 }
 
 }  // namespace pelora

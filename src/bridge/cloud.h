@@ -13,6 +13,7 @@ namespace pelora {
 
 namespace errors {
 inline constexpr ErrorKind signInExpired{"sign-in expired"};  // the service doesn't take the token any more
+inline constexpr ErrorKind unavailable{"unavailable"};        // the service can't be reached, or can't answer now
 }  // namespace errors
 
 // Who calls, and where. An operation takes it once, at its beginning, for all that it calls, reads and
@@ -45,6 +46,9 @@ Result<CloudSession> signedIn(const Bridge& bridge);
 // who wants a sign-in, however good its status is.
 Result<> checkReply(const http::ClientResponse& response);
 
+// What the service says in JSON about a call that it refused; empty when it gives no reason.
+std::string reasonOf(const http::ClientResponse& refusal);
+
 // These give the JSON that the service answers; none is an error.
 Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path,
                              Duration time = 15s);
@@ -56,5 +60,12 @@ Result<std::string> cloudPost(const Context& context, const CloudSession& sessio
                               const T& value) {
   return cloudPostText(context, session, path, json::encode(value));
 }
+
+// A call that the service has for this machine rather than for its user: JSON there, where there is a body, and back.
+// Only the context limits its time. A refusal reads "HTTP 409: reason", and its kind tells what to do: signInExpired
+// (401), errors::denied (403), notFound (404), unavailable (408, 429, from 500 on, or no answer from the service at
+// all), other.
+Result<std::string> remoteHostRequest(const Context& context, const CloudSession& session, std::string_view method,
+                                      std::string_view path, std::string body = {});
 
 }  // namespace pelora

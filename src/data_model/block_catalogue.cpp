@@ -1,7 +1,7 @@
 #include "data_model/block_catalogue.h"
 
+#include "base/text.h"
 #include "data_model/notation.h"
-#include "data_model/value_lists.h"
 
 namespace pelora::data_model {
 
@@ -144,7 +144,7 @@ constexpr BlockType blockTypes[] = {
 };
 
 void addProp(Definition& block, const Entry& prop) {
-  if (!contains(block.editableProps, prop.name)) block.editableProps.push_back(prop.name);
+  if (!text::isOneOf(prop.name, block.editableProps)) block.editableProps.push_back(prop.name);
   auto type = prop.words[0];
   if (type.empty()) return;
   auto allowed = text::split(type, "|");
@@ -214,7 +214,7 @@ Result<> validateSemanticActions(json::Value& value) {
     auto text = member.get_ptr<const std::string*>();
     if (!text) return fail("{} is not a known semantic action", key);
     std::string action(text::trim(*text));
-    if (!action.empty() && !contains(knownSemanticActionKeys, action))
+    if (!action.empty() && !text::isOneOf(action, knownSemanticActionKeys))
       return fail("{} is not a known semantic action", key);
     member = std::move(action);
   }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "data_model/value_lists.h"
+#include "base/text.h"
 
 namespace pelora::data_model {
 
@@ -140,7 +140,7 @@ const json::Value* memberOf(const Object& object, std::string_view key) {
 
 bool isOneOf(const json::Value& value, const std::vector<std::string_view>& allowed) {
   auto text = value.get_ptr<const std::string*>();
-  return text && contains(allowed, *text);
+  return text && text::isOneOf(*text, allowed);
 }
 
 Result<> validateTypedProps(std::string_view block, const Object& props) {

@@ -4,8 +4,8 @@
 #include <unordered_map>
 #include <utility>
 
+#include "base/text.h"
 #include "data_model/notation.h"
-#include "data_model/value_lists.h"
 
 namespace pelora::data_model {
 
@@ -420,7 +420,7 @@ std::vector<Permission> makePermissions() {
         if (!wording.description.empty()) permission.description = wording.description;
       }
       permission.pageID = pageOf(key, action, owners);
-      permission.isGlobalOnly = contains(global, key);
+      permission.isGlobalOnly = text::isOneOf(key, global);
       permissions.push_back(std::move(permission));
     }
   }

@@ -4,8 +4,8 @@
 #include <set>
 #include <span>
 
+#include "base/text.h"
 #include "data_model/block_layout.h"
-#include "data_model/value_lists.h"
 
 namespace pelora::data_model {
 
@@ -67,7 +67,7 @@ std::size_t countNodes(const std::vector<Node>& nodes) {
 }
 
 Result<> oneOf(std::string_view label, std::string_view value, Values allowed) {
-  if (value.empty() || contains(allowed, value)) return {};
+  if (value.empty() || text::isOneOf(value, allowed)) return {};
   return fail("section {} {} is not one of {}", label, text::quote(value), fmt::join(allowed, ", "));
 }
 

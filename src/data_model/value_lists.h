@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <span>
 #include <string_view>
@@ -33,10 +32,5 @@ inline constexpr std::string_view developmentDetailsSatelliteOnlyColumns[] = {
     "origin_messaging_thread_id",
     "milestone_posted_state",
 };
-
-// For lists of texts of any kind.
-constexpr bool contains(const auto& list, std::string_view value) {
-  return std::find(std::begin(list), std::end(list), value) != std::end(list);
-}
 
 }  // namespace pelora::data_model

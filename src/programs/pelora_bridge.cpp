@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "agents/access/ruleset.h"
+#include "agents/managed/providers.h"
 #include "base/product_settings.h"
 #include "base/version.h"
 #include "bridge/bridge.h"
@@ -23,7 +24,6 @@
 #include "models/models.h"
 #include "models/transcription_routes.h"
 #include "remote/host/host.h"
-#include "runtime/built_in_adapters.h"
 #include "runtime/turns.h"
 #include "wiki/schema.h"
 #include "wiki/tools.h"
@@ -63,11 +63,10 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   chat::Answers answers(bridge);
   chat::Skills skills(bridge);
   chat::BuilderTools builder(bridge);
-  runtime::AdapterRegistry adapters;
-  TRY_IN("AI models", runtime::addBuiltInAdapters(adapters, bridge.context(), models));
-  adapters.complete();
+  agents::Launcher launcher(bridge);
+  agents::Providers providers(bridge, launcher, models, builder);
   runtime::Store store(bridge, TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config())));
-  runtime::Turns turns(bridge, store, adapters, builder, wiki);
+  runtime::Turns turns(bridge, store, providers, builder, wiki);
   models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
@@ -79,11 +78,17 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
     if (newScope || !wiki.isUpToDate()) wiki.sync(context);  // the earlier sign-in may have expired
   };
   auto renewSkills = [&](bool) { skills.restart(); };
-  Core core(bridge, {.atOnce = {renewSkills}, .signIn = {sendAnswers, syncWiki}});
+  auto renewProviders = [&](bool newAccount) {
+    if (newAccount) providers.rebuild();
+  };
+  Core core(bridge, {.atOnce = {renewSkills, renewProviders},
+                     .signIn = {sendAnswers, syncWiki},
+                     .devEnvironment = [&](const DevEnvironment&) { providers.rebuild(); }});
 
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room(), builder.room()});
   std::vector<Room> rooms = {core.room(),   wiki.room(),    models.room(wiki), transcription.room(), answers.room(),
                              skills.room(), builder.room(), host.room(),       mcp::room(toolbox)};
+  rooms.push_back(providers.room());
   rooms.push_back(legacyGenerationEnabled() ? localChat.room() : turns.room());
   return serve(bridge, port, rooms);
 }

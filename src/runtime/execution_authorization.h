@@ -9,12 +9,13 @@ namespace pelora::runtime {
 
 inline constexpr ErrorKind notAuthorized{"not authorized"};
 inline constexpr ErrorKind serviceUnreachable{"service unreachable"};
+inline constexpr ErrorKind authorizationFailed{"authorization failed"};  // the service can't tell
 
 // Whether the account may run AI turns on this machine: the service says so, or, while it can't be reached, what it
-// said last. Fails with errors::signInExpired, notAuthorized or serviceUnreachable; with another kind when the service
-// refused the question. The text is for the user.
+// said last. Fails with errors::signInExpired or one of the kinds above. The text is for the user. `patience` is for
+// the service.
 Result<> authorizeExecution(const Context& context, Bridge& bridge, const Account& account,
-                            std::string_view permissionPosture);
+                            std::string_view permissionPosture, Duration patience = 5s);
 
 // Until when the account may run them while the service can't be reached. None: not at all; an unset time: without an
 // end.

@@ -169,6 +169,18 @@ Result<Session> Store::findSession(const Context& context, const Account& accoun
   return readSession(bridge_.database(), context, account, "logical_conversation_id", logicalConversationID);
 }
 
+Result<Store::Sync> Store::beginSync(const Context& context, const std::string& sessionID) {
+  Sync sync;
+  {
+    std::lock_guard lock(mutex_);
+    std::erase_if(syncing_, [](const auto& each) { return each.second.expired(); });
+    sync.line = syncing_[sessionID].lock();
+    if (!sync.line) syncing_[sessionID] = sync.line = std::make_shared<pelora::Turns>();
+  }
+  sync.turn = TRY(sync.line->take(context));
+  return sync;
+}
+
 Result<> Store::setSyncedSequence(const Account& account, const std::string& sessionID, std::uint64_t sequence) {
   TRY(bridge_.database().run({R"(UPDATE ai_runtime_sessions SET synced_sequence = max(synced_sequence, ?)
                                  WHERE id = ? AND service = ? AND tenant_id = ? AND user_id = ?)",

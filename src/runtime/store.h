@@ -146,6 +146,14 @@ class Store {
 
   Result<Session> session(const Context& context, const Account& account, const std::string& sessionID);
   Result<Session> findSession(const Context& context, const Account& account, const std::string& logicalConversationID);
+
+  // Whoever sends a session to the service holds this meanwhile, so that nobody sends the same beside it.
+  struct Sync {
+    std::shared_ptr<pelora::Turns> line;
+    pelora::Turns::Turn turn;
+  };
+  Result<Sync> beginSync(const Context& context, const std::string& sessionID);
+  // Never goes back.
   Result<> setSyncedSequence(const Account& account, const std::string& sessionID, std::uint64_t sequence);
 
   // The agent's own name for the segment's session. Empty when there is none, or none that can be opened: the agent
@@ -220,7 +228,8 @@ class Store {
   const std::string key_;
   const std::string id_ = newUUID();  // tells its turns from those of earlier bridges
   std::mutex mutex_;
-  std::multimap<std::string, Waiter*> watching_;  // by session
+  std::multimap<std::string, Waiter*> watching_;                 // by session
+  std::map<std::string, std::weak_ptr<pelora::Turns>> syncing_;  // by session
 };
 
 class Store::Watch {

@@ -38,8 +38,10 @@ inline constexpr std::string_view eventColumns = R"(
     segment.id, event.occurred_at, event.kind, event.data)";
 EventEnvelope eventOf(const Row& row, const std::string& sessionID);
 
-// How far the events go of the table called `session`.
-inline constexpr std::string_view lastSequenceColumn =
-    "(SELECT max(sequence) FROM ai_runtime_events WHERE session = session.row_id)";
+// How far the events go of the table called `session`. What the service has counts, too: a damaged file may have lost
+// the last ones, and a number that the service knows would never be sent again.
+inline constexpr std::string_view lastSequenceColumn = R"(
+    max(session.synced_sequence,
+        coalesce((SELECT max(sequence) FROM ai_runtime_events WHERE session = session.row_id), 0)))";
 
 }  // namespace pelora::runtime

@@ -12,9 +12,10 @@ namespace {
 
 int statusOf(const Error& error) {
   const std::pair<const ErrorKind*, int> statuses[] = {
-      {&badRequest, 400},    {&errors::signInExpired, 401}, {&notAuthorized, 403},      {&errors::notFound, 404},
-      {&otherProvider, 409}, {&stillWorking, 409},          {&stoppedByUser, 409},      {&notNow, 409},
-      {&adapterFailed, 502}, {&providerNotReady, 503},      {&serviceUnreachable, 503}, {&errors::cancelled, 503},
+      {&badRequest, 400},          {&errors::signInExpired, 401}, {&notAuthorized, 403},    {&errors::notFound, 404},
+      {&otherProvider, 409},       {&stillWorking, 409},          {&stoppedByUser, 409},    {&notNow, 409},
+      {&authorizationFailed, 502}, {&adapterFailed, 502},         {&providerNotReady, 503}, {&serviceUnreachable, 503},
+      {&errors::cancelled, 503},
   };
   for (const auto& [kind, status] : statuses) {
     if (error.is(*kind)) return status;

@@ -198,8 +198,8 @@ TEST(Tables, KnowTheFormsOfTexts) {
 TEST(Tables, HaveValueLists) {
   EXPECT_EQ(std::size(aiFeatures), 14u);
   EXPECT_EQ(std::size(aiProviders), 7u);
-  EXPECT_TRUE(contains(aiPreferenceSurfaces, "desktop"));
-  EXPECT_FALSE(contains(ticketSeverities, "Danger"));
+  EXPECT_TRUE(text::isOneOf("desktop", aiPreferenceSurfaces));
+  EXPECT_FALSE(text::isOneOf("Danger", ticketSeverities));
   EXPECT_THAT(stageGateWritableScopes, ElementsAre("tenant", "type", "project", "project-type"));
   EXPECT_TRUE(Error("", cloud_agent::connectorNil).is(code_agent::connectorNil));
 }

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "fakes/need.h"
+#include "runtime/described_adapter.h"
 #include "runtime/protocol/adapter_registry.h"
+#include "runtime/protocol/version_range.h"
 
 namespace pelora::runtime {
 namespace {
@@ -148,27 +150,6 @@ TEST(RuntimeProtocol, EventsGoThroughAStreamAndBack) {
   }
 }
 
-class DescribedAdapter : public Adapter {
- public:
-  explicit DescribedAdapter(std::string id) {
-    instance.id = std::move(id);
-    instance.provider = instance.label = instance.runnerID = "any";
-    instance.location = "desktop";
-    instance.health = {.state = "ready", .checkedAt = Time::now()};
-  }
-  Result<ProviderInstance> describe(const Context&) override { return instance; }
-  Result<SessionHandle> start(const Context&, const ExecutionRequest&) override { return SessionHandle(); }
-  Result<SessionHandle> resume(const Context&, const ExecutionRequest&) override { return SessionHandle(); }
-  Result<> steer(const Context&, const std::string&, const std::string&) override { return {}; }
-  Result<> interrupt(const Context&, const std::string&) override { return {}; }
-  Result<> stop(const Context&, const std::string&) override { return {}; }
-  Result<> resolveApproval(const Context&, const std::string&, const ApprovalResolution&) override { return {}; }
-  Result<> resolveQuestion(const Context&, const std::string&, const QuestionResolution&) override { return {}; }
-  Result<> close() override { return fail("{} stays", instance.id); }
-
-  ProviderInstance instance;
-};
-
 TEST(AdapterRegistry, WaitsForProvidersThatAreStillBeingMade) {
   AdapterRegistry registry;
   Context context;
@@ -188,8 +169,41 @@ TEST(AdapterRegistry, WaitsForProvidersThatAreStillBeingMade) {
 
   late->instance.id = "another";
   EXPECT_EQ(reasonOf(registry.resolve(context, "a")), "AI runtime provider descriptor is invalid");
+  all = need(registry.instances(context));
+  ASSERT_EQ(all.size(), 2u);
+  EXPECT_EQ(all[0].id + " " + all[0].health.state, "a unavailable");
+  EXPECT_TRUE(all[1].ready());
   EXPECT_EQ(reasonOf(registry.close()), "another stays");
   EXPECT_TRUE(registry.adapters().empty());
+}
+
+TEST(ManagedVersions, CompareByTheirNumbers) {
+  const std::tuple<std::string, std::string, int> cases[] = {
+      {"1.2", "1.2.0", 0},           {"2.1.224", "2.1.99", 1}, {"1.18.2-beta.3", "1.18.2", 0},
+      {"2026.03.11", "v2026.4", -1}, {"", "0.0.1", -1},        {"99999999999999999999.1", "8", 1},
+  };
+  for (const auto& [left, right, order] : cases) {
+    EXPECT_EQ(compareManagedVersion(left, right) <=> 0, order <=> 0) << left << " and " << right;
+    EXPECT_EQ(newerVersion(left, right), order > 0);
+  }
+
+  const std::tuple<std::string, std::string, bool> tested[] = {
+      {"1.18.5", "1.18", false}, {"1.19", "1.18", true}, {"1.18.1", "1.18.0", true}, {"", "1", false}, {"3", "", false},
+  };
+  for (const auto& [version, maximum, beyond] : tested) {
+    EXPECT_EQ(managedBeyondTestedMaximum({.version = version, .testedMaximum = maximum}), beyond) << version;
+  }
+}
+
+TEST(ManagedVersions, StandInWhatProgramsPrint) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"agent-cli 0.144.4\n", "0.144.4"},
+      {"2.1.224 (The Agent)", "2.1.224"},
+      {"agent version v1.2.3,", "1.2.3"},
+      {"command not found", ""},
+      {"", ""},
+  };
+  for (const auto& [output, version] : cases) EXPECT_EQ(extractCLIField(output), version);
 }
 
 }  // namespace

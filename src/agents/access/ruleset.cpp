@@ -2,8 +2,6 @@
 
 #include <re2/re2.h>
 
-#include <algorithm>
-
 #include "base/json.h"
 
 namespace pelora::agents {
@@ -44,10 +42,6 @@ struct RulesetJSON {
 
 std::string normalized(std::string_view word) { return text::lower(text::trim(word)); }
 
-bool isOneOf(const auto& words, std::string_view word) {
-  return std::find(std::begin(words), std::end(words), word) != std::end(words);
-}
-
 Result<std::shared_ptr<const re2::RE2>> compilePattern(const std::string& pattern) {
   if (text::isBlank(pattern)) return nullptr;
   auto compiled = std::make_shared<const re2::RE2>(pattern, re2::RE2::Quiet);
@@ -57,7 +51,7 @@ Result<std::shared_ptr<const re2::RE2>> compilePattern(const std::string& patter
 
 Result<PermissionRule> compileRule(RuleJSON rule) {
   auto verdict = normalized(rule.verdict);
-  if (!isOneOf(verdicts, verdict)) return fail("invalid verdict {}", text::quote(rule.verdict));
+  if (!text::isOneOf(verdict, verdicts)) return fail("invalid verdict {}", text::quote(rule.verdict));
   auto command = TRY_IN("bad command regex", compilePattern(rule.command));
   return PermissionRule{.match = {.tools = std::move(rule.tools),
                                   .pathScope = std::string(text::trim(rule.pathScope)),
@@ -80,7 +74,7 @@ Result<std::vector<PermissionRule>> compileRules(std::vector<RuleJSON> rules) {
 
 std::optional<PermissionPosture> knownPosture(std::string_view name) {
   auto posture = normalized(name);
-  return isOneOf(postures, posture) ? std::optional(posture) : std::nullopt;
+  return text::isOneOf(posture, postures) ? std::optional(posture) : std::nullopt;
 }
 
 Result<PermissionRuleset> parseRuleset(std::string_view text) {

@@ -96,7 +96,8 @@ class Adapters {
   // Fails with errors::notFound for an unknown id.
   virtual Result<Provider> resolve(const Context& context, std::string_view instanceID) = 0;
 
-  // All of them, sorted by id. Fails when one can't describe itself.
+  // All of them, sorted by id. One that can't describe itself, or not before the context ends, is "unavailable" and
+  // its health tells why. Fails only when they are still being made.
   virtual Result<std::vector<ProviderInstance>> instances(const Context& context) = 0;
 
   // Asks every provider for its models again.

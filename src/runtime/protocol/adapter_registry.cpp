@@ -2,15 +2,27 @@
 
 #include "base/tasks.h"
 #include "base/text.h"
+#include "runtime/protocol/display_text.h"
 
 namespace pelora::runtime {
+
+namespace {
+
+Result<ProviderInstance> describe(const Context& context, Adapter& adapter, const std::string& id) {
+  auto instance = TRY(adapter.describe(context));
+  if (!validateInstance(instance) || instance.id != id) return fail("AI runtime provider descriptor is invalid");
+  return instance;
+}
+
+}  // namespace
 
 Result<> AdapterRegistry::add(const Context& context, std::shared_ptr<Adapter> adapter) {
   if (!adapter) return fail("AI runtime adapter is required");
   auto instance = TRY_IN("describe AI runtime adapter", adapter->describe(context));
   TRY_IN("invalid AI runtime adapter descriptor", validateInstance(instance));
   std::lock_guard lock(mutex_);
-  adapters_[instance.id] = std::move(adapter);
+  auto id = instance.id;
+  providers_[id] = {std::move(adapter), std::move(instance)};
   return {};
 }
 
@@ -20,15 +32,15 @@ void AdapterRegistry::complete() {
 }
 
 Result<> AdapterRegistry::close() {
-  ByID closing;
+  Providers closing;
   {
     std::lock_guard lock(mutex_);
-    closing.swap(adapters_);
+    closing.swap(providers_);
     if (incomplete_.ended()) incomplete_ = Context();
   }
   Result<> outcome;
-  for (auto& [id, adapter] : closing) {
-    auto closed = adapter->close();
+  for (auto& [id, provider] : closing) {
+    auto closed = provider.adapter->close();
     if (outcome && !closed) outcome = closed;
   }
   return outcome;
@@ -36,13 +48,15 @@ Result<> AdapterRegistry::close() {
 
 AdapterRegistry::ByID AdapterRegistry::adapters() const {
   std::shared_lock lock(mutex_);
-  return adapters_;
+  ByID adapters;
+  for (const auto& [id, provider] : providers_) adapters[id] = provider.adapter;
+  return adapters;
 }
 
-Result<AdapterRegistry::ByID> AdapterRegistry::completed(const Context& context) const {
+Result<AdapterRegistry::Providers> AdapterRegistry::completed(const Context& context) const {
   while (true) {
     std::shared_lock lock(mutex_);
-    if (incomplete_.ended()) return adapters_;
+    if (incomplete_.ended()) return providers_;
     auto incomplete = incomplete_;
     lock.unlock();
     if (!incomplete.awaitEnd(context)) return fail(context.cause());
@@ -51,31 +65,33 @@ Result<AdapterRegistry::ByID> AdapterRegistry::completed(const Context& context)
 
 Result<Provider> AdapterRegistry::resolve(const Context& context, std::string_view instanceID) {
   std::string id(text::trim(instanceID));
-  auto known = adapters();
-  if (!known.contains(id)) known = TRY(completed(context));
-  auto adapter = known[id];
+  auto adapter = adapters()[id];
+  if (!adapter) adapter = TRY(completed(context))[id].adapter;
   if (!adapter) return resourceNotFound();
-  auto instance = TRY(adapter->describe(context));
-  if (!validateInstance(instance) || instance.id != id) return fail("AI runtime provider descriptor is invalid");
+  auto instance = TRY(describe(context, *adapter, id));
   return Provider{std::move(adapter), std::move(instance)};
 }
 
 Result<std::vector<ProviderInstance>> AdapterRegistry::instances(const Context& context) {
   auto known = TRY(completed(context));
-  std::vector<Result<ProviderInstance>> described(known.size());
   {
     Tasks tasks(context);  // one after the other they could take a minute
-    std::size_t next = 0;
-    for (auto& [id, adapter] : known) {
-      auto describe = [&adapter = *adapter, &answer = described[next++]](const Context& limit) {
-        answer = adapter.describe(limit);
+    for (auto& each : known) {
+      auto describeAgain = [&id = each.first, &provider = each.second](const Context& limit) {
+        auto described = describe(limit, *provider.adapter, id);
+        if (described) {
+          provider.instance = std::move(*described);
+        } else {
+          auto reason = limit.ended() ? "it doesn't answer" : sanitizeToolDetail(described.error().text());
+          provider.instance.health = {.state = "unavailable", .message = reason, .checkedAt = Time::now()};
+        }
       };
-      TRY(tasks.start("describe " + id, describe));
+      TRY(tasks.start("describe " + each.first, describeAgain));
     }
     (void)tasks.finish(Context());  // each ends with the context
   }
   std::vector<ProviderInstance> instances;
-  for (auto& one : described) instances.push_back(TRY(std::move(one)));
+  for (auto& [id, provider] : known) instances.push_back(std::move(provider.instance));
   return instances;
 }
 

@@ -28,10 +28,11 @@ class AdapterRegistry : public Adapters {
   void refreshCatalogues(const Context&) override {}
 
  private:
-  Result<ByID> completed(const Context& context) const;
+  using Providers = std::map<std::string, Provider>;  // with their first descriptions
+  Result<Providers> completed(const Context& context) const;
 
   mutable std::shared_mutex mutex_;
-  ByID adapters_;
+  Providers providers_;
   Context incomplete_;  // ends with complete()
 };
 

@@ -59,13 +59,6 @@ std::string redactSecrets(std::string text) {
   return text;
 }
 
-template <class Show>
-std::string replacePaths(std::string text, Show show) {
-  static const RE2 windowsPath(R"re((?i)\b([a-z]:[\\/][^\s"'<>]+))re");
-  static const RE2 unixPath(R"re((?:^|[\s("'=])(/[^/*\s"'<>][^\s"'<>]*))re");
-  return replaceEach(replaceEach(std::move(text), windowsPath, show), unixPath, show);
-}
-
 std::string cut(std::string_view text, std::size_t most) {
   auto start = text::cutBytes(text, most);
   return std::string(start) + (start.size() < text.size() ? "..." : "");
@@ -90,7 +83,7 @@ std::string sanitizeToolDetail(std::string_view detail) {
 }
 
 std::string sanitizeTextValueForWorkspace(std::string_view text, const std::vector<std::string>& roots) {
-  return replacePaths(redactSecrets(std::string(text)), [&](std::string_view path) {
+  return text::replacePaths(redactSecrets(std::string(text)), [&](std::string_view path) {
     auto shown = repositoryPathDisplay(path, roots);
     // "/users" is a word of code or a command as often as a folder, and tells nothing of this machine.
     bool isWord = path.find('/', 1) == path.npos && path.starts_with('/') && shown.starts_with(elsewhere);

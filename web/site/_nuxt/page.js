@@ -8,7 +8,7 @@ import { plainly } from './words.js';
 const page = document.getElementById('page');
 const reading = document.getElementById('reading');
 let shown = ''; // what the bridge told of the document on the screen; empty after a failure
-let wantsFocus = false;
+let wantsFocus = false; // the keys are for the document that is shown next
 
 async function read(id) {
   try {
@@ -24,6 +24,8 @@ async function read(id) {
 
 async function show() {
   const id = documentID();
+  const takesFocus = wantsFocus;
+  wantsFocus = false;
   const { text, title, content } = id ? await read(id) : { text: '', content: [] };
   if (id !== documentID()) return; // another one has been opened meanwhile
   shown = text;
@@ -34,8 +36,7 @@ async function show() {
   page.ariaLabel = title ?? '';
   document.title = title || (isWriting() ? 'New document' : 'Pelora');
   arrive();
-  if (wantsFocus) page.focus({ preventScroll: true }); // for the keys that scroll
-  wantsFocus = false;
+  if (takesFocus) page.focus({ preventScroll: true }); // for the keys that scroll
 }
 
 // Takes over what others have changed. What is being read stays where it is on the screen.

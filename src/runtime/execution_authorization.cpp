@@ -1,0 +1,106 @@
+#include "runtime/execution_authorization.h"
+
+#include "base/product_settings.h"
+#include "runtime/offline_grant.h"
+
+namespace pelora::runtime {
+
+namespace {
+
+struct Question {
+  std::string installID;
+  void members(auto&& json) { json("InstallID", installID); }
+};
+
+// What the service said last, and about whom.
+struct Permission {
+  std::string service;
+  std::uint64_t tenantID = 0, userID = 0;
+  bool unchecked = false;  // this service asks no more than that somebody is signed in
+  std::optional<OfflineRuntimeGrant> grant;
+  std::string signingPublicKey;
+
+  Account account() const { return {service, tenantID, userID}; }
+
+  void members(auto&& json) {
+    json("Service", service);
+    json("TenantID", tenantID);
+    json("UserID", userID);
+    json("Unchecked", unchecked, json::OmitEmpty);
+    json("Grant", grant, json::OmitEmpty);
+    json("SigningPublicKey", signingPublicKey, json::OmitEmpty);
+  }
+};
+
+fs::path fileOf(Bridge& bridge) { return bridge.config()->dataFolder() / "ai-runtime-offline-grant.json"; }
+
+// Without the file a turn only has to wait for the service.
+void remember(Bridge& bridge, const Account& account, Permission said) {
+  std::tie(said.service, said.tenantID, said.userID) = std::tie(account.service, account.tenantID, account.userID);
+  auto text = json::encode(said);
+  auto file = fileOf(bridge);
+  if (files::read(file).value_or("") == text) return;
+  auto stored = files::replace(file, text);
+  if (!stored) bridge.logf("keep AI runtime authorization: {}", stored.error().text());
+}
+
+void forget(Bridge& bridge) {
+  auto removed = files::remove(fileOf(bridge));
+  if (!removed) bridge.logf("forget AI runtime authorization: {}", removed.error().text());
+}
+
+bool covers(const OfflineRuntimeGrant& grant, const Account& account, const std::string& installID,
+            std::string_view permissionPosture) {
+  auto now = Time::now();
+  return grant.version == 1 && grant.tenantID == account.tenantID && grant.ownerUserID == account.userID &&
+         grant.installID == installID && grant.issuedAt <= now && now < grant.expiresAt &&
+         (grant.allowOutward || permissionPosture != "auto-outward");
+}
+
+}  // namespace
+
+Result<> authorizeExecution(const Context& context, Bridge& bridge, const Account& account,
+                            std::string_view permissionPosture, Duration patience) {
+  auto session = sessionOf(*bridge.config());
+  if (session.token.empty() || session.account != account) {
+    return fail(errors::signInExpired, "sign in to Pelora before starting an AI session");
+  }
+  auto answer = remoteHostRequest(context.within(patience), session, "POST", product::cloud::runtimeAuthorization,
+                                  json::encode(Question{bridge.device().installID()}));
+  if (answer) {
+    auto said = json::decode<Permission>(*answer).value_or(Permission());
+    said.unchecked = false;
+    remember(bridge, account, std::move(said));
+    return {};
+  }
+  if (context.ended()) return fail(context.cause());
+  const auto& error = answer.error();
+  if (error.is(errors::notFound)) {
+    remember(bridge, account, {.unchecked = true});
+    return {};
+  }
+  if (error.is(errors::signInExpired)) {
+    return fail(errors::signInExpired, "session expired - sign in again in the web app");
+  }
+  if (error.is(errors::denied)) {
+    forget(bridge);
+    return fail(notAuthorized, "this desktop is not authorized to run AI work");
+  }
+  bool isAway = error.is(errors::unavailable) || error.is(errors::timedOut);
+  if (!isAway) return fail(authorizationFailed, "ask the service whether AI work may run: {}", error.text());
+  if (authorizedOfflineUntil(bridge, account, permissionPosture)) return {};
+  return fail(serviceUnreachable, "the cloud cannot be reached and no valid offline grant is stored");
+}
+
+std::optional<Time> authorizedOfflineUntil(Bridge& bridge, const Account& account, std::string_view permissionPosture) {
+  auto text = files::read(fileOf(bridge));
+  auto said = json::decode<Permission>(text.value_or("{}"));
+  if (!said || said->account() != account) return {};
+  if (said->unchecked) return Time();
+  const auto& grant = said->grant;
+  bool holds = grant && covers(*grant, account, bridge.device().installID(), permissionPosture) &&
+               verifyOfflineRuntimeGrant(*grant, said->signingPublicKey);
+  return holds ? std::optional(grant->expiresAt) : std::nullopt;
+}
+
+}  // namespace pelora::runtime

@@ -1,0 +1,189 @@
+#include "runtime/provider_routes.h"
+
+#include "bridge/diagnostic_text.h"
+#include "data_model/value_lists.h"
+#include "http/origins.h"
+#include "http/replies.h"
+#include "runtime/execution_authorization.h"
+#include "runtime/protocol/version_range.h"
+
+namespace pelora::runtime {
+
+namespace {
+
+using http::Request;
+using http::ResponseWriter;
+
+struct InstancesReply {
+  std::vector<ProviderInstance> instances;
+  void members(auto&& json) { json("instances", instances); }
+};
+
+struct ProviderHealth {
+  std::string id, label;
+  AdapterHealth health;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("label", label);
+    json("health", health);
+  }
+};
+
+struct HealthReply {
+  std::vector<ProviderHealth> providers;
+  void members(auto&& json) { json("providers", providers); }
+};
+
+// What somebody has trouble with. All may be empty.
+struct DiagnosisRequest {
+  std::string feature, surface, provider;
+
+  void members(auto&& json) {
+    json("feature", feature);
+    json("surface", surface);
+    json("provider", provider);
+  }
+};
+
+struct Check {
+  std::string_view name;
+  bool ok = false;
+  std::string message;
+
+  void members(auto&& json) {
+    json("name", name);
+    json("ok", ok);
+    json("message", message);
+  }
+};
+
+struct ProviderDiagnosis {
+  std::string id, provider, label;
+  AdapterHealth health;
+  std::optional<ModelCatalogueStatus> catalogue;
+  bool beyondTestedMaximum = false;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("provider", provider);
+    json("label", label);
+    json("health", health);
+    json("catalogue", catalogue, json::OmitEmpty);
+    json("beyondTestedMaximum", beyondTestedMaximum);
+  }
+};
+
+struct Diagnosis {
+  bool ok = true;
+  std::vector<Check> checks;
+  std::vector<ProviderDiagnosis> providers;
+
+  void add(std::string_view name, const Result<std::string>& outcome) {
+    checks.push_back(
+        {name, outcome.has_value(), outcome ? *outcome : sanitizeManagedDiagnostic(outcome.error().text())});
+  }
+
+  void members(auto&& json) {
+    json("ok", ok);
+    json("checks", checks);
+    json("providers", providers);
+  }
+};
+
+void writeUnavailable(ResponseWriter& reply) { http::writeError(reply, 503, "the local AI runtime is not available"); }
+
+Result<DiagnosisRequest> readDiagnosisRequest(const Request& request) {
+  DiagnosisRequest diagnosis{request.parameter("feature"), request.parameter("surface"), request.parameter("provider")};
+  auto body = TRY(request.body());
+  if (!text::isBlank(body)) {
+    json::Reader reader(body);
+    reader.read(diagnosis);
+    TRY_IN("bad JSON", reader.finish());
+  }
+  auto known = [](const std::string& value, const auto& list) { return value.empty() || text::isOneOf(value, list); };
+  if (!known(diagnosis.feature, data_model::aiFeatures)) return fail("feature is not supported");
+  if (!known(diagnosis.surface, data_model::aiPreferenceSurfaces)) return fail("surface is not supported");
+  if (!known(diagnosis.provider, data_model::aiProviders)) return fail("provider is not supported");
+  return diagnosis;
+}
+
+Result<std::string> checkSignIn(const Bridge& bridge) {
+  auto session = TRY(signedIn(bridge));
+  return "signed in to " + session.account.service;
+}
+
+Result<std::string> checkStore(const Context& context, const Account& account, Store& store) {
+  auto found = store.findSession(context, account, {});  // there is none without a name
+  if (!found && !found.error().is(errors::notFound)) return fail(found.error());
+  return "conversations can be read";
+}
+
+Result<std::string> checkOfflineGrant(Bridge& bridge, const Account& account) {
+  auto until = authorizedOfflineUntil(bridge, account, {});
+  if (!until) return fail("AI turns can't run while the service can't be reached");
+  return *until ? "valid until " + until->text() : "the service asks for none";
+}
+
+Result<std::string> checkReady(const std::vector<ProviderInstance>& instances) {
+  std::vector<std::string> ready;
+  for (const auto& instance : instances) {
+    if (instance.ready()) ready.push_back(instance.label);
+  }
+  if (ready.empty()) return fail("no AI provider is ready");
+  return text::join(ready, ", ");
+}
+
+Diagnosis diagnose(const Context& context, Bridge& bridge, Store& store, Adapters& adapters,
+                   const std::string& provider) {
+  auto account = accountOf(*bridge.config());
+  auto instances = adapters.instances(context);
+  if (instances && !provider.empty()) {
+    std::erase_if(*instances, [&](const ProviderInstance& instance) { return instance.provider != provider; });
+  }
+  Diagnosis diagnosis;
+  diagnosis.add("signed in", checkSignIn(bridge));
+  diagnosis.add("store", checkStore(Context().within(5s), account, store));
+  diagnosis.add("provider", instances ? checkReady(*instances) : fail("the AI providers are still being looked for"));
+  for (const auto& check : diagnosis.checks) diagnosis.ok = diagnosis.ok && check.ok;
+  diagnosis.add("offline grant",
+                checkOfflineGrant(bridge, account));  // turns run without one as long as there is a network
+  if (!instances) return diagnosis;
+  for (const auto& each : *instances) {
+    diagnosis.providers.push_back(
+        {each.id, each.provider, each.label, each.health, each.catalogue, managedBeyondTestedMaximum(each.health)});
+  }
+  return diagnosis;
+}
+
+}  // namespace
+
+void addProviderRoutes(Room& room, Bridge& bridge, Store& store, Adapters& adapters, Duration patience) {
+  auto listInstances = [&adapters, patience](Request& request, ResponseWriter& reply) {
+    if (request.parameter("refresh") == "true") adapters.refreshCatalogues(request.context);
+    auto instances = adapters.instances(request.context.within(patience));
+    if (!instances) return writeUnavailable(reply);
+    http::writeJSON(reply, 200, InstancesReply{std::move(*instances)});
+  };
+  auto tellHealth = [&adapters, patience](Request& request, ResponseWriter& reply) {
+    auto instances = adapters.instances(request.context.within(patience));
+    if (!instances) return writeUnavailable(reply);
+    HealthReply health;
+    for (auto& instance : *instances) health.providers.push_back({instance.id, instance.label, instance.health});
+    http::writeJSON(reply, 200, health);
+  };
+  auto answerDoctor = [&bridge, &store, &adapters, patience](Request& request, ResponseWriter& reply) {
+    if (request.method != "GET" && request.method != "POST") return http::writeError(reply, 405, "GET or POST only");
+    auto about = readDiagnosisRequest(request);
+    if (!about) return http::writeError(reply, 400, about.error().text());
+    http::writeJSON(reply, 200, diagnose(request.context.within(patience), bridge, store, adapters, about->provider));
+  };
+  auto forPages = [](http::Handler handler) {
+    return http::from(http::permissionOriginAllowed, http::RefusalForm::text, std::move(handler));
+  };
+  room.answer("/ai-runtime/provider-instance", forPages(http::only("GET", listInstances)));
+  room.answer("/ai-runtime/doctor", forPages(answerDoctor));
+  room.answer("/health/providers", http::only("GET", tellHealth));
+}
+
+}  // namespace pelora::runtime

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <atomic>
+
+#include "runtime/protocol/adapter.h"
+
+namespace pelora::runtime {
+
+// Says of itself what a test tells it, and does nothing.
+class DescribedAdapter : public Adapter {
+ public:
+  explicit DescribedAdapter(std::string id) {
+    instance.id = std::move(id);
+    instance.provider = instance.label = instance.runnerID = "any";
+    instance.location = "desktop";
+    instance.health = {.state = "ready", .checkedAt = Time::now()};
+  }
+  Result<ProviderInstance> describe(const Context& context) override {
+    if (hangs) TRY(context.sleep(1h));
+    return instance;
+  }
+  Result<SessionHandle> start(const Context&, const ExecutionRequest&) override { return SessionHandle(); }
+  Result<SessionHandle> resume(const Context&, const ExecutionRequest&) override { return SessionHandle(); }
+  Result<> steer(const Context&, const std::string&, const std::string&) override { return {}; }
+  Result<> interrupt(const Context&, const std::string&) override { return {}; }
+  Result<> stop(const Context&, const std::string&) override { return {}; }
+  Result<> resolveApproval(const Context&, const std::string&, const ApprovalResolution&) override { return {}; }
+  Result<> resolveQuestion(const Context&, const std::string&, const QuestionResolution&) override { return {}; }
+  Result<> close() override { return fail("{} stays", instance.id); }
+
+  ProviderInstance instance;
+  std::atomic<bool> hangs = false;  // when it is asked again
+};
+
+}  // namespace pelora::runtime
