@@ -101,6 +101,10 @@ void CodexTurn::hearRequest(const RPCMessage& message) {
   }
   auto id = firstNonBlank({asked->requestID, asked->approvalID, asked->callID,
                            json::decode<std::string>(message.id.text).value_or(message.id.text), asked->itemID});
+  // Codex and its sub-agents may choose the same ids.
+  auto keep = [&](const std::string& wanted, Interaction kind, const Request& request) {
+    return waiting_.keep(wanted, message.id.text, kind, request);
+  };
   if (isQuestion) {
     auto question = questionOf(*asked, id);
     question.requestID = keep(question.requestID, Interaction::question, {message.id, {}, question.requestID});
@@ -115,12 +119,6 @@ void CodexTurn::hearRequest(const RPCMessage& message) {
                                   .workingDirectory = runtime::approvalWorkingDirectory(asked->workingDirectory),
                                   .supportsSession = supportsSession(asked->decisions)};
   events.emit("approval.requested", {.approval = std::move(approval)});
-}
-
-// The id under which the request waits: codex and its sub-agents may choose the same one.
-std::string CodexTurn::keep(std::string id, Interaction kind, Request request) {
-  while (waiting_.add(id, kind, request)) id += "-" + request.id.text;
-  return id;
 }
 
 Result<> CodexTurn::resolveApproval(const runtime::ApprovalResolution& resolution) {

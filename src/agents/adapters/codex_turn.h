@@ -96,7 +96,6 @@ class CodexTurn {
   void emitError(std::string_view message);
 
   void hearRequest(const RPCMessage& message);
-  std::string keep(std::string id, Interaction kind, Request request);
 
   JSONRPCProcess& codex_;
   const bool resumed_;
