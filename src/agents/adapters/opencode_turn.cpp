@@ -18,8 +18,6 @@ std::string_view responseTo(std::string_view decision) {
   return text::isOneOf(word, yes) ? "once" : text::isOneOf(word, no) ? "reject" : "";
 }
 
-constexpr auto notPending = "OpenCode request is not pending for this session";
-
 }  // namespace
 
 OpencodeTurn::OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client,
@@ -137,7 +135,7 @@ Result<> OpencodeTurn::interrupt(const Context& context) {
 }
 
 Result<> OpencodeTurn::steer(const Context& context, const std::string& input) {
-  if (answered_) return fail("OpenCode session is not active");
+  if (answered_) return fail(opencodeNotActive);
   if (text::isBlank(input)) return fail("OpenCode steer message is required");
   auto sent = client_.promptAsync(context.within(answerTime), sessionID_, {.text = input});
   if (!sent) return fail(opencodeError(sent.error()));
@@ -148,7 +146,7 @@ Result<> OpencodeTurn::resolveApproval(const Context& context, const runtime::Ap
   auto response = responseTo(resolution.decision);
   if (response.empty()) return fail("OpenCode approval decision is unsupported");
   auto asked = events_.requests().take(resolution.requestID, Interaction::approval);
-  if (!asked) return fail(notPending);
+  if (!asked) return fail(opencodeNotPending);
   // Without a reason the agent would end its turn at once, in the middle of its work.
   auto reason = response == "reject" ? "The user doesn't want this. Go on without it." : "";
   auto sent = client_.replyPermission(context.within(answerTime), asked->sessionID, asked->requestID, response, reason);
@@ -167,7 +165,7 @@ Result<> OpencodeTurn::resolveApproval(const Context& context, const runtime::Ap
 Result<> OpencodeTurn::resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution) {
   if (text::isBlank(resolution.answer)) return fail("OpenCode question answer is required");
   auto asked = events_.requests().take(resolution.requestID, Interaction::question);
-  if (!asked) return fail(notPending);
+  if (!asked) return fail(opencodeNotPending);
   auto question = asked->questions[asked->answers.size()];
   question.answer = resolution.answer;
   for (const auto& option : question.options) {
