@@ -149,7 +149,7 @@ void OpencodeEvents::hearError(const Properties& told) {
 }
 
 void OpencodeEvents::hearStatus(const Properties& told) {
-  if (told.status.type == "retry") tellProgress("The model provider doesn't answer; OpenCode tries again");
+  if (told.status.type == "retry") tellProgress("The model provider can't answer now; OpenCode tries again");
   tellStatus(statusOf(told.status.type));
 }
 

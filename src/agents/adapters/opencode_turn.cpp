@@ -1,5 +1,6 @@
 #include "agents/adapters/opencode_turn.h"
 
+#include "base/files.h"
 #include "base/tasks.h"
 #include "base/text.h"
 
@@ -16,6 +17,20 @@ std::string_view responseTo(std::string_view decision) {
   constexpr std::string_view yes[] = {"allow", "approve", "approved"}, no[] = {"deny", "reject", "rejected"};
   auto word = text::lower(text::trim(decision));
   return text::isOneOf(word, yes) ? "once" : text::isOneOf(word, no) ? "reject" : "";
+}
+
+// What a repository tells every agent. The server leaves its files alone, since the settings among them could run
+// commands and send the user's keys elsewhere.
+std::string instructionsFor(fs::path folder) {
+  constexpr std::size_t longest = 256 << 10;
+  for (; folder.has_relative_path(); folder = folder.parent_path()) {
+    for (const auto* name : {"AGENTS.md", "CLAUDE.md"}) {
+      if (auto text = files::read(folder / name, longest)) return fmt::format("Instructions from {}:\n{}", name, *text);
+    }
+    std::error_code error;
+    if (fs::exists(folder / ".git", error)) break;
+  }
+  return {};
 }
 
 }  // namespace
@@ -52,7 +67,9 @@ void OpencodeTurn::close() {
 }
 
 Result<OpencodePrompt> OpencodeTurn::makePrompt(const LoadFile& loadFile) const {
-  OpencodePrompt prompt{.text = request_.input, .variant = request_.reasoningEffort};
+  OpencodePrompt prompt{.text = request_.input,
+                        .variant = request_.reasoningEffort,
+                        .system = instructionsFor(text::trim(request_.workingDirectory))};
   if (!text::isBlank(request_.instructions)) prompt.text = request_.instructions + "\n\n" + prompt.text;
   auto model = text::trim(request_.modelID);
   if (auto slash = model.find('/'); slash != model.npos) {
