@@ -1,9 +1,7 @@
 #include "base/crypto.h"
 
-#include <fcntl.h>
 #include <openssl/evp.h>
 #include <sodium.h>
-#include <unistd.h>
 
 #include "base/secrets.h"
 
@@ -42,18 +40,13 @@ Sha256::Sha256() : state_(::EVP_MD_CTX_new()) { ::EVP_DigestInit_ex(state_.get()
 void Sha256::add(std::string_view piece) { ::EVP_DigestUpdate(state_.get(), piece.data(), piece.size()); }
 
 Result<std::uint64_t> Sha256::addFile(const Context& context, const fs::path& file) {
-  Descriptor descriptor(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
-  if (!descriptor) return fail(Error::ofSystem(errno).in(file.string()));
-  std::string buffer(256 << 10, '\0');
-  for (std::uint64_t total = 0;;) {
-    if (context.ended()) return fail(context.cause());
-    auto size = ::read(descriptor.number(), buffer.data(), buffer.size());
-    if (size == 0) return total;
-    if (size < 0 && errno == EINTR) continue;
-    if (size < 0) return fail(Error::ofSystem(errno).in(file.string()));
-    add(std::string_view(buffer).substr(0, std::size_t(size)));
-    total += std::uint64_t(size);
-  }
+  std::uint64_t total = 0;
+  TRY(files::readPieces(context, file, [&](std::string_view piece) -> Result<> {
+    add(piece);
+    total += piece.size();
+    return {};
+  }));
+  return total;
 }
 
 std::string Sha256::digest() const {

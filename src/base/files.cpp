@@ -105,6 +105,20 @@ Result<std::string> read(const fs::path& file, std::size_t limit) {
   }
 }
 
+Result<> readPieces(const Context& context, const fs::path& file,
+                    const std::function<Result<>(std::string_view piece)>& take) {
+  auto descriptor = TRY(open(file, O_RDONLY));
+  std::string buffer(256 << 10, '\0');
+  while (!context.ended()) {
+    auto size = ::read(descriptor.number(), buffer.data(), buffer.size());
+    if (size == 0) return {};
+    if (size < 0 && errno == EINTR) continue;
+    if (size < 0) return failure(file);
+    TRY(take(std::string_view(buffer).substr(0, std::size_t(size))));
+  }
+  return fail(context.cause());
+}
+
 fs::path behindLinks(fs::path file) {
   std::error_code none;
   for (int links = 0; links < 40; ++links) {  // the system's own limit

@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -38,6 +39,10 @@ namespace files {
 
 // The whole file. Fails with errors::tooLarge when it has more than `limit` bytes.
 Result<std::string> read(const fs::path& file, std::size_t limit = SIZE_MAX);
+
+// The same in pieces, for large files. An error of `take` ends it.
+Result<> readPieces(const Context& context, const fs::path& file,
+                    const std::function<Result<>(std::string_view piece)>& take);
 
 // What to do with a symbolic link: go to where it leads, whether anything is there or not, or put the
 // file in the place of the link itself. The second is for folders in which others may have left links.

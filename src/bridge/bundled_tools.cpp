@@ -1,6 +1,5 @@
 #include "bridge/bundled_tools.h"
 
-#include <cctype>
 #include <cstdlib>
 
 #include "base/files.h"
@@ -19,13 +18,6 @@ bool holdsSearchTool(const fs::path& folder) {
   return fs::exists(status) && !fs::is_directory(status);
 }
 
-// "C:\Pelora\tools" is "/mnt/c/Pelora/tools" there.
-std::string wslPath(const std::string& path) {
-  auto slashed = text::replaceAll(path, "\\", "/");
-  if (slashed.size() < 2 || slashed[1] != ':' || !std::isalpha(static_cast<unsigned char>(slashed[0]))) return slashed;
-  return "/mnt/" + text::lower(slashed.substr(0, 1)) + slashed.substr(2);
-}
-
 }  // namespace
 
 Result<> configureBundledTools() {
@@ -37,10 +29,16 @@ Result<> configureBundledTools() {
   return {};
 }
 
+std::string pathInWSL(const std::string& path) {
+  bool hasDrive = path.size() > 2 && path[1] == ':' && (path[2] == '\\' || path[2] == '/');
+  if (!hasDrive) return path;
+  return "/mnt/" + text::lower(path.substr(0, 1)) + text::replaceAll(path.substr(2), "\\", "/");
+}
+
 std::string wslToolsShellPrefix() {
   auto folder = folderNamedBy("PELORA_WSL_TOOLS_DIR");
   if (folder.empty() || !holdsSearchTool(folder)) return {};
-  return "export PATH='" + text::replaceAll(wslPath(folder), "'", "'\\''") + "':\"$PATH\"; ";
+  return "export PATH='" + text::replaceAll(pathInWSL(folder), "'", "'\\''") + "':\"$PATH\"; ";
 }
 
 }  // namespace pelora

@@ -11,6 +11,9 @@ namespace pelora {
 // the first thread starts.
 Result<> configureBundledTools();
 
+// A path of Windows as programs within a Linux subsystem know it: "C:\work" is "/mnt/c/work". Others stay as they are.
+std::string pathInWSL(const std::string& path);
+
 // A piece of shell text that does the same within a Linux subsystem, for the folder that
 // `PELORA_WSL_TOOLS_DIR` names. Empty when there is none.
 std::string wslToolsShellPrefix();

@@ -14,6 +14,7 @@ struct DevEnvironment {
   std::string target;  // "host" or "wsl"; empty: nothing chosen
   std::string distro, projectRoot, claudePath, codexPath, cursorPath, opencodePath;
 
+  bool operator==(const DevEnvironment&) const = default;
   void members(auto&& json) {
     json("target", target, json::OmitEmpty);
     json("distro", distro, json::OmitEmpty);

@@ -7,21 +7,10 @@
 #include "bridge/command_line.h"
 #include "bridge/process_context.h"
 #include "fakes/folder.h"
+#include "fakes/variable.h"
 
 namespace pelora {
 namespace {
-
-// Restores a variable of this process's environment.
-class Variable {
- public:
-  explicit Variable(const char* name) : name_(name), before_(environmentVariable(name)) {}
-  ~Variable() { set(before_); }
-  void set(const std::string& value) { ::setenv(name_, value.c_str(), 1); }
-
- private:
-  const char* name_;
-  std::string before_;
-};
 
 TEST(CommandLine, TakesEitherFormOfAnOption) {
   auto line = parseCommandLine({"-mode", "daemon", "--port=8080", "--config", "-odd name", "-v"});
@@ -48,7 +37,7 @@ TEST(CommandLine, TakesEitherFormOfAnOption) {
 
 TEST(BundledTools, GoToTheFrontOfThePathWhenTheyAreThere) {
   fakes::Folder folder;
-  Variable path("PATH"), tools("PELORA_TOOLS_DIR"), wslTools("PELORA_WSL_TOOLS_DIR");
+  fakes::Variable path("PATH"), tools("PELORA_TOOLS_DIR"), wslTools("PELORA_WSL_TOOLS_DIR");
   path.set("/usr/bin");
   tools.set(" ");
   EXPECT_TRUE(configureBundledTools());
@@ -70,7 +59,8 @@ TEST(BundledTools, GoToTheFrontOfThePathWhenTheyAreThere) {
 
 TEST(ProcessContext, TravelsInAFileThatIsReadOnce) {
   fakes::Folder folder;
-  Variable secret("PELORA_INTERNAL_SECRET"), site("PELORA_TOOL_SITE_ID"), ids("PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS");
+  fakes::Variable secret("PELORA_INTERNAL_SECRET"), site("PELORA_TOOL_SITE_ID"),
+      ids("PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS");
   secret.set(" the daemon's ");
   auto file = writeMCPProcessContext(
       folder.path(), newMCPProcessContext("12", "", {.feature = "site", .visualReferenceFileIDs = {3, 0, 17}}));
@@ -94,7 +84,7 @@ TEST(ProcessContext, TravelsInAFileThatIsReadOnce) {
 
 TEST(ProcessContext, ABadFileChangesNothing) {
   fakes::Folder folder;
-  Variable secret("PELORA_INTERNAL_SECRET");
+  fakes::Variable secret("PELORA_INTERNAL_SECRET");
   secret.set("");
   auto own = internalLoopbackSecret();
   EXPECT_EQ(own.size(), 64u);

@@ -1,0 +1,34 @@
+#include "agents/managed/cli_errors.h"
+
+#include <vector>
+
+#include "base/text.h"
+
+namespace pelora::agents {
+
+CLIError classifyCLIError(std::string_view output, const std::optional<Error>& error) {
+  struct Class {
+    CLIError error;
+    std::vector<std::string_view> signs;
+  };
+  static const std::vector<Class> classes = {
+      {{"cli_missing", "The CLI could not be found. Make sure it is installed and on your PATH."},
+       {"command not found", "not found on path", "no such file", "executable file not found"}},
+      {{"cli_auth", "You may need to sign in to the CLI again. Open the terminal to re-authenticate."},
+       {"not signed in", "unauthorized", "invalid api key", "invalid token", "authentication", "please log in", "login",
+        "oauth", "401", "403"}},
+      {{"cli_usage", "You may have hit a usage or rate limit. Open the terminal to check your plan."},
+       {"rate limit", "usage limit", "quota", "insufficient credit", "credit balance", "subscription",
+        "upgrade your plan", "429"}},
+  };
+  auto said = text::lower(output);
+  if (error) said += " " + text::lower(error->text());
+  for (const auto& each : classes) {
+    for (auto sign : each.signs) {
+      if (said.find(sign) != said.npos) return each.error;
+    }
+  }
+  return {"cli_error", "The assistant could not complete. Open the terminal to see what the CLI reported."};
+}
+
+}  // namespace pelora::agents

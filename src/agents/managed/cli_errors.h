@@ -1,0 +1,17 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "base/result.h"
+
+namespace pelora::agents {
+
+// Why an agent's program failed, as far as its words tell, and what the user can do about it.
+struct CLIError {
+  std::string_view code;  // "cli_missing", "cli_auth", "cli_usage", "cli_error"
+  std::string_view hint;
+};
+CLIError classifyCLIError(std::string_view output, const std::optional<Error>& error);
+
+}  // namespace pelora::agents

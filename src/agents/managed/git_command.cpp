@@ -1,0 +1,86 @@
+#include "agents/managed/git_command.h"
+
+#include <fcntl.h>
+
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// Git sets these for its hooks. A bridge that somehow began in one would work on that repository instead of those
+// it is told.
+constexpr auto repositoryVariables = {"GIT_DIR",        "GIT_WORK_TREE", "GIT_INDEX_FILE", "GIT_OBJECT_DIRECTORY",
+                                      "GIT_COMMON_DIR", "GIT_PREFIX",    "GIT_NAMESPACE"};
+
+Environment gitEnvironment(const Variables& overrides) {
+  auto isReplaced = [&](const std::string& name) {
+    return text::isOneOf(name, repositoryVariables) ||
+           std::any_of(overrides.begin(), overrides.end(),
+                       [&](const auto& override) { return text::sameIgnoringCase(override.first, name); });
+  };
+  const auto own = Environment::ofThisProcess();
+  Environment environment;
+  for (const auto& [name, value] : own.variables()) {
+    if (!isReplaced(name)) environment.set(name, value);
+  }
+  for (const auto& [name, value] : overrides) environment.set(name, value);
+  return environment;
+}
+
+}  // namespace
+
+Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                const Variables& overrides) {
+  std::vector<std::string> guarded{"-c", "safe.bareRepository=explicit"};
+  if (arguments.front() != "push") guarded.insert(guarded.end(), {"-c", "core.hooksPath=/dev/null"});
+  guarded.insert(guarded.end(), arguments.begin(), arguments.end());
+  return run(
+      context,
+      {.program = "git", .arguments = std::move(guarded), .folder = folder, .environment = gitEnvironment(overrides)});
+}
+
+std::string gitWords(const Finished& finished) {
+  return std::string(text::trim(finished.output + finished.errorOutput));
+}
+
+Result<std::string> gitAnswer(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                              const Variables& overrides) {
+  auto finished = gitRun(context, folder, std::move(arguments), overrides);
+  if (auto succeeded = finished.succeeded(); !succeeded) {
+    const auto& error = succeeded.error();
+    return fail(error.kind(), "{} ({})", error.text(), gitWords(finished));
+  }
+  return std::string(text::trim(finished.output));
+}
+
+Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder) {
+  auto branch = TRY(gitAnswer(context, folder, {"branch", "--show-current"}));
+  if (branch.empty()) return fail("detached HEAD; check out a branch first");
+  return branch;
+}
+
+Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry) {
+  auto named = TRY(gitAnswer(context, worktree, {"rev-parse", "--git-path", "info/exclude"}));
+  if (named.empty()) return fail("git exclude path is empty");
+  auto file = worktree / named;  // an absolute one stays as it is
+  auto content = files::read(file).value_or("");
+  for (auto line : text::split(content, "\n")) {
+    if (text::trim(line) == entry) return {};
+  }
+  TRY(files::makeFolders(file.parent_path(), 0755));
+  Descriptor exclude(::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644));
+  if (!exclude) return fail(Error::ofSystem(errno).in(file.string()));
+  // In one piece and on a line of its own, whoever else writes there at the same time.
+  return files::writeAll(exclude.number(), "\n" + entry + "\n");
+}
+
+Result<> validateWorkspace(const fs::path& workspace) {
+  std::error_code unreadable;
+  auto status = fs::status(workspace, unreadable);
+  if (unreadable || !fs::exists(status)) return fail("workspace not found: {}", workspace.string());
+  if (!fs::is_directory(status)) return fail("workspace is not a directory: {}", workspace.string());
+  return {};
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "agents/managed/cli_launch.h"
+
+// Git for the work of agents. A repository comes from anywhere, and agents write into it: none of its hooks runs but
+// at a push, where the user has seen the changes, and a repository that hides among its files isn't taken for one.
+namespace pelora::agents {
+
+// Runs git in `folder`, to its end. `overrides` are variables that take the place of this process's own, in whatever
+// case their names are written.
+Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                const Variables& overrides = {});
+
+// All that git had to say, for messages.
+std::string gitWords(const Finished& finished);
+
+// What git answers, without white space around it. The error has git's own words:
+//   auto added = TRY_IN("git worktree add", gitAnswer(context, folder, {"worktree", "add", …}));
+//   "git worktree add: exit status 128 (fatal: invalid reference: main)"
+Result<std::string> gitAnswer(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                              const Variables& overrides = {});
+
+// Fails when no branch is checked out.
+Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder);
+
+// Hides a file or folder of a worktree from git, for all worktrees of its repository.
+Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry);
+
+// Whether agents can work there: it must be a folder.
+Result<> validateWorkspace(const fs::path& workspace);
+
+}  // namespace pelora::agents

@@ -1,0 +1,125 @@
+#include "agents/managed/setup_probe.h"
+
+#include <re2/re2.h>
+
+#include "base/text.h"
+#include "runtime/protocol/version_range.h"
+
+namespace pelora::agents {
+
+namespace {
+
+bool tellsSignIn(const Finished& finished, std::string_view agent) {
+  static const RE2 none(R"((?i)not authenticated|not logged in|login required|no credentials|\b0 credentials)");
+  static const RE2 byVariable(R"((?i)\b[1-9][0-9]* environment variable)");  // OpenCode counts these apart
+  auto said = finished.output + "\n" + finished.errorOutput;
+  if (!finished.succeeded() || (agent == "opencode" && text::isBlank(said))) return false;
+  return !RE2::PartialMatch(said, none) || RE2::PartialMatch(said, byVariable);
+}
+
+bool tookTooLong(const Finished& finished) { return !finished.status && finished.status.error().is(errors::timedOut); }
+
+std::string orElse(std::string_view message, std::string_view other) {
+  return std::string(text::isBlank(message) ? other : text::trim(message));
+}
+
+}  // namespace
+
+fs::path managedProvidersFolder(const Config& config) { return config.dataFolder() / "ai-runtime" / "providers"; }
+
+Result<ManagedCLISetup> managedCLISetup(Launcher& launcher, const Context& context, const std::string& agent) {
+  if (!text::isOneOf(agent, std::array{"claude", "codex", "cursor", "opencode"})) {
+    return fail("desktop provider setup is unsupported");
+  }
+  auto folder = managedProvidersFolder(*launcher.bridge().config()) / agent;
+  ManagedCLISetup setup{.executable = resolveManagedCLIExecutable(launcher, context, agent)};
+  if (agent == "claude") {
+    setup.statusArguments = {"auth", "status"};
+    setup.helper = resolveManagedClaudeHelper();
+  } else if (agent == "codex") {
+    setup.statusArguments = {"login", "status"};
+    setup.loginArguments = {"login"};
+  } else if (agent == "cursor") {
+    auto home = folder / "home";
+    setup.variables = {{"HOME", home}, {"XDG_CONFIG_HOME", home / ".config"}, {"XDG_DATA_HOME", home / ".local/share"}};
+    setup.statusArguments = {"status"};
+    setup.loginArguments = {"login"};
+  } else {
+    setup.variables = {{"OPENCODE_CONFIG_DIR", folder / "config"},
+                       {"XDG_DATA_HOME", folder / "data"},
+                       {"XDG_CACHE_HOME", folder / "cache"}};
+    setup.statusArguments = {"auth", "list"};
+    setup.loginArguments = {"auth", "login"};
+  }
+  return setup;
+}
+
+ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
+  constexpr auto holds = 3s;
+  {
+    std::lock_guard lock(mutex_);
+    if (kept_ && Clock::now() - keptAt_ < holds) return *kept_;
+  }
+  auto status = askProgram(context);
+  if (context.ended()) return status;  // it tells of the caller's haste, not of the program
+  std::lock_guard lock(mutex_);
+  kept_ = status;
+  keptAt_ = Clock::now();
+  return status;
+}
+
+ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
+  ManagedSetupStatus status{.verified = setup_.executable.verified};
+  auto unusable = [&](std::string message) {
+    status.message = std::move(message);
+    return status;
+  };
+  if (!setup_.executable.mode.found) return unusable("CLI is not installed");
+  auto version = ask(context.within(8s), {"--version"});
+  if (tookTooLong(version)) return unusable("CLI version check did not finish in time");
+  if (!version.succeeded()) return unusable("CLI version check failed");
+  status.version = runtime::extractCLIField(version.errorOutput + "\n" + version.output);
+  if (setup_.helper && setup_.helper->empty()) return unusable("Managed Claude helper is not installed");
+  status.installed = true;
+
+  auto signIn = ask(context.within(10s), setup_.statusArguments);
+  if (tookTooLong(signIn)) return unusable("CLI authentication check did not finish in time");
+  status.authenticated = tellsSignIn(signIn, setup_.executable.cli);
+  return status.authenticated ? status : unusable("CLI authentication is required");
+}
+
+Finished ManagedSetupProbe::ask(const Context& context, const std::vector<std::string>& arguments) const {
+  // Away from any repository, whose settings the program might follow.
+  return run(context, managedCLICommand(launcher_, setup_.executable, arguments, setup_.variables, "/"));
+}
+
+ManagedSetupStatus managedCLISetupStatus(Launcher& launcher, const Context& context, const std::string& agent) {
+  auto setup = managedCLISetup(launcher, context, agent);
+  if (!setup) return {.message = "Provider setup is unavailable"};
+  return ManagedSetupProbe(launcher, std::move(*setup)).status(context);
+}
+
+runtime::AdapterHealth managedHealth(const ManagedSetupStatus& status, const ManagedCompatibility& tried) {
+  constexpr std::size_t longestVersion = 40;
+  runtime::AdapterHealth health{.state = "ready",
+                                .version = std::string(text::cutBytes(text::trim(status.version), longestVersion)),
+                                .testedMinimum = tried.minimum,
+                                .testedMaximum = tried.maximum,
+                                .checkedAt = Time::now()};
+  if (!status.installed) {
+    health.state = "unavailable";
+    health.message = orElse(status.message, "Provider CLI is not installed");
+  } else if (!status.authenticated) {
+    health.state = "authentication-required";
+    health.message = orElse(status.message, "Provider authentication is required");
+  } else if (!status.verified) {
+    health.state = "degraded";
+    health.message = "External executable override is unverified";
+  } else if (!tried.minimum.empty() && runtime::compareManagedVersion(status.version, tried.minimum) < 0) {
+    health.state = "degraded";
+    health.message = "Provider CLI is older than the tested compatibility range";
+  }
+  return health;
+}
+
+}  // namespace pelora::agents

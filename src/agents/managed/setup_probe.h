@@ -1,0 +1,63 @@
+#pragma once
+
+#include <mutex>
+#include <optional>
+
+#include "agents/managed/agent_executables.h"
+#include "runtime/protocol/provider_instance.h"
+
+// Whether an agent's program can be used: installed, signed in, and of a version that was tried.
+namespace pelora::agents {
+
+// All that the providers and the set-up pages have to know about an agent's program.
+struct ManagedCLISetup {
+  ManagedExecutable executable;
+  Variables variables = {};                       // homes of its own
+  std::vector<std::string> statusArguments = {};  // tell whether the user is signed in
+  std::vector<std::string> loginArguments = {};   // sign in
+  std::optional<fs::path> helper = {};            // what it needs beside the program; empty when that is missing
+};
+Result<ManagedCLISetup> managedCLISetup(Launcher& launcher, const Context& context, const std::string& agent);
+
+// Where the agents have these homes: `ai-runtime/providers` in the data folder.
+fs::path managedProvidersFolder(const Config& config);
+
+struct ManagedSetupStatus {
+  bool installed = false, authenticated = false;
+  bool verified = false;  // as the executable
+  std::string version;
+  std::string message;  // why the agent can't be used
+
+  bool operator==(const ManagedSetupStatus&) const = default;
+};
+
+// Asks the program itself, which takes up to 18 s when it hangs; an answer holds for 3 s. Any thread may call.
+class ManagedSetupProbe {
+ public:
+  ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup) : launcher_(launcher), setup_(std::move(setup)) {}
+
+  ManagedSetupStatus status(const Context& context);
+
+ private:
+  ManagedSetupStatus askProgram(const Context& context) const;
+  Finished ask(const Context& context, const std::vector<std::string>& arguments) const;
+
+  const Launcher& launcher_;
+  const ManagedCLISetup setup_;
+  std::mutex mutex_;
+  std::optional<ManagedSetupStatus> kept_;
+  Clock::time_point keptAt_;
+};
+
+// The status of the program that would be found now.
+ManagedSetupStatus managedCLISetupStatus(Launcher& launcher, const Context& context, const std::string& agent);
+
+// The versions of a program that were tried.
+struct ManagedCompatibility {
+  std::string minimum, maximum;
+};
+
+// A newer version is "ready" all the same.
+runtime::AdapterHealth managedHealth(const ManagedSetupStatus& status, const ManagedCompatibility& tried);
+
+}  // namespace pelora::agents
