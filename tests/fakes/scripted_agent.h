@@ -8,9 +8,9 @@ namespace pelora::fakes {
 
 // Passes for an agent program that speaks JSON over its standard input and output. It goes through a script of one
 // step a line, and then answers what is standing until its input ends:
-//   {"await": "turn/start"}                  until a message with this "method", "op" or "type" comes
+//   {"await": "turn/start"}                  until a message with this "method", "op" or "type" comes; "" for an answer
 //   {"say": {…}}                             writes a message; "$/params/id" in it is that part of the awaited one
-//   {"standing": "initialize", "say": {…}}   from now on says this whenever such a message comes
+//   {"standing": "initialize", "say": {…}}   from now on says this, or nothing, whenever such a message comes
 //   {"print": "…"}, {"complain": "…"}        writes a text as it is, to its output or its error output
 //   {"run": "…"}                             starts a shell command and doesn't wait for it
 //   {"pause": 100}                           in milliseconds

@@ -25,13 +25,13 @@ class AgentProcess {
   struct Listener {
     // One value that the program wrote. An error means that it can't be understood, and ends the program.
     std::function<Result<>(std::string_view value)> heard;
-    // The program has ended by itself. Not called after close().
+    // The program has ended, and nothing more will be heard. Not called when its owner destroys it.
     std::function<void()> ended;
   };
 
   // `name` stands in errors: "<name> ended", "<name> is closed". `log` gets what the program writes to its error
   // output.
-  static Result<std::unique_ptr<AgentProcess>> start(const Command& command, std::string name, Log log);
+  static Result<std::unique_ptr<AgentProcess>> start(Command command, std::string name, Log log);
   ~AgentProcess();  // not from the Listener
 
   // What the program writes is read from now on.
@@ -60,10 +60,11 @@ class AgentProcess {
   void end(std::string_view how);
   Answered takeAsked(const std::string& id);
 
-  const std::string name_;
+  const std::string name_, mark_;
   Listener listener_;
   const Context listening_;  // ends when there is a listener
   json::Values values_;
+  bool heardAll_ = false;
 
   mutable std::mutex mutex_;
   std::map<std::string, Answered> asked_;

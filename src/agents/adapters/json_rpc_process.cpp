@@ -23,8 +23,8 @@ struct Message {
 
 }  // namespace
 
-Result<std::unique_ptr<JSONRPCProcess>> JSONRPCProcess::start(const Command& command, AgentProcess::Log log) {
-  auto process = TRY(AgentProcess::start(command, "managed RPC process", std::move(log)));
+Result<std::unique_ptr<JSONRPCProcess>> JSONRPCProcess::start(Command command, AgentProcess::Log log) {
+  auto process = TRY(AgentProcess::start(std::move(command), "managed RPC process", std::move(log)));
   return std::unique_ptr<JSONRPCProcess>(new JSONRPCProcess(std::move(process)));
 }
 

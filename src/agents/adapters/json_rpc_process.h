@@ -34,7 +34,7 @@ class JSONRPCProcess {
     std::function<void()> ended;
   };
 
-  static Result<std::unique_ptr<JSONRPCProcess>> start(const Command& command, AgentProcess::Log log);
+  static Result<std::unique_ptr<JSONRPCProcess>> start(Command command, AgentProcess::Log log);
 
   void listen(Listener listener);
 

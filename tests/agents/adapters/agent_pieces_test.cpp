@@ -91,8 +91,8 @@ TEST(JSONRPC, CallsAgentsAndHearsThem) {
   auto process =
       fakes::need(JSONRPCProcess::start(agent.command(), [&](auto line) { complaints.offer(std::string(line)); }));
   process->listen({[&](const RPCMessage& message) {
-                     heard.offer(message.method + " " + message.params.text);
                      (void)process->refuse(message.id, {.code = -32601, .message = "never"});
+                     heard.offer(message.method + " " + message.params.text);
                    },
                    {}});
   EXPECT_EQ(fakes::need(process->call<Text>(patience(), "add", Text{"é <b>"})).text, "é <b>");

@@ -43,7 +43,8 @@ class Conversation {
 
   void perform(const json::Value& step) {
     if (step.contains("standing")) {
-      standing_[step["standing"]].push_back(step["say"]);
+      auto& answers = standing_[step["standing"]];
+      if (step.contains("say")) answers.push_back(step["say"]);
     } else if (step.contains("await")) {
       while (nameOf(awaited_ = next()) != step["await"]) {
       }

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "agents/adapters/agent_adapter.h"
+#include "agents/adapters/codex_turn.h"
+#include "agents/adapters/codex_turn_parameters.h"
+#include "base/tasks.h"
+
+namespace pelora::agents {
+
+// Settings of codex for one turn, such as the tool servers that it gets.
+struct CodexThreadConfig {
+  json::Raw config;            // an object as in codex's own configuration file, or nothing
+  std::shared_ptr<void> held;  // what the settings need, such as a file; let go when the turn has ended
+};
+
+struct CodexOptions {
+  runtime::ProviderInstance instance;  // of the provider "codex"
+  Command command;                     // codex app-server
+  std::string workingDirectory;        // for turns that name none; as codex sees it
+  std::string clientVersion = "unknown";
+  AgentProcess::Log errorOutput, diagnostic;  // lines for the logs; neither holds what was talked about
+
+  // The file of an image, as codex sees it.
+  std::function<Result<std::string>(const Context& context, const runtime::AttachmentRef& image)> imageFile;
+  std::function<Result<CodexThreadConfig>(const Context& context, const runtime::ExecutionRequest& request)>
+      threadConfig;
+
+  Duration reconcileInterval = 10s;  // after which a running turn is asked whether it still runs
+};
+
+// The user's codex as a provider. One process of it serves all sessions, for as long as the adapter lives.
+class CodexAdapter : public AgentAdapter {
+ public:
+  // Starts codex, and doesn't wait for its answer.
+  static Result<std::shared_ptr<CodexAdapter>> start(CodexOptions options);
+  ~CodexAdapter() override;
+
+  bool usable() const override;
+  Result<runtime::ProviderInstance> describe(const Context& context) override;
+  Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
+  Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
+  Result<> steer(const Context& context, const std::string& segmentID, const std::string& input) override;
+  Result<> interrupt(const Context& context, const std::string& segmentID) override;
+  Result<> stop(const Context& context, const std::string& segmentID) override;
+  Result<> resolveApproval(const Context& context, const std::string& segmentID,
+                           const runtime::ApprovalResolution& resolution) override;
+  Result<> resolveQuestion(const Context& context, const std::string& segmentID,
+                           const runtime::QuestionResolution& resolution) override;
+  Result<> close() override;
+
+ private:
+  using Turn = std::shared_ptr<CodexTurn>;
+
+  CodexAdapter(CodexOptions options, std::unique_ptr<JSONRPCProcess> codex);
+  void greet();
+  Result<> greeted(const Result<std::string>& reply);
+  Result<> awaitGreeting(const Context& context);
+  void hear(const RPCMessage& message);
+  void hearEnd();
+
+  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
+                                       std::string threadID);
+  Result<std::vector<std::string>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
+  static Result<> stopTurn(const Context& context, const Turn& turn);
+  void endEarlier(const Context& context, const std::string& segmentID, const std::string& threadID);
+  Result<std::string> openThread(const Context& context, CodexThreadParameters parameters);
+  Result<> startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images);
+  void attend(const Turn& turn, std::shared_ptr<void> held);
+
+  std::vector<Turn> turns() const;
+  Result<Turn> turnOf(const std::string& segmentID) const;
+  template <class... Values>
+  void note(fmt::format_string<Values...> text, Values&&... values) const {
+    if (options_.diagnostic) options_.diagnostic(fmt::format(text, std::forward<Values>(values)...));
+  }
+
+  const CodexOptions options_;
+  const Clock::time_point started_ = Clock::now();
+  const Context greeted_;  // ends when codex has answered
+  Result<> greeting_;      // to be read after that
+
+  mutable std::mutex mutex_;
+  std::vector<Turn> turns_;
+  std::set<std::string> loadedThreads_;    // by this process of codex
+  runtime::ProviderInstance description_;  // the latest, for the models
+
+  std::unique_ptr<JSONRPCProcess> codex_;
+  Tasks attending_;  // one for each turn
+};
+
+}  // namespace pelora::agents

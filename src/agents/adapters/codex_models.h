@@ -1,0 +1,51 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "runtime/protocol/provider_instance.h"
+
+namespace pelora::agents {
+
+// The reply to "model/list".
+struct CodexModelList {
+  struct Effort {
+    std::string reasoningEffort;
+
+    void members(auto&& json) { json("reasoningEffort", reasoningEffort); }
+  };
+  struct Tier {
+    std::string id, name;
+
+    void members(auto&& json) {
+      json("id", id);
+      json("name", name);
+    }
+  };
+  struct Model {
+    std::string id, model, displayName, defaultReasoningEffort;
+    std::vector<Effort> supportedReasoningEfforts;
+    std::vector<std::string> additionalSpeedTiers, inputModalities;
+    std::vector<Tier> serviceTiers;
+
+    void members(auto&& json) {
+      json("id", id);
+      json("model", model);
+      json("displayName", displayName);
+      json("defaultReasoningEffort", defaultReasoningEffort);
+      json("supportedReasoningEfforts", supportedReasoningEfforts);
+      json("additionalSpeedTiers", additionalSpeedTiers);
+      json("inputModalities", inputModalities);
+      json("serviceTiers", serviceTiers);
+    }
+  };
+  std::vector<Model> data;
+
+  void members(auto&& json) { json("data", data); }
+};
+
+// The instance as it is now, with these models.
+runtime::ProviderInstance describeCodex(runtime::ProviderInstance instance, const CodexModelList& models);
+
+}  // namespace pelora::agents

@@ -1,0 +1,347 @@
+#include "agents/adapters/codex_adapter.h"
+
+#include "agents/adapters/codex_command.h"
+#include "agents/adapters/codex_message_assembly.h"
+#include "base/text.h"
+#include "fakes/need.h"
+#include "fakes/scripted_agent.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsSupersetOf;
+
+namespace pelora::agents {
+namespace {
+
+Context patience() { return Context().within(30s); }
+
+constexpr std::string_view greeting = R"(
+  {"standing": "initialize", "say": {"id": "$/id", "result": {}}}
+  {"standing": "initialized"}
+  {"standing": "thread/start", "say": {"id": "$/id", "result": {"thread": {"id": "t"}}}}
+)";
+constexpr std::string_view begin = R"(
+  {"await": "turn/start"}
+  {"say": {"id": "$/id", "result": {"turn": {"id": "u"}}}}
+  {"say": {"method": "turn/started", "params": {"threadId": "t", "turn": {"id": "u"}}}}
+)";
+constexpr std::string_view end = R"(
+  {"say": {"method": "turn/completed", "params": {"threadId": "t", "turn": {"id": "u", "status": "completed"}}}}
+)";
+
+std::string summary(const runtime::EventEnvelope& event) {
+  const auto& data = event.data;
+  auto text = event.kind + " " + data.text + data.summary + data.status + data.message;
+  if (data.tool) text += fmt::format("{}: {} {}", data.tool->name, data.tool->command, data.tool->result);
+  if (data.approval)
+    text += fmt::format("{} {}: {}", data.approval->requestID, data.approval->action, data.approval->command);
+  if (data.question) text += fmt::format("{} {}", data.question->requestID, data.question->prompt);
+  if (data.usage) text += fmt::format("{} of {}", data.usage->contextInputTokens, data.usage->contextMaxTokens);
+  return text;
+}
+
+class Codex : public testing::Test {
+ protected:
+  // Greets, and starts threads by itself.
+  void play(std::string_view script) {
+    agent.emplace(std::string(greeting).append(script));
+    CodexOptions options;
+    options.instance = {.id = "codex-desktop",
+                        .provider = "codex",
+                        .label = "Codex",
+                        .runnerID = "runner",
+                        .location = "desktop",
+                        .capabilities = {.textOutput = true, .tools = true, .sessions = true, .resume = true}};
+    options.instance.health = {.state = "ready", .checkedAt = Time::now()};
+    options.command = agent->command();
+    options.workingDirectory = "/work";
+    options.reconcileInterval = reconcileInterval;
+    adapter = fakes::need(CodexAdapter::start(std::move(options)));
+  }
+
+  void start() { events = fakes::need(adapter->start(life, request)).events; }
+  void resume() {
+    request.resumeCursor = "t";
+    events = fakes::need(adapter->resume(life, request)).events;
+  }
+
+  // Up to the first that begins so, or all.
+  std::vector<std::string> told(std::string_view last = "none") {
+    std::vector<std::string> summaries;
+    while (auto event = events->pop(patience())) {
+      summaries.push_back(summary(*event));
+      if (summaries.back().starts_with(last)) break;
+    }
+    return summaries;
+  }
+
+  json::Value sent(std::string_view method) const {
+    for (const auto& message : agent->heard()) {
+      if (message.value("method", "") == method) return message["params"];
+    }
+    return {};
+  }
+
+  runtime::ExecutionRequest request{.requestID = "request",
+                                    .tenantID = 1,
+                                    .userID = 1,
+                                    .logicalConversationID = "talk",
+                                    .segmentID = "seg",
+                                    .providerInstanceID = "codex-desktop",
+                                    .runnerID = "runner",
+                                    .workingDirectory = "/home/ann/app",
+                                    .profile = "chat",
+                                    .permissionPosture = "auto",
+                                    .input = "hi"};
+  Duration reconcileInterval = 60s;
+  std::optional<fakes::ScriptedAgent> agent;
+  std::shared_ptr<CodexAdapter> adapter;
+  Context life;
+  std::shared_ptr<runtime::EventQueue> events;
+};
+
+TEST_F(Codex, TellsATurnAsEvents) {
+  play(std::string(begin) + R"(
+    {"say": {"method": "item/agentMessage/delta", "params": {"threadId": "t", "turnId": "u", "itemId": "m", "delta": "In /home"}}}
+    {"say": {"method": "item/agentMessage/delta", "params": {"threadId": "t", "turnId": "old", "itemId": "m", "delta": "?"}}}
+    {"say": {"method": "item/agentMessage/delta", "params": {"threadId": "t", "turnId": "u", "itemId": "m", "delta": "/ann/app/a.c"}}}
+    {"say": {"method": "item/completed", "params": {"threadId": "t", "turnId": "u", "item": {"id": "m", "type": "agentMessage", "text": "In /home/ann/app/a.c"}}}}
+    {"say": {"method": "item/started", "params": {"threadId": "t", "turnId": "u", "item": {"id": "c", "type": "commandExecution", "command": "/bin/bash -lc 'npm test'", "status": "inProgress"}}}}
+    {"say": {"method": "turn/plan/updated", "params": {"threadId": "t", "turnId": "u", "explanation": "So", "plan": [{"step": "Look", "status": "done"}, {"step": "Do"}]}}}
+    {"say": {"method": "thread/tokenUsage/updated", "params": {"threadId": "t", "turnId": "u", "tokenUsage": {"total": {"inputTokens": 9, "outputTokens": 9}, "last": {"inputTokens": 3, "outputTokens": 1}, "modelContextWindow": 100}}}}
+    {"say": {"method": "error", "params": {"threadId": "t", "turnId": "u", "error": {"message": "{\"error\": {\"message\": \"no money\"}}"}}}}
+    {"say": {"method": "turn/completed", "params": {"threadId": "t", "turn": {"id": "u", "status": "failed", "error": {"message": "no money"}}}}}
+    {"say": {"method": "item/completed", "params": {"threadId": "t", "turnId": "u", "item": {"id": "c", "type": "commandExecution", "command": "ls", "status": "completed", "aggregatedOutput": "ok\n"}}}}
+  )");
+  start();
+  EXPECT_THAT(told(), ElementsAre("status.changed running", "message.delta In ", "message.delta a.c",
+                                  "tool.started command: npm test ", "plan.updated So\n[done] Look\n[unknown] Do",
+                                  "usage.updated 4 of 100", "error no money", "message.completed In a.c",
+                                  "status.changed failed", "tool.completed command: ls ok"));
+}
+
+TEST_F(Codex, AsksTheUserAndPassesOnTheAnswers) {
+  play(std::string(begin) + R"(
+    {"say": {"id": 0, "method": "item/commandExecution/requestApproval", "params": {"threadId": "t", "turnId": "u", "command": "/bin/zsh -lc \"rm -rf '~'\"", "permissions": null, "availableDecisions": ["accept", {"amend": {}}, "cancel"]}}}
+    {"await": ""}
+    {"say": {"method": "item/completed", "params": {"threadId": "t", "turnId": "u", "item": {"id": "s", "type": "subAgentActivity", "agentThreadId": "child"}}}}
+    {"say": {"id": 1, "method": "item/permissions/requestApproval", "params": {"threadId": "child", "permissions": {"network": true}}}}
+    {"await": ""}
+    {"say": {"id": 2, "method": "item/tool/requestUserInput", "params": {"threadId": "t", "turnId": "u", "questions": [{"id": "q", "question": "Which?", "options": [{"label": "Red"}]}]}}}
+    {"await": ""}
+    {"say": {"id": 3, "method": "item/tool/call", "params": {"threadId": "t"}}}
+    {"await": ""}
+    {"say": {"id": 4, "method": "item/fileChange/requestApproval", "params": {"threadId": "another"}}}
+    {"await": ""}
+  )" + std::string(end));
+  start();
+  EXPECT_THAT(told("approval"), Contains("approval.requested 0 command execution: rm -rf '~'"));
+  EXPECT_FALSE(adapter->resolveApproval(life, "another", {"0", "allow", "once"}));
+  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"0", "deny", "once"}));
+  EXPECT_FALSE(adapter->resolveApproval(life, "seg", {"0", "allow", "once"}));
+  EXPECT_THAT(told("approval"), ElementsAre("approval.requested 1 permission grant: "));
+  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"1", "allow", "session"}));
+  EXPECT_THAT(told("question"), ElementsAre("question.requested q Which?"));
+  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"q", "Red"}));
+  EXPECT_THAT(told(), ElementsAre("status.changed completed"));
+
+  std::vector<std::string> answers;
+  for (const auto& message : agent->heard()) {
+    if (message.contains("result")) answers.push_back(message["result"].dump());
+    if (message.contains("error")) answers.push_back(message["error"]["code"].dump());
+  }
+  EXPECT_THAT(answers, ElementsAre(R"({"decision":"decline"})", R"({"permissions":{"network":true},"scope":"session"})",
+                                   R"({"answers":{"q":{"answers":["Red"]}}})", "-32601", "-32601"));
+}
+
+TEST_F(Codex, HearsWhatComesBeforeTheTurnHasAName) {
+  play(R"(
+    {"await": "turn/start"}
+    {"say": {"method": "turn/started", "params": {"threadId": "t", "turn": {"id": "u"}}}}
+    {"say": {"id": 5, "method": "execCommandApproval", "params": {"conversationId": "t", "command": ["ls", "-l"]}}}
+    {"say": {"id": "$/id", "result": {"turn": {"id": "u"}}}}
+    {"await": ""}
+  )" + std::string(end));
+  start();
+  EXPECT_THAT(told("approval"), ElementsAre("status.changed running", "approval.requested 5 command execution: ls -l"));
+  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"5", "allow", "session"}));
+  EXPECT_THAT(told(), ElementsAre("status.changed completed"));
+  EXPECT_EQ(agent->heard().back()["result"]["decision"], "acceptForSession");
+}
+
+TEST_F(Codex, InterruptsWhenCodexLetsIt) {
+  play(R"(
+    {"await": "turn/start"}
+    {"say": {"id": "$/id", "result": {"turn": {"id": "u"}}}}
+    {"pause": 100}
+    {"say": {"method": "turn/started", "params": {"threadId": "t", "turn": {"id": "u"}}}}
+    {"await": "turn/interrupt"}
+    {"say": {"id": "$/id", "result": {}}}
+  )");
+  start();
+  EXPECT_TRUE(adapter->interrupt(patience(), "seg"));
+  EXPECT_THAT(told(), ElementsAre("status.changed running", "status.changed interrupted"));
+  EXPECT_EQ(sent("turn/interrupt"), (json::Value{{"threadId", "t"}, {"turnId", "u"}}));
+  EXPECT_TRUE(adapter->stop(patience(), "seg"));
+  EXPECT_EQ(adapter->steer(patience(), "seg", "on").error().text(), "Codex execution segment is not active");
+}
+
+TEST_F(Codex, StopsWhenNobodyWantsTheTurnAnyMore) {
+  play(std::string(begin) + R"(
+    {"await": "turn/interrupt"}
+    {"say": {"id": "$/id", "result": {}}}
+  )");
+  start();
+  told("status");
+  life.cancel();
+  EXPECT_THAT(told(), ElementsAre());
+  EXPECT_EQ(sent("turn/interrupt")["turnId"], "u");
+}
+
+TEST_F(Codex, ThatEndsTakesItsCommandsAlongAndFailsTheTurn) {
+  fakes::Folder folder;
+  auto file = folder.path() / "process";
+  play(std::string(begin) + R"({"run": "exec setsid sh -c 'echo $$ > )" + file.string() + R"(; exec sleep 100'"}
+    {"pause": 100}
+    {"say": {"method": "item/agentMessage/delta", "params": {"threadId": "t", "turnId": "u", "itemId": "m", "delta": "Hel"}}}
+    {"exit": 1}
+  )");
+  start();
+  EXPECT_THAT(told(), ElementsAre("status.changed running", "message.delta Hel", "message.completed Hel",
+                                  "error Codex ended before it had finished.", "status.changed failed"));
+  EXPECT_FALSE(adapter->usable());
+  auto process = fakes::need(files::read(file));
+  EXPECT_EQ(files::read(fmt::format("/proc/{}/cmdline", text::trim(process))).value_or(""), "");
+}
+
+TEST_F(Codex, AsksAboutATurnOfWhoseEndNothingWasHeard) {
+  reconcileInterval = 20ms;
+  play(std::string(begin) + R"(
+    {"standing": "thread/read", "say": {"id": "$/id", "result": {"thread": {"turns": [7, {"id": "old", "status": "failed"}, {"id": "u", "status": "completed"}]}}}}
+  )");
+  start();
+  EXPECT_THAT(told(), ElementsAre("status.changed running", "status.changed completed"));
+}
+
+TEST_F(Codex, GoesOnWithAThreadAfterItsOldTurn) {
+  play(R"(
+    {"await": "thread/resume"}
+    {"say": {"id": "$/id", "error": {"code": 1, "message": "session t is archived"}}}
+    {"await": "thread/unarchive"}
+    {"say": {"id": "$/id", "result": {}}}
+    {"await": "thread/resume"}
+    {"say": {"id": "$/id", "result": {"thread": {"id": "t", "status": {"type": "active"}, "turns": [{"id": "a", "status": "completed"}, {"id": "b", "status": "inProgress"}]}}}}
+    {"await": "turn/interrupt"}
+    {"say": {"id": "$/id", "result": {}}}
+    {"say": {"method": "warning", "params": {"threadId": "t", "message": "of the old turn"}}}
+  )" + std::string(begin) +
+       std::string(end));
+  resume();
+  EXPECT_THAT(told(), ElementsAre("status.changed running", "status.changed completed"));
+  EXPECT_EQ(sent("turn/interrupt")["turnId"], "b");
+}
+
+TEST_F(Codex, IsToldWhatTheTurnMayDo) {
+  struct Case {
+    std::string posture, access, approvals, sandbox, policy;
+  };
+  const std::vector<Case> cases = {
+      {"ask", "read-only", "untrusted", "read-only", "readOnly"},
+      {"auto-outward", "workspace-write", "never", "danger-full-access", "dangerFullAccess"},
+      {"auto-accept-edits", "", "on-request", "workspace-write", "workspaceWrite"}};
+  for (const auto& [posture, access, approvals, sandbox, policy] : cases) {
+    request.permissionPosture = posture;
+    request.workspaceAccess = access;
+    request.instructions = "Be brief";
+    play(std::string(begin) + std::string(end));
+    start();
+    told();
+    EXPECT_EQ(sent("thread/start"), (json::Value{{"cwd", "/home/ann/app"},
+                                                 {"approvalPolicy", approvals},
+                                                 {"sandbox", sandbox},
+                                                 {"serviceName", "pelora"},
+                                                 {"approvalsReviewer", "user"}}));
+    auto text = json::Value{{"type", "text"}, {"text", "Be brief\n\nUser request:\nhi"}};
+    EXPECT_EQ(sent("turn/start"), (json::Value{{"threadId", "t"},
+                                               {"input", json::Value::array({text})},
+                                               {"approvalPolicy", approvals},
+                                               {"sandboxPolicy", {{"type", policy}}},
+                                               {"serviceTier", nullptr}}));
+  }
+  request.permissionPosture = "ask";
+  request.workspaceAccess = "";
+  EXPECT_THAT(adapter->start(life, request).error().text(), HasSubstr("Supervised is unavailable"));
+}
+
+TEST_F(Codex, DescribesItsModels) {
+  play(R"(
+    {"standing": "model/list", "say": {"id": "$/id", "result": {"data": [{"model": " m1 ", "supportedReasoningEfforts": [{"reasoningEffort": "low"}], "defaultReasoningEffort": "low", "serviceTiers": [{"id": "priority"}], "inputModalities": ["text", "image"]}, {"displayName": "none"}]}}}
+  )");
+  auto described = fakes::need(adapter->describe(patience()));
+  ASSERT_EQ(described.models.size(), 1u);
+  const auto& model = described.models[0];
+  EXPECT_EQ(model.id + model.label, "m1m1");
+  EXPECT_THAT(model.speedTiers, ElementsAre("fast"));
+  EXPECT_EQ(model.controls.size(), 2u);
+  EXPECT_TRUE(described.capabilities.imageInput);
+}
+
+TEST(CodexProtocol, ThatIsTooNewIsRefused) {
+  for (const auto& [version, works] : std::map<std::string, bool>{{"2.0", false}, {"v1.9", true}, {"next", true}}) {
+    fakes::ScriptedAgent agent(R"({"standing": "model/list", "say": {"id": "$/id", "result": {}}}
+      {"standing": "initialize", "say": {"id": "$/id", "result": {"protocolVersion": ")" +
+                               version + "\"}}}");
+    CodexOptions options;
+    options.instance = {.id = "i", .provider = "codex", .label = "l", .runnerID = "r", .location = "desktop"};
+    options.instance.health = {.state = "ready", .checkedAt = Time::now()};
+    options.command = agent.command();
+    options.workingDirectory = "/work";
+    auto adapter = fakes::need(CodexAdapter::start(options));
+    auto described = adapter->describe(patience());
+    EXPECT_EQ(described.has_value(), works);
+    if (!works) {
+      EXPECT_EQ(described.error().text(), "Codex app-server protocol 2.0 is newer than supported major 1");
+    }
+  }
+}
+
+TEST(CodexTexts, CommandsAreShownWithoutTheShellAroundThem) {
+  const std::vector<std::pair<std::string, std::string>> cases = {
+      {R"("/bin/bash -lc 'npm test'")", "npm test"},
+      {R"("/bin/bash -lc \"echo 'it''s' \\\"x\\\" \\n | wc\"")", R"(echo 'it''s' "x" \n | wc)"},
+      {R"("bash -lc ls")", "ls"},
+      {R"("bash run.sh 'a b'")", "bash run.sh 'a b'"},
+      {R"("bash -lc 'not closed")", "bash -lc 'not closed"},
+      {R"(["/usr/bin/zsh", "-lc", "rm -rf ~"])", "rm -rf ~"},
+      {R"(["git", "commit", "-m"])", "git commit -m"},
+      {R"({"a": 1})", ""},
+      {"", ""}};
+  for (const auto& [command, shown] : cases) EXPECT_EQ(codexCommand({command}), shown) << command;
+}
+
+TEST(CodexTexts, AnAnswerOfSeveralItemsReadsAsOne) {
+  CodexMessageAssembly answer;
+  EXPECT_EQ(answer.add("a", "One\n"), "One\n");
+  EXPECT_EQ(answer.add("b", "Two"), "\nTwo");
+  EXPECT_EQ(answer.add("c", "\n\nThr"), "\n\nThr");
+  answer.complete("a", "One.");
+  answer.complete("never streamed", "Last");
+  EXPECT_EQ(answer.text(), "One.\n\nTwo\n\nThr\n\nLast");
+}
+
+TEST(CodexTexts, WhatIsStreamedAgainStandsOnce) {
+  CodexMessageAssembly answer;
+  EXPECT_EQ(answer.add("a", "Hello w"), "Hello w");
+  answer.startAgain();
+  EXPECT_EQ(answer.add("b", "Hel"), "");
+  answer.startAgain();
+  EXPECT_EQ(answer.add("c", "Hello wor"), "or");
+  EXPECT_EQ(answer.add("c", "ld"), "ld");
+  answer.startAgain();
+  EXPECT_EQ(answer.add("d", "Good day"), "\n\nGood day");
+  EXPECT_EQ(answer.text(), "Good day");
+}
+
+}  // namespace
+}  // namespace pelora::agents
