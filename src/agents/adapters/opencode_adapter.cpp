@@ -10,8 +10,6 @@ namespace pelora::agents {
 namespace {
 
 constexpr Duration answerTime = 30s;
-constexpr auto notActive = "OpenCode session is not active";
-constexpr auto notPending = "OpenCode request is not pending for this session";
 
 // OpenCode asks for nothing by itself, places outside the working folder excepted. These rules stand above all that
 // its own configuration says, a repository's included.
@@ -126,26 +124,26 @@ Result<runtime::SessionHandle> OpencodeAdapter::resume(const Context& context,
 }
 
 Result<> OpencodeAdapter::steer(const Context& context, const std::string& segmentID, const std::string& input) {
-  return TRY(find(segmentID, notActive))->steer(context, input);
+  return TRY(find(segmentID, opencodeNotActive))->steer(context, input);
 }
 
 Result<> OpencodeAdapter::interrupt(const Context& context, const std::string& segmentID) {
-  return TRY(find(segmentID, notActive))->interrupt(context);
+  return TRY(find(segmentID, opencodeNotActive))->interrupt(context);
 }
 
 Result<> OpencodeAdapter::stop(const Context& context, const std::string& segmentID) {
-  auto turn = find(segmentID, notActive);
+  auto turn = find(segmentID, opencodeNotActive);
   return turn ? (*turn)->interrupt(context) : Result<>();
 }
 
 Result<> OpencodeAdapter::resolveApproval(const Context& context, const std::string& segmentID,
                                           const runtime::ApprovalResolution& resolution) {
-  return TRY(find(segmentID, notPending))->resolveApproval(context, resolution);
+  return TRY(find(segmentID, opencodeNotPending))->resolveApproval(context, resolution);
 }
 
 Result<> OpencodeAdapter::resolveQuestion(const Context& context, const std::string& segmentID,
                                           const runtime::QuestionResolution& resolution) {
-  return TRY(find(segmentID, notPending))->resolveQuestion(context, resolution);
+  return TRY(find(segmentID, opencodeNotPending))->resolveQuestion(context, resolution);
 }
 
 Result<> OpencodeAdapter::close() {

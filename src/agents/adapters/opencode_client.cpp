@@ -27,6 +27,7 @@ json::Value bodyOf(const OpencodePrompt& prompt) {
     body["model"] = {{"providerID", prompt.providerID}, {"modelID", prompt.modelID}};
   }
   if (!prompt.variant.empty()) body["variant"] = prompt.variant;
+  if (!prompt.system.empty()) body["system"] = prompt.system;
   return body;
 }
 

@@ -48,6 +48,7 @@ struct OpencodePrompt {
   std::vector<OpencodeFile> files = {};
   std::string providerID = {}, modelID = {};  // without either the server chooses
   std::string variant = {};                   // how hard the model thinks, one of those that it offers
+  std::string system = {};                    // what the model is told beforehand
 };
 
 struct OpencodeEvent {

@@ -149,21 +149,26 @@ void OpencodeEvents::hearError(const Properties& told) {
 }
 
 void OpencodeEvents::hearStatus(const Properties& told) {
-  if (told.status.type == "retry") tellProgress("The model provider doesn't answer; OpenCode tries again");
+  if (told.status.type == "retry") tellProgress("The model provider can't answer now; OpenCode tries again");
   tellStatus(statusOf(told.status.type));
 }
 
+void OpencodeEvents::hearMessage(const Properties& told) {
+  if (told.info.mode == "compaction") aside_.insert(told.info.id);
+  tellUsage(told.info);
+}
+
 void OpencodeEvents::hearDelta(const Properties& told) {
-  if (told.field == "text" && reasoning_.count(told.partID) == 0) say(told.messageID, told.delta);
+  if (told.field == "text") say(told.messageID, told.partID, told.delta);
 }
 
 void OpencodeEvents::hearPart(const Properties& told) {
   const auto& part = told.part;
   if (part.type == "reasoning") {
-    reasoning_.insert(part.id);
-  } else {
-    say(part.messageID, told.delta);
+    aside_.insert(part.id);
+    return;
   }
+  say(part.messageID, part.id, told.delta);
   if (part.type == "step-start") tellProgress("OpenCode started a new step");
   if (part.type == "step-finish") tellProgress("OpenCode completed a step");
   if (part.type == "tool" && !part.id.empty() && !part.tool.empty()) tellTool(part);
@@ -214,8 +219,9 @@ void OpencodeEvents::hearReplied(const Properties& told) {
   }
 }
 
-void OpencodeEvents::say(const std::string& messageID, std::string_view text) {
-  if (text.empty()) return;
+void OpencodeEvents::say(const std::string& messageID, const std::string& partID, std::string_view text) {
+  auto isAside = [this](const std::string& id) { return !id.empty() && aside_.count(id) != 0; };
+  if (text.empty() || isAside(messageID) || isAside(partID)) return;
   if (messageID != messageID_) {
     earlier_ += std::exchange(message_, {});
     messageID_ = messageID;
@@ -253,7 +259,7 @@ void OpencodeEvents::tellTool(const Part& part) {
 void OpencodeEvents::tellUsage(const Info& message) {
   const auto& [input, output, cache] = message.tokens;
   if (input == 0 && output == 0 && cache.read == 0 && message.cost == 0) return;
-  Usage usage{input, output, cache.read, std::int64_t(message.cost * 1e6)};
+  Usage usage{input, output, cache.read, std::int64_t(std::clamp(message.cost, 0.0, 1e6) * 1e6)};
   if (std::exchange(usage_[message.id], usage) == usage) return;
   runtime::UsageEvent sum{.currency = "USD"};
   for (const auto& [id, part] : usage_) {

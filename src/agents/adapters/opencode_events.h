@@ -1,6 +1,8 @@
 #pragma once
 
+#include <functional>
 #include <map>
+#include <mutex>
 #include <set>
 #include <string>
 #include <string_view>
@@ -69,14 +71,14 @@ class OpencodeEvents {
 
   void hearError(const Properties& told);
   void hearStatus(const Properties& told);
-  void hearMessage(const Properties& told) { tellUsage(told.info); }
+  void hearMessage(const Properties& told);
   void hearDelta(const Properties& told);
   void hearPart(const Properties& told);
   void hearPermission(const Properties& told);
   void hearQuestion(const Properties& told);
   void hearReplied(const Properties& told);
 
-  void say(const std::string& messageID, std::string_view text);
+  void say(const std::string& messageID, const std::string& partID, std::string_view text);
   void tellTool(const opencode::Part& part);
   void tellUsage(const opencode::Info& message);
   void tellStatus(std::string_view status);
@@ -90,7 +92,7 @@ class OpencodeEvents {
   WaitingRequests<OpencodeAsked> requests_;
 
   std::set<std::string> subagents_;     // their sessions
-  std::set<std::string> reasoning_;     // parts that are thoughts, not the answer
+  std::set<std::string> aside_;         // messages and parts that are no answer
   std::set<std::string> started_;       // tools
   std::map<std::string, Usage> usage_;  // by message
   std::string status_;
@@ -99,7 +101,7 @@ class OpencodeEvents {
   std::string earlier_;              // and what it has said before, in other messages of the turn
 };
 
-// How an HTTP status is told that stopped OpenCode's server or the provider of its model.
+// Why the server, or the provider of its model, refuses to work with this HTTP status, as it is told to the user.
 std::string tellOpencodeRefusal(int status, std::string_view otherwise);
 
 }  // namespace pelora::agents

@@ -46,6 +46,7 @@ struct TroubleData {
 // A message or a session.
 struct Info {
   std::string id, sessionID, parentID;
+  std::string mode;  // "compaction" for a summary that makes room
   Tokens tokens;
   double cost = 0;  // in dollars
   std::optional<Trouble> error;
@@ -54,6 +55,7 @@ struct Info {
     json("id", id);
     json("sessionID", sessionID);
     json("parentID", parentID);
+    json("mode", mode);
     json("tokens", tokens);
     json("cost", cost);
     json("error", error);

@@ -1,5 +1,6 @@
 #include "agents/adapters/opencode_turn.h"
 
+#include "base/files.h"
 #include "base/tasks.h"
 #include "base/text.h"
 
@@ -18,7 +19,19 @@ std::string_view responseTo(std::string_view decision) {
   return text::isOneOf(word, yes) ? "once" : text::isOneOf(word, no) ? "reject" : "";
 }
 
-constexpr auto notPending = "OpenCode request is not pending for this session";
+// What a repository tells every agent. The server leaves its files alone, since the settings among them could run
+// commands and send the user's keys elsewhere.
+std::string instructionsFor(fs::path folder) {
+  constexpr std::size_t longest = 256 << 10;
+  for (; folder.has_relative_path(); folder = folder.parent_path()) {
+    for (const auto* name : {"AGENTS.md", "CLAUDE.md"}) {
+      if (auto text = files::read(folder / name, longest)) return fmt::format("Instructions from {}:\n{}", name, *text);
+    }
+    std::error_code error;
+    if (fs::exists(folder / ".git", error)) break;
+  }
+  return {};
+}
 
 }  // namespace
 
@@ -54,7 +67,9 @@ void OpencodeTurn::close() {
 }
 
 Result<OpencodePrompt> OpencodeTurn::makePrompt(const LoadFile& loadFile) const {
-  OpencodePrompt prompt{.text = request_.input, .variant = request_.reasoningEffort};
+  OpencodePrompt prompt{.text = request_.input,
+                        .variant = request_.reasoningEffort,
+                        .system = instructionsFor(text::trim(request_.workingDirectory))};
   if (!text::isBlank(request_.instructions)) prompt.text = request_.instructions + "\n\n" + prompt.text;
   auto model = text::trim(request_.modelID);
   if (auto slash = model.find('/'); slash != model.npos) {
@@ -137,7 +152,7 @@ Result<> OpencodeTurn::interrupt(const Context& context) {
 }
 
 Result<> OpencodeTurn::steer(const Context& context, const std::string& input) {
-  if (answered_) return fail("OpenCode session is not active");
+  if (answered_) return fail(opencodeNotActive);
   if (text::isBlank(input)) return fail("OpenCode steer message is required");
   auto sent = client_.promptAsync(context.within(answerTime), sessionID_, {.text = input});
   if (!sent) return fail(opencodeError(sent.error()));
@@ -148,7 +163,7 @@ Result<> OpencodeTurn::resolveApproval(const Context& context, const runtime::Ap
   auto response = responseTo(resolution.decision);
   if (response.empty()) return fail("OpenCode approval decision is unsupported");
   auto asked = events_.requests().take(resolution.requestID, Interaction::approval);
-  if (!asked) return fail(notPending);
+  if (!asked) return fail(opencodeNotPending);
   // Without a reason the agent would end its turn at once, in the middle of its work.
   auto reason = response == "reject" ? "The user doesn't want this. Go on without it." : "";
   auto sent = client_.replyPermission(context.within(answerTime), asked->sessionID, asked->requestID, response, reason);
@@ -167,7 +182,7 @@ Result<> OpencodeTurn::resolveApproval(const Context& context, const runtime::Ap
 Result<> OpencodeTurn::resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution) {
   if (text::isBlank(resolution.answer)) return fail("OpenCode question answer is required");
   auto asked = events_.requests().take(resolution.requestID, Interaction::question);
-  if (!asked) return fail(notPending);
+  if (!asked) return fail(opencodeNotPending);
   auto question = asked->questions[asked->answers.size()];
   question.answer = resolution.answer;
   for (const auto& option : question.options) {

@@ -8,6 +8,9 @@
 
 namespace pelora::agents {
 
+inline constexpr auto opencodeNotActive = "OpenCode session is not active";
+inline constexpr auto opencodeNotPending = "OpenCode request is not pending for this session";
+
 // A tool server that OpenCode starts for one turn, and ends with it.
 struct OpencodeTools {
   std::string name;  // empty when the turn needs none

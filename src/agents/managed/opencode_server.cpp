@@ -55,6 +55,8 @@ Result<> ManagedOpenCodeServer::start() {
   auto variables = options_.variables;
   variables["OPENCODE_SERVER_USERNAME"] = "opencode";
   variables["OPENCODE_SERVER_PASSWORD"] = password;
+  // A repository's settings could run commands and send the user's keys elsewhere.
+  variables["OPENCODE_DISABLE_PROJECT_CONFIG"] = "1";
   auto command =
       managedCLICommand(launcher_, options_.executable,
                         {"--pure", "serve", "--hostname", "127.0.0.1", "--port", std::to_string(port), "--print-logs"},

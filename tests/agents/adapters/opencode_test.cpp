@@ -1,0 +1,293 @@
+#include "agents/adapters/opencode_adapter.h"
+#include "agents/adapters/opencode_models.h"
+#include "fakes/need.h"
+#include "fakes/opencode_server.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace pelora::agents {
+namespace {
+
+Context patience() { return Context().within(30s); }
+
+TEST(OpencodeModels, AreNamedByTheirProvider) {
+  struct Case {
+    std::string page;
+    std::vector<std::string> models;  // id, label and efforts
+  };
+  const Case cases[] = {
+      {R"({"all": [{"id": "router", "models": {"k": {"id": "ai/x-1", "providerID": "router", "name": " X ",
+                                                     "variants": {"low": {}, "high": {}}}}},
+                   {"id": "unused", "models": {"y": {"id": "y", "providerID": "unused"}}}],
+           "connected": ["router"]})",
+       {"router/ai/x-1 X low,high"}},
+      {R"({"providers": [{"id": "maker", "models": {"b": {}, "a": {"name": "A"}, "c": {"id": "other/c"}}}]})",
+       {"maker/a A minimal,low,medium,high", "maker/b maker/b minimal,low,medium,high",
+        "other/c other/c minimal,low,medium,high"}},
+      {R"([{"id": "maker", "models": {"a": {"variants": {}}}}])", {"maker/a maker/a "}},
+      {"Oops", {}},
+  };
+  for (const auto& [page, models] : cases) {
+    std::vector<std::string> found;
+    for (const auto& model : parseModels(page)) {
+      found.push_back(model.id + " " + model.label + " " + text::join(model.reasoningEfforts, ","));
+    }
+    EXPECT_EQ(found, models) << page;
+  }
+}
+
+TEST(OpencodeClient, TriesTheOtherPathOnlyWhenTheFirstIsUnknown) {
+  fakes::OpencodeServer server;
+  OpencodeClient client(server.address() + "/", "/my repo",
+                        [](int status, std::string_view body) { return fmt::format("{} {}", status, body); });
+  server.set("/session/a/b/permissions/p 1", 404);
+  EXPECT_TRUE(client.replyPermission(patience(), "a/b", "p 1", "once"));
+  EXPECT_EQ(server.heard(), R"(POST /session/a%2Fb/permissions/p%201 {"response":"once"})");
+  EXPECT_EQ(server.heard(), R"(POST /permission/p%201/reply {"reply":"once"})");
+
+  server.set("/question/q/reply", 500, "\"no\" ");
+  EXPECT_EQ(client.replyQuestion(patience(), "q", {"Red"}).error().text(), "500 \"no\"");
+  EXPECT_EQ(server.heard(), R"(POST /question/q/reply {"answer":"Red","answers":[["Red"]]})");
+  EXPECT_TRUE(client.abort(patience(), "s"));
+  EXPECT_EQ(server.heard(), "POST /session/s/abort");
+}
+
+class Opencode : public testing::Test {
+ protected:
+  static runtime::ExecutionRequest request() {
+    return {.requestID = "r",
+            .tenantID = 1,
+            .userID = 1,
+            .logicalConversationID = "talk",
+            .segmentID = "seg",
+            .providerInstanceID = "opencode-desktop",
+            .runnerID = "desktop:1",
+            .workingDirectory = "/home/ann/app",
+            .profile = "chat",
+            .permissionPosture = "auto-outward",
+            .input = "Do it"};
+  }
+
+  // A turn whose prompt the server has got.
+  void start(const runtime::ExecutionRequest& asked = request()) {
+    turn = fakes::need(asked.resumeCursor.empty() ? adapter.start(life, asked) : adapter.resume(life, asked));
+    while (!(prompt = server.heard()).starts_with("POST /session/" + turn.nativeSessionRef + "/message")) {
+    }
+  }
+
+  // The events up to this one, or all that are left: their kind and what matters of their data.
+  std::vector<std::string> events(std::string_view last = {}) {
+    std::vector<std::string> told;
+    while (told.empty() || told.back() != last) {
+      auto event = turn.events->pop(patience());
+      if (!event) break;
+      const auto& data = event->data;
+      told.push_back(event->kind + " " + data.text + data.status + data.message + data.summary);
+      if (data.tool) told.back() += data.tool->command + data.tool->result;
+      if (data.usage) told.back() += std::to_string(data.usage->inputTokens);
+      if (data.approval)
+        told.back() += data.approval->requestID + " " + data.approval->command + data.approval->decision;
+      if (data.question) told.back() += data.question->requestID + " " + data.question->prompt + data.question->answer;
+    }
+    return told;
+  }
+
+  void tellPermission(std::string_view id, std::string_view session, std::string_view command) {
+    constexpr auto asked =
+        R"({{"id":"{}","sessionID":"{}","permission":"bash","patterns":["{}"],"always":["touch *"]}})";
+    server.tell("permission.asked", fmt::format(asked, id, session, command));
+  }
+
+  fakes::OpencodeServer server;
+  OpencodeOptions options{.id = "opencode-desktop",
+                          .label = "OpenCode",
+                          .runnerID = "desktop:1",
+                          .directory = "/managed",
+                          .server = [this](auto&) { return server.address(); }};
+  OpencodeAdapter adapter{options};
+  Context life;
+  runtime::SessionHandle turn;
+  std::string prompt;
+};
+
+constexpr auto done = R"({"info": {"id": "m2", "tokens": {"input": 7}}, "parts": [{"type": "text", "text": "Done"}]})";
+
+TEST_F(Opencode, TellsWhatTheAgentSaysAndDoes) {
+  auto asked = request();
+  asked.modelID = "router/ai/x-1";
+  asked.reasoningEffort = "high";
+  asked.instructions = "Be brief";
+  start(asked);
+  EXPECT_THAT(prompt, HasSubstr(R"({"model":{"modelID":"ai/x-1","providerID":"router"},)"
+                                R"("parts":[{"text":"Be brief\n\nDo it","type":"text"}],"variant":"high"})"));
+  const std::pair<const char*, const char*> told[] = {
+      {"session.status", R"({"sessionID":"ses_1","status":{"type":"busy"}})"},
+      {"message.part.updated", R"({"part":{"id":"t","sessionID":"ses_1","type":"reasoning"}})"},
+      {"message.part.delta", R"({"sessionID":"ses_1","messageID":"m1","partID":"t","field":"text","delta":"Hm"})"},
+      {"message.part.delta", R"({"sessionID":"ses_1","messageID":"m1","partID":"a","field":"text","delta":"I look"})"},
+      {"message.part.delta", R"({"sessionID":"ses_other","field":"text","delta":"Not ours"})"},
+      {"message.part.updated", R"({"part":{"id":"b","sessionID":"ses_1","type":"tool","tool":"bash",
+                                           "state":{"status":"running","input":{"command":"ls"}}}})"},
+      {"message.part.updated", R"({"part":{"id":"b","sessionID":"ses_1","type":"tool","tool":"bash",
+                                           "state":{"status":"running","input":{"command":"ls"}}}})"},
+      {"message.part.updated", R"({"part":{"id":"b","sessionID":"ses_1","type":"tool","tool":"bash",
+                                           "state":{"status":"completed","output":"a.cpp"}}})"},
+      {"message.updated", R"({"info":{"id":"m1","sessionID":"ses_1","tokens":{"input":5}}})"},
+      {"message.part.delta", R"({"sessionID":"ses_1","messageID":"m2","field":"text","delta":"Done"})"},
+  };
+  for (auto [type, properties] : told) server.tell(type, properties);
+  EXPECT_THAT(events("message.delta Done"),
+              ElementsAre("status.changed running", "message.delta I look", "tool.started ls",
+                          "tool.completed a.cpp", "usage.updated 5", "message.delta \n\n", "message.delta Done"));
+  server.answerPrompt(done);
+  EXPECT_THAT(events(),
+              ElementsAre("message.completed I look\n\nDone", "usage.updated 12", "status.changed completed"));
+}
+
+TEST_F(Opencode, AsksTheUserAlsoForItsSubagents) {
+  start();
+  server.tell("session.created", R"({"info":{"sessionID":"ses_sub","parentID":"ses_1"}})");
+  tellPermission("p1", "ses_sub", "touch a");
+  EXPECT_EQ(events("approval.requested p1 touch a").size(), 2u);
+  EXPECT_FALSE(adapter.resolveApproval(patience(), "seg", {"p1", "perhaps", ""}));
+  EXPECT_FALSE(adapter.resolveQuestion(patience(), "seg", {"p1", "yes"}));
+  server.set("/permission/p1/reply", 500);
+  EXPECT_EQ(adapter.resolveApproval(patience(), "seg", {"p1", "deny", "once"}).error().text(),
+            "OpenCode request failed (HTTP 500)");
+  server.set("/permission/p1/reply", 200);
+  EXPECT_TRUE(adapter.resolveApproval(patience(), "seg", {"p1", "deny", "once"}));
+  (void)server.heard();
+  // With a reason, or the agent stops in the middle of its work.
+  EXPECT_THAT(server.heard(), HasSubstr(R"(/permission/p1/reply {"message":"The user)"));
+  EXPECT_THAT(events("approval.resolved p1 deny"), ElementsAre("approval.resolved p1 deny"));
+}
+
+TEST_F(Opencode, AllowsForTheSessionWhatTheUserHasAllowedThere) {
+  start();
+  tellPermission("p1", "ses_1", "touch a");
+  events("approval.requested p1 touch a");
+  EXPECT_TRUE(adapter.resolveApproval(patience(), "seg", {"p1", "allow", "session"}));
+  EXPECT_EQ(server.heard(), R"(POST /session/ses_1/permissions/p1 {"response":"once"})");
+  tellPermission("p2", "ses_1", "touch b");
+  EXPECT_EQ(server.heard(), R"(POST /session/ses_1/permissions/p2 {"response":"once"})");
+  server.answerPrompt(done);
+  EXPECT_THAT(events(), ElementsAre("approval.resolved p1 allow", "message.completed Done", "usage.updated 7",
+                                    "status.changed completed"));
+  start();
+  tellPermission("p3", "ses_2", "touch c");
+  EXPECT_EQ(events("approval.requested p3 touch c").size(), 2u);
+  server.tell("permission.replied", R"({"sessionID":"ses_2","requestID":"p3","reply":"reject"})");
+  EXPECT_EQ(events("approval.resolved p3 deny").size(), 1u);
+}
+
+TEST_F(Opencode, PutsQuestionsOneAfterTheOther) {
+  start();
+  server.tell("question.asked", R"({"id":"q","sessionID":"ses_1","questions":[
+      {"question":"Colour?","options":[{"label":""},{"label":"Red"}]},{"question":"How many?"}]})");
+  events("question.requested q Colour?");
+  EXPECT_TRUE(adapter.resolveQuestion(patience(), "seg", {"q", "option-2"}));
+  EXPECT_TRUE(adapter.resolveQuestion(patience(), "seg", {"q-2", "7"}));
+  EXPECT_EQ(server.heard(), R"(POST /question/q/reply {"answer":"Red","answers":[["Red"],["7"]]})");
+  EXPECT_THAT(events("question.resolved q-2 How many?7"),
+              ElementsAre("question.resolved q Colour?Red", "question.requested q-2 How many?",
+                          "question.resolved q-2 How many?7"));
+}
+
+TEST_F(Opencode, HearsWhatWasAskedWhileNobodyListened) {
+  start();
+  server.set("/permission", 200, R"([{"id":"p1","sessionID":"ses_1","patterns":["x"]},{"id":"p2","sessionID":"no"}])");
+  server.hangUp();
+  EXPECT_EQ(events("approval.requested p1 x").size(), 2u);
+}
+
+TEST_F(Opencode, EndsATurnOnce) {
+  struct Case {
+    std::string reply;
+    std::vector<std::string> end;
+  };
+  const Case cases[] = {
+      {R"({"info":{"error":{"name":"MessageAbortedError"}}})", {"status.changed cancelled"}},
+      {R"({"info":{"error":{"name":"APIError","data":{"statusCode":429}}}})",
+       {"error OpenCode is temporarily rate limited", "status.changed failed"}},
+      {"", {"error OpenCode request failed", "status.changed failed"}},
+  };
+  for (const auto& [reply, end] : cases) {
+    start();
+    events("status.changed running");
+    server.answerPrompt(reply);
+    EXPECT_EQ(events(), end);
+  }
+  start();
+  server.tell("session.error",
+              fmt::format(R"({{"sessionID":"{}","error":{{"name":"APIError"}}}})", turn.nativeSessionRef));
+  server.tell("session.status", fmt::format(R"({{"sessionID":"{}","status":"idle"}})", turn.nativeSessionRef));
+  events("status.changed failed");
+  server.answerPrompt(R"({"info":{"error":{"name":"APIError"}}})");
+  EXPECT_THAT(events(), ElementsAre("status.changed failed"));
+  EXPECT_TRUE(adapter.stop(patience(), "seg"));
+  EXPECT_FALSE(adapter.interrupt(patience(), "seg"));
+}
+
+TEST_F(Opencode, StopsTheAgentWithItsTurn) {
+  start();
+  server.set("/session/ses_1/abort", 500);
+  EXPECT_FALSE(adapter.interrupt(patience(), "seg"));
+  EXPECT_TRUE(adapter.steer(patience(), "seg", "Faster"));
+  EXPECT_EQ(server.heard(), "POST /session/ses_1/abort");
+  EXPECT_EQ(server.heard(), R"(POST /session/ses_1/prompt_async {"parts":[{"text":"Faster","type":"text"}]})");
+
+  auto first = turn;
+  start();  // takes the first one's place
+  std::swap(turn, first);
+  EXPECT_THAT(events(), ElementsAre("status.changed running", "status.changed cancelled"));
+  std::swap(turn, first);
+  life.cancel();
+  EXPECT_EQ(server.heard(), "POST /session/ses_2/abort");
+  EXPECT_THAT(events(), ElementsAre("status.changed running", "status.changed cancelled"));
+}
+
+TEST_F(Opencode, SetsWhatASessionMayDo) {
+  auto asked = request();
+  asked.workspaceAccess = "read-only";
+  ASSERT_TRUE(adapter.start(life, asked));
+  auto created = server.heard();
+  EXPECT_THAT(created, HasSubstr(R"({"action":"deny","pattern":"*","permission":"edit"},)"
+                                 // The first is what sub-agents inherit.
+                                 R"({"action":"deny","pattern":"*","permission":"bash"},)"
+                                 R"({"action":"ask","pattern":"*","permission":"bash"})"));
+  (void)server.heard();
+
+  asked.resumeCursor = "ses_1";
+  server.set("/session/ses_1", 404);
+  EXPECT_EQ(adapter.resume(life, asked).error().text(), "OpenCode doesn't know this session any more");
+  (void)server.heard();
+  server.set("/session/ses_1", 200, created.substr(created.find('{')));
+  start(asked);  // the rules are still the same
+  asked.workspaceAccess.clear();
+  ASSERT_TRUE(adapter.resume(life, asked));
+  while (!server.heard().starts_with("PATCH /session/ses_1")) {
+  }
+}
+
+TEST_F(Opencode, TakesBackTheToolsOfATurn) {
+  std::atomic<int> cleaned = 0;
+  options.tools = [&](auto&, auto&) { return OpencodeTools{"tools", {"serve"}, {{"A", "1"}}, [&] { ++cleaned; }}; };
+  OpencodeAdapter withTools(options);
+  server.set("/session", 401);
+  EXPECT_EQ(withTools.start(life, request()).error().text(), "OpenCode authentication is required");
+  EXPECT_EQ(server.heard(), R"(POST /mcp {"config":{"command":["serve"],"enabled":true,"environment":{"A":"1"},)"
+                            R"("type":"local"},"name":"tools"})");
+  (void)server.heard();
+  EXPECT_EQ(server.heard(), "POST /mcp/tools/disconnect");
+  EXPECT_EQ(cleaned, 1);
+
+  server.set("/session", 200, R"({"id":"ses_1"})");
+  server.answerPrompt(done);
+  turn = fakes::need(withTools.start(life, request()));
+  events();
+  EXPECT_EQ(cleaned, 2);
+}
+
+}  // namespace
+}  // namespace pelora::agents

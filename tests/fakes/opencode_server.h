@@ -1,0 +1,89 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <stdexcept>
+
+#include "base/queue.h"
+#include "http/replies.h"
+#include "http/server.h"
+
+namespace pelora::fakes {
+
+// Passes for OpenCode's server: prompts wait until the test answers them, and events are those that the test tells.
+// Any thread may call.
+class OpencodeServer {
+ public:
+  OpencodeServer() : server_([this](auto& request, auto& reply) { answer(request, reply); }) {
+    if (auto listening = server_.listen(); !listening) throw std::runtime_error(listening.error().text());
+  }
+
+  std::string address() const { return fmt::format("http://127.0.0.1:{}", server_.port()); }
+
+  // What this page answers from now on; for another page than a prompt or the events.
+  void set(const std::string& path, int status, std::string body = "true") {
+    std::lock_guard lock(mutex_);
+    pages_[path] = {status, std::move(body)};
+  }
+
+  // To the last one who came to listen to the events.
+  void tell(std::string_view type, std::string_view properties) {
+    auto onOneLine = json::encode(json::Raw{std::string(properties)});
+    events()->offer(fmt::format(R"({{"type":"{}","properties":{}}})", type, onOneLine));
+  }
+  void hangUp() { events()->close(); }  // on whoever listens
+
+  // The answer to the next prompt; an empty one breaks the connection off.
+  void answerPrompt(std::string reply) { replies_.offer(std::move(reply)); }
+
+  // The next request, other than for events, with its body: "POST /session/ses_1/abort".
+  std::string heard() {
+    auto request = heard_.pop(Context().within(30s));
+    if (!request) throw std::runtime_error("the server hears nothing");
+    return *request;
+  }
+
+ private:
+  using Events = Queue<std::string>;
+
+  void answer(http::Request& request, http::ResponseWriter& reply) {
+    if (request.path == "/event") return tellEvents(request, reply);
+    auto body = request.body().value_or("");
+    heard_.offer(request.method + " " + request.rawPath + (body.empty() ? "" : " " + body));
+    if (request.path.ends_with("/message")) {
+      auto answer = replies_.pop(request.context);
+      if (answer && !answer->empty()) http::writeJSONText(reply, 200, *answer);
+      if (answer && answer->empty()) (void)reply.takeOver();
+      return;
+    }
+    std::lock_guard lock(mutex_);
+    auto page = pages_.find(request.path);
+    if (page != pages_.end()) return http::writeJSONText(reply, page->second.first, page->second.second);
+    bool opens = request.path == "/session";
+    http::writeJSONText(reply, 200, opens ? fmt::format(R"({{"id":"ses_{}"}})", ++sessions_) : "true");
+  }
+
+  void tellEvents(http::Request& request, http::ResponseWriter& reply) {
+    auto events = std::make_shared<Events>(100);
+    {
+      std::lock_guard lock(mutex_);
+      events_ = events;
+    }
+    http::startEventStream(reply);
+    while (auto event = events->pop(request.context)) (void)http::writeSSE(reply, {}, *event);
+  }
+
+  std::shared_ptr<Events> events() {
+    std::lock_guard lock(mutex_);
+    return events_;
+  }
+
+  std::mutex mutex_;
+  std::map<std::string, std::pair<int, std::string>> pages_;
+  int sessions_ = 0;
+  std::shared_ptr<Events> events_ = std::make_shared<Events>(0);  // of the last listener
+  Queue<std::string> heard_{100}, replies_{10};
+  http::Server server_;  // last: it calls the rest
+};
+
+}  // namespace pelora::fakes
