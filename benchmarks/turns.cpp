@@ -3,16 +3,16 @@
 #include <thread>
 
 #include "fakes/bridge.h"
+#include "fakes/recorder.h"
 #include "measure.h"
-#include "runtime/protocol/adapter.h"
-#include "runtime/store.h"
+#include "runtime/session_feed.h"
 
 namespace pelora::bench {
 namespace {
 
 using fakes::need;
 
-constexpr int pieces = 100'000, readers = 3, mostAtOnce = 200;
+constexpr int pieces = 100'000, readers = 3;
 constexpr int turns = 50, piecesOfEach = 40;
 
 double secondsSince(Clock::time_point start) { return std::chrono::duration<double>(Clock::now() - start).count(); }
@@ -37,20 +37,15 @@ runtime::EventEnvelope piece(const std::string& turn, int number) {
           .data = {.text = "a word or two ", .role = "assistant"}};
 }
 
-// As a client gets them, up to that one.
-void follow(Session& session, std::uint64_t end) {
-  Waiter waiter{Context()};
-  auto watch = session.store.watch(session.at.sessionID, waiter);
-  std::size_t bytes = 0;
-  for (std::uint64_t last = 0; last < end;) {
-    auto events = need(session.store.readEvents(Context(), session.account, session.at.sessionID, last, mostAtOnce));
-    for (const auto& event : events) bytes += runtime::canonicalRuntimeFrame(event).size();
-    if (events.empty()) {
-      waiter.wait();
-    } else {
-      last = events.back().sequence;
-    }
-  }
+// A connection that takes everything at once.
+struct Client : fakes::Recorder {
+  Result<> write(std::string_view) override { return {}; }
+};
+
+// As clients get them, until no turn runs.
+void follow(Session& session) {
+  Client client;
+  need(runtime::streamSession(Context(), client, session.store, session.account, session.at.sessionID, 0));
 }
 
 // Pieces a second, when nobody else has a part in it.
@@ -69,6 +64,7 @@ double rateAlone() {
 // The same when an agent sends them, and three clients follow.
 double rateOfTurn() {
   Session session;
+  need(session.store.beginTurn(session.at, "turn"));
   runtime::EventQueue events(64);
   auto start = Clock::now();
   std::vector<std::jthread> others;
@@ -76,9 +72,10 @@ double rateOfTurn() {
     for (int i = 1; i <= pieces; ++i) need(events.push(Context(), piece(turn, i)));
     events.close();
   });
-  for (int i = 0; i < readers; ++i) others.emplace_back([&] { follow(session, pieces); });
+  for (int i = 0; i < readers; ++i) others.emplace_back([&] { follow(session); });
   while (waitAny(Context(), events) && !need(session.store.appendEvents(session.at, events)).empty()) {
   }
+  need(session.store.completeTurn(session.at, "turn", "completed"));
   others.clear();
   return pieces / secondsSince(start);
 }
@@ -129,7 +126,7 @@ void measureOpening() {
   };
   auto open = [&] {
     auto start = Clock::now();
-    follow(session, events);
+    follow(session);
     return millisecondsSince(start);
   };
   auto times = alternate(readRows, open);

@@ -37,6 +37,7 @@ class Run {
   Result<SessionHandle> open(ExecutionRequest request, Beginning beginning);
   Result<bool> follow(const Context& context);
   Result<> storeBuilderEvents(std::string_view stage);
+  bool isStored(const Result<EventEnvelope>& event);
   void look(const Result<EventEnvelope>& event);
   Result<> stop();
   void letGo();
@@ -128,19 +129,27 @@ Result<bool> Run::follow(const Context& context) {
 }
 
 Result<> Run::storeBuilderEvents(std::string_view stage) {
-  while (auto event = builderEvents_->poll()) {
+  auto told = builderEvents_->pollAll();
+  if (told.empty()) return {};
+  EventQueue events(told.size());
+  for (const auto& event : told) {
     bridge_.diagf("runtime_builder_event session={} request={} event={} stage={}", text::quote(turn_.at.sessionID),
-                  text::quote(turn_.requestID), text::quote(event->name), text::quote(stage));
-    TRY_IN("store what has changed", store_.appendEvent(turn_.at, runtimeBuilderToolEvent(*event)));
+                  text::quote(turn_.requestID), text::quote(event.name), text::quote(stage));
+    events.offer(runtimeBuilderToolEvent(event));
   }
+  for (const auto& event : TRY_IN("store what has changed", store_.appendEvents(turn_.at, events))) isStored(event);
   return {};
 }
 
+bool Run::isStored(const Result<EventEnvelope>& event) {
+  if (event) return true;
+  bridge_.logf("AI turn {}: an event is left out: {}", turn_.requestID,
+               sanitizeManagedDiagnostic(event.error().text()));
+  return false;
+}
+
 void Run::look(const Result<EventEnvelope>& event) {
-  if (!event) {
-    return bridge_.logf("AI turn {}: an event is left out: {}", turn_.requestID,
-                        sanitizeManagedDiagnostic(event.error().text()));
-  }
+  if (!isStored(event)) return;
   any_ = true;
   if (event->kind == "status.changed") status_ = text::lower(text::trim(event->data.status));
   if (event->kind == "error") error_ = true;
@@ -149,7 +158,7 @@ void Run::look(const Result<EventEnvelope>& event) {
 
 // Has the adapter end the turn, and stores its last words.
 Result<> Run::stop() {
-  Tasks asking(life_);  // beside the reading, as the adapter may wait for room in its queue
+  Tasks asking(bridge_.tasks().context());  // beside the reading, as the adapter may wait for room in its queue
   auto ask = [&](const Context& context) {
     auto stopped = turn_.provider.adapter->stop(context.within(timeToStop_), turn_.at.segmentID);
     if (stopped) return;
@@ -170,11 +179,11 @@ void Run::letGo() {
 }
 
 std::optional<Outcome> Run::outcomeOf(const Result<>& worked) const {
-  auto outcome = outcomeOfEvents();
-  if (worked && outcome.status == "completed") return outcome;
-  if (turn_.wanted.ended()) return outcomeOfUnwanted(turn_);
-  if (bridge_.context().ended() || bridge_.shutdownRequested().ended()) return {};  // the adapter ended first
-  if (worked) return outcome;
+  bool completed = worked && status_ == "completed";
+  if (!completed && turn_.wanted.ended()) return outcomeOfUnwanted(turn_);
+  bool ending = bridge_.context().ended() || bridge_.shutdownRequested().ended();
+  if (!completed && ending) return {};  // the adapter may have seen it first
+  if (worked) return outcomeOfEvents();
   return Outcome{"failed", "execution_failed", sanitizeManagedDiagnostic(worked.error().text())};
 }
 

@@ -200,6 +200,19 @@ TEST_F(TurnsTest, AStoppedTurnEndsWhateverTheAgentDoes) {
   }
 }
 
+TEST_F(TurnsTest, AStopMayComeAtAnyMoment) {
+  auto session = daemon.admit();
+  for (int i = 0; i < 30; ++i) {
+    fakes::Recorder reply;
+    std::jthread client([&] { reply = daemon.ask("POST", session + "/turn", turn(std::to_string(i))); });
+    std::this_thread::sleep_for(i * 500us);
+    auto stop = daemon.ask("POST", session + "/stop");
+    EXPECT_TRUE(stop.status == 409 || stop.body == "{\"stopped\":true}\n") << stop.body;
+    client.join();
+    EXPECT_TRUE(reply.status == 409 || linesOf(reply.body).back().starts_with("done c")) << reply.body;
+  }
+}
+
 TEST_F(TurnsTest, ATurnGoesOnWhenNobodyLooks) {
   auto session = daemon.admit();
   agent->then([](Stage& stage) {
