@@ -134,6 +134,7 @@ TEST_F(AnswersTest, WhoeverSignsInFirstOwnsWhatWasSaidBefore) {
   early.account = accountOf(Config());
   signIn("", 0);
   answers.persistAssistantMessage(Context(), early);
+  bridge->tasks().finish(Context());  // the first attempt to send it
   EXPECT_THAT(waiting(), ElementsAre("Hello"));
   signIn("access-token", 7);
   answerWith(503);
