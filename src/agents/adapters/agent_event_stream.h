@@ -17,8 +17,10 @@ class AgentEventStream {
  public:
   using EventID = std::function<std::string(std::uint64_t sequence)>;
 
+  // There is room for a long conversation: whoever reads may take hours to answer one of the events, and must not hold
+  // up the agent's other turns, or wait for itself.
   AgentEventStream(const Context& context, const runtime::ExecutionRequest& request, EventID eventID,
-                   std::size_t capacity = 64);
+                   std::size_t capacity = 100'000);
 
   // An event that isn't whole is dropped.
   void emit(std::string_view kind, runtime::EventData data);
