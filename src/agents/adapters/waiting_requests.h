@@ -4,7 +4,9 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
+#include <vector>
 
 namespace pelora::agents {
 
@@ -23,12 +25,26 @@ class WaitingRequests {
     return place->second.first;
   }
 
+  // The same under another id where `id` is taken: with `distinction` behind it. Returns the id.
+  std::string keep(std::string id, std::string_view distinction, Interaction kind, const Request& request) {
+    while (add(id, kind, request)) id.append("-").append(distinction);
+    return id;
+  }
+
   // For the one who answers it. When that fails, it can be added again.
   std::optional<Request> take(const std::string& id, Interaction kind) {
     std::lock_guard lock(mutex_);
     auto found = requests_.find(id);
     if (found == requests_.end() || found->second.first != kind) return {};
     return std::move(requests_.extract(found).mapped().second);
+  }
+
+  // For the turn's end.
+  std::vector<Request> takeAll() {
+    std::lock_guard lock(mutex_);
+    std::vector<Request> all;
+    for (auto& [id, waiting] : std::exchange(requests_, {})) all.push_back(std::move(waiting.second));
+    return all;
   }
 
  private:
