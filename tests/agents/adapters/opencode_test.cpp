@@ -100,10 +100,8 @@ class Opencode : public testing::Test {
   }
 
   fakes::OpencodeServer server;
-  OpencodeOptions options{.id = "opencode-desktop",
-                          .label = "OpenCode",
-                          .runnerID = "desktop:1",
-                          .directory = "/managed",
+  OpencodeOptions options{.instance = {.id = "opencode-desktop", .provider = "opencode"},
+                          .workingDirectory = "/managed",
                           .server = [this](auto&) { return server.address(); }};
   OpencodeAdapter adapter{options};
   Context life;
@@ -138,8 +136,8 @@ TEST_F(Opencode, TellsWhatTheAgentSaysAndDoes) {
   };
   for (auto [type, properties] : told) server.tell(type, properties);
   EXPECT_THAT(events("message.delta Done"),
-              ElementsAre("status.changed running", "message.delta I look", "tool.started ls",
-                          "tool.completed a.cpp", "usage.updated 5", "message.delta \n\n", "message.delta Done"));
+              ElementsAre("status.changed running", "message.delta I look", "tool.started ls", "tool.completed a.cpp",
+                          "usage.updated 5", "message.delta \n\n", "message.delta Done"));
   server.answerPrompt(done);
   EXPECT_THAT(events(),
               ElementsAre("message.completed I look\n\nDone", "usage.updated 12", "status.changed completed"));
@@ -271,8 +269,12 @@ TEST_F(Opencode, SetsWhatASessionMayDo) {
 }
 
 TEST_F(Opencode, TakesBackTheToolsOfATurn) {
-  std::atomic<int> cleaned = 0;
-  options.tools = [&](auto&, auto&) { return OpencodeTools{"tools", {"serve"}, {{"A", "1"}}, [&] { ++cleaned; }}; };
+  std::weak_ptr<int> file;
+  options.tools = [&](auto&, auto&) {
+    auto held = std::make_shared<int>();
+    file = held;
+    return OpencodeTools{"tools", {"serve"}, {{"A", "1"}}, std::move(held)};
+  };
   OpencodeAdapter withTools(options);
   server.set("/session", 401);
   EXPECT_EQ(withTools.start(life, request()).error().text(), "OpenCode authentication is required");
@@ -280,13 +282,13 @@ TEST_F(Opencode, TakesBackTheToolsOfATurn) {
                             R"("type":"local"},"name":"tools"})");
   (void)server.heard();
   EXPECT_EQ(server.heard(), "POST /mcp/tools/disconnect");
-  EXPECT_EQ(cleaned, 1);
+  EXPECT_TRUE(file.expired());
 
   server.set("/session", 200, R"({"id":"ses_1"})");
   server.answerPrompt(done);
   turn = fakes::need(withTools.start(life, request()));
   events();
-  EXPECT_EQ(cleaned, 2);
+  EXPECT_TRUE(file.expired());
 }
 
 }  // namespace
