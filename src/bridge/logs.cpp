@@ -24,7 +24,7 @@ void moveAsideWhenFull(const fs::path& file) {
   if (lock && isFull()) ::rename(file.c_str(), (file.string() + ".1").c_str());
 }
 
-// "<prefix> 2026/03/04 05:06:07.000008 text", as one line.
+// "<prefix> 2026/03/04 05:06:07.000008 text", as one line that no terminal obeys.
 std::string stamped(std::string_view prefix, std::string_view text) {
   using namespace std::chrono;
   auto now = system_clock::now();
@@ -34,7 +34,7 @@ std::string stamped(std::string_view prefix, std::string_view text) {
   ::localtime_r(&seconds, &local);
   auto line = fmt::format("{} {:%Y/%m/%d %H:%M:%S}.{:06} {}", prefix, local, micros, text);
   std::replace_if(
-      line.begin(), line.end(), [](char c) { return c == '\n' || c == '\r'; }, ' ');
+      line.begin(), line.end(), [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
   return line;
 }
 

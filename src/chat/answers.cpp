@@ -37,8 +37,8 @@ Result<> cloudAppendMessage(const Context& context, const CloudSession& session,
   return taken;
 }
 
-// Before the first sign-in nobody is known yet, and an answer is for whoever comes.
-bool isForAnybody(const Answer& answer) { return answer.account.userID == 0; }
+// Before the first sign-in nobody is known yet.
+bool isNobody(const Account& account) { return account.userID == 0; }
 
 }  // namespace
 
@@ -60,18 +60,25 @@ Room Answers::room() {
 
 void Answers::persistAssistantMessage(const Context& context, const Answer& answer) {
   if (answer.content.empty() || answer.conversationID.empty()) return;
-  auto limited = context.within(longestSending);
   auto queued = queuePendingMessage(Context(), answer);
   {
     std::lock_guard lock(mutex_);
     unfinished_.erase(answer.clientMsgID);
   }
-  if (!queued) bridge_.logf("queue pending message (conv {}): {}", answer.conversationID, queued.error().text());
-  auto sent = queued ? sendPending(limited, answer.conversationID) : sendNow(limited, answer);
-  if (sent && !queued) forget(answer);  // there may be a part of it from before
-  if (sent) return;
-  bridge_.logf("persist assistant message (conv {}): {}; {}", answer.conversationID, sent.error().text(),
-               queued ? "queuing for retry" : "it is lost");
+  if (queued) return sendSoon(answer.conversationID);
+  bridge_.logf("queue pending message (conv {}): {}", answer.conversationID, queued.error().text());
+  auto sent = sendNow(context, answer);
+  if (sent) return forget(answer);  // there may be a part of it from before
+  bridge_.logf("persist assistant message (conv {}): {}; it is lost", answer.conversationID, sent.error().text());
+}
+
+void Answers::sendSoon(const std::string& conversationID) {
+  auto send = [=, this](const Context& context) {
+    auto sent = sendPending(context, conversationID);
+    if (sent || context.ended()) return;
+    bridge_.logf("persist assistant message (conv {}): {}; queuing for retry", conversationID, sent.error().text());
+  };
+  (void)bridge_.tasks().start("chat answer", send);  // while the bridge ends none starts: the next one sends it
 }
 
 void Answers::keepUnfinished(const Context& context, const Answer& answer) {
@@ -102,7 +109,7 @@ Result<> Answers::queuePendingMessage(const Context& context, const Answer& answ
                                             {answer.content, answer.clientMsgID}}));
   if (changed > 0) return {};
   const auto& account = answer.account;
-  auto owner = [&](SQLValue value) { return isForAnybody(answer) ? SQLValue(nullptr) : value; };
+  auto owner = [&](SQLValue value) { return isNobody(account) ? SQLValue(nullptr) : value; };
   TRY(database.run(context,
                    {R"(INSERT INTO pending_messages (conversation_id, role, content, model, client_msg_id, created_at,
                                                      service, tenant_id, user_id)
@@ -112,9 +119,20 @@ Result<> Answers::queuePendingMessage(const Context& context, const Answer& answ
   return {};
 }
 
+// On the disk, and before anything is sent: should that fail, somebody else may have signed in at the next attempt.
+Result<> Answers::claimForFirst(const Context& context) {
+  auto account = TRY(signedIn(bridge_)).account;
+  if (isNobody(account)) return {};
+  TRY(bridge_.database().run(
+      context, {"UPDATE pending_messages SET service = ?, tenant_id = ?, user_id = ? WHERE service IS NULL",
+                {account.service, account.tenantID, account.userID}}));
+  return {};
+}
+
 // Those of one conversation, or all. What the service refuses for good is dropped only in the second case, so that a
 // new answer has more than one chance.
 Result<> Answers::sendPending(const Context& context, const std::string& conversationID) {
+  TRY(claimForFirst(context));
   auto turn = TRY(sending_.take(context));
   auto session = TRY(signedIn(bridge_));
   for (std::int64_t last = 0; auto pending = TRY(nextPending(context, session.account, last, conversationID));) {
@@ -132,18 +150,18 @@ Result<> Answers::sendPending(const Context& context, const std::string& convers
 // For a disk that takes nothing more.
 Result<> Answers::sendNow(const Context& context, const Answer& answer) {
   auto session = TRY(signedIn(bridge_));
-  if (session.account != answer.account && !isForAnybody(answer)) return fail("somebody else has signed in");
+  if (session.account != answer.account && !isNobody(answer.account)) return fail("somebody else has signed in");
   return cloudAppendMessage(context, session, answer.conversationID,
                             {"assistant", answer.content, answer.model, answer.clientMsgID});
 }
 
-// Rows without an account, also those of earlier versions, are sent by anybody.
+// A sign-in that doesn't tell whose it is sends what is nobody's.
 Result<std::optional<Answers::Pending>> Answers::nextPending(const Context& context, const Account& account,
                                                              std::int64_t after, const std::string& conversationID) {
   std::optional<Pending> next;
   const Query query = {R"(SELECT id, conversation_id, role, content, model, client_msg_id FROM pending_messages
                           WHERE id > ?1 AND (?2 = '' OR conversation_id = ?2) AND
-                            (service IS NULL OR (service = ?3 AND tenant_id = ?4 AND user_id = ?5))
+                            ((service = ?3 AND tenant_id = ?4 AND user_id = ?5) OR (service IS NULL AND ?5 = 0))
                           ORDER BY id LIMIT 1)",
                        {after, conversationID, account.service, account.tenantID, account.userID}};
   TRY(bridge_.database().read(

@@ -19,14 +19,16 @@ struct Answer {
 };
 
 // Stores answers in the conversations of the service. Whatever it hasn't got yet waits in the database, also for the
-// next start, and reaches each conversation in the order in which it was said. Any thread may call.
+// next start, and reaches each conversation in the order in which it was said. What was said before any sign-in is that
+// of whoever signs in first. Any thread may call.
 class Answers {
  public:
   explicit Answers(Bridge& bridge) : bridge_(bridge) {}
 
   Room room();
 
-  // Returns when the service has the answer, or hasn't taken it in time. An empty one is none.
+  // Returns when the answer is on the disk; the service gets it in the background. Only an answer that the disk
+  // doesn't take is sent at once. An empty one is none.
   void persistAssistantMessage(const Context& context, const Answer& answer);
 
   // Keeps what there is of an answer that is still being given: should this process be killed, the next one sends
@@ -40,7 +42,9 @@ class Answers {
  private:
   struct Pending;
   Result<> queuePendingMessage(const Context& context, const Answer& answer);
+  Result<> claimForFirst(const Context& context);
   Result<> sendPending(const Context& context, const std::string& conversationID);
+  void sendSoon(const std::string& conversationID);
   Result<> sendNow(const Context& context, const Answer& answer);
   Result<std::optional<Pending>> nextPending(const Context& context, const Account& account, std::int64_t after,
                                              const std::string& conversationID);

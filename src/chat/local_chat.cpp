@@ -178,11 +178,11 @@ Result<> LocalChat::withOrWithoutTools(const std::string& model,
   auto answered = attempt(useTools);
   if (answered || !useTools || !answered.error().is(refused)) return answered;
   bridge_.logf("[local-llm] {} lacks tool support; degrading to grounding-only", model);
-  {
-    std::lock_guard lock(mutex_);
-    withoutTools_.insert(model);
-  }
-  return attempt(false);
+  answered = attempt(false);
+  if (!answered) return answered;  // something else is wrong, and may pass
+  std::lock_guard lock(mutex_);
+  withoutTools_.insert(model);
+  return answered;
 }
 
 Result<LocalChat::Asked> LocalChat::ask(const Context& context, const Question& question, bool useTools) {

@@ -97,11 +97,25 @@ std::vector<json::Raw> listTool(Skills& skills, const Context& context) {
 
 // For an agent that has asked for it by its key.
 SkillPointer give(Skills& skills, const Context& context, std::string_view key) {
-  auto all = skills.all();
+  auto all = skills.awaitAll(context);
   auto found = all.find(text::trim(key));
   if (found == all.end()) return {};
   reportDelivery(skills.bridge(), context, *found->second, "mcp-load");
   return found->second;
+}
+
+// For an agent that has asked for one that isn't there.
+std::string hint(Skills& skills) {
+  constexpr std::size_t longest = 1000;
+  std::vector<std::string> keys;
+  for (const auto& [key, skill] : skills.all()) keys.push_back(key);
+  auto list = text::join(keys, ", ");
+  if (list.size() > longest) list = fmt::format("{}…", text::cutBytes(list, longest));
+  if (!list.empty()) list = "; available: " + list;
+  if (skills.bridge().config()->signedIn() && !skills.areComplete()) {
+    list += "; others are still on their way, so try again in a minute";
+  }
+  return list;
 }
 
 struct Choice {
@@ -113,7 +127,7 @@ Result<json::Raw> loadSkill(Skills& skills, const Context& context, const json::
   auto name = json::decode<Choice>(arguments.text).value_or(Choice()).name;
   if (text::isBlank(name)) return fail("load_skill: 'name' argument is required");
   auto skill = give(skills, context, name);
-  if (!skill) return fail("load_skill: no skill with key {}", text::quote(text::trim(name)));
+  if (!skill) return fail("load_skill: no skill with key {}{}", text::quote(text::trim(name)), hint(skills));
   return textResult(skillBodyWithHeader(*skill));
 }
 

@@ -95,6 +95,8 @@ SkillsByKey Skills::awaitAlwaysOn(const Context& context) {
   return all();
 }
 
+bool Skills::areComplete() { return !known().list.empty(); }
+
 void Skills::restart() {
   std::unique_lock lock(mutex_);
   auto round = round_;

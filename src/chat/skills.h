@@ -44,6 +44,8 @@ class Skills {
   // this process, and only once.
   SkillsByKey awaitAll(const Context& context);
 
+  bool areComplete();  // false while some that the service has are missing
+
   // Waits only for those that are always on, which come first.
   SkillsByKey awaitAlwaysOn(const Context& context);
 

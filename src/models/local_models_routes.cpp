@@ -98,8 +98,14 @@ void handleEngine(Request& request, ResponseWriter& reply, Models& models) {
   if (engine == "auto" && !asked.empty() && !text::sameIgnoringCase(asked, "auto")) {
     return http::writeError(reply, 400, "unrecognised engine: " + choice->engine);
   }
-  if (!saved(reply, models, [&](Config& config) { config.localModelEngine = engine; })) return;
-  models.stopLanguageModels();
+  bool runsOtherwise = false;
+  auto choose = [&](Config& config) {
+    auto before = resolvedEngine(config);
+    config.localModelEngine = engine;
+    runsOtherwise = resolvedEngine(config) != before;
+  };
+  if (!saved(reply, models, choose)) return;
+  if (runsOtherwise) models.stopLanguageModels();
   http::writeJSON(reply, 200, EngineState(*models.bridge().config()));
 }
 
@@ -184,6 +190,8 @@ void handleModel(Request& request, ResponseWriter& reply, Models& models) {
   if (id.empty()) return http::writeError(reply, 400, "model id required");
   if (request.method != "DELETE") return http::writeError(reply, 405, "DELETE only");
   auto config = models.bridge().config();
+  auto begun = removeUnfinished(request.context, modelsDir(*config), id);
+  if (!begun) return http::writeError(reply, 500, begun.error().text());
   auto installed = listInstalled(*config);
   if (!installed) return http::writeError(reply, 500, installed.error().text());
   auto model = std::find_if(installed->begin(), installed->end(), [&](auto& each) { return each.id == id; });

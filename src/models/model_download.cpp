@@ -177,10 +177,12 @@ void Download::report(std::string_view phase, std::int64_t total, double percent
   if (report_) report_({source_.kind, phase, std::int64_t(size_), total, percent, {}});
 }
 
-// A name from outside could lead out of the folder, or be that of another model's projector.
+// A name from outside could lead out of the folder, or be that of another model's projector. No list would show
+// what has another suffix.
 bool isModelFile(std::string_view name) {
-  return name.find_first_of(std::string_view("/\\\0", 3)) == name.npos && !name.starts_with('.') &&
-         !name.ends_with(partialSuffix) && !name.ends_with(projectorSuffix);
+  auto isBad = [](unsigned char c) { return c < ' ' || c == 0x7F || c == '/' || c == '\\'; };
+  return std::none_of(name.begin(), name.end(), isBad) && !name.starts_with('.') &&
+         (name.ends_with(languageModelSuffix) || name.ends_with(speechModelSuffix)) && !name.ends_with(projectorSuffix);
 }
 
 Result<> installProjector(const Context& context, const fs::path& target, const ManifestModel& model,
@@ -196,7 +198,7 @@ Result<> installProjector(const Context& context, const fs::path& target, const 
 Result<> installModel(const Context& context, const fs::path& folder, const ManifestModel& model,
                       const ReportProgress& report) {
   if (model.id.empty()) return fail("install: manifest entry missing id");
-  auto name = fmt::format("{}.{}", model.id, model.format.empty() ? "gguf" : model.format);
+  auto name = fmt::format("{}.{}", model.id, model.format.empty() ? "gguf" : text::lower(model.format));
   if (!isModelFile(name)) return fail("install: {} can't be a model's file", text::quote(name));
   TRY_IN("mkdir", files::makeFolders(folder, 0755));
 
@@ -217,6 +219,20 @@ Result<> installModel(const Context& context, const fs::path& folder, const Mani
   }
   if (installed) tell({.file = "model", .phase = "done", .percent = 100});
   return installed;
+}
+
+Result<> removeUnfinished(const Context& context, const fs::path& folder, const std::string& modelID) {
+  if (!isModelFile(modelID + std::string(languageModelSuffix))) return {};
+  for (auto suffix : {languageModelSuffix, speechModelSuffix, projectorSuffix}) {
+    auto partial = folder / fmt::format("{}{}{}", modelID, suffix, partialSuffix);
+    std::error_code unknown;
+    if (!fs::exists(partial, unknown)) continue;
+    // Whoever has just hung up may still be writing for a moment.
+    auto lock = files::lock(context.within(5s), partial);
+    if (!lock) return fail("remove {}: it is being downloaded", modelID);
+    TRY_IN("remove", files::remove(partial));
+  }
+  return {};
 }
 
 }  // namespace pelora::models

@@ -35,4 +35,7 @@ using ReportProgress = std::function<void(const Progress&)>;
 Result<> installModel(const Context& context, const fs::path& folder, const ManifestModel& model,
                       const ReportProgress& report = {});
 
+// Removes what a download of the model has left when it was cut short. Fails while one goes on.
+Result<> removeUnfinished(const Context& context, const fs::path& folder, const std::string& modelID);
+
 }  // namespace pelora::models

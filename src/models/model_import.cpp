@@ -57,10 +57,10 @@ Result<Draft> copyOf(const Context& context, const fs::path& source, const fs::p
   }
 }
 
-Result<> checkContent(const fs::path& model) {
+Result<> checkContent(const fs::path& file) {
   std::string start(4, '\0');
-  std::ifstream(model, std::ios::binary).read(start.data(), std::streamsize(start.size()));
-  return start == "GGUF" ? Result<>() : fail("import: {} is not a GGUF model", model.filename().string());
+  std::ifstream(file, std::ios::binary).read(start.data(), std::streamsize(start.size()));
+  return start == "GGUF" ? Result<>() : fail("import: {} is not a GGUF model", file.filename().string());
 }
 
 Result<> checkSpace(const fs::path& folder, std::uint64_t needed) {
@@ -89,6 +89,7 @@ Result<std::string> importModel(const Context& context, const fs::path& folder, 
     size += std::uint64_t(status.st_size);
   }
   TRY(checkContent(model));
+  if (!projector.empty()) TRY(checkContent(projector));
   TRY_IN("import: mkdir", files::makeFolders(folder, 0755));
 
   auto turn = TRY(imports.take(context));

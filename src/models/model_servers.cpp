@@ -167,7 +167,7 @@ bool ModelServers::isWarm(const std::string& modelID) {
 }
 
 void ModelServers::touch(const std::string& modelID) {
-  if (auto server = find(modelID)) server->keepFor(idleTime_);
+  if (auto server = find(modelID)) server->keepFor(limits_.idle);
 }
 
 void ModelServers::keepWarm(Duration time) {
@@ -198,7 +198,7 @@ Result<ModelServers::Joined> ModelServers::join(const ServerPlan& plan) {
     std::lock_guard lock(mutex_);
     auto& server = servers_[plan.modelID];
     if (server) return Joined{server, server->plan == plan ? Server::use(server) : nullptr};
-    server = std::make_shared<Server>(plan, tasks_.context(), idleTime_);
+    server = std::make_shared<Server>(plan, tasks_.context(), limits_.idle);
     joined = {server, Server::use(server)};
   }
   auto task = tasks_.start(kind_.program().name, [this, server = joined.server](const Context&) { run(*server); });
@@ -257,7 +257,7 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   auto process = TRY_IN("start", Child::start(command, {.output = {}, .errorOutput = hear}));
 
   auto baseURL = "http://127.0.0.1:" + port;
-  if (auto ready = awaitAnswer(starting, *process, baseURL); !ready) {
+  if (auto ready = awaitAnswer(starting, *process, baseURL, kind_.needs200); !ready) {
     process->signal(SIGKILL);
     process->drain(Context().within(1s));
     auto lastWords = tail->text();
@@ -268,10 +268,11 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   return process;
 }
 
-Result<> ModelServers::awaitAnswer(const Context& context, const Child& process, const std::string& baseURL) const {
+Result<> ModelServers::awaitAnswer(const Context& context, const Child& process, const std::string& baseURL,
+                                   bool only200) const {
   while (true) {
     auto reply = http::fetch(context, {.url = baseURL + kind_.probePath, .time = 2s});
-    bool answers = reply && (reply->status == 200 || !kind_.needs200);
+    bool answers = reply && (reply->status == 200 || !only200);
     // Also after an answer: somebody else may have taken the port, and the process has given up.
     if (auto ended = process.wait(context.within(answers ? 0ms : 100ms))) {
       return fail("process exited before becoming ready{}", ended->ok() ? "" : ": " + ended->text());
@@ -281,13 +282,16 @@ Result<> ModelServers::awaitAnswer(const Context& context, const Child& process,
   }
 }
 
-// Until the process ends, or is to end.
+// Until the process ends, hangs, or is to end.
 void ModelServers::watch(Server& server, const Child& process) const {
+  const auto baseURL = server.endpoint({})->baseURL;
   while (auto next = server.nextLook()) {
-    auto ended = process.wait(server.life.until(*next));
+    auto ended = process.wait(server.life.until(std::min(*next, Clock::now() + limits_.silent / 2)));
+    if (!ended && awaitAnswer(server.life.within(limits_.silent), process, baseURL, false)) continue;
     if (server.life.ended()) return;
-    if (!ended) continue;
-    logLine(fmt::format("{} the server of {} ended: {}", kind_.logPrefix, server.plan.modelID, ended->text()));
+    if (!ended) ended = process.wait(Context().within(0ns));
+    logLine(fmt::format("{} the server of {} {}", kind_.logPrefix, server.plan.modelID,
+                        ended ? "ended: " + ended->text() : "answers no more"));
     return;
   }
 }

@@ -42,13 +42,19 @@ struct ServerPlan {
 };
 
 // The servers of one sort, a process for each model. They are started when somebody asks for one, serve all
-// who ask for the same, and end when nobody has used them for a while, or with this object. Any thread may
-// call, and only who asks for a server waits for its start.
+// who ask for the same, and end when nobody has used them for a while, when they hang, or with this object. Any
+// thread may call, and only who asks for a server waits for its start.
 class ModelServers {
  public:
+  struct Limits {
+    Duration idle = 300s;
+    Duration silent = 30s;  // while a server doesn't even say that it lives; one that computes does so at once
+  };
+
   // Once `mayStart` has ended, running servers go on, but none is started any more.
-  ModelServers(ServerKind kind, const Context& mayStart, Duration idleTime = 300s)
-      : kind_(std::move(kind)), mayStart_(mayStart), idleTime_(idleTime) {}
+  ModelServers(ServerKind kind, const Context& mayStart, Limits limits)
+      : kind_(std::move(kind)), mayStart_(mayStart), limits_(limits) {}
+  ModelServers(ServerKind kind, const Context& mayStart) : ModelServers(std::move(kind), mayStart, Limits()) {}
 
   // A start that nobody waits for any more is given up. A server that runs by another plan makes room first.
   // Fails with startStopped for those who wait for one that has to go.
@@ -72,12 +78,12 @@ class ModelServers {
   void run(Server& server);
   void remove(Server& server);
   Result<std::unique_ptr<Child>> start(Server& server);
-  Result<> awaitAnswer(const Context& context, const Child& process, const std::string& baseURL) const;
+  Result<> awaitAnswer(const Context& context, const Child& process, const std::string& baseURL, bool only200) const;
   void watch(Server& server, const Child& process) const;
 
   const ServerKind kind_;
   const Context mayStart_;
-  const Duration idleTime_;
+  const Limits limits_;
 
   std::mutex mutex_;
   std::map<std::string, std::shared_ptr<Server>> servers_;  // by model

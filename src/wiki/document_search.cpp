@@ -1,5 +1,3 @@
-#include <re2/re2.h>
-
 #include <algorithm>
 
 #include "base/text.h"
@@ -242,17 +240,6 @@ Result<std::vector<DocRow>> Wiki::search(const Context& context, const std::stri
   if (similar.empty()) return TextSearch(bridge_, context, account, limit, spaceID).find(query);
   auto found = TRY(TextSearch(bridge_, context, account, std::max(limit, fusedHits), spaceID).find(query));
   return fuse({std::move(found), std::move(similar)}, std::size_t(limit));
-}
-
-std::string sanitizeFTSQuery(std::string_view text) {
-  static const RE2 ftsTokenRe("([A-Za-z0-9]+)");
-  std::vector<std::string> words;
-  re2::StringPiece rest(text.data(), text.size());
-  for (std::string word; RE2::FindAndConsume(&rest, ftsTokenRe, &word);) {
-    bool isOperator = word == "AND" || word == "OR" || word == "NOT";
-    if (word.size() > 1) words.push_back(isOperator ? text::lower(word) : word);
-  }
-  return text::join(words, " OR ");
 }
 
 }  // namespace pelora::wiki

@@ -68,8 +68,4 @@ class Wiki {
   const Clock::time_point made_ = Clock::now();
 };
 
-// For a full-text query of one's own: all words of more than one letter or digit, joined by OR; ASCII only. May be
-// empty.
-std::string sanitizeFTSQuery(std::string_view text);
-
 }  // namespace pelora::wiki

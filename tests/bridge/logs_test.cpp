@@ -19,7 +19,7 @@ TEST(DiagnosticLog, MovesAsideWhenFullAndLosesNoLine) {
     writers.emplace_back([&] {
       auto log = DiagnosticLog::open(file);  // as processes of their own do
       ASSERT_TRUE(log);
-      for (int line = 0; line < 8; ++line) (*log)->write("event text=" + std::string(200'000, 'x') + "\nrest");
+      for (int line = 0; line < 8; ++line) (*log)->write("event text=" + std::string(200'000, 'x') + "\n\x1b\x7frest");
     });
   }
   for (auto& writer : writers) writer.join();
@@ -30,7 +30,7 @@ TEST(DiagnosticLog, MovesAsideWhenFullAndLosesNoLine) {
   for (auto line : text::split(all, "\n")) {
     if (line.empty()) continue;
     EXPECT_TRUE(line.starts_with("[pelora-diagnostic] 2")) << line.substr(0, 60);
-    EXPECT_TRUE(line.ends_with(" rest"));
+    EXPECT_TRUE(line.ends_with("x   rest"));
     ++lines;
   }
   EXPECT_EQ(lines, 32u);

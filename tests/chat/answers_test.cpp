@@ -15,6 +15,7 @@ namespace {
 class AnswersTest : public testing::Test {
  protected:
   AnswersTest() { answerWith(200); }
+  void TearDown() override { bridge->tasks().stop(); }
 
   void answerWith(int status, std::string body = "{}") {
     cloud.replace("/chat/", fakes::answers(status, std::move(body)));
@@ -23,8 +24,11 @@ class AnswersTest : public testing::Test {
   Answer answer(std::string conversation, std::string text) {
     return {accountOf(*bridge->config()), std::move(conversation), "nonsense", text, "id of " + text};
   }
+  // Returns when the service has heard of it, or of an earlier one that goes first.
   void say(std::string conversation, std::string text) {
+    auto before = cloud.calls().size();
     answers.persistAssistantMessage(Context(), answer(std::move(conversation), std::move(text)));
+    cloud.calls({}, before + 1);
   }
 
   void signIn(const std::string& token, std::uint64_t user) {
@@ -62,8 +66,9 @@ class AnswersTest : public testing::Test {
 
 TEST_F(AnswersTest, TellsTheServiceWhoSaidWhatOnce) {
   say("a/b", "Hello");
-  say("a/b", "");
-  say("", "Hello");
+  for (const auto& nothing : {answer("a/b", ""), answer("", "Hello")}) {
+    answers.persistAssistantMessage(Context(), nothing);
+  }
   auto calls = cloud.calls();
   ASSERT_EQ(calls.size(), 1u);
   EXPECT_EQ(calls[0].path, "/chat/a/b/append") << "decoded";
@@ -101,6 +106,13 @@ TEST_F(AnswersTest, WhatTheServiceHasNotTakenIsSentAgainInOrder) {
   }
 }
 
+TEST_F(AnswersTest, ASlowServiceHoldsUpNobody) {
+  cloud.replace("/chat/", fakes::hangs());
+  say("1", "first");
+  answers.persistAssistantMessage(Context(), answer("1", "second"));
+  EXPECT_THAT(waiting(), ElementsAre("first", "second"));
+}
+
 TEST_F(AnswersTest, NobodySendsAnothersAnswer) {
   ASSERT_TRUE(
       bridge->database().run({"INSERT INTO pending_messages (conversation_id, role, content, created_at) "
@@ -117,12 +129,20 @@ TEST_F(AnswersTest, NobodySendsAnothersAnswer) {
   EXPECT_EQ(cloud.calls().back().headers.get("Authorization"), "Bearer access-token");
 }
 
-TEST_F(AnswersTest, WhoeverSignsInSendsWhatWasSaidBefore) {
+TEST_F(AnswersTest, WhoeverSignsInFirstOwnsWhatWasSaidBefore) {
   auto early = answer("1", "Hello");
   early.account = accountOf(Config());
   signIn("", 0);
   answers.persistAssistantMessage(Context(), early);
   EXPECT_THAT(waiting(), ElementsAre("Hello"));
+  signIn("access-token", 7);
+  answerWith(503);
+  answers.flushPendingMessages(Context());
+  answerWith(200);
+  sent();
+  signIn("other-token", 8);
+  answers.flushPendingMessages(Context());
+  EXPECT_THAT(sent(), IsEmpty());
   signIn("access-token", 7);
   answers.flushPendingMessages(Context());
   EXPECT_THAT(sent(), ElementsAre("1 Hello"));

@@ -85,6 +85,13 @@ TEST_F(ChatRoomTest, AModelThatRefusesToolsGetsNoneFromThenOn) {
   EXPECT_THAT(asked[1]["messages"][0]["content"], testing::Not(HasSubstr("pelora_search")));
 }
 
+TEST_F(ChatRoomTest, AServerThatRefusesEverythingSaysNothingAboutTools) {
+  model.then(fakes::answers(500)).then(fakes::answers(500));
+  EXPECT_THAT(Reader(question("")).rest(), ElementsAre(R"(error: {"error":"llama-server HTTP 500: oops"})", "[DONE]"));
+  EXPECT_THAT(Reader(question("")).rest(), ElementsAre("Hello", "[DONE]"));
+  EXPECT_TRUE(model.questions().back().contains("tools"));
+}
+
 TEST_F(ChatRoomTest, AConversationMayBeTooLong) {
   auto refuses = fakes::answers(400, R"({"error":{"code":400,"type":"exceed_context_size_error","n_ctx":4096}})");
   const std::string error = R"(error: {"error":"This conversation is too long for this model; start a new one"})";
@@ -197,14 +204,11 @@ TEST_F(ChatRoomTest, StoppingKeepsWhatWasSaid) {
   EXPECT_EQ(stop("7"), R"(200 {"stopped":true})");
   EXPECT_EQ(reader.next(), "[DONE]");
 
-  // Who comes while it is being stored changes nothing, and gets all of it.
+  // Nobody waits for the service to store it.
   ASSERT_TRUE(storing.awaitEnd(Context().within(30s)));
-  EXPECT_EQ(stop("7"), R"(200 {"stopped":true})");
-  Reader late(attach("7"));
-  EXPECT_EQ(late.next(), "One");
-  mayStore.offer({});
-  EXPECT_THAT(late.rest(), ElementsAre("[DONE]"));
+  EXPECT_THAT(Reader(attach("7")).rest(), ElementsAre("One", "[DONE]"));
   EXPECT_EQ(stop("7"), R"(200 {"stopped":false})");
+  mayStore.offer({});
   EXPECT_THAT(stored(1), ElementsAre("/chat/7/append One"));
 }
 

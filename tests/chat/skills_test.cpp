@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "base/crypto.h"
 #include "base/product_settings.h"
 #include "base/secrets.h"
@@ -76,7 +78,7 @@ TEST_F(SkillsTest, ReachAnAgentThatAsksAtOnce) {
   constexpr auto release = R"(# Releases\n\n_Skill \"re\\\"lease\" from Pelora, version 7._\n\nTag it.)";
   const std::pair<const char*, std::string> loads[] = {
       {R"({"name":" re\"lease "})", fmt::format(R"({{"content":[{{"type":"text","text":"{}"}}]}})", release)},
-      {R"({"name":"old"})", R"(load_skill: no skill with key "old")"},
+      {R"({"name":"old"})", R"(load_skill: no skill with key "old"; available: brief, re"lease, tests, tone)"},
       {R"({"name":5})", "load_skill: 'name' argument is required"},
       {R"({})", "load_skill: 'name' argument is required"},
   };
@@ -105,6 +107,13 @@ TEST_F(SkillsTest, ThoseForEveryConversationDoNotWaitForOthers) {
   EXPECT_THAT(toolbox.instructions(context), testing::HasSubstr("Be kind."));
 }
 
+TEST_F(SkillsTest, AnAgentMayAskForOneBeforeItHasArrived) {
+  service.set({{1, "tests", "", "", "Test it."}});
+  auto loaded = std::async(std::launch::async, [&] { return load(R"({"name":"tests"})"); });
+  start();
+  EXPECT_THAT(loaded.get(), testing::HasSubstr("Test it."));
+}
+
 TEST_F(SkillsTest, FollowTheService) {
   service.set({{1, "a"}, {2, "b"}});
   start();
@@ -114,6 +123,9 @@ TEST_F(SkillsTest, FollowTheService) {
   service.set({{1, "a"}, {.id = 2, .key = "b", .status = 500}, {3, "c"}});
   expectSoon("a c ");
   EXPECT_TRUE(toolbox.awaitChange(context));
+  EXPECT_EQ(load(R"({"name":"b"})"),
+            R"(load_skill: no skill with key "b"; available: a, c; others are still on their way, )"
+            "so try again in a minute");
   service.set({});
   expectSoon("");
 }

@@ -8,7 +8,8 @@
 namespace pelora::fakes {
 
 // A model's file, for the program that passes for llama-server and whisper-server: what a server of this model
-// does. The program lies in `modelServers` under both names; whoever asks it for "/crash" ends it.
+// does. The program lies in `modelServers` under both names; whoever asks it for "/crash" ends it, for "/hang" stops
+// it.
 struct ModelFile {
   struct Reply {
     int status = 200;

@@ -164,7 +164,8 @@ TEST_F(ModelDownloadTest, ANewModelNeverMeetsTheProjectorOfTheOldOne) {
 
 TEST_F(ModelDownloadTest, NamesFromOutsideStayInTheFolder) {
   const std::pair<const char*, const char*> names[] = {
-      {"", ""}, {"../wise", ""}, {"/wise", ""}, {"wise", "/../../gguf"}, {".wise", ""}, {"seeing.mmproj", ""},
+      {"", ""},      {"../wise", ""},       {"/wise", ""},  {"wise", "/../../gguf"},
+      {".wise", ""}, {"seeing.mmproj", ""}, {"wise\n", ""}, {"wise", "onnx"},
   };
   for (const auto& [id, format] : names) {
     model.id = id;

@@ -51,10 +51,10 @@ TEST_F(ModelImportTest, TheFileNamesTheModel) {
 
 TEST_F(ModelImportTest, NoImportReplacesAnotherModel) {
   EXPECT_EQ(import(put("a.gguf", "GGUF first")), "a");
-  auto second = import(put("b/a.gguf", "GGUF second"), put("eyes", "eyes"));
+  auto second = import(put("b/a.gguf", "GGUF second"), put("eyes", "GGUF eyes"));
   EXPECT_THAT(second, MatchesRegex("a-[0-9a-f]{6}"));
-  EXPECT_THAT(found(),
-              UnorderedElementsAre("a.gguf=GGUF first", second + ".gguf=GGUF second", second + ".mmproj.gguf=eyes"));
+  EXPECT_THAT(found(), UnorderedElementsAre("a.gguf=GGUF first", second + ".gguf=GGUF second",
+                                            second + ".mmproj.gguf=GGUF eyes"));
 
   EXPECT_EQ(import(put("b/a.gguf", "GGUF third")), second);
   EXPECT_THAT(found(), UnorderedElementsAre("a.gguf=GGUF first", second + ".gguf=GGUF third"))
@@ -70,6 +70,8 @@ TEST_F(ModelImportTest, AFailureLeavesAllAsItWas) {
   EXPECT_FALSE(importModel(ended, folder, own.path() / "b/a.gguf"));
   auto pipe = own.path() / "pipe.gguf";
   ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+  auto huge = put("huge.gguf", "GGUF");
+  fs::resize_file(huge, files::freeDiskBytesAt(own.path()) + (std::uint64_t(1) << 40));  // takes no room itself
   const std::tuple<fs::path, fs::path, const char*> cases[] = {
       {"", "", "import: empty model path"},
       {put("a.bin", ""), "", "import: model file must end in .gguf, got a.bin"},
@@ -80,6 +82,8 @@ TEST_F(ModelImportTest, AFailureLeavesAllAsItWas) {
       {pipe, "", "pipe.gguf is not a regular file"},
       {own.path() / "b/a.gguf", pipe, "pipe.gguf is not a regular file"},
       {put("page.gguf", "<html>"), "", "import: page.gguf is not a GGUF model"},
+      {own.path() / "b/a.gguf", own.path() / "page.gguf", "import: page.gguf is not a GGUF model"},
+      {huge, "", "MiB free on the disk"},
   };
   for (const auto& [model, projector, error] : cases) EXPECT_THAT(import(model, projector), HasSubstr(error));
   EXPECT_EQ(found(), before);

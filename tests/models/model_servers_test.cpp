@@ -89,8 +89,21 @@ TEST_F(ModelServersTest, OneThatDiedIsReplaced) {
   EXPECT_TRUE(answers(*next));
 }
 
+TEST_F(ModelServersTest, OneThatHangsMakesRoomForTheNext) {
+  ModelServers strict(kind, mayStart, {.silent = 1s});
+  auto wanted = plan({}, "tiny");
+  auto server = strict.ensureRunning(patience, wanted);
+  ASSERT_TRUE(server);
+  (void)patience.sleep(700ms);
+  EXPECT_TRUE(answers(*server)) << "it has nothing to say, but lives";
+  EXPECT_FALSE(http::fetch(patience, {.url = server->baseURL + "/hang"}));
+  auto next = strict.ensureRunning(patience, wanted);
+  ASSERT_TRUE(next);
+  EXPECT_TRUE(answers(*next));
+}
+
 TEST_F(ModelServersTest, EndsOnceNobodyUsesIt) {
-  ModelServers restless(kind, mayStart, 50ms);
+  ModelServers restless(kind, mayStart, {.idle = 50ms});
   auto server = restless.ensureRunning(patience, plan());
   ASSERT_TRUE(server);
   (void)patience.sleep(200ms);

@@ -93,7 +93,9 @@ TEST_F(ModelsTest, TheChosenModelIsLoadedAheadOfItsFirstChat) {
   EXPECT_THAT(fakes::logOfServer(fileOf("chat.gguf")),
               MatchesRegex("-m .*/chat.gguf --host 127.0.0.1 --port [0-9]+ --no-webui --ctx-size [0-9]+ --jinja\n"));
   EXPECT_EQ(call("GET", "warm").body, "{\"model\":\"chat\",\"warm\":true}\n");
-  EXPECT_EQ(call("PUT", "engine", "{}").status, 200);
+  EXPECT_EQ(call("PUT", "engine", R"({"engine":"cpu"})").status, 200);
+  EXPECT_TRUE(models.isLoaded("chat")) << "it has been that all along";
+  EXPECT_EQ(call("PUT", "engine", R"({"engine":"vulkan"})").status, 200);
   EXPECT_FALSE(models.isLoaded("chat")) << "it would go on as before";
 }
 
@@ -184,6 +186,14 @@ TEST_F(ModelsTest, DeletingAModelForgetsThatItMadeEmbeddings) {
   EXPECT_EQ(call("DELETE", "chat").status, 403);
   ::unsetenv("PELORA_BUNDLED_MODELS_DIR");
   EXPECT_TRUE(fs::exists(fileOf("chat.gguf")));
+}
+
+TEST_F(ModelsTest, WhatADownloadHasLeftCanBeDeleted) {
+  const std::string left[] = {"begun.gguf.partial", "begun.mmproj.gguf.partial"}, other = "begun-2.gguf.partial";
+  for (const auto& name : {left[0], left[1], other}) ASSERT_TRUE(files::replace(fileOf(name), "begun"));
+  EXPECT_EQ(call("DELETE", "begun").status, 200);
+  for (const auto& name : left) EXPECT_FALSE(fs::exists(fileOf(name))) << name;
+  EXPECT_TRUE(fs::exists(fileOf(other)));
 }
 
 TEST(InferenceEngine, TheContextFitsTheMachine) {

@@ -5,18 +5,6 @@ namespace {
 
 using Ids = std::vector<std::int64_t>;
 
-TEST(SanitizeFTSQuery, KeepsWordsOfMoreThanOneLetter) {
-  const std::pair<const char*, const char*> cases[] = {
-      {"what's new in Q3 (final)?", "what OR new OR in OR Q3 OR final"},
-      {"release notes 2024", "release OR notes OR 2024"},
-      {"What is NOT covered?", "What OR is OR not OR covered"},
-      {"a b c", ""},
-      {"C++ & C#", ""},
-      {"", ""},
-  };
-  for (const auto& [text, query] : cases) EXPECT_EQ(sanitizeFTSQuery(text), query) << text;
-}
-
 TEST_F(WikiTest, FindsWhatTheUserMeans) {
   sync({
       page(1, "Release plan", "We ship every second Tuesday."),

@@ -1,5 +1,7 @@
 // Passes for llama-server and whisper-server. What it does stands in the file of its model (fakes/model_file.h);
 // what it was asked goes into a file beside that.
+#include <signal.h>
+
 #include <cstdio>
 #include <stdexcept>
 
@@ -65,6 +67,7 @@ int main(int argc, char** argv) {
   const auto ready = Clock::now() + std::chrono::milliseconds(model.loadingTime);
   auto answer = [&](http::Request& request, http::ResponseWriter& reply) {
     if (request.path == "/crash") std::_Exit(9);
+    if (request.path == "/hang") ::raise(SIGSTOP);
     if (request.method == "GET") return http::writeText(reply, Clock::now() < ready ? 503 : 200, "");
     if (!model.answersFrom.empty()) return forward(request, reply, model.answersFrom);
     if (model.pieces > 0) return sayTimes(request, reply, model);
