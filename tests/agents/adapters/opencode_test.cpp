@@ -261,6 +261,16 @@ TEST_F(Opencode, SetsWhatASessionMayDo) {
                                  // The first is what sub-agents inherit.
                                  R"({"action":"deny","pattern":"*","permission":"bash"},)"
                                  R"({"action":"ask","pattern":"*","permission":"bash"})"));
+  asked.profile = "structured";
+  start(asked);
+  EXPECT_THAT(heard, Contains(HasSubstr("permission\":\"question\"")));
+  EXPECT_THAT(heard, Not(Contains(HasSubstr("\"ask\""))));
+  server.tell("message.part.delta", R"({"sessionID":"ses_2","messageID":"m1","field":"text","delta":"I look"})");
+  events("message.delta I look");
+  server.answerPrompt(done);
+  EXPECT_EQ(events()[0], "message.completed Done");
+
+  asked.profile = "chat";
   asked.resumeCursor = "ses_1";
   server.set("/session/ses_1", 404);
   EXPECT_EQ(adapter.resume(life, asked).error().text(), "OpenCode doesn't know this session any more");
