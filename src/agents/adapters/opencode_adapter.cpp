@@ -26,11 +26,12 @@ std::vector<OpencodeRule> rulesFor(const runtime::ExecutionRequest& request) {
   const auto& name = request.workspaceAccess == "read-only" ? request.workspaceAccess : request.permissionPosture;
   auto* posture = std::find_if(std::begin(postures), std::end(postures), [&](auto& one) { return one.name == name; });
 
+  bool mayAsk = !isStructured(request);
   std::vector<OpencodeRule> rules;
   auto add = [&](const char* permission, const char* pattern, std::string_view action) {
     // Sub-agents only inherit what is denied: they must not do unasked what their agent has to ask for.
     if (action == "ask") rules.push_back({permission, pattern, "deny"});
-    rules.push_back({permission, pattern, std::string(action)});
+    if (action != "ask" || mayAsk) rules.push_back({permission, pattern, std::string(action)});
   };
   add("edit", "*", posture->edit);
   add("bash", "*", posture->command);
@@ -40,6 +41,10 @@ std::vector<OpencodeRule> rulesFor(const runtime::ExecutionRequest& request) {
     for (const auto* outward : {"*git push*", "*curl *", "*wget *", "*ssh *", "*scp *", "*rsync *"}) {
       add("bash", outward, "ask");
     }
+  }
+  if (!mayAsk) {
+    for (const auto* asking : {"question", "doom_loop", "external_directory"}) add(asking, "*", "deny");
+    add("read", "*.env*", "deny");
   }
   return rules;
 }
