@@ -33,7 +33,8 @@ TEST(DisplayText, PathsShowAsSeenFromTheWorkspace) {
       {"/home/ann/app/../key", "local path"},
       {R"(c:\work\APP\src\a.cpp!)", "src/a.cpp!"},
       {"https://host/a/b --out=/tmp/x 1 / 2", "https://host/a/b --out=local path 1 / 2"},
-      {"/* either */ // or\nget(\"/users\") <br /> yes / no", "/* either */ // or\nget(\"/users\") <br /> yes / no"},
+      {"/* either */ // or\nget(\"/api/users\") <br /> yes / no",
+       "/* either */ // or\nget(\"/api/users\") <br /> yes / no"},
       {" password: hunter2, next\n", " password=[redacted], next\n"},
   };
   for (const auto& [text, shown] : cases) EXPECT_EQ(sanitizeTextValueForWorkspace(text, roots), shown);

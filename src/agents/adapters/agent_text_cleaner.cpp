@@ -17,8 +17,10 @@ std::vector<std::string> rootsOf(const runtime::ExecutionRequest& request) {
 
 std::string cleanText(std::string text, const std::vector<std::string>& roots) {
   std::erase(text, '\0');
-  // Most pieces of an answer are a word or two.
-  if (text.size() < 16 && text.find_first_of("/\\:= ") == text.npos) return text;
+  // Most pieces of an answer are a word or two, without anything that a path or a secret needs.
+  if (text.find_first_of("/\\:=-") == text.npos && text.find("earer") == text.npos && text.find("EARER") == text.npos) {
+    return text;
+  }
   return runtime::sanitizeTextValueForWorkspace(text, roots);
 }
 

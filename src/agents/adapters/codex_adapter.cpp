@@ -88,8 +88,8 @@ CodexAdapter::CodexAdapter(CodexOptions options, std::unique_ptr<JSONRPCProcess>
 CodexAdapter::~CodexAdapter() { (void)close(); }
 
 Result<> CodexAdapter::close() {
+  for (const auto& turn : turns()) turn->endSilently();
   codex_->close();
-  for (const auto& turn : turns()) turn->over.cancel();
   attending_.stop();
   return {};
 }
@@ -214,13 +214,22 @@ Result<std::vector<std::string>> CodexAdapter::imagesOf(const Context& context,
   return images;
 }
 
+Result<> CodexAdapter::stopTurn(const Context& context, const Turn& turn) {
+  auto stopped = turn->interrupt(context);
+  if (stopped) {
+    turn->endInterrupted();
+  } else {
+    turn->life.cancel();  // whoever attends the turn has more time
+  }
+  (void)turn->closed.awaitEnd(context);
+  return stopped;
+}
+
 // There is one turn at a time in a segment, and in a thread.
 void CodexAdapter::endEarlier(const Context& context, const std::string& segmentID, const std::string& threadID) {
   for (const auto& turn : turns()) {
     if (turn->request.segmentID != segmentID && turn->threadID != threadID) continue;
-    (void)turn->interrupt(context);
-    turn->endInterrupted();
-    (void)turn->closed.awaitEnd(context);
+    (void)stopTurn(context, turn);
   }
 }
 
@@ -232,7 +241,7 @@ Result<std::string> CodexAdapter::openThread(const Context& context, CodexThread
     std::lock_guard lock(mutex_);
     isLoaded = loadedThreads_.contains(threadID);
   }
-  if (isLoaded && !parameters.config.text.empty()) unloadCodexThread(*codex_, context, threadID);
+  if (isLoaded && !parameters.config.text.empty()) unloadCodexThread(*codex_, context.within(10s), threadID);
 
   auto open = [&] {
     return callCodex<OpenedThread>(*codex_, context, threadID.empty() ? "thread/start" : "thread/resume", parameters);
@@ -250,7 +259,7 @@ Result<std::string> CodexAdapter::openThread(const Context& context, CodexThread
   // What is asked now would join a turn that still runs, and its own end would never come.
   for (const auto& turn : thread.turns) {
     if (thread.status.type != "active" || turn.status != "inProgress") continue;
-    TRY(callCodex(*codex_, context, "turn/interrupt", CodexTurnID{thread.id, turn.id}));
+    (void)callCodex(*codex_, context, "turn/interrupt", CodexTurnID{thread.id, turn.id});  // it may end just now
   }
   std::lock_guard lock(mutex_);
   loadedThreads_.insert(thread.id);
@@ -267,7 +276,7 @@ Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const
                      Result<> outcome;
                      if (!started) outcome = fail(sanitizeCodexError(started.error()));
                      if (started && id.empty()) outcome = fail("Codex returned an empty turn identifier");
-                     if (!outcome) turn->over.cancel();
+                     if (!outcome) turn->endSilently();
                      outcomes->offer(outcome);
                      if (outcome) turn->bind(id);
                    });
@@ -292,7 +301,8 @@ void CodexAdapter::attend(const Turn& turn, std::shared_ptr<void> held) {
   while (!turn->over.awaitEnd(turn->life.within(options_.reconcileInterval)) && !turn->life.ended()) {
     if (turn->reconcile()) note("codex_turn_reconcile result=settled thread={}", text::quote(turn->threadID));
   }
-  if (!turn->over.ended()) (void)turn->interrupt(Context());
+  // Nobody wants it any more. What can't be stopped otherwise ends with codex.
+  if (!turn->over.ended() && !turn->interrupt(Context())) codex_->close();
   turn->cleanUp();
   held.reset();
   {
@@ -330,10 +340,7 @@ Result<> CodexAdapter::interrupt(const Context& context, const std::string& segm
 Result<> CodexAdapter::stop(const Context& context, const std::string& segmentID) {
   Result<> stopped;
   for (const auto& turn : turns()) {
-    if (turn->request.segmentID != segmentID) continue;
-    if (!turn->over.ended()) stopped = turn->interrupt(context);
-    turn->endInterrupted();
-    (void)turn->closed.awaitEnd(context);
+    if (turn->request.segmentID == segmentID) stopped = stopTurn(context, turn);
   }
   return stopped;
 }

@@ -68,6 +68,7 @@ class CodexAdapter : public AgentAdapter {
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
                                        std::string threadID);
   Result<std::vector<std::string>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
+  static Result<> stopTurn(const Context& context, const Turn& turn);
   void endEarlier(const Context& context, const std::string& segmentID, const std::string& threadID);
   Result<std::string> openThread(const Context& context, CodexThreadParameters parameters);
   Result<> startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images);

@@ -70,6 +70,19 @@ bool supportsSession(const std::vector<json::Raw>& decisions) {
   return decisions.empty();
 }
 
+// Only the first question counts; its own id is that of the answer, too.
+runtime::QuestionEvent questionOf(const Asked& asked, const std::string& requestID) {
+  constexpr std::string_view usual = "Codex needs more information.";
+  if (asked.questions.empty()) return {.requestID = requestID, .prompt = std::string(usual)};
+  const auto& first = asked.questions.front();
+  runtime::QuestionEvent question{.requestID = firstNonBlank({first.id, requestID}),
+                                  .prompt = sanitizeCodexText(firstNonBlank({first.question, first.header, usual}))};
+  for (const auto& option : first.options) {
+    question.options.push_back({std::to_string(question.options.size()), sanitizeCodexText(option.label)});
+  }
+  return question;
+}
+
 bool isAllowed(const runtime::ApprovalResolution& resolution) {
   return resolution.decision == "allow" || resolution.decision == "accept";
 }
@@ -88,35 +101,24 @@ void CodexTurn::hearRequest(const RPCMessage& message) {
   }
   auto id = firstNonBlank({asked->requestID, asked->approvalID, asked->callID,
                            json::decode<std::string>(message.id.text).value_or(message.id.text), asked->itemID});
+  // Codex and its sub-agents may choose the same ids.
+  auto keep = [&](const std::string& wanted, Interaction kind, const Request& request) {
+    return waiting_.keep(wanted, message.id.text, kind, request);
+  };
   if (isQuestion) {
-    runtime::QuestionEvent question{.requestID = id, .prompt = "Codex needs more information."};
-    if (!asked->questions.empty()) {
-      const auto& first = asked->questions.front();
-      question.requestID = firstNonBlank({first.id, id});
-      question.prompt = sanitizeCodexText(firstNonBlank({first.question, first.header, question.prompt}));
-      for (const auto& option : first.options) {
-        question.options.push_back({std::to_string(question.options.size()), sanitizeCodexText(option.label)});
-      }
-    }
-    auto questionID = question.requestID;
-    question.requestID = keep(questionID, Interaction::question, {message.id, {}, questionID});
+    auto question = questionOf(*asked, id);
+    question.requestID = keep(question.requestID, Interaction::question, {message.id, {}, question.requestID});
     return events.emit("question.requested", {.question = std::move(question)});
   }
-  id = keep(id, Interaction::approval, {message.id, asked->permissions, {}});
-  runtime::ApprovalEvent approval{
-      .requestID = id,
-      .action = std::string(action),
-      .reason = sanitizeCodexText(firstNonBlank({asked->reason, changedFiles_[asked->itemID]})),
-      .command = codexCommand(asked->command),
-      .workingDirectory = runtime::approvalWorkingDirectory(asked->workingDirectory),
-      .supportsSession = supportsSession(asked->decisions)};
+  if (asked->permissions.text == "null") asked->permissions.text.clear();
+  auto reason = firstNonBlank({asked->reason, changedFiles_[asked->itemID]});
+  runtime::ApprovalEvent approval{.requestID = keep(id, Interaction::approval, {message.id, asked->permissions, {}}),
+                                  .action = std::string(action),
+                                  .reason = sanitizeCodexText(reason),
+                                  .command = codexCommand(asked->command),
+                                  .workingDirectory = runtime::approvalWorkingDirectory(asked->workingDirectory),
+                                  .supportsSession = supportsSession(asked->decisions)};
   events.emit("approval.requested", {.approval = std::move(approval)});
-}
-
-// The id under which the request waits: codex and its sub-agents may choose the same one.
-std::string CodexTurn::keep(std::string id, Interaction kind, Request request) {
-  while (waiting_.add(id, kind, request)) id += "-" + request.id.text;
-  return id;
 }
 
 Result<> CodexTurn::resolveApproval(const runtime::ApprovalResolution& resolution) {

@@ -166,15 +166,23 @@ void CodexTurn::end(std::string_view status, std::string_view error) {
   events.emit("message.completed", {.text = sanitizeTextForWorkspace(answer, request)});
   if (!error.empty()) emitError(error);
   events.emitOutcome(status);
-  over.cancel();
-  started.cancel();
+  finish();
 }
 
 void CodexTurn::endInterrupted() {
   if (ended_.exchange(true)) return;
   events.emitOutcome("interrupted");
+  finish();
+}
+
+void CodexTurn::endSilently() {
+  ended_ = true;
+  finish();
+}
+
+void CodexTurn::finish() {
   over.cancel();
-  started.cancel();
+  started.cancel();  // for whoever waits for the right moment
 }
 
 bool CodexTurn::reconcile() {

@@ -65,6 +65,7 @@ class CodexTurn {
   void endAsTold(const json::Raw& turn);  // by codex
   void endFailed(std::string_view why);
   void endInterrupted();
+  void endSilently();
 
   // Asks codex whether the turn has ended without a word. True when it had.
   bool reconcile();
@@ -85,6 +86,7 @@ class CodexTurn {
   bool isOfAnotherTurn(const RPCMessage& message, const CodexNews& news) const;
   void begin(const std::string& turnID);
   void end(std::string_view status, std::string_view error);
+  void finish();
 
   void translate(const RPCMessage& message, const CodexNews& news);
   void hearOfSubAgent(const RPCMessage& message, const CodexNews& news);
@@ -94,7 +96,6 @@ class CodexTurn {
   void emitError(std::string_view message);
 
   void hearRequest(const RPCMessage& message);
-  std::string keep(std::string id, Interaction kind, Request request);
 
   JSONRPCProcess& codex_;
   const bool resumed_;

@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include "base/files.h"
 #include "base/text.h"
 
 namespace pelora::runtime {
@@ -66,6 +67,17 @@ std::string replacePaths(std::string text, Show show) {
   return replaceEach(replaceEach(std::move(text), windowsPath, show), unixPath, show);
 }
 
+// Code is full of paths that are on no disk, such as "/users" or "/api/users/1".
+bool namesPlace(std::string_view path) {
+  if (!path.starts_with('/')) return true;
+  constexpr std::string_view folders[] = {"Applications", "Library", "Users", "Volumes", "etc", "home", "media", "mnt",
+                                          "opt",          "private", "root",  "srv",     "tmp", "usr",  "var"};
+  auto end = path.find('/', 1);
+  if (end == path.npos) return false;  // and a folder right there tells nothing of this machine
+  std::error_code unreadable;
+  return text::isOneOf(path.substr(1, end - 1), folders) || fs::exists(path.substr(0, end), unreadable);
+}
+
 std::string cut(std::string_view text, std::size_t most) {
   auto start = text::cutBytes(text, most);
   return std::string(start) + (start.size() < text.size() ? "..." : "");
@@ -92,9 +104,7 @@ std::string sanitizeToolDetail(std::string_view detail) {
 std::string sanitizeTextValueForWorkspace(std::string_view text, const std::vector<std::string>& roots) {
   return replacePaths(redactSecrets(std::string(text)), [&](std::string_view path) {
     auto shown = repositoryPathDisplay(path, roots);
-    // "/users" is a word of code or a command as often as a folder, and tells nothing of this machine.
-    bool isWord = path.find('/', 1) == path.npos && path.starts_with('/') && shown.starts_with(elsewhere);
-    return isWord ? std::string(path) : shown;
+    return shown.starts_with(elsewhere) && !namesPlace(path) ? std::string(path) : shown;
   });
 }
 

@@ -123,7 +123,7 @@ TEST_F(Codex, TellsATurnAsEvents) {
 
 TEST_F(Codex, AsksTheUserAndPassesOnTheAnswers) {
   play(std::string(begin) + R"(
-    {"say": {"id": 0, "method": "item/commandExecution/requestApproval", "params": {"threadId": "t", "turnId": "u", "command": "/bin/zsh -lc \"rm -rf '~'\"", "availableDecisions": ["accept", {"amend": {}}, "cancel"]}}}
+    {"say": {"id": 0, "method": "item/commandExecution/requestApproval", "params": {"threadId": "t", "turnId": "u", "command": "/bin/zsh -lc \"rm -rf '~'\"", "permissions": null, "availableDecisions": ["accept", {"amend": {}}, "cancel"]}}}
     {"await": ""}
     {"say": {"method": "item/completed", "params": {"threadId": "t", "turnId": "u", "item": {"id": "s", "type": "subAgentActivity", "agentThreadId": "child"}}}}
     {"say": {"id": 1, "method": "item/permissions/requestApproval", "params": {"threadId": "child", "permissions": {"network": true}}}}
