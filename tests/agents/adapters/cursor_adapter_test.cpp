@@ -270,8 +270,8 @@ TEST_F(Cursor, ThatHangsIsEndedWhenItShallStop) {
 TEST_F(Cursor, ThatEndsFailsItsTurns) {
   play(std::string(begin) + text("Hel") + R"({"exit": 1})");
   start();
-  EXPECT_THAT(told(), ElementsAre("status.changed running", "message.delta Hel",
-                                  "error Cursor ended before it had finished.", "status.changed failed"));
+  EXPECT_THAT(told(), ElementsAre("status.changed running", "message.delta Hel", "error Cursor has ended",
+                                  "status.changed failed"));
   EXPECT_FALSE(adapter->usable());
   EXPECT_FALSE(adapter->start(life, request));
 }
@@ -394,7 +394,7 @@ TEST_F(Cursor, TellsWhyItCantBeUsed) {
       {hello + R"({}}}
         {"standing": "cursor/list_available_models", "say": {"id": "$/id", "error": {}}})",
        "degraded", "Cursor model discovery is unavailable", true},
-      {R"({"exit": 1})", "unavailable", "managed RPC process ended", false}};
+      {"{\"await\": \"initialize\"}\n{\"exit\": 1}", "unavailable", "Cursor has ended", false}};
   for (const auto& [script, state, message, usable] : cases) {
     play("");
     fakes::ScriptedAgent other(script);
