@@ -8,8 +8,10 @@
 #include <vector>
 
 #include "agents/adapters/agent_adapter.h"
+#include "agents/adapters/agent_call.h"
 #include "agents/adapters/codex_turn.h"
 #include "agents/adapters/codex_turn_parameters.h"
+#include "agents/adapters/running_turns.h"
 #include "base/tasks.h"
 
 namespace pelora::agents {
@@ -74,7 +76,6 @@ class CodexAdapter : public AgentAdapter {
   Result<> startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images);
   void attend(const Turn& turn, std::shared_ptr<void> held);
 
-  std::vector<Turn> turns() const;
   Result<Turn> turnOf(const std::string& segmentID) const;
   template <class... Values>
   void note(fmt::format_string<Values...> text, Values&&... values) const {
@@ -82,12 +83,10 @@ class CodexAdapter : public AgentAdapter {
   }
 
   const CodexOptions options_;
-  const Clock::time_point started_ = Clock::now();
-  const Context greeted_;  // ends when codex has answered
-  Result<> greeting_;      // to be read after that
+  Greeting greeting_;
+  RunningTurns<CodexTurn> turns_;
 
   mutable std::mutex mutex_;
-  std::vector<Turn> turns_;
   std::set<std::string> loadedThreads_;    // by this process of codex
   runtime::ProviderInstance description_;  // the latest, for the models
 

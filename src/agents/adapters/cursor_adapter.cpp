@@ -172,8 +172,8 @@ void CursorAdapter::greet() {
     if (!greeting->offersSignIn()) return greeting_.end({});
     cursor_->callThen("authenticate", json::Value{{"methodId", signInMethod}}, [this](const Result<std::string>& done) {
       if (done) return greeting_.end({});
-      greeting_.end(fail(sanitizeAgentError(done.error(), "Cursor")));
       cursor_->close();  // so that another one is started when the user has signed in
+      greeting_.end(fail(sanitizeAgentError(done.error(), "Cursor")));
     });
   });
 }
