@@ -67,6 +67,13 @@ int majorOf(std::string_view version) {
   return text::toNumber<int>(version.substr(0, version.find('.'))).value_or(0);
 }
 
+// As in codex's own configuration file.
+json::Raw configWith(const TurnTools& tools) {
+  json::Value server{
+      {"command", tools.command.front()}, {"args", tools.arguments()}, {"default_tools_approval_mode", "approve"}};
+  return {json::encode(json::Value{{"mcp_servers", {{"pelora", std::move(server)}}}})};
+}
+
 }  // namespace
 
 Result<std::shared_ptr<CodexAdapter>> CodexAdapter::start(CodexOptions options) {
@@ -160,23 +167,19 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
   TRY(checkCodexPosture(request));
   TRY(awaitGreeting(context));
   auto images = TRY(imagesOf(context, request));
-  CodexThreadConfig config;
-  if (options_.threadConfig) {
-    auto given = options_.threadConfig(context, request);
-    if (!given) return fail(sanitizeCodexError(given.error()));
-    config = std::move(*given);
-  }
+  auto tools = options_.tools ? options_.tools(context, request) : TurnTools();
+  if (!tools) return fail(sanitizeCodexError(tools.error()));
 
   endEarlier(context, request.segmentID, threadID);
   auto parameters = codexThreadParameters(request, options_.workingDirectory);
   parameters.threadID = threadID;
-  parameters.config = std::move(config.config);
+  if (!tools->command.empty()) parameters.config = configWith(*tools);
   bool resumed = !threadID.empty();
   threadID = TRY(openThread(context, std::move(parameters)));
 
   auto turn = std::make_shared<CodexTurn>(context, *codex_, std::move(request), std::move(threadID), resumed);
   turns_.add(turn);
-  auto attended = attending_.start("codex turn", [this, turn, held = std::move(config.held)](const Context&) mutable {
+  auto attended = attending_.start("codex turn", [this, turn, held = std::move(tools->held)](const Context&) mutable {
     attend(turn, std::move(held));
   });
   if (!attended) {
@@ -191,11 +194,11 @@ Result<std::vector<std::string>> CodexAdapter::imagesOf(const Context& context,
                                                         const runtime::ExecutionRequest& request) const {
   std::vector<std::string> images;
   for (const auto& attachment : request.attachments) {
-    if (!options_.imageFile) return fail("Codex attachment resolver is not configured");
-    auto file = options_.imageFile(context, attachment);
+    if (!options_.attachment) return fail("Codex attachment resolver is not configured");
+    if (attachment.kind != "image") return fail("Codex only accepts image attachments");
+    auto file = options_.attachment(context, attachment);
     if (!file) return fail(sanitizeCodexError(file.error()));
-    if (text::isBlank(*file)) return fail("Codex attachment resolver returned an unsupported attachment");
-    images.push_back(std::move(*file));
+    images.push_back(file->path);
   }
   return images;
 }

@@ -12,15 +12,10 @@
 #include "agents/adapters/codex_turn.h"
 #include "agents/adapters/codex_turn_parameters.h"
 #include "agents/adapters/running_turns.h"
+#include "agents/adapters/turn_needs.h"
 #include "base/tasks.h"
 
 namespace pelora::agents {
-
-// Settings of codex for one turn, such as the tool servers that it gets.
-struct CodexThreadConfig {
-  json::Raw config;            // an object as in codex's own configuration file, or nothing
-  std::shared_ptr<void> held;  // what the settings need, such as a file; let go when the turn has ended
-};
 
 struct CodexOptions {
   runtime::ProviderInstance instance;  // of the provider "codex"
@@ -29,10 +24,9 @@ struct CodexOptions {
   std::string clientVersion = "unknown";
   AgentProcess::Log errorOutput, diagnostic;  // lines for the logs; neither holds what was talked about
 
-  // The file of an image, as codex sees it.
-  std::function<Result<std::string>(const Context& context, const runtime::AttachmentRef& image)> imageFile;
-  std::function<Result<CodexThreadConfig>(const Context& context, const runtime::ExecutionRequest& request)>
-      threadConfig;
+  // Without the first there can't be images, without the second no tools but codex's and the user's own.
+  LoadFile attachment;
+  GiveTools tools;
 
   Duration reconcileInterval = 10s;  // after which a running turn is asked whether it still runs
 };

@@ -62,9 +62,9 @@ ToolScope toolScopeOf(const runtime::ExecutionRequest& request) {
   return scope;
 }
 
-Result<RunTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& builder, std::string_view agent,
-                                          const CLILaunchMode& mode, const fs::path& folder,
-                                          const runtime::ExecutionRequest& request) {
+Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& builder, std::string_view agent,
+                                           const CLILaunchMode& mode, const fs::path& folder,
+                                           const runtime::ExecutionRequest& request) {
   auto scope = toolScopeOf(request);
   auto conversation = runtime::managedBuilderConversationID(request);
   auto turn = fmt::format("runtime_mcp_context provider={} segment={} feature={}", text::quote(agent),
@@ -73,7 +73,7 @@ Result<RunTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& bu
   if (!needsTools(scope, request.toolProfileID)) {
     bridge.diagf(R"({} site_id={} design_system_id={} video_project_id={} conversation_present={} result="skipped")",
                  turn, scope.siteID, scope.designSystemID, scope.videoProjectID, !conversation.empty());
-    return RunTools{};
+    return TurnTools{};
   }
   auto program = files::ownProgram();
   if (program.empty()) return fail("Pelora bridge executable is unavailable");
@@ -89,9 +89,9 @@ Result<RunTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& bu
     note("released");
   };
   // Agents have homes of their own, where the server wouldn't find the user's settings.
-  return RunTools{{cliExecutablePath(mode, program), "--mode", "stdio", "--mcp-context", file->path.string(),
-                   "--config", fs::absolute(bridge.configuration().file()).string()},
-                  std::shared_ptr<void>(nullptr, release)};
+  return TurnTools{{cliExecutablePath(mode, program), "--mode", "stdio", "--mcp-context", file->path.string(),
+                    "--config", fs::absolute(bridge.configuration().file()).string()},
+                   std::shared_ptr<void>(nullptr, release)};
 }
 
 }  // namespace pelora::agents

@@ -272,12 +272,10 @@ TEST_F(Cursor, KeepsSessionsWithTheSameQuestionsApart) {
 
 TEST_F(Cursor, GetsWhatTheTurnNeeds) {
   bool needed = true;
-  options.image = [](auto&, const runtime::AttachmentRef& image) -> Result<CursorImage> {
-    return CursorImage{"image/png", image.id == "i" ? "QUJD" : " "};
-  };
-  options.tools = [&](auto&, auto&) -> Result<CursorTools> {
+  options.attachment = [](auto&, auto&) -> Result<TurnFile> { return TurnFile{"plan.png", "image/png", "ABC"}; };
+  options.tools = [&](auto&, auto&) -> Result<TurnTools> {
     std::shared_ptr<void> held(&needed, [](bool* flag) { *flag = false; });
-    return CursorTools{{{"pelora", "/bin/bridge", {"--mode", "stdio"}, {}}}, held};
+    return TurnTools{{"/bin/bridge", "--mode", "stdio"}, held};
   };
   play(R"(
     {"await": "session/new"}
@@ -288,9 +286,9 @@ TEST_F(Cursor, GetsWhatTheTurnNeeds) {
   )");
   request.instructions = "Be brief";
   request.modelID = "m";
-  request.attachments = {{.id = "broken", .kind = "image"}};
-  EXPECT_EQ(adapter->start(life, request).error().text(), "Cursor image attachment resolver returned invalid content");
-  request.attachments[0].id = "i";
+  request.attachments = {{.id = "i", .kind = "pdf"}};
+  EXPECT_EQ(adapter->start(life, request).error().text(), "provider does not support this attachment");
+  request.attachments[0].kind = "image";
   start();
   EXPECT_THAT(told(), ElementsAre("status.changed running", "error provider RPC -1: no money for local path",
                                   "status.changed failed"));
@@ -305,7 +303,7 @@ TEST_F(Cursor, GetsWhatTheTurnNeeds) {
 }
 
 TEST_F(Cursor, TakesItsToolServersAlong) {
-  options.tools = [](auto&, auto&) -> Result<CursorTools> { return CursorTools{{{"pelora", "bridge", {}}}, {}}; };
+  options.tools = [](auto&, auto&) -> Result<TurnTools> { return TurnTools{{"bridge"}, {}}; };
   play(std::string(begin) + R"(
     {"await": "session/cancel"}
     {"say": {"id": 4, "result": {"stopReason": "cancelled"}}}
