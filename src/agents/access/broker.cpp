@@ -59,7 +59,7 @@ struct NoticeBody {
 
 PermissionDecision Broker::ask(const Context& context, const Asker& asker, const std::string& tool,
                                const ToolInput& input) {
-  auto rule = [&](const PermissionSignals& signals) { return evaluate(*rules_.get(context), asker.posture, signals); };
+  auto rule = [&](const PermissionSignals& signals) { return evaluate(*rules_.get(), asker.posture, signals); };
   auto signals = deriveSignals(tool, input, asker.worktreeDir);
   auto ruling = rule(signals);
   if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .reason = ruling.reason};

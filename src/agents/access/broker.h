@@ -51,9 +51,9 @@ class Broker {
   explicit Broker(Bridge& bridge, NeedsInputNotice::Waits waits = {})
       : bridge_(bridge), rules_(bridge), waits_(waits) {}
 
-  // Who asks in the name of this run; none when it doesn't exist or has ended.
+  // In whose name the agent of this run asks; none when the run doesn't exist or has ended.
   using WhoAsks = std::function<std::optional<Asker>(std::string_view runID)>;
-  Room room(WhoAsks whoAsks);
+  Room room(WhoAsks whoAsks = {});  // else only chats ask
 
   // Whether the tool may be called with these arguments. Blocks until that is decided. For a shell command the tool is
   // "Bash" and the argument "command": {{"command", {json::encode(line)}}}.

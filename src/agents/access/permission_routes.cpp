@@ -34,7 +34,7 @@ void handlePermissionRequest(http::Request& request, http::ResponseWriter& reply
   auto body = http::readJSON<PermissionRequestBody>(request);
   if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
   auto runID = trimmed(body->runID), conversation = trimmed(body->conversationID);
-  auto run = runID.empty() ? std::nullopt : whoAsks(runID);
+  auto run = whoAsks && !runID.empty() ? whoAsks(runID) : std::nullopt;
   auto key = conversation.empty() ? runID : conversation;
   auto asker = run ? *run : Asker{.genKey = key, .sessionKey = key};
   auto generation = bridge.generations().get(asker.genKey);

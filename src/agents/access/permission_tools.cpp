@@ -105,7 +105,7 @@ Result<json::Raw> askUser(Bridge& bridge, const Context& context, const json::Ra
 
 }  // namespace
 
-std::vector<Tool> permissionTools(Bridge& bridge) {
+std::vector<Tool> tools(Bridge& bridge) {
   auto with = [&](Result<json::Raw> (*run)(Bridge&, const Context&, const json::Raw&)) {
     return
         [run, &bridge](const Context& context, const json::Raw& arguments) { return run(bridge, context, arguments); };

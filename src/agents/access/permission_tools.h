@@ -9,7 +9,7 @@
 namespace pelora::agents {
 
 // With these an agent asks its user, by way of the daemon: whether it may use a tool, or anything else.
-std::vector<Tool> permissionTools(Bridge& bridge);
+std::vector<Tool> tools(Bridge& bridge);
 
 // What the daemon is told.
 struct PermissionRequestBody {

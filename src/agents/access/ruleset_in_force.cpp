@@ -16,9 +16,9 @@ Result<PermissionRuleset> rulesetOf(std::string_view body) {
 
 }  // namespace
 
-std::shared_ptr<const PermissionRuleset> RulesetInForce::get(const Context& context) {
+std::shared_ptr<const PermissionRuleset> RulesetInForce::get() {
   auto account = accountOf(*bridge_.config());
-  auto ruleset = read(context, account);
+  auto ruleset = read(account);
   if (ruleset) return std::move(*ruleset);
   bridge_.logf("permission ruleset: {}", ruleset.error().text());
   std::lock_guard lock(mutex_);
@@ -26,8 +26,8 @@ std::shared_ptr<const PermissionRuleset> RulesetInForce::get(const Context& cont
   return std::make_shared<PermissionRuleset>(PermissionRuleset{.safetyFloor = defaultRuleset().safetyFloor});
 }
 
-Result<std::shared_ptr<const PermissionRuleset>> RulesetInForce::read(const Context& context, const Account& account) {
-  auto body = TRY(wiki::permissionRulesetOf(bridge_.database(), context, account));
+Result<std::shared_ptr<const PermissionRuleset>> RulesetInForce::read(const Account& account) {
+  auto body = TRY(wiki::permissionRulesetOf(bridge_.database(), bridge_.context(), account));
   std::lock_guard lock(mutex_);
   if (!known_ || body != body_ || account != account_) {
     known_ = std::make_shared<PermissionRuleset>(TRY(rulesetOf(body)));

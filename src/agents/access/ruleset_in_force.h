@@ -16,10 +16,10 @@ class RulesetInForce {
   explicit RulesetInForce(Bridge& bridge) : bridge_(bridge) {}
 
   // When the service's can't be read, the last ones known stay; without any, nothing is allowed by itself.
-  std::shared_ptr<const PermissionRuleset> get(const Context& context);
+  std::shared_ptr<const PermissionRuleset> get();
 
  private:
-  Result<std::shared_ptr<const PermissionRuleset>> read(const Context& context, const Account& account);
+  Result<std::shared_ptr<const PermissionRuleset>> read(const Account& account);
 
   Bridge& bridge_;
   std::mutex mutex_;
