@@ -1,7 +1,6 @@
 #pragma once
 
 #include <functional>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -10,8 +9,9 @@
 #include <string_view>
 #include <vector>
 
-#include "agents/access/ruleset.h"
-#include "bridge/bridge.h"
+#include "agents/access/needs_input.h"
+#include "agents/access/ruleset_in_force.h"
+#include "base/queue.h"
 #include "bridge/room.h"
 
 namespace pelora::agents {
@@ -26,11 +26,11 @@ struct Asker {
 };
 
 struct PermissionDecision {
-  PermissionVerdict verdict = "deny";  // "allow" or "deny", never anything else
+  PermissionVerdict verdict = "deny";  // "allow" or "deny"
   std::string scope = {};              // "session": calls alike will be allowed without a question
   std::string reason = {};
   std::string answer = {};      // to a question
-  json::Raw updatedInput = {};  // the tool's arguments as the user has changed them; empty when they stand
+  ToolInput updatedInput = {};  // the arguments as the user has changed them; empty when they stand
 
   bool allowed() const { return verdict == "allow"; }
 
@@ -48,15 +48,16 @@ struct PermissionDecision {
 // allows anything: whatever fails is a "deny". Any thread may call.
 class Broker {
  public:
-  explicit Broker(Bridge& bridge);
+  explicit Broker(Bridge& bridge, NeedsInputNotice::Waits waits = {})
+      : bridge_(bridge), rules_(bridge), waits_(waits) {}
 
-  // Who asks in the name of this run; none when it doesn't exist or has ended.
+  // In whose name the agent of this run asks; none when the run doesn't exist or has ended.
   using WhoAsks = std::function<std::optional<Asker>(std::string_view runID)>;
-  Room room(WhoAsks whoAsks);
+  Room room(WhoAsks whoAsks = {});  // else only chats ask
 
   // Whether the tool may be called with these arguments. Blocks until that is decided. For a shell command the tool is
-  // "Bash" and the argument "command".
-  PermissionDecision ask(const Context& context, const Asker& asker, const std::string& tool, const json::Value& input);
+  // "Bash" and the argument "command": {{"command", {json::encode(line)}}}.
+  PermissionDecision ask(const Context& context, const Asker& asker, const std::string& tool, const ToolInput& input);
 
   // Puts a question to the user, whatever the rules are; only `answer` of the decision counts. Blocks as ask() does.
   PermissionDecision askUser(const Context& context, const Asker& asker, const std::string& question,
@@ -69,7 +70,27 @@ class Broker {
   std::size_t cancelGen(std::string_view genKey);
 
   // What waits under the key, oldest first: each the server-sent event that showed it, for those who attach later.
-  std::vector<std::string> pendingFor(std::string_view genKey);
+  std::vector<std::string> pendingFor(std::string_view genKey) const;
+
+ private:
+  // What the user has allowed for a session: whose, which, and what calls.
+  struct Grant {
+    Account account;
+    std::string sessionKey, signature;
+
+    auto operator<=>(const Grant&) const = default;
+  };
+  struct Question;
+  struct Pending;
+
+  PermissionDecision hold(const Context& context, const Asker& asker, Question question);
+
+  Bridge& bridge_;
+  RulesetInForce rules_;
+  const NeedsInputNotice::Waits waits_;
+  mutable std::mutex mutex_;
+  std::vector<std::shared_ptr<Pending>> pending_;  // oldest first
+  std::set<Grant> allowlist_;
 };
 
 }  // namespace pelora::agents
