@@ -3,7 +3,8 @@
 
 #include <cstdio>
 
-#include "agents/access/ruleset.h"
+#include "agents/access/broker.h"
+#include "agents/access/permission_tools.h"
 #include "agents/managed/providers.h"
 #include "base/product_settings.h"
 #include "base/version.h"
@@ -50,6 +51,7 @@ bool legacyGenerationEnabled() {
 Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills,
                   chat::BuilderTools& builder) {
   TRY(toolbox.add(wiki::tools(wiki)));
+  TRY(toolbox.add(agents::tools(bridge)));
   chat::addSkills(toolbox, skills);
   toolbox.add(builder.tools());
   toolbox.add(chat::cloudTools(bridge));
@@ -67,6 +69,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   agents::Providers providers(bridge, launcher, models, builder);
   runtime::Store store(bridge, TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config())));
   runtime::Turns turns(bridge, store, providers, builder, wiki);
+  agents::Broker broker(bridge);
   models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
@@ -85,10 +88,13 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
                      .signIn = {sendAnswers, syncWiki},
                      .devEnvironment = [&](const DevEnvironment&) { providers.rebuild(); }});
 
-  if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room(), builder.room()});
+  if (bridge.profile() == RuntimeProfile::hosted) {
+    return serve(bridge, port, {core.room(), builder.room(), broker.room()});
+  }
   std::vector<Room> rooms = {core.room(),   wiki.room(),    models.room(wiki), transcription.room(), answers.room(),
                              skills.room(), builder.room(), host.room(),       mcp::room(toolbox)};
   rooms.push_back(providers.room());
+  rooms.push_back(broker.room());
   rooms.push_back(legacyGenerationEnabled() ? localChat.room() : turns.room());
   return serve(bridge, port, rooms);
 }
