@@ -3,7 +3,9 @@
 
 #include <cstdio>
 
+#include "agents/access/model_gateway.h"
 #include "agents/access/ruleset.h"
+#include "agents/access/subscription.h"
 #include "agents/managed/providers.h"
 #include "base/product_settings.h"
 #include "base/version.h"
@@ -58,6 +60,8 @@ Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skil
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema()}));
+  auto sweep = [](const Context&) { agents::removeLeftSubscriptions(); };
+  orLog("sign-ins left by an earlier run", bridge.tasks().start("left sign-ins", sweep));
   models::Models models(bridge);
   wiki::Wiki wiki(bridge, agents::checkRuleset, &models);
   chat::Answers answers(bridge);
@@ -67,6 +71,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   agents::Providers providers(bridge, launcher, models, builder);
   runtime::Store store(bridge, TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config())));
   runtime::Turns turns(bridge, store, providers, builder, wiki);
+  agents::ModelGateway gateway(bridge);
   models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
@@ -85,10 +90,12 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
                      .signIn = {sendAnswers, syncWiki},
                      .devEnvironment = [&](const DevEnvironment&) { providers.rebuild(); }});
 
-  if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room(), builder.room()});
+  if (bridge.profile() == RuntimeProfile::hosted)
+    return serve(bridge, port, {core.room(), builder.room(), gateway.room()});
   std::vector<Room> rooms = {core.room(),   wiki.room(),    models.room(wiki), transcription.room(), answers.room(),
                              skills.room(), builder.room(), host.room(),       mcp::room(toolbox)};
   rooms.push_back(providers.room());
+  rooms.push_back(gateway.room());
   rooms.push_back(legacyGenerationEnabled() ? localChat.room() : turns.room());
   return serve(bridge, port, rooms);
 }
