@@ -4,7 +4,10 @@
 #include <cstdio>
 
 #include "agents/access/broker.h"
+#include "agents/access/model_gateway.h"
 #include "agents/access/permission_tools.h"
+#include "agents/access/ruleset.h"
+#include "agents/access/subscription.h"
 #include "agents/managed/providers.h"
 #include "base/product_settings.h"
 #include "base/version.h"
@@ -60,6 +63,8 @@ Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skil
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema()}));
+  auto sweep = [](const Context&) { agents::removeLeftSubscriptions(); };
+  orLog("sign-ins left by an earlier run", bridge.tasks().start("left sign-ins", sweep));
   models::Models models(bridge);
   wiki::Wiki wiki(bridge, agents::checkRuleset, &models);
   chat::Answers answers(bridge);
@@ -70,6 +75,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   runtime::Store store(bridge, TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config())));
   runtime::Turns turns(bridge, store, providers, builder, wiki);
   agents::Broker broker(bridge);
+  agents::ModelGateway gateway(bridge);
   models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
@@ -89,12 +95,13 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
                      .devEnvironment = [&](const DevEnvironment&) { providers.rebuild(); }});
 
   if (bridge.profile() == RuntimeProfile::hosted) {
-    return serve(bridge, port, {core.room(), builder.room(), broker.room()});
+    return serve(bridge, port, {core.room(), builder.room(), broker.room(), gateway.room()});
   }
   std::vector<Room> rooms = {core.room(),   wiki.room(),    models.room(wiki), transcription.room(), answers.room(),
                              skills.room(), builder.room(), host.room(),       mcp::room(toolbox)};
   rooms.push_back(providers.room());
   rooms.push_back(broker.room());
+  rooms.push_back(gateway.room());
   rooms.push_back(legacyGenerationEnabled() ? localChat.room() : turns.room());
   return serve(bridge, port, rooms);
 }
