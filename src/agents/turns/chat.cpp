@@ -46,6 +46,7 @@ Room Chat::room() {
   Room room;
   room.answer("/code-agent/chat", http::only("POST", http::with(&Chat::handleCodeAgentChat, *this)));
   room.answer("/internal/edit-proposal", fromOwnProcess(http::with(handleInternalEditProposal, ground_.bridge)));
+  room.run("left chat files", [](const Context&) { ChatTurn::removeLeftFiles(); });
   return room;
 }
 

@@ -106,6 +106,12 @@ void ChatTurn::run() {
                        generation_->contentString().size(), elapsed);
 }
 
+void ChatTurn::removeLeftFiles() {
+  std::error_code none;
+  auto folder = fs::temp_directory_path(none);
+  if (!none) files::removeLeftovers(folder, temporaryPrefix);
+}
+
 ChatTurn::Ending ChatTurn::askAgent() {
   const auto& request = order_.request;
   bool isClaude = request.access.cli == "claude";
@@ -186,20 +192,24 @@ ChatTurn::Ending ChatTurn::runProgram(const CLITurn& turn, Listener& listener) c
   bool stalled = watch->stalled();
   watch.reset();  // it has nothing more to tell
   if (!turn.lastMessage.empty()) listener.hearAnswer(turn.lastMessage);
-  return judge(ran ? std::nullopt : std::optional(ran.error()), stalled, listener.tail());
+  auto error = ran ? std::nullopt : std::optional(ran.error());
+  bool lostSession = error && turn.resume && listener.session().empty();
+  return judge(error, stalled, lostSession, listener.tail());
 }
 
-// Tells the user when there is no answer, and why.
-ChatTurn::Ending ChatTurn::judge(const std::optional<Error>& error, bool stalled, const std::string& said) const {
+// Tells the user when there is no answer, and why. An agent that isn't signed in, or no longer knows the session, may
+// have said so where its answer should be.
+ChatTurn::Ending ChatTurn::judge(const std::optional<Error>& error, bool stalled, bool lostSession,
+                                 const std::string& said) const {
   auto why = classifyCLIError(said, error);
   auto message = chatRunOutcome(context_, stalled, generation_->contentString());
-  bool signedOut = error && !context_.ended() && why.code == "cli_auth";  // it has only said so
-  if (signedOut) message = noResponse;
+  bool isNoAnswer = error && !context_.ended() && (lostSession || why.code == "cli_auth");
+  if (isNoAnswer) message = noResponse;
   if (!message.empty()) {
     if (error) ground_.bridge.logf("[code-agent] cli chat run ended with no usable output: {}", error->text());
     generation_->record(chatErrorFrameDetailed(message, why.code, why.hint, chatErrorDetail(said, error)));
   }
-  Ending ending{.error = error, .isNoAnswer = signedOut};
+  Ending ending{.error = error, .isNoAnswer = isNoAnswer};
   if (context_.ended()) {
     ending.result = stalled ? "stalled" : context_.cause().is(errors::timedOut) ? "timed_out" : "cancelled";
   } else if (error || !message.empty()) {

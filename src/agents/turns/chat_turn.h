@@ -56,6 +56,8 @@ class ChatTurn {
 
   void run();  // returns when all is done
 
+  static void removeLeftFiles();  // of turns that a killed process has left
+
  private:
   class Listener;
   struct Provisions;
@@ -65,7 +67,7 @@ class ChatTurn {
   Result<Provisions> provide(bool resumed) const;
   Ending couldNotStart(const Error& error) const;
   Ending runProgram(const CLITurn& turn, Listener& listener) const;
-  Ending judge(const std::optional<Error>& error, bool stalled, const std::string& said) const;
+  Ending judge(const std::optional<Error>& error, bool stalled, bool lostSession, const std::string& said) const;
   Variables variables() const;
   std::optional<AgentSessions::Key> sessionKey() const;
   void logPrompt(const CLIChatPromptDiagnostics& prompt, bool resumed) const;
