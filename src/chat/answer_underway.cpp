@@ -7,6 +7,8 @@ AnswerUnderway::AnswerUnderway(Answers& answers, Answer answer, Generation& gene
   (void)tasks_.start("keep answer", [this](const Context& context) { keepCopies(context); });
 }
 
+AnswerUnderway::~AnswerUnderway() { generation_.finish(Error("internal error")); }
+
 void AnswerUnderway::keepCopies(const Context& context) {
   constexpr auto between = 2s;
   for (std::size_t kept = 0; context.sleep(between);) {

@@ -13,6 +13,7 @@ class AnswerUnderway {
  public:
   // `answer` tells whose it is; its text comes from the generation. One without a conversation is kept nowhere.
   AnswerUnderway(Answers& answers, Answer answer, Generation& generation);
+  ~AnswerUnderway();  // without end() the job has failed
 
   // The last frame of the job, after which nobody gets any more. The answer is stored, unless a newer job has taken the
   // place of this one or it `isNone`.

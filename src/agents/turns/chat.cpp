@@ -27,8 +27,7 @@ Result<> check(const AgentChatRequest& request) {
   return {};
 }
 
-// Fit for a header and a line of a log.
-std::string onOneLine(std::string id) {
+std::string forHeader(std::string id) {
   std::replace_if(
       id.begin(), id.end(), [](unsigned char c) { return c < ' ' || c == 0x7f; }, ' ');
   return id;
@@ -44,7 +43,8 @@ Result<fs::path> chatCLIWorkspace(const Config& config) {
 
 Room Chat::room() {
   Room room;
-  room.answer("/code-agent/chat", http::only("POST", http::with(&Chat::handleCodeAgentChat, *this)));
+  auto chat = http::only("POST", http::with(&Chat::handleCodeAgentChat, *this));
+  room.answer("/code-agent/chat", http::until(ground_.bridge.shutdownRequested(), chat));
   room.answer("/internal/edit-proposal", fromOwnProcess(http::with(handleInternalEditProposal, ground_.bridge)));
   room.run("left chat files", [](const Context&) { ChatTurn::removeLeftFiles(); });
   return room;
@@ -61,8 +61,8 @@ void Chat::handleCodeAgentChat(http::Request& request, http::ResponseWriter& rep
   access.model = normalizeSubscriptionCLIModel(access.cli, access.model);
   access.reasoningEffort = text::lower(text::trim(access.reasoningEffort));
   if (auto checked = check(*chat); !checked) return refuse(400, checked.error().text());
-  if (!ground_.launcher.resolveCLILaunch(request.context, access.cli).found)
-    return refuse(400, cliNotFoundMessage(access.cli));
+  bool installed = ground_.launcher.resolveCLILaunch(request.context, access.cli).found;
+  if (!installed) return refuse(400, cliNotFoundMessage(access.cli));
   auto folder = chatCLIWorkspace(*bridge.config());
   if (!folder) return refuse(500, "prepare workspace: " + folder.error().text());
   if (!reply.canFlush()) return refuse(500, "streaming not supported by this transport");
@@ -73,7 +73,7 @@ void Chat::handleCodeAgentChat(http::Request& request, http::ResponseWriter& rep
 
   auto id = std::string(text::trim(chat->conversationID));
   if (id.empty() || chat->isCompletionMode()) id = "cli-chat-" + newClientMsgID();
-  reply.headers().set("X-Pelora-Conversation-Id", onOneLine(id));
+  reply.headers().set("X-Pelora-Conversation-Id", forHeader(id));
   if (isCloudConversationID(id)) reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
 
   auto context = bridge.context().within(ground_.times.longestTurn);
@@ -85,8 +85,8 @@ void Chat::handleCodeAgentChat(http::Request& request, http::ResponseWriter& rep
                   .service = std::move(*service),
                   .subscription = std::move(*subscription)};
   auto turn = std::make_shared<ChatTurn>(ground_, context, generation, std::move(order));
-  chat::runAndRelay(
-      bridge, request.context, *generation, [turn = std::move(turn)] { turn->run(); }, reply);
+  auto work = [turn = std::move(turn)] { turn->run(); };
+  chat::runAndRelay(bridge, request.context, *generation, std::move(work), reply);
 }
 
 }  // namespace pelora::agents

@@ -147,10 +147,10 @@ ChatTurn::Ending ChatTurn::askAgent() {
 }
 
 // The pictures that the program hasn't seen, and the bridge as its tool server.
-Result<ChatTurn::Provisions> ChatTurn::provide(bool resumed) const {
+Result<ChatTurn::Provisions> ChatTurn::provide(bool resumed) {
   const auto& request = order_.request;
   Provisions provisions{.folder = TRY(TemporaryFolder::make(temporaryPrefix))};
-  auto images = request.images;
+  auto images = std::move(order_.request.images);  // they may be large
   if (resumed) std::erase_if(images, [](const ChatImage& image) { return image.historical; });
   auto written = writeImages(provisions.folder.path(), images);
   if (!written) return fail(badImage, "could not prepare Codex image input: {}", written.error().text());

@@ -64,7 +64,7 @@ class ChatTurn {
   struct Ending;
 
   Ending askAgent();
-  Result<Provisions> provide(bool resumed) const;
+  Result<Provisions> provide(bool resumed);
   Ending couldNotStart(const Error& error) const;
   Ending runProgram(const CLITurn& turn, Listener& listener) const;
   Ending judge(const std::optional<Error>& error, bool stalled, bool lostSession, const std::string& said) const;
@@ -75,7 +75,7 @@ class ChatTurn {
   ChatGround& ground_;
   const Context context_;
   const std::shared_ptr<Generation> generation_;
-  const ChatOrder order_;
+  ChatOrder order_;
   std::string toolNonce_;
 };
 
