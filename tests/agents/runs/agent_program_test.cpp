@@ -35,9 +35,10 @@ class AgentProgramTest : public testing::Test {
 };
 
 TEST_F(AgentProgramTest, HandsOverLinesAndTellsHowTheProgramEnded) {
-  auto done = run("echo \"$1 $A $B\"; pwd; echo oops >&2; printf last; exit 3", machine.patience);
+  auto done = run("echo \"$2 $3 $A $B\"; pwd; echo oops >&2; printf last; exit 3", machine.patience);
   EXPECT_EQ(done.error().text(), "exit status 3");
-  EXPECT_EQ(output, "exec 1 2|" + machine.home().string() + "|last|");
+  EXPECT_EQ(output, fmt::format("projects={{\"{0}\"={{trust_level=\"untrusted\"}}}} exec 1 2|{0}|last|",
+                                machine.home().string()));
   EXPECT_EQ(errorOutput, "oops|");
 }
 
