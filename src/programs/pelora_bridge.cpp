@@ -9,6 +9,8 @@
 #include "agents/access/ruleset.h"
 #include "agents/access/subscription.h"
 #include "agents/managed/providers.h"
+#include "agents/turns/chat.h"
+#include "agents/turns/edit_proposals.h"
 #include "base/product_settings.h"
 #include "base/version.h"
 #include "bridge/bridge.h"
@@ -76,6 +78,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   runtime::Turns turns(bridge, store, providers, builder, wiki);
   agents::Broker broker(bridge);
   agents::ModelGateway gateway(bridge);
+  agents::Chat agentChat(bridge, launcher, broker, wiki, skills, answers, builder);
   models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
@@ -94,14 +97,12 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
                      .signIn = {sendAnswers, syncWiki},
                      .devEnvironment = [&](const DevEnvironment&) { providers.rebuild(); }});
 
-  if (bridge.profile() == RuntimeProfile::hosted) {
-    return serve(bridge, port, {core.room(), builder.room(), broker.room(), gateway.room()});
+  std::vector<Room> rooms = {core.room(), builder.room(), broker.room(), gateway.room(), agentChat.room()};
+  if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, rooms);
+  for (const auto& room : {wiki.room(), models.room(wiki), transcription.room(), answers.room(), skills.room(),
+                           providers.room(), host.room(), mcp::room(toolbox)}) {
+    rooms.push_back(room);
   }
-  std::vector<Room> rooms = {core.room(),   wiki.room(),    models.room(wiki), transcription.room(), answers.room(),
-                             skills.room(), builder.room(), host.room(),       mcp::room(toolbox)};
-  rooms.push_back(providers.room());
-  rooms.push_back(broker.room());
-  rooms.push_back(gateway.room());
   rooms.push_back(legacyGenerationEnabled() ? localChat.room() : turns.room());
   return serve(bridge, port, rooms);
 }
@@ -113,6 +114,7 @@ Result<> runStdio(Bridge& bridge) {
   chat::BuilderTools builder(bridge);
   Toolbox toolbox(bridge);
   TRY(addTools(toolbox, bridge, wiki, skills, builder));
+  toolbox.afterCall(agents::surfaceEditProposals(bridge));
   TRY(bridge.tasks().start("skills", [&](const Context& context) { skills.keepUp(context); }));
   auto watchCloudTools = [&](const Context& context) { chat::watchCloudTools(toolbox, bridge, context); };
   orLog("cloud tools", bridge.tasks().start("cloud tools", watchCloudTools));

@@ -22,6 +22,10 @@ struct RunTools {
   std::vector<std::string> arguments() const { return {command.begin() + 1, command.end()}; }
 };
 
+// For a server that is to know `context`. What it reads lies in `folder` until then.
+Result<RunTools> toolServer(Bridge& bridge, const CLILaunchMode& mode, const fs::path& folder,
+                            const MCPProcessContext& context);
+
 // `agent` names it in the log, `folder` is where it works.
 Result<RunTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& builder, std::string_view agent,
                                           const CLILaunchMode& mode, const fs::path& folder,

@@ -87,11 +87,17 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
   if (!turn.images.empty()) words.push_back(turn.images.front().parent_path());
 
   if (turn.access == CLIAccess::none) add(words, {"--tools", ""});
+  // Of shell commands the rules for permissions allow many unasked.
+  if (turn.access == CLIAccess::ask) {
+    add(words, {"--tools", "Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch"});
+  }
   if (turn.access == CLIAccess::everything) add(words, {"--dangerously-skip-permissions"});
   auto tools = toolServerOf(turn);
   if (!tools) return invocation;
   add(words, {"--mcp-config", json::encode(ToolServers{{{"pelora", *tools}}}), "--allowedTools", "mcp__pelora"});
-  if (turn.access == CLIAccess::edit) add(words, {"--permission-prompt-tool", "mcp__pelora__request_permission"});
+  if (turn.access == CLIAccess::ask || turn.access == CLIAccess::edit) {
+    add(words, {"--permission-prompt-tool", "mcp__pelora__request_permission"});
+  }
   return invocation;
 }
 
@@ -155,7 +161,7 @@ CLIInvocation opencodeInvocation(const CLITurn& turn) {
   // Its own settings could allow everything and send the sign-in elsewhere.
   if (turn.access != CLIAccess::everything) invocation.variables["OPENCODE_DISABLE_PROJECT_CONFIG"] = "1";
   if (turn.access == CLIAccess::none) invocation.variables["OPENCODE_PERMISSION"] = R"({"*":"deny"})";
-  if (turn.access == CLIAccess::read) {
+  if (turn.access == CLIAccess::read || turn.access == CLIAccess::ask) {
     invocation.variables["OPENCODE_PERMISSION"] =
         R"({"*":"deny","read":"allow","glob":"allow","grep":"allow","list":"allow"})";
   }

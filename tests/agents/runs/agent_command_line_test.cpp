@@ -30,6 +30,11 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
        R"({"mcpServers":{"pelora":{"command":"bridge","args":["--mode","stdio"]}}})"
        "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission",
        "fix"},
+      {{.agent = "claude", .access = CLIAccess::ask, .prompt = "hi", .tools = {"bridge"}},
+       "-p|hi|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||--strict-mcp-config|"
+       "--add-dir|.|--tools|Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch|--mcp-config|"
+       R"({"mcpServers":{"pelora":{"command":"bridge","args":[]}}})"
+       "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission"},
       {{.agent = "codex",
         .access = CLIAccess::edit,
         .prompt = "- fix",
