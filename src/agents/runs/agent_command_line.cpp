@@ -39,9 +39,16 @@ std::optional<ToolServer> toolServerOf(const CLITurn& turn) {
 
 void add(Words& words, std::initializer_list<std::string> more) { words.insert(words.end(), more); }
 
+// Another service names its own model, if any; codex refuses to be told two.
+OpenRouterOverride serviceOf(const CLITurn& turn) {
+  auto service = turn.openRouter;
+  if (service.model.empty()) service.model = normalizeSubscriptionCLIModel(turn.agent, turn.model);
+  return service;
+}
+
 void addModel(Words& words, const CLITurn& turn) {
   auto model = normalizeSubscriptionCLIModel(turn.agent, turn.model);
-  if (!model.empty()) add(words, {"--model", model});
+  if (!model.empty() && !turn.openRouter.active()) add(words, {"--model", model});
 }
 
 std::string effortOf(const CLITurn& turn) {
@@ -70,10 +77,10 @@ void addPrompt(CLIInvocation& invocation, const CLITurn& turn) {
 }
 
 CLIInvocation claudeInvocation(const CLITurn& turn) {
-  CLIInvocation invocation{.arguments = {"-p"}, .variables = openRouterCLIEnv("claude", turn.openRouter)};
+  CLIInvocation invocation{.arguments = {"-p"}, .variables = openRouterCLIEnv("claude", serviceOf(turn))};
   auto& words = invocation.arguments;
   addPrompt(invocation, turn);
-  if (!turn.openRouter.active()) addModel(words, turn);
+  addModel(words, turn);
   if (auto effort = effortOf(turn); !effort.empty()) add(words, {"--effort", effort});
   if (!turn.session.empty()) add(words, {turn.resume ? "--resume" : "--session-id", turn.session});
   // Without these it is silent until its turn ends.
@@ -118,8 +125,8 @@ void addCodexSettings(Words& words, const CLITurn& turn) {
 }
 
 CLIInvocation codexInvocation(const CLITurn& turn) {
-  CLIInvocation invocation{.arguments = openRouterCLIArgs("codex", turn.openRouter),
-                           .variables = openRouterCLIEnv("codex", turn.openRouter)};
+  CLIInvocation invocation{.arguments = openRouterCLIArgs("codex", serviceOf(turn)),
+                           .variables = openRouterCLIEnv("codex", serviceOf(turn))};
   auto& words = invocation.arguments;
   addCodexSettings(words, turn);
   if (turn.access == CLIAccess::everything) {
@@ -128,7 +135,7 @@ CLIInvocation codexInvocation(const CLITurn& turn) {
     add(words, {"-a", "never", "exec", "--sandbox", turn.access == CLIAccess::edit ? "workspace-write" : "read-only"});
   }
   for (const auto& image : turn.images) add(words, {"--image", image});  // takes all up to the next option
-  if (!turn.openRouter.active()) addModel(words, turn);
+  addModel(words, turn);
   add(words, {"--skip-git-repo-check", "--json"});
   if (!turn.lastMessage.empty()) add(words, {"--output-last-message", turn.lastMessage});
 
