@@ -8,6 +8,7 @@
 #include "agents/access/permission_tools.h"
 #include "agents/access/ruleset.h"
 #include "agents/access/subscription.h"
+#include "agents/adapters/stray_processes.h"
 #include "agents/managed/providers.h"
 #include "agents/turns/chat.h"
 #include "agents/turns/edit_proposals.h"
@@ -65,8 +66,11 @@ Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skil
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema()}));
-  auto sweep = [](const Context&) { agents::removeLeftSubscriptions(); };
-  orLog("sign-ins left by an earlier run", bridge.tasks().start("left sign-ins", sweep));
+  auto sweep = [](const Context&) {
+    agents::endLeftProcesses();
+    agents::removeLeftSubscriptions();
+  };
+  orLog("agents left by an earlier run", bridge.tasks().start("left agents", sweep));
   models::Models models(bridge);
   wiki::Wiki wiki(bridge, agents::checkRuleset, &models);
   chat::Answers answers(bridge);

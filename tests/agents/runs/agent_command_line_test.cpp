@@ -41,8 +41,8 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
         .model = "gpt-5",
         .reasoningEffort = "high",
         .serviceTier = " FAST"},
-       "-a|never|exec|--sandbox|workspace-write|--model|gpt-5|--skip-git-repo-check|--json|-c|"
-       "model_reasoning_effort=\"high\"|-c|service_tier=\"fast\"|--|- fix"},
+       "-c|model_reasoning_effort=\"high\"|-c|service_tier=\"fast\"|-a|never|exec|--sandbox|workspace-write|--model|"
+       "gpt-5|--skip-git-repo-check|--json|--|- fix"},
       {{.agent = "codex",
         .prompt = "go on",
         .model = "gpt-5-codex",
