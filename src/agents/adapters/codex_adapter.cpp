@@ -69,8 +69,10 @@ int majorOf(std::string_view version) {
 
 // As in codex's own configuration file.
 json::Raw configWith(const TurnTools& tools) {
-  json::Value server{
-      {"command", tools.command.front()}, {"args", tools.arguments()}, {"default_tools_approval_mode", "approve"}};
+  json::Value server{{"command", tools.command.front()},
+                     {"args", tools.arguments()},
+                     {"default_tools_approval_mode", "approve"},
+                     {"tool_timeout_sec", longestToolCall}};
   return {json::encode(json::Value{{"mcp_servers", {{"pelora", std::move(server)}}}})};
 }
 
@@ -231,6 +233,7 @@ Result<std::string> CodexAdapter::openThread(const Context& context, CodexThread
     isLoaded = loadedThreads_.contains(threadID);
   }
   if (isLoaded && !parameters.config.text.empty()) unloadCodexThread(*codex_, context.within(10s), threadID);
+  parameters.config = withoutProjectSettings(parameters.config, parameters.workingDirectory);
 
   auto open = [&] {
     return callCodex<OpenedThread>(*codex_, context, threadID.empty() ? "thread/start" : "thread/resume", parameters);

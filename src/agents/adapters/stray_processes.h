@@ -1,11 +1,29 @@
 #pragma once
 
+#include <string>
 #include <string_view>
+
+#include "base/process.h"
 
 namespace pelora::agents {
 
 // Ends at once all processes that were started with this variable: "NAME=value". Agents put their commands into
 // sessions of their own, where the end of the agent doesn't reach them.
 void endProcessesWith(std::string_view variable);
+
+// Ends what has outlived a killed process of this program that had started it.
+void endLeftProcesses();
+
+// A variable of its own for a program, by which all that the program starts can be found.
+class ProcessMark {
+ public:
+  ProcessMark();
+
+  void putOn(Command& command) const;
+  void endAll() const;
+
+ private:
+  const std::string value_;
+};
 
 }  // namespace pelora::agents

@@ -8,6 +8,10 @@
 
 namespace pelora::agents {
 
+// For a server that is to know `context`. What it reads lies in `folder` until then.
+Result<TurnTools> toolServer(Bridge& bridge, const CLILaunchMode& mode, const fs::path& folder,
+                             const MCPProcessContext& context);
+
 // The bridge as tool server, for a turn that needs one. `agent` names it in the log, `folder` is where it works.
 Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& builder, std::string_view agent,
                                            const CLILaunchMode& mode, const fs::path& folder,
