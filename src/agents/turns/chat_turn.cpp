@@ -72,7 +72,7 @@ class ChatTurn::Listener {
 struct ChatTurn::Provisions {
   TemporaryFolder folder;
   std::vector<fs::path> images;
-  RunTools tools;
+  TurnTools tools;
 };
 
 struct ChatTurn::Ending {
