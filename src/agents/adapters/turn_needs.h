@@ -21,7 +21,11 @@ struct TurnTools {
 
   std::vector<std::string> arguments() const { return {command.begin() + 1, command.end()}; }
 };
+
 using GiveTools = std::function<Result<TurnTools>(const Context& context, const runtime::ExecutionRequest& request)>;
+
+// For agents that else give up a call after some minutes: a tool may have to wait for the user.
+inline constexpr int longestToolCall = 7 * 24 * 60 * 60;  // seconds
 
 // An attachment.
 struct TurnFile {

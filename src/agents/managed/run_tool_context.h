@@ -8,7 +8,7 @@
 
 namespace pelora::agents {
 
-// For a server that is to know `context`. What it reads lies in `folder` until then.
+// The bridge as tool server that is to know `context`. What it reads lies in `folder` until the tools are dropped.
 Result<TurnTools> toolServer(Bridge& bridge, const CLILaunchMode& mode, const fs::path& folder,
                              const MCPProcessContext& context);
 

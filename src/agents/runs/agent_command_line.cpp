@@ -3,7 +3,7 @@
 #include <array>
 #include <iterator>
 
-#include "agents/managed/run_tool_context.h"
+#include "agents/adapters/turn_needs.h"
 #include "base/json.h"
 #include "base/text.h"
 
