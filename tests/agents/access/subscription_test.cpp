@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "fakes/bridge.h"
 #include "fakes/sealed.h"
 #include "fakes/variable.h"
 
@@ -21,7 +20,8 @@ class Subscription : public testing::Test {
                                                     .subscriptionSealedCredential = fakes::sealFor(*bridge, secret)});
   }
 
-  fakes::TestBridge bridge;
+  fakes::Folder folder;
+  fakes::TestBridge bridge{{}, {}, fakes::withDeviceKey(folder)};
   fakes::Folder temporary;
   fakes::Variable variable{"TMPDIR", temporary.path()};
 };
