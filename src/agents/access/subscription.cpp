@@ -49,7 +49,7 @@ struct OpenCodeLogin {
 };
 
 Result<SubscriptionEnvironment> environmentFor(const ModelAccess& access, const std::string& credential) {
-  const auto& type = access.subscriptionCredentialType;
+  auto type = text::trim(access.subscriptionCredentialType);
   if (access.cli == "opencode") {
     if (type != "opencode_go_key") return fail("the personal subscription credential does not match OpenCode");
     std::map<std::string, OpenCodeLogin> logins = {{"opencode-go", {.key = credential}}};
