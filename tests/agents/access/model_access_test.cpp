@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "agents/access/openrouter_override.h"
-#include "fakes/bridge.h"
 #include "fakes/sealed.h"
 
 namespace pelora::agents {
@@ -77,7 +76,8 @@ TEST(ModelAccess, OnlyABuildHasAPlanner) {
 }
 
 TEST(OpenRouterOverride, OpensTheKeyOfAChat) {
-  fakes::TestBridge bridge;
+  fakes::Folder folder;
+  fakes::TestBridge bridge{{}, {}, fakes::withDeviceKey(folder)};
   const auto sealed = fakes::sealFor(*bridge, " sk-1\n");
   const struct {
     std::string_view baseURL;
