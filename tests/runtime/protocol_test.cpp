@@ -159,10 +159,9 @@ TEST(AdapterRegistry, WaitsForProvidersThatAreStillBeingMade) {
   EXPECT_EQ(reasonOf(registry.resolve(context.within(1ms), "a")), "context deadline exceeded");
 
   auto late = std::make_shared<DescribedAdapter>("a");
-  std::jthread maker([&] {
-    need(registry.add(context, late));
-    registry.complete();
-  });
+  std::jthread maker([&] { need(registry.add(context, late)); });
+  EXPECT_EQ(need(registry.resolve(context, "a")).instance.id, "a");  // whoever else is being made
+  maker = std::jthread([&] { registry.complete(); });
   auto all = need(registry.instances(context));
   ASSERT_EQ(all.size(), 2u);
   EXPECT_EQ(all[0].id, "a");

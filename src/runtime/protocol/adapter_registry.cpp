@@ -23,20 +23,24 @@ Result<> AdapterRegistry::add(const Context& context, std::shared_ptr<Adapter> a
   std::lock_guard lock(mutex_);
   auto id = instance.id;
   providers_[id] = {std::move(adapter), std::move(instance)};
+  wakeWaiting();
   return {};
 }
 
 void AdapterRegistry::complete() {
-  std::shared_lock lock(mutex_);
-  incomplete_.cancel();
+  std::lock_guard lock(mutex_);
+  complete_ = true;
+  wakeWaiting();
 }
+
+void AdapterRegistry::wakeWaiting() { std::exchange(unchanged_, Context()).cancel(); }
 
 Result<> AdapterRegistry::close() {
   Providers closing;
   {
     std::lock_guard lock(mutex_);
     closing.swap(providers_);
-    if (incomplete_.ended()) incomplete_ = Context();
+    complete_ = false;
   }
   Result<> outcome;
   for (auto& [id, provider] : closing) {
@@ -47,33 +51,32 @@ Result<> AdapterRegistry::close() {
 }
 
 AdapterRegistry::ByID AdapterRegistry::adapters() const {
-  std::shared_lock lock(mutex_);
+  std::lock_guard lock(mutex_);
   ByID adapters;
   for (const auto& [id, provider] : providers_) adapters[id] = provider.adapter;
   return adapters;
 }
 
-Result<AdapterRegistry::Providers> AdapterRegistry::completed(const Context& context) const {
+Result<AdapterRegistry::Providers> AdapterRegistry::await(const Context& context, const std::string& id) const {
   while (true) {
-    std::shared_lock lock(mutex_);
-    if (incomplete_.ended()) return providers_;
-    auto incomplete = incomplete_;
+    std::unique_lock lock(mutex_);
+    if (complete_ || providers_.contains(id)) return providers_;
+    auto unchanged = unchanged_;
     lock.unlock();
-    if (!incomplete.awaitEnd(context)) return fail(context.cause());
+    if (!unchanged.awaitEnd(context)) return fail(context.cause());
   }
 }
 
 Result<Provider> AdapterRegistry::resolve(const Context& context, std::string_view instanceID) {
   std::string id(text::trim(instanceID));
-  auto adapter = adapters()[id];
-  if (!adapter) adapter = TRY(completed(context))[id].adapter;
+  auto adapter = TRY(await(context, id))[id].adapter;
   if (!adapter) return resourceNotFound();
   auto instance = TRY(describe(context, *adapter, id));
   return Provider{std::move(adapter), std::move(instance)};
 }
 
 Result<std::vector<ProviderInstance>> AdapterRegistry::instances(const Context& context) {
-  auto known = TRY(completed(context));
+  auto known = TRY(await(context, {}));
   {
     Tasks tasks(context);  // one after the other they could take a minute
     for (auto& each : known) {

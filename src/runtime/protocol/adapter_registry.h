@@ -1,7 +1,7 @@
 #pragma once
 
 #include <map>
-#include <shared_mutex>
+#include <mutex>
 
 #include "runtime/protocol/adapter.h"
 
@@ -29,11 +29,14 @@ class AdapterRegistry : public Adapters {
 
  private:
   using Providers = std::map<std::string, Provider>;  // with their first descriptions
-  Result<Providers> completed(const Context& context) const;
+  // Those that are there once there is one with this id, or no more will be added.
+  Result<Providers> await(const Context& context, const std::string& id) const;
+  void wakeWaiting();
 
-  mutable std::shared_mutex mutex_;
+  mutable std::mutex mutex_;
   Providers providers_;
-  Context incomplete_;  // ends with complete()
+  bool complete_ = false;
+  Context unchanged_;  // ends when one is added, and with complete()
 };
 
 }  // namespace pelora::runtime
