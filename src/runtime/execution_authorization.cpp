@@ -32,7 +32,24 @@ struct Permission {
   }
 };
 
+// Whether it has a grant that covers the account while the service can't be reached.
+bool grants(const Permission& said, Bridge& bridge, const Account& account, std::string_view permissionPosture) {
+  if (!said.grant || !verifyOfflineRuntimeGrant(*said.grant, said.signingPublicKey)) return false;
+  const auto& grant = *said.grant;
+  auto now = Time::now();
+  return grant.version == 1 && grant.tenantID == account.tenantID && grant.ownerUserID == account.userID &&
+         grant.installID == bridge.device().installID() && grant.issuedAt <= now && now < grant.expiresAt &&
+         (grant.allowOutward || permissionPosture != "auto-outward");
+}
+
 fs::path fileOf(Bridge& bridge) { return bridge.config()->dataFolder() / "ai-runtime-offline-grant.json"; }
+
+// None that was about another account.
+std::optional<Permission> remembered(Bridge& bridge, const Account& account) {
+  auto text = files::read(fileOf(bridge));
+  auto said = json::decode<Permission>(text.value_or("{}"));
+  return said && said->account() == account ? std::optional(std::move(*said)) : std::nullopt;
+}
 
 // Without the file a turn only has to wait for the service.
 void remember(Bridge& bridge, const Account& account, Permission said) {
@@ -49,12 +66,14 @@ void forget(Bridge& bridge) {
   if (!removed) bridge.logf("forget AI runtime authorization: {}", removed.error().text());
 }
 
-bool covers(const OfflineRuntimeGrant& grant, const Account& account, const std::string& installID,
-            std::string_view permissionPosture) {
-  auto now = Time::now();
-  return grant.version == 1 && grant.tenantID == account.tenantID && grant.ownerUserID == account.userID &&
-         grant.installID == installID && grant.issuedAt <= now && now < grant.expiresAt &&
-         (grant.allowOutward || permissionPosture != "auto-outward");
+// An answer without a grant that is any good doesn't take back an earlier one.
+void rememberGrant(Bridge& bridge, const Account& account, Permission said) {
+  said.unchecked = false;
+  if (!grants(said, bridge, account, {})) {
+    auto before = remembered(bridge, account);
+    if (before && grants(*before, bridge, account, {})) return;
+  }
+  remember(bridge, account, std::move(said));
 }
 
 }  // namespace
@@ -68,9 +87,7 @@ Result<> authorizeExecution(const Context& context, Bridge& bridge, const Accoun
   auto answer = remoteHostRequest(context.within(patience), session, "POST", product::cloud::runtimeAuthorization,
                                   json::encode(Question{bridge.device().installID()}));
   if (answer) {
-    auto said = json::decode<Permission>(*answer).value_or(Permission());
-    said.unchecked = false;
-    remember(bridge, account, std::move(said));
+    rememberGrant(bridge, account, json::decode<Permission>(*answer).value_or(Permission()));
     return {};
   }
   if (context.ended()) return fail(context.cause());
@@ -93,14 +110,10 @@ Result<> authorizeExecution(const Context& context, Bridge& bridge, const Accoun
 }
 
 std::optional<Time> authorizedOfflineUntil(Bridge& bridge, const Account& account, std::string_view permissionPosture) {
-  auto text = files::read(fileOf(bridge));
-  auto said = json::decode<Permission>(text.value_or("{}"));
-  if (!said || said->account() != account) return {};
+  auto said = remembered(bridge, account);
+  if (!said) return {};
   if (said->unchecked) return Time();
-  const auto& grant = said->grant;
-  bool holds = grant && covers(*grant, account, bridge.device().installID(), permissionPosture) &&
-               verifyOfflineRuntimeGrant(*grant, said->signingPublicKey);
-  return holds ? std::optional(grant->expiresAt) : std::nullopt;
+  return grants(*said, bridge, account, permissionPosture) ? std::optional(said->grant->expiresAt) : std::nullopt;
 }
 
 }  // namespace pelora::runtime

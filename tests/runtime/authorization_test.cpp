@@ -87,6 +87,8 @@ TEST_F(AuthorizationTest, AGrantServesOnlyWhomItIsFor) {
       {"not yet valid", [](Grant& grant) { grant.issuedAt = Time::now() + 1h; }, "service unreachable"},
   };
   for (const auto& [what, change, refused] : cases) {
+    serviceAnswers(403, "{}");
+    EXPECT_EQ(refusal(), "not authorized") << what;
     serviceAnswers(200, answer(change));
     EXPECT_EQ(refusal(), "") << what;
     EXPECT_EQ(refusalOffline(), refused) << what;
@@ -95,6 +97,11 @@ TEST_F(AuthorizationTest, AGrantServesOnlyWhomItIsFor) {
   serviceAnswers(200, answer());
   EXPECT_EQ(refusal("auto-outward"), "");
   EXPECT_EQ(refusalOffline("auto-outward"), "service unreachable");
+  for (const auto& worthless : {std::string("{}"), answer([](Grant& grant) { grant.ownerUserID = 8; })}) {
+    serviceAnswers(200, worthless);
+    EXPECT_EQ(refusal(), "");
+    EXPECT_EQ(refusalOffline(), "");  // as granted before
+  }
   serviceAnswers(200, answer([](Grant& grant) { grant.allowOutward = true; }));
   EXPECT_EQ(refusal("auto-outward"), "");
   EXPECT_EQ(refusalOffline("auto-outward"), "");
