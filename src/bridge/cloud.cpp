@@ -12,7 +12,9 @@ bool isPage(const http::ClientResponse& response) { return text::trim(response.b
 
 // As the service tells why it refused something.
 struct Problem {
-  std::string detail, error, message;
+  std::string detail;
+  json::Raw error;  // a text, or a problem of its own
+  std::string message;
 
   void members(auto&& json) {
     json("detail", detail);
@@ -20,6 +22,16 @@ struct Problem {
     json("message", message);
   }
 };
+
+std::string reasonIn(std::string_view text) {
+  auto problem = json::decode<Problem>(text).value_or(Problem());
+  const auto& error = problem.error.text;
+  auto inner = error.starts_with('{') ? reasonIn(error) : json::decode<std::string>(error).value_or("");
+  for (auto& reason : {problem.detail, inner, problem.message}) {
+    if (!text::isBlank(reason)) return reason;
+  }
+  return {};
+}
 
 const ErrorKind& kindOfStatus(int status) {
   switch (status) {
@@ -79,8 +91,7 @@ Result<> checkReply(const http::ClientResponse& response) {
     return fail(errors::signInExpired, "the sign-in has expired - open Pelora Desktop and sign in again");
   }
   if (response.status >= 400) {
-    auto reason = isPage(response) ? "" : text::trim(text::cutBytes(text::trim(response.body), 2000));
-    return fail("HTTP {}{}{}", response.status, reason.empty() ? "" : ": ", reason);
+    return fail("{}", refusalText(response));
   }
   if (!response.succeeded()) return fail("HTTP {}: a redirect instead of an answer", response.status);
   if (isPage(response)) return fail("HTTP {}: a web page instead of an answer", response.status);
@@ -89,12 +100,14 @@ Result<> checkReply(const http::ClientResponse& response) {
 
 std::string reasonOf(const http::ClientResponse& refusal) {
   constexpr std::size_t longest = 16384;
-  if (refusal.body.size() > longest) return {};
-  auto problem = json::decode<Problem>(refusal.body).value_or(Problem());
-  for (const auto& reason : {problem.detail, problem.error, problem.message}) {
-    if (!text::isBlank(reason)) return reason;
-  }
-  return {};
+  return refusal.body.size() > longest ? "" : reasonIn(refusal.body);
+}
+
+std::string refusalText(const http::ClientResponse& refusal) {
+  auto reason = reasonOf(refusal);
+  if (reason.empty() && !isPage(refusal)) reason = refusal.body;
+  auto shown = text::trim(text::cutBytes(text::trim(reason), 2000));
+  return fmt::format("HTTP {}{}{}", refusal.status, shown.empty() ? "" : ": ", shown);
 }
 
 Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path,

@@ -46,8 +46,12 @@ Result<CloudSession> signedIn(const Bridge& bridge);
 // who wants a sign-in, however good its status is.
 Result<> checkReply(const http::ClientResponse& response);
 
-// What the service says in JSON about a call that it refused; empty when it gives no reason.
+// What the service, or a model's server, says in JSON about a call that it refused; empty when it gives no reason.
 std::string reasonOf(const http::ClientResponse& refusal);
+
+// The same for an error's text, with the status: "HTTP 409: reason". A text without JSON counts as well, a page
+// doesn't.
+std::string refusalText(const http::ClientResponse& refusal);
 
 // These give the JSON that the service answers; none is an error.
 Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path,

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "bridge/cloud.h"
 #include "http/event_stream.h"
 
 namespace pelora::chat {
@@ -108,7 +109,7 @@ Result<http::ClientResponse> ask(const Context& context, const std::string& base
   if (answer.status != 200 && answer.body.find("exceed_context_size_error") != answer.body.npos) {
     return fail(errors::tooLarge, "This conversation is too long for this model; start a new one");
   }
-  if (answer.status != 200) return fail(refused, "llama-server HTTP {}: {}", answer.status, answer.body);
+  if (answer.status != 200) return fail(refused, "llama-server {}", refusalText(answer));
   return answer;
 }
 

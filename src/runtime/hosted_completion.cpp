@@ -78,8 +78,8 @@ Result<std::optional<UsageEvent>> completeRole(const Context& context, const Exe
   auto question = TRY(askRole(request, execution));
   auto answer = TRY_IN("cloud lifecycle completion", http::fetch(context, question));
   if (answer.status != 200) {
-    auto reason = text::replaceAll(std::move(answer.body), execution.delegation.token, "…");
-    return fail("cloud lifecycle completion HTTP {}: {}", answer.status, text::trim(text::cutBytes(reason, 2048)));
+    answer.body = text::replaceAll(std::move(answer.body), execution.delegation.token, "…");
+    return fail("cloud lifecycle completion {}", refusalText(answer));
   }
   auto completion = json::decode<RoleAnswer>(answer.body);
   if (!completion) return fail("malformed cloud lifecycle completion response");

@@ -7,7 +7,7 @@ namespace pelora::runtime {
 
 namespace {
 
-constexpr std::size_t longestLocalAnswer = 1 << 20, mostOfRefusal = 2048;
+constexpr std::size_t longestLocalAnswer = 1 << 20;
 
 struct CloudQuestion {
   std::string_view system, user, feature = "general";
@@ -39,10 +39,7 @@ Result<std::string> cloudComplete(const Context& context, const CloudSession& se
     return fail(errors::signInExpired, "session expired - sign in again in the web app");
   }
   if (!answer) return fail(answer.error());
-  if (answer->status != 200) {
-    auto reason = text::trim(text::cutBytes(answer->body, mostOfRefusal));
-    return fail("cloud completion HTTP {}: {}", answer->status, reason);
-  }
+  if (answer->status != 200) return fail("cloud completion {}", refusalText(*answer));
   auto completion = json::decode<CloudAnswer>(answer->body);
   if (!completion) return fail("malformed cloud completion response");
   return std::move(completion->content);
@@ -69,7 +66,7 @@ Result<std::string> completeLocalOpenAIChat(const Context& context, const std::s
     return fail(errors::tooLarge, "local model completion exceeded the response limit");
   };
   auto answer = TRY(models::postLLM(context, baseURL, json::encode(question), take));
-  if (answer.status != 200) return fail("local model HTTP {}: {}", answer.status, answer.body);
+  if (answer.status != 200) return fail("local model {}", refusalText(answer));
   auto completion = chat::readCompletion(body);
   if (!completion) return fail("malformed completion from local model");
   std::string text(text::trim(completion->text));
