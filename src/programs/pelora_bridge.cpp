@@ -101,10 +101,11 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
                      .signIn = {sendAnswers, syncWiki},
                      .devEnvironment = [&](const DevEnvironment&) { providers.rebuild(); }});
 
-  std::vector<Room> rooms = {core.room(), builder.room(), broker.room(), gateway.room(), agentChat.room()};
+  std::vector<Room> rooms = {core.room(),    builder.room(),   broker.room(),
+                             gateway.room(), agentChat.room(), providers.room()};
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, rooms);
   for (const auto& room : {wiki.room(), models.room(wiki), transcription.room(), answers.room(), skills.room(),
-                           providers.room(), host.room(), mcp::room(toolbox)}) {
+                           host.room(), mcp::room(toolbox)}) {
     rooms.push_back(room);
   }
   rooms.push_back(legacyGenerationEnabled() ? localChat.room() : turns.room());

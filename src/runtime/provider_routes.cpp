@@ -165,13 +165,6 @@ void addProviderRoutes(Room& room, Bridge& bridge, Store& store, Adapters& adapt
     if (!instances) return writeUnavailable(reply);
     http::writeJSON(reply, 200, InstancesReply{std::move(*instances)});
   };
-  auto tellHealth = [&adapters, patience](Request& request, ResponseWriter& reply) {
-    auto instances = adapters.instances(request.context.within(patience));
-    if (!instances) return writeUnavailable(reply);
-    HealthReply health;
-    for (auto& instance : *instances) health.providers.push_back({instance.id, instance.label, instance.health});
-    http::writeJSON(reply, 200, health);
-  };
   auto answerDoctor = [&bridge, &store, &adapters, patience](Request& request, ResponseWriter& reply) {
     if (request.method != "GET" && request.method != "POST") return http::writeError(reply, 405, "GET or POST only");
     auto about = readDiagnosisRequest(request);
@@ -183,6 +176,16 @@ void addProviderRoutes(Room& room, Bridge& bridge, Store& store, Adapters& adapt
   };
   room.answer("/ai-runtime/provider-instance", forPages(http::only("GET", listInstances)));
   room.answer("/ai-runtime/doctor", forPages(answerDoctor));
+}
+
+void addProviderHealth(Room& room, Adapters& adapters, Duration patience) {
+  auto tellHealth = [&adapters, patience](Request& request, ResponseWriter& reply) {
+    auto instances = adapters.instances(request.context.within(patience));
+    if (!instances) return writeUnavailable(reply);
+    HealthReply health;
+    for (auto& instance : *instances) health.providers.push_back({instance.id, instance.label, instance.health});
+    http::writeJSON(reply, 200, health);
+  };
   room.answer("/health/providers", http::only("GET", tellHealth));
 }
 

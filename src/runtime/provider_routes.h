@@ -9,4 +9,7 @@ namespace pelora::runtime {
 // `patience` is told as unavailable; agent programs may take ten seconds and more.
 void addProviderRoutes(Room& room, Bridge& bridge, Store& store, Adapters& adapters, Duration patience = 20s);
 
+// Only how they fare, for whoever watches over the bridge.
+void addProviderHealth(Room& room, Adapters& adapters, Duration patience = 20s);
+
 }  // namespace pelora::runtime

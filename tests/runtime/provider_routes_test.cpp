@@ -18,6 +18,7 @@ class ProviderRoutesTest : public testing::Test {
  protected:
   ProviderRoutesTest() {
     addProviderRoutes(room, *bridge, store, adapters, 200ms);
+    addProviderHealth(room, adapters, 200ms);
     for (auto [id, provider] : {std::pair("codex-desktop", "openai"), std::pair("local-desktop", "local")}) {
       auto adapter = std::make_shared<DescribedAdapter>(id);
       adapter->instance.provider = provider;

@@ -2,6 +2,7 @@
 
 #include "agents/managed/provider_factories.h"
 #include "runtime/built_in_adapters.h"
+#include "runtime/provider_routes.h"
 
 namespace pelora::agents {
 
@@ -22,6 +23,11 @@ void forEachAgent(const Context& context, const std::function<void(const Context
 
 Room Providers::room() {
   Room room;
+  runtime::addProviderHealth(room, *this);
+  if (bridge_.profile() == RuntimeProfile::hosted) {
+    complete();  // nobody asks for AI turns there
+    return room;
+  }
   room.run("agents", [this](const Context& context) {
     launcher_.awaitLoginShell(context);
     bootstrap(context);
