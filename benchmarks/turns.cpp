@@ -23,6 +23,7 @@ struct Session {
   const Account account = accountOf(*bridge->config());
   runtime::Store store{*bridge, need(runtime::loadOrCreateKey(*bridge->config()))};
   const runtime::Admission at = admit("chat");
+  std::vector<runtime::EventEnvelope> taken;
 
   runtime::Admission admit(const std::string& conversation) {
     return need(store.admit(account, {.logicalConversationID = conversation},
@@ -56,7 +57,7 @@ double rateAlone() {
   runtime::EventQueue events(500);
   for (int i = 1; i <= pieces; ++i) {
     events.offer(piece(turn, i));
-    if (i % 500 == 0) need(session.store.appendEvents(session.at, events));
+    if (i % 500 == 0) need(session.store.appendEvents(session.at, session.taken, events));
   }
   return pieces / secondsSince(start);
 }
@@ -73,7 +74,7 @@ double rateOfTurn() {
     events.close();
   });
   for (int i = 0; i < readers; ++i) others.emplace_back([&] { follow(session); });
-  while (waitAny(Context(), events) && !need(session.store.appendEvents(session.at, events)).empty()) {
+  while (waitAny(Context(), events) && !need(session.store.appendEvents(session.at, session.taken, events)).empty()) {
   }
   need(session.store.completeTurn(session.at, "turn", "completed"));
   others.clear();
@@ -117,7 +118,7 @@ void measureOpening() {
   Session session;
   runtime::EventQueue queue(events);
   for (int i = 0; i < events; ++i) queue.offer(piece("a", i));
-  need(session.store.appendEvents(session.at, queue));
+  need(session.store.appendEvents(session.at, session.taken, queue));
   auto readRows = [&] {
     auto start = Clock::now();
     std::vector<std::string> rows;

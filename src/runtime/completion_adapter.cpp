@@ -3,6 +3,7 @@
 #include "base/secrets.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
+#include "runtime/store.h"
 
 namespace pelora::runtime {
 
@@ -19,9 +20,9 @@ ExecutionRequest withFormatTold(ExecutionRequest request) {
 
 }  // namespace
 
-class CompletionAdapter::Turn {
+class CompletionAdapter::Answer {
  public:
-  Turn(const Context& context, const ExecutionRequest& asked)
+  Answer(const Context& context, const ExecutionRequest& asked)
       : life(context.child()), work(life.child()), request(withFormatTold(asked)) {}
 
   const Context life;  // after its end nothing is told any more
@@ -53,42 +54,42 @@ class CompletionAdapter::Turn {
 };
 
 Result<SessionHandle> CompletionAdapter::start(const Context& context, const ExecutionRequest& request) {
-  auto turn = std::make_shared<Turn>(context, request);
+  auto answer = std::make_shared<Answer>(context, request);
   {
     std::lock_guard lock(mutex_);
-    bool added = working_.try_emplace(request.segmentID, turn->work).second;
-    if (!added) return fail(errors::exists, "the conversation is still working on a request");
+    bool added = working_.try_emplace(request.segmentID, answer->work).second;
+    if (!added) return isStillWorking();
   }
-  auto started = tasks_.start("completion", [this, turn](const Context& open) { run(open, *turn); });
-  if (started) return SessionHandle{.nativeSessionRef = {}, .events = turn->events};
+  auto started = tasks_.start("completion", [this, answer](const Context& open) { run(open, *answer); });
+  if (started) return SessionHandle{.nativeSessionRef = {}, .events = answer->events};
   leave(request.segmentID);
   return fail(started.error());
 }
 
-void CompletionAdapter::run(const Context& open, Turn& turn) {
+void CompletionAdapter::run(const Context& open, Answer& answer) {
   struct End {
     CompletionAdapter& adapter;
-    Turn& turn;
+    Answer& answer;
     ~End() {
-      adapter.leave(turn.request.segmentID);  // first: whoever sees the queue close may start the next turn
-      turn.events->close();
+      adapter.leave(answer.request.segmentID);  // first: whoever sees the queue close may start the next turn
+      answer.events->close();
     }
-  } end{*this, turn};
-  auto closed = open.onCancel([&] { turn.life.cancel(); });
+  } end{*this, answer};
+  auto closed = open.onCancel([&] { answer.life.cancel(); });
 
-  turn.tell("status.changed", {.status = "running"});
-  auto completed = complete_(turn.work, turn.request, [&](std::string piece) { turn.say(std::move(piece)); });
+  answer.tell("status.changed", {.status = "running"});
+  auto completed = complete_(answer.work, answer.request, [&](std::string piece) { answer.say(std::move(piece)); });
   // Also what there is of an answer that has broken off: later turns can go on from there.
-  turn.tell("message.completed", {.text = turn.said, .role = "assistant"});
-  if (completed && text::isBlank(turn.said)) completed = fail("the model gave an empty answer");
+  answer.tell("message.completed", {.text = answer.said, .role = "assistant"});
+  if (completed && text::isBlank(answer.said)) completed = fail("the model gave an empty answer");
   if (completed) {
-    if (*completed) turn.tell("usage.updated", {.usage = **completed});
-    turn.tell("status.changed", {.status = "completed"});
-  } else if (turn.work.ended()) {
-    turn.tell("status.changed", {.status = "cancelled"});
+    if (*completed) answer.tell("usage.updated", {.usage = **completed});
+    answer.tell("status.changed", {.status = "completed"});
+  } else if (answer.work.ended()) {
+    answer.tell("status.changed", {.status = "cancelled"});
   } else {
-    turn.tell("error", {.message = sanitizeManagedDiagnostic(completed.error().text()), .code = "provider"});
-    turn.tell("status.changed", {.status = "failed"});
+    answer.tell("error", {.message = sanitizeManagedDiagnostic(completed.error().text()), .code = "provider"});
+    answer.tell("status.changed", {.status = "failed"});
   }
 }
 

@@ -37,8 +37,8 @@ class CompletionAdapter : public Adapter {
   Result<> resolveQuestion(const Context&, const std::string&, const QuestionResolution&) override;
 
  private:
-  class Turn;
-  void run(const Context& open, Turn& turn);
+  class Answer;
+  void run(const Context& open, Answer& answer);
   void leave(const std::string& segmentID);
 
   const Describe describe_;

@@ -16,49 +16,63 @@ void hideCause(EventData& data) {
 
 }  // namespace
 
-Result<std::vector<Result<EventEnvelope>>> Store::appendEvents(const Admission& at, EventQueue& events) {
+Result<Store::Appended> Store::append(const std::string& sessionID, const FindPlace& findPlace, const Check& check,
+                                      std::vector<EventEnvelope>& taken, EventQueue& events) {
   constexpr std::size_t enough = 500;  // others have to write, too
-  std::vector<Result<EventEnvelope>> stored;
+  Appended stored;
   TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
-    auto place = TRY(findPlace(transaction, at));
-    for (auto taken = events.pollAll(); !taken.empty(); taken = events.pollAll()) {
-      for (auto& event : taken) {
-        auto checked = checkEvent(at.sessionID, at.segmentID, std::move(event));
-        if (checked) {
-          stored.push_back(TRY(insertEvent(transaction, place, std::move(*checked))));
-        } else {
-          stored.push_back(fail(checked.error()));
-        }
+    auto place = TRY(findPlace(transaction));
+    while (true) {
+      if (stored.size() == taken.size() && stored.size() < enough) {
+        for (auto& event : events.pollAll()) taken.push_back(std::move(event));
       }
-      if (stored.size() >= enough) break;
+      if (stored.size() == taken.size()) return {};
+      auto checked = check(taken[stored.size()]);
+      if (checked) {
+        stored.push_back(TRY(insertEvent(transaction, place, std::move(*checked))));
+      } else {
+        stored.push_back(fail(checked.error()));
+      }
     }
-    return {};
   }));
-  wakeReaders(at.sessionID);
+  taken.clear();
+  wakeReaders(sessionID);
   return stored;
 }
 
+Result<Store::Appended> Store::appendEvents(const Admission& at, std::vector<EventEnvelope>& taken,
+                                            EventQueue& events) {
+  auto find = [&](auto& transaction) { return findPlace(transaction, at); };
+  auto check = [&](const EventEnvelope& event) { return checkEvent(at.sessionID, at.segmentID, event); };
+  return append(at.sessionID, find, check, taken, events);
+}
+
+Result<Store::Appended> Store::appendInternalEvents(const std::string& sessionID, const std::string& segmentID,
+                                                    std::vector<EventEnvelope>& taken, EventQueue& events) {
+  auto find = [&](auto& transaction) -> Result<Place> {
+    auto place = TRY(findPlaceOfAnybody(transaction, sessionID, segmentID));
+    place.runningTurn.clear();  // what a run asks the user is answered by way of the run
+    return place;
+  };
+  auto check = [&](EventEnvelope event) -> Result<NewEvent> {
+    if (text::isBlank(event.eventID)) return fail("AI runtime event ID is required");
+    if (event.kind == "error") hideCause(event.data);
+    return checkEvent(sessionID, segmentID, std::move(event));
+  };
+  return append(sessionID, find, check, taken, events);
+}
+
 Result<EventEnvelope> Store::appendEvent(const Admission& at, EventEnvelope event) {
-  EventQueue only(1);
-  only.offer(std::move(event));
-  auto stored = TRY(appendEvents(at, only));
-  return std::move(stored.front());
+  EventQueue none(1);
+  std::vector<EventEnvelope> only{std::move(event)};
+  return std::move(TRY(appendEvents(at, only, none)).front());
 }
 
 Result<EventEnvelope> Store::appendInternalEvent(const std::string& sessionID, const std::string& segmentID,
                                                  EventEnvelope event) {
-  if (text::isBlank(event.eventID)) return fail("AI runtime event ID is required");
-  if (event.kind == "error") hideCause(event.data);
-  auto checked = TRY(checkEvent(sessionID, segmentID, std::move(event)));
-  EventEnvelope stored;
-  TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
-    auto place = TRY(findPlaceOfAnybody(transaction, sessionID, segmentID));
-    place.runningTurn.clear();  // what a run asks the user is answered by way of the run
-    stored = TRY(insertEvent(transaction, place, std::move(checked)));
-    return {};
-  }));
-  wakeReaders(sessionID);
-  return stored;
+  EventQueue none(1);
+  std::vector<EventEnvelope> only{std::move(event)};
+  return std::move(TRY(appendInternalEvents(sessionID, segmentID, only, none)).front());
 }
 
 namespace {
@@ -71,14 +85,22 @@ constexpr std::string_view ofSession = R"(
 }  // namespace
 
 Result<std::vector<EventEnvelope>> Store::readEvents(const Context& context, const Account& account,
-                                                     const std::string& sessionID, std::uint64_t after, int limit) {
+                                                     const std::string& sessionID, std::uint64_t after, int limit,
+                                                     std::size_t mostBytes) {
+  constexpr std::size_t envelope = 300;  // without its data
   std::vector<EventEnvelope> events;
+  std::size_t size = 0;
   auto query =
       fmt::format("SELECT {} FROM ai_runtime_events event {} AND event.sequence > ? ORDER BY event.sequence LIMIT ?",
                   eventColumns, ofSession);
   TRY(bridge_.database().read(
       context, {std::move(query), {sessionID, account.service, account.tenantID, account.userID, after, limit}},
-      into(events, [&](const Row& row) { return eventOf(row, sessionID); })));
+      [&](const Row& row) {
+        size += envelope + row.view(5).size();
+        if (size > mostBytes && !events.empty()) return false;
+        events.push_back(eventOf(row, sessionID));
+        return true;
+      }));
   return events;
 }
 
@@ -94,10 +116,11 @@ Result<std::vector<EventEnvelope>> Store::lastMessages(const Context& context, c
       context, {std::move(query), {sessionID, account.service, account.tenantID, account.userID}}, [&](const Row& row) {
         auto message = eventOf(row, sessionID);
         if (message.data.role == "system") return true;
-        if (message.data.text.size() > mostBytes) return false;
-        mostBytes -= message.data.text.size();
-        messages.push_back(std::move(message));
-        return true;
+        auto& text = message.data.text;
+        if (text.size() > mostBytes) text = text::cutBytes(text, mostBytes);
+        mostBytes -= text.size();
+        if (!text.empty()) messages.push_back(std::move(message));
+        return mostBytes > 0;
       }));
   std::reverse(messages.begin(), messages.end());
   return messages;

@@ -38,6 +38,8 @@ bool isForSession(std::string_view scope) {
   return word == "session" || word == "always";
 }
 
+Failure noTurn() { return fail(notNow, "no AI turn is running in this session"); }
+
 Result<> ofAdapter(const Result<>& outcome) {
   if (outcome) return {};
   return fail(adapterFailed, "{}", outcome.error().text());
@@ -46,14 +48,13 @@ Result<> ofAdapter(const Result<>& outcome) {
 }  // namespace
 
 Result<LiveTurn> Turns::runningTurn(const Account& account, const http::Request& request) {
-  auto turns = runner_.live().of(account, request.parameter("id"));
-  if (turns.empty() || !turns.front().provider.adapter) return fail(whyNoTurn(account, request));
-  return std::move(turns.front());
-}
-
-Error Turns::whyNoTurn(const Account& account, const http::Request& request) {
-  auto session = store_.session(request.context, account, request.parameter("id"));
-  return session ? Error("no AI turn is running in this session", notNow) : session.error();
+  auto session = TRY(store_.session(request.context, account, request.parameter("id")));
+  auto stored = TRY(store_.lastTurn(request.context, account, session.id));
+  if (!stored || !stored->running()) return noTurn();
+  for (auto& turn : runner_.live().of(account, session.id)) {
+    if (turn.requestID == stored->requestID && turn.provider.adapter) return std::move(turn);
+  }
+  return fail(notNow, "the AI turn goes on as soon as its provider is ready");
 }
 
 Result<> Turns::answerApproval(const Account& account, http::Request& request, http::ResponseWriter& reply) {
@@ -131,12 +132,19 @@ Result<> Turns::interrupt(const Account& account, http::Request& request, http::
 
 // Also for one that is about to begin, or to go on after a restart.
 Result<> Turns::stop(const Account& account, http::Request& request, http::ResponseWriter& reply) {
-  auto turns = runner_.live().of(account, request.parameter("id"));
-  if (turns.empty()) return fail(whyNoTurn(account, request));
+  auto session = TRY(store_.session(request.context, account, request.parameter("id")));
+  auto turns = runner_.live().of(account, session.id);
+  if (turns.empty()) return noTurn();
   for (const auto& turn : turns) turn.wanted.cancel(Error("the user has stopped the turn", stoppedByUser));
+  Result<> noted;  // for the next bridge, should this one end first
+  for (const auto& turn : turns) {
+    auto marked = store_.markTurnStopped(turn.at, turn.requestID);
+    if (!marked && !marked.error().is(errors::notFound)) noted = marked;  // one that isn't there hasn't begun
+  }
   auto patience = request.context.within(4 * runner_.limits().stop);
   Stopped stopped{.stopped = true};
   for (const auto& turn : turns) stopped.stopped &= turn.ended.awaitEnd(patience);
+  if (!stopped.stopped) TRY_IN("the end of the turn can't be stored", noted);
   http::writeJSON(reply, 200, stopped);
   return {};
 }

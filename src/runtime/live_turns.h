@@ -13,7 +13,8 @@ namespace pelora::runtime {
 // Why a turn ends that the user has stopped.
 inline constexpr ErrorKind stoppedByUser{"stopped by the user"};
 
-// A turn on which this bridge works, from before it is stored until its end is. Copies are of the same one.
+// A turn on which this bridge works, from before it is stored until its end is. Whoever has a copy can end it, but
+// doesn't see a provider that is set later.
 struct LiveTurn {
   Admission at;
   std::string requestID;
@@ -43,7 +44,7 @@ class LiveTurns {
     Place place_;
   };
 
-  // Those of a session, the first one first: only that can have begun, others are about to be refused.
+  // Those of a session: one that runs, and others that still wait for leave to begin.
   std::vector<LiveTurn> of(const Account& account, const std::string& sessionID) const;
 
  private:

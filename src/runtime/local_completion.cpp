@@ -12,25 +12,6 @@ namespace {
 
 using Say = CompletionAdapter::Say;
 
-Result<std::optional<UsageEvent>> complete(const Context& context, const ExecutionRequest& request,
-                                           models::Models& models, const Say& say) {
-  std::string model(text::trim(request.modelID));
-  if (model.empty()) model = TRY(models.preferredInstalledModel()).id;
-  auto server = TRY(startLocalModel(context, models, model));
-  chat::CompletionRequest question{.model = std::move(model), .stream = true};
-  if (!text::isBlank(request.instructions)) {
-    chat::add(question.messages, {.role = "system", .content = request.instructions});
-  }
-  chat::add(question.messages, {.role = "user", .content = request.input});
-  if (request.response.format == "json") question.responseFormat = {chat::anyJSON};
-  auto sayEach = [&](const std::vector<std::string>& pieces) {
-    for (const auto& piece : pieces) say(piece);
-  };
-  // A slow machine may need more than the usual time.
-  TRY(chat::streamTurn(context, server.baseURL, question, sayEach, std::nullopt));
-  return std::nullopt;
-}
-
 Result<> checkUsable(models::Models& models) {
   TRY(localModelsEnabled(*models.bridge().config()));
   TRY(models.preferredInstalledModel());
@@ -57,6 +38,26 @@ ProviderInstance describe(models::Models& models, const std::string& runnerID) {
     instance.health.message = sanitizeManagedDiagnostic(usable.error().text());
   }
   return instance;
+}
+
+Result<std::optional<UsageEvent>> complete(const Context& context, const ExecutionRequest& asked,
+                                           models::Models& models, const Say& say) {
+  auto request = TRY(resolveModelControls(asked, describe(models, {})));
+  std::string model(text::trim(request.modelID));
+  if (model.empty()) model = TRY(models.preferredInstalledModel()).id;
+  auto server = TRY(startLocalModel(context, models, model));
+  chat::CompletionRequest question{.model = std::move(model), .stream = true};
+  if (!text::isBlank(request.instructions)) {
+    chat::add(question.messages, {.role = "system", .content = request.instructions});
+  }
+  chat::add(question.messages, {.role = "user", .content = request.input});
+  if (request.response.format == "json") question.responseFormat = {chat::anyJSON};
+  auto sayEach = [&](const std::vector<std::string>& pieces) {
+    for (const auto& piece : pieces) say(piece);
+  };
+  // A slow machine may need more than the usual time.
+  TRY(chat::streamTurn(context, server.baseURL, question, sayEach, std::nullopt));
+  return std::nullopt;
 }
 
 }  // namespace

@@ -4,7 +4,7 @@ namespace pelora::runtime {
 
 namespace {
 
-constexpr std::string_view columns = R"(SELECT request_id, segment.id, kind, subject, supports_session, turn,
+constexpr std::string_view columns = R"(SELECT request_id, segment.id, kind, subject, supports_session,
                                                requested_sequence
                                         FROM ai_runtime_requests request
                                         JOIN ai_runtime_segments segment ON segment.row_id = request.segment)";
@@ -15,8 +15,7 @@ PendingRequest requestOf(const Row& row) {
           .kind = row.text(2),
           .subject = row.text(3),
           .supportsSession = row.number(4) != 0,
-          .ofTurn = !row.isNull(5),
-          .sequence = std::uint64_t(row.number(6))};
+          .sequence = std::uint64_t(row.number(5))};
 }
 
 Result<> changeState(Database::Transaction& transaction, const Place& place, const std::string& requestID,

@@ -28,7 +28,7 @@ Database::Schema schema() {
               R"(CREATE TABLE IF NOT EXISTS ai_runtime_turns (
                    session INTEGER NOT NULL REFERENCES ai_runtime_sessions ON DELETE CASCADE,
                    request_id TEXT NOT NULL, segment INTEGER NOT NULL, status TEXT NOT NULL DEFAULT 'running',
-                   effect_started INTEGER NOT NULL DEFAULT 0, request TEXT,
+                   effect_started INTEGER NOT NULL DEFAULT 0, stopped INTEGER NOT NULL DEFAULT 0, request TEXT,
                    first_sequence INTEGER NOT NULL DEFAULT 0, last_sequence INTEGER NOT NULL DEFAULT 0,
                    recoveries INTEGER NOT NULL DEFAULT 0, bridge TEXT NOT NULL,
                    started_at TEXT NOT NULL, finished_at TEXT,
@@ -46,10 +46,10 @@ Database::Schema schema() {
               R"(CREATE INDEX IF NOT EXISTS ai_runtime_messages ON ai_runtime_events (session, sequence)
                    WHERE kind = 'message.completed')",
 
-              // What waits for the user. Without a turn it belongs to a code agent's run.
+              // What turns ask the user.
               R"(CREATE TABLE IF NOT EXISTS ai_runtime_requests (
                    session INTEGER NOT NULL REFERENCES ai_runtime_sessions ON DELETE CASCADE,
-                   segment INTEGER NOT NULL, request_id TEXT NOT NULL, turn TEXT, kind TEXT NOT NULL,
+                   segment INTEGER NOT NULL, request_id TEXT NOT NULL, turn TEXT NOT NULL, kind TEXT NOT NULL,
                    subject TEXT NOT NULL, supports_session INTEGER NOT NULL, state TEXT NOT NULL,
                    requested_sequence INTEGER NOT NULL, resolved_sequence INTEGER,
                    PRIMARY KEY (session, segment, request_id)) WITHOUT ROWID)",

@@ -6,7 +6,9 @@ namespace pelora::runtime {
 
 namespace {
 
-constexpr int mostAtOnce = 200;
+// Of what a client that doesn't read keeps in memory.
+constexpr int mostEvents = 200;
+constexpr std::size_t mostBytes = 256 << 10;
 
 struct Done {
   std::string status;
@@ -35,12 +37,11 @@ Result<> stream(const Context& context, http::ResponseWriter& reply, Feed feed) 
   http::startEventStream(reply);
   Waiter waiter(context);
   auto watch = feed.store.watch(feed.sessionID, waiter);
-  std::optional<Turn> turn;
   for (bool over = false;;) {
     bool last = over;
-    auto events = TRY(feed.store.readEvents(context, feed.account, feed.sessionID, feed.after, mostAtOnce));
+    auto events = TRY(feed.store.readEvents(context, feed.account, feed.sessionID, feed.after, mostEvents, mostBytes));
     // Asked after the events were read: some may be of the next turn.
-    if (!over) turn = TRY(feed.turn(context));
+    auto turn = TRY(feed.turn(context));
     over = !turn || !turn->running();
     if (over && turn && !feed.requestID.empty()) {
       std::erase_if(events, [&](const auto& event) { return event.sequence > turn->lastSequence; });
@@ -51,13 +52,12 @@ Result<> stream(const Context& context, http::ResponseWriter& reply, Feed feed) 
     }
     if (!events.empty()) {
       TRY(reply.flush());
-    } else if (last) {
-      break;
+    } else if (last && over) {
+      return http::writeSSE(reply, "done", json::encode(Done{turn ? turn->status : "", feed.after}));
     } else if (!over && !waiter.wait()) {
       return fail(context.cause());
     }
   }
-  return http::writeSSE(reply, "done", json::encode(Done{turn ? turn->status : "", feed.after}));
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 #include "http/replies.h"
 #include "runtime/execution_authorization.h"
 #include "runtime/session_feed.h"
-#include "runtime/session_sync.h"
 #include "runtime/turns.h"
 
 namespace pelora::runtime {
@@ -54,7 +53,8 @@ struct SyncReply {
 
 Result<Provider> readyProvider(Adapters& adapters, const Context& context, std::string_view instanceID) {
   auto provider = TRY(adapters.resolve(context, instanceID));
-  if (!provider.instance.ready()) return fail(providerNotReady, "AI runtime provider is not ready on this desktop");
+  if (context.ended()) return fail(context.cause());  // it had no time to tell how it is
+  if (!provider.instance.ready()) return notReady(provider.instance);
   return provider;
 }
 
@@ -63,7 +63,7 @@ Result<Provider> readyProvider(Adapters& adapters, const Context& context, std::
 Result<> Turns::admitSession(const Account& account, http::Request& request, http::ResponseWriter& reply) {
   auto wanted = TRY(readBody<AdmissionRequest>(request));
   if (text::isBlank(wanted.logicalConversationID)) return fail(badRequest, "logicalConversationId is required");
-  auto provider = TRY(adapters_.resolve(request.context, wanted.providerInstanceID));
+  auto provider = TRY(readyProvider(adapters_, request.context, wanted.providerInstanceID));
   auto admitted = store_.admit(account, wanted, provider.instance);
   if (!admitted && admitted.error().is(otherProvider)) {
     auto session = TRY(store_.findSession(request.context, account, wanted.logicalConversationID));
@@ -119,7 +119,7 @@ Result<> Turns::beginTurn(const Context& request, const Account& account, const 
   const auto& segment = session.active();
   auto instanceID = text::trim(body.providerInstanceID);
   if (!instanceID.empty() && instanceID != segment.providerInstanceID) {
-    return fail(otherProvider, "the conversation is with another provider");
+    return isWithOtherProvider();
   }
   Admission at{account, sessionID, segment.id, session.logicalConversationID};
   auto turn = runner_.announce(at, body.requestID);
@@ -136,7 +136,7 @@ Result<> Turns::beginTurn(const Context& request, const Account& account, const 
 
 Result<> Turns::sync(const Account& account, http::Request& request, http::ResponseWriter& reply) {
   auto session = TRY(store_.session(request.context, account, request.parameter("id")));
-  auto synced = syncSession(request.context, bridge_, store_, account, session.id);
+  auto synced = synchronisation_.send(request.context, account, session.id);
   if (!synced) return fail(adapterFailed, "{}", synced.error().text());
   http::writeJSON(reply, 200, SyncReply{.syncedSequence = *synced});
   return {};

@@ -11,7 +11,7 @@ namespace {
 // get lost, and then the same ones come again.
 struct Portion {
   const Session& session;
-  std::vector<json::Raw> events;
+  std::vector<EventEnvelope> events;
 
   void members(auto&& json) {
     json("session", session);
@@ -25,28 +25,28 @@ constexpr std::size_t mostBytes = 1 << 20;
 
 }  // namespace
 
-Result<std::uint64_t> syncSession(const Context& context, Bridge& bridge, Store& store, const Account& account,
-                                  const std::string& sessionID) {
-  auto cloud = TRY(signedIn(bridge));
+std::shared_ptr<pelora::Turns> SessionSync::lineFor(const std::string& sessionID) {
+  std::lock_guard lock(mutex_);
+  std::erase_if(lines_, [](const auto& each) { return each.second.expired(); });
+  auto line = lines_[sessionID].lock();
+  if (!line) lines_[sessionID] = line = std::make_shared<pelora::Turns>();
+  return line;
+}
+
+Result<std::uint64_t> SessionSync::send(const Context& context, const Account& account, const std::string& sessionID) {
+  auto cloud = TRY(signedIn(bridge_));
   if (cloud.account != account) return fail("somebody else has signed in");
-  auto sync = TRY(store.beginSync(context, sessionID));
-  auto session = TRY(store.session(context, account, sessionID));
+  auto line = lineFor(sessionID);
+  auto turn = TRY(line->take(context));
+  auto session = TRY(store_.session(context, account, sessionID));
   auto sent = session.syncedSequence;
   while (true) {
-    auto events = TRY(store.readEvents(context, account, sessionID, sent, mostEvents));
     Portion portion{session};
-    std::size_t size = 0;
-    auto next = sent;
-    for (const auto& event : events) {
-      auto text = json::encode(event);
-      size += text.size();
-      if (size > mostBytes && !portion.events.empty()) break;
-      portion.events.push_back({std::move(text)});
-      next = event.sequence;
-    }
+    portion.events = TRY(store_.readEvents(context, account, sessionID, sent, mostEvents, mostBytes));
+    auto next = portion.events.empty() ? sent : portion.events.back().sequence;
     // The session itself may have changed without an event.
     TRY(remoteHostRequest(context.within(30s), cloud, "POST", product::cloud::runtimeSessions, json::encode(portion)));
-    TRY(store.setSyncedSequence(account, sessionID, next));
+    TRY(store_.setSyncedSequence(account, sessionID, next));
     if (next == sent || next >= session.lastSequence) return next;
     sent = next;
   }

@@ -1,12 +1,26 @@
 #pragma once
 
+#include "base/queue.h"
 #include "runtime/store.h"
 
 namespace pelora::runtime {
 
-// Sends the service what it doesn't have yet of a session. Returns the sequence up to which it has everything. When it
-// fails on the way, the next one goes on from there.
-Result<std::uint64_t> syncSession(const Context& context, Bridge& bridge, Store& store, const Account& account,
-                                  const std::string& sessionID);
+// Gives the service copies of sessions. Any thread may call.
+class SessionSync {
+ public:
+  SessionSync(Bridge& bridge, Store& store) : bridge_(bridge), store_(store) {}
+
+  // Sends what the service doesn't have yet of a session, after whoever is at that already. Returns the sequence up to
+  // which it has everything. When it fails on the way, the next one goes on from there.
+  Result<std::uint64_t> send(const Context& context, const Account& account, const std::string& sessionID);
+
+ private:
+  std::shared_ptr<pelora::Turns> lineFor(const std::string& sessionID);
+
+  Bridge& bridge_;
+  Store& store_;
+  std::mutex mutex_;
+  std::map<std::string, std::weak_ptr<pelora::Turns>> lines_;  // by session
+};
 
 }  // namespace pelora::runtime

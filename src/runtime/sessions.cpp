@@ -69,13 +69,13 @@ Result<> renewSegment(Database::Transaction& transaction, const ActiveSegment& a
 Result<std::string> changeProvider(Database::Transaction& transaction, const ActiveSegment& active,
                                    const AdmissionRequest& request, const std::string& providerInstanceID) {
   const auto& transition = request.transitionClientRequestID;
-  if (transition.empty()) return fail(otherProvider, "the conversation is with another provider");
+  if (transition.empty()) return isWithOtherProvider();
   std::string segment;
   TRY(transaction.read({"SELECT id FROM ai_runtime_segments WHERE session = ? AND transition_client_request_id = ?",
                         {active.session, transition}},
                        into(segment, textOf(0))));
   if (!segment.empty()) return segment;
-  if (active.working) return fail(stillWorking, "the conversation is still working on a request");
+  if (active.working) return isStillWorking();
   TRY(transaction.run(
       {"UPDATE ai_runtime_segments SET closed_at = ? WHERE row_id = ?", {Time::now(), active.segment}}));
   segment = newUUID();
@@ -123,18 +123,21 @@ std::string ownerOf(const Admission& at) { return at.sessionID + "/" + at.segmen
 
 }  // namespace
 
+Failure notReady(const ProviderInstance& instance, std::string_view text) {
+  const auto& reason = instance.health.message;
+  return fail(providerNotReady, "{}{}{}", text, text::isBlank(reason) ? "" : ": ", reason);
+}
+
 Result<Admission> Store::admit(const Account& account, const AdmissionRequest& request,
                                const ProviderInstance& instance) {
   bool ofThisDesktop = instance.location == "desktop" || instance.id == "cloud-desktop";
-  if (!ofThisDesktop || !instance.ready()) {
-    return fail(providerNotReady, "AI runtime provider is not ready on this desktop");
-  }
+  if (!ofThisDesktop || !instance.ready()) return notReady(instance);
   return admitTo(account, request, instance, false);
 }
 
 Result<Admission> Store::admitLifecycleAudit(const Account& account, const AdmissionRequest& request,
                                              const ProviderInstance& instance) {
-  if (!instance.ready()) return fail(providerNotReady, "AI runtime provider is not ready for lifecycle auditing");
+  if (!instance.ready()) return notReady(instance, "AI runtime provider is not ready for lifecycle auditing");
   return admitTo(account, request, instance, true);
 }
 
@@ -167,18 +170,6 @@ Result<Session> Store::session(const Context& context, const Account& account, c
 Result<Session> Store::findSession(const Context& context, const Account& account,
                                    const std::string& logicalConversationID) {
   return readSession(bridge_.database(), context, account, "logical_conversation_id", logicalConversationID);
-}
-
-Result<Store::Sync> Store::beginSync(const Context& context, const std::string& sessionID) {
-  Sync sync;
-  {
-    std::lock_guard lock(mutex_);
-    std::erase_if(syncing_, [](const auto& each) { return each.second.expired(); });
-    sync.line = syncing_[sessionID].lock();
-    if (!sync.line) syncing_[sessionID] = sync.line = std::make_shared<pelora::Turns>();
-  }
-  sync.turn = TRY(sync.line->take(context));
-  return sync;
 }
 
 Result<> Store::setSyncedSequence(const Account& account, const std::string& sessionID, std::uint64_t sequence) {

@@ -14,6 +14,9 @@
 // with the turns and events in them.
 namespace pelora::runtime {
 
+struct Place;
+struct NewEvent;
+
 Database::Schema schema();
 
 // With which the agents' own names for their sessions are sealed.
@@ -24,6 +27,12 @@ Result<std::string> loadOrCreateKey(const Config& config);
 inline constexpr ErrorKind providerNotReady{"provider not ready"};
 inline constexpr ErrorKind otherProvider{"other provider"};  // the conversation's active segment is another one's
 inline constexpr ErrorKind stillWorking{"still working"};    // a turn runs in the segment
+
+inline Failure isWithOtherProvider() { return fail(otherProvider, "the conversation is with another provider"); }
+inline Failure isStillWorking() { return fail(stillWorking, "the conversation is still working on a request"); }
+// With the reason that the instance gives.
+Failure notReady(const ProviderInstance& instance,
+                 std::string_view text = "AI runtime provider is not ready on this desktop");
 
 struct AdmissionRequest {
   std::string clientRequestID;
@@ -94,6 +103,7 @@ struct Turn {
   std::string requestID, segmentID;
   std::string status;               // "running", or how it ended
   bool effectStarted = false;       // an adapter may have seen it
+  bool stopped = false;             // the user wants no more of it
   std::uint64_t firstSequence = 0;  // of what follows the user's input
   std::uint64_t lastSequence = 0;   // once it has ended
   int recoveries = 0;
@@ -110,13 +120,12 @@ struct AbandonedTurn {
   bool audit = false;                       // its caller carried it out, and nobody else can go on with it
 };
 
-// An approval or a question that waits for the user.
+// An approval or a question of a turn that waits for the user.
 struct PendingRequest {
   std::string requestID, segmentID;
   std::string kind;     // "approval" or "question"
   std::string subject;  // the action, or the prompt
   bool supportsSession = false;
-  bool ofTurn = false;         // else it belongs to a code agent's run, and is answered there
   std::uint64_t sequence = 0;  // of the event that asked
 
   void members(auto&& json) {
@@ -147,13 +156,7 @@ class Store {
   Result<Session> session(const Context& context, const Account& account, const std::string& sessionID);
   Result<Session> findSession(const Context& context, const Account& account, const std::string& logicalConversationID);
 
-  // Whoever sends a session to the service holds this meanwhile, so that nobody sends the same beside it.
-  struct Sync {
-    std::shared_ptr<pelora::Turns> line;
-    pelora::Turns::Turn turn;
-  };
-  Result<Sync> beginSync(const Context& context, const std::string& sessionID);
-  // Never goes back.
+  // Up to which the service has its events. Never goes back.
   Result<> setSyncedSequence(const Account& account, const std::string& sessionID, std::uint64_t sequence);
 
   // The agent's own name for the segment's session. Empty when there is none, or none that can be opened: the agent
@@ -165,21 +168,26 @@ class Store {
   // time) comes back as it was.
   Result<EventEnvelope> appendEvent(const Admission& at, EventEnvelope event);
 
-  // The same for all that the queue has, and for what comes while that is written, up to a few hundred: they go to
-  // the disk together. One that isn't valid fails alone. When nothing could be written, the turn has a gap and can't
-  // go on: what was taken off the queue is gone.
-  Result<std::vector<Result<EventEnvelope>>> appendEvents(const Admission& at, EventQueue& events);
+  // The same for `taken`, for all that the queue has, and for what comes while that is written, up to a few hundred:
+  // they go to the disk together. One that isn't valid fails alone. When nothing could be written, `taken` has all that
+  // was taken off the queue, for another try.
+  using Appended = std::vector<Result<EventEnvelope>>;
+  Result<Appended> appendEvents(const Admission& at, std::vector<EventEnvelope>& taken, EventQueue& events);
 
-  // For what others than adapters tell: whose session it is stands in the store, and of an error only the code is
-  // kept.
+  // The same two for what others than adapters tell: whose session it is stands in the store, and of an error only the
+  // code is kept.
   Result<EventEnvelope> appendInternalEvent(const std::string& sessionID, const std::string& segmentID,
                                             EventEnvelope event);
+  Result<Appended> appendInternalEvents(const std::string& sessionID, const std::string& segmentID,
+                                        std::vector<EventEnvelope>& taken, EventQueue& events);
 
-  // The next events above the sequence `after`, at most `limit`.
+  // The next events above the sequence `after`, at most `limit`, and no more than have about `mostBytes` together.
   Result<std::vector<EventEnvelope>> readEvents(const Context& context, const Account& account,
-                                                const std::string& sessionID, std::uint64_t after, int limit);
+                                                const std::string& sessionID, std::uint64_t after, int limit,
+                                                std::size_t mostBytes);
 
-  // The last whole messages of users and assistants, in order, as many as have `mostBytes` of text together.
+  // The last messages of users and assistants, in order, as many as have `mostBytes` of text together. Of the first one
+  // there may be only a beginning.
   Result<std::vector<EventEnvelope>> lastMessages(const Context& context, const Account& account,
                                                   const std::string& sessionID, std::size_t mostBytes);
 
@@ -195,6 +203,7 @@ class Store {
                      const ExecutionRequest* request = nullptr);
   Result<> bindTurnExecutionRequest(const Admission& at, const std::string& requestID, ExecutionRequest request);
   Result<> markTurnEffectStarted(const Admission& at, const std::string& requestID);  // before an adapter sees it
+  Result<> markTurnStopped(const Admission& at, const std::string& requestID);
   // Only the first status counts. What the turn asked the user is no longer pending.
   Result<> completeTurn(const Admission& at, const std::string& requestID, const std::string& status,
                         std::vector<EventEnvelope> events = {});
@@ -206,6 +215,8 @@ class Store {
 
   // Of all accounts. Only for the one bridge that may go on with them: for it, others have ended.
   Result<std::vector<AbandonedTurn>> abandonedTurns(const Context& context);
+  // Nobody waits any more for what such a turn has asked the user. `event` tells that it goes on.
+  Result<> takeOverTurn(const Admission& at, const std::string& requestID, EventEnvelope event);
   Result<> countRecovery(const Admission& at, const std::string& requestID);
 
   Result<std::vector<PendingRequest>> pendingRequests(const Context& context, const Account& account,
@@ -216,6 +227,10 @@ class Store {
   Result<> putBackRequest(const Admission& at, const std::string& requestID);
 
  private:
+  using FindPlace = std::function<Result<Place>(Database::Transaction& transaction)>;
+  using Check = std::function<Result<NewEvent>(const EventEnvelope& event)>;
+  Result<Appended> append(const std::string& sessionID, const FindPlace& findPlace, const Check& check,
+                          std::vector<EventEnvelope>& taken, EventQueue& events);
   Result<Admission> admitTo(const Account& account, const AdmissionRequest& request, const ProviderInstance& instance,
                             bool audit);
   Result<std::optional<Turn>> readTurn(const Context& context, const Account& account, const std::string& sessionID,
@@ -228,8 +243,7 @@ class Store {
   const std::string key_;
   const std::string id_ = newUUID();  // tells its turns from those of earlier bridges
   std::mutex mutex_;
-  std::multimap<std::string, Waiter*> watching_;                 // by session
-  std::map<std::string, std::weak_ptr<pelora::Turns>> syncing_;  // by session
+  std::multimap<std::string, Waiter*> watching_;  // by session
 };
 
 class Store::Watch {

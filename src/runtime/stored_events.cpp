@@ -83,13 +83,12 @@ Result<> keepInteraction(Database::Transaction& transaction, const Place& place,
                          {place.lastSequence, place.session, place.segment, requestID}}));
     return {};
   }
-  auto turn = place.runningTurn.empty() ? std::nullopt : std::optional(place.runningTurn);
-  TRY(transaction.run(
-      {R"(INSERT OR REPLACE INTO ai_runtime_requests
+  TRY(transaction.run({R"(INSERT OR REPLACE INTO ai_runtime_requests
             (session, segment, request_id, turn, kind, subject, supports_session, state,
              requested_sequence)
           VALUES (?, ?, ?, ?, ?, ?, ?, 'pending', ?))",
-       {place.session, place.segment, requestID, turn, kind, subject, supportsSession, place.lastSequence}}));
+                       {place.session, place.segment, requestID, place.runningTurn, kind, subject, supportsSession,
+                        place.lastSequence}}));
   return {};
 }
 
@@ -125,7 +124,7 @@ Result<NewEvent> checkEvent(const std::string& sessionID, const std::string& seg
 
 Result<EventEnvelope> insertEvent(Database::Transaction& transaction, Place& place, NewEvent newEvent) {
   auto& [event, data, timed] = newEvent;
-  auto interaction = interactionOf(event);
+  auto interaction = place.runningTurn.empty() ? std::nullopt : interactionOf(event);
   std::optional<EventEnvelope> earlier;
   if (interaction && interaction->resolved) earlier = TRY(findAnswer(transaction, place, event, *interaction));
   if (!earlier && !timed) earlier = TRY(findEvent(transaction, place, event, "event.event_id = ?", {event.eventID}));

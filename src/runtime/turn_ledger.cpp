@@ -6,7 +6,7 @@ namespace {
 
 constexpr std::string_view turnColumns = R"(
     turn.request_id, segment.id, turn.status, turn.effect_started, turn.first_sequence, turn.last_sequence,
-    turn.recoveries, turn.started_at)";
+    turn.recoveries, turn.started_at, turn.stopped)";
 constexpr std::string_view turnTables = R"(
     FROM ai_runtime_turns turn
     JOIN ai_runtime_segments segment ON segment.row_id = turn.segment
@@ -17,6 +17,7 @@ Turn turnOf(const Row& row) {
           .segmentID = row.text(1),
           .status = row.text(2),
           .effectStarted = row.number(3) != 0,
+          .stopped = row.number(8) != 0,
           .firstSequence = std::uint64_t(row.number(4)),
           .lastSequence = std::uint64_t(row.number(5)),
           .recoveries = int(row.number(6)),
@@ -24,13 +25,13 @@ Turn turnOf(const Row& row) {
 }
 
 AbandonedTurn abandonedTurnOf(const Row& row) {
-  AbandonedTurn abandoned{.at = {.account = {row.text(8), std::uint64_t(row.number(9)), std::uint64_t(row.number(10))},
-                                 .sessionID = row.text(11),
+  AbandonedTurn abandoned{.at = {.account = {row.text(9), std::uint64_t(row.number(10)), std::uint64_t(row.number(11))},
+                                 .sessionID = row.text(12),
                                  .segmentID = row.text(1),
-                                 .logicalConversationID = row.text(12)},
+                                 .logicalConversationID = row.text(13)},
                           .turn = turnOf(row),
-                          .audit = row.number(13) != 0};
-  if (auto request = json::decode<ExecutionRequest>(row.view(14))) abandoned.request = std::move(*request);
+                          .audit = row.number(14) != 0};
+  if (auto request = json::decode<ExecutionRequest>(row.view(15))) abandoned.request = std::move(*request);
   return abandoned;
 }
 
@@ -46,6 +47,13 @@ Result<std::string> statusOf(Database::Transaction& transaction, const Place& pl
 std::string withoutCursor(ExecutionRequest request) {
   request.resumeCursor.clear();
   return json::encode(request);
+}
+
+// A conversation is as new as its last turn.
+Result<> renewSession(Database::Transaction& transaction, const Place& place) {
+  TRY(transaction.run(
+      {"UPDATE ai_runtime_sessions SET updated_at = ? WHERE row_id = ?", {Time::now(), place.session}}));
+  return {};
 }
 
 // Whatever the turn asked the user, nobody waits for the answer any more.
@@ -65,8 +73,8 @@ Result<> Store::beginTurn(const Admission& at, const std::string& requestID, std
     auto place = TRY(findPlace(transaction, at));
     auto status = TRY(statusOf(transaction, place, requestID));
     if (!status.empty()) return fail(errors::exists, "the request has had its turn already");
-    if (!place.active) return fail(otherProvider, "the conversation is with another provider");
-    if (!place.runningTurn.empty()) return fail(stillWorking, "the conversation is still working on a request");
+    if (!place.active) return isWithOtherProvider();
+    if (!place.runningTurn.empty()) return isStillWorking();
     for (auto& event : events) {
       auto checked = TRY(checkEvent(at.sessionID, at.segmentID, std::move(event)));
       TRY(insertEvent(transaction, place, std::move(checked)));
@@ -75,7 +83,7 @@ Result<> Store::beginTurn(const Admission& at, const std::string& requestID, std
         {R"(INSERT INTO ai_runtime_turns (session, request_id, segment, first_sequence, bridge, request, started_at)
             VALUES (?, ?, ?, ?, ?, ?, ?))",
          {place.session, requestID, place.segment, place.lastSequence + 1, id_, bound, Time::now()}}));
-    return {};
+    return renewSession(transaction, place);
   }));
   wakeReaders(at.sessionID);
   return {};
@@ -101,6 +109,10 @@ Result<> Store::markTurnEffectStarted(const Admission& at, const std::string& re
   return changeTurn(at, requestID, "effect_started = 1", {});
 }
 
+Result<> Store::markTurnStopped(const Admission& at, const std::string& requestID) {
+  return changeTurn(at, requestID, "stopped = 1", {});
+}
+
 Result<> Store::completeTurn(const Admission& at, const std::string& requestID, const std::string& status,
                              std::vector<EventEnvelope> events) {
   TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
@@ -116,6 +128,7 @@ Result<> Store::completeTurn(const Admission& at, const std::string& requestID, 
     TRY(transaction.run({R"(UPDATE ai_runtime_turns SET status = ?, last_sequence = ?, finished_at = ?
                             WHERE session = ? AND request_id = ?)",
                          {status, place.lastSequence, Time::now(), place.session, requestID}}));
+    TRY(renewSession(transaction, place));
     return expireRequests(transaction, place, requestID);
   }));
   wakeReaders(at.sessionID);
@@ -153,13 +166,19 @@ Result<std::vector<AbandonedTurn>> Store::abandonedTurns(const Context& context)
   return turns;
 }
 
-Result<> Store::countRecovery(const Admission& at, const std::string& requestID) {
-  return bridge_.database().transact([&](auto& transaction) -> Result<> {
+Result<> Store::takeOverTurn(const Admission& at, const std::string& requestID, EventEnvelope event) {
+  TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto place = TRY(findPlace(transaction, at));
-    TRY(transaction.run({"UPDATE ai_runtime_turns SET recoveries = recoveries + 1 WHERE session = ? AND request_id = ?",
-                         {place.session, requestID}}));
+    auto checked = TRY(checkEvent(at.sessionID, at.segmentID, event));
+    TRY(insertEvent(transaction, place, std::move(checked)));
     return expireRequests(transaction, place, requestID);
-  });
+  }));
+  wakeReaders(at.sessionID);
+  return {};
+}
+
+Result<> Store::countRecovery(const Admission& at, const std::string& requestID) {
+  return changeTurn(at, requestID, "recoveries = recoveries + 1", {});
 }
 
 }  // namespace pelora::runtime

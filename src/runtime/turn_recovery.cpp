@@ -1,7 +1,8 @@
 #include "runtime/execution_authorization.h"
 #include "runtime/turns.h"
 
-// What happens to turns that an earlier bridge left running: they go on once, or are told to be interrupted.
+// What happens to turns that an earlier bridge left running: they end as it was told, go on once, or are told to be
+// interrupted.
 namespace pelora::runtime {
 
 namespace {
@@ -9,25 +10,24 @@ namespace {
 constexpr std::string_view continuation =
     "The previous run was interrupted. Check what is already done and finish the request without repeating it.";
 
-const Outcome interrupted = {"interrupted", "bridge_restarted",
-                             "Pelora was restarted before this request was finished."};
-
-// Whether anybody can know how to go on. What has crashed one bridge shall not crash the next ones.
-bool canGoOn(const AbandonedTurn& abandoned, const LiveTurn& turn) {
-  return abandoned.request && !abandoned.audit && abandoned.turn.recoveries == 0 && !turn.wanted.ended();
+// Whether anybody can know how to go on. An agent that has told nothing may never have got the request, and what it
+// remembers is an earlier one. What has crashed one bridge shall not crash the next ones.
+bool canGoOn(const AbandonedTurn& abandoned, const Told& told, const LiveTurn& turn) {
+  bool known = !abandoned.turn.effectStarted || !told.nothing();
+  return abandoned.request && !abandoned.audit && known && abandoned.turn.recoveries == 0 && !turn.wanted.ended();
 }
 
 }  // namespace
 
 void Turns::recover(const Context& context) {
-  auto abandoned = store_.abandonedTurns(context);
-  for (Duration pause = 1s; !abandoned && context.sleep(pause); pause = std::min<Duration>(2 * pause, 1min)) {
-    bridge_.logf("find interrupted AI turns: {}", abandoned.error().text());
-    abandoned = store_.abandonedTurns(context);
-  }
-  if (!abandoned) return;
-  std::vector<std::pair<AbandonedTurn, TurnRunner::Turn>> turns;
-  for (auto& turn : *abandoned) {
+  std::vector<AbandonedTurn> abandoned;
+  auto find = [&]() -> Result<> {
+    abandoned = TRY(store_.abandonedTurns(context));
+    return {};
+  };
+  if (!keepTrying(context, bridge_, "find interrupted turns", find)) return;
+  std::vector<std::pair<AbandonedTurn, TurnRunner::Stay>> turns;
+  for (auto& turn : abandoned) {
     auto announced = runner_.announce(turn.at, turn.turn.requestID, turn.turn.startedAt);
     turns.emplace_back(std::move(turn), std::move(announced));
   }
@@ -43,7 +43,16 @@ void Turns::recover(const Context& context) {
 }
 
 void Turns::goOn(const AbandonedTurn& abandoned, LiveTurns::Stay& stay) {
-  auto request = requestToGoOn(abandoned, stay);
+  Told told;
+  auto read = [&]() -> Result<> {
+    told = TRY(whatWasTold(bridge_.tasks().context(), abandoned));
+    return {};
+  };
+  if (!keepTrying(bridge_.tasks().context(), bridge_, "read an interrupted turn", read)) return;
+  if (abandoned.turn.stopped) return runner_.end(stay.turn(), {"cancelled"}, told);
+  if (auto ended = told.end()) return runner_.end(stay.turn(), *ended, told);
+
+  auto request = requestToGoOn(abandoned, told, stay);
   auto turn = stay.turn();
   if (request) {
     auto beginning = abandoned.turn.effectStarted ? Beginning::resumed : Beginning::fresh;
@@ -51,15 +60,28 @@ void Turns::goOn(const AbandonedTurn& abandoned, LiveTurns::Stay& stay) {
   }
   bridge_.logf("AI turn {} doesn't go on: {}", turn.requestID, request.error().text());
   bool stopped = turn.wanted.ended() && turn.wanted.cause().is(stoppedByUser);
-  if (stopped || !isEnding(bridge_)) runner_.end(turn, stopped ? Outcome{"cancelled"} : interrupted);
+  if (stopped || !isEnding(bridge_)) runner_.end(turn, stopped ? Outcome{"cancelled"} : interrupted, told);
+}
+
+Result<Told> Turns::whatWasTold(const Context& context, const AbandonedTurn& abandoned) {
+  const auto& at = abandoned.at;
+  Told told;
+  for (auto after = abandoned.turn.firstSequence - 1;;) {
+    auto events = TRY(store_.readEvents(context, at.account, at.sessionID, after, 500, 1 << 20));
+    if (events.empty()) return told;
+    for (const auto& event : events) told.look(event);
+    after = events.back().sequence;
+  }
 }
 
 // An agent that may have got the request never gets it again: it is asked to finish what it remembers.
-Result<ExecutionRequest> Turns::requestToGoOn(const AbandonedTurn& abandoned, LiveTurns::Stay& stay) {
-  if (!canGoOn(abandoned, stay.turn())) return fail("nobody knows how far it has come");
+Result<ExecutionRequest> Turns::requestToGoOn(const AbandonedTurn& abandoned, const Told& told, LiveTurns::Stay& stay) {
+  if (!canGoOn(abandoned, told, stay.turn())) return fail("nobody knows how far it has come");
   const auto& at = abandoned.at;
   auto wanted = stay.turn().wanted;
   auto request = *abandoned.request;
+  TRY(store_.takeOverTurn(at, abandoned.turn.requestID,
+                          progressEvent("Pelora was restarted and is going on with this request.")));
   auto provider = TRY(adapters_.resolve(wanted, request.providerInstanceID));
   if (!provider.instance.ready()) return fail("its provider is not ready");
   if (accountOf(*bridge_.config()) != at.account) return fail("its user has signed out");

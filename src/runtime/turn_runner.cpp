@@ -1,6 +1,5 @@
 #include "runtime/turn_runner.h"
 
-#include "base/text.h"
 #include "bridge/diagnostic_text.h"
 #include "runtime/protocol/builder_conversation.h"
 #include "runtime/turn_request.h"
@@ -18,13 +17,23 @@ EventEnvelope runtimeBuilderToolEvent(const chat::BuilderEvent& event) {
   return {.eventID = newUUID(), .kind = "tool.completed", .data = {.tool = std::move(tool)}};
 }
 
+constexpr ErrorKind cannotGoOn{"cannot go on"};  // with what an earlier bridge has begun
+
+// What has come of a turn.
+struct Yield {
+  Told told;
+  std::vector<EventEnvelope> taken;  // and not yet stored
+};
+
 // One turn between its adapter and the store.
 class Run {
  public:
-  Run(Bridge& bridge, Store& store, const LiveTurn& turn, Duration timeToStop)
+  Run(Bridge& bridge, Store& store, const LiveTurn& turn, Duration timeToStop, Yield& yield)
       : bridge_(bridge),
         store_(store),
         turn_(turn),
+        told_(yield.told),
+        taken_(yield.taken),
         timeToStop_(timeToStop),
         life_(bridge.tasks().context().until(*turn.wanted.deadline() + 2 * timeToStop)) {}
   ~Run() { letGo(); }
@@ -36,25 +45,21 @@ class Run {
   Result<> work(ExecutionRequest request, Beginning beginning);
   Result<SessionHandle> open(ExecutionRequest request, Beginning beginning);
   Result<bool> follow(const Context& context);
-  Result<> storeBuilderEvents(std::string_view stage);
-  bool isStored(const Result<EventEnvelope>& event);
+  bool takeBuilderEvents(std::string_view stage);
   void look(const Result<EventEnvelope>& event);
   Result<> stop();
   void letGo();
   std::optional<Outcome> outcomeOf(const Result<>& worked) const;
-  Outcome outcomeOfEvents() const;
 
   Bridge& bridge_;
   Store& store_;
   const LiveTurn& turn_;
+  Told& told_;
+  std::vector<EventEnvelope>& taken_;
   const Duration timeToStop_;
   const Context life_;  // of the turn, for its adapter
   std::shared_ptr<EventQueue> events_;
   chat::BuilderTools::Listener builderEvents_;
-
-  // What the adapter has told.
-  bool any_ = false, answer_ = false, error_ = false;
-  std::string status_;
 };
 
 // The events of what the agent changes with builder tools. An empty queue when it has none.
@@ -75,9 +80,7 @@ chat::BuilderTools::Listener listenToBuilder(Bridge& bridge, const LiveTurn& tur
 
 std::optional<Outcome> Run::carryOut(ExecutionRequest request, Beginning beginning, chat::BuilderTools& builder) {
   builderEvents_ = listenToBuilder(bridge_, turn_, request, builder);
-  auto outcome = outcomeOf(work(std::move(request), beginning));
-  if (outcome) outcome->toldByAdapter = outcome->status == status_;
-  return outcome;
+  return outcomeOf(work(std::move(request), beginning));
 }
 
 // Until the adapter has closed the queue of its events. Fails when it can't do so by itself.
@@ -88,7 +91,8 @@ Result<> Run::work(ExecutionRequest request, Beginning beginning) {
   events_ = session.events;
   const auto& reference = session.nativeSessionRef;
   if (!reference.empty() && reference != known) {
-    TRY_IN("store the agent's session", store_.setNativeSessionRef(turn_.at, reference));
+    auto store = [&] { return store_.setNativeSessionRef(turn_.at, reference); };
+    TRY_IN("store the agent's session", keepTrying(turn_.wanted, bridge_, "store an agent's session", store));
   }
   if (!events_ || TRY(follow(turn_.wanted))) return {};
   if (outcomeOfUnwanted(turn_)) TRY(stop());
@@ -102,12 +106,12 @@ Result<SessionHandle> Run::open(ExecutionRequest request, Beginning beginning) {
   auto& adapter = *turn_.provider.adapter;
   if (!request.resumeCursor.empty()) {
     auto resumed = adapter.resume(life_, request);
-    if (resumed || beginning == Beginning::resumed || life_.ended()) return resumed;
-    EventEnvelope forgotten{.eventID = newUUID(), .kind = "progress.updated"};
-    forgotten.data.summary =
-        "This conversation's agent session expired, so it is continuing in a fresh one. Earlier turns are no longer "
-        "in the agent's context.";
-    TRY(store_.appendEvent(turn_.at, std::move(forgotten)));
+    if (!resumed && beginning == Beginning::resumed) return fail(Error(resumed.error().text(), cannotGoOn));
+    if (resumed || !resumed.error().is(errors::notFound)) return resumed;
+    TRY(store_.setNativeSessionRef(turn_.at, {}));
+    TRY(store_.appendEvent(turn_.at, progressEvent("This conversation's agent session expired, so it is continuing in "
+                                                   "a fresh one. Of earlier turns only the latest messages are still "
+                                                   "in the agent's context.")));
     request.resumeCursor.clear();
   }
   request.input = TRY(withEarlierConversation(life_, store_, turn_.at, request));
@@ -117,43 +121,34 @@ Result<SessionHandle> Run::open(ExecutionRequest request, Beginning beginning) {
 // Stores what comes. True once the queue is closed, false when the context ends first.
 Result<bool> Run::follow(const Context& context) {
   while (!context.ended() && waitAny(context, *events_, *builderEvents_)) {
-    TRY(storeBuilderEvents("provider_stream"));
-    if (!events_->ready()) continue;
-    auto stored = TRY_IN("store the answer", store_.appendEvents(turn_.at, *events_));
+    takeBuilderEvents("provider_stream");
+    std::vector<Result<EventEnvelope>> stored;
+    auto store = [&]() -> Result<> {
+      stored = TRY(store_.appendEvents(turn_.at, taken_, *events_));
+      return {};
+    };
+    auto kept = keepTrying(context, bridge_, "store an answer", store);
+    if (!kept && !context.ended()) return fail(kept.error());
     for (const auto& event : stored) look(event);
-    if (!stored.empty()) continue;
-    TRY(storeBuilderEvents("stream_drain"));
-    return true;
+    if (kept && stored.empty() && !takeBuilderEvents("stream_drain")) return true;
   }
   return false;
 }
 
-Result<> Run::storeBuilderEvents(std::string_view stage) {
+bool Run::takeBuilderEvents(std::string_view stage) {
   auto told = builderEvents_->pollAll();
-  if (told.empty()) return {};
-  EventQueue events(told.size());
   for (const auto& event : told) {
     bridge_.diagf("runtime_builder_event session={} request={} event={} stage={}", text::quote(turn_.at.sessionID),
                   text::quote(turn_.requestID), text::quote(event.name), text::quote(stage));
-    events.offer(runtimeBuilderToolEvent(event));
+    taken_.push_back(runtimeBuilderToolEvent(event));
   }
-  for (const auto& event : TRY_IN("store what has changed", store_.appendEvents(turn_.at, events))) isStored(event);
-  return {};
-}
-
-bool Run::isStored(const Result<EventEnvelope>& event) {
-  if (event) return true;
-  bridge_.logf("AI turn {}: an event is left out: {}", turn_.requestID,
-               sanitizeManagedDiagnostic(event.error().text()));
-  return false;
+  return !told.empty();
 }
 
 void Run::look(const Result<EventEnvelope>& event) {
-  if (!isStored(event)) return;
-  any_ = true;
-  if (event->kind == "status.changed") status_ = text::lower(text::trim(event->data.status));
-  if (event->kind == "error") error_ = true;
-  if (event->kind == "message.completed" && event->data.role != "user") answer_ = true;
+  if (event) return told_.look(*event);
+  bridge_.logf("AI turn {}: an event is left out: {}", turn_.requestID,
+               sanitizeManagedDiagnostic(event.error().text()));
 }
 
 // Has the adapter end the turn, and stores its last words.
@@ -179,51 +174,45 @@ void Run::letGo() {
 }
 
 std::optional<Outcome> Run::outcomeOf(const Result<>& worked) const {
-  bool completed = worked && status_ == "completed";
-  if (!completed && turn_.wanted.ended()) return outcomeOfUnwanted(turn_);
-  if (!completed && isEnding(bridge_)) return {};
-  if (worked) return outcomeOfEvents();
+  bool completed = told_.status() == "completed";
+  if (worked && completed) return told_.outcome();
+  if (auto unwanted = outcomeOfUnwanted(turn_)) return unwanted;
+  // Adapters may have seen the end of the bridge first, and call it a failure.
+  if (turn_.wanted.ended() || isEnding(bridge_)) return completed ? told_.end() : std::nullopt;
+  if (worked) return told_.outcome();
+  if (worked.error().is(cannotGoOn)) return interrupted;
   return Outcome{"failed", "execution_failed", sanitizeManagedDiagnostic(worked.error().text())};
-}
-
-// The last status counts, as an agent may have called itself idle in between.
-Outcome Run::outcomeOfEvents() const {
-  if (!any_) return {"failed", "execution_failed", "runtime adapter returned an empty event stream"};
-  for (std::string_view status : {"completed", "failed", "interrupted", "cancelled"}) {
-    if (status_ == status) return {status_};
-  }
-  if (status_ == "canceled" || status_ == "stopped") return {"cancelled"};
-  if (answer_ && !error_) return {"completed"};
-  return {"failed", "execution_failed", "the runtime stopped before finishing this turn"};
-}
-
-EventEnvelope errorEvent(const Outcome& outcome) {
-  return {.eventID = newUUID(), .kind = "error", .data = {.message = outcome.message, .code = outcome.code}};
 }
 
 }  // namespace
 
 std::optional<Outcome> outcomeOfUnwanted(const LiveTurn& turn) {
+  if (!turn.wanted.ended()) return {};
   auto cause = turn.wanted.cause();
   if (cause.is(stoppedByUser)) return Outcome{"cancelled"};
   if (!cause.is(errors::timedOut)) return {};
   return Outcome{"failed", "time_limit", "This request took longer than 8 hours and was stopped."};
 }
 
-TurnRunner::Turn TurnRunner::announce(Admission at, std::string requestID, Time startedAt) {
+TurnRunner::Stay TurnRunner::announce(Admission at, std::string requestID, Time startedAt) {
   auto taken = std::max<Duration>(Time::now() - startedAt, 0s);
   LiveTurn turn{std::move(at), std::move(requestID), bridge_.tasks().context().within(limits_.turn - taken)};
   return std::make_shared<LiveTurns::Stay>(live_, std::move(turn));
 }
 
-Result<> TurnRunner::begin(const Context& context, Turn turn, ExecutionRequest request) {
+Result<> TurnRunner::begin(const Context& context, Stay stay, ExecutionRequest request) {
   auto begun = std::make_shared<Queue<Result<>>>(1);
-  auto work = [this, begun, turn = std::move(turn), request = std::move(request)](const Context&) mutable {
-    auto stay = std::move(turn);
-    auto live = stay->turn();
-    auto stored = store_.beginTurn(live.at, live.requestID, userMessage(saidBy(request)), &request);
+  auto work = [this, begun, announced = std::move(stay), request = std::move(request)](const Context&) mutable {
+    auto stay = std::move(announced);
+    auto turn = stay->turn();
+    Result<> stored;
+    if (turn.wanted.ended()) {
+      stored = fail(turn.wanted.cause());
+    } else {
+      stored = store_.beginTurn(turn.at, turn.requestID, userMessage(saidBy(request)), &request);
+    }
     begun->offer(stored);
-    if (stored) carryOut(live, std::move(request), Beginning::fresh);
+    if (stored) carryOut(turn, std::move(request), Beginning::fresh);
   };
   TRY(bridge_.tasks().start("AI turn", std::move(work)));
   auto outcome = begun->pop(context);
@@ -232,27 +221,35 @@ Result<> TurnRunner::begin(const Context& context, Turn turn, ExecutionRequest r
 }
 
 void TurnRunner::carryOut(const LiveTurn& turn, ExecutionRequest request, Beginning beginning) {
+  Yield yield;
   std::optional<Outcome> outcome;
   try {
-    outcome = Run(bridge_, store_, turn, limits_.stop).carryOut(std::move(request), beginning, builder_);
+    outcome = Run(bridge_, store_, turn, limits_.stop, yield).carryOut(std::move(request), beginning, builder_);
   } catch (...) {
     reportException("AI turn");
     outcome = Outcome{"failed", "execution_failed", "The AI runtime could not complete this request."};
   }
-  if (outcome) end(turn, *outcome);
+  if (outcome) return end(turn, *outcome, yield.told, std::move(yield.taken));
+  // The next bridge goes on with it, whatever its agent said when that was ended together with this one.
+  if (yield.told.end())
+    orLog(Context(), "keep an AI turn running", store_.appendEvent(turn.at, statusEvent("running")));
 }
 
-void TurnRunner::end(const LiveTurn& turn, const Outcome& outcome) {
-  std::vector<EventEnvelope> events;
+void TurnRunner::end(const LiveTurn& turn, const Outcome& outcome, const Told& told,
+                     std::vector<EventEnvelope> events) {
   if (!outcome.message.empty()) events.push_back(errorEvent(outcome));
-  if (!outcome.toldByAdapter) {
-    events.push_back({.eventID = newUUID(), .kind = "status.changed", .data = {.status = outcome.status}});
-  }
-  for (Duration pause = 100ms;; pause = std::min<Duration>(2 * pause, 1min)) {
-    auto stored = store_.completeTurn(turn.at, turn.requestID, outcome.status, events);
-    if (stored || stored.error().is(errors::notFound)) return;
-    bridge_.logf("AI turn {}: store its end: {}", turn.requestID, stored.error().text());
-    if (!bridge_.tasks().context().sleep(pause)) return;
+  if (outcome.status != told.status()) events.push_back(statusEvent(outcome.status));
+  auto store = [&] { return store_.completeTurn(turn.at, turn.requestID, outcome.status, events); };
+  (void)keepTrying(bridge_.tasks().context(), bridge_, "store the end of a turn", store);  // else the next bridge does
+}
+
+Result<> keepTrying(const Context& context, Bridge& bridge, std::string_view what,
+                    const std::function<Result<>()>& work) {
+  for (Duration pause = 100ms;; pause = std::min<Duration>(2 * pause, 10s)) {
+    auto done = work();
+    if (done || done.error().is(errors::notFound)) return done;
+    bridge.logf("AI turns: {}: {}", what, done.error().text());
+    TRY(context.sleep(pause));
   }
 }
 

@@ -4,16 +4,9 @@
 
 #include "chat/builder_tools.h"
 #include "runtime/live_turns.h"
+#include "runtime/turn_outcome.h"
 
 namespace pelora::runtime {
-
-// How a turn has ended.
-struct Outcome {
-  std::string status;          // "completed", "failed", "cancelled", "interrupted"
-  std::string code = {};       // of the message
-  std::string message = {};    // why it failed, for the user; may be empty
-  bool toldByAdapter = false;  // the adapter's last status says the same
-};
 
 // Whether an agent may get the request in a new session. One that may have had it before can only go on.
 enum class Beginning { fresh, resumed };
@@ -23,7 +16,7 @@ enum class Beginning { fresh, resumed };
 // one. Any thread may call.
 class TurnRunner {
  public:
-  using Turn = std::shared_ptr<LiveTurns::Stay>;
+  using Stay = std::shared_ptr<LiveTurns::Stay>;
 
   struct Limits {
     Duration turn = 8h;  // from its very beginning on
@@ -34,17 +27,17 @@ class TurnRunner {
       : bridge_(bridge), store_(store), builder_(builder), limits_(limits) {}
 
   // A turn that shall begin, or go on. From now on the user can stop it.
-  Turn announce(Admission at, std::string requestID, Time startedAt = Time::now());
+  Stay announce(Admission at, std::string requestID, Time startedAt = Time::now());
 
   // Begins a turn whose provider is set, and returns once the store has it. Fails as Store::beginTurn() does; when the
   // context ends first, the turn may have begun.
-  Result<> begin(const Context& context, Turn turn, ExecutionRequest request);
+  Result<> begin(const Context& context, Stay stay, ExecutionRequest request);
 
   // Does the work of a turn that the store has, to its end.
   void carryOut(const LiveTurn& turn, ExecutionRequest request, Beginning beginning);
 
-  // Stores how a turn has ended, and goes on trying as long as the disk is full.
-  void end(const LiveTurn& turn, const Outcome& outcome);
+  // Stores how a turn has ended, after what its adapter has told, and `events` that have come since.
+  void end(const LiveTurn& turn, const Outcome& outcome, const Told& told, std::vector<EventEnvelope> events = {});
 
   const LiveTurns& live() const { return live_; }
   const Limits& limits() const { return limits_; }
@@ -60,7 +53,12 @@ class TurnRunner {
 // Whether the bridge is about to end. Adapters may see it first, and what they tell then is not how a turn has ended.
 inline bool isEnding(const Bridge& bridge) { return bridge.context().ended() || bridge.shutdownRequested().ended(); }
 
-// How a turn ends that is no longer wanted. None when it is only the bridge that ends.
+// How a turn ends that is no longer wanted. None as long as it is, and when only the bridge ends.
 std::optional<Outcome> outcomeOfUnwanted(const LiveTurn& turn);
+
+// Has the store do something again and again while it has trouble, such as a full disk. Fails when the context ends,
+// and with errors::notFound when the session is gone.
+Result<> keepTrying(const Context& context, Bridge& bridge, std::string_view what,
+                    const std::function<Result<>()>& work);
 
 }  // namespace pelora::runtime

@@ -2,6 +2,7 @@
 
 #include "bridge/room.h"
 #include "http/replies.h"
+#include "runtime/session_sync.h"
 #include "runtime/turn_request.h"
 #include "runtime/turn_runner.h"
 
@@ -13,7 +14,12 @@ class Turns {
  public:
   Turns(Bridge& bridge, Store& store, Adapters& adapters, chat::BuilderTools& builder, wiki::Wiki& wiki,
         TurnRunner::Limits limits = {})
-      : bridge_(bridge), store_(store), adapters_(adapters), wiki_(wiki), runner_(bridge, store, builder, limits) {}
+      : bridge_(bridge),
+        store_(store),
+        adapters_(adapters),
+        wiki_(wiki),
+        synchronisation_(bridge, store),
+        runner_(bridge, store, builder, limits) {}
 
   Room room();
 
@@ -35,18 +41,19 @@ class Turns {
   Result<> interrupt(const Account& account, http::Request& request, http::ResponseWriter& reply);
   Result<> stop(const Account& account, http::Request& request, http::ResponseWriter& reply);
   Result<LiveTurn> runningTurn(const Account& account, const http::Request& request);
-  Error whyNoTurn(const Account& account, const http::Request& request);
   Result<PendingRequest> claim(const LiveTurn& turn, std::string_view kind, const std::string& requestID);
   Result<> settle(const LiveTurn& turn, const PendingRequest& asked, const Result<>& handedOver, EventData answer);
 
   void recover(const Context& context);
   void goOn(const AbandonedTurn& abandoned, LiveTurns::Stay& stay);
-  Result<ExecutionRequest> requestToGoOn(const AbandonedTurn& abandoned, LiveTurns::Stay& stay);
+  Result<Told> whatWasTold(const Context& context, const AbandonedTurn& abandoned);
+  Result<ExecutionRequest> requestToGoOn(const AbandonedTurn& abandoned, const Told& told, LiveTurns::Stay& stay);
 
   Bridge& bridge_;
   Store& store_;
   Adapters& adapters_;
   wiki::Wiki& wiki_;
+  SessionSync synchronisation_;
   TurnRunner runner_;
 };
 

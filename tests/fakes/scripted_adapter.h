@@ -61,7 +61,7 @@ class ScriptedAdapter : public runtime::Adapter {
   }
   Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override {
     TRY(note(fmt::format("resume {}: {}", request.resumeCursor, request.input)));
-    if (forgetful) return fail("no such session");
+    if (forgetful) return fail(errors::notFound, "no such session");
     return play(context, request);
   }
   Result<> steer(const Context&, const std::string&, const std::string& input) override {

@@ -8,6 +8,7 @@
 #include "runtime/built_in_adapters.h"
 #include "runtime/plain_completion.h"
 #include "runtime/protocol/lifecycle_execution.h"
+#include "runtime/store.h"
 
 using testing::AnyOf;
 using testing::Each;
@@ -109,6 +110,7 @@ TEST_F(CompletionsTest, ATurnTellsWhatTheServiceDidWrong) {
   const std::tuple<http::Handler, const char*> cases[] = {
       {fakes::answers(401), "session expired - sign in again in the web app"},
       {fakes::answers(503, " overloaded "), "cloud completion HTTP 503: overloaded"},
+      {fakes::answers(429, R"({"error":"monthly limit reached"})"), "cloud completion HTTP 429: monthly limit reached"},
       {fakes::answers(200, "<html>"), "malformed cloud completion response"},
       {fakes::answers(200, R"({"Content":" "})"), "the model gave an empty answer"},
       {fakes::cutsOff(R"({"Content":"Bec)"), "127.0.0.1"},
@@ -130,6 +132,7 @@ TEST_F(CompletionsTest, ALocalModelIsHeardWhileItSpeaks) {
   });
   auto asked = request();
   asked.response.format = "json";
+  asked.modelID = "default";
   auto turn = need(provider("local-desktop").adapter->start(life, asked));
   EXPECT_EQ(next(turn), "status.changed running");
   EXPECT_EQ(next(turn), "message.delta One");
@@ -150,7 +153,7 @@ TEST_F(CompletionsTest, AStoppedAnswerKeepsWhatWasSaid) {
     auto turn = need(local->start(life, request()));
     next(turn);
     EXPECT_EQ(next(turn), "message.delta One");
-    EXPECT_TRUE(local->start(life, request()).error().is(errors::exists));
+    EXPECT_TRUE(local->start(life, request()).error().is(stillWorking));
     need(i == 0 ? local->stop(patience, "s1") : local->interrupt(patience, "s1"));
     EXPECT_THAT(rest(turn), ElementsAre("message.completed One", "status.changed cancelled", "closed"));
   }
@@ -257,6 +260,7 @@ TEST_F(CompletionsTest, PlainLocalAnswersAreWholeOrAnError) {
       {200, says(" "), "local model returned an empty completion"},
       {200, R"({"choices":[]})", "malformed completion from local model"},
       {500, "no memory", "local model HTTP 500: no memory"},
+      {500, R"({"error":{"code":500,"message":"no memory"}})", "local model HTTP 500: no memory"},
   };
   for (const auto& [status, body, outcome] : cases) {
     model.then(fakes::answers(status, body));

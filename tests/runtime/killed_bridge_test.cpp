@@ -78,7 +78,7 @@ class Client {
   // What it was told, against what is there.
   void check(TurnsDaemon& daemon) const {
     auto account = accountOf(*daemon.bridge->config());
-    auto stored = need(daemon.store.readEvents(Context(), account, session_, 0, 1'000'000));
+    auto stored = need(daemon.store.readEvents(Context(), account, session_, 0, 1'000'000, 1 << 30));
     for (std::size_t i = 0; i < stored.size(); ++i) ASSERT_EQ(stored[i].sequence, i + 1);
     for (const auto& [sequence, id] : seen_) {
       ASSERT_LE(sequence, stored.size());

@@ -29,10 +29,12 @@ class SessionSyncTest : public testing::Test {
     for (int i = 0; i < count; ++i) {
       events.offer({.eventID = newUUID(), .kind = "message.delta", .data = {.text = text}});
     }
-    for (int stored = 0; stored < count;) stored += int(need(store.appendEvents(at, events)).size());
+    std::vector<EventEnvelope> taken;
+    while (!need(store.appendEvents(at, taken, events)).empty()) {
+    }
   }
 
-  Result<std::uint64_t> sync() { return syncSession(context, *bridge, store, account, at.sessionID); }
+  Result<std::uint64_t> sync() { return synchronisation.send(context, account, at.sessionID); }
 
   // The service keeps what it gets, unless it is told to fail.
   void serve() {
@@ -56,6 +58,7 @@ class SessionSyncTest : public testing::Test {
   fakes::TestBridge bridge{{schema()}, [this](Config& config) { config.apiBase = cloud.apiBase(); }};
   const Account account = accountOf(*bridge->config());
   Store store{*bridge, need(loadOrCreateKey(*bridge->config()))};
+  SessionSync synchronisation{*bridge, store};
   const Admission at = need(store.admit(account, {.logicalConversationID = "chat:1", .model = "m1"},
                                         {.id = "codex-desktop", .location = "desktop", .health = {.state = "ready"}}));
   std::mutex mutex;
@@ -89,7 +92,7 @@ TEST_F(SessionSyncTest, SendsEachEventOnceWhoeverAsksAndWhateverFails) {
 TEST_F(SessionSyncTest, GoesOnAfterAServiceThatHung) {
   append(3);
   cloud.replace(path, fakes::hangs());
-  auto hung = syncSession(context.within(50ms), *bridge, store, account, at.sessionID);
+  auto hung = synchronisation.send(context.within(50ms), account, at.sessionID);
   EXPECT_TRUE(hung.error().is(errors::timedOut));
   serve();
   EXPECT_EQ(need(sync()), 3u);

@@ -48,7 +48,7 @@ class StoreTest : public testing::Test {
                        provider);
   }
   std::vector<EventEnvelope> events(std::uint64_t after = 0) {
-    return need(store.readEvents(context, account, at.sessionID, after, 1000));
+    return need(store.readEvents(context, account, at.sessionID, after, 1000, 1 << 30));
   }
 
   const Context context;
@@ -122,8 +122,9 @@ TEST_F(StoreTest, AnEventThatIsNoGoodFailsAlone) {
   EventEnvelope progress{.eventID = "p", .kind = "progress.updated", .data = {.message = "Working"}};
   EventEnvelope huge = delta("h", std::string(300'000, 'x'));
   EventQueue queue(4);
-  for (auto& event : {delta("1", ""), progress, huge, message(std::string(300'000, '<'), "")}) queue.offer(event);
-  auto stored = need(store.appendEvents(at, queue));
+  std::vector<EventEnvelope> taken{delta("1", "")};
+  for (auto& event : {progress, huge, message(std::string(300'000, '<'), "")}) queue.offer(event);
+  auto stored = need(store.appendEvents(at, taken, queue));
   ASSERT_EQ(stored.size(), 4u);
   EXPECT_FALSE(stored[0]);
   EXPECT_EQ(stored[1]->data.summary, "Working");
@@ -134,7 +135,9 @@ TEST_F(StoreTest, AnEventThatIsNoGoodFailsAlone) {
 
   auto foreign = at;
   foreign.account = stranger;
-  EXPECT_TRUE(store.appendEvent(foreign, delta("2", "a")).error().is(errors::notFound));
+  queue.offer(delta("2", "a"));
+  EXPECT_TRUE(store.appendEvents(foreign, taken, queue).error().is(errors::notFound));
+  EXPECT_EQ(need(store.appendEvents(at, taken, queue)).size(), 1u);
 }
 
 TEST_F(StoreTest, InternalEventsKeepOnlyTheCodeOfAnError) {
@@ -145,7 +148,13 @@ TEST_F(StoreTest, InternalEventsKeepOnlyTheCodeOfAnError) {
   EXPECT_EQ(tell(" coding_harness_failed").code, "coding_harness_failed");
   EXPECT_EQ(tell("Oh no").code, "execution_failed");
   EXPECT_EQ(tell("a").message, "The AI runtime could not complete this request.");
-  EXPECT_EQ(reasonOf(store.appendInternalEvent(at.sessionID, at.segmentID, {})), "AI runtime event ID is required");
+  EventQueue queue(2);
+  std::vector<EventEnvelope> taken{{}};
+  queue.offer(message("hi", "assistant"));
+  auto stored = need(store.appendInternalEvents(at.sessionID, at.segmentID, taken, queue));
+  ASSERT_EQ(stored.size(), 2u);
+  EXPECT_EQ(reasonOf(stored[0]), "AI runtime event ID is required");
+  EXPECT_EQ(stored[1]->data.text, "hi");
 }
 
 TEST_F(StoreTest, ARequestHasOneTurnAndATurnOneEnd) {
@@ -177,13 +186,15 @@ TEST_F(StoreTest, ARequestHasOneTurnAndATurnOneEnd) {
   EXPECT_EQ(turn.status, "completed");
   EXPECT_EQ(turn.firstSequence, 2u);
   EXPECT_EQ(turn.lastSequence, 3u);
+  auto session = need(store.session(context, account, at.sessionID));
+  EXPECT_GT(session.updatedAt, session.createdAt);
   EXPECT_EQ(events().size(), 3u);
   EXPECT_TRUE(need(next.abandonedTurns(context)).empty());
   EXPECT_TRUE(store.completeTurn(at, "r9", "failed").error().is(errors::notFound));
 
   auto said = need(store.lastMessages(context, account, at.sessionID, 6));
-  ASSERT_EQ(said.size(), 1u);
-  EXPECT_EQ(said[0].data.text, "hi");
+  ASSERT_EQ(said.size(), 2u);
+  EXPECT_EQ(said[0].data.text + " " + said[1].data.text, "hell hi");  // as much as fits
 }
 
 TEST_F(StoreTest, WhatATurnAsksIsAnsweredOnce) {
@@ -191,8 +202,7 @@ TEST_F(StoreTest, WhatATurnAsksIsAnsweredOnce) {
   need(store.beginTurn(at, "r1"));
   for (auto id : {"a", "b"}) need(store.appendEvent(at, approval("requested", id)));
   auto pending = need(store.pendingRequests(context, account, at.sessionID));
-  ASSERT_EQ(pending.size(), 3u);
-  EXPECT_FALSE(pending[0].ofTurn);
+  ASSERT_EQ(pending.size(), 2u);
   EXPECT_FALSE(store.claimRequest(at, "of a run"));
 
   auto claimed = need(store.claimRequest(at, "a"));
@@ -212,7 +222,7 @@ TEST_F(StoreTest, WhatATurnAsksIsAnsweredOnce) {
 
   need(store.completeTurn(at, "r1", "failed"));
   EXPECT_FALSE(store.claimRequest(at, "b"));
-  EXPECT_EQ(need(store.pendingRequests(context, account, at.sessionID)).size(), 1u);
+  EXPECT_TRUE(need(store.pendingRequests(context, account, at.sessionID)).empty());
 }
 
 TEST_F(StoreTest, NamesOfAgentSessionsAreSealed) {
@@ -291,7 +301,7 @@ TEST(KilledStore, LosesAndRepeatsNothingThatWasAcknowledged) {
     auto account = accountOf(*bridge->config());
     auto session = need(store.findSession(Context(), account, "chat:1"));
     std::set<std::string> ids;
-    for (const auto& event : need(store.readEvents(Context(), account, session.id, 0, 100'000))) {
+    for (const auto& event : need(store.readEvents(Context(), account, session.id, 0, 100'000, 1 << 30))) {
       ids.insert(event.eventID);
       EXPECT_EQ(event.sequence, ids.size());
       told.erase(fmt::format("{} {}", event.sequence, event.eventID));

@@ -21,50 +21,65 @@ class TurnRecoveryTest : public testing::Test {
     return linesOf(daemon.ask("POST", session + "/turn", R"({"requestId":"r1","input":"hello"})").body);
   }
 
+  static void sayHalf(Stage& stage) {
+    stage.say("half");
+    stage.answers.pop(stage.life);
+  }
+  static void awaitEvents(const TurnsDaemon& daemon, const std::string& session, std::size_t count) {
+    auto last = fmt::format("\"lastSequence\":{},", count);
+    while (daemon.ask("GET", session).body.find(last) == std::string::npos) std::this_thread::yield();
+  }
+
   fakes::Cloud cloud;
   fakes::Folder folder;
   std::shared_ptr<fakes::ScriptedAdapter> agent = std::make_shared<fakes::ScriptedAdapter>();
 };
 
 TEST_F(TurnRecoveryTest, AnInterruptedTurnGoesOnOnce) {
-  auto work = [](Stage& stage) {
-    stage.say("half");
-    stage.answers.pop(stage.life);
-  };
-  agent->then(work).then(work);
+  agent->then(sayHalf).then(sayHalf);
   auto daemon = start();
   auto session = daemon->admit();
   std::jthread turn([&] { take(*daemon, session); });
   for (std::size_t bridge = 1; bridge <= 2; ++bridge) {
-    agent->told(bridge);
-    while (daemon->ask("GET", session).body.find(fmt::format("lastSequence\":{}", bridge + 1)) == std::string::npos) {
-    }
+    awaitEvents(*daemon, session, 2 * bridge);
     daemon->end();
     if (turn.joinable()) turn.join();
     daemon = start();
     daemon->startLoops();
   }
   EXPECT_THAT(take(*daemon, session),
-              ElementsAre("message.completed assistant half", "message.completed assistant half",
-                          StartsWith("error bridge_restarted"), "status.changed interrupted", "done interrupted"));
+              ElementsAre("message.completed assistant half", StartsWith("progress.updated Pelora was restarted"),
+                          "message.completed assistant half", StartsWith("error bridge_restarted"),
+                          "status.changed interrupted", "done interrupted"));
   EXPECT_THAT(agent->told(), ElementsAre("start: hello", goOn));
 }
 
 TEST_F(TurnRecoveryTest, NobodyGetsARequestTwice) {
+  enum Stage { begun, bound, given, stopped };
   struct Case {
     std::string name;
-    int stage;  // 0: begun, 1: with its request, 2: given to the agent, 3: who told its session
+    Stage stage;
+    std::vector<EventEnvelope> events;
     std::string health, last;
     std::vector<std::string> told;
   };
-  const Case cases[] = {
-      {"lost", 0, "ready", "done interrupted", {}},
-      {"not given", 1, "ready", "done completed", {"start: hello"}},
-      {"not given, and nobody there", 1, "unavailable", "done interrupted", {}},
-      {"perhaps given", 2, "ready", "done interrupted", {}},
-      {"given", 3, "ready", "done completed", {goOn}},
+  auto status = [](std::string status) {
+    return EventEnvelope{.eventID = newUUID(), .kind = "status.changed", .data = {.status = std::move(status)}};
   };
-  for (const auto& [name, stage, health, last, told] : cases) {
+  const EventEnvelope answer{.eventID = newUUID(), .kind = "message.completed", .data = {.text = "Hi"}};
+  const EventEnvelope error{.eventID = newUUID(), .kind = "error", .data = {.message = "Oh no"}};
+  const Case cases[] = {
+      {"lost", begun, {}, "ready", "done interrupted", {}},
+      {"not given", bound, {}, "ready", "done completed", {"start: hello"}},
+      {"not given, and nobody there", bound, {}, "unavailable", "done interrupted", {}},
+      {"perhaps given", given, {}, "ready", "done interrupted", {}},
+      {"in work", given, {status("running")}, "ready", "done completed", {goOn}},
+      {"stopped", stopped, {status("running")}, "ready", "done cancelled", {}},
+      {"answered", given, {answer, status("completed")}, "ready", "done completed", {}},
+      {"failed", given, {error, status("failed")}, "ready", "done failed", {}},
+      {"idle for a moment", given, {status("completed")}, "ready", "done completed", {goOn}},
+  };
+  for (const auto& [name, stage, events, health, last, told] : cases) {
     SCOPED_TRACE(name);
     agent = std::make_shared<fakes::ScriptedAdapter>();
     auto daemon = start();
@@ -82,9 +97,13 @@ TEST_F(TurnRecoveryTest, NobodyGetsARequestTwice) {
                              .permissionPosture = "auto",
                              .input = "hello"};
     need(daemon->store.beginTurn(at, "r1"));
-    if (stage >= 1) need(daemon->store.bindTurnExecutionRequest(at, "r1", request));
-    if (stage >= 2) need(daemon->store.markTurnEffectStarted(at, "r1"));
-    if (stage >= 3) need(daemon->store.setNativeSessionRef(at, "thread-1"));
+    if (stage >= bound) need(daemon->store.bindTurnExecutionRequest(at, "r1", request));
+    if (stage >= given) {
+      need(daemon->store.setNativeSessionRef(at, "thread-1"));
+      need(daemon->store.markTurnEffectStarted(at, "r1"));
+    }
+    if (stage == stopped) need(daemon->store.markTurnStopped(at, "r1"));
+    for (const auto& event : events) need(daemon->store.appendEvent(at, event));
     agent->instance.health.state = health;
     daemon = start();
     daemon->startLoops();
@@ -94,12 +113,12 @@ TEST_F(TurnRecoveryTest, NobodyGetsARequestTwice) {
 }
 
 TEST_F(TurnRecoveryTest, ATurnCanBeStoppedBeforeItsAgentIsThere) {
-  agent->hangs = true;
+  agent->then(sayHalf);
   auto daemon = start();
   auto session = daemon->admit();
   std::jthread turn([&] { take(*daemon, session); });
-  agent->told(1);
-  daemon->end();  // while it starts
+  awaitEvents(*daemon, session, 2);
+  daemon->end();
   turn.join();
   daemon = start();
   need(daemon->adapters.close());  // they are being made

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "chat/agent_instructions.h"
+#include "runtime/session_feed.h"
 #include "turns_daemon.h"
 
 namespace pelora::runtime {
@@ -133,6 +134,9 @@ TEST_F(TurnsTest, AnAgentGoesOnWithItsSessionAsLongAsItRemembersIt) {
   auto session = daemon.admit();
   take(session, "r1");
   take(session, "r2");
+  agent->broken = true;
+  EXPECT_EQ(take(session, "trouble").back(), "done failed");
+  agent->broken = false;
   agent->forgetful = true;
   agent->nativeSessionRef = "thread-2";
   auto lines = take(session, "r3");
@@ -140,8 +144,9 @@ TEST_F(TurnsTest, AnAgentGoesOnWithItsSessionAsLongAsItRemembersIt) {
   EXPECT_EQ(lines.back(), "done completed");
   agent->forgetful = false;
   take(session, "r4");
-  EXPECT_THAT(agent->told(), ElementsAre("start: hello", "resume thread-1: hello", "resume thread-1: hello",
-                                         testing::StartsWith("start: Conversation so far:"), "resume thread-2: hello"));
+  EXPECT_THAT(agent->told(),
+              ElementsAre("start: hello", "resume thread-1: hello", "resume thread-1: hello", "resume thread-1: hello",
+                          testing::StartsWith("start: Conversation so far:"), "resume thread-2: hello"));
 }
 
 TEST_F(TurnsTest, TheUserIsAskedAndAnswersOnce) {
@@ -200,6 +205,24 @@ TEST_F(TurnsTest, AStoppedTurnEndsWhateverTheAgentDoes) {
   }
 }
 
+TEST_F(TurnsTest, ARunningTurnHearsTheUserWhileAnotherWaits) {
+  constexpr auto authorization = "/ai-runtime/desktop/authorize";
+  auto session = daemon.admit();
+  cloud.replace(authorization, fakes::hangs());
+  Context connection;
+  std::jthread waiting([&] { daemon.ask("POST", session + "/turn", turn("r1"), connection); });
+  while (cloud.calls(authorization).empty()) std::this_thread::yield();
+  EXPECT_EQ(daemon.ask("POST", session + "/steer", R"({"message":"faster"})").status, 409);
+
+  cloud.replace(authorization, fakes::answers(404));
+  agent->then([](Stage& stage) { stage.answers.pop(stage.life); });
+  std::jthread running([&] { take(session, "r2"); });
+  agent->told(1);
+  EXPECT_EQ(daemon.ask("POST", session + "/steer", R"({"message":"faster"})").status, 200);
+  agent->goOn();
+  connection.cancel();
+}
+
 TEST_F(TurnsTest, AStopMayComeAtAnyMoment) {
   auto session = daemon.admit();
   for (int i = 0; i < 30; ++i) {
@@ -235,24 +258,71 @@ TEST_F(TurnsTest, ATurnGoesOnWhenNobodyLooks) {
   EXPECT_EQ(lines.size(), 5u);  // with what the user said
 }
 
-TEST_F(TurnsTest, AFullDiskEndsATurnAsSoonAsThereIsRoomAgain) {
+// Begins another turn while the end of the last one is on its way.
+struct QuickReader : fakes::Recorder {
+  explicit QuickReader(std::function<void()> work) : beginNext(std::move(work)) {}
+  Result<> write(std::string_view bytes) override {
+    if (bytes.find("\"completed\"") != bytes.npos && beginNext) std::exchange(beginNext, {})();
+    return Recorder::write(bytes);
+  }
+  std::function<void()> beginNext;
+};
+
+TEST_F(TurnsTest, AReaderStaysForTheTurnThatBeginsMeanwhile) {
+  auto session = daemon.admit();
+  take(session);
+  std::jthread next;
+  agent->then([](Stage& stage) {
+    (void)stage.life.sleep(20ms);
+    stage.say("Bye");
+  });
+  QuickReader reader([&] {
+    next = std::jthread([&] { take(session, "r2"); });
+    agent->told(2);
+  });
+  need(streamSession(Context().within(10s), reader, daemon.store, accountOf(*daemon.bridge->config()),
+                     session.substr(1), 0));
+  EXPECT_THAT(linesOf(reader.body), testing::Contains("message.completed assistant Bye"));
+}
+
+TEST_F(TurnsTest, AnAnswerWaitsForRoomOnAFullDisk) {
   ::signal(SIGXFSZ, SIG_IGN);
   auto session = daemon.admit();
   rlimit before{};
   ::getrlimit(RLIMIT_FSIZE, &before);
+  auto limitTo = [&](rlim_t size) {
+    const rlimit limit{.rlim_cur = size, .rlim_max = before.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &limit);
+  };
+  auto talk = [](Stage& stage) {
+    for (int i = 0; i < 40; ++i) stage.say("Hello");  // more than the queue takes
+  };
   agent->nativeSessionRef = "";
   agent->then([&](Stage& stage) {
-    const rlimit full{.rlim_cur = 1, .rlim_max = before.rlim_max};
-    ::setrlimit(RLIMIT_FSIZE, &full);
-    while (!stage.life.ended()) stage.say("lost");
-    std::this_thread::sleep_for(50ms);
-    ::setrlimit(RLIMIT_FSIZE, &before);
+    limitTo(1);
+    std::jthread later([&] {
+      std::this_thread::sleep_for(50ms);
+      limitTo(before.rlim_cur);
+    });
+    talk(stage);
   });
   auto lines = take(session);
-  ASSERT_EQ(lines.size(), 3u);
-  EXPECT_THAT(lines[0], testing::StartsWith("error execution_failed store the answer: "));
-  EXPECT_EQ(lines[2], "done failed");
-  EXPECT_EQ(take(session, "r2").back(), "done completed");
+  EXPECT_EQ(lines.size(), 42u);
+  EXPECT_EQ(lines.back(), "done completed");
+
+  Context full;
+  agent->then([&](Stage& stage) {
+    limitTo(1);
+    full.cancel();
+    talk(stage);
+  });
+  std::jthread turn([&] { lines = take(session, "r2"); });
+  full.awaitEnd(Context().within(10s));
+  EXPECT_THAT(daemon.ask("POST", session + "/stop").body, testing::HasSubstr("the end of the turn can't be stored: "));
+  limitTo(before.rlim_cur);
+  turn.join();
+  EXPECT_GT(lines.size(), 30u);
+  EXPECT_EQ(lines.back(), "done cancelled");
 }
 
 TEST_F(TurnsTest, ATurnThatNeverEndsIsStopped) {

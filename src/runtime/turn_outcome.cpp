@@ -1,0 +1,48 @@
+#include "runtime/turn_outcome.h"
+
+#include "base/secrets.h"
+#include "base/text.h"
+
+namespace pelora::runtime {
+
+EventEnvelope progressEvent(std::string summary) {
+  return {.eventID = newUUID(), .kind = "progress.updated", .data = {.summary = std::move(summary)}};
+}
+EventEnvelope errorEvent(const Outcome& outcome) {
+  return {.eventID = newUUID(), .kind = "error", .data = {.message = outcome.message, .code = outcome.code}};
+}
+EventEnvelope statusEvent(std::string status) {
+  return {.eventID = newUUID(), .kind = "status.changed", .data = {.status = std::move(status)}};
+}
+
+void Told::look(const EventEnvelope& event) {
+  const auto& [kind, data] = std::tie(event.kind, event.data);
+  if (kind == "progress.updated") return;  // may be the engine's own
+  any_ = true;
+  if (kind == "status.changed") status_ = text::lower(text::trim(data.status));
+  if (kind == "error") error_ = true;
+  if (kind == "message.completed" && data.role != "user") answer_ = true;
+}
+
+std::optional<Outcome> Told::end() const {
+  bool whole = status_ == "completed" ? answer_ : status_ != "failed" || error_;
+  return whole ? outcomeOfStatus() : std::nullopt;
+}
+
+Outcome Told::outcome() const {
+  if (!any_) return {"failed", "execution_failed", "runtime adapter returned an empty event stream"};
+  if (auto told = outcomeOfStatus()) return *told;
+  if (answer_ && !error_) return {"completed"};
+  return {"failed", "execution_failed", "the runtime stopped before finishing this turn"};
+}
+
+// The last status counts, as an agent may have called itself idle in between.
+std::optional<Outcome> Told::outcomeOfStatus() const {
+  for (std::string_view status : {"completed", "failed", "interrupted", "cancelled"}) {
+    if (status_ == status) return Outcome{status_};
+  }
+  if (status_ == "canceled" || status_ == "stopped") return Outcome{"cancelled"};
+  return {};
+}
+
+}  // namespace pelora::runtime
