@@ -51,7 +51,7 @@ void Turns::goOn(const AbandonedTurn& abandoned, LiveTurns::Stay& stay) {
   }
   bridge_.logf("AI turn {} doesn't go on: {}", turn.requestID, request.error().text());
   bool stopped = turn.wanted.ended() && turn.wanted.cause().is(stoppedByUser);
-  if (stopped || !bridge_.shutdownRequested().ended()) runner_.end(turn, stopped ? Outcome{"cancelled"} : interrupted);
+  if (stopped || !isEnding(bridge_)) runner_.end(turn, stopped ? Outcome{"cancelled"} : interrupted);
 }
 
 // An agent that may have got the request never gets it again: it is asked to finish what it remembers.

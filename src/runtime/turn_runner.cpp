@@ -181,8 +181,7 @@ void Run::letGo() {
 std::optional<Outcome> Run::outcomeOf(const Result<>& worked) const {
   bool completed = worked && status_ == "completed";
   if (!completed && turn_.wanted.ended()) return outcomeOfUnwanted(turn_);
-  bool ending = bridge_.context().ended() || bridge_.shutdownRequested().ended();
-  if (!completed && ending) return {};  // the adapter may have seen it first
+  if (!completed && isEnding(bridge_)) return {};
   if (worked) return outcomeOfEvents();
   return Outcome{"failed", "execution_failed", sanitizeManagedDiagnostic(worked.error().text())};
 }

@@ -57,6 +57,9 @@ class TurnRunner {
   LiveTurns live_;
 };
 
+// Whether the bridge is about to end. Adapters may see it first, and what they tell then is not how a turn has ended.
+inline bool isEnding(const Bridge& bridge) { return bridge.context().ended() || bridge.shutdownRequested().ended(); }
+
 // How a turn ends that is no longer wanted. None when it is only the bridge that ends.
 std::optional<Outcome> outcomeOfUnwanted(const LiveTurn& turn);
 

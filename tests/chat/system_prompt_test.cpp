@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/product_settings.h"
+#include "chat/agent_instructions.h"
 #include "fakes/bridge.h"
 #include "fakes/cloud.h"
 #include "wiki/schema.h"
@@ -98,6 +99,13 @@ TEST_F(SystemPromptTest, FollowsTheServiceAndTheUsersSwitches) {
   ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.disableGrounding = true; }));
   EXPECT_EQ(assemble(question)[0], "You are somebody else. ");
   EXPECT_TRUE(sources.empty());
+}
+
+TEST(AgentInstructions, TellOfTheWikiOnlyWhereItIsUsed) {
+  for (auto profile : {"general", " document ", "chat:general"}) {
+    EXPECT_THAT(localRuntimeToolInstruction(profile), HasSubstr("pelora_search")) << profile;
+  }
+  for (auto profile : {"", "chat:", "General", "site", "none"}) EXPECT_EQ(localRuntimeToolInstruction(profile), "");
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <stdexcept>
@@ -33,7 +34,7 @@ class OpencodeServer {
   }
   void hangUp() { events()->close(); }  // on whoever listens
 
-  // The answer to the next prompt; an empty one breaks the connection off.
+  // The answer to the last prompt, or to the next one; an empty one breaks the connection off.
   void answerPrompt(std::string reply) { replies_.offer(std::move(reply)); }
 
   // The next request, other than for events, with its body: "POST /session/ses_1/abort".
@@ -49,18 +50,24 @@ class OpencodeServer {
   void answer(http::Request& request, http::ResponseWriter& reply) {
     if (request.path == "/event") return tellEvents(request, reply);
     auto body = request.body().value_or("");
+    bool isPrompt = request.path.ends_with("/message");
+    int number = isPrompt ? ++prompts_ : 0;  // before anybody hears of it
     heard_.offer(request.method + " " + request.rawPath + (body.empty() ? "" : " " + body));
-    if (request.path.ends_with("/message")) {
-      auto answer = replies_.pop(request.context);
-      if (answer && !answer->empty()) http::writeJSONText(reply, 200, *answer);
-      if (answer && answer->empty()) (void)reply.takeOver();
-      return;
-    }
+    if (isPrompt) return answerPrompt(request, reply, number);
     std::lock_guard lock(mutex_);
     auto page = pages_.find(request.path);
     if (page != pages_.end()) return http::writeJSONText(reply, page->second.first, page->second.second);
     bool opens = request.path == "/session";
     http::writeJSONText(reply, 200, opens ? fmt::format(R"({{"id":"ses_{}"}})", ++sessions_) : "true");
+  }
+
+  void answerPrompt(http::Request& request, http::ResponseWriter& reply, int number) {
+    auto answer = replies_.pop(request.context);
+    if (!answer) return;
+    // It takes the server a while to learn that a client is gone.
+    if (number != prompts_) return void(replies_.offer(std::move(*answer)));
+    if (!answer->empty()) return http::writeJSONText(reply, 200, *answer);
+    (void)reply.takeOver();
   }
 
   void tellEvents(http::Request& request, http::ResponseWriter& reply) {
@@ -81,6 +88,7 @@ class OpencodeServer {
   std::mutex mutex_;
   std::map<std::string, std::pair<int, std::string>> pages_;
   int sessions_ = 0;
+  std::atomic<int> prompts_ = 0;
   std::shared_ptr<Events> events_ = std::make_shared<Events>(0);  // of the last listener
   Queue<std::string> heard_{100}, replies_{10};
   http::Server server_;  // last: it calls the rest

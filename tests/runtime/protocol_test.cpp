@@ -3,6 +3,7 @@
 #include "fakes/need.h"
 #include "runtime/described_adapter.h"
 #include "runtime/protocol/adapter_registry.h"
+#include "runtime/protocol/builder_conversation.h"
 #include "runtime/protocol/version_range.h"
 
 namespace pelora::runtime {
@@ -204,6 +205,18 @@ TEST(ManagedVersions, StandInWhatProgramsPrint) {
       {"", ""},
   };
   for (const auto& [output, version] : cases) EXPECT_EQ(extractCLIField(output), version);
+}
+
+TEST(BuilderTools, TellTheConversationThatTheirAgentWorksFor) {
+  const std::tuple<std::string, std::uint64_t, std::string> cases[] = {
+      {" site:12:34 ", 0, "34"},   {"site:12:34", 5, "5"}, {"77", 0, "77"},
+      {"chat:new", 0, "chat:new"}, {"a:0", 0, "a:0"},
+  };
+  for (const auto& [conversation, artifact, expected] : cases) {
+    ExecutionRequest request{.logicalConversationID = conversation,
+                             .artifactRequest = ArtifactGenerationRequest{.conversationID = artifact}};
+    EXPECT_EQ(managedBuilderConversationID(request), expected);
+  }
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ Rules safetyFloor() {
   auto protectedBranch =
       pattern(R"(\bgit(?:\s+(?:-[cC]\s+\S+|-\S+))*\s+(?:checkout|switch|reset|commit|merge|rebase)\b)"
               R"(.*\b(?:main|master|trunk|develop|production|prod)\b)");
-  auto destructiveDelete = pattern(R"re((?s)(?:^|[\s;&|(/"'`])rm\s(?:.*\s)?-(?:\w*[rRf]\w*|-recursive|-force)\b)re"
+  auto destructiveDelete = pattern(R"re((?s)(?:^|[^\w-])rm\s(?:.*\s)?-(?:\w*[rRf]\w*|-recursive|-force)\b)re"
                                    R"re(.*(?:[\s"'](?:/|~|\.\.)|\$\{?HOME))re");
   return {
       {{.tools = shell, .command = push},

@@ -120,10 +120,13 @@ PathScope classifyPath(std::string_view path, std::string_view worktreeDir) {
 std::string sessionSignature(const PermissionSignals& signals) {
   if (signals.isIncomplete) return {};
   if (!signals.isShell()) return fmt::format("{}:{}", signals.tool, signals.primaryScope());
-  static const RE2 deletes(R"re((?:^|[\s;&|(/"'`])rm\s|\bgit\s.*\bclean\b|-delete\b)re");
+  static const RE2 deletes(R"re((?:^|[^\w-])rm\s|\bgit\s.*\bclean\b|-delete\b)re");
   if (RE2::PartialMatch(signals.command, deletes)) return {};
+  constexpr std::string_view runners[] = {"sudo", "doas",  "env",  "xargs",   "eval",   "exec",
+                                          "time", "nohup", "nice", "timeout", "command"};
   auto head = headOf(signals.command);
-  bool runsOthers = isShell(head) || signals.command.find_first_of(";&|<>`$(\n") != std::string::npos;
+  bool runsOthers =
+      isShell(head) || text::isOneOf(head, runners) || signals.command.find_first_of(";&|<>`$(\n") != std::string::npos;
   return fmt::format("Bash:{}:{}", runsOthers ? signals.command : head, signals.primaryScope());
 }
 

@@ -26,11 +26,12 @@ std::vector<OpencodeRule> rulesFor(const runtime::ExecutionRequest& request) {
   const auto& name = request.workspaceAccess == "read-only" ? request.workspaceAccess : request.permissionPosture;
   auto* posture = std::find_if(std::begin(postures), std::end(postures), [&](auto& one) { return one.name == name; });
 
+  bool mayAsk = !isStructured(request);
   std::vector<OpencodeRule> rules;
   auto add = [&](const char* permission, const char* pattern, std::string_view action) {
     // Sub-agents only inherit what is denied: they must not do unasked what their agent has to ask for.
     if (action == "ask") rules.push_back({permission, pattern, "deny"});
-    rules.push_back({permission, pattern, std::string(action)});
+    if (action != "ask" || mayAsk) rules.push_back({permission, pattern, std::string(action)});
   };
   add("edit", "*", posture->edit);
   add("bash", "*", posture->command);
@@ -40,6 +41,10 @@ std::vector<OpencodeRule> rulesFor(const runtime::ExecutionRequest& request) {
     for (const auto* outward : {"*git push*", "*curl *", "*wget *", "*ssh *", "*scp *", "*rsync *"}) {
       add("bash", outward, "ask");
     }
+  }
+  if (!mayAsk) {
+    for (const auto* asking : {"question", "doom_loop", "external_directory"}) add(asking, "*", "deny");
+    add("read", "*.env*", "deny");
   }
   return rules;
 }
@@ -74,36 +79,41 @@ struct AddedTools {
 
   ~AddedTools() {
     if (!tools.name.empty()) (void)client.disconnectMCP(Context().within(3s), tools.name);
-    if (tools.cleanUp) tools.cleanUp();
   }
 };
 
 Result<std::shared_ptr<AddedTools>> addTools(const Context& context, const OpencodeClient& client,
                                              OpencodeTools tools) {
   auto added = std::make_shared<AddedTools>(client, std::move(tools));
-  const auto& [name, command, environment, cleanUp] = added->tools;
+  const auto& [name, command, environment, held] = added->tools;
   if (!name.empty()) TRY(client.addMCP(context, name, command, environment));
   return added;
 }
 
 }  // namespace
 
+OpencodeAdapter::OpencodeAdapter(OpencodeOptions options) : options_(std::move(options)) {
+  bool files = bool(options_.attachment);
+  options_.instance.capabilities = {.textOutput = true,
+                                    .tools = true,
+                                    .imageInput = files,
+                                    .pdfInput = files,
+                                    .sessions = true,
+                                    .resume = true,
+                                    .steer = true,
+                                    .interrupt = true,
+                                    .approvals = true,
+                                    .questions = true};
+}
+
 Result<runtime::ProviderInstance> OpencodeAdapter::describe(const Context& context) {
-  runtime::ProviderInstance instance{.id = options_.id,
-                                     .provider = "opencode",
-                                     .label = options_.label,
-                                     .runnerID = options_.runnerID,
-                                     .location = options_.location,
-                                     .capabilities = capabilities(),
-                                     .health = {.state = "unavailable", .checkedAt = Time::now()}};
+  auto instance = options_.instance;
+  instance.health = {.state = "unavailable", .message = "OpenCode is unavailable", .checkedAt = Time::now()};
   auto address = options_.server(context);
-  if (!address) {
-    instance.health.message = "OpenCode is unavailable";
-    return instance;
-  }
-  instance.health.state = "ready";
-  instance.health.protocolVersion = "server-api";
-  auto models = discoverModels(context.within(answerTime), OpencodeClient(*address, options_.directory, tellRefusal));
+  if (!address) return instance;
+  instance.health = {.state = "ready", .protocolVersion = "server-api", .checkedAt = instance.health.checkedAt};
+  OpencodeClient client(*address, options_.workingDirectory, tellRefusal);
+  auto models = discoverModels(context.within(answerTime), client);
   if (models) {
     instance.models = std::move(*models);
   } else {
@@ -151,29 +161,15 @@ Result<> OpencodeAdapter::close() {
   return {};
 }
 
-runtime::RuntimeCapabilities OpencodeAdapter::capabilities() const {
-  bool files = bool(options_.attachment);
-  return {.textOutput = true,
-          .tools = true,
-          .imageInput = files,
-          .pdfInput = files,
-          .sessions = true,
-          .resume = true,
-          .steer = true,
-          .interrupt = true,
-          .approvals = true,
-          .questions = true};
-}
-
 Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, const runtime::ExecutionRequest& request,
                                                       bool resumed) {
-  TRY(runtime::validateRequest(request, capabilities()));
+  TRY(runtime::validateRequest(request, options_.instance.capabilities));
   if (resumed && text::isBlank(request.resumeCursor))
     return fail("OpenCode resume requires a native session reference");
   auto address = options_.server(context);
   if (!address) return fail("OpenCode is unavailable");
   auto folder = runtime::executionWorkingDirectory(request);
-  OpencodeClient client(*address, folder.empty() ? options_.directory : folder, tellRefusal);
+  OpencodeClient client(*address, folder.empty() ? options_.workingDirectory : folder, tellRefusal);
 
   auto limit = context.within(answerTime);
   auto wanted = options_.tools ? options_.tools(limit, request) : OpencodeTools();
@@ -182,29 +178,26 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
   auto session = openSession(limit, client, request, resumed);
   if (!session) return fail(opencodeError(session.error()));
   auto turn = std::make_shared<OpencodeTurn>(context, request, client, *session, allowedIn(*session, request),
-                                             options_.directory);
-  TRY(launch(request.segmentID, turn, std::move(*tools)));
+                                             options_.workingDirectory);
+  TRY(attend(turn, std::move(*tools)));
   return runtime::SessionHandle{*session, turn->events()};
 }
 
-// The turn that still runs on the segment, if there is one, ends first: both may have the same session.
-Result<> OpencodeAdapter::launch(const std::string& segmentID, const Turn& turn, std::shared_ptr<void> tools) {
-  Turn before;
-  {
-    std::lock_guard lock(mutex_);
-    before = std::exchange(turns_[segmentID], turn);
-  }
-  if (before) before->cancel();
-  auto work = [this, segmentID, turn, before, tools = std::move(tools)](const Context& context) mutable {
+// There is one turn at a time in a segment, and in a session: earlier ones end first.
+Result<> OpencodeAdapter::attend(const Turn& turn, std::shared_ptr<void> tools) {
+  auto earlier = turns_.all();
+  std::erase_if(earlier, [&](const Turn& one) { return !one->excludes(*turn); });
+  for (const auto& one : earlier) one->cancel();
+  turns_.add(turn);
+  auto started = tasks_.start("opencode turn", [=, this, tools = std::move(tools)](const Context& context) mutable {
     auto watch = context.onCancel([turn] { turn->cancel(); });
-    if (before) (void)before->awaitClosed(Context().within(5s));
+    for (const auto& one : earlier) (void)one->awaitClosed(Context().within(5s));
     turn->run(options_.attachment);
     tools.reset();
-    forget(segmentID, turn);
+    turns_.remove(turn);
     turn->close();
-  };
-  auto started = tasks_.start("opencode turn", std::move(work));
-  if (!started) forget(segmentID, turn);
+  });
+  if (!started) turns_.remove(turn);
   return started;
 }
 
@@ -217,17 +210,10 @@ std::shared_ptr<OpencodeAllowances> OpencodeAdapter::allowedIn(const std::string
   return allowed;
 }
 
-void OpencodeAdapter::forget(const std::string& segmentID, const Turn& turn) {
-  std::lock_guard lock(mutex_);
-  auto place = turns_.find(segmentID);
-  if (place != turns_.end() && place->second == turn) turns_.erase(place);
-}
-
 Result<OpencodeAdapter::Turn> OpencodeAdapter::find(const std::string& segmentID, const char* otherwise) const {
-  std::lock_guard lock(mutex_);
-  auto place = turns_.find(segmentID);
-  if (place == turns_.end()) return fail("{}", otherwise);
-  return place->second;
+  auto turn = turns_.find([&](const OpencodeTurn& one) { return one.isActive(segmentID); });
+  if (!turn) return fail("{}", otherwise);
+  return turn;
 }
 
 }  // namespace pelora::agents

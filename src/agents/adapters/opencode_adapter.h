@@ -5,24 +5,36 @@
 
 #include "agents/adapters/agent_adapter.h"
 #include "agents/adapters/opencode_turn.h"
+#include "agents/adapters/running_turns.h"
 #include "base/tasks.h"
 
 namespace pelora::agents {
 
-struct OpencodeOptions {
-  std::string id, label, runnerID;
-  std::string location = "desktop";
-  std::string directory;  // where turns work that name no place, as the agent sees it
-  std::function<Result<std::string>(const Context&)> server;  // the address of one that runs
-  OpencodeTurn::LoadFile attachment = {};                     // without it there can't be any
-  std::function<Result<OpencodeTools>(const Context&, const runtime::ExecutionRequest&)> tools = {};
+// A tool server that OpenCode starts for one turn, and ends with it.
+struct OpencodeTools {
+  std::string name;  // empty when the turn needs none
+  std::vector<std::string> command = {};
+  std::map<std::string, std::string> environment = {};
+  std::shared_ptr<void> held = {};  // what it needs, such as a file; let go when the turn has ended
 };
 
-// The user's OpenCode. All turns share one server, which outlives them: a session can go on as long as the server
-// remembers it.
+struct OpencodeOptions {
+  runtime::ProviderInstance instance;  // of the provider "opencode"
+  std::string workingDirectory;        // for turns that name none; as OpenCode sees it
+
+  // The address of its server, which runs by then and must leave alone what a repository tells it to do.
+  std::function<Result<std::string>(const Context& context)> server;
+
+  // Without the first there are no attachments, without the second no tools but OpenCode's and the user's own.
+  OpencodeTurn::LoadFile attachment = {};
+  std::function<Result<OpencodeTools>(const Context& context, const runtime::ExecutionRequest& request)> tools = {};
+};
+
+// The user's OpenCode as a provider. All turns share one server, which may be another one the next time: it finds its
+// sessions again.
 class OpencodeAdapter : public AgentAdapter {
  public:
-  explicit OpencodeAdapter(OpencodeOptions options) : options_(std::move(options)) {}
+  explicit OpencodeAdapter(OpencodeOptions options);
   ~OpencodeAdapter() override { (void)close(); }
 
   Result<runtime::ProviderInstance> describe(const Context& context) override;
@@ -40,18 +52,16 @@ class OpencodeAdapter : public AgentAdapter {
  private:
   using Turn = std::shared_ptr<OpencodeTurn>;
 
-  runtime::RuntimeCapabilities capabilities() const;
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, bool resumed);
-  Result<> launch(const std::string& segmentID, const Turn& turn, std::shared_ptr<void> tools);
+  Result<> attend(const Turn& turn, std::shared_ptr<void> tools);
   std::shared_ptr<OpencodeAllowances> allowedIn(const std::string& sessionID, const runtime::ExecutionRequest& request);
-  void forget(const std::string& segmentID, const Turn& turn);
   Result<Turn> find(const std::string& segmentID, const char* otherwise) const;
 
-  const OpencodeOptions options_;
-  mutable std::mutex mutex_;
-  std::map<std::string, Turn> turns_;                                   // by segment
+  OpencodeOptions options_;
+  std::mutex mutex_;
   std::map<std::string, std::shared_ptr<OpencodeAllowances>> allowed_;  // by session and posture
-  Tasks tasks_;                                                         // last: they use the rest
+  RunningTurns<OpencodeTurn> turns_;
+  Tasks tasks_;  // last: they use the rest
 };
 
 }  // namespace pelora::agents

@@ -119,6 +119,7 @@ void OpencodeEvents::finish(std::string_view reply) {
   }
   bool isOther = !messageID_.empty() && !last.info.id.empty() && last.info.id != messageID_;
   if (isOther) earlier_ += message_;
+  if (isStructured(request_)) earlier_.clear();
   if (!text.empty()) earlier_ += emptyLineAfter(earlier_);
   stream_.emit("message.completed", {.text = sanitizeTextForWorkspace(earlier_ + text, request_)});
   tellUsage(last.info);

@@ -33,6 +33,9 @@ std::string instructionsFor(fs::path folder) {
   return {};
 }
 
+// The server has answered.
+bool isRefusal(const Error& error) { return error.is(opencodeRefused) || error.is(errors::notFound); }
+
 }  // namespace
 
 OpencodeTurn::OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client,
@@ -42,8 +45,7 @@ OpencodeTurn::OpencodeTurn(const Context& context, runtime::ExecutionRequest req
       sessionID_(std::move(sessionID)),
       allowed_(std::move(allowed)),
       context_(context.child()),
-      stream_(
-          context_, request_, [this](auto sequence) { return fmt::format("{}:{}", request_.segmentID, sequence); }, 32),
+      stream_(context_, request_, [this](auto sequence) { return fmt::format("{}:{}", request_.segmentID, sequence); }),
       events_(stream_, request_, std::move(folder), sessionID_, [this](const OpencodeAsked& asked) {
         return allowed_->cover(asked) &&
                client_.replyPermission(context_.within(answerTime), asked.sessionID, asked.requestID, "once");
@@ -51,13 +53,17 @@ OpencodeTurn::OpencodeTurn(const Context& context, runtime::ExecutionRequest req
 
 void OpencodeTurn::run(const LoadFile& loadFile) {
   events_.begin();
-  auto prompt = makePrompt(loadFile);
-  auto reply = prompt ? ask(*prompt) : Result<std::string>(fail(prompt.error()));
+  auto files = loadFiles(loadFile);
+  if (!files) return context_.ended() ? stream_.emitOutcome("cancelled") : events_.fail(files.error());
+  bool instructed = !text::isBlank(request_.instructions);
+  auto prompt = promptWith(instructed ? request_.instructions + "\n\n" + request_.input : request_.input);
+  prompt.files = std::move(*files);
+  auto reply = ask(prompt);
   if (reply) return events_.finish(*reply);
   // The server goes on when nobody waits any more.
   (void)client_.abort(Context().within(farewellTime), sessionID_);
   if (context_.ended()) return stream_.emitOutcome("cancelled");
-  events_.fail(prompt ? opencodeError(reply.error()) : reply.error());
+  events_.fail(opencodeError(reply.error()));
 }
 
 void OpencodeTurn::close() {
@@ -66,25 +72,29 @@ void OpencodeTurn::close() {
   closed_.cancel();
 }
 
-Result<OpencodePrompt> OpencodeTurn::makePrompt(const LoadFile& loadFile) const {
-  OpencodePrompt prompt{.text = request_.input,
+OpencodePrompt OpencodeTurn::promptWith(std::string text) const {
+  OpencodePrompt prompt{.text = std::move(text),
                         .variant = request_.reasoningEffort,
                         .system = instructionsFor(text::trim(request_.workingDirectory))};
-  if (!text::isBlank(request_.instructions)) prompt.text = request_.instructions + "\n\n" + prompt.text;
   auto model = text::trim(request_.modelID);
   if (auto slash = model.find('/'); slash != model.npos) {
     prompt.providerID = model.substr(0, slash);
     prompt.modelID = model.substr(slash + 1);
   }
+  return prompt;
+}
+
+Result<std::vector<OpencodeFile>> OpencodeTurn::loadFiles(const LoadFile& loadFile) const {
+  std::vector<OpencodeFile> files;
   for (const auto& attachment : request_.attachments) {
     if (!loadFile) return fail("OpenCode attachments are unavailable");
     auto file = TRY(loadFile(context_, attachment));
     if (!file.url.starts_with("data:" + file.mime + ";base64,")) {
       return fail("OpenCode attachment encoding is invalid");
     }
-    prompt.files.push_back(std::move(file));
+    files.push_back(std::move(file));
   }
-  return prompt;
+  return files;
 }
 
 Result<std::string> OpencodeTurn::ask(const OpencodePrompt& prompt) {
@@ -125,7 +135,7 @@ void OpencodeTurn::listen(const Context& context, const std::function<void()>& o
     listener.longestSilence = longestSilence;
     auto ended = client_.events(context, listener);
     if (open) continue;
-    bool refused = !ended && (ended.error().is(opencodeRefused) || ended.error().is(errors::notFound));
+    bool refused = !ended && isRefusal(ended.error());
     if (!refused) asking_.cancel(Error("OpenCode doesn't answer any more", errors::timedOut));
     return;
   } while (context.sleep(250ms));
@@ -144,9 +154,7 @@ void OpencodeTurn::catchUp(const Context& context) {
 
 Result<> OpencodeTurn::interrupt(const Context& context) {
   auto aborted = client_.abort(context.within(answerTime), sessionID_);
-  if (!aborted && (aborted.error().is(opencodeRefused) || aborted.error().is(errors::notFound))) {
-    return fail(opencodeError(aborted.error()));
-  }
+  if (!aborted && isRefusal(aborted.error())) return aborted;
   context_.cancel();
   return {};
 }
@@ -154,7 +162,7 @@ Result<> OpencodeTurn::interrupt(const Context& context) {
 Result<> OpencodeTurn::steer(const Context& context, const std::string& input) {
   if (answered_) return fail(opencodeNotActive);
   if (text::isBlank(input)) return fail("OpenCode steer message is required");
-  auto sent = client_.promptAsync(context.within(answerTime), sessionID_, {.text = input});
+  auto sent = client_.promptAsync(context.within(answerTime), sessionID_, promptWith(input));
   if (!sent) return fail(opencodeError(sent.error()));
   return {};
 }
@@ -203,8 +211,7 @@ Result<> OpencodeTurn::resolveQuestion(const Context& context, const runtime::Qu
 }
 
 Error opencodeError(const Error& error) {
-  bool plain = error.is(opencodeRefused) || error.is(errors::notFound) || error.is(errors::cancelled) ||
-               error.is(errors::timedOut);
+  bool plain = isRefusal(error) || error.is(errors::cancelled) || error.is(errors::timedOut);
   return plain ? error : Error("OpenCode request failed", error.kind());
 }
 

@@ -11,14 +11,6 @@ namespace pelora::agents {
 inline constexpr auto opencodeNotActive = "OpenCode session is not active";
 inline constexpr auto opencodeNotPending = "OpenCode request is not pending for this session";
 
-// A tool server that OpenCode starts for one turn, and ends with it.
-struct OpencodeTools {
-  std::string name;  // empty when the turn needs none
-  std::vector<std::string> command = {};
-  std::map<std::string, std::string> environment = {};
-  std::function<void()> cleanUp = {};
-};
-
 // One turn: a prompt to a session of OpenCode's server, and what happens until it is answered. Any thread may call.
 class OpencodeTurn {
  public:
@@ -42,10 +34,15 @@ class OpencodeTurn {
   void cancel() { context_.cancel(); }
   bool awaitClosed(const Context& limit) const { return closed_.awaitEnd(limit); }
 
+  bool isActive(const std::string& segmentID) const { return request_.segmentID == segmentID && !context_.ended(); }
+  bool excludes(const OpencodeTurn& other) const {
+    return request_.segmentID == other.request_.segmentID || sessionID_ == other.sessionID_;
+  }
   const std::shared_ptr<runtime::EventQueue>& events() const { return stream_.events(); }
 
  private:
-  Result<OpencodePrompt> makePrompt(const LoadFile& loadFile) const;
+  OpencodePrompt promptWith(std::string text) const;
+  Result<std::vector<OpencodeFile>> loadFiles(const LoadFile& loadFile) const;
   Result<std::string> ask(const OpencodePrompt& prompt);
   void listen(const Context& context, const std::function<void()>& opened, const std::function<void()>& heard);
   void catchUp(const Context& context);

@@ -1,6 +1,7 @@
 #include "agents/managed/opencode_server.h"
 
 #include "agents/adapters/opencode_client.h"
+#include "agents/adapters/stray_processes.h"
 #include "base/secrets.h"
 #include "http/sockets.h"
 
@@ -10,6 +11,8 @@ namespace {
 
 // For one that has answered before. A busy machine must not cost the turns that run there.
 constexpr auto longestSilence = 10s;
+
+constexpr auto passwordVariable = "OPENCODE_SERVER_PASSWORD";
 
 // Ends when either does.
 struct EitherEnds {
@@ -30,12 +33,12 @@ Result<std::string> ManagedOpenCodeServer::ensure(const Context& context) {
   auto turn = TRY(turns_.take(open.context));
   if (server_ && answered_ && !awaitAnswer(open.context.within(longestSilence))) {
     if (open.context.ended()) return fail(open.context.cause());
-    server_.reset();
+    end();
   }
   if (!server_) TRY(start());
   if (!answered_) {
     auto answer = awaitAnswer(open.context);
-    if (!answer && !open.context.ended()) server_.reset();
+    if (!answer && !open.context.ended()) end();
     TRY(std::move(answer));
   }
   answered_ = true;
@@ -51,10 +54,10 @@ Result<> ManagedOpenCodeServer::start() {
   if (!options_.executable.mode.found) return fail("managed OpenCode binary is unavailable");
   auto port = TRY(http::portForServer());
   // Without a password every page in a browser and every user of this machine could have it run commands.
-  auto password = randomHex(24);
+  password_ = randomHex(24);
   auto variables = options_.variables;
   variables["OPENCODE_SERVER_USERNAME"] = "opencode";
-  variables["OPENCODE_SERVER_PASSWORD"] = password;
+  variables[passwordVariable] = password_;
   // A repository's settings could run commands and send the user's keys elsewhere.
   variables["OPENCODE_DISABLE_PROJECT_CONFIG"] = "1";
   auto command =
@@ -63,13 +66,15 @@ Result<> ManagedOpenCodeServer::start() {
                         variables, options_.folder);
 
   Context running;
-  auto hear = [running, log = byLine(options_.log)](const Context& context, std::string_view bytes) {
+  auto hear = [running, mark = mark(), log = byLine(options_.log)](const Context& context, std::string_view bytes) {
     log(context, bytes);
-    if (bytes.empty()) running.cancel(Error("the OpenCode server has ended", errors::closed));
+    if (!bytes.empty()) return;
+    running.cancel(Error("the OpenCode server has ended", errors::closed));
+    endProcessesWith(mark);
   };
   server_ = TRY(Child::start(command, {.output = {}, .errorOutput = hear}));
   running_ = running;
-  address_ = fmt::format("http://opencode:{}@127.0.0.1:{}", password, port);
+  address_ = fmt::format("http://opencode:{}@127.0.0.1:{}", password_, port);
   answered_ = false;
   return {};
 }
@@ -77,7 +82,16 @@ Result<> ManagedOpenCodeServer::start() {
 void ManagedOpenCodeServer::close() {
   life_.cancel(Error("the OpenCode server is closed", errors::closed));
   auto turn = turns_.take(Context());
-  server_.reset();
+  end();
 }
+
+void ManagedOpenCodeServer::end() {
+  if (!server_) return;
+  server_.reset();
+  endProcessesWith(mark());
+}
+
+// By which the commands of agents can be found: they run in sessions of their own.
+std::string ManagedOpenCodeServer::mark() const { return fmt::format("{}={}", passwordVariable, password_); }
 
 }  // namespace pelora::agents

@@ -30,6 +30,8 @@ class ManagedOpenCodeServer {
 
  private:
   Result<> start();
+  void end();
+  std::string mark() const;
   Result<> awaitAnswer(const Context& context) const;
 
   const Launcher& launcher_;
@@ -39,7 +41,7 @@ class ManagedOpenCodeServer {
   Turns turns_;  // taken for all that follows
   std::unique_ptr<Child> server_;
   Context running_;  // ends with the server
-  std::string address_;
+  std::string address_, password_;
   bool answered_ = false;
 };
 

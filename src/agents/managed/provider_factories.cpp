@@ -115,10 +115,7 @@ Built buildCodex(const Shared& shop) {
 }
 
 Built buildOpenCode(const Shared& shop, const std::shared_ptr<ManagedOpenCodeServer>& server) {
-  OpencodeOptions options{.id = shop->base.id,
-                          .label = shop->base.label,
-                          .runnerID = shop->base.runnerID,
-                          .directory = shop->folderForAgent()};
+  OpencodeOptions options{.instance = shop->base, .workingDirectory = shop->folderForAgent()};
   options.server = [server](const Context& context) { return server->ensure(context); };
   options.attachment = [shop](const Context& context, const AttachmentRef& attachment) -> Result<OpencodeFile> {
     auto loaded = TRY(shop->attachments.load(context, attachment));
@@ -127,9 +124,7 @@ Built buildOpenCode(const Shared& shop, const std::shared_ptr<ManagedOpenCodeSer
   options.tools = [shop](const Context&, const ExecutionRequest& request) -> Result<OpencodeTools> {
     auto tools = TRY(shop->toolsFor(request));
     if (tools.command.empty()) return OpencodeTools{};
-    return OpencodeTools{.name = "pelora-" + request.segmentID,
-                         .command = tools.command,
-                         .cleanUp = [held = tools.held]() mutable { held.reset(); }};
+    return OpencodeTools{.name = "pelora-" + request.segmentID, .command = tools.command, .held = tools.held};
   };
   return std::make_shared<OpencodeAdapter>(std::move(options));
 }

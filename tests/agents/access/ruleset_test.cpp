@@ -111,8 +111,9 @@ TEST(Ruleset, AllowsTogetherOnlyWhatIsAlike) {
       // Anything could stand behind these.
       {"npm test; terraform apply", "Bash:npm test; terraform apply:inside-worktree"},
       {"bash x.sh", "Bash:bash x.sh:inside-worktree"},
+      {"sudo reboot", "Bash:sudo reboot:inside-worktree"},
       {"rm -rf build", ""},
-      {"cd x && rm y", ""},
+      {"cd x && \\rm y", ""},
       {"find . -name x -delete", ""},
       {"", ""},
   };

@@ -1,10 +1,14 @@
 #include "agents/adapters/opencode_adapter.h"
 #include "agents/adapters/opencode_models.h"
+#include "fakes/folder.h"
 #include "fakes/need.h"
 #include "fakes/opencode_server.h"
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
 
 namespace pelora::agents {
 namespace {
@@ -69,10 +73,12 @@ class Opencode : public testing::Test {
             .input = "Do it"};
   }
 
-  // A turn whose prompt the server has got.
+  // A turn whose prompt the server has got, after the requests that `heard` keeps.
   void start(const runtime::ExecutionRequest& asked = request()) {
     turn = fakes::need(asked.resumeCursor.empty() ? adapter.start(life, asked) : adapter.resume(life, asked));
-    while (!(prompt = server.heard()).starts_with("POST /session/" + turn.nativeSessionRef + "/message")) {
+    for (heard.clear();
+         !(prompt = server.heard()).starts_with("POST /session/" + turn.nativeSessionRef + "/message");) {
+      heard.push_back(prompt);
     }
   }
 
@@ -100,15 +106,14 @@ class Opencode : public testing::Test {
   }
 
   fakes::OpencodeServer server;
-  OpencodeOptions options{.id = "opencode-desktop",
-                          .label = "OpenCode",
-                          .runnerID = "desktop:1",
-                          .directory = "/managed",
+  OpencodeOptions options{.instance = {.id = "opencode-desktop", .provider = "opencode"},
+                          .workingDirectory = "/managed",
                           .server = [this](auto&) { return server.address(); }};
   OpencodeAdapter adapter{options};
   Context life;
   runtime::SessionHandle turn;
   std::string prompt;
+  std::vector<std::string> heard;
 };
 
 constexpr auto done = R"({"info": {"id": "m2", "tokens": {"input": 7}}, "parts": [{"type": "text", "text": "Done"}]})";
@@ -138,8 +143,8 @@ TEST_F(Opencode, TellsWhatTheAgentSaysAndDoes) {
   };
   for (auto [type, properties] : told) server.tell(type, properties);
   EXPECT_THAT(events("message.delta Done"),
-              ElementsAre("status.changed running", "message.delta I look", "tool.started ls",
-                          "tool.completed a.cpp", "usage.updated 5", "message.delta \n\n", "message.delta Done"));
+              ElementsAre("status.changed running", "message.delta I look", "tool.started ls", "tool.completed a.cpp",
+                          "usage.updated 5", "message.delta \n\n", "message.delta Done"));
   server.answerPrompt(done);
   EXPECT_THAT(events(),
               ElementsAre("message.completed I look\n\nDone", "usage.updated 12", "status.changed completed"));
@@ -250,29 +255,50 @@ TEST_F(Opencode, StopsTheAgentWithItsTurn) {
 TEST_F(Opencode, SetsWhatASessionMayDo) {
   auto asked = request();
   asked.workspaceAccess = "read-only";
-  ASSERT_TRUE(adapter.start(life, asked));
-  auto created = server.heard();
+  start(asked);
+  auto created = heard[0];
   EXPECT_THAT(created, HasSubstr(R"({"action":"deny","pattern":"*","permission":"edit"},)"
                                  // The first is what sub-agents inherit.
                                  R"({"action":"deny","pattern":"*","permission":"bash"},)"
                                  R"({"action":"ask","pattern":"*","permission":"bash"})"));
-  (void)server.heard();
+  asked.profile = "structured";
+  start(asked);
+  EXPECT_THAT(heard, Contains(HasSubstr("permission\":\"question\"")));
+  EXPECT_THAT(heard, Not(Contains(HasSubstr("\"ask\""))));
+  server.tell("message.part.delta", R"({"sessionID":"ses_2","messageID":"m1","field":"text","delta":"I look"})");
+  events("message.delta I look");
+  server.answerPrompt(done);
+  EXPECT_EQ(events()[0], "message.completed Done");
 
+  asked.profile = "chat";
   asked.resumeCursor = "ses_1";
   server.set("/session/ses_1", 404);
   EXPECT_EQ(adapter.resume(life, asked).error().text(), "OpenCode doesn't know this session any more");
-  (void)server.heard();
   server.set("/session/ses_1", 200, created.substr(created.find('{')));
-  start(asked);  // the rules are still the same
+  start(asked);
+  EXPECT_THAT(heard, Not(Contains(StartsWith("PATCH"))));
   asked.workspaceAccess.clear();
-  ASSERT_TRUE(adapter.resume(life, asked));
-  while (!server.heard().starts_with("PATCH /session/ses_1")) {
-  }
+  start(asked);
+  EXPECT_THAT(heard, Contains(StartsWith(R"(PATCH /session/ses_1 {"permission":[{"action":"allow")")));
+}
+
+TEST_F(Opencode, GetsTheInstructionsOfTheRepository) {
+  fakes::Folder repository;
+  fakes::need(files::makeFolders(repository.path() / ".git"));
+  fakes::need(files::replace(repository.path() / "AGENTS.md", "Use tabs"));
+  auto asked = request();
+  asked.workingDirectory = repository.path() / "src";
+  start(asked);
+  EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from AGENTS.md:\nUse tabs")"));
 }
 
 TEST_F(Opencode, TakesBackTheToolsOfATurn) {
-  std::atomic<int> cleaned = 0;
-  options.tools = [&](auto&, auto&) { return OpencodeTools{"tools", {"serve"}, {{"A", "1"}}, [&] { ++cleaned; }}; };
+  std::weak_ptr<int> file;
+  options.tools = [&](auto&, auto&) {
+    auto held = std::make_shared<int>();
+    file = held;
+    return OpencodeTools{"tools", {"serve"}, {{"A", "1"}}, std::move(held)};
+  };
   OpencodeAdapter withTools(options);
   server.set("/session", 401);
   EXPECT_EQ(withTools.start(life, request()).error().text(), "OpenCode authentication is required");
@@ -280,13 +306,13 @@ TEST_F(Opencode, TakesBackTheToolsOfATurn) {
                             R"("type":"local"},"name":"tools"})");
   (void)server.heard();
   EXPECT_EQ(server.heard(), "POST /mcp/tools/disconnect");
-  EXPECT_EQ(cleaned, 1);
+  EXPECT_TRUE(file.expired());
 
   server.set("/session", 200, R"({"id":"ses_1"})");
   server.answerPrompt(done);
   turn = fakes::need(withTools.start(life, request()));
   events();
-  EXPECT_EQ(cleaned, 2);
+  EXPECT_TRUE(file.expired());
 }
 
 }  // namespace

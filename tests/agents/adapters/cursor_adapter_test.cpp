@@ -1,0 +1,410 @@
+#include "agents/adapters/cursor_adapter.h"
+
+#include "base/text.h"
+#include "fakes/need.h"
+#include "fakes/scripted_agent.h"
+
+using testing::AllOf;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace pelora::agents {
+namespace {
+
+Context patience() { return Context().within(30s); }
+
+constexpr std::string_view greeting = R"(
+  {"standing": "initialize", "say": {"id": "$/id", "result": {"protocolVersion": 1, "agentCapabilities": {"loadSession": true, "promptCapabilities": {"image": true}}, "agentInfo": {"name": "cursor", "version": "9"}, "authMethods": [{"id": "other"}, {"id": "cursor_login"}]}}}
+  {"standing": "authenticate", "say": {"id": "$/id", "result": {}}}
+)";
+constexpr std::string_view begin = R"(
+  {"await": "session/new"}
+  {"say": {"id": "$/id", "result": {"sessionId": "s"}}}
+  {"await": "session/prompt"}
+)";
+
+// Something that happens in a session.
+std::string update(std::string_view what, std::string_view session = "s") {
+  return fmt::format(R"({{"say": {{"method": "session/update", "params": {{"sessionId": "{}", "update": {}}}}}}})",
+                     session, what) +
+         "\n";
+}
+std::string text(std::string_view text) {
+  return update(
+      fmt::format(R"({{"sessionUpdate": "agent_message_chunk", "content": {{"type": "text", "text": "{}"}}}})", text));
+}
+
+std::string summary(const runtime::EventEnvelope& event) {
+  const auto& data = event.data;
+  auto text = event.kind + " " + data.text + data.summary + data.status + data.message;
+  if (data.tool) text += fmt::format("{} {} {}", data.tool->callID, data.tool->name, data.tool->summary);
+  if (data.approval) {
+    const auto& [id, action, reason, command, folder, supportsSession, decision, scope] = *data.approval;
+    text += fmt::format("{} {} ({}) {} {}", id, action, command, folder, decision);
+  }
+  if (data.question)
+    text += fmt::format("{} {} {}", data.question->requestID, data.question->prompt, data.question->answer);
+  return text;
+}
+
+class Cursor : public testing::Test {
+ protected:
+  void play(std::string_view script) {
+    agent.emplace(std::string(greeting).append(script));
+    options.instance = {.id = "cursor-desktop",
+                        .provider = "cursor",
+                        .label = "Cursor",
+                        .runnerID = "runner",
+                        .location = "desktop",
+                        .health = {.state = "ready", .checkedAt = Time::now()}};
+    options.command = agent->command({"acp"});
+    options.workingDirectory = "/work";
+    options.resumeVerified = true;
+    adapter = fakes::need(CursorAdapter::start(options));
+  }
+
+  std::shared_ptr<runtime::EventQueue> start() { return events = fakes::need(adapter->start(life, request)).events; }
+
+  // Up to the first that begins so, or all.
+  std::vector<std::string> told(std::string_view last = "none") {
+    std::vector<std::string> summaries;
+    while (auto event = events->pop(patience())) {
+      summaries.push_back(summary(*event));
+      if (summaries.back().starts_with(last)) break;
+    }
+    return summaries;
+  }
+
+  json::Value sent(std::string_view method) const {
+    for (const auto& message : agent->heard()) {
+      if (message.value("method", "") == method) return message["params"];
+    }
+    return {};
+  }
+
+  // What the agent got for its own requests, in order.
+  std::vector<std::string> answers() const {
+    std::vector<std::string> all;
+    for (const auto& message : agent->heard()) {
+      if (message.contains("result")) all.push_back(message["result"].dump());
+      if (message.contains("error")) all.push_back(message["error"]["code"].dump());
+    }
+    return all;
+  }
+
+  runtime::ExecutionRequest request{.requestID = "request",
+                                    .tenantID = 1,
+                                    .userID = 1,
+                                    .logicalConversationID = "talk",
+                                    .segmentID = "seg",
+                                    .providerInstanceID = "cursor-desktop",
+                                    .runnerID = "runner",
+                                    .workingDirectory = "/home/ann/app",
+                                    .profile = "chat",
+                                    .permissionPosture = "ask",
+                                    .input = "hi"};
+  CursorOptions options;
+  std::optional<fakes::ScriptedAgent> agent;
+  std::shared_ptr<CursorAdapter> adapter;
+  Context life;
+  std::shared_ptr<runtime::EventQueue> events;
+};
+
+TEST_F(Cursor, TellsATurnAsEvents) {
+  play(
+      std::string(begin) +
+      update(
+          R"({"sessionUpdate": "agent_thought_chunk", "content": {"type": "text", "text": "token: abc in /home/ann/app/a"}})") +
+      text("See /home/ann") + text("/app/a.c.") +
+      update(R"({"sessionUpdate": "agent_message_chunk", "content": {"type": "image"}})", "s") +
+      update(R"({"sessionUpdate": "agent_message_chunk", "content": {"type": "text", "text": "?"}})", "another") +
+      update(
+          R"({"sessionUpdate": "tool_call", "toolCallId": "c", "kind": "execute", "title": "`ls`", "status": "pending", "content": []})") +
+      update(R"({"sessionUpdate": "tool_call_update", "toolCallId": "c", "status": "in_progress"})") +
+      update(
+          R"({"sessionUpdate": "tool_call_update", "toolCallId": "c", "status": "completed", "content": [{"type": "content"}]})") +
+      text("Done") +
+      update(
+          R"({"sessionUpdate": "plan", "entries": [{"content": "Look", "status": "completed"}, {"content": "Do"}]})") +
+      R"({"say": {"method": "cursor/update_todos", "params": {"toolCallId": "c", "todos": [{"title": "Rest", "status": " "}, {"status": "x"}]}}}
+          {"say": {"id": "$/id", "result": {"stopReason": "end_turn"}}})");
+  start();
+  EXPECT_THAT(told(), ElementsAre("status.changed running", "reasoning.summary token=[redacted] in local path",
+                                  "message.delta See ", "message.delta a.c.", "tool.started c command pending",
+                                  "tool.completed c command completed", "message.delta \n\nDone",
+                                  "plan.updated [completed] Look\n[unknown] Do", "plan.updated [unknown] Rest",
+                                  "message.completed See a.c.\n\nDone", "status.changed completed"));
+  EXPECT_EQ(sent("authenticate")["methodId"], "cursor_login");
+}
+
+TEST_F(Cursor, AsksTheUserAndPassesOnTheAnswers) {
+  play(std::string(begin) + R"(
+    {"say": {"id": 0, "method": "session/request_permission", "params": {"sessionId": "s", "toolCall": {"toolCallId": "c", "kind": "execute", "title": "`rm -r /home/ann/x`"}, "options": [{"optionId": "n", "name": "No", "kind": "reject_once"}, {"optionId": "y", "name": "Yes", "kind": "allow_once"}]}}}
+    {"await": ""}
+    {"say": {"id": 7, "method": "cursor/ask_question", "params": {"questions": [{"prompt": "Which?", "options": [{"id": "r", "label": "Red"}]}, {}]}}}
+    {"await": ""}
+    {"say": {"id": "p", "method": "cursor/create_plan", "params": {"plan": "First this"}}}
+    {"await": ""}
+    {"say": {"id": 8, "method": "fs/read_text_file", "params": {"sessionId": "s"}}}
+    {"await": ""}
+    {"say": {"id": 9, "method": "session/request_permission", "params": {"sessionId": "another"}}}
+    {"await": ""}
+    {"say": {"id": 10, "method": "cursor/ask_question", "params": {"questions": "none"}}}
+    {"await": ""}
+    {"say": {"id": 4, "result": {"stopReason": "refusal"}}}
+  )");
+  start();
+  auto folder = "Managed workspace / app";
+  EXPECT_THAT(told("approval"),
+              Contains(fmt::format("approval.requested 0 rm -r local path (rm -r /home/ann/x) {} ", folder)));
+  EXPECT_EQ(adapter->resolveApproval(life, "seg", {"0", "perhaps", "once"}).error().text(),
+            "Cursor approval decision is not offered by the provider");
+  EXPECT_FALSE(adapter->resolveApproval(life, "another", {"0", "allow", "once"}));
+  EXPECT_FALSE(adapter->resolveQuestion(life, "seg", {"0", "allow"}));
+  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"0", "deny", "once"}));
+  EXPECT_FALSE(adapter->resolveApproval(life, "seg", {"0", "allow", "once"}));
+
+  EXPECT_THAT(told("question.requested 7-2"),
+              ElementsAre(HasSubstr("approval.resolved 0"), "question.requested 7-1 Which? ",
+                          "question.requested 7-2 Cursor needs more information. "));
+  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"7-2", " Soon "}));
+  EXPECT_FALSE(adapter->resolveQuestion(life, "seg", {"7-1", " "}));
+  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"7-1", "Red"}));
+  EXPECT_THAT(told(),
+              ElementsAre(HasSubstr("Soon"), HasSubstr("Red"), "plan.updated First this", "status.changed completed"));
+  EXPECT_THAT(answers(), ElementsAre(R"({"outcome":{"optionId":"n","outcome":"selected"}})",
+                                     R"({"answers":{"7-1":{"answers":["Red"]},"7-2":{"answers":["Soon"]}}})",
+                                     R"({"accepted":true})", "-32601", "-32601", "-32601"));
+}
+
+TEST_F(Cursor, ApprovesByItselfOnlyWhatTheTurnMayDo) {
+  struct Case {
+    std::string posture, access, option;  // none: the user is asked
+  };
+  const std::vector<Case> cases = {{"auto", "", "once"},
+                                   {"auto-outward", "workspace-write", "always"},
+                                   {"auto-accept-edits", "", ""},
+                                   {"auto", "read-only", ""},
+                                   {"auto-outward", "read-only", ""}};
+  for (const auto& [posture, access, option] : cases) {
+    request.permissionPosture = posture;
+    request.workspaceAccess = access;
+    play(std::string(begin) + R"(
+      {"say": {"id": 5, "method": "session/request_permission", "params": {"sessionId": "s", "toolCall": {"title": "Edit"}, "options": [{"optionId": "never", "kind": "reject_always"}, {"optionId": "no", "kind": "reject_once"}, {"optionId": "always", "kind": "allow_always"}, {"optionId": "once", "kind": "allow_once"}]}}}
+      {"await": ""}
+      {"say": {"id": 4, "result": {"stopReason": "end_turn"}}}
+    )");
+    start();
+    if (option.empty()) {
+      EXPECT_THAT(told("approval"), Contains(HasSubstr("approval.requested 5 Edit"))) << posture;
+      EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"5", "cancel", ""}));
+    }
+    EXPECT_EQ(told().back(), "status.changed completed");
+    auto outcome = option.empty() ? R"({"outcome":{"outcome":"cancelled"}})"
+                                  : fmt::format(R"({{"outcome":{{"optionId":"{}","outcome":"selected"}}}})", option);
+    EXPECT_THAT(answers(), ElementsAre(outcome)) << posture << access;
+  }
+}
+
+TEST(CursorApprovals, AreAnsweredAsTheUserMeant) {
+  using Options = std::vector<CursorOption>;
+  const Options usual = {{"R", "Reject always", "reject_always"},
+                         {"r", "Reject once", "reject_once"},
+                         {"A", "Always", "allow_always"},
+                         {"a", "Allow once", "allow_once"}};
+  struct Case {
+    Options options;
+    std::string decision, scope, chosen;
+  };
+  const std::vector<Case> cases = {{usual, "allow", "once", "a"},
+                                   {usual, "allow", "session", "A"},
+                                   {usual, "approved", "", "a"},
+                                   {usual, "deny", "session", "r"},
+                                   {usual, "yes", "once", ""},
+                                   {{{"r", "", "reject_once"}}, "allow", "once", ""},
+                                   {{{"r", "", "reject_always"}}, "allow", "session", ""},
+                                   {{{"r", "", "reject_always"}}, "deny", "once", "r"},
+                                   {{{"a", "", "allow_once"}}, "allow", "always", ""},
+                                   {{{"a", "", "allow_once"}}, "deny", "once", ""},
+                                   {{{"a", "Allow", ""}}, "allow", "once", "a"}};
+  for (const auto& [options, decision, scope, chosen] : cases) {
+    EXPECT_EQ(chooseCursorOption(options, decision, scope), chosen) << decision << scope;
+  }
+}
+
+TEST_F(Cursor, StopsATurnOnce) {
+  // The first word comes too early, and the agent still waits for answers.
+  options.haltTime = 5s;
+  play(std::string(begin) + text("Wor") + R"(
+    {"say": {"id": 5, "method": "session/request_permission", "params": {"sessionId": "s", "options": []}}}
+    {"say": {"id": 6, "method": "cursor/ask_question", "params": {"questions": [{}, {}]}}}
+    {"await": "session/cancel"}
+    {"await": "session/cancel"}
+    {"say": {"id": 7, "method": "session/request_permission", "params": {"sessionId": "s", "options": []}}}
+    {"await": ""}
+    {"say": {"id": 4, "result": {"stopReason": "cancelled"}}}
+  )");
+  start();
+  told("question.requested 6-2");
+  EXPECT_TRUE(adapter->interrupt(patience(), "seg"));
+  EXPECT_THAT(told(), ElementsAre(HasSubstr("approval.requested 7"), "status.changed cancelled"));
+  EXPECT_THAT(answers(), ElementsAre(R"({"outcome":{"outcome":"cancelled"}})", "-32800",
+                                     R"({"outcome":{"outcome":"cancelled"}})"));
+  EXPECT_TRUE(adapter->stop(patience(), "seg"));
+  EXPECT_EQ(adapter->interrupt(patience(), "seg").error().text(), "Cursor execution segment is not active");
+}
+
+TEST_F(Cursor, ThatHangsIsEndedWhenItShallStop) {
+  options.haltTime = 50ms;
+  play(std::string(begin) + R"({"hang": true})");
+  start();
+  told("status");
+  life.cancel();
+  EXPECT_THAT(told(), ElementsAre("status.changed cancelled"));
+  EXPECT_FALSE(adapter->usable());
+}
+
+TEST_F(Cursor, ThatEndsFailsItsTurns) {
+  play(std::string(begin) + text("Hel") + R"({"exit": 1})");
+  start();
+  EXPECT_THAT(told(), ElementsAre("status.changed running", "message.delta Hel",
+                                  "error Cursor ended before it had finished.", "status.changed failed"));
+  EXPECT_FALSE(adapter->usable());
+  EXPECT_FALSE(adapter->start(life, request));
+}
+
+TEST_F(Cursor, GoesOnWithASessionHoweverLongItIs) {
+  std::string replay;
+  for (int i = 0; i < 300; ++i) replay += text("old");
+  play("{\"await\": \"session/load\"}\n" + replay + R"(
+    {"say": {"id": "$/id", "result": null}}
+    {"await": "session/prompt"}
+  )" + text("new") +
+       R"({"say": {"id": "$/id", "result": {"stopReason": "end_turn"}}})");
+  request.resumeCursor = " s ";
+  auto resumed = fakes::need(adapter->resume(life, request));
+  EXPECT_EQ(resumed.nativeSessionRef, "s");
+  events = resumed.events;
+  EXPECT_THAT(told("status"), SizeIs(301));
+  EXPECT_THAT(told(), ElementsAre("message.delta \n\nnew", "message.completed new", "status.changed completed"));
+}
+
+TEST_F(Cursor, KeepsSessionsWithTheSameQuestionsApart) {
+  auto ask = [](int id, std::string_view call) {
+    return fmt::format(
+               R"({{"say": {{"id": {}, "method": "cursor/ask_question", "params": {{"toolCallId": "{}", "questions": [{{"id": "q", "prompt": "{}?"}}]}}}}}})",
+               id, call, call) +
+           "\n";
+  };
+  auto tool = [](std::string_view session) {
+    return update(fmt::format(R"({{"sessionUpdate": "tool_call", "toolCallId": "of {}", "title": "Ask"}})", session),
+                  session);
+  };
+  play(std::string(begin) + R"(
+    {"await": "session/new"}
+    {"say": {"id": "$/id", "result": {"sessionId": "t"}}}
+    {"await": "session/prompt"}
+  )" + tool("s") +
+       tool("t") + ask(20, "of s") + ask(21, "of t") + ask(22, "of neither") + R"(
+    {"await": ""}
+    {"await": ""}
+    {"await": ""}
+    {"say": {"id": 4, "result": {}}}
+    {"say": {"id": 6, "result": {}}}
+  )");
+  auto first = start();
+  request.segmentID = "other";
+  auto second = start();
+  EXPECT_EQ(told("question").back(), "question.requested q of t? ");
+  events = first;
+  EXPECT_EQ(told("question").back(), "question.requested q of s? ");
+  EXPECT_TRUE(adapter->resolveQuestion(life, "other", {"q", "T"}));
+  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"q", "S"}));
+  told();
+  events = second;
+  told();
+  std::map<int, std::string> got;
+  for (const auto& message : agent->heard()) {
+    if (!message.contains("method")) got[message["id"]] = message.value("result", json::Value()).dump();
+  }
+  EXPECT_EQ(got[20], R"({"answers":{"q":{"answers":["S"]}}})");
+  EXPECT_EQ(got[21], R"({"answers":{"q":{"answers":["T"]}}})");
+  EXPECT_EQ(got[22], "null");
+}
+
+TEST_F(Cursor, GetsWhatTheTurnNeeds) {
+  bool needed = true;
+  options.image = [](auto&, const runtime::AttachmentRef& image) -> Result<CursorImage> {
+    return CursorImage{"image/png", image.id == "i" ? "QUJD" : " "};
+  };
+  options.tools = [&](auto&, auto&) -> Result<CursorTools> {
+    std::shared_ptr<void> held(&needed, [](bool* flag) { *flag = false; });
+    return CursorTools{{{"pelora", "/bin/bridge", {"--mode", "stdio"}, {}}}, held};
+  };
+  play(R"(
+    {"await": "session/new"}
+    {"say": {"id": "$/id", "result": {"sessionId": "s", "configOptions": [{"id": "mode", "category": "mode"}, {"id": " llm ", "category": "model"}]}}}
+    {"standing": "session/set_config_option", "say": {"id": "$/id", "result": {}}}
+    {"await": "session/prompt"}
+    {"say": {"id": "$/id", "error": {"code": -1, "message": "no money for /home/ann"}}}
+  )");
+  request.instructions = "Be brief";
+  request.modelID = "m";
+  request.attachments = {{.id = "broken", .kind = "image"}};
+  EXPECT_EQ(adapter->start(life, request).error().text(), "Cursor image attachment resolver returned invalid content");
+  request.attachments[0].id = "i";
+  start();
+  EXPECT_THAT(told(), ElementsAre("status.changed running", "error provider RPC -1: no money for local path",
+                                  "status.changed failed"));
+  EXPECT_FALSE(needed);
+  auto session = sent("session/new");
+  EXPECT_EQ(session["cwd"], "/home/ann/app");
+  EXPECT_EQ(session["mcpServers"][0]["name"], "pelora");
+  EXPECT_EQ(session["mcpServers"][0]["args"].dump(), R"(["--mode","stdio"])");
+  EXPECT_EQ(sent("session/set_config_option").dump(), R"({"configId":"llm","sessionId":"s","value":"m"})");
+  EXPECT_EQ(sent("session/prompt")["prompt"].dump(),
+            R"([{"text":"Be brief\n\nhi","type":"text"},{"data":"QUJD","mimeType":"image/png","type":"image"}])");
+}
+
+TEST_F(Cursor, DescribesItself) {
+  play(
+      R"({"standing": "cursor/list_available_models", "say": {"id": "$/id", "result": {"models": [{"value": " m ", "name": " "}, {"value": " ", "name": "none"}]}}})");
+  auto described = fakes::need(adapter->describe(patience()));
+  EXPECT_EQ(described.health.state + described.health.version + described.health.protocolVersion, "ready9acp/1");
+  EXPECT_TRUE(described.capabilities.resume);
+  EXPECT_FALSE(described.capabilities.imageInput);
+  ASSERT_EQ(described.models.size(), 1u);
+  EXPECT_EQ(described.models[0].id + described.models[0].label, "mm");
+}
+
+TEST_F(Cursor, TellsWhyItCantBeUsed) {
+  struct Case {
+    std::string script, state, message;
+    bool usable;
+  };
+  const std::string hello = R"({"standing": "initialize", "say": {"id": "$/id", "result": )";
+  const std::vector<Case> cases = {
+      {hello + R"({"protocolVersion": 2}}})", "unavailable", "Cursor ACP protocol version 2 is unsupported", true},
+      {hello + R"({"authMethods": [{"id": "cursor_login"}]}}}
+        {"standing": "authenticate", "say": {"id": "$/id", "error": {"code": 1, "message": "sign in"}}})",
+       "unavailable", "provider RPC 1: sign in", false},
+      {hello + R"({}}}
+        {"standing": "cursor/list_available_models", "say": {"id": "$/id", "error": {}}})",
+       "degraded", "Cursor model discovery is unavailable", true},
+      {R"({"exit": 1})", "unavailable", "managed RPC process ended", false}};
+  for (const auto& [script, state, message, usable] : cases) {
+    play("");
+    fakes::ScriptedAgent other(script);
+    options.command = other.command();
+    adapter = fakes::need(CursorAdapter::start(options));
+    auto described = fakes::need(adapter->describe(patience()));
+    EXPECT_EQ(described.health.state + ": " + described.health.message, state + ": " + message);
+    EXPECT_EQ(adapter->usable(), usable) << message;
+  }
+}
+
+}  // namespace
+}  // namespace pelora::agents
