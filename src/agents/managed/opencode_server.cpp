@@ -31,6 +31,7 @@ ManagedOpenCodeServer::ManagedOpenCodeServer(const Launcher& launcher, Options o
 Result<std::string> ManagedOpenCodeServer::ensure(const Context& context) {
   EitherEnds open(context, life_);
   auto turn = TRY(turns_.take(open.context));
+  if (open.context.ended()) return fail(open.context.cause());
   if (server_ && answered_ && !awaitAnswer(open.context.within(longestSilence))) {
     if (open.context.ended()) return fail(open.context.cause());
     end();
