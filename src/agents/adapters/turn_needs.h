@@ -11,9 +11,6 @@
 // What an agent needs for a turn that it can't have by itself.
 namespace pelora::agents {
 
-// For agents that else give up after some minutes: a tool may have to wait for the user.
-inline constexpr int longestToolCall = 7 * 24 * 60 * 60;  // seconds
-
 // The bridge as its tool server.
 struct TurnTools {
   std::vector<std::string> command;  // as the agent sees the program; empty when the turn needs no tools of ours
@@ -21,7 +18,6 @@ struct TurnTools {
 
   std::vector<std::string> arguments() const { return {command.begin() + 1, command.end()}; }
 };
-
 using GiveTools = std::function<Result<TurnTools>(const Context& context, const runtime::ExecutionRequest& request)>;
 
 // For agents that else give up a call after some minutes: a tool may have to wait for the user.
