@@ -156,7 +156,8 @@ Result<> overwrite(const fs::path& file, std::string_view content) {
   return {};
 }
 
-void removeLeftovers(const fs::path& folder, std::string_view prefix, std::string_view suffix) {
+void removeLeftovers(const fs::path& folder, std::string_view prefix, std::string_view suffix,
+                     const std::function<void(const fs::path& left)>& beforeEach) {
   std::error_code ignored;
   for (const auto& entry : fs::directory_iterator(folder, ignored)) {
     auto name = entry.path().filename().string();
@@ -164,7 +165,9 @@ void removeLeftovers(const fs::path& folder, std::string_view prefix, std::strin
     auto left = open(entry.path(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
     struct stat status {};
     if (!left || ::fstat(left->number(), &status) != 0 || status.st_uid != ::geteuid()) continue;
-    if (::flock(left->number(), LOCK_EX | LOCK_NB) == 0) fs::remove_all(entry.path(), ignored);
+    if (::flock(left->number(), LOCK_EX | LOCK_NB) != 0) continue;
+    if (beforeEach) beforeEach(entry.path());
+    fs::remove_all(entry.path(), ignored);
   }
 }
 

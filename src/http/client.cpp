@@ -209,11 +209,14 @@ int millisecondsUntil(Clock::time_point time) {
 
 Result<CURLcode> Exchange::perform(const Context& context) {
   struct Attached {
-    explicit Attached(const ClientHandles& handles) : handles(handles) {
+    explicit Attached(ClientHandles& handles) : handles(handles) {
       ::curl_multi_add_handle(handles.multi(), handles.easy());
     }
-    ~Attached() { ::curl_multi_remove_handle(handles.multi(), handles.easy()); }
-    const ClientHandles& handles;
+    ~Attached() {
+      handles.rememberConnection();
+      ::curl_multi_remove_handle(handles.multi(), handles.easy());
+    }
+    ClientHandles& handles;
   } attached(handles_);
   auto watch = context.onCancel([multi = handles_.multi()] { ::curl_multi_wakeup(multi); });
 

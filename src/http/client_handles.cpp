@@ -1,5 +1,6 @@
 #include "http/client_handles.h"
 
+#include <poll.h>
 #include <signal.h>
 
 #include <mutex>
@@ -50,10 +51,25 @@ IdleHandles& idleHandles() {
   return handles;
 }
 
+// Whether the server has closed the connection meanwhile. curl finds out by itself, but not where the connection is
+// secure: there a farewell comes before the end.
+bool hasEnded(const Set& set) {
+  pollfd connection{.fd = set.connection, .events = POLLIN, .revents = 0};
+  return ::poll(&connection, 1, 0) > 0;
+}
+
+std::unique_ptr<Set> takeOpen(const std::string& origin) {
+  auto set = idleHandles().take(origin);
+  while (hasEnded(*set)) set = idleHandles().take(origin);
+  return set;
+}
+
 }  // namespace
 
 ClientHandles::ClientHandles(const std::string& origin)
-    : set_(idleHandles().take(origin)), usable_(easy() && ::curl_multi_wakeup(multi()) == CURLM_OK) {}
+    : set_(takeOpen(origin)), usable_(easy() && ::curl_multi_wakeup(multi()) == CURLM_OK) {}
+
+void ClientHandles::rememberConnection() { ::curl_easy_getinfo(easy(), CURLINFO_ACTIVESOCKET, &set_->connection); }
 
 ClientHandles::~ClientHandles() {
   if (!usable_) return;

@@ -20,11 +20,15 @@ class ClientHandles {
   bool usable() const { return usable_; }
   void discard() { usable_ = false; }
 
+  // Before the handles are parted, which makes curl forget the connection.
+  void rememberConnection();
+
   CURLM* multi() const { return set_->multi.get(); }
   CURL* easy() const { return set_->easy.get(); }
 
   struct Set {
     std::string origin;
+    curl_socket_t connection = CURL_SOCKET_BAD;  // that is kept
     std::unique_ptr<CURLM, decltype(&::curl_multi_cleanup)> multi{::curl_multi_init(), ::curl_multi_cleanup};
     std::unique_ptr<CURL, decltype(&::curl_easy_cleanup)> easy{::curl_easy_init(), ::curl_easy_cleanup};
   };

@@ -30,7 +30,8 @@ class TestBridge {
       if (change) change(config);
     }));
     need(files::makeFolders(folder() / "data"));
-    parts.sealingKey = need(SealingKey::loadOrCreate(folder() / "data" / "device.key"));
+    auto key = folder() / "data" / "device.key";
+    if (fs::exists(key)) parts.sealingKey = need(SealingKey::loadOrCreate(key));
     parts.device = need(DeviceState::load(folder() / "data"));
     parts.database = need(Database::open(folder() / "data" / "cache.db"));
     need(parts.database->prepare(schemas));

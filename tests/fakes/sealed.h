@@ -2,10 +2,16 @@
 
 #include <sodium.h>
 
-#include "bridge/bridge.h"
-#include "fakes/need.h"
+#include "fakes/bridge.h"
 
 namespace pelora::fakes {
+
+// The folder, with a key for the TestBridge that is made in it.
+inline const fs::path& withDeviceKey(const Folder& folder) {
+  need(files::makeFolders(folder.path() / "data"));
+  need(SealingKey::loadOrCreate(folder.path() / "data" / "device.key"));
+  return folder.path();
+}
 
 // A credential as the service sends it to this device.
 inline std::string sealFor(const Bridge& bridge, std::string_view secret) {

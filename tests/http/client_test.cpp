@@ -251,6 +251,25 @@ TEST(Client, KeepsConnectionsAndRepeatsOnlyWhatMayBeRepeated) {
   }
 }
 
+// As over TLS, where a server says that it closes before it does.
+TEST(Client, SendsNothingOnAConnectionThatHasBeenTakenLeaveOf) {
+  Queue<bool> answered(1), left(1);
+  Peer peer([&](const Context& context, SocketStream& line) {
+    readUntil(context, line, "\r\n\r\n");
+    (void)line.write(context, answer("200 OK"));
+    if (!answered.pop(context)) return;
+    (void)line.write(context, "bye");
+    left.offer(true);
+  });
+  for (int i = 1; i <= 2; ++i) {
+    auto reply = fetch(Context(), {.method = "POST", .url = peer.url()});
+    EXPECT_TRUE(reply) << reply.error().text();
+    EXPECT_EQ(peer.connections(), i);
+    answered.offer(true);
+    EXPECT_TRUE(left.pop(Context().within(20s)));
+  }
+}
+
 TEST(Client, UsesTheProxyButNotForThisMachine) {
   Site proxy({{"http://elsewhere.test/", answer("200 OK")}}), site({{"/", answer("200 OK")}});
   ::setenv("http_proxy", proxy.url().c_str(), 1);

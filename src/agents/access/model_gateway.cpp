@@ -177,8 +177,8 @@ void ModelGateway::handle(http::Request& request, http::ResponseWriter& reply) {
   if (!http::parseURL(call.url)) return http::writeText(reply, 502, "invalid provider target");
   attachBody(call, request);
   auto forwarded = forward(request.context, call, reply);
-  if (forwarded || request.context.ended()) return;
-  bridge_.logf("model gateway: {}", forwarded.error().text());
+  if (forwarded) return;
+  if (!request.context.ended()) bridge_.logf("model gateway: {}", forwarded.error().text());
   http::writeText(reply, 502, "provider request failed");
 }
 

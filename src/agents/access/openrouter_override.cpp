@@ -79,20 +79,4 @@ std::vector<std::string> openRouterCLIArgs(std::string_view cli, const OpenRoute
           "--model", service.model};
 }
 
-std::vector<std::string> applyOpenRouterArgs(std::string_view cli, std::vector<std::string> arguments,
-                                             const OpenRouterOverride& service) {
-  auto added = openRouterCLIArgs(cli, service);
-  if (added.empty()) return arguments;
-  // Codex refuses to be told two models behind "exec".
-  auto prompt = std::find(arguments.begin(), arguments.end(), "--");
-  auto model = std::find(arguments.begin(), prompt, "--model");
-  if (model != prompt && model + 1 != prompt) {
-    if (service.model.empty()) added.back() = model[1];
-    arguments.erase(model, model + 2);
-  }
-  bool executes = !arguments.empty() && arguments.front() == "exec";
-  arguments.insert(arguments.begin() + (executes ? 1 : 0), added.begin(), added.end());
-  return arguments;
-}
-
 }  // namespace pelora::agents

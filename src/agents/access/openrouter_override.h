@@ -32,8 +32,4 @@ Result<OpenRouterOverride> unsealOpenRouter(Bridge& bridge, const ModelAccess& a
 std::map<std::string, std::string> openRouterCLIEnv(std::string_view cli, const OpenRouterOverride& service);
 std::vector<std::string> openRouterCLIArgs(std::string_view cli, const OpenRouterOverride& service);
 
-// The program's arguments with those of the override where it takes them. The service's model goes before another one.
-std::vector<std::string> applyOpenRouterArgs(std::string_view cli, std::vector<std::string> arguments,
-                                             const OpenRouterOverride& service);
-
 }  // namespace pelora::agents

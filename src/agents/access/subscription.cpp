@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agents/access/sealed_credential.h"
+#include "agents/adapters/stray_processes.h"
 #include "base/json_value.h"
 #include "base/text.h"
 
@@ -49,7 +50,7 @@ struct OpenCodeLogin {
 };
 
 Result<SubscriptionEnvironment> environmentFor(const ModelAccess& access, const std::string& credential) {
-  const auto& type = access.subscriptionCredentialType;
+  auto type = text::trim(access.subscriptionCredentialType);
   if (access.cli == "opencode") {
     if (type != "opencode_go_key") return fail("the personal subscription credential does not match OpenCode");
     std::map<std::string, OpenCodeLogin> logins = {{"opencode-go", {.key = credential}}};
@@ -76,9 +77,15 @@ Result<SubscriptionEnvironment> prepareSubscriptionEnvironment(Bridge& bridge, c
 }
 
 void removeLeftSubscriptions() {
+  // A program that has outlived its bridge would write its sign-in anew.
+  auto endUsers = [](const fs::path& left) {
+    for (const auto& program : programs) {
+      endProcessesWith(fmt::format("{}={}", program.variable, (left / program.folder).native()));
+    }
+  };
   std::error_code none;
   auto folder = fs::temp_directory_path(none);
-  if (!none) files::removeLeftovers(folder, folderPrefix);
+  if (!none) files::removeLeftovers(folder, folderPrefix, {}, endUsers);
 }
 
 }  // namespace pelora::agents

@@ -11,6 +11,7 @@ inline constexpr TextLimit agentTextLimit{.bytes = 16000};
 inline std::string sanitizeAgentText(std::string_view text) { return sanitizeText(text, agentTextLimit); }
 
 inline Error sanitizeAgentError(const Error& error, std::string_view agent) {
+  if (error.is(errors::closed)) return Error(fmt::format("{} has ended", agent), error.kind());
   return sanitizeError(error, agentTextLimit, fmt::format("{} request failed", agent));
 }
 

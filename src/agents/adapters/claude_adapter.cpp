@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include "agents/adapters/claude_words.h"
+#include "base/secrets.h"
 
 namespace pelora::agents {
 
@@ -168,9 +169,11 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
                             .response = request.response};
   auto attachments = TRY(attachmentsOf(context, request));
   if (!attachments.empty()) message.attachments = std::move(attachments);
-  ClaudeTools tools;
+  TurnTools tools;
   if (options_.tools) tools = TRY(sanitized(options_.tools(context, request)));
-  message.toolServers = std::move(tools.servers);
+  if (!tools.command.empty()) {
+    message.toolServers = {{"pelora", {.command = tools.command.front(), .arguments = tools.arguments()}}};
+  }
 
   auto turn = std::make_shared<ClaudeTurn>(context, std::move(request), std::move(tools.held));
   auto resumes = message.sessionID;
@@ -193,12 +196,13 @@ Result<std::vector<ClaudeAttachment>> ClaudeAdapter::attachmentsOf(const Context
   for (const auto& reference : request.attachments) {
     if (!options_.attachment) return fail("Claude attachments are unavailable");
     if (reference.kind != "image" && reference.kind != "pdf") return fail("Claude attachment kind is unsupported");
-    auto attachment = options_.attachment(context, reference);
-    if (!attachment) return fail("Claude attachment could not be prepared");
-    TRY(checkAttachment(*attachment, reference));
-    size += attachment->data.size();
+    auto file = options_.attachment(context, reference);
+    if (!file) return fail("Claude attachment could not be prepared");
+    ClaudeAttachment attachment{reference.kind, file->mediaType, toBase64(file->bytes)};
+    TRY(checkAttachment(attachment, reference));
+    size += attachment.data.size();
     if (size > largestAttachments) return fail("Claude attachments exceed the supported request size");
-    attachments.push_back(std::move(*attachment));
+    attachments.push_back(std::move(attachment));
   }
   return attachments;
 }

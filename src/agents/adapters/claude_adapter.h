@@ -9,14 +9,10 @@
 #include "agents/adapters/agent_adapter.h"
 #include "agents/adapters/claude_helper.h"
 #include "agents/adapters/claude_turn.h"
+#include "agents/adapters/turn_needs.h"
 #include "base/tasks.h"
 
 namespace pelora::agents {
-
-struct ClaudeTools {
-  std::map<std::string, ClaudeToolServer> servers;
-  std::shared_ptr<void> held;  // let go when the turn is over, before its events end
-};
 
 struct ClaudeOptions {
   runtime::ProviderInstance instance;  // as it shall describe itself; what it can do, it says itself
@@ -25,8 +21,8 @@ struct ClaudeOptions {
   AgentProcess::Log errorOutput;
 
   // Without the first there are no attachments, without the second no tools but claude's and the user's own.
-  std::function<Result<ClaudeAttachment>(const Context&, const runtime::AttachmentRef&)> attachment;
-  std::function<Result<ClaudeTools>(const Context&, const runtime::ExecutionRequest&)> tools;
+  LoadFile attachment;
+  GiveTools tools;
 };
 
 // Does AI turns with the user's `claude`.

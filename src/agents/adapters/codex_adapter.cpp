@@ -12,11 +12,9 @@ namespace pelora::agents {
 
 namespace {
 
-// Within this time codex answers a greeting, or hangs.
-constexpr Duration greetingTime = 30s;
 constexpr int supportedProtocol = 1;
 
-struct Greeting {
+struct GreetingReply {
   std::string protocolVersion;
 
   void members(auto&& json) { json("protocolVersion", protocolVersion); }
@@ -69,6 +67,15 @@ int majorOf(std::string_view version) {
   return text::toNumber<int>(version.substr(0, version.find('.'))).value_or(0);
 }
 
+// As in codex's own configuration file.
+json::Raw configWith(const TurnTools& tools) {
+  json::Value server{{"command", tools.command.front()},
+                     {"args", tools.arguments()},
+                     {"default_tools_approval_mode", "approve"},
+                     {"tool_timeout_sec", longestToolCall}};
+  return {json::encode(json::Value{{"mcp_servers", {{"pelora", std::move(server)}}}})};
+}
+
 }  // namespace
 
 Result<std::shared_ptr<CodexAdapter>> CodexAdapter::start(CodexOptions options) {
@@ -88,7 +95,7 @@ CodexAdapter::CodexAdapter(CodexOptions options, std::unique_ptr<JSONRPCProcess>
 CodexAdapter::~CodexAdapter() { (void)close(); }
 
 Result<> CodexAdapter::close() {
-  for (const auto& turn : turns()) turn->endSilently();
+  for (const auto& turn : turns_.all()) turn->endSilently();
   codex_->close();
   attending_.stop();
   return {};
@@ -99,14 +106,11 @@ void CodexAdapter::greet() {
   const json::Value hello = {
       {"clientInfo", {{"name", "pelora"}, {"title", "Pelora"}, {"version", options_.clientVersion}}},
       {"capabilities", {{"experimentalApi", true}}}};
-  codex_->callThen("initialize", hello, [this](const Result<std::string>& reply) {
-    greeting_ = greeted(reply);
-    greeted_.cancel();
-  });
+  codex_->callThen("initialize", hello, [this](const Result<std::string>& reply) { greeting_.end(greeted(reply)); });
 }
 
 Result<> CodexAdapter::greeted(const Result<std::string>& reply) {
-  auto greeting = JSONRPCProcess::decoded<Greeting>(reply);
+  auto greeting = JSONRPCProcess::decoded<GreetingReply>(reply);
   if (!greeting) return fail(sanitizeCodexError(greeting.error()));
   if (majorOf(greeting->protocolVersion) > supportedProtocol) {
     return fail("Codex app-server protocol {} is newer than supported major {}",
@@ -115,30 +119,25 @@ Result<> CodexAdapter::greeted(const Result<std::string>& reply) {
   return codex_->notify("initialized", json::Value::object());
 }
 
-Result<> CodexAdapter::awaitGreeting(const Context& context) {
-  if (greeted_.awaitEnd(context.until(started_ + greetingTime))) return greeting_;
-  if (context.ended()) return fail(context.cause());
-  codex_->close();
-  return fail(errors::timedOut, "Codex doesn't answer");
-}
+Result<> CodexAdapter::awaitGreeting(const Context& context) { return greeting_.await(context, *codex_, "Codex"); }
 
 bool CodexAdapter::usable() const { return !codex_->ended(); }
 
 void CodexAdapter::hear(const RPCMessage& message) {
   auto news = json::decode<CodexNews>(message.params.text);
   if (news) {
-    for (const auto& turn : turns()) {
+    for (const auto& turn : turns_.all()) {
       if (turn->concerns(*news)) return turn->hear(message, *news);
     }
   }
   if (message.id.text.empty()) return;
   note("codex_server_request_route result=dropped method={}", text::quote(message.method));
   // An agent that gets no answer waits for ever.
-  (void)codex_->refuse(message.id, {.code = -32601, .message = "Unsupported server request"});
+  (void)codex_->refuse(message.id, unsupportedRequest);
 }
 
 void CodexAdapter::hearEnd() {
-  for (const auto& turn : turns()) turn->endFailed("Codex ended before it had finished.");
+  for (const auto& turn : turns_.all()) turn->endFailed("Codex ended before it had finished.");
 }
 
 Result<runtime::ProviderInstance> CodexAdapter::describe(const Context& context) {
@@ -170,31 +169,23 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
   TRY(checkCodexPosture(request));
   TRY(awaitGreeting(context));
   auto images = TRY(imagesOf(context, request));
-  CodexThreadConfig config;
-  if (options_.threadConfig) {
-    auto given = options_.threadConfig(context, request);
-    if (!given) return fail(sanitizeCodexError(given.error()));
-    config = std::move(*given);
-  }
+  auto tools = options_.tools ? options_.tools(context, request) : TurnTools();
+  if (!tools) return fail(sanitizeCodexError(tools.error()));
 
   endEarlier(context, request.segmentID, threadID);
   auto parameters = codexThreadParameters(request, options_.workingDirectory);
   parameters.threadID = threadID;
-  parameters.config = std::move(config.config);
+  if (!tools->command.empty()) parameters.config = configWith(*tools);
   bool resumed = !threadID.empty();
   threadID = TRY(openThread(context, std::move(parameters)));
 
   auto turn = std::make_shared<CodexTurn>(context, *codex_, std::move(request), std::move(threadID), resumed);
-  {
-    std::lock_guard lock(mutex_);
-    turns_.push_back(turn);
-  }
-  auto attended = attending_.start("codex turn", [this, turn, held = std::move(config.held)](const Context&) mutable {
+  turns_.add(turn);
+  auto attended = attending_.start("codex turn", [this, turn, held = std::move(tools->held)](const Context&) mutable {
     attend(turn, std::move(held));
   });
   if (!attended) {
-    std::lock_guard lock(mutex_);
-    std::erase(turns_, turn);
+    turns_.remove(turn);
     return fail(attended.error());
   }
   TRY(startTurn(context, turn, images));
@@ -205,11 +196,11 @@ Result<std::vector<std::string>> CodexAdapter::imagesOf(const Context& context,
                                                         const runtime::ExecutionRequest& request) const {
   std::vector<std::string> images;
   for (const auto& attachment : request.attachments) {
-    if (!options_.imageFile) return fail("Codex attachment resolver is not configured");
-    auto file = options_.imageFile(context, attachment);
+    if (!options_.attachment) return fail("Codex attachment resolver is not configured");
+    if (attachment.kind != "image") return fail("Codex only accepts image attachments");
+    auto file = options_.attachment(context, attachment);
     if (!file) return fail(sanitizeCodexError(file.error()));
-    if (text::isBlank(*file)) return fail("Codex attachment resolver returned an unsupported attachment");
-    images.push_back(std::move(*file));
+    images.push_back(file->path);
   }
   return images;
 }
@@ -227,7 +218,7 @@ Result<> CodexAdapter::stopTurn(const Context& context, const Turn& turn) {
 
 // There is one turn at a time in a segment, and in a thread.
 void CodexAdapter::endEarlier(const Context& context, const std::string& segmentID, const std::string& threadID) {
-  for (const auto& turn : turns()) {
+  for (const auto& turn : turns_.all()) {
     if (turn->request.segmentID != segmentID && turn->threadID != threadID) continue;
     (void)stopTurn(context, turn);
   }
@@ -242,6 +233,7 @@ Result<std::string> CodexAdapter::openThread(const Context& context, CodexThread
     isLoaded = loadedThreads_.contains(threadID);
   }
   if (isLoaded && !parameters.config.text.empty()) unloadCodexThread(*codex_, context.within(10s), threadID);
+  parameters.config = withoutProjectSettings(parameters.config, parameters.workingDirectory);
 
   auto open = [&] {
     return callCodex<OpenedThread>(*codex_, context, threadID.empty() ? "thread/start" : "thread/resume", parameters);
@@ -305,22 +297,14 @@ void CodexAdapter::attend(const Turn& turn, std::shared_ptr<void> held) {
   if (!turn->over.ended() && !turn->interrupt(Context())) codex_->close();
   turn->cleanUp();
   held.reset();
-  {
-    std::lock_guard lock(mutex_);
-    std::erase(turns_, turn);
-  }
+  turns_.remove(turn);
   turn->close();
 }
 
-std::vector<CodexAdapter::Turn> CodexAdapter::turns() const {
-  std::lock_guard lock(mutex_);
-  return turns_;
-}
-
 Result<CodexAdapter::Turn> CodexAdapter::turnOf(const std::string& segmentID) const {
-  for (auto& turn : turns()) {
-    if (turn->request.segmentID == segmentID && !turn->over.ended()) return std::move(turn);
-  }
+  auto turn =
+      turns_.find([&](const CodexTurn& one) { return one.request.segmentID == segmentID && !one.over.ended(); });
+  if (turn) return turn;
   return fail("Codex execution segment is not active");
 }
 
@@ -339,7 +323,7 @@ Result<> CodexAdapter::interrupt(const Context& context, const std::string& segm
 
 Result<> CodexAdapter::stop(const Context& context, const std::string& segmentID) {
   Result<> stopped;
-  for (const auto& turn : turns()) {
+  for (const auto& turn : turns_.all()) {
     if (turn->request.segmentID == segmentID) stopped = stopTurn(context, turn);
   }
   return stopped;

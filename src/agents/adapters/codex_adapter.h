@@ -8,17 +8,14 @@
 #include <vector>
 
 #include "agents/adapters/agent_adapter.h"
+#include "agents/adapters/agent_call.h"
 #include "agents/adapters/codex_turn.h"
 #include "agents/adapters/codex_turn_parameters.h"
+#include "agents/adapters/running_turns.h"
+#include "agents/adapters/turn_needs.h"
 #include "base/tasks.h"
 
 namespace pelora::agents {
-
-// Settings of codex for one turn, such as the tool servers that it gets.
-struct CodexThreadConfig {
-  json::Raw config;            // an object as in codex's own configuration file, or nothing
-  std::shared_ptr<void> held;  // what the settings need, such as a file; let go when the turn has ended
-};
 
 struct CodexOptions {
   runtime::ProviderInstance instance;  // of the provider "codex"
@@ -27,10 +24,9 @@ struct CodexOptions {
   std::string clientVersion = "unknown";
   AgentProcess::Log errorOutput, diagnostic;  // lines for the logs; neither holds what was talked about
 
-  // The file of an image, as codex sees it.
-  std::function<Result<std::string>(const Context& context, const runtime::AttachmentRef& image)> imageFile;
-  std::function<Result<CodexThreadConfig>(const Context& context, const runtime::ExecutionRequest& request)>
-      threadConfig;
+  // Without the first there can't be images, without the second no tools but codex's and the user's own.
+  LoadFile attachment;
+  GiveTools tools;
 
   Duration reconcileInterval = 10s;  // after which a running turn is asked whether it still runs
 };
@@ -74,7 +70,6 @@ class CodexAdapter : public AgentAdapter {
   Result<> startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images);
   void attend(const Turn& turn, std::shared_ptr<void> held);
 
-  std::vector<Turn> turns() const;
   Result<Turn> turnOf(const std::string& segmentID) const;
   template <class... Values>
   void note(fmt::format_string<Values...> text, Values&&... values) const {
@@ -82,12 +77,10 @@ class CodexAdapter : public AgentAdapter {
   }
 
   const CodexOptions options_;
-  const Clock::time_point started_ = Clock::now();
-  const Context greeted_;  // ends when codex has answered
-  Result<> greeting_;      // to be read after that
+  Greeting greeting_;
+  RunningTurns<CodexTurn> turns_;
 
   mutable std::mutex mutex_;
-  std::vector<Turn> turns_;
   std::set<std::string> loadedThreads_;    // by this process of codex
   runtime::ProviderInstance description_;  // the latest, for the models
 

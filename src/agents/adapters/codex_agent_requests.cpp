@@ -76,9 +76,9 @@ runtime::QuestionEvent questionOf(const Asked& asked, const std::string& request
   if (asked.questions.empty()) return {.requestID = requestID, .prompt = std::string(usual)};
   const auto& first = asked.questions.front();
   runtime::QuestionEvent question{.requestID = firstNonBlank({first.id, requestID}),
-                                  .prompt = sanitizeCodexText(firstNonBlank({first.question, first.header, usual}))};
+                                  .prompt = sanitizeAgentText(firstNonBlank({first.question, first.header, usual}))};
   for (const auto& option : first.options) {
-    question.options.push_back({std::to_string(question.options.size()), sanitizeCodexText(option.label)});
+    question.options.push_back({std::to_string(question.options.size()), sanitizeAgentText(option.label)});
   }
   return question;
 }
@@ -96,7 +96,7 @@ void CodexTurn::hearRequest(const RPCMessage& message) {
   auto action = actionOf(message.method);
   bool isQuestion = message.method == "item/tool/requestUserInput" || message.method == "tool/requestUserInput";
   if (!asked || (action.empty() && !isQuestion)) {
-    (void)codex_.refuse(message.id, {.code = -32601, .message = "Unsupported server request"});
+    (void)codex_.refuse(message.id, unsupportedRequest);
     return;
   }
   auto id = firstNonBlank({asked->requestID, asked->approvalID, asked->callID,
@@ -114,7 +114,7 @@ void CodexTurn::hearRequest(const RPCMessage& message) {
   auto reason = firstNonBlank({asked->reason, changedFiles_[asked->itemID]});
   runtime::ApprovalEvent approval{.requestID = keep(id, Interaction::approval, {message.id, asked->permissions, {}}),
                                   .action = std::string(action),
-                                  .reason = sanitizeCodexText(reason),
+                                  .reason = sanitizeAgentText(reason),
                                   .command = codexCommand(asked->command),
                                   .workingDirectory = runtime::approvalWorkingDirectory(asked->workingDirectory),
                                   .supportsSession = supportsSession(asked->decisions)};

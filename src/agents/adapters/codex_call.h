@@ -1,30 +1,15 @@
 #pragma once
 
-#include "agents/adapters/agent_text_cleaner.h"
-#include "agents/adapters/json_rpc_process.h"
+#include "agents/adapters/agent_call.h"
 
 namespace pelora::agents {
 
-inline constexpr TextLimit codexTextLimit{.bytes = 16000};
+inline Error sanitizeCodexError(const Error& error) { return sanitizeAgentError(error, "Codex"); }
 
-inline std::string sanitizeCodexText(std::string_view text) { return sanitizeText(text, codexTextLimit); }
-
-inline Error sanitizeCodexError(const Error& error) {
-  return sanitizeError(error, codexTextLimit, "Codex request failed");
-}
-
-// A codex that doesn't answer for `limit` hangs, and is ended: what it does can't be stopped otherwise.
 template <class Reply = json::Raw, class Parameters>
 Result<Reply> callCodex(JSONRPCProcess& codex, const Context& context, std::string_view method,
                         const Parameters& parameters, Duration limit = 60s) {
-  auto inTime = context.within(limit);
-  auto reply = codex.call<Reply>(inTime, method, parameters);
-  if (reply) return reply;
-  if (inTime.ended() && !context.ended()) {
-    codex.close();
-    return fail(errors::timedOut, "Codex doesn't answer");
-  }
-  return fail(sanitizeCodexError(reply.error()));
+  return callAgent<Reply>(codex, "Codex", context, method, parameters, limit);
 }
 
 // Parameters of the calls about one turn.

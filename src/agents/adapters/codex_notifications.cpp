@@ -119,7 +119,7 @@ runtime::ToolEvent toolEventOf(const Item& item) {
                           .name = toolNameOf(item),
                           .summary = firstNonBlank({item.status, "unknown"})};
   if (item.type == "commandExecution") {
-    tool.command = sanitizeCodexText(codexCommand(item.command));
+    tool.command = sanitizeAgentText(codexCommand(item.command));
     tool.workingDirectory = runtime::approvalWorkingDirectory(item.workingDirectory);
   }
   return tool;
@@ -127,9 +127,9 @@ runtime::ToolEvent toolEventOf(const Item& item) {
 
 std::string show(const Plan& plan) {
   std::vector<std::string> lines;
-  if (auto explanation = sanitizeCodexText(plan.explanation); !explanation.empty()) lines.push_back(explanation);
+  if (auto explanation = sanitizeAgentText(plan.explanation); !explanation.empty()) lines.push_back(explanation);
   for (const auto& [step, status] : plan.plan) {
-    lines.push_back(fmt::format("[{}] {}", firstNonBlank({status, "unknown"}), sanitizeCodexText(step)));
+    lines.push_back(fmt::format("[{}] {}", firstNonBlank({status, "unknown"}), sanitizeAgentText(step)));
   }
   return text::join(lines, "\n");
 }
@@ -147,7 +147,7 @@ runtime::UsageEvent usageEventOf(const Usage::Tokens& tokens) {
 // Codex passes on the model service's answer, which may be JSON with the message inside.
 std::string messageOf(std::string_view error) {
   auto inner = json::decode<Trouble>(error);
-  return sanitizeCodexText(inner && !inner->error.message.empty() ? inner->error.message : error);
+  return sanitizeAgentText(inner && !inner->error.message.empty() ? inner->error.message : error);
 }
 
 template <class Parameters>
@@ -201,15 +201,15 @@ void CodexTurn::translate(const RPCMessage& message, const CodexNews& news) {
   } else if (method == "item/started" || method == "item/completed") {
     hearItem(news.item, method == "item/completed");
   } else if (method == "item/plan/delta") {
-    events.emit("plan.updated", {.summary = sanitizeCodexText(news.delta)});
+    events.emit("plan.updated", {.summary = sanitizeAgentText(news.delta)});
   } else if (method == "turn/plan/updated") {
     events.emit("plan.updated", {.summary = show(parametersOf<Plan>(message.params))});
   } else if (method == "item/reasoning/summaryTextDelta") {
-    events.emit("reasoning.summary", {.summary = sanitizeCodexText(news.delta)});
+    events.emit("reasoning.summary", {.summary = sanitizeAgentText(news.delta)});
   } else if (method == "thread/tokenUsage/updated") {
     events.emit("usage.updated", {.usage = usageEventOf(parametersOf<Usage>(message.params).tokens)});
   } else if (method == "warning") {
-    events.emit("progress.updated", {.summary = sanitizeCodexText(firstNonBlank({news.message, "Codex warning"}))});
+    events.emit("progress.updated", {.summary = sanitizeAgentText(firstNonBlank({news.message, "Codex warning"}))});
   } else if (method == "error") {
     hearError(message.params);
   } else if (method == "turn/completed") {
@@ -229,7 +229,7 @@ void CodexTurn::hearItem(const json::Raw& raw, bool completed) {
     return answer_.complete(item->id, item->text);
   }
   if (completed && item->type == "plan" && !item->text.empty()) {
-    return events.emit("plan.updated", {.summary = sanitizeCodexText(item->text)});
+    return events.emit("plan.updated", {.summary = sanitizeAgentText(item->text)});
   }
   for (const auto& change : item->changes) {
     auto path = runtime::repositoryPathDisplay(change.path, {request.workingDirectory, request.nativeWorkingDirectory});
@@ -241,7 +241,7 @@ void CodexTurn::hearItem(const json::Raw& raw, bool completed) {
   auto tool = toolEventOf(*item);
   trackTool(item->id, !completed);
   if (!completed) return events.emit("tool.started", {.tool = std::move(tool)});
-  if (item->type == "commandExecution") tool.result = sanitizeCodexText(item->output);
+  if (item->type == "commandExecution") tool.result = sanitizeAgentText(item->output);
   bool failed = item->status == "failed" || item->status == "declined";
   events.emit(failed ? "tool.failed" : "tool.completed", {.tool = std::move(tool)});
 }

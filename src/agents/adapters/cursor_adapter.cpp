@@ -111,14 +111,12 @@ runtime::RuntimeCapabilities withoutGreeting() {
 }
 
 // All members stand there, also where they are empty: agents differ in what they can do without.
-json::Value valueOf(const std::vector<CursorToolServer>& servers, const std::string& mark) {
-  auto list = json::Value::array();
-  for (const auto& [name, command, arguments, environment] : servers) {
-    auto variables = json::Value::array({{{"name", turnMark}, {"value", mark}}});
-    for (const auto& [variable, value] : environment) variables.push_back({{"name", variable}, {"value", value}});
-    list.push_back({{"name", name}, {"command", command}, {"args", arguments}, {"env", std::move(variables)}});
-  }
-  return list;
+json::Value valueOf(const TurnTools& tools, const std::string& mark) {
+  if (tools.command.empty()) return json::Value::array();
+  return {{{"name", "pelora"},
+           {"command", tools.command.front()},
+           {"args", tools.arguments()},
+           {"env", json::Value::array({{{"name", turnMark}, {"value", mark}}})}}};
 }
 
 // The tool servers of a turn. Cursor would let them run as long as itself.
@@ -166,14 +164,14 @@ void CursorAdapter::greet() {
     if (greeting->protocolVersion != 0 && greeting->protocolVersion != protocolVersion) {
       return greeting_.end(fail("Cursor ACP protocol version {} is unsupported", greeting->protocolVersion));
     }
-    capabilities_.imageInput = options_.image && greeting->capabilities.prompts.image;
+    capabilities_.imageInput = options_.attachment && greeting->capabilities.prompts.image;
     capabilities_.resume = options_.resumeVerified && greeting->capabilities.loadSession;
     version_ = sanitizeText(greeting->agent.version, {.bytes = 40});
     if (!greeting->offersSignIn()) return greeting_.end({});
     cursor_->callThen("authenticate", json::Value{{"methodId", signInMethod}}, [this](const Result<std::string>& done) {
       if (done) return greeting_.end({});
-      greeting_.end(fail(sanitizeAgentError(done.error(), "Cursor")));
       cursor_->close();  // so that another one is started when the user has signed in
+      greeting_.end(fail(sanitizeAgentError(done.error(), "Cursor")));
     });
   });
 }
@@ -245,7 +243,7 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
     auto given = options_.tools(context, request);
     if (!given) return fail(sanitizeAgentError(given.error(), "Cursor"));
     auto running = std::make_shared<RunningTools>(std::move(given->held));
-    parameters["mcpServers"] = valueOf(given->servers, running->mark);
+    parameters["mcpServers"] = valueOf(*given, running->mark);
     tools = std::move(running);
   }
 
@@ -283,12 +281,10 @@ Result<std::vector<CursorImage>> CursorAdapter::imagesOf(const Context& context,
                                                          const runtime::ExecutionRequest& request) const {
   std::vector<CursorImage> images;
   for (const auto& attachment : request.attachments) {
-    auto image = options_.image(context, attachment);
-    if (!image) return fail(sanitizeAgentError(image.error(), "Cursor"));
-    if (text::isBlank(image->mimeType) || text::isBlank(image->data)) {
-      return fail("Cursor image attachment resolver returned invalid content");
-    }
-    images.push_back(std::move(*image));
+    if (attachment.kind != "image") return fail("Cursor only accepts image attachments");
+    auto file = options_.attachment(context, attachment);
+    if (!file) return fail(sanitizeAgentError(file.error(), "Cursor"));
+    images.push_back({file->mediaType, toBase64(file->bytes)});
   }
   return images;
 }
@@ -309,6 +305,7 @@ Result<> CursorAdapter::attend(const Turn& turn, std::shared_ptr<void> tools) {
     if (!turn->over.awaitEnd(turn->life)) halt(*turn);
     tools.reset();
     turns_.remove(turn);
+    if (turns_.all().empty()) cursor_->endLeftCommands();
     turn->close();
   });
   if (!attended) turns_.remove(turn);

@@ -11,20 +11,10 @@
 #include "agents/adapters/agent_call.h"
 #include "agents/adapters/cursor_turn.h"
 #include "agents/adapters/running_turns.h"
+#include "agents/adapters/turn_needs.h"
 #include "base/tasks.h"
 
 namespace pelora::agents {
-
-struct CursorToolServer {
-  std::string name, command;
-  std::vector<std::string> arguments;
-  std::map<std::string, std::string> environment = {};
-};
-
-struct CursorTools {
-  std::vector<CursorToolServer> servers;
-  std::shared_ptr<void> held;  // what they need, such as a file; let go when the turn has ended
-};
 
 struct CursorOptions {
   runtime::ProviderInstance instance;  // of the provider "cursor"
@@ -34,9 +24,9 @@ struct CursorOptions {
   bool resumeVerified = false;    // this version of Cursor is known to go on with a session
   AgentProcess::Log errorOutput;  // lines for the logs
 
-  // Without it there can't be any.
-  std::function<Result<CursorImage>(const Context& context, const runtime::AttachmentRef& image)> image;
-  std::function<Result<CursorTools>(const Context& context, const runtime::ExecutionRequest& request)> tools;
+  // Without the first there can't be images, without the second no tools but Cursor's and the user's own.
+  LoadFile attachment;
+  GiveTools tools;
 
   Duration haltTime = 10s;  // in which Cursor has to stop a turn
 };

@@ -141,12 +141,13 @@ Result<> CursorTurn::resolveApproval(const runtime::ApprovalResolution& resoluti
     waiting_.add(requestID, Interaction::approval, std::move(*asked));
     return fail("Cursor approval decision is not offered by the provider");
   }
-  TRY(choose(asked->id, option));
-  if (cancelled) return {};
-  events.emit("approval.resolved",
-              {.approval = runtime::ApprovalEvent{
-                   .requestID = requestID, .action = asked->what, .decision = decision, .scope = scope}});
-  return {};
+  // Before Cursor goes on, as its next events may follow at once.
+  if (!cancelled) {
+    events.emit("approval.resolved",
+                {.approval = runtime::ApprovalEvent{
+                     .requestID = requestID, .action = asked->what, .decision = decision, .scope = scope}});
+  }
+  return choose(asked->id, option);
 }
 
 Result<> CursorTurn::resolveQuestion(const runtime::QuestionResolution& resolution) {

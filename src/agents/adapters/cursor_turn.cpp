@@ -143,9 +143,7 @@ void CursorTurn::end(const Result<std::string>& reply) {
     events.emit("message.completed", {.text = sanitizeTextForWorkspace(answer_, request), .role = "assistant"});
     status = statusOf(outcome->stopReason);
   } else if (!life.ended()) {
-    auto message = outcome.error().is(errors::closed) ? "Cursor ended before it had finished."
-                                                      : sanitizeAgentError(outcome.error(), "Cursor").text();
-    events.emit("error", {.message = message, .code = "provider"});
+    events.emit("error", {.message = sanitizeAgentError(outcome.error(), "Cursor").text(), .code = "provider"});
     status = "failed";
   }
   events.emitOutcome(status);

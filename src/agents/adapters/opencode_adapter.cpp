@@ -37,21 +37,22 @@ Result<std::string> openSession(const Context& context, const OpencodeClient& cl
   return id;
 }
 
-// The tools of a turn, until it is dropped.
+// The bridge as tool server of a turn, until it is dropped.
 struct AddedTools {
   OpencodeClient client;
-  OpencodeTools tools;
+  std::string name;
+  TurnTools tools;
 
   ~AddedTools() {
-    if (!tools.name.empty()) (void)client.disconnectMCP(Context().within(3s), tools.name);
+    if (!tools.command.empty()) (void)client.disconnectMCP(Context().within(3s), name);
   }
 };
 
 Result<std::shared_ptr<AddedTools>> addTools(const Context& context, const OpencodeClient& client,
-                                             OpencodeTools tools) {
-  auto added = std::make_shared<AddedTools>(client, std::move(tools));
-  const auto& [name, command, environment, held] = added->tools;
-  if (!name.empty()) TRY(client.addMCP(context, name, command, environment));
+                                             const std::string& segmentID, TurnTools tools) {
+  auto added = std::make_shared<AddedTools>(client, "pelora-" + segmentID, std::move(tools));
+  const auto& command = added->tools.command;
+  if (!command.empty()) TRY(client.addMCP(context, added->name, command));
   return added;
 }
 
@@ -137,8 +138,8 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
   OpencodeClient client(*address, folder.empty() ? options_.workingDirectory : folder, tellRefusal);
 
   auto limit = context.within(answerTime);
-  auto wanted = options_.tools ? options_.tools(limit, request) : OpencodeTools();
-  auto tools = wanted ? addTools(limit, client, std::move(*wanted)) : fail(wanted.error());
+  auto wanted = options_.tools ? options_.tools(limit, request) : TurnTools();
+  auto tools = wanted ? addTools(limit, client, request.segmentID, std::move(*wanted)) : fail(wanted.error());
   if (!tools) return fail(opencodeError(tools.error()));
   auto session = openSession(limit, client, request, resumed);
   if (!session) return fail(opencodeError(session.error()));
@@ -160,6 +161,7 @@ Result<> OpencodeAdapter::attend(const Turn& turn, std::shared_ptr<void> tools) 
     turn->run(options_.attachment);
     tools.reset();
     turns_.remove(turn);
+    if (turns_.all().empty() && options_.idle) options_.idle();
     turn->close();
   });
   if (!started) turns_.remove(turn);

@@ -11,23 +11,17 @@
 namespace pelora::agents {
 
 // A tool server that OpenCode starts for one turn, and ends with it.
-struct OpencodeTools {
-  std::string name;  // empty when the turn needs none
-  std::vector<std::string> command = {};
-  std::map<std::string, std::string> environment = {};
-  std::shared_ptr<void> held = {};  // what it needs, such as a file; let go when the turn has ended
-};
-
 struct OpencodeOptions {
   runtime::ProviderInstance instance;  // of the provider "opencode"
   std::string workingDirectory;        // for turns that name none; as OpenCode sees it
 
   // The address of its server, which runs by then and must leave alone what a repository tells it to do.
   std::function<Result<std::string>(const Context& context)> server;
+  std::function<void()> idle = {};  // called when no turn is left
 
   // Without the first there are no attachments, without the second no tools but OpenCode's and the user's own.
-  OpencodeTurn::LoadFile attachment = {};
-  std::function<Result<OpencodeTools>(const Context& context, const runtime::ExecutionRequest& request)> tools = {};
+  LoadFile attachment = {};
+  GiveTools tools = {};
 };
 
 // The user's OpenCode as a provider. All turns share one server, which may be another one the next time: it finds its

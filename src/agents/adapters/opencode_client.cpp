@@ -74,9 +74,9 @@ Result<> OpencodeClient::permit(const Context& context, std::string_view session
   return {};
 }
 
-Result<> OpencodeClient::addMCP(const Context& context, std::string_view name, const std::vector<std::string>& command,
-                                const std::map<std::string, std::string>& environment) const {
-  json::Value server{{"type", "local"}, {"command", command}, {"environment", environment}, {"enabled", true}};
+Result<> OpencodeClient::addMCP(const Context& context, std::string_view name,
+                                const std::vector<std::string>& command) const {
+  json::Value server{{"type", "local"}, {"command", command}, {"enabled", true}};
   TRY(ask(context, {"POST", "/mcp", {{"name", name}, {"config", std::move(server)}}}));
   return {};
 }

@@ -89,8 +89,7 @@ class OpencodeClient {
                   const std::vector<OpencodeRule>& permission) const;
 
   // A tool server that all sessions of the folder may use.
-  Result<> addMCP(const Context& context, std::string_view name, const std::vector<std::string>& command,
-                  const std::map<std::string, std::string>& environment) const;
+  Result<> addMCP(const Context& context, std::string_view name, const std::vector<std::string>& command) const;
   Result<> disconnectMCP(const Context& context, std::string_view name) const;
 
   // Waits for the end of the turn. The answer is the agent's last message, in JSON.

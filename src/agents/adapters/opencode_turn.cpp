@@ -1,6 +1,7 @@
 #include "agents/adapters/opencode_turn.h"
 
 #include "agents/adapters/opencode_exchange.h"
+#include "base/secrets.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -72,10 +73,8 @@ Result<std::vector<OpencodeFile>> OpencodeTurn::loadFiles(const LoadFile& loadFi
   for (const auto& attachment : request_.attachments) {
     if (!loadFile) return fail("OpenCode attachments are unavailable");
     auto file = TRY(loadFile(context_, attachment));
-    if (!file.url.starts_with("data:" + file.mime + ";base64,")) {
-      return fail("OpenCode attachment encoding is invalid");
-    }
-    files.push_back(std::move(file));
+    auto url = fmt::format("data:{};base64,{}", file.mediaType, toBase64(file.bytes));
+    files.push_back({file.mediaType, file.path.filename(), std::move(url)});
   }
   return files;
 }

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "agents/adapters/opencode_events.h"
+#include "agents/adapters/turn_needs.h"
 
 namespace pelora::agents {
 
@@ -14,8 +15,6 @@ inline constexpr auto opencodeNotPending = "OpenCode request is not pending for 
 // One turn: a prompt to a session of OpenCode's server, and what happens until it is answered. Any thread may call.
 class OpencodeTurn {
  public:
-  using LoadFile = std::function<Result<OpencodeFile>(const Context&, const runtime::AttachmentRef&)>;
-
   // `allowed` belongs to the session. `folder` is where the turn works when its request names no place.
   OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client, std::string sessionID,
                std::shared_ptr<OpencodeAllowances> allowed, std::string folder);

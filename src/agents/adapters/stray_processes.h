@@ -11,6 +11,9 @@ namespace pelora::agents {
 // sessions of their own, where the end of the agent doesn't reach them.
 void endProcessesWith(std::string_view variable);
 
+// Ends what has outlived a killed process of this program that had started it.
+void endLeftProcesses();
+
 // A variable of its own for a program, by which all that the program starts can be found.
 class ProcessMark {
  public:
@@ -18,6 +21,8 @@ class ProcessMark {
 
   void putOn(Command& command) const;
   void endAll() const;
+  // Those that don't belong to `program` any more, such as commands in the background whose shell has ended.
+  void endLeftBy(pid_t program) const;
 
  private:
   const std::string value_;

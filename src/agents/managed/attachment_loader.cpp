@@ -103,10 +103,7 @@ Result<std::string> download(const Context& context, const std::string& url) {
 
 }  // namespace
 
-std::string LoadedAttachment::dataURL() const { return fmt::format("data:{};base64,{}", mediaType, toBase64(bytes)); }
-
-Result<LoadedAttachment> ManagedAttachmentLoader::load(const Context& context,
-                                                       const runtime::AttachmentRef& attachment) const {
+Result<TurnFile> ManagedAttachmentLoader::load(const Context& context, const runtime::AttachmentRef& attachment) const {
   auto id = TRY(managedAttachmentFileID(attachment.id));
   auto session = sessionOf(*bridge_.config());
   if (session.account.service.empty() || session.token.empty()) {
@@ -118,7 +115,7 @@ Result<LoadedAttachment> ManagedAttachmentLoader::load(const Context& context,
   }
   TRY(validateManagedAttachmentURL(file.url, session.account.service));
 
-  LoadedAttachment loaded{.mediaType = std::string(text::trim(file.contentType))};
+  TurnFile loaded{.mediaType = std::string(text::trim(file.contentType))};
   loaded.bytes = TRY(download(context, file.url));
   if (loaded.mediaType.empty()) loaded.mediaType = sniffedMediaType(loaded.bytes);
   if (!fits(attachment.kind, loaded.mediaType)) return fail("attachment content type is invalid");

@@ -1,19 +1,9 @@
 #pragma once
 
-#include <string>
-
-#include "base/files.h"
+#include "agents/adapters/turn_needs.h"
 #include "bridge/bridge.h"
-#include "runtime/protocol/execution_request.h"
 
 namespace pelora::agents {
-
-struct LoadedAttachment {
-  fs::path path;  // a copy that the agent may read
-  std::string mediaType, bytes;
-
-  std::string dataURL() const;
-};
 
 // Brings the files that a turn's attachments name from the service to this machine, for agents to look at. Any thread
 // may call.
@@ -22,7 +12,7 @@ class ManagedAttachmentLoader {
   // Copies are kept in the folder "attachments" of `root`, one for each file and media type.
   ManagedAttachmentLoader(Bridge& bridge, const fs::path& root) : bridge_(bridge), folder_(root / "attachments") {}
 
-  Result<LoadedAttachment> load(const Context& context, const runtime::AttachmentRef& attachment) const;
+  Result<TurnFile> load(const Context& context, const runtime::AttachmentRef& attachment) const;
 
  private:
   Bridge& bridge_;

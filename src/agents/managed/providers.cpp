@@ -31,7 +31,8 @@ Room Providers::room() {
 }
 
 void Providers::rebuild() {
-  orLog("managed AI runtime providers", bridge_.tasks().start("agents", [this](const Context& context) { bootstrap(context); }));
+  orLog("managed AI runtime providers",
+        bridge_.tasks().start("agents", [this](const Context& context) { bootstrap(context); }));
 }
 
 void Providers::bootstrap(const Context& context) {
@@ -40,7 +41,8 @@ void Providers::bootstrap(const Context& context) {
   orLog("close AI runtime providers", close());
   auto added = addAll(context);
   complete();  // also without all: whoever waits for one learns that it isn't there
-  if (!added && !context.ended()) bridge_.logf("warning: managed AI runtime providers unavailable: {}", added.error().text());
+  if (!added && !context.ended())
+    bridge_.logf("warning: managed AI runtime providers unavailable: {}", added.error().text());
 }
 
 Result<> Providers::addAll(const Context& context) {

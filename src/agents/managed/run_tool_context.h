@@ -1,9 +1,6 @@
 #pragma once
 
-#include <memory>
-#include <string>
-#include <vector>
-
+#include "agents/adapters/turn_needs.h"
 #include "agents/managed/cli_launch.h"
 #include "bridge/process_context.h"
 #include "chat/builder_tools.h"
@@ -11,18 +8,14 @@
 
 namespace pelora::agents {
 
-// How an agent starts the bridge as its tool server for one turn.
-struct RunTools {
-  std::vector<std::string> command;  // as the agent sees the program; empty when the turn needs no tools of ours
-  std::shared_ptr<void> held;        // removes what the server would have read; to be dropped when the turn has ended
+// The bridge as tool server that is to know `context`. What it reads lies in `folder` until the tools are dropped.
+Result<TurnTools> toolServer(Bridge& bridge, const CLILaunchMode& mode, const fs::path& folder,
+                             const MCPProcessContext& context);
 
-  std::vector<std::string> arguments() const { return {command.begin() + 1, command.end()}; }
-};
-
-// `agent` names it in the log, `folder` is where it works.
-Result<RunTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& builder, std::string_view agent,
-                                          const CLILaunchMode& mode, const fs::path& folder,
-                                          const runtime::ExecutionRequest& request);
+// The bridge as tool server, for a turn that needs one. `agent` names it in the log, `folder` is where it works.
+Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& builder, std::string_view agent,
+                                           const CLILaunchMode& mode, const fs::path& folder,
+                                           const runtime::ExecutionRequest& request);
 
 // What the turn builds on, and which of its pictures only show how that shall look.
 ToolScope toolScopeOf(const runtime::ExecutionRequest& request);

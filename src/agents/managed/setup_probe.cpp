@@ -55,14 +55,25 @@ Result<ManagedCLISetup> managedCLISetup(Launcher& launcher, const Context& conte
 }
 
 ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
-  constexpr auto holds = 3s;
+  constexpr auto holdsWhenFine = 15min;
   {
     std::lock_guard lock(mutex_);
-    if (kept_ && Clock::now() - keptAt_ < holds) return *kept_;
+    auto age = Clock::now() - keptAt_;
+    if (kept_ && age < holds_) return *kept_;
+    if (kept_ && kept_->authenticated && age < holdsWhenFine) {
+      auto renew = [this](const Context& own) { renewed(own); };
+      if (!renewing_) renewing_ = asking_.start("agent set-up", renew).has_value();
+      return *kept_;
+    }
   }
+  return renewed(context);
+}
+
+ManagedSetupStatus ManagedSetupProbe::renewed(const Context& context) {
   auto status = askProgram(context);
   if (context.ended()) return status;  // it tells of the caller's haste, not of the program
   std::lock_guard lock(mutex_);
+  renewing_ = false;
   kept_ = status;
   keptAt_ = Clock::now();
   return status;

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "agents/managed/agent_executables.h"
+#include "base/tasks.h"
 #include "runtime/protocol/provider_instance.h"
 
 // Whether an agent's program can be used: installed, signed in, and of a version that was tried.
@@ -31,22 +32,28 @@ struct ManagedSetupStatus {
   bool operator==(const ManagedSetupStatus&) const = default;
 };
 
-// Asks the program itself, which takes up to 18 s when it hangs; an answer holds for 3 s. Any thread may call.
+// Asks the program itself, which takes a second or two, and up to 18 s when it hangs. An answer `holds` for a moment.
+// Nobody waits for a program that was fine a while ago: it is asked again in the background. Any thread may call.
 class ManagedSetupProbe {
  public:
-  ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup) : launcher_(launcher), setup_(std::move(setup)) {}
+  ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup, Duration holds = 3s)
+      : launcher_(launcher), setup_(std::move(setup)), holds_(holds), asking_(launcher.bridge().context()) {}
 
   ManagedSetupStatus status(const Context& context);
 
  private:
+  ManagedSetupStatus renewed(const Context& context);
   ManagedSetupStatus askProgram(const Context& context) const;
   Finished ask(const Context& context, const std::vector<std::string>& arguments) const;
 
   const Launcher& launcher_;
   const ManagedCLISetup setup_;
+  const Duration holds_;
   std::mutex mutex_;
   std::optional<ManagedSetupStatus> kept_;
   Clock::time_point keptAt_;
+  bool renewing_ = false;  // in the background
+  Tasks asking_;           // last: they use the rest
 };
 
 // The status of the program that would be found now.

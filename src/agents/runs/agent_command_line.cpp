@@ -3,6 +3,7 @@
 #include <array>
 #include <iterator>
 
+#include "agents/adapters/turn_needs.h"
 #include "base/json.h"
 #include "base/text.h"
 
@@ -38,9 +39,16 @@ std::optional<ToolServer> toolServerOf(const CLITurn& turn) {
 
 void add(Words& words, std::initializer_list<std::string> more) { words.insert(words.end(), more); }
 
+// Another service names its own model, if any; codex refuses to be told two.
+OpenRouterOverride serviceOf(const CLITurn& turn) {
+  auto service = turn.openRouter;
+  if (service.model.empty()) service.model = normalizeSubscriptionCLIModel(turn.agent, turn.model);
+  return service;
+}
+
 void addModel(Words& words, const CLITurn& turn) {
   auto model = normalizeSubscriptionCLIModel(turn.agent, turn.model);
-  if (!model.empty()) add(words, {"--model", model});
+  if (!model.empty() && !turn.openRouter.active()) add(words, {"--model", model});
 }
 
 std::string effortOf(const CLITurn& turn) {
@@ -69,10 +77,10 @@ void addPrompt(CLIInvocation& invocation, const CLITurn& turn) {
 }
 
 CLIInvocation claudeInvocation(const CLITurn& turn) {
-  CLIInvocation invocation{.arguments = {"-p"}, .variables = openRouterCLIEnv("claude", turn.openRouter)};
+  CLIInvocation invocation{.arguments = {"-p"}, .variables = openRouterCLIEnv("claude", serviceOf(turn))};
   auto& words = invocation.arguments;
   addPrompt(invocation, turn);
-  if (!turn.openRouter.active()) addModel(words, turn);
+  addModel(words, turn);
   if (auto effort = effortOf(turn); !effort.empty()) add(words, {"--effort", effort});
   if (!turn.session.empty()) add(words, {turn.resume ? "--resume" : "--session-id", turn.session});
   // Without these it is silent until its turn ends.
@@ -86,40 +94,51 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
   if (!turn.images.empty()) words.push_back(turn.images.front().parent_path());
 
   if (turn.access == CLIAccess::none) add(words, {"--tools", ""});
+  // Of shell commands the rules for permissions allow many unasked.
+  if (turn.access == CLIAccess::ask) {
+    add(words, {"--tools", "Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch"});
+  }
   if (turn.access == CLIAccess::everything) add(words, {"--dangerously-skip-permissions"});
   auto tools = toolServerOf(turn);
   if (!tools) return invocation;
   add(words, {"--mcp-config", json::encode(ToolServers{{{"pelora", *tools}}}), "--allowedTools", "mcp__pelora"});
-  if (turn.access == CLIAccess::edit) add(words, {"--permission-prompt-tool", "mcp__pelora__request_permission"});
+  if (turn.access == CLIAccess::ask || turn.access == CLIAccess::edit) {
+    add(words, {"--permission-prompt-tool", "mcp__pelora__request_permission"});
+    // It would reach the user as an empty request for a permission; the bridge has a tool to ask with.
+    add(words, {"--disallowedTools", "AskUserQuestion"});
+  }
   return invocation;
 }
 
-// `value` in TOML, which writes texts and lists of them as JSON does.
-void addSetting(Words& words, std::string_view name, const auto& value) {
-  add(words, {"-c", fmt::format("{}={}", name, json::encode(value))});
+// All of them stand before "exec": with one behind it, codex drops these.
+void addCodexSettings(Words& words, const CLITurn& turn) {
+  auto add = [&](std::string_view name, const auto& value) {
+    words.insert(words.end(), {"-c", fmt::format("{}={}", name, json::encode(value))});  // lists are JSON in TOML, too
+  };
+  if (auto effort = effortOf(turn); !effort.empty()) add("model_reasoning_effort", effort);
+  auto tier = normalizeServiceTier(turn.agent, turn.serviceTier);
+  if (!tier.empty()) add("service_tier", tier);
+  auto tools = toolServerOf(turn);
+  if (!tools) return;
+  add("mcp_servers.pelora.command", tools->command);
+  add("mcp_servers.pelora.args", tools->arguments);
+  add("mcp_servers.pelora.default_tools_approval_mode", "approve");
+  add("mcp_servers.pelora.tool_timeout_sec", longestToolCall);
 }
 
 CLIInvocation codexInvocation(const CLITurn& turn) {
-  CLIInvocation invocation{.arguments = openRouterCLIArgs("codex", turn.openRouter),
-                           .variables = openRouterCLIEnv("codex", turn.openRouter)};
+  CLIInvocation invocation{.arguments = openRouterCLIArgs("codex", serviceOf(turn)),
+                           .variables = openRouterCLIEnv("codex", serviceOf(turn))};
   auto& words = invocation.arguments;
+  addCodexSettings(words, turn);
   if (turn.access == CLIAccess::everything) {
     add(words, {"--dangerously-bypass-approvals-and-sandbox", "exec"});
   } else {
     add(words, {"-a", "never", "exec", "--sandbox", turn.access == CLIAccess::edit ? "workspace-write" : "read-only"});
   }
   for (const auto& image : turn.images) add(words, {"--image", image});  // takes all up to the next option
-  if (!turn.openRouter.active()) addModel(words, turn);
+  addModel(words, turn);
   add(words, {"--skip-git-repo-check", "--json"});
-  if (auto effort = effortOf(turn); !effort.empty()) addSetting(words, "model_reasoning_effort", effort);
-  auto tier = normalizeServiceTier(turn.agent, turn.serviceTier);
-  if (!tier.empty()) addSetting(words, "service_tier", tier);
-  if (auto tools = toolServerOf(turn)) {
-    addSetting(words, "mcp_servers.pelora.command", tools->command);
-    addSetting(words, "mcp_servers.pelora.args", tools->arguments);
-    addSetting(words, "mcp_servers.pelora.default_tools_approval_mode", "approve");
-    addSetting(words, "mcp_servers.pelora.tool_timeout_sec", 7 * 24 * 60 * 60);  // people take their time to answer
-  }
   if (!turn.lastMessage.empty()) add(words, {"--output-last-message", turn.lastMessage});
 
   // Options that stand behind "resume" are others: it has no sandbox.
@@ -151,7 +170,7 @@ CLIInvocation opencodeInvocation(const CLITurn& turn) {
   // Its own settings could allow everything and send the sign-in elsewhere.
   if (turn.access != CLIAccess::everything) invocation.variables["OPENCODE_DISABLE_PROJECT_CONFIG"] = "1";
   if (turn.access == CLIAccess::none) invocation.variables["OPENCODE_PERMISSION"] = R"({"*":"deny"})";
-  if (turn.access == CLIAccess::read) {
+  if (turn.access == CLIAccess::read || turn.access == CLIAccess::ask) {
     invocation.variables["OPENCODE_PERMISSION"] =
         R"({"*":"deny","read":"allow","glob":"allow","grep":"allow","list":"allow"})";
   }

@@ -14,6 +14,7 @@ namespace pelora::agents {
 enum class CLIAccess {
   none,        // the agent has no tools at all
   read,        // it looks at files, and calls the bridge's tools
+  ask,         // the same, and claude asks the user for more; it gets no shell
   edit,        // it changes files and runs commands: claude asks before, codex has a sandbox
   everything,  // unasked, on a machine or in a container that is there for nothing else
 };

@@ -104,12 +104,12 @@ std::string codexProgress(const CodexEvent& event) {
 AgentSaid AgentOutput::read(std::string_view line) {
   if (agent_ == "codex") return readCodex(line);
   if (agent_ == "claude") return readClaude(line);
-  return {.text = std::string(line) + "\n"};
+  return {.text = std::string(line) + "\n", .ofTheProgram = true};
 }
 
 AgentSaid AgentOutput::readClaude(std::string_view line) {
   auto event = eventIn<ClaudeEvent>(line);
-  if (!event) return {.text = std::string(line) + "\n"};
+  if (!event) return {.text = std::string(line) + "\n", .ofTheProgram = true};
   if (!event->subAgentOf.empty()) return {};
   if (event->subtype == "init") return {.session = event->sessionID};
   if (event->type == "stream_event" && event->event.delta.type == "text_delta") {
@@ -118,7 +118,7 @@ AgentSaid AgentOutput::readClaude(std::string_view line) {
   }
   if (event->type == "assistant" && !std::exchange(streaming_, false)) {
     // What claude says by itself comes only as a whole: "Not logged in".
-    AgentSaid said;
+    AgentSaid said{.ofTheProgram = true};
     auto message = json::decode<ClaudeEvent::Message>(event->message.text);
     if (!message) return {};
     for (const auto& part : message->content) said.text += part.type == "text" ? paragraph(part.text) : "";
@@ -130,9 +130,9 @@ AgentSaid AgentOutput::readClaude(std::string_view line) {
 
 AgentSaid AgentOutput::readCodex(std::string_view line) {
   auto event = eventIn<CodexEvent>(line);
-  if (!event) return {.text = std::string(line) + "\n"};
+  if (!event) return {.text = std::string(line) + "\n", .ofTheProgram = true};
   if (event->type == "thread.started") return {.session = event->threadID};
-  if (event->type == "turn.failed") return {.text = paragraph(event->error.message)};
+  if (event->type == "turn.failed") return {.text = paragraph(event->error.message), .ofTheProgram = true};
   if (event->type == "item.completed" && event->item.type == "agent_message") {
     return {.text = paragraph(event->item.text)};
   }

@@ -7,9 +7,10 @@ namespace pelora::agents {
 
 // What a line of an agent's output tells; mostly one of these, or nothing.
 struct AgentSaid {
-  std::string text;      // goes on with the answer
-  std::string progress;  // what the agent is doing: "Using local tools..."
-  std::string session;   // the agent's own name for the conversation, by which it can be resumed
+  std::string text;           // goes on with the answer
+  bool ofTheProgram = false;  // the text isn't the model's: a warning, or why there is no answer
+  std::string progress;       // what the agent is doing: "Using local tools..."
+  std::string session;        // the agent's own name for the conversation, by which it can be resumed
 };
 
 // Understands what an agent's program writes to its standard output in one turn. A line that is no event of the agent

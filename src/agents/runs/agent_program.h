@@ -14,9 +14,8 @@ struct AgentProgram {
   std::string agent;
   fs::path folder;
   CLIInvocation invocation;
-  Variables variables;  // beside those of the invocation
-  Lines output;         // each of the two is called on a thread of its own
-  Lines errorOutput;
+  Variables variables;        // beside those of the invocation
+  Lines output, errorOutput;  // each on a thread of its own; may be left out
 };
 
 // Runs it to its end. It fails as the program does: "exit status 1". When the context ends first, so does the program.

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "agents/access/openrouter_override.h"
-#include "fakes/bridge.h"
 #include "fakes/sealed.h"
 
 namespace pelora::agents {
@@ -77,7 +76,8 @@ TEST(ModelAccess, OnlyABuildHasAPlanner) {
 }
 
 TEST(OpenRouterOverride, OpensTheKeyOfAChat) {
-  fakes::TestBridge bridge;
+  fakes::Folder folder;
+  fakes::TestBridge bridge{{}, {}, fakes::withDeviceKey(folder)};
   const auto sealed = fakes::sealFor(*bridge, " sk-1\n");
   const struct {
     std::string_view baseURL;
@@ -109,30 +109,6 @@ TEST(OpenRouterOverride, GivesEachProgramTheAddressThatItExpects) {
     const OpenRouterOverride service{std::string(delivered), "m", "sk-1"};
     EXPECT_EQ(openRouterCLIEnv("claude", service)["ANTHROPIC_BASE_URL"], claude);
     EXPECT_EQ(openRouterCLIArgs("codex", service)[5], fmt::format("model_providers.openrouter.base_url=\"{}\"", codex));
-  }
-}
-
-TEST(OpenRouterOverride, StandsWhereCodexTakesItWithOneModelAndNoKey) {
-  const std::string_view settings =
-      "-c model_provider=openrouter -c model_providers.openrouter.name=\"OpenRouter\" "
-      "-c model_providers.openrouter.base_url=\"https://ai.example\" "
-      "-c model_providers.openrouter.env_key=\"OPENROUTER_API_KEY\" "
-      "-c model_providers.openrouter.wire_api=\"responses\" --model ";
-  const struct {
-    std::string_view cli;
-    OpenRouterOverride service;
-    std::vector<std::string> arguments;
-    std::string expected;  // S stands for the settings
-  } cases[] = {
-      {"codex", {"https://ai.example", "m", "sk-1"}, {"exec", "--model", "x", "--", "--model"}, "exec Sm -- --model"},
-      {"codex", {"https://ai.example", "", "sk-1"}, {"exec", "--model", "x", "--", "hi"}, "exec Sx -- hi"},
-      {"codex", {"https://ai.example", "m", "sk-1"}, {"-a", "never", "exec", "hi"}, "Sm -a never exec hi"},
-      {"codex", {"", "m", "sk-1"}, {"exec", "--model", "x"}, "exec --model x"},
-      {"claude", {"https://ai.example", "m", "sk-1"}, {"-p", "hi"}, "-p hi"},
-  };
-  for (const auto& [cli, service, arguments, expected] : cases) {
-    auto line = text::join(applyOpenRouterArgs(cli, arguments, service), " ");
-    EXPECT_EQ(text::replaceAll(line, settings, "S"), expected);
   }
 }
 

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "fakes/bridge.h"
+#include "base/process.h"
 #include "fakes/sealed.h"
 #include "fakes/variable.h"
 
@@ -21,7 +21,8 @@ class Subscription : public testing::Test {
                                                     .subscriptionSealedCredential = fakes::sealFor(*bridge, secret)});
   }
 
-  fakes::TestBridge bridge;
+  fakes::Folder folder;
+  fakes::TestBridge bridge{{}, {}, fakes::withDeviceKey(folder)};
   fakes::Folder temporary;
   fakes::Variable variable{"TMPDIR", temporary.path()};
 };
@@ -49,11 +50,15 @@ TEST_F(Subscription, LiesInAPrivateFolderAsLongAsItIsUsed) {
   }
 }
 
-TEST_F(Subscription, OfAKilledBridgeIsRemoved) {
+TEST_F(Subscription, OfAKilledBridgeIsRemovedAndItsAgentEnded) {
   auto left = temporary.path() / "pelora-personal-subscription-a1B2c3" / ".codex";
   ASSERT_TRUE(files::makeFolders(left));
   ASSERT_TRUE(files::create(left / "auth.json", "{}"));
+  auto environment = Environment::ofThisProcess();
+  environment.set("CODEX_HOME", left);
+  auto agent = fakes::need(Child::start({.program = "sleep", .arguments = {"60"}, .environment = environment}, {}));
   removeLeftSubscriptions();
+  EXPECT_EQ(fakes::need(agent->wait(Context().within(20s))).signal, SIGKILL);
   EXPECT_TRUE(fs::is_empty(temporary.path()));
 }
 

@@ -47,9 +47,9 @@ class ClaudeAdapterTest : public testing::Test {
                         .runnerID = "runner",
                         .location = "desktop",
                         .health = {.state = "unavailable", .checkedAt = Time::now()}};
-    options.tools = [this](auto&, auto&) -> Result<ClaudeTools> {
+    options.tools = [this](auto&, auto&) -> Result<TurnTools> {
       auto release = [this](int*) { toolsReleased = true; };
-      return ClaudeTools{{{"pelora", {.command = "bridge"}}}, std::shared_ptr<int>(nullptr, release)};
+      return TurnTools{{"bridge"}, std::shared_ptr<int>(nullptr, release)};
     };
     adapter = fakes::need(ClaudeAdapter::start(std::move(options)));
   }

@@ -1,20 +1,16 @@
 #include "agents/adapters/codex_adapter.h"
 
+#include "agent_turn.h"
 #include "agents/adapters/codex_command.h"
 #include "agents/adapters/codex_message_assembly.h"
 #include "base/text.h"
-#include "fakes/need.h"
-#include "fakes/scripted_agent.h"
 
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsSupersetOf;
 
 namespace pelora::agents {
 namespace {
-
-Context patience() { return Context().within(30s); }
 
 constexpr std::string_view greeting = R"(
   {"standing": "initialize", "say": {"id": "$/id", "result": {}}}
@@ -30,30 +26,14 @@ constexpr std::string_view end = R"(
   {"say": {"method": "turn/completed", "params": {"threadId": "t", "turn": {"id": "u", "status": "completed"}}}}
 )";
 
-std::string summary(const runtime::EventEnvelope& event) {
-  const auto& data = event.data;
-  auto text = event.kind + " " + data.text + data.summary + data.status + data.message;
-  if (data.tool) text += fmt::format("{}: {} {}", data.tool->name, data.tool->command, data.tool->result);
-  if (data.approval)
-    text += fmt::format("{} {}: {}", data.approval->requestID, data.approval->action, data.approval->command);
-  if (data.question) text += fmt::format("{} {}", data.question->requestID, data.question->prompt);
-  if (data.usage) text += fmt::format("{} of {}", data.usage->contextInputTokens, data.usage->contextMaxTokens);
-  return text;
-}
-
-class Codex : public testing::Test {
+class Codex : public AgentTurn {
  protected:
   // Greets, and starts threads by itself.
   void play(std::string_view script) {
     agent.emplace(std::string(greeting).append(script));
     CodexOptions options;
-    options.instance = {.id = "codex-desktop",
-                        .provider = "codex",
-                        .label = "Codex",
-                        .runnerID = "runner",
-                        .location = "desktop",
-                        .capabilities = {.textOutput = true, .tools = true, .sessions = true, .resume = true}};
-    options.instance.health = {.state = "ready", .checkedAt = Time::now()};
+    options.instance = instanceOf("codex");
+    options.instance.capabilities = {.textOutput = true, .tools = true, .sessions = true, .resume = true};
     options.command = agent->command();
     options.workingDirectory = "/work";
     options.reconcileInterval = reconcileInterval;
@@ -66,39 +46,8 @@ class Codex : public testing::Test {
     events = fakes::need(adapter->resume(life, request)).events;
   }
 
-  // Up to the first that begins so, or all.
-  std::vector<std::string> told(std::string_view last = "none") {
-    std::vector<std::string> summaries;
-    while (auto event = events->pop(patience())) {
-      summaries.push_back(summary(*event));
-      if (summaries.back().starts_with(last)) break;
-    }
-    return summaries;
-  }
-
-  json::Value sent(std::string_view method) const {
-    for (const auto& message : agent->heard()) {
-      if (message.value("method", "") == method) return message["params"];
-    }
-    return {};
-  }
-
-  runtime::ExecutionRequest request{.requestID = "request",
-                                    .tenantID = 1,
-                                    .userID = 1,
-                                    .logicalConversationID = "talk",
-                                    .segmentID = "seg",
-                                    .providerInstanceID = "codex-desktop",
-                                    .runnerID = "runner",
-                                    .workingDirectory = "/home/ann/app",
-                                    .profile = "chat",
-                                    .permissionPosture = "auto",
-                                    .input = "hi"};
   Duration reconcileInterval = 60s;
-  std::optional<fakes::ScriptedAgent> agent;
   std::shared_ptr<CodexAdapter> adapter;
-  Context life;
-  std::shared_ptr<runtime::EventQueue> events;
 };
 
 TEST_F(Codex, TellsATurnAsEvents) {
@@ -146,13 +95,9 @@ TEST_F(Codex, AsksTheUserAndPassesOnTheAnswers) {
   EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"q", "Red"}));
   EXPECT_THAT(told(), ElementsAre("status.changed completed"));
 
-  std::vector<std::string> answers;
-  for (const auto& message : agent->heard()) {
-    if (message.contains("result")) answers.push_back(message["result"].dump());
-    if (message.contains("error")) answers.push_back(message["error"]["code"].dump());
-  }
-  EXPECT_THAT(answers, ElementsAre(R"({"decision":"decline"})", R"({"permissions":{"network":true},"scope":"session"})",
-                                   R"({"answers":{"q":{"answers":["Red"]}}})", "-32601", "-32601"));
+  EXPECT_THAT(answers(),
+              ElementsAre(R"({"decision":"decline"})", R"({"permissions":{"network":true},"scope":"session"})",
+                          R"({"answers":{"q":{"answers":["Red"]}}})", "-32601", "-32601"));
 }
 
 TEST_F(Codex, HearsWhatComesBeforeTheTurnHasAName) {
@@ -250,6 +195,7 @@ TEST_F(Codex, IsToldWhatTheTurnMayDo) {
       {"ask", "read-only", "untrusted", "read-only", "readOnly"},
       {"auto-outward", "workspace-write", "never", "danger-full-access", "dangerFullAccess"},
       {"auto-accept-edits", "", "on-request", "workspace-write", "workspaceWrite"}};
+  const json::Value untrusted = {{"projects", {{"/home/ann/app", {{"trust_level", "untrusted"}}}}}};
   for (const auto& [posture, access, approvals, sandbox, policy] : cases) {
     request.permissionPosture = posture;
     request.workspaceAccess = access;
@@ -261,7 +207,8 @@ TEST_F(Codex, IsToldWhatTheTurnMayDo) {
                                                  {"approvalPolicy", approvals},
                                                  {"sandbox", sandbox},
                                                  {"serviceName", "pelora"},
-                                                 {"approvalsReviewer", "user"}}));
+                                                 {"approvalsReviewer", "user"},
+                                                 {"config", untrusted}}));
     auto text = json::Value{{"type", "text"}, {"text", "Be brief\n\nUser request:\nhi"}};
     EXPECT_EQ(sent("turn/start"), (json::Value{{"threadId", "t"},
                                                {"input", json::Value::array({text})},

@@ -1,20 +1,14 @@
 #include "agents/adapters/cursor_adapter.h"
 
-#include "base/text.h"
-#include "fakes/need.h"
-#include "fakes/scripted_agent.h"
+#include "agent_turn.h"
 
-using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsEmpty;
 using testing::SizeIs;
 
 namespace pelora::agents {
 namespace {
-
-Context patience() { return Context().within(30s); }
 
 constexpr std::string_view greeting = R"(
   {"standing": "initialize", "say": {"id": "$/id", "result": {"protocolVersion": 1, "agentCapabilities": {"loadSession": true, "promptCapabilities": {"image": true}}, "agentInfo": {"name": "cursor", "version": "9"}, "authMethods": [{"id": "other"}, {"id": "cursor_login"}]}}}
@@ -37,29 +31,11 @@ std::string text(std::string_view text) {
       fmt::format(R"({{"sessionUpdate": "agent_message_chunk", "content": {{"type": "text", "text": "{}"}}}})", text));
 }
 
-std::string summary(const runtime::EventEnvelope& event) {
-  const auto& data = event.data;
-  auto text = event.kind + " " + data.text + data.summary + data.status + data.message;
-  if (data.tool) text += fmt::format("{} {} {}", data.tool->callID, data.tool->name, data.tool->summary);
-  if (data.approval) {
-    const auto& [id, action, reason, command, folder, supportsSession, decision, scope] = *data.approval;
-    text += fmt::format("{} {} ({}) {} {}", id, action, command, folder, decision);
-  }
-  if (data.question)
-    text += fmt::format("{} {} {}", data.question->requestID, data.question->prompt, data.question->answer);
-  return text;
-}
-
-class Cursor : public testing::Test {
+class Cursor : public AgentTurn {
  protected:
   void play(std::string_view script) {
     agent.emplace(std::string(greeting).append(script));
-    options.instance = {.id = "cursor-desktop",
-                        .provider = "cursor",
-                        .label = "Cursor",
-                        .runnerID = "runner",
-                        .location = "desktop",
-                        .health = {.state = "ready", .checkedAt = Time::now()}};
+    options.instance = instanceOf("cursor");
     options.command = agent->command({"acp"});
     options.workingDirectory = "/work";
     options.resumeVerified = true;
@@ -68,49 +44,8 @@ class Cursor : public testing::Test {
 
   std::shared_ptr<runtime::EventQueue> start() { return events = fakes::need(adapter->start(life, request)).events; }
 
-  // Up to the first that begins so, or all.
-  std::vector<std::string> told(std::string_view last = "none") {
-    std::vector<std::string> summaries;
-    while (auto event = events->pop(patience())) {
-      summaries.push_back(summary(*event));
-      if (summaries.back().starts_with(last)) break;
-    }
-    return summaries;
-  }
-
-  json::Value sent(std::string_view method) const {
-    for (const auto& message : agent->heard()) {
-      if (message.value("method", "") == method) return message["params"];
-    }
-    return {};
-  }
-
-  // What the agent got for its own requests, in order.
-  std::vector<std::string> answers() const {
-    std::vector<std::string> all;
-    for (const auto& message : agent->heard()) {
-      if (message.contains("result")) all.push_back(message["result"].dump());
-      if (message.contains("error")) all.push_back(message["error"]["code"].dump());
-    }
-    return all;
-  }
-
-  runtime::ExecutionRequest request{.requestID = "request",
-                                    .tenantID = 1,
-                                    .userID = 1,
-                                    .logicalConversationID = "talk",
-                                    .segmentID = "seg",
-                                    .providerInstanceID = "cursor-desktop",
-                                    .runnerID = "runner",
-                                    .workingDirectory = "/home/ann/app",
-                                    .profile = "chat",
-                                    .permissionPosture = "ask",
-                                    .input = "hi"};
   CursorOptions options;
-  std::optional<fakes::ScriptedAgent> agent;
   std::shared_ptr<CursorAdapter> adapter;
-  Context life;
-  std::shared_ptr<runtime::EventQueue> events;
 };
 
 TEST_F(Cursor, TellsATurnAsEvents) {
@@ -133,14 +68,15 @@ TEST_F(Cursor, TellsATurnAsEvents) {
           {"say": {"id": "$/id", "result": {"stopReason": "end_turn"}}})");
   start();
   EXPECT_THAT(told(), ElementsAre("status.changed running", "reasoning.summary token=[redacted] in local path",
-                                  "message.delta See ", "message.delta a.c.", "tool.started c command pending",
-                                  "tool.completed c command completed", "message.delta \n\nDone",
+                                  "message.delta See ", "message.delta a.c.",
+                                  "tool.started command:  ", "tool.completed command:  ", "message.delta \n\nDone",
                                   "plan.updated [completed] Look\n[unknown] Do", "plan.updated [unknown] Rest",
                                   "message.completed See a.c.\n\nDone", "status.changed completed"));
   EXPECT_EQ(sent("authenticate")["methodId"], "cursor_login");
 }
 
 TEST_F(Cursor, AsksTheUserAndPassesOnTheAnswers) {
+  request.permissionPosture = "ask";
   play(std::string(begin) + R"(
     {"say": {"id": 0, "method": "session/request_permission", "params": {"sessionId": "s", "toolCall": {"toolCallId": "c", "kind": "execute", "title": "`rm -r /home/ann/x`"}, "options": [{"optionId": "n", "name": "No", "kind": "reject_once"}, {"optionId": "y", "name": "Yes", "kind": "allow_once"}]}}}
     {"await": ""}
@@ -157,9 +93,8 @@ TEST_F(Cursor, AsksTheUserAndPassesOnTheAnswers) {
     {"say": {"id": 4, "result": {"stopReason": "refusal"}}}
   )");
   start();
-  auto folder = "Managed workspace / app";
   EXPECT_THAT(told("approval"),
-              Contains(fmt::format("approval.requested 0 rm -r local path (rm -r /home/ann/x) {} ", folder)));
+              Contains("approval.requested 0 rm -r local path: rm -r /home/ann/xManaged workspace / app"));
   EXPECT_EQ(adapter->resolveApproval(life, "seg", {"0", "perhaps", "once"}).error().text(),
             "Cursor approval decision is not offered by the provider");
   EXPECT_FALSE(adapter->resolveApproval(life, "another", {"0", "allow", "once"}));
@@ -168,8 +103,8 @@ TEST_F(Cursor, AsksTheUserAndPassesOnTheAnswers) {
   EXPECT_FALSE(adapter->resolveApproval(life, "seg", {"0", "allow", "once"}));
 
   EXPECT_THAT(told("question.requested 7-2"),
-              ElementsAre(HasSubstr("approval.resolved 0"), "question.requested 7-1 Which? ",
-                          "question.requested 7-2 Cursor needs more information. "));
+              ElementsAre(HasSubstr("approval.resolved 0"), "question.requested 7-1 Which?",
+                          "question.requested 7-2 Cursor needs more information."));
   EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"7-2", " Soon "}));
   EXPECT_FALSE(adapter->resolveQuestion(life, "seg", {"7-1", " "}));
   EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"7-1", "Red"}));
@@ -270,8 +205,8 @@ TEST_F(Cursor, ThatHangsIsEndedWhenItShallStop) {
 TEST_F(Cursor, ThatEndsFailsItsTurns) {
   play(std::string(begin) + text("Hel") + R"({"exit": 1})");
   start();
-  EXPECT_THAT(told(), ElementsAre("status.changed running", "message.delta Hel",
-                                  "error Cursor ended before it had finished.", "status.changed failed"));
+  EXPECT_THAT(told(), ElementsAre("status.changed running", "message.delta Hel", "error Cursor has ended",
+                                  "status.changed failed"));
   EXPECT_FALSE(adapter->usable());
   EXPECT_FALSE(adapter->start(life, request));
 }
@@ -318,9 +253,9 @@ TEST_F(Cursor, KeepsSessionsWithTheSameQuestionsApart) {
   auto first = start();
   request.segmentID = "other";
   auto second = start();
-  EXPECT_EQ(told("question").back(), "question.requested q of t? ");
+  EXPECT_EQ(told("question").back(), "question.requested q of t?");
   events = first;
-  EXPECT_EQ(told("question").back(), "question.requested q of s? ");
+  EXPECT_EQ(told("question").back(), "question.requested q of s?");
   EXPECT_TRUE(adapter->resolveQuestion(life, "other", {"q", "T"}));
   EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"q", "S"}));
   told();
@@ -337,12 +272,10 @@ TEST_F(Cursor, KeepsSessionsWithTheSameQuestionsApart) {
 
 TEST_F(Cursor, GetsWhatTheTurnNeeds) {
   bool needed = true;
-  options.image = [](auto&, const runtime::AttachmentRef& image) -> Result<CursorImage> {
-    return CursorImage{"image/png", image.id == "i" ? "QUJD" : " "};
-  };
-  options.tools = [&](auto&, auto&) -> Result<CursorTools> {
+  options.attachment = [](auto&, auto&) -> Result<TurnFile> { return TurnFile{"plan.png", "image/png", "ABC"}; };
+  options.tools = [&](auto&, auto&) -> Result<TurnTools> {
     std::shared_ptr<void> held(&needed, [](bool* flag) { *flag = false; });
-    return CursorTools{{{"pelora", "/bin/bridge", {"--mode", "stdio"}, {}}}, held};
+    return TurnTools{{"/bin/bridge", "--mode", "stdio"}, held};
   };
   play(R"(
     {"await": "session/new"}
@@ -353,9 +286,9 @@ TEST_F(Cursor, GetsWhatTheTurnNeeds) {
   )");
   request.instructions = "Be brief";
   request.modelID = "m";
-  request.attachments = {{.id = "broken", .kind = "image"}};
-  EXPECT_EQ(adapter->start(life, request).error().text(), "Cursor image attachment resolver returned invalid content");
-  request.attachments[0].id = "i";
+  request.attachments = {{.id = "i", .kind = "pdf"}};
+  EXPECT_EQ(adapter->start(life, request).error().text(), "provider does not support this attachment");
+  request.attachments[0].kind = "image";
   start();
   EXPECT_THAT(told(), ElementsAre("status.changed running", "error provider RPC -1: no money for local path",
                                   "status.changed failed"));
@@ -367,6 +300,21 @@ TEST_F(Cursor, GetsWhatTheTurnNeeds) {
   EXPECT_EQ(sent("session/set_config_option").dump(), R"({"configId":"llm","sessionId":"s","value":"m"})");
   EXPECT_EQ(sent("session/prompt")["prompt"].dump(),
             R"([{"text":"Be brief\n\nhi","type":"text"},{"data":"QUJD","mimeType":"image/png","type":"image"}])");
+}
+
+TEST_F(Cursor, TakesItsToolServersAlong) {
+  options.tools = [](auto&, auto&) -> Result<TurnTools> { return TurnTools{{"bridge"}, {}}; };
+  play(std::string(begin) + R"(
+    {"await": "session/cancel"}
+    {"say": {"id": 4, "result": {"stopReason": "cancelled"}}}
+  )");
+  start();
+  Command server{.program = "sleep", .arguments = {"100"}, .environment = Environment::ofThisProcess()};
+  auto variable = sent("session/new")["mcpServers"][0]["env"][0];
+  server.environment->set(variable["name"], variable["value"]);
+  auto running = fakes::need(Child::start(server, {}));
+  EXPECT_TRUE(adapter->stop(patience(), "seg"));
+  EXPECT_EQ(fakes::need(running->wait(patience())).text(), "signal: killed");
 }
 
 TEST_F(Cursor, DescribesItself) {
@@ -394,7 +342,7 @@ TEST_F(Cursor, TellsWhyItCantBeUsed) {
       {hello + R"({}}}
         {"standing": "cursor/list_available_models", "say": {"id": "$/id", "error": {}}})",
        "degraded", "Cursor model discovery is unavailable", true},
-      {R"({"exit": 1})", "unavailable", "managed RPC process ended", false}};
+      {"{\"await\": \"initialize\"}\n{\"exit\": 1}", "unavailable", "Cursor has ended", false}};
   for (const auto& [script, state, message, usable] : cases) {
     play("");
     fakes::ScriptedAgent other(script);

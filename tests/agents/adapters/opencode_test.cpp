@@ -297,15 +297,15 @@ TEST_F(Opencode, TakesBackTheToolsOfATurn) {
   options.tools = [&](auto&, auto&) {
     auto held = std::make_shared<int>();
     file = held;
-    return OpencodeTools{"tools", {"serve"}, {{"A", "1"}}, std::move(held)};
+    return TurnTools{{"bridge", "serve"}, std::move(held)};
   };
   OpencodeAdapter withTools(options);
   server.set("/session", 401);
   EXPECT_EQ(withTools.start(life, request()).error().text(), "OpenCode authentication is required");
-  EXPECT_EQ(server.heard(), R"(POST /mcp {"config":{"command":["serve"],"enabled":true,"environment":{"A":"1"},)"
-                            R"("type":"local"},"name":"tools"})");
+  EXPECT_EQ(server.heard(), R"(POST /mcp {"config":{"command":["bridge","serve"],"enabled":true,"type":"local"},)"
+                            R"("name":"pelora-seg"})");
   (void)server.heard();
-  EXPECT_EQ(server.heard(), "POST /mcp/tools/disconnect");
+  EXPECT_EQ(server.heard(), "POST /mcp/pelora-seg/disconnect");
   EXPECT_TRUE(file.expired());
 
   server.set("/session", 200, R"({"id":"ses_1"})");

@@ -1,6 +1,5 @@
 #include "agents/managed/attachment_loader.h"
 
-#include "base/secrets.h"
 #include "fakes/bridge.h"
 #include "fakes/cloud.h"
 #include "http/replies.h"
@@ -45,7 +44,7 @@ class AttachmentLoader : public testing::Test {
 TEST_F(AttachmentLoader, KeepsOnePrivateCopyOfAFileHoweverItIsNamed) {
   auto first = need(loader.load(context, {.id = "file:5", .kind = "image", .contentType = "IMAGE/PNG"}));
   EXPECT_EQ(first.mediaType, "image/png");
-  EXPECT_EQ(first.dataURL(), "data:image/png;base64," + toBase64(file));
+  EXPECT_EQ(first.bytes, file);
   EXPECT_EQ(first.path.extension(), ".png");
   file += " changed";
   for (auto id : {"5", "file-005", " asset:5 "}) EXPECT_EQ(need(loader.load(context, {.id = id})).path, first.path);

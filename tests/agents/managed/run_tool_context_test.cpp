@@ -9,7 +9,7 @@ namespace {
 using fakes::need;
 
 struct RunToolContext : testing::Test {
-  Result<RunTools> prepare(const runtime::ExecutionRequest& request) {
+  Result<TurnTools> prepare(const runtime::ExecutionRequest& request) {
     return prepareManagedMCPContext(*bridge, builder, "codex", {}, bridge.folder(), request);
   }
 

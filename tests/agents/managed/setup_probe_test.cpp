@@ -67,6 +67,17 @@ TEST_F(SetUp, KeepsAnAnswerForAMomentButNoneThatTheCallerCutShort) {
   EXPECT_EQ(files::read(home() / "log").value(), "asked\n");
 }
 
+TEST_F(SetUp, NobodyWaitsForAProgramThatWasFineAWhileAgo) {
+  install("codex", "[ -e \"$HOME/gone\" ] && { sleep 0.2; exit 1; }; echo 1.0", ":");
+  ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value(), 0s);
+  EXPECT_TRUE(probe.status(patience).installed);
+  program("gone", "");
+  auto start = Clock::now();
+  EXPECT_TRUE(probe.status(patience).installed);
+  EXPECT_LT(Clock::now() - start, 100ms);
+  while (probe.status(patience).installed) ASSERT_TRUE(patience.sleep(1ms));
+}
+
 TEST_F(SetUp, TellsWhatIsMissing) {
   EXPECT_EQ(status("cursor").message, "CLI is not installed");
   EXPECT_EQ(status("gemini").message, "Provider setup is unavailable");

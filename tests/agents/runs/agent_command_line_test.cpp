@@ -28,16 +28,23 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
        "-p|--resume|S|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||"
        "--strict-mcp-config|--add-dir|.|--mcp-config|"
        R"({"mcpServers":{"pelora":{"command":"bridge","args":["--mode","stdio"]}}})"
-       "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission",
+       "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission|--disallowedTools|"
+       "AskUserQuestion",
        "fix"},
+      {{.agent = "claude", .access = CLIAccess::ask, .prompt = "hi", .tools = {"bridge"}},
+       "-p|hi|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||--strict-mcp-config|"
+       "--add-dir|.|--tools|Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch|--mcp-config|"
+       R"({"mcpServers":{"pelora":{"command":"bridge","args":[]}}})"
+       "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission|--disallowedTools|"
+       "AskUserQuestion"},
       {{.agent = "codex",
         .access = CLIAccess::edit,
         .prompt = "- fix",
         .model = "gpt-5",
         .reasoningEffort = "high",
         .serviceTier = " FAST"},
-       "-a|never|exec|--sandbox|workspace-write|--model|gpt-5|--skip-git-repo-check|--json|-c|"
-       "model_reasoning_effort=\"high\"|-c|service_tier=\"fast\"|--|- fix"},
+       "-c|model_reasoning_effort=\"high\"|-c|service_tier=\"fast\"|-a|never|exec|--sandbox|workspace-write|--model|"
+       "gpt-5|--skip-git-repo-check|--json|--|- fix"},
       {{.agent = "codex",
         .prompt = "go on",
         .model = "gpt-5-codex",

@@ -1,5 +1,8 @@
 #include "agents/runs/agent_program.h"
 
+#include <climits>
+
+#include "agents/adapters/stray_processes.h"
 #include "agents/managed/machine.h"
 #include "agents/runs/agent_sign_in.h"
 
@@ -35,9 +38,10 @@ class AgentProgramTest : public testing::Test {
 };
 
 TEST_F(AgentProgramTest, HandsOverLinesAndTellsHowTheProgramEnded) {
-  auto done = run("echo \"$1 $A $B\"; pwd; echo oops >&2; printf last; exit 3", machine.patience);
+  auto done = run("echo \"$2 $3 $A $B\"; pwd; echo oops >&2; printf last; exit 3", machine.patience);
   EXPECT_EQ(done.error().text(), "exit status 3");
-  EXPECT_EQ(output, "exec 1 2|" + machine.home().string() + "|last|");
+  EXPECT_EQ(output, fmt::format("projects={{\"{0}\"={{trust_level=\"untrusted\"}}}} exec 1 2|{0}|last|",
+                                machine.home().string()));
   EXPECT_EQ(errorOutput, "oops|");
 }
 
@@ -66,6 +70,18 @@ TEST_F(AgentProgramTest, LeavesNothingBehind) {
   });
   EXPECT_EQ(run(inOtherSession + "sleep 600", stopped).error().text(), "context canceled");
   EXPECT_TRUE(hasEnded("left"));
+}
+
+TEST_F(AgentProgramTest, EndsWhatAKilledBridgeHasLeft) {
+  auto start = [](pid_t bridge) {
+    Command sleeping{.program = "sleep", .arguments = {"600"}, .environment = Environment::ofThisProcess()};
+    sleeping.environment->set("PELORA_AGENT_PROCESS", fmt::format("{}-1", bridge));
+    return fakes::need(Child::start(sleeping, {}));
+  };
+  auto killed = start(INT_MAX), current = start(::getpid());
+  endLeftProcesses();
+  EXPECT_EQ(fakes::need(killed->wait(machine.patience)).signal, SIGKILL);
+  EXPECT_FALSE(current->wait(Context().within(0s)));
 }
 
 TEST_F(AgentProgramTest, KnowsWhoIsSignedIn) {

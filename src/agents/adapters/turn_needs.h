@@ -1,0 +1,33 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/files.h"
+#include "runtime/protocol/execution_request.h"
+
+// What an agent needs for a turn that it can't have by itself.
+namespace pelora::agents {
+
+// The bridge as its tool server.
+struct TurnTools {
+  std::vector<std::string> command;  // as the agent sees the program; empty when the turn needs no tools of ours
+  std::shared_ptr<void> held;        // what the server needs; let go when the turn has ended, before its events end
+
+  std::vector<std::string> arguments() const { return {command.begin() + 1, command.end()}; }
+};
+using GiveTools = std::function<Result<TurnTools>(const Context& context, const runtime::ExecutionRequest& request)>;
+
+// For agents that else give up a call after some minutes: a tool may have to wait for the user.
+inline constexpr int longestToolCall = 7 * 24 * 60 * 60;  // seconds
+
+// An attachment.
+struct TurnFile {
+  fs::path path;  // a copy that the agent may read
+  std::string mediaType, bytes;
+};
+using LoadFile = std::function<Result<TurnFile>(const Context& context, const runtime::AttachmentRef& attachment)>;
+
+}  // namespace pelora::agents
