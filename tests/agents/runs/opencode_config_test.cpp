@@ -24,7 +24,8 @@ class OpencodeConfig : public testing::Test {
   }
 
   const Context patience = Context().within(30s);
-  fakes::TestBridge bridge;
+  fakes::Folder folder;
+  fakes::TestBridge bridge{{}, {}, fakes::withDeviceKey(folder)};
   models::Models models{*bridge};
   const std::string key = fakes::sealFor(*bridge, "sk-1");
 };
