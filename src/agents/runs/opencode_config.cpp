@@ -76,7 +76,8 @@ Result<OpencodeConfigFile> OpencodeConfigFile::write(const Context& context, con
                                                      std::string content) {
   OpencodeConfigFile file(folder / fileName, std::move(content));
   auto written = files::create(file.path_, file.content_);
-  if (written) {
+  bool isLeft = !written && files::read(file.path_).value_or("") == file.content_;  // by a bridge that was killed
+  if (written || isLeft) {
     // These may fail: the folder need not belong to a repository.
     (void)excludeFromGit(context, folder, fileName);
     std::error_code unreadable;

@@ -117,6 +117,9 @@ TEST_F(OpencodeConfig, LeavesTheFileOfTheRepositoryAlone) {
     EXPECT_EQ(fakes::need(gitAnswer(patience, folder, {"status", "--short"})), "") << "agents commit what they see";
   }
   EXPECT_FALSE(fs::exists(place));
+  fakes::need(files::create(place, "ours"));  // as a bridge leaves it that is killed
+  (void)OpencodeConfigFile::write(patience, folder, "ours");
+  EXPECT_FALSE(fs::exists(place));
   {
     auto file = fakes::need(OpencodeConfigFile::write(patience, folder, "ours"));
     fakes::need(files::replace(place, "by the agent"));
