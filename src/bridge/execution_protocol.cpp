@@ -41,10 +41,6 @@ constexpr Backend backends[] = {
     {"cloud-ai", "ambient", ""},
 };
 
-bool needsCredential(const ExecutionTarget& target) {
-  return target.backendID == "openrouter" || target.backendID == "opencode-go";
-}
-
 bool sameHarness(const ExecutionTarget& a, const ExecutionTarget& b) {
   return a.adapterID == b.adapterID && a.backendID == b.backendID;
 }
@@ -118,6 +114,10 @@ std::string_view adapterCLI(std::string_view adapterID) {
   auto id = text::trim(adapterID);
   auto found = std::find_if(std::begin(adapters), std::end(adapters), [&](const Adapter& row) { return row.id == id; });
   return found == std::end(adapters) ? std::string_view() : found->program;
+}
+
+bool needsCredential(const ExecutionTarget& target) {
+  return target.backendID == "openrouter" || target.backendID == "opencode-go";
 }
 
 Result<> validateExecution(const BuildExecution& execution) {

@@ -76,6 +76,9 @@ struct ExecutionTarget {
   }
 };
 
+// Whether the target's service wants a key of the user's, instead of a sign-in that the program may have by itself.
+bool needsCredential(const ExecutionTarget& target);
+
 struct BuildExecution {
   int protocolVersion = 0;
   ExecutionTarget agent, planner;  // no planner: its adapter is blank

@@ -53,6 +53,19 @@ void relay(const Context& client, const Generation& generation, const Generation
   if (!ended && generation.isDone()) (void)http::writeSSE(reply, {}, endData);
 }
 
+void runAndRelay(Bridge& bridge, const Context& client, Generation& generation, std::function<void()> work,
+                 http::ResponseWriter& reply) {
+  auto frames = generation.subscribe().frames;  // before it can have failed
+  auto started = bridge.tasks().start("chat", [work = std::move(work)](const Context&) { work(); });
+  if (!started) {
+    generation.finish(started.error());
+    return http::writeError(reply, 503, started.error().text());
+  }
+  http::startEventStream(reply);
+  relay(client, generation, frames, reply);
+  generation.unsubscribe(frames);
+}
+
 void handleChatActive(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
   auto generation = generationFor(request, bridge);
   if (!generation) return http::writeJSON(reply, 200, ActiveReply());

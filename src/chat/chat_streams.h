@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "bridge/bridge.h"
 #include "http/message.h"
 
@@ -9,6 +11,11 @@ namespace pelora::chat {
 // Hands on what `frames` brings until the job is done or the client has gone. The stream ends with "[DONE]".
 void relay(const Context& client, const Generation& generation, const Generation::Subscriber& frames,
            http::ResponseWriter& reply);
+
+// Runs `work` in the background and hands on what it records in `generation`, from the first frame on. The client may
+// leave before it's done. Answers with 503 when the bridge is ending.
+void runAndRelay(Bridge& bridge, const Context& client, Generation& generation, std::function<void()> work,
+                 http::ResponseWriter& reply);
 
 void handleChatActive(http::Request& request, http::ResponseWriter& reply, Bridge& bridge);  // GET ?conversationId=
 void handleChatAttach(http::Request& request, http::ResponseWriter& reply, Bridge& bridge);  // GET ?conversationId=

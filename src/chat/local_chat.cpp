@@ -1,6 +1,7 @@
 #include "chat/local_chat.h"
 
 #include "base/text.h"
+#include "chat/answer_underway.h"
 #include "chat/chat_streams.h"
 #include "chat/system_prompt.h"
 #include "http/replies.h"
@@ -11,7 +12,6 @@ namespace {
 
 constexpr std::size_t longestRequest = 4 << 20;
 constexpr auto longestAnswer = 900s;
-constexpr auto betweenCopies = 2s;  // of an answer that is still being given
 
 struct ChatRequest {
   std::string model, conversationID;
@@ -112,50 +112,19 @@ void LocalChat::stream(const Context& client, Question question, http::ResponseW
   auto cancel = [context] { context.cancel(); };
   auto generation = lasting ? bridge_.generations().add(question.conversationID, question.model, cancel)
                             : std::make_shared<Generation>(question.model, cancel);
-  auto frames = generation->subscribe().frames;
-  auto work = [this, context, question = std::move(question), generation](const Context&) {
+  auto work = [this, context, question = std::move(question), generation] {
     answerInBackground(context, question, *generation);
   };
-  auto started = bridge_.tasks().start("chat", std::move(work));
-  if (!started) {
-    generation->finish(started.error());
-    return http::writeError(reply, 503, started.error().text());
-  }
   if (lasting) reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
-  http::startEventStream(reply);
-  relay(client, *generation, frames, reply);
-  generation->unsubscribe(frames);
+  runAndRelay(bridge_, client, *generation, std::move(work), reply);
   if (!lasting) cancel();
 }
 
 void LocalChat::answerInBackground(const Context& context, const Question& question, Generation& generation) {
-  auto soFar = [&] {
-    return Answer{question.account, question.conversationID, question.model, generation.contentString(),
-                  generation.idempotencyKey()};
-  };
-  Result<> answered;
-  {
-    Tasks beside;
-    (void)beside.start("keep answer", [&](const Context& context) {
-      for (std::size_t kept = 0; context.sleep(betweenCopies);) {
-        auto unfinished = soFar();
-        if (unfinished.content.size() == kept) continue;
-        kept = unfinished.content.size();
-        answers_.keepUnfinished(context, unfinished);
-      }
-    });
-    answered = answer(context, question, generation);
-  }
-  // Whoever reads the end may ask the next question at once, which doesn't take back this answer.
-  bool replaced = generation.isDiscarded();
+  AnswerUnderway underway(answers_, {question.account, question.conversationID, question.model}, generation);
+  auto answered = answer(context, question, generation);
   if (!answered && !context.ended()) generation.record("error", json::encode(ErrorEvent{answered.error().text()}));
-  generation.record({}, "[DONE]");
-  if (replaced) {
-    answers_.forget(soFar());
-  } else {
-    answers_.persistAssistantMessage(bridge_.context(), soFar());
-  }
-  generation.finish(answered ? std::nullopt : std::optional(answered.error()));
+  underway.end(bridge_.context(), answered ? std::nullopt : std::optional(answered.error()));
 }
 
 Result<> LocalChat::answer(const Context& context, const Question& question, Generation& generation) try {

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -40,6 +41,11 @@ class BodyStream {
   virtual ~BodyStream() = default;
   // Waits for bytes and puts up to `size` of them into `buffer`; 0 at the end of the body.
   virtual Result<std::size_t> read(char* buffer, std::size_t size) = 0;
+
+  // The same without waiting: no value as long as nothing has arrived. More may be there when `descriptor()` becomes
+  // readable.
+  virtual Result<std::optional<std::size_t>> readArrived(char* buffer, std::size_t size) { return read(buffer, size); }
+  virtual int descriptor() const { return -1; }
 };
 
 std::unique_ptr<BodyStream> bodyOf(std::string text);
@@ -86,6 +92,9 @@ class ResponseWriter {
   // Sends what has been written. A writer that only collects can't.
   virtual bool canFlush() const { return false; }
   virtual Result<> flush() { return {}; }
+
+  // Ends an answer that can't be finished, so that the client doesn't take it for whole.
+  virtual void breakOff() {}
 
   // Hands over the connection, where there is one. From then on its end is for the handler to read; the
   // request's context tells nothing about the client any more.

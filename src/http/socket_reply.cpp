@@ -73,12 +73,14 @@ bool SocketReply::finish() {
   return send(true) && keep_;
 }
 
-void SocketReply::abandon() {
+void SocketReply::breakOff() {
   keep_ = false;
-  if (headSent_) {
-    broken_ = Error("the handler failed");
-    return;
-  }
+  if (!broken_) broken_ = Error("the answer was broken off");
+}
+
+void SocketReply::abandon() {
+  if (headSent_) return breakOff();
+  keep_ = false;
   Headers kept;
   for (const auto& [name, value] : headers_) {
     if (name.starts_with("Access-Control-")) kept.add(name, value);

@@ -27,6 +27,7 @@ class SocketReply : public ResponseWriter {
   Result<> write(std::string_view bytes) override;
   bool canFlush() const override { return true; }
   Result<> flush() override { return send(false); }
+  void breakOff() override;
   Result<std::unique_ptr<RawConnection>> takeOver() override;
 
   // The handler has returned: sends what is missing. Whether another request may follow.

@@ -3,8 +3,14 @@
 
 #include <cstdio>
 
+#include "agents/access/broker.h"
+#include "agents/access/model_gateway.h"
+#include "agents/access/permission_tools.h"
 #include "agents/access/ruleset.h"
+#include "agents/access/subscription.h"
 #include "agents/managed/providers.h"
+#include "agents/turns/chat.h"
+#include "agents/turns/edit_proposals.h"
 #include "base/product_settings.h"
 #include "base/version.h"
 #include "bridge/bridge.h"
@@ -50,6 +56,7 @@ bool legacyGenerationEnabled() {
 Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills,
                   chat::BuilderTools& builder) {
   TRY(toolbox.add(wiki::tools(wiki)));
+  TRY(toolbox.add(agents::tools(bridge)));
   chat::addSkills(toolbox, skills);
   toolbox.add(builder.tools());
   toolbox.add(chat::cloudTools(bridge));
@@ -58,6 +65,8 @@ Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skil
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema()}));
+  auto sweep = [](const Context&) { agents::removeLeftSubscriptions(); };
+  orLog("sign-ins left by an earlier run", bridge.tasks().start("left sign-ins", sweep));
   models::Models models(bridge);
   wiki::Wiki wiki(bridge, agents::checkRuleset, &models);
   chat::Answers answers(bridge);
@@ -67,6 +76,9 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   agents::Providers providers(bridge, launcher, models, builder);
   runtime::Store store(bridge, TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config())));
   runtime::Turns turns(bridge, store, providers, builder, wiki);
+  agents::Broker broker(bridge);
+  agents::ModelGateway gateway(bridge);
+  agents::Chat agentChat(bridge, launcher, broker, wiki, skills, answers, builder);
   models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
@@ -85,10 +97,12 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
                      .signIn = {sendAnswers, syncWiki},
                      .devEnvironment = [&](const DevEnvironment&) { providers.rebuild(); }});
 
-  if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, {core.room(), builder.room()});
-  std::vector<Room> rooms = {core.room(),   wiki.room(),    models.room(wiki), transcription.room(), answers.room(),
-                             skills.room(), builder.room(), host.room(),       mcp::room(toolbox)};
-  rooms.push_back(providers.room());
+  std::vector<Room> rooms = {core.room(), builder.room(), broker.room(), gateway.room(), agentChat.room()};
+  if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, rooms);
+  for (const auto& room : {wiki.room(), models.room(wiki), transcription.room(), answers.room(), skills.room(),
+                           providers.room(), host.room(), mcp::room(toolbox)}) {
+    rooms.push_back(room);
+  }
   rooms.push_back(legacyGenerationEnabled() ? localChat.room() : turns.room());
   return serve(bridge, port, rooms);
 }
@@ -100,6 +114,7 @@ Result<> runStdio(Bridge& bridge) {
   chat::BuilderTools builder(bridge);
   Toolbox toolbox(bridge);
   TRY(addTools(toolbox, bridge, wiki, skills, builder));
+  toolbox.afterCall(agents::surfaceEditProposals(bridge));
   TRY(bridge.tasks().start("skills", [&](const Context& context) { skills.keepUp(context); }));
   auto watchCloudTools = [&](const Context& context) { chat::watchCloudTools(toolbox, bridge, context); };
   orLog("cloud tools", bridge.tasks().start("cloud tools", watchCloudTools));

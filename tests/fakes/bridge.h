@@ -30,6 +30,7 @@ class TestBridge {
       if (change) change(config);
     }));
     need(files::makeFolders(folder() / "data"));
+    parts.sealingKey = need(SealingKey::loadOrCreate(folder() / "data" / "device.key"));
     parts.device = need(DeviceState::load(folder() / "data"));
     parts.database = need(Database::open(folder() / "data" / "cache.db"));
     need(parts.database->prepare(schemas));

@@ -20,6 +20,7 @@ inline Recorder call(const Room& room, std::string method, std::string path, std
   http::Request request{.method = std::move(method),
                         .path = path.substr(0, path.find('?')),
                         .query = std::move(query),
+                        .rawPath = path.substr(0, path.find('?')),
                         .headers = std::move(headers),
                         .context = context,
                         .stream = http::bodyOf(std::move(body))};

@@ -2,6 +2,8 @@
 
 #include <re2/re2.h>
 
+#include <algorithm>
+
 #include "base/json.h"
 
 namespace pelora::agents {
@@ -70,11 +72,43 @@ Result<std::vector<PermissionRule>> compileRules(std::vector<RuleJSON> rules) {
   return compiled;
 }
 
+bool matches(const PermissionRule& rule, const PermissionSignals& signals) {
+  const auto& match = rule.match;
+  auto isTool = [&](const std::string& tool) { return text::sameIgnoringCase(tool, signals.tool); };
+  if (!match.tools.empty() && std::none_of(match.tools.begin(), match.tools.end(), isTool)) return false;
+  const auto& scopes = signals.pathScopes;
+  auto fitting = std::count(scopes.begin(), scopes.end(), match.pathScope);
+  if (!match.pathScope.empty() && fitting == 0) return false;
+  if (!match.pathScope.empty() && rule.verdict == "allow" && fitting < std::ssize(scopes)) return false;
+  if (match.network && *match.network != signals.network) return false;
+  if (match.command && !re2::RE2::PartialMatch(signals.command, *match.command)) return false;
+  return match.sizeOver <= 0 || signals.writeSize > match.sizeOver;
+}
+
+const PermissionRule* firstMatch(const std::vector<PermissionRule>& rules, const PermissionSignals& signals) {
+  auto found = std::find_if(rules.begin(), rules.end(), [&](const auto& rule) { return matches(rule, signals); });
+  return found == rules.end() ? nullptr : &*found;
+}
+
 }  // namespace
 
 std::optional<PermissionPosture> knownPosture(std::string_view name) {
   auto posture = normalized(name);
   return text::isOneOf(posture, postures) ? std::optional(posture) : std::nullopt;
+}
+
+PermissionPosture normalizePosture(std::string_view name) { return knownPosture(name).value_or("auto"); }
+
+PermissionRuling evaluate(const PermissionRuleset& ruleset, std::string_view posture,
+                          const PermissionSignals& signals) {
+  auto* rule = firstMatch(ruleset.safetyFloor, signals);
+  auto rules = ruleset.postures.find(normalizePosture(posture));
+  if (!rule && rules != ruleset.postures.end()) rule = firstMatch(rules->second, signals);
+  if (!rule) return {};
+  if (rule->verdict == "allow" && signals.isIncomplete) {
+    return {"ask", "Not all of this call is known; confirm to let it run."};
+  }
+  return {rule->verdict, rule->reason};
 }
 
 Result<PermissionRuleset> parseRuleset(std::string_view text) {

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "agents/access/tool_call.h"
 #include "base/result.h"
 
 namespace re2 {
@@ -19,12 +20,11 @@ namespace pelora::agents {
 
 using PermissionPosture = std::string;  // "ask", "auto-accept-edits", "auto", "auto-outward"
 using PermissionVerdict = std::string;  // "allow", "deny", "ask"
-using PathScope = std::string;          // "inside-worktree", "outside-worktree", "secrets"
 
 // The conditions of a rule. Every one that is set must hold.
 struct RuleMatch {
   std::vector<std::string> tools;  // any of them, in any case
-  PathScope pathScope;
+  PathScope pathScope;             // of a path that the call names; to be allowed, all must be there
   std::optional<bool> network;
   std::shared_ptr<const re2::RE2> command;  // found anywhere in the shell command
   std::int64_t sizeOver = 0;                // bytes to be written
@@ -44,6 +44,18 @@ struct PermissionRuleset {
 
 // The posture of that name, in any case and with blanks around it.
 std::optional<PermissionPosture> knownPosture(std::string_view name);
+
+PermissionPosture normalizePosture(std::string_view name);  // "auto" for any other name
+
+struct PermissionRuling {
+  PermissionVerdict verdict = "ask";
+  std::string reason = "No matching rule; asking to be safe.";
+};
+PermissionRuling evaluate(const PermissionRuleset& ruleset, std::string_view posture, const PermissionSignals& signals);
+
+// The rules of this program. Their floor holds whatever the service says.
+const PermissionRuleset& defaultRuleset();
+bool isReadOnlyTool(std::string_view tool);
 
 // From the service's JSON. One bad rule refuses the whole ruleset.
 Result<PermissionRuleset> parseRuleset(std::string_view text);

@@ -1,11 +1,7 @@
 #include "agents/adapters/agent_process.h"
 
 #include <signal.h>
-#include <unistd.h>
 
-#include <atomic>
-
-#include "agents/adapters/stray_processes.h"
 #include "base/queue.h"
 
 namespace pelora::agents {
@@ -15,28 +11,17 @@ namespace {
 // Whoever doesn't take a message for so long hangs.
 constexpr Duration longestWrite = 20s;
 
-// By which all that an agent starts can be found.
-constexpr const char* markName = "PELORA_AGENT_PROCESS";
-
-std::string newMark() {
-  static std::atomic<int> last = 0;
-  return fmt::format("{}-{}", ::getpid(), ++last);
-}
-
 }  // namespace
 
 AgentProcess::AgentProcess(std::string name)
-    : name_(std::move(name)),
-      mark_(newMark()),
-      values_([this](std::string_view value) { return listener_.heard(value); }) {}
+    : name_(std::move(name)), values_([this](std::string_view value) { return listener_.heard(value); }) {}
 
 Result<std::unique_ptr<AgentProcess>> AgentProcess::start(Command command, std::string name, Log log) {
   std::unique_ptr<AgentProcess> process(new AgentProcess(std::move(name)));
   auto output = [self = process.get()](const Context& context, std::string_view bytes) {
     if (self->listening_.awaitEnd(context)) self->read(bytes);
   };
-  if (!command.environment) command.environment = Environment::ofThisProcess();
-  command.environment->set(markName, process->mark_);
+  process->mark_.putOn(command);
   process->child_ = TRY(Child::start(command, {output, log ? byLine(std::move(log)) : OutputHandler()}));
   return process;
 }
@@ -113,7 +98,7 @@ void AgentProcess::end(std::string_view how) {
     asked = std::exchange(asked_, {});
   }
   if (child_) child_->signal(SIGKILL);
-  endProcessesWith(fmt::format("{}={}", markName, mark_));
+  mark_.endAll();
   for (auto& [id, answered] : asked) answered(fail(errors::closed, "{} ended", name_));
 }
 

@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "agents/adapters/stray_processes.h"
 #include "base/json_items.h"
 #include "base/process.h"
 
@@ -60,7 +61,8 @@ class AgentProcess {
   void end(std::string_view how);
   Answered takeAsked(const std::string& id);
 
-  const std::string name_, mark_;
+  const std::string name_;
+  const ProcessMark mark_;
   Listener listener_;
   const Context listening_;  // ends when there is a listener
   json::Values values_;

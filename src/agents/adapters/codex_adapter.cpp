@@ -228,6 +228,7 @@ Result<std::string> CodexAdapter::openThread(const Context& context, CodexThread
     isLoaded = loadedThreads_.contains(threadID);
   }
   if (isLoaded && !parameters.config.text.empty()) unloadCodexThread(*codex_, context.within(10s), threadID);
+  parameters.config = withoutProjectSettings(parameters.config, parameters.workingDirectory);
 
   auto open = [&] {
     return callCodex<OpenedThread>(*codex_, context, threadID.empty() ? "thread/start" : "thread/resume", parameters);

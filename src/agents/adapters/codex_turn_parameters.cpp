@@ -1,6 +1,7 @@
 #include "agents/adapters/codex_turn_parameters.h"
 
 #include "agents/adapters/agent_text_cleaner.h"
+#include "base/json_value.h"
 
 namespace pelora::agents {
 
@@ -36,6 +37,12 @@ CodexThreadParameters codexThreadParameters(const runtime::ExecutionRequest& req
           .model = request.modelID,
           .threadID = {},
           .config = {}};
+}
+
+json::Raw withoutProjectSettings(const json::Raw& config, const std::string& folder) {
+  auto settings = json::decode<json::Value>(config.text).value_or(json::Value::object());
+  settings["projects"] = {{folder, {{"trust_level", "untrusted"}}}};
+  return {json::encode(settings)};
 }
 
 CodexTurnParameters codexTurnParameters(const runtime::ExecutionRequest& request, const std::string& threadID,

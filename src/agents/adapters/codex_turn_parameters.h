@@ -71,6 +71,10 @@ Result<> checkCodexPosture(const runtime::ExecutionRequest& request);
 CodexThreadParameters codexThreadParameters(const runtime::ExecutionRequest& request,
                                             const std::string& workingDirectory);
 
+// Settings by which codex passes over those that lie in `folder`. Else it would take them over as soon as it may write
+// there, and start the programs that they name.
+json::Raw withoutProjectSettings(const json::Raw& config, const std::string& folder);
+
 // `images` are files, as codex sees them.
 CodexTurnParameters codexTurnParameters(const runtime::ExecutionRequest& request, const std::string& threadID,
                                         const std::vector<std::string>& images);

@@ -4,12 +4,21 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <atomic>
+
 #include "base/files.h"
 #include "base/text.h"
 
 namespace pelora::agents {
 
 namespace {
+
+constexpr const char* markName = "PELORA_AGENT_PROCESS";
+
+std::string newMark() {
+  static std::atomic<int> last = 0;
+  return fmt::format("{}-{}", ::getpid(), ++last);
+}
 
 bool endIfStartedWith(std::string_view variable, pid_t pid) {
   // Held while its environment is read, so that nobody else can have got its number.
@@ -37,5 +46,14 @@ void endProcessesWith(std::string_view variable) {
   for (int round = 0; round < 10 && endAllStartedWith(variable); ++round) {
   }
 }
+
+ProcessMark::ProcessMark() : value_(newMark()) {}
+
+void ProcessMark::putOn(Command& command) const {
+  if (!command.environment) command.environment = Environment::ofThisProcess();
+  command.environment->set(markName, value_);
+}
+
+void ProcessMark::endAll() const { endProcessesWith(fmt::format("{}={}", markName, value_)); }
 
 }  // namespace pelora::agents

@@ -107,8 +107,10 @@ Built buildCodex(const Shared& shop) {
   options.threadConfig = [shop](const Context&, const ExecutionRequest& request) -> Result<CodexThreadConfig> {
     auto tools = TRY(shop->toolsFor(request));
     if (tools.command.empty()) return CodexThreadConfig{};
-    json::Value server = {
-        {"command", tools.command.front()}, {"args", tools.arguments()}, {"default_tools_approval_mode", "approve"}};
+    json::Value server = {{"command", tools.command.front()},
+                          {"args", tools.arguments()},
+                          {"default_tools_approval_mode", "approve"},
+                          {"tool_timeout_sec", longestToolCall}};
     return CodexThreadConfig{json::encode(json::Value{{"mcp_servers", {{"pelora", server}}}}), tools.held};
   };
   return TRY(CodexAdapter::start(std::move(options)));

@@ -62,6 +62,18 @@ ToolScope toolScopeOf(const runtime::ExecutionRequest& request) {
   return scope;
 }
 
+Result<RunTools> toolServer(Bridge& bridge, const CLILaunchMode& mode, const fs::path& folder,
+                            const MCPProcessContext& context) {
+  auto program = files::ownProgram();
+  if (program.empty()) return fail("Pelora bridge executable is unavailable");
+  auto file = TRY(writeMCPProcessContext(folder, context));
+  auto release = [remove = std::move(file.remove)](void*) { remove(); };
+  // Agents have homes of their own, where the server wouldn't find the user's settings.
+  return RunTools{{cliExecutablePath(mode, program), "--mode", "stdio", "--mcp-context", file.path.string(), "--config",
+                   fs::absolute(bridge.configuration().file()).string()},
+                  std::shared_ptr<void>(nullptr, release)};
+}
+
 Result<RunTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& builder, std::string_view agent,
                                           const CLILaunchMode& mode, const fs::path& folder,
                                           const runtime::ExecutionRequest& request) {
@@ -75,23 +87,18 @@ Result<RunTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& bu
                  turn, scope.siteID, scope.designSystemID, scope.videoProjectID, !conversation.empty());
     return RunTools{};
   }
-  auto program = files::ownProgram();
-  if (program.empty()) return fail("Pelora bridge executable is unavailable");
   // The file holds a secret, and whoever commits the agent's work adds all that lies there.
   (void)excludeFromGit(bridge.context(), folder, ".pelora-mcp-context-*.json");  // the folder may be no repository
   auto nonce = builder.managedBuilderToolNonce(conversation);
-  auto file = writeMCPProcessContext(folder, newMCPProcessContext(conversation, nonce, scope));
-  note(file ? "ready" : "failed");
-  if (!file) return fail(file.error());
-
-  auto release = [remove = file->remove, note](void*) {
-    remove();
+  auto tools = toolServer(bridge, mode, folder, newMCPProcessContext(conversation, nonce, scope));
+  note(tools ? "ready" : "failed");
+  if (!tools) return tools;
+  auto release = [held = std::move(tools->held), note](void*) mutable {
+    held.reset();
     note("released");
   };
-  // Agents have homes of their own, where the server wouldn't find the user's settings.
-  return RunTools{{cliExecutablePath(mode, program), "--mode", "stdio", "--mcp-context", file->path.string(),
-                   "--config", fs::absolute(bridge.configuration().file()).string()},
-                  std::shared_ptr<void>(nullptr, release)};
+  tools->held = std::shared_ptr<void>(nullptr, std::move(release));
+  return tools;
 }
 
 }  // namespace pelora::agents

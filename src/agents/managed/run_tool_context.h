@@ -11,6 +11,9 @@
 
 namespace pelora::agents {
 
+// For agents that else give up after some minutes: a tool may have to wait for the user.
+inline constexpr int longestToolCall = 7 * 24 * 60 * 60;  // seconds
+
 // How an agent starts the bridge as its tool server for one turn.
 struct RunTools {
   std::vector<std::string> command;  // as the agent sees the program; empty when the turn needs no tools of ours
@@ -18,6 +21,10 @@ struct RunTools {
 
   std::vector<std::string> arguments() const { return {command.begin() + 1, command.end()}; }
 };
+
+// For a server that is to know `context`. What it reads lies in `folder` until then.
+Result<RunTools> toolServer(Bridge& bridge, const CLILaunchMode& mode, const fs::path& folder,
+                            const MCPProcessContext& context);
 
 // `agent` names it in the log, `folder` is where it works.
 Result<RunTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& builder, std::string_view agent,

@@ -71,6 +71,8 @@ bool namesPlace(std::string_view path) {
   return text::isOneOf(path.substr(1, end - 1), folders) || fs::exists(path.substr(0, end), unreadable);
 }
 
+constexpr std::size_t longestCommand = 1000;  // in bytes
+
 std::string cut(std::string_view text, std::size_t most) {
   auto start = text::cutBytes(text, most);
   return std::string(start) + (start.size() < text.size() ? "..." : "");
@@ -87,8 +89,10 @@ bool startsWithDrive(std::string_view path) { return path.size() > 1 && path[1] 
 }  // namespace
 
 std::string sanitizeApprovalCommand(std::string_view command) {
-  return cut(redactSecrets(std::string(text::trim(command))), 1000);
+  return cut(redactSecrets(std::string(text::trim(command))), longestCommand);
 }
+
+bool isCutCommand(std::string_view command) { return command.size() >= longestCommand && command.ends_with("..."); }
 
 std::string sanitizeToolDetail(std::string_view detail) {
   return cut(sanitizeTextValueForWorkspace(text::trim(detail), {}), 8000);

@@ -10,6 +10,7 @@ namespace pelora::runtime {
 // A command that waits for the user's word. At most 1000 bytes, and "..." behind what was longer. What it would run
 // is never hidden, not even within a password.
 std::string sanitizeApprovalCommand(std::string_view command);
+bool isCutCommand(std::string_view command);  // whether it may have been longer
 
 // What a tool was told or gave back, without absolute paths. At most 8000 bytes, and "...".
 std::string sanitizeToolDetail(std::string_view detail);

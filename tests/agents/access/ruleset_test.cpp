@@ -21,6 +21,106 @@ TEST(Ruleset, TakesWhatTheServiceMayWrite) {
   EXPECT_EQ(rule.match.command, nullptr);
 }
 
+ToolInput argument(const char* name, std::string_view text) { return {{name, {json::encode(text)}}}; }
+
+PermissionSignals run(std::string_view command) {
+  return deriveSignals("Bash", argument("command", command), "/w/repo");
+}
+
+TEST(Ruleset, JudgesCommands) {
+  struct Case {
+    std::string posture, command, verdict, reason;
+  };
+  const std::string cut = std::string("npm test -- ") + std::string(988, 'x') + "...";
+  const Case cases[] = {
+      {"auto", "npm test", "allow", "Common build"},
+      {"yolo", "FOO=1 npm test && rm -rf out", "allow", "Common build"},
+      {"auto", "terraform apply", "ask", "Unrecognised"},
+      {"auto", "npm test && curl x", "ask", "Network"},
+      {"auto-outward", "terraform apply", "allow", "Auto-approved"},
+      {"auto-accept-edits", "npm test", "ask", "Only edits"},
+      // As some agents wrap them.
+      {"auto", "/bin/bash -lc 'npm test'", "allow", "Common build"},
+      {"auto", R"(/bin/zsh -lc "git push \"origin\"")", "deny", "never pushes"},
+      // The floor holds in every posture.
+      {"auto-outward", "git push origin main", "deny", "never pushes"},
+      {"auto-outward", "cd x; git -C ../y --no-pager push", "deny", "never pushes"},
+      {"auto-outward", "git stash push", "allow", "Auto-approved"},
+      {"auto", "git rebase develop", "deny", "protected branch"},
+      {"auto-outward", "cat .env", "ask", "credentials"},
+      {"auto-outward", "rm -fr ~/cache", "ask", "Destructive"},
+      {"auto", "npm test && rm -v -Rf \"/Users/me/Documents\"", "ask", "Destructive"},
+      {"auto-outward", "rm -rf build", "allow", "Auto-approved"},
+      {"auto-outward", "docker run --rm -f x /y", "allow", "Auto-approved"},
+      // What isn't wholly known.
+      {"auto", cut, "ask", "Not all"},
+      {"auto-outward", " ", "ask", "Not all"},
+      {"auto-outward", "git push " + cut, "deny", "never pushes"},
+  };
+  for (const auto& [posture, command, verdict, reason] : cases) {
+    auto ruling = evaluate(defaultRuleset(), posture, run(command));
+    EXPECT_EQ(ruling.verdict, verdict) << command;
+    EXPECT_NE(ruling.reason.find(reason), std::string::npos) << command << ": " << ruling.reason;
+  }
+}
+
+TEST(Ruleset, JudgesOtherTools) {
+  const std::tuple<const char*, const char*, ToolInput, const char*> cases[] = {
+      {"ask", "Read", argument("file_path", "src/a.cpp"), "allow"},
+      {"ask", "Read", argument("file_path", "/etc/hosts"), "ask"},
+      {"ask", "Read", {{"paths", {R"(["a", "/etc/hosts"])"}}}, "ask"},
+      {"ask", "Grep", {}, "ask"},
+      {"auto", "Read", argument("file_path", "/etc/hosts"), "allow"},
+      {"auto-outward", "Read", argument("file_path", "config/secret.yaml"), "ask"},
+      {"auto", "edit", argument("filePath", "/w/repo/a.cpp"), "allow"},
+      {"auto-outward", "Edit", argument("path", "../other/a.cpp"), "ask"},
+      {"auto", "Write", {{"file_path", {"7"}}}, "ask"},
+      {"auto", "WebFetch", argument("url", "https://x"), "ask"},
+      {"auto-outward", "WebFetch", argument("url", "https://x"), "allow"},
+      {"auto", "mcp__pelora__video_transcribe", {}, "allow"},
+      {"auto-outward", "", {}, "ask"},
+  };
+  for (const auto& [posture, tool, input, verdict] : cases) {
+    auto ruling = evaluate(defaultRuleset(), posture, deriveSignals(tool, input, "/w/repo"));
+    EXPECT_EQ(ruling.verdict, verdict) << posture << " " << tool << ": " << ruling.reason;
+  }
+}
+
+TEST(Ruleset, TellsWhereAPathLeads) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"/w/repo", "/w/repo/", "inside-worktree"},
+      {"src//../a", "/w/repo/", "inside-worktree"},
+      {"/w/repo2/a", "/w/repo", "outside-worktree"},
+      {"/w/repo/../x", "/w/repo", "outside-worktree"},
+      {"a", "", "outside-worktree"},
+      {"~/a", "/w/repo", "outside-worktree"},
+      {R"(C:\Repo\Src\a)", "c:/repo", "inside-worktree"},
+      {R"(..\a)", "/w/repo", "outside-worktree"},
+      {"/Users/me/Repo/a", "/Users/me/repo", "outside-worktree"},
+      {"a/.SSH/config", "/w/repo", "secrets"},
+  };
+  for (auto [path, worktree, scope] : cases) EXPECT_EQ(classifyPath(path, worktree), scope) << path;
+}
+
+TEST(Ruleset, AllowsTogetherOnlyWhatIsAlike) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"npm test", "Bash:npm:inside-worktree"},
+      {"bash -lc 'FOO=1 ./run.sh'", "Bash:./run.sh:inside-worktree"},
+      {"ls ~", "Bash:ls:outside-worktree"},
+      {"cat .env", "Bash:cat:secrets"},
+      // Anything could stand behind these.
+      {"npm test; terraform apply", "Bash:npm test; terraform apply:inside-worktree"},
+      {"bash x.sh", "Bash:bash x.sh:inside-worktree"},
+      {"sudo reboot", "Bash:sudo reboot:inside-worktree"},
+      {"rm -rf build", ""},
+      {"cd x && \\rm y", ""},
+      {"find . -name x -delete", ""},
+      {"", ""},
+  };
+  for (auto [command, signature] : cases) EXPECT_EQ(sessionSignature(run(command)), signature);
+  EXPECT_EQ(sessionSignature(deriveSignals("WebFetch", {}, "")), "WebFetch:inside-worktree");
+}
+
 TEST(Ruleset, OneFaultRefusesAll) {
   const std::pair<const char*, const char*> cases[] = {
       {"[]", "ruleset JSON: an object expected at position 0"},

@@ -195,6 +195,7 @@ TEST_F(Codex, IsToldWhatTheTurnMayDo) {
       {"ask", "read-only", "untrusted", "read-only", "readOnly"},
       {"auto-outward", "workspace-write", "never", "danger-full-access", "dangerFullAccess"},
       {"auto-accept-edits", "", "on-request", "workspace-write", "workspaceWrite"}};
+  const json::Value untrusted = {{"projects", {{"/home/ann/app", {{"trust_level", "untrusted"}}}}}};
   for (const auto& [posture, access, approvals, sandbox, policy] : cases) {
     request.permissionPosture = posture;
     request.workspaceAccess = access;
@@ -206,7 +207,8 @@ TEST_F(Codex, IsToldWhatTheTurnMayDo) {
                                                  {"approvalPolicy", approvals},
                                                  {"sandbox", sandbox},
                                                  {"serviceName", "pelora"},
-                                                 {"approvalsReviewer", "user"}}));
+                                                 {"approvalsReviewer", "user"},
+                                                 {"config", untrusted}}));
     auto text = json::Value{{"type", "text"}, {"text", "Be brief\n\nUser request:\nhi"}};
     EXPECT_EQ(sent("turn/start"), (json::Value{{"threadId", "t"},
                                                {"input", json::Value::array({text})},

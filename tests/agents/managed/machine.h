@@ -8,6 +8,8 @@ namespace pelora::agents {
 
 // A user's machine with a home and programs of its own.
 struct Machine {
+  explicit Machine(const std::vector<Database::Schema>& schemas = {}, const std::function<void(Config&)>& change = {})
+      : bridge(schemas, change) {}
   ~Machine() { bridge->tasks().stop(); }
 
   // A program in the home folder, given as a shell script.

@@ -1,0 +1,168 @@
+#include "agents/access/broker.h"
+
+#include "base/secrets.h"
+#include "http/replies.h"
+#include "runtime/protocol/display_text.h"
+
+namespace pelora::agents {
+
+// What the user is shown; the members stand as the web application has them.
+struct Broker::Question {
+  std::string kind;  // "permission" or "clarification"
+  PermissionSignals signals = {};
+  std::string reason = {}, signature = {};
+  std::optional<std::string> question = {};
+  std::vector<std::string> options = {};
+  std::string reqID = randomHex(16);
+
+  void members(auto&& json) {
+    std::string scope = signals.primaryScope(), type = "permission_request";
+    json("command", signals.command);
+    json("kind", kind);
+    json("network", signals.network);
+    json("options", options, json::OmitEmpty);
+    json("question", question, json::OmitEmpty);
+    json("reason", reason);
+    json("reqId", reqID);
+    json("scope", scope);
+    json("signature", signature);
+    json("tool", signals.tool);
+    json("type", type);
+  }
+};
+
+struct Broker::Pending {
+  std::string reqID, genKey, frame;
+  Grant grant;  // what "for the session" would allow
+  Queue<PermissionDecision> decision{1};
+};
+
+namespace {
+
+struct NoticeBody {
+  std::string command, kind;
+  std::optional<std::string> question;
+  std::string reason, reqID, runRef, tool;
+
+  void members(auto&& json) {
+    json("command", command);
+    json("kind", kind);
+    json("question", question, json::OmitEmpty);
+    json("reason", reason);
+    json("reqId", reqID);
+    json("runRef", runRef);
+    json("tool", tool);
+  }
+};
+
+}  // namespace
+
+PermissionDecision Broker::ask(const Context& context, const Asker& asker, const std::string& tool,
+                               const ToolInput& input) {
+  auto rule = [&](const PermissionSignals& signals) { return evaluate(*rules_.get(), asker.posture, signals); };
+  auto signals = deriveSignals(tool, input, asker.worktreeDir);
+  auto ruling = rule(signals);
+  if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .reason = ruling.reason};
+
+  auto signature = sessionSignature(signals);
+  auto decision = hold(context, asker,
+                       {.kind = "permission",
+                        .signals = std::move(signals),
+                        .reason = std::move(ruling.reason),
+                        .signature = std::move(signature)});
+  if (!decision.allowed()) return decision;
+  // While the user thought, the rules may have changed. The user may have changed the arguments, too.
+  const auto& allowed = decision.updatedInput.empty() ? input : decision.updatedInput;
+  ruling = rule(deriveSignals(tool, allowed, asker.worktreeDir));
+  if (ruling.verdict == "deny") return {.verdict = "deny", .reason = ruling.reason};
+  return decision;
+}
+
+PermissionDecision Broker::askUser(const Context& context, const Asker& asker, const std::string& question,
+                                   const std::vector<std::string>& options) {
+  return hold(context, asker, {.kind = "clarification", .question = question, .options = options});
+}
+
+PermissionDecision Broker::hold(const Context& context, const Asker& asker, Question question) {
+  auto pending = std::make_shared<Pending>();
+  pending->reqID = question.reqID;
+  pending->genKey = asker.genKey;
+  pending->frame = http::eventFrame("permission_request", json::encode(question));
+  pending->grant = {accountOf(*bridge_.config()), asker.sessionKey, question.signature};
+  {
+    std::lock_guard lock(mutex_);
+    if (allowlist_.contains(pending->grant)) {
+      return {.verdict = "allow", .scope = "session", .reason = "Allowed for this session."};
+    }
+    pending_.push_back(pending);
+  }
+  auto generation = bridge_.generations().get(asker.genKey);
+  if (generation) generation->record(pending->frame);
+  auto answered = context.child();
+  if (!asker.needsInputURL.empty() && !asker.needsInputToken.empty()) {
+    NoticeBody body{.command = runtime::sanitizeApprovalCommand(question.signals.command),
+                    .kind = question.kind,
+                    .question = question.question,
+                    .reason = question.reason,
+                    .reqID = question.reqID,
+                    .runRef = asker.genKey,
+                    .tool = question.signals.tool};
+    NeedsInputNotice notice{.url = asker.needsInputURL,
+                            .token = asker.needsInputToken,
+                            .body = json::encode(body),
+                            .attended = [generation] { return generation && generation->hasSubscribers(); }};
+    // Apart from this thread: while a notice is on its way the user may decide.
+    auto watched = bridge_.tasks().start("needs input", [=, waits = waits_](const Context& own) {
+      auto leaving = own.onCancel([&] { answered.cancel(); });
+      notice.watch(answered, waits);
+    });
+    orLog("needs input", watched);
+  }
+
+  auto decision = pending->decision.pop(context);
+  answered.cancel();
+  if (!decision) {
+    std::lock_guard lock(mutex_);
+    // A decision that was taken in the last moment counts: the user has been told so.
+    if (std::erase(pending_, pending) == 0) decision = pending->decision.poll();
+  }
+  return decision.value_or(PermissionDecision{.reason = "Run stopped before a decision was made."});
+}
+
+bool Broker::resolve(std::string_view reqID, PermissionDecision decision) {
+  std::lock_guard lock(mutex_);
+  auto found =
+      std::find_if(pending_.begin(), pending_.end(), [&](const auto& pending) { return pending->reqID == reqID; });
+  if (found == pending_.end()) return false;
+  auto pending = *found;
+  pending_.erase(found);
+  if (decision.allowed() && decision.scope == "session") {
+    // Some calls are allowed once only; the agent must not take it for more, either.
+    if (pending->grant.signature.empty()) {
+      decision.scope = "once";
+    } else {
+      allowlist_.insert(pending->grant);
+    }
+  }
+  pending->decision.offer(std::move(decision));
+  return true;
+}
+
+std::size_t Broker::cancelGen(std::string_view genKey) {
+  std::lock_guard lock(mutex_);
+  return std::erase_if(pending_, [&](const auto& pending) {
+    return pending->genKey == genKey && pending->decision.offer({.reason = "Run stopped."});
+  });
+}
+
+std::vector<std::string> Broker::pendingFor(std::string_view genKey) const {
+  auto account = accountOf(*bridge_.config());
+  std::vector<std::string> frames;
+  std::lock_guard lock(mutex_);
+  for (const auto& pending : pending_) {
+    if (pending->genKey == genKey && pending->grant.account == account) frames.push_back(pending->frame);
+  }
+  return frames;
+}
+
+}  // namespace pelora::agents

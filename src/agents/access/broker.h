@@ -1,0 +1,96 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agents/access/needs_input.h"
+#include "agents/access/ruleset_in_force.h"
+#include "base/queue.h"
+#include "bridge/room.h"
+
+namespace pelora::agents {
+
+// In whose name an agent asks: a run's, or that of a chat.
+struct Asker {
+  std::string genKey;      // the generation on whose stream the user sees the question; for a run its id
+  std::string sessionKey;  // what is allowed for the session holds for all with this key; a run's conversation, if any
+  PermissionPosture posture = "auto";
+  std::string worktreeDir;                               // without one, every path counts as outside
+  std::string needsInputURL = {}, needsInputToken = {};  // whom to tell when nobody sees the question
+};
+
+struct PermissionDecision {
+  PermissionVerdict verdict = "deny";  // "allow" or "deny"
+  std::string scope = {};              // "session": calls alike will be allowed without a question
+  std::string reason = {};
+  std::string answer = {};      // to a question
+  ToolInput updatedInput = {};  // the arguments as the user has changed them; empty when they stand
+
+  bool allowed() const { return verdict == "allow"; }
+
+  void members(auto&& json) {
+    json("verdict", verdict);
+    json("scope", scope, json::OmitEmpty);
+    json("reason", reason, json::OmitEmpty);
+    json("answer", answer, json::OmitEmpty);
+    json("updatedInput", updatedInput, json::OmitEmpty);
+  }
+};
+
+// Stands between the agents and the user. What the rules settle is decided at once; all else is shown on the asker's
+// stream and held until the user decides, the run is stopped, or the asker's context ends. Only a rule or the user
+// allows anything: whatever fails is a "deny". Any thread may call.
+class Broker {
+ public:
+  explicit Broker(Bridge& bridge, NeedsInputNotice::Waits waits = {})
+      : bridge_(bridge), rules_(bridge), waits_(waits) {}
+
+  // In whose name the agent of this run asks; none when the run doesn't exist or has ended.
+  using WhoAsks = std::function<std::optional<Asker>(std::string_view runID)>;
+  Room room(WhoAsks whoAsks = {});  // else only chats ask
+
+  // Whether the tool may be called with these arguments. Blocks until that is decided. For a shell command the tool is
+  // "Bash" and the argument "command": {{"command", {json::encode(line)}}}.
+  PermissionDecision ask(const Context& context, const Asker& asker, const std::string& tool, const ToolInput& input);
+
+  // Puts a question to the user, whatever the rules are; only `answer` of the decision counts. Blocks as ask() does.
+  PermissionDecision askUser(const Context& context, const Asker& asker, const std::string& question,
+                             const std::vector<std::string>& options = {});
+
+  // The user's word on a request. False when none of that id waits any more.
+  bool resolve(std::string_view reqID, PermissionDecision decision);
+
+  // Denies all that waits under the key, because its run was stopped. Returns how many there were.
+  std::size_t cancelGen(std::string_view genKey);
+
+  // What waits under the key, oldest first: each the server-sent event that showed it, for those who attach later.
+  std::vector<std::string> pendingFor(std::string_view genKey) const;
+
+ private:
+  // What the user has allowed for a session: whose, which, and what calls.
+  struct Grant {
+    Account account;
+    std::string sessionKey, signature;
+
+    auto operator<=>(const Grant&) const = default;
+  };
+  struct Question;
+  struct Pending;
+
+  PermissionDecision hold(const Context& context, const Asker& asker, Question question);
+
+  Bridge& bridge_;
+  RulesetInForce rules_;
+  const NeedsInputNotice::Waits waits_;
+  mutable std::mutex mutex_;
+  std::vector<std::shared_ptr<Pending>> pending_;  // oldest first
+  std::set<Grant> allowlist_;
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,108 @@
+#include <re2/re2.h>
+
+#include "agents/access/ruleset.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+using Rules = std::vector<PermissionRule>;
+using Tools = std::vector<std::string>;
+
+std::shared_ptr<const re2::RE2> pattern(const char* text) { return std::make_shared<const re2::RE2>(text); }
+
+const Tools shell = {"Bash"};
+const Tools readOnlyTools = {"Read", "Glob", "Grep", "LS", "NotebookRead"};
+const Tools editTools = {"Write", "Edit", "MultiEdit", "NotebookEdit"};
+
+// Of this program, also under the names that agents give them.
+const Tools videoAutoAllowTools = {"video_search_documents", "mcp__pelora__video_search_documents",
+                                   "video_link_script",      "mcp__pelora__video_link_script",
+                                   "video_draft_script",     "mcp__pelora__video_draft_script",
+                                   "video_transcribe",       "mcp__pelora__video_transcribe"};
+
+Rules safetyFloor() {
+  // Options may stand between "git" and what it shall do: git -C folder push.
+  auto push = pattern(R"(\bgit(?:\s+(?:-[cC]\s+\S+|-\S+))*\s+push\b)");
+  auto protectedBranch =
+      pattern(R"(\bgit(?:\s+(?:-[cC]\s+\S+|-\S+))*\s+(?:checkout|switch|reset|commit|merge|rebase)\b)"
+              R"(.*\b(?:main|master|trunk|develop|production|prod)\b)");
+  auto destructiveDelete = pattern(R"re((?s)(?:^|[^\w-])rm\s(?:.*\s)?-(?:\w*[rRf]\w*|-recursive|-force)\b)re"
+                                   R"re(.*(?:[\s"'](?:/|~|\.\.)|\$\{?HOME))re");
+  return {
+      {{.tools = shell, .command = push},
+       "deny",
+       "The agent never pushes; promote via a reviewed pull request instead."},
+      {{.tools = shell, .command = protectedBranch},
+       "deny",
+       "Never operate on a protected branch (main, master, ...)."},
+      {{.tools = shell, .command = destructiveDelete},
+       "ask",
+       "Destructive delete outside the worktree needs your confirmation."},
+      {{.pathScope = "secrets"}, "ask", "Touching credentials (.env, ~/.ssh, ~/.aws, tokens) always asks."},
+      {{.tools = editTools, .pathScope = "outside-worktree"},
+       "ask",
+       "Writing outside the isolated worktree needs your confirmation."},
+  };
+}
+
+Rules askRules() {
+  return {
+      {{.tools = readOnlyTools, .pathScope = "inside-worktree"}, "allow", "Reading files in the worktree is safe."},
+      {{.network = true}, "ask", "Network access is outward-facing."},
+      {{}, "ask", "Ask for everything is on for this session."},
+  };
+}
+
+Rules acceptEditsRules() {
+  return {
+      {{.tools = readOnlyTools, .pathScope = "inside-worktree"}, "allow", "Reading files in the worktree is safe."},
+      {{.tools = editTools, .pathScope = "inside-worktree"}, "allow", "Edit contained to the worktree."},
+      {{}, "ask", "Only edits proceed automatically; confirm to continue."},
+  };
+}
+
+Rules autoRules() {
+  auto safeCommand = pattern(
+      R"(^\s*(?:\w+=\S*\s+)*(?:npm|pnpm|yarn|npx|node|deno|bun|go|make|cargo|rustc|python3?|pip3?|pytest|jest|vitest|)"
+      R"(eslint|prettier|tsc|ruff|black|gofmt|golangci-lint|ls|cat|head|tail|wc|pwd|echo|grep|rg|fd|find|mkdir|cp|mv|)"
+      R"(touch|sed|awk|sort|uniq|diff|)"
+      R"(git\s+(?:status|diff|add|log|branch|show|stash|restore|fetch|rev-parse))\b)");
+  return {
+      {{.tools = readOnlyTools}, "allow", "Read-only."},
+      {{.tools = videoAutoAllowTools}, "allow", "Video Studio action within your Pelora workspace."},
+      {{.tools = editTools, .pathScope = "inside-worktree"}, "allow", "Edit contained to the worktree."},
+      {{.network = true}, "ask", "Network/web access is outward-facing."},
+      {{.tools = shell, .command = safeCommand}, "allow", "Common build/test/dev command."},
+      {{.tools = shell}, "ask", "Unrecognised command; confirm to run it."},
+      {{}, "ask", "Outward-facing action; confirm to proceed."},
+  };
+}
+
+Rules outwardRules() {
+  return {
+      {{.tools = readOnlyTools}, "allow", "Read-only."},
+      {{.tools = editTools, .pathScope = "inside-worktree"}, "allow", "Edit contained to the worktree."},
+      {{.network = true}, "allow", "Outward action - surfaced as a notice."},
+      {{}, "allow", "Auto-approved; surfaced as a notice."},
+  };
+}
+
+}  // namespace
+
+const PermissionRuleset& defaultRuleset() {
+  static const PermissionRuleset ruleset = {.safetyFloor = safetyFloor(),
+                                            .postures = {{"ask", askRules()},
+                                                         {"auto-accept-edits", acceptEditsRules()},
+                                                         {"auto", autoRules()},
+                                                         {"auto-outward", outwardRules()}}};
+  return ruleset;
+}
+
+bool isReadOnlyTool(std::string_view tool) {
+  return std::any_of(readOnlyTools.begin(), readOnlyTools.end(),
+                     [&](const auto& known) { return text::sameIgnoringCase(known, text::trim(tool)); });
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,106 @@
+#include "agents/access/model_access.h"
+
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+std::string trimmed(std::string_view text) { return std::string(text::trim(text)); }
+
+std::string credentialType(const SealedCredentialEnvelope& credential) {
+  auto format = text::trim(credential.format);
+  if (format == "codex.auth-json.v1") return "codex_auth_json";
+  if (format == "claude.credentials-json.v1") return "claude_credentials";
+  if (format == "opencode.api-key.v1") return "opencode_go_key";
+  return {};
+}
+
+void useSubscription(ModelAccess& access, const SealedCredentialEnvelope& credential) {
+  access.subscriptionCredentialType = credentialType(credential);
+  access.subscriptionSealedCredential = trimmed(credential.sealedPayload);
+}
+
+void useAgent(ModelAccess& access, const ExecutionTarget& agent) {
+  access.cli = adapterCLI(agent.adapterID);
+  access.model = access.openRouterModel = trimmed(agent.modelID);
+  access.reasoningEffort = trimmed(agent.reasoningEffort);
+  access.serviceTier = agent.serviceTier;
+  access.engineProvider = legacyEngineProvider(agent);
+  access.openRouterBaseURL = executionEndpoint(agent);
+  if (!agent.credential) return;
+  if (needsCredential(agent)) {
+    access.openRouterSealedKey = trimmed(agent.credential->sealedPayload);
+  } else {
+    useSubscription(access, *agent.credential);
+  }
+}
+
+bool hasPlanner(const BuildExecution& execution) { return !text::isBlank(execution.planner.adapterID); }
+
+}  // namespace
+
+Result<> applyChatExecution(ModelAccess& access) {
+  if (!access.execution) return {};
+  TRY(validateExecution(*access.execution));
+  const auto& agent = access.execution->agent;
+  if (hasPlanner(*access.execution)) return fail("chat execution does not accept a planner target");
+  if (agent.adapterID != "claude-code" && agent.adapterID != "codex-cli") {
+    return fail("chat execution adapter is not supported");
+  }
+
+  access.cli = adapterCLI(agent.adapterID);
+  access.model = trimmed(agent.modelID);
+  access.reasoningEffort = trimmed(agent.reasoningEffort);
+  if (!agent.credential) return {};
+  if (needsCredential(agent)) {
+    access.openRouterBaseURL = executionEndpoint(agent);
+    access.openRouterModel = access.model;
+    access.openRouterSealedKey = trimmed(agent.credential->sealedPayload);
+  } else {
+    useSubscription(access, *agent.credential);
+  }
+  return {};
+}
+
+Result<> applyExecution(ModelAccess& access) {
+  if (!access.execution) return {};
+  TRY(validateExecution(*access.execution));
+  if (hasPlanner(*access.execution)) return fail("run execution does not accept a planner target");
+  useAgent(access, access.execution->agent);
+  return {};
+}
+
+Result<> applyExecution(ModelAccess& access, PlannerChoice& choice) {
+  if (!access.execution) return {};
+  TRY(validateExecution(*access.execution));
+  useAgent(access, access.execution->agent);
+  if (!hasPlanner(*access.execution)) return {};
+
+  const auto& planner = access.execution->planner;
+  choice = {.planner = std::string(adapterCLI(planner.adapterID)),
+            .model = trimmed(planner.modelID),
+            .reasoningEffort = trimmed(planner.reasoningEffort)};
+  // Its key and address are the agent's: the check above accepts no others.
+  if (needsCredential(planner) && access.openRouterModel.empty()) access.openRouterModel = choice.model;
+  return {};
+}
+
+std::string legacyEngineProvider(const ExecutionTarget& target) {
+  auto backend = text::trim(target.backendID);
+  if (backend == "ambient") return target.adapterID == "opencode" ? "subscription" : "";
+  bool known = backend == "local" || backend == "openrouter" || backend == "opencode-go";
+  return known ? std::string(backend) : "";
+}
+
+std::string executionEndpoint(const ExecutionTarget& target) {
+  auto endpoint = text::trim(target.endpoint);
+  while (endpoint.ends_with('/')) endpoint.remove_suffix(1);
+  if (!endpoint.empty()) return std::string(endpoint);
+  auto backend = text::trim(target.backendID);
+  if (backend == "openrouter") return std::string(openRouterAPIBase);
+  if (backend == "opencode-go") return std::string(openCodeGoAPIBase);
+  return {};
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,185 @@
+#include "agents/access/model_gateway.h"
+
+#include "base/text.h"
+#include "http/client.h"
+#include "http/replies.h"
+#include "http/url.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::string_view prefix = "/internal/model-gateway/";
+constexpr std::string_view keyHeader = "x-api-key";
+
+// Concern one connection only, or are made anew for the next one.
+constexpr std::string_view hopHeaders[] = {
+    "connection", "keep-alive",          "transfer-encoding", "te", "trailer", "upgrade", "proxy-connection",
+    "expect",     "proxy-authorization", "proxy-authenticate"};
+
+struct Destination {
+  std::string service, path;
+};
+
+// The path is taken as it was sent: a service may tell "%2F" from "/".
+Destination destinationOf(std::string_view rawPath) {
+  if (!rawPath.starts_with(prefix)) return {};
+  rawPath.remove_prefix(prefix.size());
+  auto slash = std::min(rawPath.find('/'), rawPath.size());
+  auto path = rawPath.substr(std::min(slash + 1, rawPath.size()));
+  return {text::lower(text::trim(rawPath.substr(0, slash))), std::string(path)};
+}
+
+struct Presented {
+  std::string_view grant;
+  bool asKey = false;
+};
+
+Presented grantIn(const http::Headers& headers) {
+  constexpr std::string_view bearer = "Bearer ";
+  auto authorization = headers.get("Authorization");
+  if (authorization.starts_with(bearer)) authorization.remove_prefix(bearer.size());
+  auto grant = text::trim(authorization);
+  if (!grant.empty()) return {grant};
+  return {text::trim(headers.get(keyHeader)), true};
+}
+
+http::Headers headersFor(const http::Headers& received, const std::string& credential, bool asKey) {
+  http::Headers headers;
+  for (const auto& [name, value] : received) {
+    auto lower = text::lower(name);
+    bool ours = lower == "authorization" || lower == keyHeader || lower == "host" || lower == "content-length";
+    if (!ours && !text::isOneOf(lower, hopHeaders)) headers.add(name, value);
+  }
+  if (asKey) {
+    headers.set(keyHeader, credential);
+  } else {
+    headers.set("Authorization", "Bearer " + credential);
+  }
+  return headers;
+}
+
+// Passes the body on as it arrives.
+void attachBody(http::ClientRequest& call, const http::Request& request) {
+  call.uploadSize = text::toNumber<std::uint64_t>(request.headers.get("Content-Length"));
+  if (!request.headers.has("Transfer-Encoding") && call.uploadSize.value_or(0) == 0) return;
+  call.upload = [stream = request.stream](char* buffer, std::size_t size) { return stream->readArrived(buffer, size); };
+  call.uploadReady = request.stream->descriptor();
+}
+
+void startReply(http::ResponseWriter& reply, const http::ClientResponse& answer) {
+  for (const auto& [name, value] : answer.headers) reply.headers().remove(name);
+  for (const auto& [name, value] : answer.headers) {
+    if (!text::isOneOf(text::lower(name), hopHeaders)) reply.headers().add(name, value);
+  }
+  reply.start(answer.status);
+}
+
+// Sends the call and passes the answer on. Fails only while nothing of it has been.
+Result<> forward(const Context& context, http::ClientRequest& call, http::ResponseWriter& reply) {
+  constexpr std::size_t enoughToSend = 64 << 10;
+  bool started = false;
+  std::size_t waiting = 0;
+  Result<> sent;
+  auto flush = [&] {
+    if (std::exchange(waiting, 0) > 0 && sent) sent = reply.flush();
+  };
+  auto head = [&](const http::ClientResponse& answer) -> Result<> {
+    startReply(reply, answer);
+    started = true;
+    waiting = 1;  // the head itself
+    return {};
+  };
+  auto piece = [&](std::string_view bytes) -> Result<> {
+    TRY(reply.write(bytes));
+    if ((waiting += bytes.size()) >= enoughToSend) flush();
+    return sent;
+  };
+  call.caughtUp = flush;
+  auto answer = http::fetch(context, call, head, piece);
+  if (answer) return {};
+  if (!started) return fail(answer.error());
+  flush();
+  reply.breakOff();
+  return {};
+}
+
+}  // namespace
+
+ModelGateway::Services ModelGateway::publicServices() {
+  return {{"anthropic", "https://api.anthropic.com"},
+          {"openai", "https://api.openai.com"},
+          {"openrouter", "https://openrouter.ai"}};
+}
+
+Room ModelGateway::room() {
+  Room room;
+  room.answer(std::string(prefix), http::until(bridge_.shutdownRequested(), http::with(&ModelGateway::handle, *this)));
+  return room;
+}
+
+Result<std::string> ModelGateway::issue(std::string_view runID, std::string_view service, std::string_view credential,
+                                        Duration lifetime, int requests) {
+  auto run = text::trim(runID), secret = text::trim(credential);
+  auto name = text::lower(text::trim(service));
+  if (run.empty() || secret.empty() || !services_.contains(name)) {
+    return fail("model credential grant requires a run, supported provider, and credential");
+  }
+  if (lifetime <= 0s || lifetime > 12h) return fail("model credential grant expiry is outside the allowed window");
+  if (requests < 1 || requests > 4096) {
+    return fail("model credential grant request limit is outside the allowed range");
+  }
+
+  auto grant = "plg_" + randomHex(32);
+  auto now = Clock::now();
+  std::lock_guard lock(mutex_);
+  std::erase_if(grants_, [&](const auto& entry) { return entry.second.end <= now; });
+  grants_[sha256(grant)] = {std::string(run), name, std::string(secret), now + lifetime, requests};
+  return grant;
+}
+
+void ModelGateway::revoke(std::string_view runID) {
+  std::lock_guard lock(mutex_);
+  std::erase_if(grants_, [&](const auto& entry) { return entry.second.runID == text::trim(runID); });
+}
+
+std::optional<std::string> ModelGateway::redeem(std::string_view grant, std::string_view service) {
+  std::lock_guard lock(mutex_);
+  auto found = grants_.find(sha256(text::trim(grant)));
+  if (found == grants_.end()) return {};
+  auto& [run, name, credential, end, requests] = found->second;
+  if (Clock::now() >= end || requests == 0) {
+    grants_.erase(found);
+    return {};
+  }
+  if (name != service) return {};
+  --requests;
+  return credential;
+}
+
+void ModelGateway::handle(http::Request& request, http::ResponseWriter& reply) {
+  auto [name, path] = destinationOf(request.rawPath);
+  auto service = services_.find(name);
+  if (service == services_.end() || text::isBlank(path)) return http::writeText(reply, 404, "404 page not found");
+  // Codex tries a WebSocket first; this status sends it to plain requests at once.
+  if (text::sameIgnoringCase(request.headers.get("Upgrade"), "websocket")) {
+    return http::writeText(reply, 426, "the model gateway takes no WebSocket");
+  }
+  auto [grant, asKey] = grantIn(request.headers);
+  auto credential = redeem(grant, name);
+  if (!credential) return http::writeText(reply, 401, "unauthorised model gateway request");
+
+  http::ClientRequest call{.method = request.method,
+                           .url = fmt::format("{}/{}", service->second, path),
+                           .headers = headersFor(request.headers, *credential, asKey && name == "anthropic"),
+                           .time = 900s};
+  if (!request.query.empty()) call.url += "?" + request.query;
+  if (!http::parseURL(call.url)) return http::writeText(reply, 502, "invalid provider target");
+  attachBody(call, request);
+  auto forwarded = forward(request.context, call, reply);
+  if (forwarded || request.context.ended()) return;
+  bridge_.logf("model gateway: {}", forwarded.error().text());
+  http::writeText(reply, 502, "provider request failed");
+}
+
+}  // namespace pelora::agents

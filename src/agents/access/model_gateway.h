@@ -1,0 +1,51 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "bridge/bridge.h"
+#include "bridge/room.h"
+
+namespace pelora::agents {
+
+// Lets agents in a container use the user's model services without their keys. Each run gets a grant, which the agent
+// sends as its key to `/internal/model-gateway/<service>/…`; what follows goes to the service, with the real key in the
+// grant's place. Grants end with the process. Any thread may call.
+class ModelGateway {
+ public:
+  using Services = std::map<std::string, std::string, std::less<>>;  // addresses without a path, by name
+
+  explicit ModelGateway(Bridge& bridge) : ModelGateway(bridge, publicServices()) {}
+  ModelGateway(Bridge& bridge, Services services) : bridge_(bridge), services_(std::move(services)) {}
+
+  Room room();
+
+  // A new grant for one service: "anthropic", "openai" or "openrouter". It lasts up to 12 hours and 4096 requests.
+  Result<std::string> issue(std::string_view runID, std::string_view service, std::string_view credential,
+                            Duration lifetime, int requests);
+
+  // Ends all grants of a run that is over.
+  void revoke(std::string_view runID);
+
+  // The credential behind a grant, which is one request poorer afterwards.
+  std::optional<std::string> redeem(std::string_view grant, std::string_view service);
+
+ private:
+  struct Grant {
+    std::string runID, service, credential;
+    Clock::time_point end;
+    int requests;  // that are left
+  };
+
+  static Services publicServices();
+  void handle(http::Request& request, http::ResponseWriter& reply);
+
+  Bridge& bridge_;
+  const Services services_;
+  std::mutex mutex_;
+  std::map<std::string, Grant> grants_;  // by the digest of their text
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,84 @@
+#include "agents/access/openrouter_override.h"
+
+#include <algorithm>
+
+#include "agents/access/sealed_credential.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::string_view version = "/v1";
+
+// Claude adds the version to an address by itself, codex doesn't. Other services' addresses are for the user to know.
+std::string addressFor(std::string_view cli, std::string_view baseURL) {
+  auto base = baseURL;
+  while (base.ends_with('/')) base.remove_suffix(1);
+  auto unversioned = openRouterAPIBase.substr(0, openRouterAPIBase.size() - version.size());
+  if (base != openRouterAPIBase && base != unversioned) return std::string(baseURL);
+  return std::string(cli == "claude" ? unversioned : openRouterAPIBase);
+}
+
+}  // namespace
+
+bool OpenRouterOverride::active() const { return !text::isBlank(apiKey) && !text::isBlank(baseURL); }
+
+std::string normalizeEngineProvider(std::string_view word) {
+  auto name = text::lower(text::trim(word));
+  if (name == "local" || name == "subscription" || name == "opencode-go") return name;
+  if (name == "native") return "subscription";
+  return name == "opencode" ? "opencode-go" : "openrouter";
+}
+
+Result<OpenRouterOverride> resolveOpenRouterOverride(Bridge& bridge, const ModelAccess& access) {
+  auto baseURL = text::trim(access.openRouterBaseURL), sealedKey = text::trim(access.openRouterSealedKey);
+  if (baseURL.empty() && sealedKey.empty()) return {};
+  if (baseURL.empty() || sealedKey.empty()) return fail("OpenRouter execution credential is incomplete");
+  auto opened = TRY(openCredential(bridge, sealedKey, "the OpenRouter execution credential",
+                                   "openrouter: could not unseal the delivered key (re-register this device?)"));
+  OpenRouterOverride service{.baseURL = std::string(baseURL),
+                             .model = std::string(text::trim(access.openRouterModel)),
+                             .apiKey = std::string(text::trim(opened))};
+  wipe(opened);
+  if (service.apiKey.empty()) return fail("the OpenRouter execution credential is empty");
+  return service;
+}
+
+std::map<std::string, std::string> openRouterCLIEnv(std::string_view cli, const OpenRouterOverride& service) {
+  if (!service.active()) return {};
+  if (cli == "codex") return {{"OPENROUTER_API_KEY", service.apiKey}};
+  if (cli != "claude") return {};
+  return {{"ANTHROPIC_BASE_URL", addressFor(cli, service.baseURL)},
+          {"ANTHROPIC_AUTH_TOKEN", service.apiKey},
+          {"ANTHROPIC_API_KEY", ""},  // one that this process has would be sent instead
+          {"ANTHROPIC_MODEL", service.model}};
+}
+
+std::vector<std::string> openRouterCLIArgs(std::string_view cli, const OpenRouterOverride& service) {
+  if (cli != "codex" || !service.active()) return {};
+  return {"-c",      "model_provider=openrouter",
+          "-c",      R"(model_providers.openrouter.name="OpenRouter")",
+          "-c",      "model_providers.openrouter.base_url=" + text::quote(addressFor(cli, service.baseURL)),
+          "-c",      R"(model_providers.openrouter.env_key="OPENROUTER_API_KEY")",
+          "-c",      R"(model_providers.openrouter.wire_api="responses")",
+          "--model", service.model};
+}
+
+std::vector<std::string> applyOpenRouterArgs(std::string_view cli, std::vector<std::string> arguments,
+                                             const OpenRouterOverride& service) {
+  auto added = openRouterCLIArgs(cli, service);
+  if (added.empty()) return arguments;
+  // Codex refuses to be told two models behind "exec".
+  auto prompt = std::find(arguments.begin(), arguments.end(), "--");
+  auto model = std::find(arguments.begin(), prompt, "--model");
+  if (model != prompt && model + 1 != prompt) {
+    if (service.model.empty()) added.back() = model[1];
+    arguments.erase(model, model + 2);
+  }
+  bool executes = !arguments.empty() && arguments.front() == "exec";
+  arguments.insert(arguments.begin() + (executes ? 1 : 0), added.begin(), added.end());
+  return arguments;
+}
+
+}  // namespace pelora::agents

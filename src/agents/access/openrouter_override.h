@@ -1,0 +1,36 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agents/access/model_access.h"
+#include "bridge/bridge.h"
+
+// How the programs of claude and codex are sent to another model service than their makers'. Programs are named in
+// lower case: "codex".
+namespace pelora::agents {
+
+struct OpenRouterOverride {
+  std::string baseURL, model, apiKey;
+
+  bool active() const;  // has a key and an address; the model may be missing
+};
+
+// "local", "subscription", "opencode-go" or "openrouter", which any other word means.
+std::string normalizeEngineProvider(std::string_view word);
+
+// The one that a chat asks for, with its key opened. Inactive when it asks for none.
+Result<OpenRouterOverride> resolveOpenRouterOverride(Bridge& bridge, const ModelAccess& access);
+
+// What the program needs for an active override. Its key is in the variables only: anybody may read the arguments of
+// a process.
+std::map<std::string, std::string> openRouterCLIEnv(std::string_view cli, const OpenRouterOverride& service);
+std::vector<std::string> openRouterCLIArgs(std::string_view cli, const OpenRouterOverride& service);
+
+// The program's arguments with those of the override where it takes them. The service's model goes before another one.
+std::vector<std::string> applyOpenRouterArgs(std::string_view cli, std::vector<std::string> arguments,
+                                             const OpenRouterOverride& service);
+
+}  // namespace pelora::agents

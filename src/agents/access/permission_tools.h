@@ -1,0 +1,32 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "agents/access/tool_call.h"
+#include "bridge/toolbox.h"
+
+namespace pelora::agents {
+
+// With these an agent asks its user, by way of the daemon: whether it may use a tool, or anything else.
+std::vector<Tool> tools(Bridge& bridge);
+
+// What the daemon is told.
+struct PermissionRequestBody {
+  std::string runID, conversationID, kind, toolName;
+  ToolInput toolInput;
+  std::string question;
+  std::vector<std::string> options;
+
+  void members(auto&& json) {
+    json("RunID", runID);
+    json("ConversationID", conversationID);
+    json("Kind", kind);
+    json("ToolName", toolName);
+    json("ToolInput", toolInput);
+    json("Question", question);
+    json("Options", options);
+  }
+};
+
+}  // namespace pelora::agents

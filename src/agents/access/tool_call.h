@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+
+namespace pelora::agents {
+
+using PathScope = std::string;  // "inside-worktree", "outside-worktree", "secrets"
+
+using ToolInput = std::map<std::string, json::Raw>;  // a tool's arguments by their names
+
+// What a call of a tool comes down to, as far as rules look at it.
+struct PermissionSignals {
+  std::string tool;
+  std::string command;        // of the shell tool: what runs in the end, without a shell around it
+  bool isIncomplete = false;  // more would happen than is known here
+  std::vector<PathScope> pathScopes;
+  bool network = false;
+  std::int64_t writeSize = 0;  // bytes
+
+  bool isShell() const;
+  PathScope primaryScope() const;  // the most delicate of all
+};
+
+// Arguments that are missing or of another type only leave signals empty.
+PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input, std::string_view worktreeDir);
+
+// Looks at the text alone. Without a worktree everything is outside.
+PathScope classifyPath(std::string_view path, std::string_view worktreeDir);
+
+// What calls have in common that are allowed together for a session: "Bash:npm:inside-worktree". Empty for a call that
+// the user must see each time. A command line of several commands is only like itself.
+std::string sessionSignature(const PermissionSignals& signals);
+
+}  // namespace pelora::agents

@@ -1,0 +1,201 @@
+#include "agents/runs/agent_command_line.h"
+
+#include <array>
+#include <iterator>
+
+#include "agents/managed/run_tool_context.h"
+#include "base/json.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// Linux takes no argument of 128 KiB or more.
+constexpr std::size_t longestArgument = 120'000;
+
+using Words = std::vector<std::string>;
+
+struct ToolServer {
+  std::string command;
+  Words arguments;
+
+  void members(auto&& json) {
+    json("command", command);
+    json("args", arguments);
+  }
+};
+
+struct ToolServers {
+  std::map<std::string, ToolServer> servers;
+
+  void members(auto&& json) { json("mcpServers", servers); }
+};
+
+std::optional<ToolServer> toolServerOf(const CLITurn& turn) {
+  if (turn.tools.empty() || turn.access == CLIAccess::none) return {};
+  return ToolServer{turn.tools.front(), Words(turn.tools.begin() + 1, turn.tools.end())};
+}
+
+void add(Words& words, std::initializer_list<std::string> more) { words.insert(words.end(), more); }
+
+void addModel(Words& words, const CLITurn& turn) {
+  auto model = normalizeSubscriptionCLIModel(turn.agent, turn.model);
+  if (!model.empty()) add(words, {"--model", model});
+}
+
+std::string effortOf(const CLITurn& turn) {
+  auto effort = text::lower(text::trim(turn.reasoningEffort));
+  return text::isOneOf(effort, std::array{"off", "disable", "disabled"}) ? "" : effort;
+}
+
+// For agents that look at pictures with their own tools.
+std::string promptWithImages(const CLITurn& turn) {
+  auto prompt = turn.prompt;
+  if (turn.images.empty()) return prompt;
+  prompt += "\n\nAttached screenshots are available as files. Inspect them as image input:";
+  for (const auto& image : turn.images) prompt += "\n- " + image.string();
+  return prompt;
+}
+
+bool travelsAsInput(const CLITurn& turn, std::string_view prompt) {
+  return turn.promptAsInput || prompt.size() >= longestArgument;
+}
+
+// For programs that would take some prompts for options, or for commands of their own.
+void addPrompt(CLIInvocation& invocation, const CLITurn& turn) {
+  auto prompt = promptWithImages(turn);
+  if (prompt.starts_with('-') || prompt.starts_with('/')) prompt.insert(0, "\n");
+  (travelsAsInput(turn, prompt) ? invocation.input : invocation.arguments.emplace_back()) = prompt;
+}
+
+CLIInvocation claudeInvocation(const CLITurn& turn) {
+  CLIInvocation invocation{.arguments = {"-p"}, .variables = openRouterCLIEnv("claude", turn.openRouter)};
+  auto& words = invocation.arguments;
+  addPrompt(invocation, turn);
+  if (!turn.openRouter.active()) addModel(words, turn);
+  if (auto effort = effortOf(turn); !effort.empty()) add(words, {"--effort", effort});
+  if (!turn.session.empty()) add(words, {turn.resume ? "--resume" : "--session-id", turn.session});
+  // Without these it is silent until its turn ends.
+  add(words, {"--output-format", "stream-json", "--verbose", "--include-partial-messages"});
+
+  // A repository's own settings could send the sign-in elsewhere, run programs and switch questions off. Without them
+  // its CLAUDE.md is read only from folders that are named.
+  add(words, {"--setting-sources", "", "--strict-mcp-config", "--add-dir", "."});
+  invocation.variables["CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD"] = "1";
+  invocation.variables["CLAUDE_CODE_DISABLE_BACKGROUND_TASKS"] = "1";  // they would end with the turn
+  if (!turn.images.empty()) words.push_back(turn.images.front().parent_path());
+
+  if (turn.access == CLIAccess::none) add(words, {"--tools", ""});
+  // Of shell commands the rules for permissions allow many unasked.
+  if (turn.access == CLIAccess::ask) {
+    add(words, {"--tools", "Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch"});
+  }
+  if (turn.access == CLIAccess::everything) add(words, {"--dangerously-skip-permissions"});
+  auto tools = toolServerOf(turn);
+  if (!tools) return invocation;
+  add(words, {"--mcp-config", json::encode(ToolServers{{{"pelora", *tools}}}), "--allowedTools", "mcp__pelora"});
+  if (turn.access == CLIAccess::ask || turn.access == CLIAccess::edit) {
+    add(words, {"--permission-prompt-tool", "mcp__pelora__request_permission"});
+  }
+  return invocation;
+}
+
+// All of them stand before "exec": with one behind it, codex drops these.
+void addCodexSettings(Words& words, const CLITurn& turn) {
+  auto add = [&](std::string_view name, const auto& value) {
+    words.insert(words.end(), {"-c", fmt::format("{}={}", name, json::encode(value))});  // lists are JSON in TOML, too
+  };
+  if (auto effort = effortOf(turn); !effort.empty()) add("model_reasoning_effort", effort);
+  auto tier = normalizeServiceTier(turn.agent, turn.serviceTier);
+  if (!tier.empty()) add("service_tier", tier);
+  auto tools = toolServerOf(turn);
+  if (!tools) return;
+  add("mcp_servers.pelora.command", tools->command);
+  add("mcp_servers.pelora.args", tools->arguments);
+  add("mcp_servers.pelora.default_tools_approval_mode", "approve");
+  add("mcp_servers.pelora.tool_timeout_sec", longestToolCall);
+}
+
+CLIInvocation codexInvocation(const CLITurn& turn) {
+  CLIInvocation invocation{.arguments = openRouterCLIArgs("codex", turn.openRouter),
+                           .variables = openRouterCLIEnv("codex", turn.openRouter)};
+  auto& words = invocation.arguments;
+  addCodexSettings(words, turn);
+  if (turn.access == CLIAccess::everything) {
+    add(words, {"--dangerously-bypass-approvals-and-sandbox", "exec"});
+  } else {
+    add(words, {"-a", "never", "exec", "--sandbox", turn.access == CLIAccess::edit ? "workspace-write" : "read-only"});
+  }
+  for (const auto& image : turn.images) add(words, {"--image", image});  // takes all up to the next option
+  if (!turn.openRouter.active()) addModel(words, turn);
+  add(words, {"--skip-git-repo-check", "--json"});
+  if (!turn.lastMessage.empty()) add(words, {"--output-last-message", turn.lastMessage});
+
+  // Options that stand behind "resume" are others: it has no sandbox.
+  if (turn.resume) words.push_back("resume");
+  words.push_back("--");
+  if (turn.resume) words.push_back(turn.session);
+  bool asInput = turn.resume || travelsAsInput(turn, turn.prompt);
+  words.push_back(asInput ? "-" : turn.prompt);
+  if (asInput) invocation.input = turn.prompt;
+  return invocation;
+}
+
+CLIInvocation cursorInvocation(const CLITurn& turn) {
+  CLIInvocation invocation{.arguments = {"-p"}};
+  auto& words = invocation.arguments;
+  if (turn.access >= CLIAccess::edit) words.push_back("--force");
+  add(words, {"--output-format", "text"});
+  addModel(words, turn);
+  addPrompt(invocation, turn);
+  return invocation;
+}
+
+CLIInvocation opencodeInvocation(const CLITurn& turn) {
+  CLIInvocation invocation{.arguments = {"--pure", "run"}};
+  auto& words = invocation.arguments;
+  addModel(words, turn);
+  if (auto effort = effortOf(turn); !effort.empty()) add(words, {"--variant", effort});
+  for (const auto& image : turn.images) add(words, {"--file", image});
+  // Its own settings could allow everything and send the sign-in elsewhere.
+  if (turn.access != CLIAccess::everything) invocation.variables["OPENCODE_DISABLE_PROJECT_CONFIG"] = "1";
+  if (turn.access == CLIAccess::none) invocation.variables["OPENCODE_PERMISSION"] = R"({"*":"deny"})";
+  if (turn.access == CLIAccess::read || turn.access == CLIAccess::ask) {
+    invocation.variables["OPENCODE_PERMISSION"] =
+        R"({"*":"deny","read":"allow","glob":"allow","grep":"allow","list":"allow"})";
+  }
+  if (travelsAsInput(turn, turn.prompt)) {
+    invocation.input = turn.prompt;
+  } else {
+    add(words, {"--", turn.prompt});
+  }
+  return invocation;
+}
+
+}  // namespace
+
+CLIInvocation cliInvocation(const CLITurn& turn) {
+  if (turn.agent == "codex") return codexInvocation(turn);
+  if (turn.agent == "cursor") return cursorInvocation(turn);
+  if (turn.agent == "opencode") return opencodeInvocation(turn);
+  return claudeInvocation(turn);
+}
+
+std::string normalizeCLI(std::string_view agent) {
+  auto name = text::lower(text::trim(agent));
+  return name.empty() ? "claude" : name;
+}
+
+std::string normalizeSubscriptionCLIModel(std::string_view agent, std::string_view model) {
+  model = text::trim(model);
+  bool own = (agent == "codex" && text::isOneOf(model, std::array{"codex-cli", "gpt-5-codex", "default"})) ||
+             (agent == "claude" && text::isOneOf(model, std::array{"claude-code-cli", "default"}));
+  return own ? "" : std::string(model);
+}
+
+std::string normalizeServiceTier(std::string_view agent, std::string_view tier) {
+  return agent == "codex" && text::lower(text::trim(tier)) == "fast" ? "fast" : "";
+}
+
+}  // namespace pelora::agents

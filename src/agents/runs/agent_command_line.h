@@ -1,0 +1,58 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agents/access/openrouter_override.h"
+#include "agents/managed/cli_launch.h"
+
+// How the programs of the user's agents are told what to do in one turn. All their arguments are made here.
+namespace pelora::agents {
+
+// What a turn may do in the folder in which it works.
+enum class CLIAccess {
+  none,        // the agent has no tools at all
+  read,        // it looks at files, and calls the bridge's tools
+  ask,         // the same, and claude asks the user for more; it gets no shell
+  edit,        // it changes files and runs commands: claude asks before, codex has a sandbox
+  everything,  // unasked, on a machine or in a container that is there for nothing else
+};
+
+struct CLITurn {
+  std::string agent;  // "claude", "codex", "cursor" or "opencode"
+  CLIAccess access = CLIAccess::read;
+  std::string prompt;
+  bool promptAsInput = false;  // else everybody on this machine can read it; a long one is no argument in any case
+
+  std::string model, reasoningEffort, serviceTier;  // as requests name them
+  OpenRouterOverride openRouter = {};
+
+  // The agent's own name for the conversation that goes on. Claude also takes one, a UUID, for a new conversation.
+  std::string session = {};
+  bool resume = false;
+
+  std::vector<fs::path> images = {};
+  std::vector<std::string> tools = {};  // starts the bridge as tool server; claude can't ask for anything without it
+  fs::path lastMessage = {};            // a file for the final answer of codex
+};
+
+struct CLIInvocation {
+  std::vector<std::string> arguments;
+  std::string input;    // for its standard input
+  Variables variables;  // beside others
+};
+
+// Claude and codex tell what they do in events, which AgentOutput reads.
+CLIInvocation cliInvocation(const CLITurn& turn);
+
+// "codex" for " Codex"; claude when none is named.
+std::string normalizeCLI(std::string_view agent);
+
+// The model to name to the agent's program; empty when it shall use its own.
+std::string normalizeSubscriptionCLIModel(std::string_view agent, std::string_view model);
+
+// "fast", or empty for the usual one.
+std::string normalizeServiceTier(std::string_view agent, std::string_view tier);
+
+}  // namespace pelora::agents

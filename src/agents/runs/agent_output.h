@@ -1,0 +1,34 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace pelora::agents {
+
+// What a line of an agent's output tells; mostly one of these, or nothing.
+struct AgentSaid {
+  std::string text;           // goes on with the answer
+  bool ofTheProgram = false;  // the text isn't the model's: a warning, or why there is no answer
+  std::string progress;       // what the agent is doing: "Using local tools..."
+  std::string session;        // the agent's own name for the conversation, by which it can be resumed
+};
+
+// Understands what an agent's program writes to its standard output in one turn. A line that is no event of the agent
+// is text. The error output holds other things: warnings, and from codex its whole prompt.
+class AgentOutput {
+ public:
+  explicit AgentOutput(std::string_view agent) : agent_(agent) {}
+
+  AgentSaid read(std::string_view line);
+
+ private:
+  AgentSaid readClaude(std::string_view line);
+  AgentSaid readCodex(std::string_view line);
+  std::string paragraph(std::string_view text);
+
+  const std::string agent_;
+  bool said_ = false;       // some text of the answer
+  bool streaming_ = false;  // claude: a message has come in pieces, and will come as a whole
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,45 @@
+#include "agents/runs/agent_program.h"
+
+#include <signal.h>
+
+#include "agents/adapters/stray_processes.h"
+#include "base/json.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// As soon as codex may write in a repository, it takes over the settings there, and starts the programs that they name.
+std::vector<std::string> withoutProjectSettings(const fs::path& folder) {
+  return {"-c", fmt::format("projects={{{}={{trust_level=\"untrusted\"}}}}", json::encode(folder.string()))};
+}
+
+}  // namespace
+
+Result<> runAgentProgram(Launcher& launcher, const Context& context, const AgentProgram& program) {
+  const auto& invocation = program.invocation;
+  std::vector<std::string> arguments;
+  if (program.agent == "codex") arguments = withoutProjectSettings(program.folder);
+  arguments.insert(arguments.end(), invocation.arguments.begin(), invocation.arguments.end());
+  auto variables = program.variables;
+  variables.insert(invocation.variables.begin(), invocation.variables.end());
+  auto command = launcher.newCLICommand(context, program.agent, arguments, variables);
+  command.folder = program.folder;
+  ProcessMark mark;
+  mark.putOn(command);
+
+  auto lines = [](const AgentProgram::Lines& handler) { return handler ? byLine(handler) : OutputHandler(); };
+  auto child = TRY(Child::start(command, {lines(program.output), lines(program.errorOutput)}));
+  (void)child->write(context, invocation.input);  // a program need not read its input
+  child->closeInput();
+  auto status = child->wait(context);
+  child->signal(SIGKILL);
+  mark.endAll();  // before the outputs, which they may still hold
+  bool heardAll = child->drain(status ? context : Context().within(1s));
+  if (!status) return fail(status.error());
+  if (!status->ok()) return fail("{}", status->text());
+  if (!heardAll) return fail(context.cause());
+  return {};
+}
+
+}  // namespace pelora::agents

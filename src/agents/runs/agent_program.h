@@ -1,0 +1,25 @@
+#pragma once
+
+#include <functional>
+
+#include "agents/managed/launcher.h"
+#include "agents/runs/agent_command_line.h"
+
+namespace pelora::agents {
+
+// One turn of an agent's program.
+struct AgentProgram {
+  using Lines = std::function<void(std::string_view line)>;
+
+  std::string agent;
+  fs::path folder;
+  CLIInvocation invocation;
+  Variables variables;        // beside those of the invocation
+  Lines output, errorOutput;  // each on a thread of its own; may be left out
+};
+
+// Runs it to its end. It fails as the program does: "exit status 1". When the context ends first, so does the program.
+// Nothing that it has started goes on after this, in whatever session it runs. A line of more than 1 MiB is left out.
+Result<> runAgentProgram(Launcher& launcher, const Context& context, const AgentProgram& program);
+
+}  // namespace pelora::agents

@@ -1,0 +1,68 @@
+#include "agents/runs/agent_sign_in.h"
+
+#include <array>
+
+#include "base/json.h"
+#include "base/product_settings.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+std::string variable(const char* name) { return std::string(text::trim(environmentVariable(name))); }
+
+bool codexAuthFilePresent() {
+  if (!variable("CODEX_API_KEY").empty()) return true;  // it takes no notice of OPENAI_API_KEY
+  std::error_code missing;
+  auto file = product::homeFolder() / ".codex/auth.json";
+  return fs::is_regular_file(file, missing) && fs::file_size(file, missing) > 0;
+}
+
+// Whether the program itself says so.
+bool cliLoginStatusOK(const Launcher& launcher, const Context& context, const CLILaunchMode& mode,
+                      const std::string& agent) {
+  std::vector<std::string> status{"status"};
+  if (agent == "codex") status.insert(status.begin(), "login");
+  auto command = cliCommand(mode, agent, status);
+  command.environment = launcher.environmentFor(mode);
+  command.folder = "/";  // away from any repository, whose settings the program might follow
+  return run(context.within(8s), command).succeeded().has_value();
+}
+
+bool hasFileInWSL(const Context& context, const CLILaunchMode& mode, const std::string& file) {
+  auto look = wslLoginCommand(mode.distro, fmt::format("test -s \"$HOME/{}\" && echo yes || echo no", file));
+  auto answer = wslProbe(context, "signin", look);
+  return answer && answer->find("yes") != answer->npos;
+}
+
+struct ClaudeCredentials {
+  struct Login {
+    std::string accessToken;
+    void members(auto&& json) { json("accessToken", accessToken); }
+  } login;
+  void members(auto&& json) { json("claudeAiOauth", login); }
+};
+
+}  // namespace
+
+bool cliSignedIn(Launcher& launcher, const Context& context, std::string_view name) {
+  auto agent = text::lower(text::trim(name));
+  if (!text::isOneOf(agent, std::array{"claude", "codex", "cursor"})) return false;
+  auto mode = launcher.resolveCLILaunch(context, agent);
+  if (!mode.found) return false;
+  bool tells = agent == "codex" || agent == "cursor";
+  if (tells && cliLoginStatusOK(launcher, context, mode, agent)) return true;
+  if (agent == "codex") return mode.viaWSL ? hasFileInWSL(context, mode, ".codex/auth.json") : codexAuthFilePresent();
+  if (agent == "cursor") return false;
+  return mode.viaWSL ? hasFileInWSL(context, mode, ".claude/.credentials.json") : !readClaudeOAuthToken().empty();
+}
+
+std::string readClaudeOAuthToken() {
+  if (auto token = variable("CLAUDE_CODE_OAUTH_TOKEN"); !token.empty()) return token;
+  auto file = files::read(product::homeFolder() / ".claude/.credentials.json");
+  auto credentials = json::decode<ClaudeCredentials>(file.value_or(""));
+  return credentials ? std::string(text::trim(credentials->login.accessToken)) : "";
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,44 @@
+#include "agents/runs/branch_names.h"
+
+#include <fmt/format.h>
+
+#include <array>
+
+#include "base/secrets.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::size_t longestSlug = 32;
+constexpr std::array protectedBranches = {"main", "master", "trunk", "develop", "prod", "production"};
+
+// "add-the-login-form" for "Add: the LOGIN form!!".
+std::string slugOf(std::string_view task) {
+  std::string slug;
+  for (char c : text::lower(task)) {
+    bool plain = (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9');
+    if (plain) slug += c;
+    if (!plain && !slug.empty() && slug.back() != '-') slug += '-';
+  }
+  slug.resize(std::min(slug.size(), longestSlug));
+  if (slug.ends_with('-')) slug.pop_back();
+  return slug.empty() ? "task" : slug;
+}
+
+}  // namespace
+
+std::string deriveBranchName(std::string_view task, std::uint64_t runNumber) {
+  return fmt::format("pelora-agent/{}-{}-{}", slugOf(task), runNumber, newUUID());
+}
+
+bool isProtectedBranch(std::string_view branch) {
+  return text::isOneOf(text::lower(text::trim(branch)), protectedBranches);
+}
+
+bool isRevisionName(std::string_view name) {
+  return !name.starts_with('-') && name.find_first_of(std::string_view("\n\r\0", 3)) == name.npos;
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace pelora::agents {
+
+// "pelora-agent/add-the-login-form-7-…", with a new UUID.
+std::string deriveBranchName(std::string_view task, std::uint64_t runNumber);
+
+// Whether people release from it, so that no agent may work on it: "main", "production".
+bool isProtectedBranch(std::string_view branch);
+
+// Whether git takes the name of a branch or commit for one. Of a request's names it could take some for options.
+bool isRevisionName(std::string_view name);
+
+}  // namespace pelora::agents

@@ -1,0 +1,74 @@
+#include "agents/runs/run_registry.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+bool worksInCheckout(const RunRecord& run) { return run.running() && run.location == "checkout"; }
+
+}  // namespace
+
+void RunRegistry::skipNumber(std::uint64_t number) {
+  auto last = lastNumber_.load();
+  while (last < number && !lastNumber_.compare_exchange_weak(last, number)) {
+  }
+}
+
+void RunRegistry::put(std::shared_ptr<AgentRun> run) {
+  std::lock_guard lock(mutex_);
+  runs_.insert_or_assign(run->id, std::move(run));
+}
+
+bool RunRegistry::putUnlessCheckoutBusy(std::shared_ptr<AgentRun> run) {
+  auto added = run->record();
+  std::lock_guard lock(mutex_);
+  for (const auto& [id, other] : runs_) {
+    if (added.location != "checkout") break;
+    auto record = other->record();
+    if (worksInCheckout(record) && sameWorkspacePath(record.workspace, added.workspace)) return false;
+  }
+  runs_.insert_or_assign(run->id, std::move(run));
+  return true;
+}
+
+void RunRegistry::remove(const std::string& id) {
+  std::lock_guard lock(mutex_);
+  runs_.erase(id);
+}
+
+std::shared_ptr<AgentRun> RunRegistry::get(const std::string& id) const {
+  std::lock_guard lock(mutex_);
+  auto found = runs_.find(id);
+  return found == runs_.end() ? nullptr : found->second;
+}
+
+std::vector<std::shared_ptr<AgentRun>> RunRegistry::all() const {
+  std::lock_guard lock(mutex_);
+  std::vector<std::shared_ptr<AgentRun>> runs;
+  for (const auto& [id, run] : runs_) runs.push_back(run);
+  return runs;
+}
+
+std::vector<RunRecord> RunRegistry::list() const {
+  std::vector<RunRecord> records;
+  for (const auto& run : all()) records.push_back(run->record());
+  std::sort(records.begin(), records.end(),
+            [](const RunRecord& a, const RunRecord& b) { return a.startedAt > b.startedAt; });
+  return records;
+}
+
+bool sameWorkspacePath(const fs::path& left, const fs::path& right) {
+  std::error_code unreadable;
+  if (fs::equivalent(left, right, unreadable)) return true;
+  auto name = [&](const fs::path& path) {
+    auto clean = (fs::absolute(path, unreadable) / "").lexically_normal();
+    return text::lower(clean.string());
+  };
+  return name(left) == name(right);
+}
+
+}  // namespace pelora::agents

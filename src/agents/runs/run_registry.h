@@ -1,0 +1,37 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+
+#include "agents/runs/agent_run.h"
+
+namespace pelora::agents {
+
+// All runs that this process knows, whoever started them. Any thread may call.
+class RunRegistry {
+ public:
+  // For a new run: "run-7" is the id of the seventh. No number comes twice.
+  std::uint64_t nextNumber() { return ++lastNumber_; }
+  // One that an earlier process has given, as folders on the disk show.
+  void skipNumber(std::uint64_t number);
+
+  void put(std::shared_ptr<AgentRun> run);
+
+  // False, and nothing is stored, when the run wants to work in the user's checkout and another one does already.
+  bool putUnlessCheckoutBusy(std::shared_ptr<AgentRun> run);
+
+  void remove(const std::string& id);
+  std::shared_ptr<AgentRun> get(const std::string& id) const;
+  std::vector<std::shared_ptr<AgentRun>> all() const;
+  std::vector<RunRecord> list() const;  // newest first
+
+ private:
+  std::atomic<std::uint64_t> lastNumber_ = 0;
+  mutable std::mutex mutex_;
+  std::map<std::string, std::shared_ptr<AgentRun>> runs_;
+};
+
+// Whether both are one folder, by their names or on the disk. Letter case doesn't count.
+bool sameWorkspacePath(const fs::path& left, const fs::path& right);
+
+}  // namespace pelora::agents

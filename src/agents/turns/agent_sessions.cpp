@@ -1,0 +1,26 @@
+#include "agents/turns/agent_sessions.h"
+
+namespace pelora::agents {
+
+std::optional<std::string> AgentSessions::find(const Key& key, const std::vector<AgentChatMessage>& messages) {
+  auto said = saidByUser(messages);
+  std::lock_guard lock(mutex_);
+  auto found = sessions_.find(key);
+  if (found == sessions_.end()) return {};
+  const auto& session = found->second;
+  if (said.size() > 1 && said[said.size() - 2] != session.lastHeard) return {};
+  return session.id;
+}
+
+void AgentSessions::keep(const Key& key, Session session) {
+  std::lock_guard lock(mutex_);
+  sessions_.insert_or_assign(key, std::move(session));
+}
+
+void AgentSessions::drop(const Key& key, const std::string& id) {
+  std::lock_guard lock(mutex_);
+  auto found = sessions_.find(key);
+  if (found != sessions_.end() && found->second.id == id) sessions_.erase(found);
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "agents/turns/chat_turn.h"
+#include "bridge/room.h"
+
+namespace pelora::agents {
+
+// Chats with the user's own Claude and Codex. Each message starts the agent's program once, which goes on when the
+// client leaves; a newer message of the same conversation ends it. The answers are stored in the service's
+// conversations.
+class Chat {
+ public:
+  Chat(Bridge& bridge, Launcher& launcher, Broker& broker, wiki::Wiki& wiki, chat::Skills& skills,
+       chat::Answers& answers, chat::BuilderTools& builder, ChatTimes times = {})
+      : ground_{bridge, launcher, broker, wiki, skills, answers, builder, times} {}
+
+  Room room();
+
+ private:
+  void handleCodeAgentChat(http::Request& request, http::ResponseWriter& reply);
+
+  ChatGround ground_;
+};
+
+// The folder in which agents work while they only chat. All chats share it.
+Result<fs::path> chatCLIWorkspace(const Config& config);
+
+}  // namespace pelora::agents

@@ -1,0 +1,43 @@
+#include "agents/turns/turn_watch.h"
+
+#include "agents/turns/chat_frames.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+std::string_view displayName(std::string_view agent) {
+  agent = text::trim(agent);
+  if (text::sameIgnoringCase(agent, "codex")) return "Codex";
+  return text::sameIgnoringCase(agent, "claude") ? "Claude" : "Assistant";
+}
+
+}  // namespace
+
+TurnWatch::TurnWatch(const Context& turn, Generation& generation, std::string_view agent,
+                     std::function<bool()> waitsForUser, WatchTimes times)
+    : turn_(turn),
+      generation_(generation),
+      name_(displayName(agent)),
+      waitsForUser_(std::move(waitsForUser)),
+      times_(times),
+      tasks_(turn) {
+  recordStatus(generation_, fmt::format("Starting {}...", name_));
+  (void)tasks_.start("turn watch", [this](const Context& context) { watch(context); });  // or the turn's limit ends it
+}
+
+void TurnWatch::watch(const Context& context) {
+  while (context.sleep(times_.between)) {
+    if (waitsForUser_()) heard();
+    auto now = Clock::now();
+    if (now - lastHeard_.load() > times_.silence) {
+      stalled_ = true;
+      return turn_.cancel();
+    }
+    auto elapsed = std::chrono::round<std::chrono::seconds>(now - start_).count();
+    recordStatus(generation_, fmt::format("{} is working - {} seconds elapsed", name_, elapsed));
+  }
+}
+
+}  // namespace pelora::agents

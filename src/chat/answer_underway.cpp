@@ -1,0 +1,40 @@
+#include "chat/answer_underway.h"
+
+namespace pelora::chat {
+
+AnswerUnderway::AnswerUnderway(Answers& answers, Answer answer, Generation& generation)
+    : answers_(answers), answer_(std::move(answer)), generation_(generation) {
+  (void)tasks_.start("keep answer", [this](const Context& context) { keepCopies(context); });
+}
+
+void AnswerUnderway::keepCopies(const Context& context) {
+  constexpr auto between = 2s;
+  for (std::size_t kept = 0; context.sleep(between);) {
+    auto unfinished = soFar();
+    if (unfinished.content.size() == kept) continue;
+    kept = unfinished.content.size();
+    answers_.keepUnfinished(context, unfinished);
+  }
+}
+
+void AnswerUnderway::end(const Context& context, std::optional<Error> error, bool isNone) {
+  tasks_.stop();
+  // Whoever reads the end may ask the next question at once, which doesn't take back this answer.
+  bool replaced = generation_.isDiscarded();
+  generation_.record({}, "[DONE]");
+  if (replaced || isNone) {
+    answers_.forget(soFar());
+  } else {
+    answers_.persistAssistantMessage(context, soFar());
+  }
+  generation_.finish(std::move(error));
+}
+
+Answer AnswerUnderway::soFar() const {
+  auto answer = answer_;
+  answer.content = generation_.contentString();
+  answer.clientMsgID = generation_.idempotencyKey();
+  return answer;
+}
+
+}  // namespace pelora::chat

@@ -1,0 +1,194 @@
+#include "agents/access/broker.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "base/json_value.h"
+#include "fakes/bridge.h"
+#include "fakes/call.h"
+#include "http/server.h"
+#include "wiki/schema.h"
+
+namespace pelora::agents {
+namespace {
+
+using testing::HasSubstr;
+
+ToolInput command(std::string_view line) { return {{"command", {json::encode(line)}}}; }
+
+class BrokerTest : public testing::Test {
+ protected:
+  void TearDown() override {
+    patience.cancel();
+    bridge->tasks().stop();
+  }
+
+  std::future<PermissionDecision> ask(std::string line, const Context& context, Asker asker) {
+    return std::async(std::launch::async, [=, this] { return broker.ask(context, asker, "Bash", command(line)); });
+  }
+  std::future<PermissionDecision> ask(std::string line) { return ask(std::move(line), patience, run); }
+
+  // The next request that the user sees.
+  json::Value shown() {
+    auto frame = watching->pop(patience);
+    if (!frame) throw std::runtime_error("nothing was shown");
+    constexpr std::string_view head = "event: permission_request\ndata: ";
+    EXPECT_TRUE((*frame)->starts_with(head)) << **frame;
+    return json::Value::parse((*frame)->substr(head.size()));
+  }
+  std::string shownID() { return shown()["reqId"]; }
+
+  void storeRuleset(std::string_view body) {
+    auto account = accountOf(*bridge->config());
+    fakes::need(bridge->database().run(
+        patience,
+        {"INSERT OR REPLACE INTO permission_ruleset_cache (service, tenant_id, user_id, body) VALUES (?, ?, ?, ?)",
+         {account.service, account.tenantID, account.userID, body}}));
+  }
+
+  Context patience = Context().within(30s);
+  fakes::TestBridge bridge{{wiki::schema()}};
+  Broker broker{*bridge, {.first = 1ms, .again = 1ms}};
+  std::shared_ptr<Generation> generation = bridge->generations().add("run-1", "", {});
+  Generation::Subscriber watching = generation->subscribe().frames;
+  Asker run{.genKey = "run-1", .sessionKey = "42", .worktreeDir = "/w/repo"};
+};
+
+TEST_F(BrokerTest, TheUserDecidesOnce) {
+  auto asked = ask("terraform apply");
+  auto frame = watching->pop(patience);
+  ASSERT_TRUE(frame);
+  EXPECT_THAT(broker.pendingFor("run-1"), testing::ElementsAre(**frame));
+  auto request = json::Value::parse((*frame)->substr((*frame)->find('{')));
+  std::string id = request["reqId"];
+  EXPECT_EQ(**frame,
+            "event: permission_request\ndata: {\"command\":\"terraform apply\",\"kind\":\"permission\",\"network\":"
+            "false,\"reason\":\"Unrecognised command; confirm to run it.\",\"reqId\":\"" +
+                id +
+                "\",\"scope\":\"inside-worktree\",\"signature\":\"Bash:terraform:inside-worktree\",\"tool\":\"Bash\","
+                "\"type\":\"permission_request\"}\n\n");
+  EXPECT_TRUE(broker.resolve(id, {.verdict = "allow"}));
+  EXPECT_FALSE(broker.resolve(id, {.verdict = "deny"}));
+  EXPECT_TRUE(asked.get().allowed());
+  EXPECT_THAT(broker.pendingFor("run-1"), testing::IsEmpty());
+}
+
+TEST_F(BrokerTest, WhatIsAllowedForASessionCoversCallsAlike) {
+  run.posture = "ask";
+  auto asked = ask("npm test");
+  EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "allow", .scope = "session"}));
+  EXPECT_EQ(asked.get().scope, "session");
+  EXPECT_EQ(ask("npm install").get().reason, "Allowed for this session.");
+
+  Asker elsewhere = run, pushing = run;
+  elsewhere.sessionKey = "43";
+  const std::pair<std::string, Asker> others[] = {{"npm test ~", run}, {"npm test; ls", run}, {"npm test", elsewhere}};
+  for (const auto& [line, asker] : others) {
+    auto other = ask(line, patience, asker);
+    EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "deny", .scope = "session"})) << line;
+    EXPECT_FALSE(other.get().allowed());
+  }
+}
+
+TEST_F(BrokerTest, EachDeletionIsAskedFor) {
+  for (auto line : {"rm -rf build", "rm -rf /Users/me/Documents"}) {
+    auto asked = ask(line);
+    EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "allow", .scope = "session"}));
+    EXPECT_EQ(asked.get().scope, "once") << "the agent must not remember it, either";
+  }
+}
+
+TEST_F(BrokerTest, AStoppedRunGetsNothing) {
+  auto first = ask("terraform apply"), second = ask("terraform plan");
+  auto id = shownID();
+  shownID();
+  EXPECT_EQ(broker.cancelGen("run-1"), 2u);
+  EXPECT_EQ(first.get().reason, "Run stopped.");
+  EXPECT_FALSE(second.get().allowed());
+  EXPECT_FALSE(broker.resolve(id, {.verdict = "allow"}));
+
+  auto caller = patience.child();
+  auto left = ask("terraform apply", caller, run);
+  id = shownID();
+  caller.cancel();
+  EXPECT_EQ(left.get().reason, "Run stopped before a decision was made.");
+  EXPECT_FALSE(broker.resolve(id, {.verdict = "allow"}));
+}
+
+// Whoever decides is told the truth: what was taken is what the asker gets, however close its caller hangs up.
+TEST_F(BrokerTest, ADecisionInTheLastMomentIsTakenOrRefused) {
+  for (int turn = 0; turn < 200; ++turn) {
+    auto caller = patience.child();
+    auto asked = ask("terraform apply", caller, run);
+    auto id = shownID();
+    auto leaving = std::async(std::launch::async, [&] { caller.cancel(); });
+    bool taken = broker.resolve(id, {.verdict = "allow"});
+    EXPECT_EQ(asked.get().allowed(), taken);
+  }
+}
+
+TEST_F(BrokerTest, NewRulesCountAtOnce) {
+  const auto forbids = R"({"safetyFloor": [{"command": "terraform", "verdict": "deny", "reason": "no"}],
+                           "postures": {"ask": []}})";
+  auto asked = ask("terraform apply");
+  auto id = shownID();
+  storeRuleset(forbids);
+  EXPECT_TRUE(broker.resolve(id, {.verdict = "allow", .scope = "session"}));
+  EXPECT_EQ(asked.get().reason, "no");
+  EXPECT_EQ(ask("terraform apply").get().reason, "no");
+  EXPECT_EQ(ask("git push").get().verdict, "deny") << "the built-in floor stays";
+
+  auto unnamed = ask("npm test");  // in a posture of which the service says nothing
+  EXPECT_EQ(shown()["reason"], "No matching rule; asking to be safe.");
+  broker.cancelGen("run-1");
+
+  storeRuleset("{");  // damaged: what is known stays
+  EXPECT_EQ(ask("terraform apply").get().reason, "no");
+}
+
+TEST_F(BrokerTest, WithoutReadableRulesNothingIsAllowedByItself) {
+  storeRuleset("{");
+  auto asked = ask("npm test");
+  EXPECT_EQ(shown()["reason"], "No matching rule; asking to be safe.");
+  broker.cancelGen("run-1");
+  EXPECT_EQ(ask("git push").get().verdict, "deny");
+}
+
+TEST_F(BrokerTest, ChangedArgumentsFollowTheRulesToo) {
+  auto asked = ask("terraform apply");
+  EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "allow", .updatedInput = command("git push")}));
+  EXPECT_FALSE(asked.get().allowed());
+}
+
+TEST_F(BrokerTest, TellsTheServiceWhenNobodySeesTheQuestion) {
+  Queue<std::string> told(10);
+  http::Server service([&](http::Request& request, http::ResponseWriter&) {
+    told.offer(std::string(request.headers.get("X-Code-Agent-Needs-Input-Token")) + request.body().value_or(""));
+  });
+  ASSERT_TRUE(service.listen("127.0.0.1", 0));
+  run.needsInputURL = fmt::format("http://127.0.0.1:{}/", service.port());
+  run.needsInputToken = "token";
+  auto askUser = [&] {
+    return std::async(std::launch::async, [&] { return broker.askUser(patience, run, "Which?", {"a", "b"}); });
+  };
+  auto watched = askUser();
+  auto request = shown();
+  EXPECT_EQ(request["options"], json::Value({"a", "b"}));
+  EXPECT_TRUE(broker.resolve(request["reqId"].get<std::string>(), {.verdict = "allow", .answer = "a"}));
+  EXPECT_EQ(watched.get().answer, "a");
+
+  generation->unsubscribe(watching);
+  auto asked = askUser();
+  std::string twice[] = {told.pop(patience).value_or(""), told.pop(patience).value_or("")};
+  auto waiting = broker.pendingFor("run-1").at(0);
+  std::string id = json::Value::parse(waiting.substr(waiting.find('{')))["reqId"];
+  auto notice = R"(token{"command":"","kind":"clarification","question":"Which?","reason":"","reqId":")" + id +
+                R"(","runRef":"run-1","tool":""})";
+  EXPECT_THAT(twice, testing::Each(notice));
+  broker.cancelGen("run-1");
+}
+
+}  // namespace
+}  // namespace pelora::agents

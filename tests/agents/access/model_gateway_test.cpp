@@ -1,0 +1,190 @@
+#include "agents/access/model_gateway.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/queue.h"
+#include "fakes/bridge.h"
+#include "http/replies.h"
+#include "http/serving.h"
+
+namespace pelora::agents {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+// A gateway on a port of its own, with one server behind it that passes for all services.
+class GatewayTest : public testing::Test {
+ protected:
+  GatewayTest() {
+    for (const auto& route : gateway.room().routes) fakes::need(routes.add(route));
+    fakes::need(front.listen());
+  }
+
+  std::string grantFor(std::string_view service, Duration lifetime = 1h, int requests = 9) {
+    return fakes::need(gateway.issue("run-1", service, "real-key", lifetime, requests));
+  }
+
+  // Sends the first lines of a request for `target`, which begins with a service.
+  void ask(http::PlainClient& client, std::string_view method, std::string_view target, std::string_view headers) {
+    client.send(fmt::format("{} /internal/model-gateway/{} HTTP/1.1\r\nHost: container.internal:9\r\n{}\r\n", method,
+                            target, headers));
+  }
+  std::string bearer(std::string_view service) {
+    return fmt::format("Authorization: Bearer {}\r\n", grantFor(service));
+  }
+
+  http::Handler answer;  // of the service
+  std::unique_ptr<http::Server> service = http::serve([this](auto& request, auto& reply) { answer(request, reply); });
+  std::string address = fmt::format("http://127.0.0.1:{}", service->port());
+
+  fakes::TestBridge bridge;
+  ModelGateway gateway{*bridge, {{"anthropic", address}, {"openai", address}}};
+  http::RouteTable routes;
+  http::Server front{http::guarded(routes)};
+};
+
+TEST_F(GatewayTest, PutsTheRealKeyInTheGrantsPlace) {
+  std::string seen;
+  answer = [&](http::Request& request, http::ResponseWriter& reply) {
+    seen = fmt::format("{} {}?{}\n", request.method, request.rawPath, request.query);
+    for (const auto& [name, value] : request.headers) seen += fmt::format("{}: {}\n", text::lower(name), value);
+    seen += request.body().value_or("");
+    reply.headers().set("Content-Encoding", "gzip");
+    reply.headers().set("Retry-After", "7");
+    reply.start(429);
+    (void)reply.write("as it came");
+  };
+  const struct {
+    std::string service, grantHeader;
+    std::string_view expected, absent;
+  } cases[] = {
+      {"anthropic", "Authorization: Bearer ", "authorization: Bearer real-key\n", "x-api-key"},
+      {"anthropic", "Authorization: \r\nX-Api-Key: ", "x-api-key: real-key\n", "authorization"},
+      {"OpenAI", "X-API-Key: ", "authorization: Bearer real-key\n", "x-api-key"},
+  };
+  for (const auto& [service, header, expected, absent] : cases) {
+    http::PlainClient client(front.port());
+    auto grant = grantFor(service);
+    ask(client, "POST", service + "/v1/a%2Fb?q=%20+c",
+        fmt::format("{}{}\r\nX-Beta: 1\r\nConnection: keep-alive\r\nContent-Length: 2\r\n", header, grant));
+    client.send("hi");
+    auto reply = client.readAnswer();
+    EXPECT_EQ(reply.status(), "429");
+    EXPECT_THAT(reply.head, HasSubstr("Content-Encoding: gzip\r\n"));
+    EXPECT_THAT(reply.head, HasSubstr("Retry-After: 7\r\n"));
+    EXPECT_EQ(reply.body, "as it came");
+
+    EXPECT_THAT(seen, testing::StartsWith("POST /v1/a%2Fb?q=%20+c\n"));
+    EXPECT_THAT(seen, testing::EndsWith("hi"));
+    EXPECT_THAT(seen, HasSubstr("x-beta: 1\n"));
+    EXPECT_THAT(seen, HasSubstr(expected));
+    EXPECT_THAT(seen, Not(HasSubstr(absent)));
+    EXPECT_THAT(seen, Not(HasSubstr(grant)));
+    EXPECT_THAT(seen, Not(HasSubstr("container.internal")));
+  }
+}
+
+TEST_F(GatewayTest, HoldsBackNoPieceInEitherDirection) {
+  answer = [](http::Request& request, http::ResponseWriter& reply) {
+    char piece[16];
+    while (auto size = request.stream->read(piece, sizeof piece).value_or(0)) {
+      (void)reply.write("got " + std::string(piece, size));
+      (void)reply.flush();
+    }
+  };
+  http::PlainClient client(front.port());
+  ask(client, "POST", "openai/v1/x", bearer("openai") + "Transfer-Encoding: chunked\r\n");
+  for (auto piece : {"a", "b", "c"}) {
+    client.send(fmt::format("1\r\n{}\r\n", piece));
+    EXPECT_THAT(client.readUntil(fmt::format("got {}", piece)), HasSubstr("got"));
+  }
+  client.send("0\r\n\r\n");
+  EXPECT_EQ(client.readUntil("0\r\n\r\n"), "\r\n0\r\n\r\n");
+}
+
+TEST_F(GatewayTest, TakesTheKeyToNoOtherServer) {
+  std::atomic<bool> asked = false;
+  auto other = http::serve([&](auto&, auto&) { asked = true; });
+  answer = [&](http::Request&, http::ResponseWriter& reply) {
+    reply.headers().set("Location", fmt::format("http://127.0.0.1:{}/", other->port()));
+    reply.start(307);
+  };
+  http::PlainClient client(front.port());
+  ask(client, "GET", "anthropic/v1/x", bearer("anthropic"));
+  EXPECT_EQ(client.readAnswer().status(), "307");
+  EXPECT_FALSE(asked);
+}
+
+TEST_F(GatewayTest, EndsWithItsCaller) {
+  Queue<std::string> ended(1);
+  answer = [&](http::Request& request, http::ResponseWriter& reply) {
+    http::startEventStream(reply);
+    (void)request.context.sleep(1h);
+    ended.offer("ended");
+  };
+  http::PlainClient client(front.port());
+  ask(client, "GET", "anthropic/v1/x", bearer("anthropic"));
+  client.readUntil("\r\n\r\n");
+  client.hangUp();
+  EXPECT_TRUE(ended.pop(Context().within(20s)));
+}
+
+TEST_F(GatewayTest, AnAnswerThatBreaksOffDoesNotPassForWhole) {
+  answer = [](http::Request&, http::ResponseWriter& reply) {
+    (void)reply.write("half");
+    (void)reply.flush();
+    reply.breakOff();
+  };
+  http::PlainClient client(front.port());
+  ask(client, "GET", "anthropic/v1/x", bearer("anthropic"));
+  EXPECT_TRUE(client.readAll().ends_with("\r\n\r\n4\r\nhalf\r\n"));
+}
+
+TEST_F(GatewayTest, RefusesWhatItCannotForward) {
+  const struct {
+    std::string target, headers, expected;
+  } cases[] = {
+      {"anthropic", "", "404 404 page not found\n"},
+      {"anthropic/", "", "404 404 page not found\n"},
+      {"other/v1", "", "404 404 page not found\n"},
+      {"openai/v1", "", "401 unauthorised model gateway request\n"},
+      {"openai/v1", bearer("anthropic"), "401 unauthorised model gateway request\n"},
+      {"openai/v1", "Upgrade: websocket\r\nConnection: Upgrade\r\n", "426 the model gateway takes no WebSocket\n"},
+  };
+  for (const auto& [target, headers, expected] : cases) {
+    http::PlainClient client(front.port());
+    ask(client, "GET", target, headers);
+    auto reply = client.readAnswer();
+    EXPECT_EQ(reply.status() + " " + reply.body, expected) << target;
+  }
+  service.reset();
+  http::PlainClient client(front.port());
+  ask(client, "GET", "openai/v1", bearer("openai"));
+  EXPECT_EQ(client.readAnswer().body, "provider request failed\n");
+}
+
+TEST_F(GatewayTest, AGrantOpensOnlyWhatItWasIssuedFor) {
+  auto once = grantFor(" Anthropic ", 12h, 1);
+  EXPECT_FALSE(gateway.redeem(once, "openai"));
+  EXPECT_EQ(gateway.redeem(" " + once, "anthropic"), "real-key");
+  EXPECT_FALSE(gateway.redeem(once, "anthropic")) << "it was for one request";
+
+  auto brief = grantFor("openai", 1ns);
+  EXPECT_FALSE(gateway.redeem(brief, "openai"));
+
+  auto ofRun = grantFor("openai");
+  auto ofAnother = fakes::need(gateway.issue("run-2", "openai", "k", 1h, 1));
+  gateway.revoke("run-1");
+  EXPECT_FALSE(gateway.redeem(ofRun, "openai"));
+  EXPECT_TRUE(gateway.redeem(ofAnother, "openai"));
+
+  EXPECT_FALSE(gateway.issue("run-1", "openai", "k", 12h + 1ns, 1));
+  EXPECT_FALSE(gateway.issue("run-1", "openai", "k", 1h, 4097));
+  EXPECT_FALSE(gateway.issue("run-1", "other", "k", 1h, 1));
+  EXPECT_FALSE(gateway.issue("run-1", "openai", " ", 1h, 1));
+}
+
+}  // namespace
+}  // namespace pelora::agents

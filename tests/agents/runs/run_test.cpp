@@ -1,0 +1,101 @@
+#include "agents/runs/branch_names.h"
+#include "agents/runs/run_registry.h"
+#include "fakes/folder.h"
+#include "fakes/need.h"
+
+namespace pelora::agents {
+namespace {
+
+std::shared_ptr<AgentRun> runIn(const std::string& location, const fs::path& workspace, const std::string& id) {
+  return std::make_shared<AgentRun>(RunRecord{.id = id, .workspace = workspace, .location = location});
+}
+
+TEST(RunRecord, ComesBackFromItsManifest) {
+  const std::string manifest =
+      R"({"id":"run-7","workspace":"/work","task":"Add","cli":"codex","baseBranch":"main","branch":"b",)"
+      R"("state":"running","startedAt":"2026-03-04T05:06:07.5Z","finishedAt":"0001-01-01T00:00:00Z",)"
+      R"("conversationId":42,"criteria":[{"ID":"1","Text":"works"}],"report":{"b":1,"a":[2]},"backendCredentialNeeded":true})";
+  EXPECT_EQ(json::encode(fakes::need(json::decode<RunRecord>(manifest))), manifest);
+}
+
+TEST(AgentRun, KeepsNewerCredentialsWhenAnEarlierTurnEnds) {
+  auto credentials = [](const std::string& key) { return RunCredentials{.openRouter = {.apiKey = key}}; };
+  AgentRun run({.id = "run-1"});
+  auto first = run.installCredentials(credentials("first"));
+  auto second = run.installCredentials(credentials("second"));
+  EXPECT_EQ(first->openRouter.apiKey, "first");
+  run.releaseCredentials(first);
+  EXPECT_EQ(run.credentials()->openRouter.apiKey, "second");
+  std::weak_ptr<const RunCredentials> held = second;
+  run.releaseCredentials(second);
+  second.reset();
+  EXPECT_TRUE(held.expired());
+  EXPECT_EQ(run.credentials()->openRouter.apiKey, "");
+}
+
+TEST(AgentRun, StopsOnlyWhileItRuns) {
+  AgentRun run({.id = "run-1"});
+  auto task = run.begin(Context());
+  EXPECT_TRUE(run.stop());
+  EXPECT_TRUE(task.ended());
+  run.update([](RunRecord& record) { record.state = "stopped", record.finishedAt = Time::now(); });
+  EXPECT_FALSE(run.stop());
+
+  auto resumed = run.begin(Context());
+  EXPECT_FALSE(resumed.ended());
+  EXPECT_TRUE(run.record().running());
+  EXPECT_FALSE(run.record().finishedAt);
+}
+
+TEST(RunRegistry, LetsOneAgentIntoACheckout) {
+  fakes::Folder folder;
+  auto repository = folder.path() / "repo";
+  fs::create_directory(repository);
+  fs::create_directory_symlink(repository, folder.path() / "link");
+  RunRegistry runs;
+  auto first = runIn("checkout", repository, "run-1");
+  EXPECT_TRUE(runs.putUnlessCheckoutBusy(first));
+  EXPECT_FALSE(runs.putUnlessCheckoutBusy(runIn("checkout", folder.path() / "x/../REPO/", "run-2")));
+  EXPECT_FALSE(runs.putUnlessCheckoutBusy(runIn("checkout", folder.path() / "link", "run-2")));
+  EXPECT_EQ(runs.get("run-2"), nullptr);
+  EXPECT_TRUE(runs.putUnlessCheckoutBusy(runIn("worktree", repository, "run-3")));
+  first->update([](RunRecord& record) { record.state = "done"; });
+  EXPECT_TRUE(runs.putUnlessCheckoutBusy(runIn("checkout", repository, "run-2")));
+}
+
+TEST(RunRegistry, ListsNewRunsFirstAndGivesNoNumberTwice) {
+  RunRegistry runs;
+  for (int minute : {0, 5, 1}) {
+    runs.put(std::make_shared<AgentRun>(RunRecord{.id = std::to_string(minute), .startedAt = Time::at(60 * minute)}));
+  }
+  std::string order;
+  for (const auto& run : runs.list()) order += run.id;
+  EXPECT_EQ(order, "510");
+
+  runs.skipNumber(41);
+  runs.skipNumber(3);
+  EXPECT_EQ(runs.nextNumber(), 42);
+}
+
+TEST(BranchNames, AreMadeOfTheTask) {
+  struct Case {
+    std::string_view task, slug;
+  };
+  const Case cases[] = {{" Add: the LOGIN form!!", "add-the-login-form"},
+                        {"...", "task"},
+                        {"one two three four five six abc de", "one-two-three-four-five-six-abc"}};
+  for (auto [task, slug] : cases) {
+    auto name = deriveBranchName(task, 7);
+    EXPECT_EQ(name.substr(0, name.size() - 36), fmt::format("pelora-agent/{}-7-", slug));
+  }
+}
+
+TEST(BranchNames, ProtectWhatPeopleReleaseFrom) {
+  for (const auto* name : {"main", " PRODUCTION", "trunk"}) EXPECT_TRUE(isProtectedBranch(name)) << name;
+  for (const auto* name : {"main2", "feature/main", ""}) EXPECT_FALSE(isProtectedBranch(name)) << name;
+  EXPECT_FALSE(isRevisionName("--output=/etc/passwd"));
+  EXPECT_TRUE(isRevisionName("feature/a-b"));
+}
+
+}  // namespace
+}  // namespace pelora::agents
