@@ -19,13 +19,16 @@ constexpr std::array dependencyManifests = {"package.json",   "pnpm-lock.yaml", 
 void walk(const fs::path& root, const fs::path& below, Landmarks& found) {
   std::error_code unreadable;
   for (fs::directory_iterator entry(root / below, unreadable), end; entry != end; entry.increment(unreadable)) {
-    auto name = entry->path().filename();
+    std::string_view name = entry->path().native();  // taken apart by hand: there are many of these
+    name.remove_prefix(name.rfind('/') + 1);
     bool isLink = entry->is_symlink(unreadable);
     if (name == ".git") {
       if (!below.empty()) found.repositories.push_back(below);
-    } else if (text::isOneOf(name.native(), dependencyFolders) && (isLink || entry->is_directory(unreadable))) {
+    } else if (!isLink && !entry->is_directory(unreadable)) {
+      continue;
+    } else if (text::isOneOf(name, dependencyFolders)) {
       found.dependencies.push_back(below / name);
-    } else if (!isLink && entry->is_directory(unreadable)) {
+    } else if (!isLink) {
       walk(root, below / name, found);
     }
   }
@@ -52,13 +55,19 @@ std::vector<std::string> ignoredAmong(const Context& context, const fs::path& so
   return names;
 }
 
-// Between the base branch and the files as they are, or the last commit.
-Result<std::string> changedManifests(const Context& context, const fs::path& folder, const std::string& base,
-                                     std::string_view until = {}) {
+// Between the base branch and the files as they are, or the last commit. When git can't tell, the first counts as a
+// difference and the second as none.
+bool manifestsDiffer(const Context& context, const fs::path& folder, const std::string& base,
+                     std::string_view until = {}) {
   auto revisions = baseRevision(context, folder, base).append(until);
   std::vector<std::string> arguments{"diff", "--name-only", std::move(revisions), "--"};
-  for (const auto* manifest : dependencyManifests) arguments.push_back(fmt::format(":(glob)**/{}", manifest));
-  return gitAnswer(context, folder, std::move(arguments));
+  // Git compares such patterns several times as fast as exact ones.
+  for (const auto* manifest : dependencyManifests) arguments.push_back(fmt::format("*{}", manifest));
+  auto changed = gitAnswer(context, folder, std::move(arguments));
+  if (!changed) return until.empty();
+  auto files = text::split(*changed, "\n");
+  return std::any_of(files.begin(), files.end(),
+                     [](auto file) { return text::isOneOf(file.substr(file.rfind('/') + 1), dependencyManifests); });
 }
 
 std::string installCommandFor(const fs::path& worktree) {
@@ -77,15 +86,24 @@ Landmarks landmarksOf(const fs::path& folder) {
   return found;
 }
 
-std::vector<std::string> linkIgnoredDeps(const Context& context, const fs::path& source, const fs::path& worktree) {
-  auto missing = landmarksOf(source).dependencies;
-  std::erase_if(missing, [&](const auto& folder) { return !dirExists(source / folder) || isThere(worktree / folder); });
-  if (missing.empty()) return {};
-  auto ignored = ignoredAmong(context, source, missing);
-  std::vector<std::string> hidden;
-  for (const auto& folder : missing) {
+std::vector<LentFolder> ignoredDepsOf(const Context& context, const fs::path& source) {
+  auto folders = landmarksOf(source).dependencies;
+  std::erase_if(folders, [&](const auto& folder) { return !dirExists(source / folder); });
+  if (folders.empty()) return {};
+  auto ignored = ignoredAmong(context, source, folders);
+  std::vector<LentFolder> lent;
+  for (auto& folder : folders) {
     bool isIgnored = text::isOneOf(folder.native(), ignored);
-    if (!isIgnored && isTracked(context, source, folder)) continue;
+    if (isIgnored || !isTracked(context, source, folder)) lent.push_back({std::move(folder), isIgnored});
+  }
+  return lent;
+}
+
+std::vector<std::string> linkIgnoredDeps(const std::vector<LentFolder>& dependencies, const fs::path& source,
+                                         const fs::path& worktree) {
+  std::vector<std::string> hidden;
+  for (const auto& [folder, isIgnored] : dependencies) {
+    if (isThere(worktree / folder)) continue;
     std::error_code failed;  // then the agent installs what it needs
     fs::create_directories((worktree / folder).parent_path(), failed);
     fs::create_directory_symlink(source / folder, worktree / folder, failed);
@@ -108,8 +126,7 @@ std::vector<fs::path> borrowed(const std::vector<fs::path>& dependencies, const 
 Installation prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree,
                                          const std::string& base) {
   if (worktree == source) return {};  // the user's own folder has its own
-  auto changed = changedManifests(context, source, base);
-  if (changed && changed->empty()) return {};
+  if (!manifestsDiffer(context, source, base)) return {};
   for (const auto& link : borrowed(landmarksOf(worktree).dependencies, source, worktree)) {
     (void)files::remove(worktree / link);  // the installation will tell
   }
@@ -120,8 +137,7 @@ Installation prepareWorktreeDependencies(const Context& context, const fs::path&
 }
 
 bool manifestChangedOnBranch(const Context& context, const fs::path& worktree, const std::string& base) {
-  auto changed = changedManifests(context, worktree, base, "...HEAD");
-  return changed && !changed->empty();
+  return manifestsDiffer(context, worktree, base, "...HEAD");
 }
 
 }  // namespace pelora::agents

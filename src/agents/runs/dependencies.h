@@ -17,8 +17,16 @@ struct Landmarks {
 };
 Landmarks landmarksOf(const fs::path& folder);
 
+// What the user's checkout can lend.
+struct LentFolder {
+  fs::path path;  // below the checkout
+  bool isIgnored = false;
+};
+std::vector<LentFolder> ignoredDepsOf(const Context& context, const fs::path& source);
+
 // Links what `worktree` lacks. Returns what must be hidden from git there, as lines of its exclude file.
-std::vector<std::string> linkIgnoredDeps(const Context& context, const fs::path& source, const fs::path& worktree);
+std::vector<std::string> linkIgnoredDeps(const std::vector<LentFolder>& dependencies, const fs::path& source,
+                                         const fs::path& worktree);
 
 // Of these dependencies the links to those of `source`.
 std::vector<fs::path> borrowed(const std::vector<fs::path>& dependencies, const fs::path& source,

@@ -56,6 +56,19 @@ bool isLinked(const fs::path& worktree) {
   return back && fs::equivalent(registration / text::trim(*back), file, unreadable);
 }
 
+// Within a container the links would lead nowhere.
+std::vector<LentFolder> dependenciesFor(const Context& context, const RunRecord& run) {
+  return run.transport.empty() ? ignoredDepsOf(context, run.workspace) : std::vector<LentFolder>();
+}
+
+Result<> furnish(const Context& context, const RunRecord& run, const fs::path& worktree,
+                 const std::vector<LentFolder>& dependencies) {
+  auto hidden = linkIgnoredDeps(dependencies, run.workspace, worktree);
+  hidden.push_back(fmt::format("/{}", manifestName));
+  TRY_IN("protect code-agent run metadata", excludeFromGit(context, worktree, hidden));
+  return {};
+}
+
 }  // namespace
 
 fs::path worktreesFolder(const Config& config) { return config.dataFolder() / "worktrees"; }
@@ -82,22 +95,20 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
                       const std::vector<std::string>& branch) {
   TRY_IN("create worktrees dir", files::makeFolders(place.parent_path(), 0755));
   TRY(clearPlace(bridge, place));
+  std::vector<LentFolder> dependencies;
+  Tasks beside(context);  // both take their time in a large repository
+  (void)beside.start("dependencies", [&](const Context& context) { dependencies = dependenciesFor(context, run); });
   TRY(addWorktree(context, run.workspace, place, branch));
+  (void)beside.finish(context);
   auto furnished = reserveManifest(place);
-  if (furnished) furnished = furnish(context, run, place);
+  if (furnished) furnished = furnish(context, run, place, dependencies);
   if (furnished) return {};
   forgetWorktree(context.detached(), run.workspace, place);
   return fail(furnished.error());
 }
 
 Result<> furnish(const Context& context, const RunRecord& run, const fs::path& worktree) {
-  std::vector<std::string> hidden{fmt::format("/{}", manifestName)};
-  if (run.transport.empty()) {  // in a container the links would lead nowhere
-    auto links = linkIgnoredDeps(context, run.workspace, worktree);
-    hidden.insert(hidden.end(), links.begin(), links.end());
-  }
-  TRY_IN("protect code-agent run metadata", excludeFromGit(context, worktree, hidden));
-  return {};
+  return furnish(context, run, worktree, dependenciesFor(context, run));
 }
 
 bool isWorktree(const Context& context, const RunRecord& run, const fs::path& folder) {
