@@ -39,6 +39,13 @@ bool isThere(const fs::path& path) {
   return fs::exists(fs::symlink_status(path, unreadable));
 }
 
+// Whether an agent has put a link there that leads somewhere else.
+bool leadsOut(const fs::path& worktree, const fs::path& below) {
+  std::error_code unreadable;
+  auto place = fs::weakly_canonical(worktree, unreadable) / below / "";
+  return fs::weakly_canonical(worktree / below, unreadable) / "" != place.lexically_normal();
+}
+
 // Those of the user's own sources that only bear such a name must not be written to by way of a link.
 bool isTracked(const Context& context, const fs::path& source, const fs::path& folder) {
   auto files = gitAnswer(context, source, {"ls-files", "--", folder});
@@ -60,12 +67,12 @@ std::vector<std::string> ignoredAmong(const Context& context, const fs::path& so
 bool manifestsDiffer(const Context& context, const fs::path& folder, const std::string& base,
                      std::string_view until = {}) {
   auto revisions = baseRevision(context, folder, base).append(until);
-  std::vector<std::string> arguments{"diff", "--name-only", std::move(revisions), "--"};
+  std::vector<std::string> arguments{"diff", "--name-only", "-z", std::move(revisions), "--"};
   // Git compares such patterns several times as fast as exact ones.
   for (const auto* manifest : dependencyManifests) arguments.push_back(fmt::format("*{}", manifest));
   auto changed = gitAnswer(context, folder, std::move(arguments));
   if (!changed) return until.empty();
-  auto files = text::split(*changed, "\n");
+  auto files = text::split(*changed, std::string_view("\0", 1));
   return std::any_of(files.begin(), files.end(),
                      [](auto file) { return text::isOneOf(file.substr(file.rfind('/') + 1), dependencyManifests); });
 }
@@ -103,7 +110,7 @@ std::vector<std::string> linkIgnoredDeps(const std::vector<LentFolder>& dependen
                                          const fs::path& worktree) {
   std::vector<std::string> hidden;
   for (const auto& [folder, isIgnored] : dependencies) {
-    if (isThere(worktree / folder)) continue;
+    if (isThere(worktree / folder) || leadsOut(worktree, folder.parent_path())) continue;
     std::error_code failed;  // then the agent installs what it needs
     fs::create_directories((worktree / folder).parent_path(), failed);
     fs::create_directory_symlink(source / folder, worktree / folder, failed);

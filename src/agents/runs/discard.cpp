@@ -24,15 +24,18 @@ struct DiscardReply {
   void members(auto&& json) { json("discarded", discarded); }
 };
 
-// What is left when the context ends goes after the next start.
-void deleteFolder(const Context& context, const fs::path& folder) {
+// Never what a link leads to: an agent may have left one in the place of its folder. What is left when the context ends
+// goes after the next start.
+void deleteAll(const Context& context, const fs::path& path) {
   std::error_code failed;
-  fs::permissions(folder, fs::perms::owner_all, fs::perm_options::add, failed);  // tools make some read-only
-  for (fs::directory_iterator entry(folder, failed), end; entry != end && !context.ended(); entry.increment(failed)) {
-    bool isFolder = !entry->is_symlink(failed) && entry->is_directory(failed);
-    isFolder ? deleteFolder(context, entry->path()) : void(fs::remove(entry->path(), failed));
+  if (fs::is_directory(fs::symlink_status(path, failed))) {
+    fs::permissions(path, fs::perms::owner_all, fs::perm_options::add, failed);  // tools make some read-only
+    for (fs::directory_iterator entry(path, failed), end; entry != end; entry.increment(failed)) {
+      if (context.ended()) return;
+      deleteAll(context, entry->path());
+    }
   }
-  fs::remove(folder, failed);
+  fs::remove(path, failed);
 }
 
 // The folder of 50,000 files takes seconds to delete, so it only loses its name here.
@@ -40,17 +43,17 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
   const fs::path worktree = run.worktreeDir;
   auto folder = worktreesFolder(*bridge.config());
   if (worktree.empty() || worktree.parent_path() != folder) return {};  // none, or somebody else's
-  bool isKnown = isWorktree(context, run, worktree);
-  if (isKnown) TRY(keepDetachedCommits(context, worktree));
+  bool isLinked = isWorktree(context, run, worktree);
+  if (isLinked) TRY(keepDetachedCommits(context, worktree));
   auto rest = folder / fmt::format("{}{}", removed, randomHex(8));
   std::error_code failed;
   fs::rename(worktree, rest, failed);
   if (failed && failed != std::errc::no_such_file_or_directory) {
     return fail("remove {}: {}", worktree.string(), text::lower(failed.message()));
   }
-  if (isKnown) (void)gitRun(context.detached(), rest, {"worktree", "remove", "--force", "--force", worktree});
+  forgetWorktree(context.detached(), isLinked ? rest : fs::path(run.workspace), worktree);
   forgetManifest(worktree);
-  (void)bridge.tasks().start("delete worktree", [rest](const Context& context) { deleteFolder(context, rest); });
+  (void)bridge.tasks().start("delete worktree", [rest](const Context& context) { deleteAll(context, rest); });
   return {};
 }
 
@@ -118,7 +121,7 @@ void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& run
     if (context.ended()) return;
     const auto& worktree = entry.path();
     auto name = worktree.filename().string();
-    if (name.starts_with(removed)) deleteFolder(context, worktree);
+    if (name.starts_with(removed)) deleteAll(context, worktree);
     if (!name.starts_with("run-") || !entry.is_directory(unreadable) || isKnown(runs, worktree)) continue;
     auto run = readManifest(worktree);
     if (run && !isOld(*run)) continue;

@@ -17,44 +17,53 @@ bool isOwnWorktree(Bridge& bridge, const fs::path& folder) {
   return folder.parent_path() == worktreesFolder(*bridge.config());
 }
 
-bool isSubmodule(const fs::path& worktree, const fs::path& repository) {
+Result<> updateIndex(const Context& context, const fs::path& worktree, std::vector<std::string> arguments) {
+  arguments.insert(arguments.begin(), "update-index");
+  TRY(gitAnswer(context, worktree, std::move(arguments)));
+  return {};
+}
+
+// Whether the user has it so, or the agent has made it known as one.
+bool isSubmodule(const Context& context, const RunRecord& run, const fs::path& worktree, const fs::path& repository) {
+  auto base = baseRevision(context, worktree, run.baseBranch);
+  if (gitAnswer(context, worktree, {"ls-tree", base, "--", repository}).value_or("").starts_with("160000")) return true;
   auto modules = files::read(worktree / ".gitmodules").value_or("");
-  for (auto line : text::split(modules, "\n")) {
-    if (text::onOneLine(line) == "path = " + repository.string()) return true;
-  }
-  return false;
+  auto lines = text::split(modules, "\n");
+  return std::any_of(lines.begin(), lines.end(),
+                     [&](auto line) { return text::onOneLine(line) == "path = " + repository.string(); });
 }
 
 // Of a repository within the worktree, as project generators make one, git would note the last commit's number and
 // none of the files. It looks for those once it knows one there, even one that doesn't exist.
 Result<> adoptRepository(const Context& context, const fs::path& worktree, const fs::path& repository) {
   if (gitRun(context, worktree, {"check-ignore", "--quiet", "--", repository}).succeeded()) return {};
-  TRY(gitAnswer(context, worktree, {"update-index", "--force-remove", "--", repository}));
+  TRY(updateIndex(context, worktree, {"--force-remove", "--", repository}));
   auto empty = TRY(gitAnswer(context, worktree, {"hash-object", "/dev/null"}));
   auto file = fmt::format("100644,{},{}/.pelora-agent", empty, repository.string());
-  TRY(gitAnswer(context, worktree, {"update-index", "--add", "--cacheinfo", std::move(file)}));
-  return {};
+  return updateIndex(context, worktree, {"--add", "--cacheinfo", std::move(file)});
 }
 
-// All but the borrowed dependencies. Submodules are asked for their commit only: more would run what they name in
-// their settings.
+// All but the borrowed dependencies, and as much as can be staged. Submodules are asked for their commit only: more
+// would run what they name in their settings.
 Result<> stageChanges(const Context& context, const RunRecord& run, const fs::path& worktree) {
   std::vector<std::string> add{"add", "--all", "--ignore-errors", "--", ":/"};
-  std::vector<std::string> leaveOut{"update-index", "--force-remove", "--"};
   auto landmarks = landmarksOf(worktree);
+  Result<> staged;
+  auto note = [&](Result<> step) {
+    if (staged) staged = std::move(step);
+  };
   for (const auto& repository : landmarks.repositories) {
-    if (!isSubmodule(worktree, repository)) {
-      TRY(adoptRepository(context, worktree, repository));
-      continue;
-    }
-    add.push_back(":(exclude,literal)" + repository.string());
-    TRY(gitAnswer(context, worktree, {"update-index", "--add", "--", repository}));
+    bool isModule = isSubmodule(context, run, worktree, repository);
+    if (isModule) add.push_back(":(exclude,literal)" + repository.string());
+    note(isModule ? updateIndex(context, worktree, {"--add", "--", repository})
+                  : adoptRepository(context, worktree, repository));
   }
-  auto staged = gitAnswer(context, worktree, std::move(add));
+  auto added = gitAnswer(context, worktree, std::move(add));
+  if (!added) note(fail(added.error()));
+  std::vector<std::string> leaveOut{"--force-remove", "--"};
   for (const auto& link : borrowed(landmarks.dependencies, run.workspace, worktree)) leaveOut.push_back(link);
-  TRY(gitAnswer(context, worktree, std::move(leaveOut)));
-  TRY(staged);
-  return {};
+  if (leaveOut.size() > 2) note(updateIndex(context, worktree, std::move(leaveOut)));
+  return staged;
 }
 
 // An agent that is stopped within a git command leaves the lock of its index. The user, who may be at work there too,

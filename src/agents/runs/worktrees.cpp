@@ -27,18 +27,12 @@ Result<> clearPlace(Bridge& bridge, const fs::path& place) {
   return {};
 }
 
-// Drops the repository's memory of a worktree that is no longer there.
-void forgetWorktree(const Context& context, const fs::path& repository, const fs::path& worktree) {
-  (void)gitRun(context, repository, {"worktree", "remove", "--force", "--force", worktree});
-}
-
 Result<> addWorktree(const Context& context, const fs::path& repository, const fs::path& worktree,
                      const std::vector<std::string>& branch) {
   std::vector<std::string> arguments{"-c", "checkout.workers=0", "worktree", "add"};  // one a core
   arguments.insert(arguments.end(), branch.begin(), branch.end());
   arguments.insert(arguments.end() - 1, worktree.string());  // before the commit or branch
-  if (gitAnswer(context, repository, arguments)) return {};
-  forgetWorktree(context, repository, worktree);
+  forgetWorktree(context, repository, worktree);             // one that somebody has deleted by hand
   TRY_IN("git worktree add", gitAnswer(context, repository, std::move(arguments)));
   return {};
 }
@@ -99,7 +93,7 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
   Tasks beside(context);  // both take their time in a large repository
   (void)beside.start("dependencies", [&](const Context& context) { dependencies = dependenciesFor(context, run); });
   TRY(addWorktree(context, run.workspace, place, branch));
-  (void)beside.finish(context);
+  if (!beside.finish(context)) return fail(context.cause());
   auto furnished = reserveManifest(place);
   if (furnished) furnished = furnish(context, run, place, dependencies);
   if (furnished) return {};
@@ -109,6 +103,10 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
 
 Result<> furnish(const Context& context, const RunRecord& run, const fs::path& worktree) {
   return furnish(context, run, worktree, dependenciesFor(context, run));
+}
+
+void forgetWorktree(const Context& context, const fs::path& repository, const fs::path& worktree) {
+  if (!repository.empty()) (void)gitRun(context, repository, {"worktree", "remove", "--force", "--force", worktree});
 }
 
 bool isWorktree(const Context& context, const RunRecord& run, const fs::path& folder) {

@@ -20,6 +20,9 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
 // Lends a worktree what builds need, and hides from git what isn't the agent's work.
 Result<> furnish(const Context& context, const RunRecord& run, const fs::path& worktree);
 
+// Drops a repository's memory of a worktree whose folder has gone. One that is there goes with all it holds.
+void forgetWorktree(const Context& context, const fs::path& repository, const fs::path& worktree);
+
 // Whether the folder still is a worktree of the run's repository. Agents delete its `.git` or write another place into
 // it; where that can be mended, it is.
 bool isWorktree(const Context& context, const RunRecord& run, const fs::path& folder);
