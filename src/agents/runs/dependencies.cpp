@@ -67,7 +67,7 @@ std::vector<std::string> ignoredAmong(const Context& context, const fs::path& so
 bool manifestsDiffer(const Context& context, const fs::path& folder, const std::string& base,
                      std::string_view until = {}) {
   auto revisions = baseRevision(context, folder, base).append(until);
-  std::vector<std::string> arguments{"diff", "--name-only", "-z", std::move(revisions), "--"};
+  std::vector<std::string> arguments{"diff", "--name-only", "-z", "--ignore-submodules", std::move(revisions), "--"};
   // Git compares such patterns several times as fast as exact ones.
   for (const auto* manifest : dependencyManifests) arguments.push_back(fmt::format("*{}", manifest));
   auto changed = gitAnswer(context, folder, std::move(arguments));

@@ -1,6 +1,7 @@
 #include "agents/runs/discard.h"
 
 #include "agents/managed/git_command.h"
+#include "agents/runs/requested_run.h"
 #include "agents/runs/revisions.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/worktrees.h"
@@ -13,11 +14,6 @@ namespace pelora::agents {
 namespace {
 
 constexpr std::string_view removed = ".removed-";  // begins the names of folders that are being deleted
-
-struct DiscardRequest {
-  std::string runID;
-  void members(auto&& json) { json("RunID", runID); }
-};
 
 struct DiscardReply {
   bool discarded = true;
@@ -87,11 +83,8 @@ bool isCommitted(const Context& context, const RunRecord& run) {
 }
 
 void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
-  if (request.method != "POST") return http::writeError(reply, 405, "POST only");
-  auto body = http::readJSON<DiscardRequest>(request);
-  if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
-  auto run = runs.get(std::string(text::trim(body->runID)));
-  if (!run) return http::writeError(reply, 404, "run not found");
+  auto run = requestedRun(request, reply, runs);
+  if (!run) return;
   if (!text::isBlank(run->record().location)) {
     return http::writeError(reply, 409,
                             "this turn belongs to a thread, and the thread's workspace is shared by every turn; "

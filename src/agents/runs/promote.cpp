@@ -2,6 +2,7 @@
 
 #include "agents/managed/git_command.h"
 #include "agents/runs/branch_names.h"
+#include "agents/runs/requested_run.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
 #include "http/replies.h"
@@ -9,11 +10,6 @@
 namespace pelora::agents {
 
 namespace {
-
-struct PromoteRequest {
-  std::string runID;
-  void members(auto&& json) { json("RunID", runID); }
-};
 
 struct PromoteReply {
   bool pushed = false;
@@ -58,11 +54,8 @@ PromoteReply promote(const Context& context, const RunRecord& run) {
 }
 
 void handlePromote(http::Request& request, http::ResponseWriter& reply, RunRegistry& runs) {
-  if (request.method != "POST") return http::writeError(reply, 405, "POST only");
-  auto body = http::readJSON<PromoteRequest>(request);
-  if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
-  auto run = runs.get(std::string(text::trim(body->runID)));
-  if (!run) return http::writeError(reply, 404, "run not found");
+  auto run = requestedRun(request, reply, runs);
+  if (!run) return;
   auto turn = run->lifecycle.take(request.context);
   if (!turn) return;  // the client has left
   auto record = run->record();
