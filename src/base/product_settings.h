@@ -16,6 +16,10 @@ inline constexpr std::string_view defaultAPIBase = "https://pelora.tovrin.com/ap
 inline constexpr std::string_view searchPage = "https://html.duckduckgo.com/html/";
 inline constexpr std::string_view modelCatalogue = "https://pelora.tovrin.com/local-models/manifest.json";
 
+// Who has made the commits of agents.
+inline constexpr std::string_view agentName = "Pelora Agent";
+inline constexpr std::string_view agentAddress = "agent@pelora.tovrin.com";
+
 // The hosts under which the desktop shell's web view can show the web application.
 inline constexpr std::string_view webViewHost = "pelora-app.localhost";
 inline constexpr std::string_view frameworkHost = "webview.localhost";

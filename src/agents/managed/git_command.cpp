@@ -31,13 +31,15 @@ Environment gitEnvironment(const Variables& overrides) {
 }  // namespace
 
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
-                const Variables& overrides) {
-  std::vector<std::string> guarded{"-c", "safe.bareRepository=explicit"};
+                const Variables& overrides, std::string_view input) {
+  // Git asks repositories within the one at hand how they are, by way of a program that they may name.
+  std::vector<std::string> guarded{"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"};
   if (arguments.front() != "push") guarded.insert(guarded.end(), {"-c", "core.hooksPath=/dev/null"});
   guarded.insert(guarded.end(), arguments.begin(), arguments.end());
   return run(
       context,
-      {.program = "git", .arguments = std::move(guarded), .folder = folder, .environment = gitEnvironment(overrides)});
+      {.program = "git", .arguments = std::move(guarded), .folder = folder, .environment = gitEnvironment(overrides)},
+      input);
 }
 
 std::string gitWords(const Finished& finished) {
@@ -45,8 +47,8 @@ std::string gitWords(const Finished& finished) {
 }
 
 Result<std::string> gitAnswer(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
-                              const Variables& overrides) {
-  auto finished = gitRun(context, folder, std::move(arguments), overrides);
+                              const Variables& overrides, std::string_view input) {
+  auto finished = gitRun(context, folder, std::move(arguments), overrides, input);
   if (auto succeeded = finished.succeeded(); !succeeded) {
     const auto& error = succeeded.error();
     return fail(error.kind(), "{} ({})", error.text(), gitWords(finished));
@@ -60,19 +62,23 @@ Result<std::string> gitCurrentBranch(const Context& context, const fs::path& fol
   return branch;
 }
 
-Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry) {
+Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::vector<std::string>& entries) {
   auto named = TRY(gitAnswer(context, worktree, {"rev-parse", "--git-path", "info/exclude"}));
   if (named.empty()) return fail("git exclude path is empty");
   auto file = worktree / named;  // an absolute one stays as it is
   auto content = files::read(file).value_or("");
-  for (auto line : text::split(content, "\n")) {
-    if (text::trim(line) == entry) return {};
+  auto lines = text::split(content, "\n");
+  std::string added;
+  for (const auto& entry : entries) {
+    bool isThere = std::any_of(lines.begin(), lines.end(), [&](auto line) { return text::trim(line) == entry; });
+    if (!isThere) added += entry + "\n";
   }
+  if (added.empty()) return {};
   TRY(files::makeFolders(file.parent_path(), 0755));
   Descriptor exclude(::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644));
   if (!exclude) return fail(Error::ofSystem(errno).in(file.string()));
-  // In one piece and on a line of its own, whoever else writes there at the same time.
-  return files::writeAll(exclude.number(), "\n" + entry + "\n");
+  // In one piece and on lines of its own, whoever else writes there at the same time.
+  return files::writeAll(exclude.number(), "\n" + added);
 }
 
 Result<> validateWorkspace(const fs::path& workspace) {

@@ -12,7 +12,7 @@ namespace pelora::agents {
 // Runs git in `folder`, to its end. `overrides` are variables that take the place of this process's own, in whatever
 // case their names are written.
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
-                const Variables& overrides = {});
+                const Variables& overrides = {}, std::string_view input = {});
 
 // All that git had to say, for messages.
 std::string gitWords(const Finished& finished);
@@ -21,13 +21,16 @@ std::string gitWords(const Finished& finished);
 //   auto added = TRY_IN("git worktree add", gitAnswer(context, folder, {"worktree", "add", …}));
 //   "git worktree add: exit status 128 (fatal: invalid reference: main)"
 Result<std::string> gitAnswer(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
-                              const Variables& overrides = {});
+                              const Variables& overrides = {}, std::string_view input = {});
 
 // Fails when no branch is checked out.
 Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder);
 
-// Hides a file or folder of a worktree from git, for all worktrees of its repository.
-Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry);
+// Hides files or folders of a worktree from git, for all worktrees of its repository.
+Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::vector<std::string>& entries);
+inline Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry) {
+  return excludeFromGit(context, worktree, std::vector{entry});
+}
 
 // Whether agents can work there: it must be a folder.
 Result<> validateWorkspace(const fs::path& workspace);

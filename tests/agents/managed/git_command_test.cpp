@@ -50,6 +50,11 @@ TEST_F(Git, RunsNothingThatARepositoryBrings) {
                              trap.string() + "; false\"\n");
   auto status = gitRun(patience, bare, {"status", "--porcelain"});
   EXPECT_FALSE(status.succeeded());
+  // One within the other is asked how it is.
+  git({"clone", "-q", repository, repository / "inner"});
+  git({"add", "inner"});
+  fakes::need(gitAnswer(patience, repository / "inner", {"config", "core.fsmonitor", "touch " + trap.string()}));
+  git({"status", "--porcelain"});
   EXPECT_FALSE(fs::exists(trap));
 
   // A push is the user's own decision, and large files travel by its hook.

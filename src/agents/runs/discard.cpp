@@ -1,0 +1,139 @@
+#include "agents/runs/discard.h"
+
+#include "agents/managed/git_command.h"
+#include "agents/runs/revisions.h"
+#include "agents/runs/run_manifests.h"
+#include "agents/runs/worktrees.h"
+#include "base/secrets.h"
+#include "base/text.h"
+#include "http/replies.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::string_view removed = ".removed-";  // begins the names of folders that are being deleted
+
+struct DiscardRequest {
+  std::string runID;
+  void members(auto&& json) { json("RunID", runID); }
+};
+
+struct DiscardReply {
+  bool discarded = true;
+  void members(auto&& json) { json("discarded", discarded); }
+};
+
+// What is left when the context ends goes after the next start.
+void deleteFolder(const Context& context, const fs::path& folder) {
+  std::error_code failed;
+  fs::permissions(folder, fs::perms::owner_all, fs::perm_options::add, failed);  // tools make some read-only
+  for (fs::directory_iterator entry(folder, failed), end; entry != end && !context.ended(); entry.increment(failed)) {
+    bool isFolder = !entry->is_symlink(failed) && entry->is_directory(failed);
+    isFolder ? deleteFolder(context, entry->path()) : void(fs::remove(entry->path(), failed));
+  }
+  fs::remove(folder, failed);
+}
+
+// The folder of 50,000 files takes seconds to delete, so it only loses its name here.
+Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
+  const fs::path worktree = run.worktreeDir;
+  auto folder = worktreesFolder(*bridge.config());
+  if (worktree.empty() || worktree.parent_path() != folder) return {};  // none, or somebody else's
+  bool isKnown = isWorktree(context, run, worktree);
+  if (isKnown) TRY(keepDetachedCommits(context, worktree));
+  auto rest = folder / fmt::format("{}{}", removed, randomHex(8));
+  std::error_code failed;
+  fs::rename(worktree, rest, failed);
+  if (failed && failed != std::errc::no_such_file_or_directory) {
+    return fail("remove {}: {}", worktree.string(), text::lower(failed.message()));
+  }
+  if (isKnown) (void)gitRun(context.detached(), rest, {"worktree", "remove", "--force", "--force", worktree});
+  forgetManifest(worktree);
+  (void)bridge.tasks().start("delete worktree", [rest](const Context& context) { deleteFolder(context, rest); });
+  return {};
+}
+
+bool isUsed(const RunRegistry& runs, const RunRecord& run) {
+  auto all = runs.list();
+  return std::any_of(all.begin(), all.end(), [&](const RunRecord& other) {
+    bool isShared = !run.worktreeDir.empty() && other.worktreeDir == run.worktreeDir;
+    return other.running() && (isShared || other.id == run.id);
+  });
+}
+
+bool isKnown(const RunRegistry& runs, const fs::path& worktree) {
+  auto all = runs.list();
+  return std::any_of(all.begin(), all.end(), [&](const RunRecord& run) {
+    return run.id == worktree.filename() || run.worktreeDir == worktree;
+  });
+}
+
+// Whether nothing would be lost with the worktree.
+bool isCommitted(const Context& context, const RunRecord& run) {
+  if (isWorktree(context, run, run.worktreeDir)) {
+    auto changes = uncommittedChanges(context, run, run.worktreeDir);
+    return changes && changes->empty();
+  }
+  std::error_code unreadable;
+  bool isEmpty = true;
+  for (fs::directory_iterator entry(run.worktreeDir, unreadable), end; entry != end; entry.increment(unreadable)) {
+    isEmpty = isEmpty && entry->path().filename() == manifestName;
+  }
+  return isEmpty && !unreadable;
+}
+
+void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
+  if (request.method != "POST") return http::writeError(reply, 405, "POST only");
+  auto body = http::readJSON<DiscardRequest>(request);
+  if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
+  auto run = runs.get(std::string(text::trim(body->runID)));
+  if (!run) return http::writeError(reply, 404, "run not found");
+  if (!text::isBlank(run->record().location)) {
+    return http::writeError(reply, 409,
+                            "this turn belongs to a thread, and the thread's workspace is shared by every turn; "
+                            "discard the thread instead");
+  }
+  auto discarded = discardCodeAgentWorktree(bridge, request.context, runs, *run);
+  if (!discarded) {
+    return http::writeError(reply, discarded.error().is(stillRunning) ? 409 : 500, discarded.error().text());
+  }
+  runs.remove(run->id);
+  http::writeJSON(reply, 200, DiscardReply{});
+}
+
+}  // namespace
+
+Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run) {
+  auto turn = TRY(run.lifecycle.take(context));
+  auto record = run.record();
+  if (!text::isBlank(record.location)) return fail("the run's workspace belongs to its conversation");
+  if (isUsed(runs, record)) return fail(stillRunning, "stop the run before discarding it");
+  return removeWorktree(bridge, context, record);
+}
+
+void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& runs) {
+  std::error_code unreadable;
+  for (const auto& entry : fs::directory_iterator(worktreesFolder(*bridge.config()), unreadable)) {
+    if (context.ended()) return;
+    const auto& worktree = entry.path();
+    auto name = worktree.filename().string();
+    if (name.starts_with(removed)) deleteFolder(context, worktree);
+    if (!name.starts_with("run-") || !entry.is_directory(unreadable) || isKnown(runs, worktree)) continue;
+    auto run = readManifest(worktree);
+    if (run && !isOld(*run)) continue;
+    auto record = run.value_or(RunRecord{.worktreeDir = worktree});
+    if (isCommitted(context, record)) {
+      if (auto gone = removeWorktree(bridge, context, record); !gone)
+        bridge.logf("[code-agent] {}", gone.error().text());
+    } else if (run) {
+      runs.put(std::make_shared<AgentRun>(std::move(*run)));
+    }
+  }
+}
+
+void addDiscardRoute(Room& room, Bridge& bridge, RunRegistry& runs) {
+  room.answer("/code-agent/discard", [&](auto& request, auto& reply) { handleDiscard(bridge, runs, request, reply); });
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "agents/runs/agent_run.h"
+
+// The commands with which a workspace is built and tested.
+namespace pelora::agents {
+
+bool fileExists(const fs::path& path);  // and is no folder
+bool dirExists(const fs::path& path);
+
+struct DetectedCommands {  // empty: the workspace has no such gate
+  std::string testCmd, buildCmd;
+};
+DetectedCommands detectBuildTestCommands(const fs::path& workspace);
+
+// Those that were asked for stay, the others are as detected; the run gets both.
+void pinVerificationCommands(DetectedCommands& asked, const DetectedCommands& detected, RunRecord& run);
+
+std::string_view detectNodePM(const fs::path& workspace);  // "pnpm", "yarn" or "npm"
+
+struct ShellOutcome {
+  std::string output;  // both outputs, in the order written
+  bool ok = true;
+};
+
+// Runs a command line to its end, with all that it starts. A blank one has succeeded.
+ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line);
+
+std::string tailLines(std::string_view text, std::size_t most);
+
+}  // namespace pelora::agents

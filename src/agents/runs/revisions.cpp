@@ -1,0 +1,52 @@
+#include "agents/runs/revisions.h"
+
+#include "agents/managed/git_command.h"
+#include "agents/runs/branch_names.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+Result<> checkBranchName(const Context& context, const fs::path& repository, std::string_view branch) {
+  if (text::isBlank(branch)) return fail("a thread worktree needs a branch name");
+  // As a full name: git takes "@{-1}" for the branch that was checked out before.
+  auto valid = gitAnswer(context, repository, {"check-ref-format", fmt::format("refs/heads/{}", branch)});
+  if (!valid || !isRevisionName(branch)) return fail("branch name {} is not valid", text::quote(branch));
+  return {};
+}
+
+std::string commitOf(const Context& context, const fs::path& repository, const std::string& name) {
+  return gitAnswer(context, repository, {"rev-parse", "--verify", "--quiet", name + "^{commit}"}).value_or("");
+}
+
+Result<std::string> resolveStartPoint(const Context& context, const fs::path& repository, const std::string& base) {
+  auto name = std::string(text::trim(base));
+  if (name.empty()) return fail("a thread worktree needs a base branch");
+  const std::array places = {"refs/heads/" + name, "refs/remotes/origin/" + name};
+  auto found = gitAnswer(context, repository, {"for-each-ref", "--format=%(refname)", places[0], places[1]});
+  for (const auto& place : places) {
+    // The answer has those below it, too: "refs/heads/main/…".
+    if (found && text::isOneOf(place, text::split(*found, "\n"))) return place;
+  }
+  return fail("base branch {} was not found locally or on origin", text::quote(name));
+}
+
+std::string baseRevision(const Context& context, const fs::path& repository, const std::string& base) {
+  auto branch = resolveStartPoint(context, repository, base);
+  if (branch) return *branch;
+  return isRevisionName(base) ? base : "refs/heads/" + base;  // which git won't find, and takes for no option
+}
+
+Result<> keepCommit(const Context& context, const fs::path& repository, std::string_view name,
+                    const std::string& commit) {
+  auto reference = fmt::format("refs/pelora-agent/kept/{}/{}", name, commit);
+  TRY_IN("keep earlier commits", gitAnswer(context, repository, {"update-ref", std::move(reference), commit}));
+  return {};
+}
+
+Result<> keepDetachedCommits(const Context& context, const fs::path& worktree) {
+  if (!TRY(gitAnswer(context, worktree, {"branch", "--show-current"})).empty()) return {};
+  auto commit = commitOf(context, worktree, "HEAD");
+  return commit.empty() ? Result<>() : keepCommit(context, worktree, worktree.filename().string(), commit);
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+
+#include "base/context.h"
+#include "base/files.h"
+
+// Branches and commits of the user's repository, as agents and requests name them.
+namespace pelora::agents {
+
+// Whether a branch may be called so.
+Result<> checkBranchName(const Context& context, const fs::path& repository, std::string_view branch);
+
+// The commit that a name stands for; empty when there is none.
+std::string commitOf(const Context& context, const fs::path& repository, const std::string& name);
+
+// Where a branch that is based on `base` begins: at "refs/heads/main", or at "refs/remotes/origin/main" when this
+// repository has no such branch itself.
+Result<std::string> resolveStartPoint(const Context& context, const fs::path& repository, const std::string& base);
+
+// What git compares with: the same, or the commit or tag that bears the name.
+std::string baseRevision(const Context& context, const fs::path& repository, const std::string& base);
+
+// Gives a commit that may lose its branch a reference of its own, "refs/pelora-agent/kept/<name>/<commit>".
+Result<> keepCommit(const Context& context, const fs::path& repository, std::string_view name,
+                    const std::string& commit);
+
+// The same for commits on no branch, as an agent makes them that has checked out an old version.
+Result<> keepDetachedCommits(const Context& context, const fs::path& worktree);
+
+}  // namespace pelora::agents

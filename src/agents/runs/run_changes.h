@@ -1,0 +1,30 @@
+#pragma once
+
+#include <functional>
+
+#include "agents/runs/agent_run.h"
+#include "bridge/bridge.h"
+
+// What a run has changed: it is committed on the run's branch and told.
+namespace pelora::agents {
+
+// Takes what is said about the changes, for whoever follows the run.
+using Emit = std::function<void(std::string_view text)>;
+
+// Where the run works: its worktree, else the user's repository.
+fs::path workFolderOf(const RunRecord& run);
+
+// Makes the branch that the agent has checked out the run's own. Fails when that is its base or one that people
+// release from, or none.
+Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run);
+
+// Commits all that the agent has left, once its branch is reconciled. Nothing to commit is no error.
+Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message);
+
+// Records what the branch changes since it left its base, and tells it.
+Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit);
+
+// Both, at the end of a turn, under "code-agent: <task>". When the commit fails, the rest is told all the same.
+Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit);
+
+}  // namespace pelora::agents

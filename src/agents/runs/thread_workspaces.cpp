@@ -1,0 +1,96 @@
+#include "agents/runs/thread_workspaces.h"
+
+#include "agents/managed/git_command.h"
+#include "agents/runs/revisions.h"
+#include "base/crypto.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// One for each conversation, repository and tenant.
+fs::path threadWorkspaceDir(const Config& config, const RunRecord& run) {
+  std::error_code unknown;
+  auto path = fs::absolute(run.workspace, unknown).lexically_normal().string();
+  if (path.size() > 1 && path.ends_with('/')) path.pop_back();
+  auto digest = toHex(sha256(std::to_string(config.tenantID) + '\0' + text::lower(path)));
+  return worktreesFolder(config) / fmt::format("thread-{}-{}", run.conversationID, digest.substr(0, 8));
+}
+
+bool hasBranch(const Context& context, const RunRecord& run) {
+  return !commitOf(context, run.workspace, "refs/heads/" + run.branch).empty();
+}
+
+// Never at the price of a file: git overwrites ignored ones unless it is told not to.
+Result<> switchBranch(const Context& context, const fs::path& folder, std::vector<std::string> branch) {
+  branch.insert(branch.begin(), {"switch", "--no-guess", "--no-overwrite-ignore"});
+  TRY(gitAnswer(context, folder, std::move(branch)));
+  return {};
+}
+
+Result<fs::path> setupLocalCheckout(const Context& context, const RunRecord& run) {
+  const fs::path checkout = run.workspace;
+  auto changes =
+      TRY_IN("could not inspect the local checkout", gitAnswer(context, checkout, {"status", "--porcelain"}));
+  if (!changes.empty()) {
+    return fail("the local checkout has uncommitted changes; commit or stash them in {} before starting the agent",
+                checkout.string());
+  }
+  auto current = TRY_IN("could not inspect the local checkout branch", gitCurrentBranch(context, checkout));
+  if (current == run.branch) return checkout;
+  auto branch = text::quote(run.branch);
+  if (hasBranch(context, run)) {
+    TRY_IN("could not switch the local checkout to " + branch, switchBranch(context, checkout, {run.branch}));
+    return checkout;
+  }
+  auto start = TRY(resolveStartPoint(context, checkout, run.baseBranch));
+  TRY_IN("could not create local branch " + branch,
+         switchBranch(context, checkout, {"--no-track", "--create", run.branch, start}));
+  return checkout;
+}
+
+Result<> restoreThreadBranch(const Context& context, const RunRecord& run, const fs::path& worktree) {
+  auto current =
+      TRY_IN("could not verify the thread worktree branch", gitAnswer(context, worktree, {"branch", "--show-current"}));
+  if (current == run.branch) return {};
+  auto changes = TRY_IN("could not inspect the thread worktree", uncommittedChanges(context, run, worktree));
+  if (!changes.empty()) {
+    return fail(
+        "the thread worktree is on branch {} rather than {} and has uncommitted changes; commit or discard them in {} "
+        "to continue",
+        text::quote(current), text::quote(run.branch), worktree.string());
+  }
+  TRY(keepDetachedCommits(context, worktree));
+  TRY_IN("could not return the thread worktree to " + text::quote(run.branch),
+         switchBranch(context, worktree, {run.branch}));
+  return {};
+}
+
+Result<> makeThreadWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& worktree) {
+  if (hasBranch(context, run)) return makeWorktree(bridge, context, run, worktree, {run.branch});
+  auto start = TRY(resolveStartPoint(context, run.workspace, run.baseBranch));
+  return makeWorktree(bridge, context, run, worktree, {"--no-track", "-b", run.branch, start});
+}
+
+}  // namespace
+
+bool isThreadTurn(const RunRecord& run) { return !run.location.empty() && run.conversationID != 0; }
+
+Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, const RunRecord& run) {
+  TRY(checkBranchName(context, run.workspace, run.branch));
+  if (run.location == "checkout") return setupLocalCheckout(context, run);
+  auto folder = worktreesFolder(*bridge.config());
+  TRY_IN("create worktrees dir", files::makeFolders(folder, 0755));
+  auto lock = TRY(files::lock(context, folder / ".threads.lock"));  // two turns may begin at once
+  auto worktree = threadWorkspaceDir(*bridge.config(), run);
+  if (!isWorktree(context, run, worktree)) {
+    TRY(makeThreadWorktree(bridge, context, run, worktree));
+    return worktree;
+  }
+  TRY(restoreThreadBranch(context, run, worktree));
+  TRY(furnish(context, run, worktree));
+  return worktree;
+}
+
+}  // namespace pelora::agents

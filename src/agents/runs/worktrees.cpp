@@ -1,0 +1,120 @@
+#include "agents/runs/worktrees.h"
+
+#include "agents/managed/git_command.h"
+#include "agents/runs/dependencies.h"
+#include "agents/runs/revisions.h"
+#include "agents/runs/run_manifests.h"
+#include "base/secrets.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::size_t longestPointer = 64 << 10;
+
+// Whatever lies in the place of a new worktree may be somebody's work.
+Result<> clearPlace(Bridge& bridge, const fs::path& place) {
+  std::error_code failed;
+  auto status = fs::symlink_status(place, failed);
+  if (!fs::exists(status) || (fs::is_directory(status) && fs::is_empty(place, failed))) return {};
+  auto lost = place.parent_path() / "lost";
+  TRY(files::makeFolders(lost, 0755));
+  auto kept = lost / fmt::format("{}-{}", place.filename().string(), randomHex(4));
+  fs::rename(place, kept, failed);
+  if (failed) return fail("{} is in the way: {}", place.string(), text::lower(failed.message()));
+  bridge.logf("[code-agent] what lay in {} is now in {}", place.string(), kept.string());
+  return {};
+}
+
+// Drops the repository's memory of a worktree that is no longer there.
+void forgetWorktree(const Context& context, const fs::path& repository, const fs::path& worktree) {
+  (void)gitRun(context, repository, {"worktree", "remove", "--force", "--force", worktree});
+}
+
+Result<> addWorktree(const Context& context, const fs::path& repository, const fs::path& worktree,
+                     const std::vector<std::string>& branch) {
+  std::vector<std::string> arguments{"-c", "checkout.workers=0", "worktree", "add"};  // one a core
+  arguments.insert(arguments.end(), branch.begin(), branch.end());
+  arguments.insert(arguments.end() - 1, worktree.string());  // before the commit or branch
+  if (gitAnswer(context, repository, arguments)) return {};
+  forgetWorktree(context, repository, worktree);
+  TRY_IN("git worktree add", gitAnswer(context, repository, std::move(arguments)));
+  return {};
+}
+
+// Whether git finds the repository from here, and the repository this folder.
+bool isLinked(const fs::path& worktree) {
+  constexpr std::string_view prefix = "gitdir: ";
+  std::error_code unreadable;
+  auto file = worktree / ".git";
+  if (!fs::is_regular_file(fs::symlink_status(file, unreadable))) return false;
+  auto pointer = files::read(file, longestPointer).value_or("");
+  if (!pointer.starts_with(prefix)) return false;
+  auto registration = worktree / text::trim(pointer).substr(prefix.size());
+  auto back = files::read(registration / "gitdir", longestPointer);
+  return back && fs::equivalent(registration / text::trim(*back), file, unreadable);
+}
+
+}  // namespace
+
+fs::path worktreesFolder(const Config& config) { return config.dataFolder() / "worktrees"; }
+
+Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
+  const fs::path repository = run.workspace;
+  TRY(checkBranchName(context, repository, run.branch));
+  auto branch = "refs/heads/" + run.branch;
+  auto replaced = commitOf(context, repository, branch);
+  if (!replaced.empty()) TRY(keepCommit(context, repository, run.branch, replaced));
+  auto start = baseRevision(context, repository, run.baseBranch);
+  auto worktree = worktreesFolder(*bridge.config()) / run.id;
+  auto made = makeWorktree(bridge, context, run, worktree, {"--no-track", "-B", run.branch, start});
+  if (made) return worktree;
+  // The branch as it was, unless somebody has worked on it meanwhile.
+  auto begun = commitOf(context.detached(), repository, start);
+  (void)gitRun(context.detached(), repository,
+               replaced.empty() ? std::vector{std::string("update-ref"), std::string("-d"), branch, begun}
+                                : std::vector{std::string("update-ref"), branch, replaced, begun});
+  return fail(made.error());
+}
+
+Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
+                      const std::vector<std::string>& branch) {
+  TRY_IN("create worktrees dir", files::makeFolders(place.parent_path(), 0755));
+  TRY(clearPlace(bridge, place));
+  TRY(addWorktree(context, run.workspace, place, branch));
+  auto furnished = reserveManifest(place);
+  if (furnished) furnished = furnish(context, run, place);
+  if (furnished) return {};
+  forgetWorktree(context.detached(), run.workspace, place);
+  return fail(furnished.error());
+}
+
+Result<> furnish(const Context& context, const RunRecord& run, const fs::path& worktree) {
+  std::vector<std::string> hidden{fmt::format("/{}", manifestName)};
+  if (run.transport.empty()) {  // in a container the links would lead nowhere
+    auto links = linkIgnoredDeps(context, run.workspace, worktree);
+    hidden.insert(hidden.end(), links.begin(), links.end());
+  }
+  TRY_IN("protect code-agent run metadata", excludeFromGit(context, worktree, hidden));
+  return {};
+}
+
+bool isWorktree(const Context& context, const RunRecord& run, const fs::path& folder) {
+  std::error_code unreadable;
+  if (!fs::is_directory(fs::symlink_status(folder, unreadable))) return false;
+  if (isLinked(folder)) return true;
+  if (run.workspace.empty()) return false;
+  (void)gitRun(context, run.workspace, {"worktree", "repair"});
+  return isLinked(folder);
+}
+
+Result<std::string> uncommittedChanges(const Context& context, const RunRecord& run, const fs::path& worktree) {
+  std::vector<std::string> arguments{"status", "--porcelain", "--ignore-submodules=dirty"};
+  auto links = borrowed(landmarksOf(worktree).dependencies, run.workspace, worktree);
+  if (!links.empty()) arguments.push_back("--");
+  for (const auto& link : links) arguments.push_back(":(exclude,literal)" + link.string());
+  return gitAnswer(context, worktree, std::move(arguments));
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "agents/runs/agent_run.h"
+#include "bridge/bridge.h"
+
+// The worktrees in which runs work. They lie in the bridge's data folder and belong to the user's repository, which
+// keeps all that was ever committed there.
+namespace pelora::agents {
+
+fs::path worktreesFolder(const Config& config);
+
+// A new one for the run alone, with its branch, which begins at its base branch. A branch that had the name is
+// replaced; its commits are kept.
+Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run);
+
+// Makes one in `place`; `branch` is what `git worktree add` is told about it. What lay there is moved away.
+Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
+                      const std::vector<std::string>& branch);
+
+// Lends a worktree what builds need, and hides from git what isn't the agent's work.
+Result<> furnish(const Context& context, const RunRecord& run, const fs::path& worktree);
+
+// Whether the folder still is a worktree of the run's repository. Agents delete its `.git` or write another place into
+// it; where that can be mended, it is.
+bool isWorktree(const Context& context, const RunRecord& run, const fs::path& folder);
+
+// What no commit has, in git's short form; empty for nothing.
+Result<std::string> uncommittedChanges(const Context& context, const RunRecord& run, const fs::path& worktree);
+
+}  // namespace pelora::agents

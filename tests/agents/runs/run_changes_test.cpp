@@ -1,0 +1,157 @@
+#include "agents/runs/run_changes.h"
+
+#include "agents/runs/promote.h"
+#include "agents/runs/run_registry.h"
+#include "agents/runs/thread_workspaces.h"
+#include "fakes/call.h"
+#include "workplace.h"
+
+using testing::HasSubstr;
+
+namespace pelora::agents {
+namespace {
+
+class RunChanges : public testing::Test {
+ protected:
+  std::shared_ptr<AgentRun> start(RunRecord record) {
+    auto run = std::make_shared<AgentRun>(record);
+    auto folder = fakes::need(setupWorktree(*user.bridge, user.patience, record));
+    run->update([&](RunRecord& run) { run.worktreeDir = folder; });
+    runs.put(run);
+    worktree = folder;
+    return run;
+  }
+  Result<> collect(AgentRun& run) {
+    said.clear();
+    return collectChanges(*user.bridge, user.patience, run, [&](std::string_view text) { said += text; });
+  }
+  std::string promote(const std::string& id) {
+    Room room;
+    addPromoteRoute(room, runs);
+    auto reply = fakes::call(room, "POST", "/code-agent/promote", fmt::format(R"({{"RunID":"{}"}})", id));
+    return std::string(text::trim(reply.body));
+  }
+
+  Workplace user;
+  RunRegistry runs;
+  fs::path worktree;
+  std::string said;
+};
+
+TEST_F(RunChanges, AreCommittedAndTold) {
+  auto run = start(user.order("run-1"));
+  fakes::need(collect(*run));
+  EXPECT_THAT(said, HasSubstr("(no committed changes; working-tree edits remain on the branch)"));
+
+  // The base moves on, and then it is known from the remote only.
+  user.write("app/later", "");
+  user.commitAll("Later");
+  user.git({"switch", "-q", "-c", "other"});
+  user.git({"branch", "-D", "main"});
+  run->update([](RunRecord& run) { run.task = std::string(300'000, 'x') + '\0'; });  // more than an argument may have
+  user.write(worktree / "a b/ü", "new\n");
+  fakes::need(collect(*run));
+  EXPECT_EQ(said,
+            "\nProposed changes on branch work-run-1:\n" + run->record().diffStat +
+                "\n\nReview the branch and open a pull request to promote it. The agent does not push or merge.\n");
+  EXPECT_EQ(run->record().diffStat, "a b/ü | 1 +\n 1 file changed, 1 insertion(+)");
+  EXPECT_THAT(run->record().files, testing::ElementsAre("a b/ü"));
+  EXPECT_EQ(user.git({"log", "-1", "--format=%an %cn"}, worktree), "Pelora Agent Pelora Agent");
+}
+
+TEST_F(RunChanges, StayUncommittedOnABranchThatPeopleReleaseFrom) {
+  auto run = start(user.order("run-1"));
+  user.git({"switch", "-q", "other"}, (user.git({"branch", "other"}), worktree));
+  user.write(worktree / "code", "on another\n");
+  fakes::need(collect(*run));
+  EXPECT_EQ(run->record().branch, "other");
+
+  user.git({"switch", "-q", "-c", "aside"});
+  user.git({"switch", "-q", "main"}, worktree);
+  user.write(worktree / "code", "on main\n");
+  EXPECT_EQ(collect(*run).error().text(), R"(the code agent changed its isolated worktree to protected branch "main")");
+  EXPECT_EQ(user.git({"log", "--format=%s", "main"}), "First");
+  EXPECT_EQ(user.read(worktree / "code"), "on main\n");
+}
+
+TEST_F(RunChanges, IncludeProjectsWithRepositoriesOfTheirOwn) {
+  auto run = start(user.order("run-1"));
+  auto trap = user.home() / "sprung";
+  for (const fs::path& project : {worktree / "web", worktree / "new"}) {
+    user.write(project / "page", "1");
+    user.write(project / ".env", "secret");
+    user.git({"init", "-q"}, project);
+    user.git({"config", "core.fsmonitor", "touch " + trap.string() + "; false"}, project);
+  }
+  user.git({"add", "page"}, worktree / "web");
+  user.git({"commit", "-q", "-m", "Page"}, worktree / "web");
+  user.git({"add", "web"}, worktree);  // as a mere number
+  for (const auto* content : {"22", "333"}) {
+    user.write(worktree / "web/page", content);
+    fakes::need(collect(*run));
+    EXPECT_EQ(user.git({"show", "HEAD:web/page"}, worktree), content);
+  }
+  EXPECT_THAT(run->record().files, testing::ElementsAre("new/page", "web/page"));
+  EXPECT_FALSE(fs::exists(trap));
+}
+
+TEST_F(RunChanges, SurviveAnAgentThatWasStoppedWithinGit) {
+  auto run = start(user.order("run-1"));
+  user.write(worktree / "code", "work");
+  auto lock = user.git({"rev-parse", "--git-path", "index.lock"}, worktree);
+  user.write(lock, "");
+  fs::last_write_time(lock, fs::file_time_type::clock::now() - 1h);
+  fakes::need(collect(*run));
+  EXPECT_EQ(user.git({"show", "HEAD:code"}, worktree), "work");
+}
+
+TEST_F(RunChanges, AreWithheldWhereARunIsInNoStateForThem) {
+  auto run = start(user.order("run-1"));
+  EXPECT_EQ(promote("run-1"), R"({"error":"run is still in progress"})");
+  EXPECT_EQ(promote("run-2"), R"({"error":"run not found"})");
+  run->update([](RunRecord& run) { run.state = "done", run.branch = "Main "; });
+  EXPECT_EQ(promote("run-1"), R"({"error":"refusing to push a protected branch"})");
+  run->update([](RunRecord& run) { run.worktreeDir.clear(); });
+  EXPECT_EQ(promote("run-1"), R"({"error":"run has no branch to promote"})");
+}
+
+TEST_F(RunChanges, LeaveByTheirOwnBranchOnly) {
+  auto order = user.order("run-1");
+  order.branch = "+main";
+  auto run = start(order);
+  user.write(worktree / "code", "work");
+  fakes::need(collect(*run));
+  run->update([](RunRecord& run) { run.state = "done"; });
+  user.program("path/gh", "exit 4");
+  EXPECT_EQ(promote("run-1"), R"({"pushed":true,"branch":"+main","compareURL":""})");
+  EXPECT_THAT(user.git({"ls-remote", "origin", "refs/heads/main"}), HasSubstr(user.git({"rev-parse", "main"})));
+  EXPECT_THAT(user.git({"ls-remote", "origin", "refs/heads/+main"}),
+              HasSubstr(user.git({"rev-parse", "HEAD"}, worktree)));
+  user.program("path/gh", R"(echo "$@"; pwd; echo https://git.test/pull/7)");
+  EXPECT_EQ(promote("run-1"), R"({"pushed":true,"branch":"+main","prURL":"https://git.test/pull/7"})");
+
+  user.git({"remote", "set-url", "origin", "/nowhere"});
+  EXPECT_THAT(promote("run-1"), HasSubstr(R"({"pushed":false,"error":"git push failed: )"));
+  user.git({"remote", "remove", "origin"});
+  EXPECT_EQ(promote("run-1"), R"({"pushed":false,"error":"no 'origin' remote is configured to push to"})");
+}
+
+TEST(RemoteWebURL, IsThePageOfTheRepository) {
+  struct Case {
+    std::string_view remote, page;
+  };
+  const Case cases[] = {{"git@git.test:team/app.git", "https://git.test/team/app"},
+                        {"ssh://git@git.test/team/app.git", "https://git.test/team/app"},
+                        {" http://git.test/team/app", "https://git.test/team/app"},
+                        {"https://x-access-token:t0k@git.test/team/app.git", "https://git.test/team/app"},
+                        {"https://git.test/@team/app", "https://git.test/@team/app"},
+                        {"/srv/git/a@b:c.git", ""},
+                        {"file:///srv/app.git", ""},
+                        {"", ""}};
+  for (auto [remote, page] : cases) EXPECT_EQ(remoteWebURL(remote), page) << remote;
+  EXPECT_EQ(compareURL("https://git.test/app", "main", "b"), "https://git.test/app/compare/main...b?expand=1");
+  EXPECT_EQ(compareURL("https://gitlab.test/app", "main", "b"), "https://gitlab.test/app/-/compare/main...b");
+}
+
+}  // namespace
+}  // namespace pelora::agents

@@ -1,0 +1,135 @@
+#include "agents/runs/run_manifests.h"
+
+#include "agents/runs/discard.h"
+#include "agents/runs/run_changes.h"
+#include "agents/runs/worktrees.h"
+#include "fakes/call.h"
+#include "workplace.h"
+
+using testing::HasSubstr;
+
+namespace pelora::agents {
+namespace {
+
+class RunManifests : public testing::Test {
+ protected:
+  std::shared_ptr<AgentRun> start(RunRecord record) {
+    record.worktreeDir = fakes::need(setupWorktree(*user.bridge, user.patience, record));
+    fakes::need(persistRunManifest(*user.bridge->config(), record));
+    auto run = std::make_shared<AgentRun>(std::move(record));
+    runs.put(run);
+    return run;
+  }
+  void finish(AgentRun& run, Time when = Time::now()) {
+    run.update([&](RunRecord& run) { run.state = "done", run.finishedAt = when; });
+    fakes::need(persistRunManifest(*user.bridge->config(), run.record()));
+  }
+  std::string discard(const std::string& id) {
+    Room room;
+    addDiscardRoute(room, *user.bridge, runs);
+    auto reply = fakes::call(room, "POST", "/code-agent/discard", fmt::format(R"({{"RunID":" {} "}})", id));
+    return fmt::format("{} {}", reply.status, text::trim(reply.body));
+  }
+  // What the next process finds.
+  std::string restored() {
+    RunRegistry next;
+    restoreCodeAgentRuns(*user.bridge->config(), next);
+    removeOldWorktrees(*user.bridge, user.patience, next);
+    std::string found;
+    for (const auto& run : next.all()) {
+      auto record = run->record();
+      found += fmt::format("{} {} {}\n", run->id, record.state, fs::path(record.worktreeDir).filename().string());
+    }
+    return found + std::to_string(next.nextNumber());
+  }
+
+  Workplace user;
+  const fs::path worktrees = worktreesFolder(*user.bridge->config());
+  RunRegistry runs;
+};
+
+TEST_F(RunManifests, BringRunsBackWhateverAgentsHaveWrittenThere) {
+  auto first = start(user.order("run-1")), second = start(user.order("run-2"));
+  start(user.order("run-3"));
+  fs::remove(worktrees / "run-3/run.json");
+  user.write(worktrees / "run-3/code", "uncommitted");
+  EXPECT_EQ(restored(), "run-1 stopped run-1\nrun-2 stopped run-2\n4");
+
+  // It names the user's repository as its worktree, and an old end, so that this would be deleted.
+  auto forged = first->record();
+  forged.worktreeDir = user.repository;
+  forged.finishedAt = Time::at(1);
+  user.write(worktrees / "run-1/run.json", json::encode(forged));
+  user.write(worktrees / "run-2/run.json", R"({"id":"run-99999999999999999999"})");
+  EXPECT_EQ(restored(), "run-99999999999999999999 stopped run-2\n4");
+  EXPECT_FALSE(fs::exists(worktrees / "run-1"));
+  EXPECT_EQ(user.git({"status", "--porcelain"}), "");
+
+  fs::remove(worktrees / "run-2/run.json");
+  fs::create_symlink(user.repository / "code", worktrees / "run-2/run.json");
+  finish(*second);
+  EXPECT_EQ(user.read("app/code"), "first\n");
+  EXPECT_EQ(restored(), "run-2 done run-2\n4");
+}
+
+TEST_F(RunManifests, LeaveTheRepositorysOwnFileAlone) {
+  user.write("app/run.json", "theirs");
+  user.commitAll("Theirs");
+  auto run = start(user.order("run-1"));
+  finish(*run);
+  EXPECT_EQ(user.git({"status", "--porcelain"}, worktrees / "run-1"), "");
+  EXPECT_EQ(restored(), "run-1 done run-1\n2");
+
+  auto checkout = run->record();
+  checkout.worktreeDir = user.repository;
+  EXPECT_TRUE(persistRunManifest(*user.bridge->config(), checkout));
+  EXPECT_EQ(user.read("app/run.json"), "theirs");
+  EXPECT_EQ(persistRunManifest(*user.bridge->config(), {}).error().text(), "run has no worktree");
+}
+
+TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
+  auto old = Time::now() - 15 * 24h;
+  auto clean = start(user.order("run-1")), dirty = start(user.order("run-2")), recent = start(user.order("run-3"));
+  finish(*clean, old);
+  finish(*dirty, old);
+  finish(*recent, Time::now() - 13 * 24h);
+  user.write(worktrees / "run-2/notes", "the user's");
+  EXPECT_EQ(restored(), "run-2 done run-2\nrun-3 done run-3\n4");
+  EXPECT_FALSE(fs::exists(worktrees / "run-1"));
+  EXPECT_THAT(user.git({"branch", "--list", "work-*"}), HasSubstr("work-run-1"));
+  EXPECT_THAT(user.git({"worktree", "list"}), testing::Not(HasSubstr("work-run-1")));
+}
+
+TEST_F(RunManifests, GoWithADiscardThatHurtsNobodyElse) {
+  auto run = start(user.order("run-1"));
+  EXPECT_EQ(discard("run-1"), R"(409 {"error":"stop the run before discarding it"})");
+  finish(*run);
+  // Another run goes on in the same folder.
+  auto next = run->record();
+  next.id = "run-2";
+  next.state = "running";
+  auto continued = std::make_shared<AgentRun>(next);
+  runs.put(continued);
+  EXPECT_EQ(discard("run-1"), R"(409 {"error":"stop the run before discarding it"})");
+  continued->update([](RunRecord& run) { run.state = "done"; });
+
+  user.git({"switch", "-q", "--detach"}, worktrees / "run-1");
+  user.git({"commit", "-q", "--allow-empty", "-m", "On no branch"}, worktrees / "run-1");
+  auto commit = user.git({"rev-parse", "HEAD"}, worktrees / "run-1");
+  EXPECT_EQ(discard("run-1"), R"(200 {"discarded":true})");
+  EXPECT_EQ(discard("run-1"), R"(404 {"error":"run not found"})");
+  EXPECT_FALSE(fs::exists(worktrees / "run-1"));
+  EXPECT_THAT(user.git({"for-each-ref", "refs/pelora-agent"}), HasSubstr(commit));
+
+  auto turn = std::make_shared<AgentRun>(user.turn("run-3", "checkout"));
+  turn->update([&](RunRecord& run) { run.state = "done", run.worktreeDir = user.repository; });
+  runs.put(turn);
+  EXPECT_THAT(discard("run-3"), testing::StartsWith(R"(409 {"error":"this turn belongs to a thread, )"));
+  // Nor does anything go that lies elsewhere, as an agent may have written.
+  turn->update([](RunRecord& run) { run.location.clear(); });
+  EXPECT_EQ(discard("run-3"), R"(200 {"discarded":true})");
+  EXPECT_EQ(user.read("app/code"), "first\n");
+}
+
+}  // namespace
+}  // namespace pelora::agents

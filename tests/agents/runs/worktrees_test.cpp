@@ -1,0 +1,154 @@
+#include "agents/runs/worktrees.h"
+
+#include "agents/runs/dependencies.h"
+#include "agents/runs/run_changes.h"
+#include "agents/runs/thread_workspaces.h"
+#include "workplace.h"
+
+using testing::HasSubstr;
+
+namespace pelora::agents {
+namespace {
+
+class Worktrees : public testing::Test {
+ protected:
+  fs::path setUp(const RunRecord& run) { return fakes::need(setupWorktree(*user.bridge, user.patience, run)); }
+  Result<fs::path> setUpTurn(const std::string& location) {
+    return setupThreadWorkspace(*user.bridge, user.patience, user.turn("run-1", location));
+  }
+
+  Workplace user;
+};
+
+TEST_F(Worktrees, KeepTheCommitsOfABranchThatTheyReplace) {
+  user.git({"switch", "-q", "-c", "feature"});
+  user.write("app/code", "days of work\n");
+  user.commitAll("Work");
+  auto commit = user.git({"rev-parse", "HEAD"});
+  auto run = user.order("run-1");
+  run.branch = "feature";
+  EXPECT_THAT(setupWorktree(*user.bridge, user.patience, run).error().text(), HasSubstr("git worktree add: "));
+  EXPECT_EQ(user.git({"rev-parse", "feature"}), commit);
+  run.branch = "@{-1}";
+  EXPECT_EQ(setupWorktree(*user.bridge, user.patience, run).error().text(), R"(branch name "@{-1}" is not valid)");
+
+  user.git({"switch", "-q", "main"});
+  run.branch = "feature";
+  auto worktree = setUp(run);
+  EXPECT_EQ(user.read(worktree / "code"), "first\n");
+  EXPECT_EQ(user.git({"rev-parse", "refs/pelora-agent/kept/feature/" + commit}), commit);
+}
+
+TEST_F(Worktrees, BorrowDependenciesThatNeverReachACommit) {
+  user.write("app/node_modules/lib/index", "");
+  user.write("app/web/vendor/lib", "");  // ignored by nobody
+  user.git({"switch", "-q", "-c", "other"});
+  user.write("app/src/target/own", "source");  // only called like one
+  user.git({"add", "src"});
+  user.git({"commit", "-q", "-m", "Target"});
+  fs::create_directory_symlink("/usr", user.repository / "venv");
+  user.git({"add", "venv"});
+  user.git({"commit", "-q", "-m", "Link"});
+  user.git({"branch", "-f", "main", "HEAD~2"});
+
+  AgentRun run(user.order("run-1"));
+  auto worktree = setUp(run.record());
+  run.update([&](RunRecord& run) { run.worktreeDir = worktree; });
+  EXPECT_TRUE(fs::exists(worktree / "node_modules/lib/index"));
+  EXPECT_TRUE(fs::exists(worktree / "web/vendor/lib"));
+  EXPECT_FALSE(fs::exists(worktree / "src"));
+  fs::create_directory_symlink("/usr", worktree / "target");  // the agent's own
+  fakes::need(commitWorktree(*user.bridge, user.patience, run, "Work"));
+  EXPECT_EQ(user.git({"diff", "--name-only", "main", "HEAD"}, worktree), "target");
+  EXPECT_EQ(uncommittedChanges(user.patience, run.record(), worktree).value(), "");
+  EXPECT_EQ(user.git({"status", "--porcelain"}), "?? web/");
+
+  // The user's own links stay where they are.
+  auto same = prepareWorktreeDependencies(user.patience, user.repository, worktree, "main");
+  EXPECT_EQ(same.command, "");
+  EXPECT_TRUE(fs::exists(worktree / "node_modules"));
+  user.write("app/package.json", "{}");
+  user.git({"add", "package.json"});
+  user.program("path/npm", "echo installs; exit 3");
+  user.write(worktree / "package.json", "{}");
+  auto installed = prepareWorktreeDependencies(user.patience, user.repository, worktree, "main");
+  EXPECT_EQ(installed.command, "npm install");
+  EXPECT_EQ(installed.output, "installs\n");
+  EXPECT_FALSE(installed.ok);
+  EXPECT_FALSE(fs::exists(worktree / "node_modules"));
+  EXPECT_TRUE(fs::exists(worktree / "target"));
+  EXPECT_TRUE(fs::exists(user.repository / "node_modules/lib/index"));
+}
+
+TEST_F(Worktrees, AreSharedByTheTurnsOfAConversation) {
+  auto worktree = fakes::need(setUpTurn("worktree"));
+  EXPECT_EQ(fakes::need(setUpTurn("worktree")), worktree);
+  EXPECT_THAT(worktree.filename().string(), testing::MatchesRegex("thread-42-[0-9a-f]{8}"));
+  user.write(worktree / "draft", "unsaved");
+
+  // Its link to the repository is lost, and points to the user's own checkout.
+  fs::remove(worktree / ".git");
+  EXPECT_EQ(fakes::need(setUpTurn("worktree")), worktree);
+  user.write(worktree / ".git", "gitdir: " + (user.repository / ".git").string());
+  EXPECT_EQ(fakes::need(setUpTurn("worktree")), worktree);
+  EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "?? draft");
+
+  user.git({"switch", "-q", "-c", "aside"}, worktree);
+  EXPECT_EQ(setUpTurn("worktree").error().text(),
+            R"(the thread worktree is on branch "aside" rather than "thread" and has uncommitted changes; commit or )"
+            "discard them in " +
+                worktree.string() + " to continue");
+  user.git({"switch", "-q", "--detach"}, worktree);
+  user.git({"add", "draft"}, worktree);
+  user.git({"commit", "-q", "-m", "On no branch"}, worktree);
+  auto commit = user.git({"rev-parse", "HEAD"}, worktree);
+  ASSERT_TRUE(setUpTurn("worktree"));
+  EXPECT_EQ(user.git({"branch", "--show-current"}, worktree), "thread");
+  EXPECT_THAT(user.git({"for-each-ref", "refs/pelora-agent"}), HasSubstr(commit));
+
+  // A repository of the agent's own can't be mended, and is kept.
+  fs::remove(worktree / ".git");
+  user.git({"init", "-q"}, worktree);
+  user.write(worktree / "draft", "more");
+  ASSERT_TRUE(setUpTurn("worktree"));
+  EXPECT_FALSE(fs::exists(worktree / "draft"));
+  auto lost = fs::directory_iterator(worktree.parent_path() / "lost")->path();
+  EXPECT_EQ(user.read(lost / "draft"), "more");
+}
+
+TEST_F(Worktrees, GiveWayToTheUsersCheckoutOnlyWhenNothingIsLost) {
+  user.write("app/code", "unsaved");
+  EXPECT_EQ(setUpTurn("checkout").error().text(),
+            "the local checkout has uncommitted changes; commit or stash them in " + user.repository.string() +
+                " before starting the agent");
+  user.git({"checkout", "code"});
+  // The branch has a file that is ignored here.
+  user.git({"switch", "-q", "-c", "thread"});
+  user.write("app/.env", "theirs");
+  user.git({"add", "-f", ".env"});
+  user.git({"commit", "-q", "-m", "Env"});
+  user.git({"switch", "-q", "main"});
+  user.write("app/.env", "secret");
+  EXPECT_THAT(setUpTurn("checkout").error().text(), HasSubstr(R"(could not switch the local checkout to "thread": )"));
+  EXPECT_EQ(user.read("app/.env"), "secret");
+
+  fs::remove(user.repository / ".env");
+  EXPECT_EQ(fakes::need(setUpTurn("checkout")), user.repository);
+  EXPECT_EQ(user.git({"branch", "--show-current"}), "thread");
+}
+
+TEST_F(Worktrees, BeginWhereOnlyTheRemoteHasTheBranch) {
+  user.git({"switch", "-q", "-c", "other"});
+  user.git({"branch", "-D", "main"});
+  ASSERT_TRUE(setUpTurn("checkout"));
+  EXPECT_EQ(user.git({"branch", "--show-current"}), "thread");
+  auto worktree = setUp(user.order("run-2"));
+  EXPECT_FALSE(manifestChangedOnBranch(user.patience, worktree, "main"));
+  user.git({"update-ref", "-d", "refs/remotes/origin/main"});
+  user.git({"switch", "-q", "other"});
+  user.git({"branch", "-D", "thread"});
+  EXPECT_EQ(setUpTurn("checkout").error().text(), R"(base branch "main" was not found locally or on origin)");
+}
+
+}  // namespace
+}  // namespace pelora::agents
