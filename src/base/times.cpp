@@ -116,4 +116,12 @@ void Time::readJSON(json::Reader& json) {
 
 void Time::writeJSON(json::Writer& json) const { json.writeText(text()); }
 
+std::string durationText(std::chrono::nanoseconds duration) {
+  auto minutes = std::chrono::floor<std::chrono::minutes>(duration).count();
+  auto text = fmt::format("{}s", std::chrono::duration<double>(duration - std::chrono::minutes(minutes)).count());
+  if (minutes > 0) text.insert(0, fmt::format("{}m", minutes % 60));
+  if (minutes >= 60) text.insert(0, fmt::format("{}h", minutes / 60));
+  return text;
+}
+
 }  // namespace pelora

@@ -53,4 +53,7 @@ class Time {
   Count since_ = 0;  // nanoseconds from the start of the year 1
 };
 
+// "2h0m0s", "1m0s", "1.5s"
+std::string durationText(std::chrono::nanoseconds duration);
+
 }  // namespace pelora

@@ -20,6 +20,18 @@ std::string addressFor(std::string_view cli, std::string_view baseURL) {
   return std::string(cli == "claude" ? unversioned : openRouterAPIBase);
 }
 
+// Errors call the key `name`; why it can't be opened is logged behind `log`.
+Result<OpenRouterOverride> openService(Bridge& bridge, const ModelAccess& access, std::string_view name,
+                                       std::string_view log) {
+  auto opened = TRY(openCredential(bridge, access.openRouterSealedKey, name, log));
+  OpenRouterOverride service{.baseURL = std::string(text::trim(access.openRouterBaseURL)),
+                             .model = std::string(text::trim(access.openRouterModel)),
+                             .apiKey = std::string(text::trim(opened))};
+  wipe(opened);
+  if (service.apiKey.empty()) return fail("{} is empty", name);
+  return service;
+}
+
 }  // namespace
 
 bool OpenRouterOverride::active() const { return !text::isBlank(apiKey) && !text::isBlank(baseURL); }
@@ -35,14 +47,16 @@ Result<OpenRouterOverride> resolveOpenRouterOverride(Bridge& bridge, const Model
   auto baseURL = text::trim(access.openRouterBaseURL), sealedKey = text::trim(access.openRouterSealedKey);
   if (baseURL.empty() && sealedKey.empty()) return {};
   if (baseURL.empty() || sealedKey.empty()) return fail("OpenRouter execution credential is incomplete");
-  auto opened = TRY(openCredential(bridge, sealedKey, "the OpenRouter execution credential",
-                                   "openrouter: could not unseal the delivered key (re-register this device?)"));
-  OpenRouterOverride service{.baseURL = std::string(baseURL),
-                             .model = std::string(text::trim(access.openRouterModel)),
-                             .apiKey = std::string(text::trim(opened))};
-  wipe(opened);
-  if (service.apiKey.empty()) return fail("the OpenRouter execution credential is empty");
-  return service;
+  return openService(bridge, access, "the OpenRouter execution credential",
+                     "openrouter: could not unseal the delivered key (re-register this device?)");
+}
+
+Result<OpenRouterOverride> unsealOpenRouter(Bridge& bridge, const ModelAccess& access) {
+  if (text::isBlank(access.openRouterBaseURL) || text::isBlank(access.openRouterSealedKey)) {
+    return fail("the selected opencode backend requires a sealed credential");
+  }
+  return openService(bridge, access, "the selected opencode credential",
+                     "opencode: could not unseal the OpenRouter key (re-register this device?)");
 }
 
 std::map<std::string, std::string> openRouterCLIEnv(std::string_view cli, const OpenRouterOverride& service) {

@@ -24,6 +24,9 @@ std::string normalizeEngineProvider(std::string_view word);
 // The one that a chat asks for, with its key opened. Inactive when it asks for none.
 Result<OpenRouterOverride> resolveOpenRouterOverride(Bridge& bridge, const ModelAccess& access);
 
+// The service behind an agent's program for which the request has to bring a key. Errors speak of opencode.
+Result<OpenRouterOverride> unsealOpenRouter(Bridge& bridge, const ModelAccess& access);
+
 // What the program needs for an active override. Its key is in the variables only: anybody may read the arguments of
 // a process.
 std::map<std::string, std::string> openRouterCLIEnv(std::string_view cli, const OpenRouterOverride& service);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agents/adapters/opencode_models.h"
+#include "agents/adapters/opencode_rules.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -10,44 +11,6 @@ namespace pelora::agents {
 namespace {
 
 constexpr Duration answerTime = 30s;
-
-// OpenCode asks for nothing by itself, places outside the working folder excepted. These rules stand above all that
-// its own configuration says, a repository's included.
-std::vector<OpencodeRule> rulesFor(const runtime::ExecutionRequest& request) {
-  struct Posture {
-    std::string_view name;
-    const char *edit, *command, *web;
-  };
-  constexpr Posture postures[] = {
-      {"read-only", "deny", "ask", "ask"},          {"ask", "ask", "ask", "ask"},
-      {"auto-accept-edits", "allow", "ask", "ask"}, {"auto", "allow", "allow", "ask"},
-      {"auto-outward", "allow", "allow", "allow"},
-  };
-  const auto& name = request.workspaceAccess == "read-only" ? request.workspaceAccess : request.permissionPosture;
-  auto* posture = std::find_if(std::begin(postures), std::end(postures), [&](auto& one) { return one.name == name; });
-
-  bool mayAsk = !isStructured(request);
-  std::vector<OpencodeRule> rules;
-  auto add = [&](const char* permission, const char* pattern, std::string_view action) {
-    // Sub-agents only inherit what is denied: they must not do unasked what their agent has to ask for.
-    if (action == "ask") rules.push_back({permission, pattern, "deny"});
-    if (action != "ask" || mayAsk) rules.push_back({permission, pattern, std::string(action)});
-  };
-  add("edit", "*", posture->edit);
-  add("bash", "*", posture->command);
-  add("webfetch", "*", posture->web);
-  add("websearch", "*", posture->web);
-  if (posture->name == "auto") {
-    for (const auto* outward : {"*git push*", "*curl *", "*wget *", "*ssh *", "*scp *", "*rsync *"}) {
-      add("bash", outward, "ask");
-    }
-  }
-  if (!mayAsk) {
-    for (const auto* asking : {"question", "doom_loop", "external_directory"}) add(asking, "*", "deny");
-    add("read", "*.env*", "deny");
-  }
-  return rules;
-}
 
 bool endsWith(const std::vector<OpencodeRule>& rules, const std::vector<OpencodeRule>& end) {
   return rules.size() >= end.size() && std::equal(end.rbegin(), end.rend(), rules.rbegin());
@@ -60,7 +23,9 @@ std::string tellRefusal(int status, std::string_view) {
 // A new session, or the one that goes on.
 Result<std::string> openSession(const Context& context, const OpencodeClient& client,
                                 const runtime::ExecutionRequest& request, bool resumed) {
-  auto rules = rulesFor(request);
+  const auto& access = request.workspaceAccess;
+  auto rules =
+      opencodeRules(access == "read-only" ? access : request.permissionPosture, /*mayAsk=*/!isStructured(request));
   if (!resumed) return TRY(client.createSession(context, "Pelora session", rules)).id;
   std::string id(text::trim(request.resumeCursor));
   auto session = client.session(context, id);

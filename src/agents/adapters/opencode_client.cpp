@@ -179,10 +179,13 @@ Error OpencodeClient::refused(int status, std::string_view body) const {
 
 Result<> waitForOpencode(const Context& context, const std::string& address) {
   auto limit = context.within(30s);
+  Duration time = 100ms;
   while (true) {
-    auto answer = http::fetch(limit, {.url = address + "/doc", .time = 2s});
+    auto answer = http::fetch(limit, {.url = address + "/global/health", .time = time});
     if (answer && answer->status < 500) return {};
-    if (!limit.sleep(250ms)) return context.ended() ? fail(context.cause()) : fail("timed out after 30s");
+    // A request that comes in the first moments after its port has opened is never answered.
+    if (!answer && answer.error().is(errors::timedOut)) time = std::min<Duration>(2 * time, 2s);
+    if (!limit.sleep(50ms)) return context.ended() ? fail(context.cause()) : fail("timed out after 30s");
   }
 }
 

@@ -14,6 +14,7 @@ namespace pelora::agents {
 
 // Failures of a client whose server has answered, but not with a success.
 inline constexpr ErrorKind opencodeRefused{"refused by OpenCode"};
+inline bool isRefusal(const Error& error) { return error.is(opencodeRefused) || error.is(errors::notFound); }
 
 // Whether a session may do what fits the pattern: "allow", "ask" or "deny". The last rule that fits counts.
 struct OpencodeRule {
@@ -42,6 +43,9 @@ struct OpencodeFile {
   std::string mime, filename;
   std::string url;  // "data:", with the content
 };
+
+// Tells the agent why a request is rejected. Without a reason it would end its turn at once, in the middle of its work.
+inline constexpr auto opencodeRejection = "The user doesn't want this. Go on without it.";
 
 struct OpencodePrompt {
   std::string text;

@@ -35,12 +35,6 @@ Error errorOf(const Trouble& trouble) {
   return Error(tellOpencodeRefusal(status, "OpenCode provider reported an error"));
 }
 
-// What parts a new message from a text before it.
-std::string_view emptyLineAfter(std::string_view text) {
-  if (text.empty() || text.ends_with("\n\n")) return {};
-  return text.ends_with('\n') ? "\n" : "\n\n";
-}
-
 runtime::QuestionEvent shown(const Question& question, std::string id) {
   runtime::QuestionEvent event{.requestID = std::move(id)};
   event.prompt = sanitizeText(firstNonBlank({question.question, question.prompt}), longestText);
@@ -71,8 +65,8 @@ OpencodeEvents::OpencodeEvents(AgentEventStream& stream, const runtime::Executio
     : stream_(stream),
       request_(request),
       folder_(std::move(folder)),
-      sessionID_(std::move(sessionID)),
-      allow_(std::move(allow)) {}
+      allow_(std::move(allow)),
+      hearing_(std::move(sessionID)) {}
 
 void OpencodeEvents::translate(const OpencodeEvent& event) {
   struct Kind {
@@ -84,7 +78,7 @@ void OpencodeEvents::translate(const OpencodeEvent& event) {
       {"session.error", &OpencodeEvents::hearError},
       {"session.status", &OpencodeEvents::hearStatus},
       {"message.updated", &OpencodeEvents::hearMessage},
-      {"message.part.delta", &OpencodeEvents::hearDelta},
+      {"message.part.delta", &OpencodeEvents::hearPart},
       {"message.part.updated", &OpencodeEvents::hearPart},
       {"permission.asked", &OpencodeEvents::hearPermission, true},
       {"permission.updated", &OpencodeEvents::hearPermission, true},
@@ -92,19 +86,14 @@ void OpencodeEvents::translate(const OpencodeEvent& event) {
       {"question.asked", &OpencodeEvents::hearQuestion, true},
       {"question.replied", &OpencodeEvents::hearReplied, true},
       {"question.rejected", &OpencodeEvents::hearReplied, true},
-      {"session.created", nullptr},
   };
+  auto told = read<Properties>(event.properties.text);
+  auto speaker = hearing_.speakerOf(event, told);
   auto* kind = std::find_if(std::begin(kinds), std::end(kinds), [&](auto& one) { return one.type == event.type; });
   if (kind == std::end(kinds)) return;
-  auto told = read<Properties>(event.properties.text);
-  auto session = firstNonBlank({told.sessionID, told.part.sessionID, told.info.sessionID});
-  auto isSubagent = [this](const std::string& id) { return subagents_.count(id) != 0; };
-  if (!kind->hear) {
-    const auto& parent = told.info.parentID;
-    if (parent == sessionID_ || isSubagent(parent)) subagents_.insert(session);
-  } else if (session == sessionID_ || (kind->ofSubagents && isSubagent(session))) {
-    (this->*kind->hear)(told);
-  }
+  bool isOurs = speaker == OpencodeHearing::Speaker::agent ||
+                (kind->ofSubagents && speaker == OpencodeHearing::Speaker::subagent);
+  if (isOurs) (this->*kind->hear)(told);
 }
 
 void OpencodeEvents::finish(std::string_view reply) {
@@ -113,15 +102,8 @@ void OpencodeEvents::finish(std::string_view reply) {
   if (error && error->isAbort()) return stream_.emitOutcome("cancelled");
   if (error && !error->name.empty()) return fail(errorOf(*error));
 
-  std::string text;
-  for (const auto& part : last.parts) {
-    if (part.type == "text") text += part.text;
-  }
-  bool isOther = !messageID_.empty() && !last.info.id.empty() && last.info.id != messageID_;
-  if (isOther) earlier_ += message_;
-  if (isStructured(request_)) earlier_.clear();
-  if (!text.empty()) earlier_ += emptyLineAfter(earlier_);
-  stream_.emit("message.completed", {.text = sanitizeTextForWorkspace(earlier_ + text, request_)});
+  auto answer = isStructured(request_) ? textOf(last) : hearing_.wholeAnswer(last);
+  stream_.emit("message.completed", {.text = sanitizeTextForWorkspace(answer, request_)});
   tellUsage(last.info);
   stream_.emitOutcome("completed");
 }
@@ -154,22 +136,12 @@ void OpencodeEvents::hearStatus(const Properties& told) {
   tellStatus(statusOf(told.status.type));
 }
 
-void OpencodeEvents::hearMessage(const Properties& told) {
-  if (told.info.mode == "compaction") aside_.insert(told.info.id);
-  tellUsage(told.info);
-}
-
-void OpencodeEvents::hearDelta(const Properties& told) {
-  if (told.field == "text") say(told.messageID, told.partID, told.delta);
-}
+void OpencodeEvents::hearMessage(const Properties& told) { tellUsage(told.info); }
 
 void OpencodeEvents::hearPart(const Properties& told) {
   const auto& part = told.part;
-  if (part.type == "reasoning") {
-    aside_.insert(part.id);
-    return;
-  }
-  say(part.messageID, part.id, told.delta);
+  auto added = hearing_.answerIn(told);
+  if (!added.empty()) stream_.emitDelta(added);
   if (part.type == "step-start") tellProgress("OpenCode started a new step");
   if (part.type == "step-finish") tellProgress("OpenCode completed a step");
   if (part.type == "tool" && !part.id.empty() && !part.tool.empty()) tellTool(part);
@@ -180,27 +152,19 @@ void OpencodeEvents::hearPermission(const Properties& told) {
   auto action = sanitizeText(firstNonBlank({told.permission, told.type, "unknown"}), longestText);
   OpencodeAsked asked{told.id, told.sessionID, action, told.always.empty() ? told.patterns : told.always};
   if (allow_(asked) || requests_.add(told.id, Interaction::approval, std::move(asked))) return;
-  // The patterns of a command leave out where it writes to.
-  auto command = read<ToolInput>(told.metadata.text).command;
-  if (text::isBlank(command)) command = text::join(told.patterns, "\n");
   stream_.emit("approval.requested",
                {.approval = runtime::ApprovalEvent{.requestID = told.id,
                                                    .action = std::move(action),
                                                    .reason = "OpenCode requested permission to continue",
-                                                   .command = runtime::sanitizeApprovalCommand(command),
+                                                   .command = runtime::sanitizeApprovalCommand(askedCommand(told)),
                                                    .workingDirectory = workingDirectory(),
                                                    .supportsSession = true}});
 }
 
 void OpencodeEvents::hearQuestion(const Properties& told) {
   if (told.id.empty()) return;
-  auto questions = told.questions;
-  if (questions.empty()) questions.emplace_back();
-  auto& first = questions.front();
-  first.question = firstNonBlank({first.question, first.prompt, told.question.question, told.question.prompt});
-
   OpencodeAsked asked{told.id, told.sessionID};
-  for (const auto& question : questions) {
+  for (const auto& question : askedQuestions(told)) {
     auto number = asked.questions.size() + 1;
     asked.questions.push_back(shown(question, number == 1 ? told.id : fmt::format("{}-{}", told.id, number)));
   }
@@ -220,23 +184,8 @@ void OpencodeEvents::hearReplied(const Properties& told) {
   }
 }
 
-void OpencodeEvents::say(const std::string& messageID, const std::string& partID, std::string_view text) {
-  auto isAside = [this](const std::string& id) { return !id.empty() && aside_.count(id) != 0; };
-  if (text.empty() || isAside(messageID) || isAside(partID)) return;
-  if (messageID != messageID_) {
-    earlier_ += std::exchange(message_, {});
-    messageID_ = messageID;
-    auto parting = emptyLineAfter(earlier_);
-    earlier_ += parting;
-    if (!parting.empty()) stream_.emitDelta(parting);
-  }
-  message_ += text;
-  stream_.emitDelta(text);
-}
-
 void OpencodeEvents::tellTool(const Part& part) {
   const auto& state = part.state;
-  if (!state.metadata.sessionID.empty()) subagents_.insert(state.metadata.sessionID);
   runtime::ToolEvent tool{.callID = part.id, .name = sanitizeText(part.tool, longestText)};
   if (part.tool == "bash" || part.tool == "shell" || part.tool == "command") {
     tool.command = runtime::sanitizeToolDetail(read<ToolInput>(state.input.text).command);

@@ -9,8 +9,7 @@
 #include <vector>
 
 #include "agents/adapters/agent_event_stream.h"
-#include "agents/adapters/opencode_client.h"
-#include "agents/adapters/opencode_records.h"
+#include "agents/adapters/opencode_hearing.h"
 #include "agents/adapters/waiting_requests.h"
 
 namespace pelora::agents {
@@ -72,13 +71,11 @@ class OpencodeEvents {
   void hearError(const Properties& told);
   void hearStatus(const Properties& told);
   void hearMessage(const Properties& told);
-  void hearDelta(const Properties& told);
   void hearPart(const Properties& told);
   void hearPermission(const Properties& told);
   void hearQuestion(const Properties& told);
   void hearReplied(const Properties& told);
 
-  void say(const std::string& messageID, const std::string& partID, std::string_view text);
   void tellTool(const opencode::Part& part);
   void tellUsage(const opencode::Info& message);
   void tellStatus(std::string_view status);
@@ -87,18 +84,14 @@ class OpencodeEvents {
 
   AgentEventStream& stream_;
   const runtime::ExecutionRequest& request_;
-  const std::string folder_, sessionID_;
+  const std::string folder_;
   const Allow allow_;
+  OpencodeHearing hearing_;
   WaitingRequests<OpencodeAsked> requests_;
 
-  std::set<std::string> subagents_;     // their sessions
-  std::set<std::string> aside_;         // messages and parts that are no answer
   std::set<std::string> started_;       // tools
   std::map<std::string, Usage> usage_;  // by message
   std::string status_;
-
-  std::string messageID_, message_;  // what the agent says now
-  std::string earlier_;              // and what it has said before, in other messages of the turn
 };
 
 // Whether the answer is for a program: it must hold nothing else, and nobody is there for questions.

@@ -64,13 +64,17 @@ struct Info {
 
 // What a tool is told.
 struct ToolInput {
-  std::string command;
+  std::string command, filePath, path;
 
-  void members(auto&& json) { json("command", command); }
+  void members(auto&& json) {
+    json("command", command);
+    json("filePath", filePath);
+    json("path", path);
+  }
 };
 
 struct ToolState {
-  std::string status, output;
+  std::string status, title, output;
   json::Raw input;
   struct Metadata {
     std::string sessionID;  // of the sub-agent that does the work
@@ -79,6 +83,7 @@ struct ToolState {
 
   void members(auto&& json) {
     json("status", status);
+    json("title", title);
     json("output", output);
     json("input", input);
     json("metadata", metadata);
@@ -139,7 +144,7 @@ struct Properties {
   std::string field, delta;
   Status status;
   Trouble error;
-  std::string permission, type;
+  std::string permission, type, title;
   std::vector<std::string> patterns, always;
   json::Raw metadata;  // of a permission: what the tool is told
   std::string reply;
@@ -160,6 +165,7 @@ struct Properties {
     json("error", error);
     json("permission", permission);
     json("type", type);
+    json("title", title);
     json("patterns", patterns);
     json("always", always);
     json("metadata", metadata);

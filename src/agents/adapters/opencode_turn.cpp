@@ -1,8 +1,7 @@
 #include "agents/adapters/opencode_turn.h"
 
-#include "base/files.h"
+#include "agents/adapters/opencode_exchange.h"
 #include "base/secrets.h"
-#include "base/tasks.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -11,7 +10,6 @@ namespace {
 
 constexpr Duration answerTime = 10s;  // for everything but a prompt
 constexpr Duration farewellTime = 3s;
-constexpr Duration longestSilence = 30s;  // the server gives a sign every 10 s
 
 // Empty for a decision that there isn't.
 std::string_view responseTo(std::string_view decision) {
@@ -19,23 +17,6 @@ std::string_view responseTo(std::string_view decision) {
   auto word = text::lower(text::trim(decision));
   return text::isOneOf(word, yes) ? "once" : text::isOneOf(word, no) ? "reject" : "";
 }
-
-// What a repository tells every agent. The server leaves its files alone, since the settings among them could run
-// commands and send the user's keys elsewhere.
-std::string instructionsFor(fs::path folder) {
-  constexpr std::size_t longest = 256 << 10;
-  for (; folder.has_relative_path(); folder = folder.parent_path()) {
-    for (const auto* name : {"AGENTS.md", "CLAUDE.md"}) {
-      if (auto text = files::read(folder / name, longest)) return fmt::format("Instructions from {}:\n{}", name, *text);
-    }
-    std::error_code error;
-    if (fs::exists(folder / ".git", error)) break;
-  }
-  return {};
-}
-
-// The server has answered.
-bool isRefusal(const Error& error) { return error.is(opencodeRefused) || error.is(errors::notFound); }
 
 }  // namespace
 
@@ -59,7 +40,9 @@ void OpencodeTurn::run(const LoadFile& loadFile) {
   bool instructed = !text::isBlank(request_.instructions);
   auto prompt = promptWith(instructed ? request_.instructions + "\n\n" + request_.input : request_.input);
   prompt.files = std::move(*files);
-  auto reply = ask(prompt);
+  auto reply = promptOpencode(context_, client_, sessionID_, prompt,
+                              {.heard = [this](const OpencodeEvent& event) { events_.translate(event); },
+                               .answered = [this] { answered_ = true; }});
   if (reply) return events_.finish(*reply);
   // The server goes on when nobody waits any more.
   (void)client_.abort(Context().within(farewellTime), sessionID_);
@@ -76,7 +59,7 @@ void OpencodeTurn::close() {
 OpencodePrompt OpencodeTurn::promptWith(std::string text) const {
   OpencodePrompt prompt{.text = std::move(text),
                         .variant = request_.reasoningEffort,
-                        .system = instructionsFor(text::trim(request_.workingDirectory))};
+                        .system = opencodeInstructions(text::trim(request_.workingDirectory))};
   auto model = text::trim(request_.modelID);
   if (auto slash = model.find('/'); slash != model.npos) {
     prompt.providerID = model.substr(0, slash);
@@ -94,61 +77,6 @@ Result<std::vector<OpencodeFile>> OpencodeTurn::loadFiles(const LoadFile& loadFi
     files.push_back({file.mediaType, file.path.filename(), std::move(url)});
   }
   return files;
-}
-
-Result<std::string> OpencodeTurn::ask(const OpencodePrompt& prompt) {
-  constexpr Duration openingTime = 1s, settlingTime = 100ms, quietTime = 10ms;
-  Context opened;
-  Waiter heard(context_);
-  Tasks listening(asking_);
-  TRY(listening.start("opencode events", [&](const Context& context) {
-    listen(
-        context, [&] { opened.cancel(); }, [&] { heard.wake(); });
-  }));
-  // What the agent asks before anybody listens is never heard. A server without events can still answer.
-  (void)opened.awaitEnd(context_.within(openingTime));
-  auto reply = TRY(client_.prompt(asking_, sessionID_, prompt));
-  answered_ = true;
-  // The last events may come after the answer.
-  auto settling = context_.within(settlingTime);
-  while (heard.waitAtMost(quietTime) && !settling.ended()) {
-  }
-  return reply;
-}
-
-void OpencodeTurn::listen(const Context& context, const std::function<void()>& opened,
-                          const std::function<void()>& heard) {
-  bool again = false;
-  do {
-    bool open = false;
-    OpencodeListener listener;
-    listener.opened = [&] {
-      open = true;
-      opened();
-      if (std::exchange(again, true)) catchUp(context);
-    };
-    listener.heard = [&](const OpencodeEvent& event) {
-      events_.translate(event);
-      heard();
-    };
-    listener.longestSilence = longestSilence;
-    auto ended = client_.events(context, listener);
-    if (open) continue;
-    bool refused = !ended && isRefusal(ended.error());
-    if (!refused) asking_.cancel(Error("OpenCode doesn't answer any more", errors::timedOut));
-    return;
-  } while (context.sleep(250ms));
-}
-
-// What was asked while nobody listened.
-void OpencodeTurn::catchUp(const Context& context) {
-  for (auto [path, type] : {std::pair("/permission", "permission.asked"), std::pair("/question", "question.asked")}) {
-    auto page = client_.get(context.within(answerTime), path);
-    if (!page) continue;
-    for (auto& asked : json::decode<std::vector<json::Raw>>(*page).value_or(std::vector<json::Raw>())) {
-      events_.translate({type, std::move(asked)});
-    }
-  }
 }
 
 Result<> OpencodeTurn::interrupt(const Context& context) {
@@ -171,8 +99,7 @@ Result<> OpencodeTurn::resolveApproval(const Context& context, const runtime::Ap
   if (response.empty()) return fail("OpenCode approval decision is unsupported");
   auto asked = events_.requests().take(resolution.requestID, Interaction::approval);
   if (!asked) return fail(opencodeNotPending);
-  // Without a reason the agent would end its turn at once, in the middle of its work.
-  auto reason = response == "reject" ? "The user doesn't want this. Go on without it." : "";
+  auto reason = response == "reject" ? opencodeRejection : "";
   auto sent = client_.replyPermission(context.within(answerTime), asked->sessionID, asked->requestID, response, reason);
   if (!sent) {
     events_.requests().add(resolution.requestID, Interaction::approval, std::move(*asked));

@@ -42,9 +42,6 @@ class OpencodeTurn {
  private:
   OpencodePrompt promptWith(std::string text) const;
   Result<std::vector<OpencodeFile>> loadFiles(const LoadFile& loadFile) const;
-  Result<std::string> ask(const OpencodePrompt& prompt);
-  void listen(const Context& context, const std::function<void()>& opened, const std::function<void()>& heard);
-  void catchUp(const Context& context);
 
   const runtime::ExecutionRequest request_;
   const OpencodeClient client_;
@@ -52,7 +49,6 @@ class OpencodeTurn {
   const std::shared_ptr<OpencodeAllowances> allowed_;
 
   const Context context_;
-  const Context asking_ = context_.child();  // ends before it when the server doesn't answer any more
   const Context closed_;
   AgentEventStream stream_;
   OpencodeEvents events_;

@@ -39,7 +39,7 @@ Result<std::string> ManagedOpenCodeServer::ensure(const Context& context) {
   if (!answered_) {
     auto answer = awaitAnswer(open.context);
     if (!answer && !open.context.ended()) end();
-    TRY(std::move(answer));
+    TRY_IN("opencode did not become ready", std::move(answer));
   }
   answered_ = true;
   return address_;
@@ -52,7 +52,7 @@ Result<> ManagedOpenCodeServer::awaitAnswer(const Context& context) const {
 
 Result<> ManagedOpenCodeServer::start() {
   if (!options_.executable.mode.found) return fail("managed OpenCode binary is unavailable");
-  auto port = TRY(http::portForServer());
+  auto port = TRY_IN("could not allocate a port for opencode", http::portForServer());
   // Without a password every page in a browser and every user of this machine could have it run commands.
   password_ = randomHex(24);
   auto variables = options_.variables;
@@ -72,17 +72,21 @@ Result<> ManagedOpenCodeServer::start() {
     running.cancel(Error("the OpenCode server has ended", errors::closed));
     endProcessesWith(mark);
   };
-  server_ = TRY(Child::start(command, {.output = {}, .errorOutput = hear}));
+  server_ = TRY_IN("could not start opencode", Child::start(command, {.output = {}, .errorOutput = hear}));
   running_ = running;
   address_ = fmt::format("http://opencode:{}@127.0.0.1:{}", password_, port);
   answered_ = false;
   return {};
 }
 
-void ManagedOpenCodeServer::close() {
-  life_.cancel(Error("the OpenCode server is closed", errors::closed));
+void ManagedOpenCodeServer::stop() {
   auto turn = turns_.take(Context());
   end();
+}
+
+void ManagedOpenCodeServer::close() {
+  life_.cancel(Error("the OpenCode server is closed", errors::closed));
+  stop();
 }
 
 void ManagedOpenCodeServer::end() {

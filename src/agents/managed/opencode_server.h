@@ -25,6 +25,9 @@ class ManagedOpenCodeServer {
   // stops waiting leaves the server to the next one.
   Result<std::string> ensure(const Context& context);
 
+  // With all that its agents run. The next call starts another.
+  void stop();
+
   // For good. Whoever waits in ensure() fails.
   void close();
 

@@ -52,8 +52,8 @@ void addModel(Words& words, const CLITurn& turn) {
 }
 
 std::string effortOf(const CLITurn& turn) {
-  auto effort = text::lower(text::trim(turn.reasoningEffort));
-  return text::isOneOf(effort, std::array{"off", "disable", "disabled"}) ? "" : effort;
+  auto effort = normalizeReasoningEffort(turn.reasoningEffort);
+  return effort == "off" ? "" : effort;
 }
 
 // For agents that look at pictures with their own tools.
@@ -199,6 +199,11 @@ std::string normalizeSubscriptionCLIModel(std::string_view agent, std::string_vi
   bool own = (agent == "codex" && text::isOneOf(model, std::array{"codex-cli", "gpt-5-codex", "default"})) ||
              (agent == "claude" && text::isOneOf(model, std::array{"claude-code-cli", "default"}));
   return own ? "" : std::string(model);
+}
+
+std::string normalizeReasoningEffort(std::string_view effort) {
+  auto word = text::lower(text::trim(effort));
+  return word == "disable" || word == "disabled" ? "off" : word;
 }
 
 std::string normalizeServiceTier(std::string_view agent, std::string_view tier) {

@@ -52,6 +52,9 @@ std::string normalizeCLI(std::string_view agent);
 // The model to name to the agent's program; empty when it shall use its own.
 std::string normalizeSubscriptionCLIModel(std::string_view agent, std::string_view model);
 
+// In lower case; "off" when the request wants none.
+std::string normalizeReasoningEffort(std::string_view effort);
+
 // "fast", or empty for the usual one.
 std::string normalizeServiceTier(std::string_view agent, std::string_view tier);
 

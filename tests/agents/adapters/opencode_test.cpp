@@ -142,9 +142,9 @@ TEST_F(Opencode, TellsWhatTheAgentSaysAndDoes) {
       {"message.part.delta", R"({"sessionID":"ses_1","messageID":"m2","field":"text","delta":"Done"})"},
   };
   for (auto [type, properties] : told) server.tell(type, properties);
-  EXPECT_THAT(events("message.delta Done"),
+  EXPECT_THAT(events("message.delta \n\nDone"),
               ElementsAre("status.changed running", "message.delta I look", "tool.started ls", "tool.completed a.cpp",
-                          "usage.updated 5", "message.delta \n\n", "message.delta Done"));
+                          "usage.updated 5", "message.delta \n\nDone"));
   server.answerPrompt(done);
   EXPECT_THAT(events(),
               ElementsAre("message.completed I look\n\nDone", "usage.updated 12", "status.changed completed"));

@@ -52,7 +52,7 @@ TEST_F(OpenCodeServer, IsLeftToTheNextCallerByOneInAHurry) {
 TEST_F(OpenCodeServer, FailsAtOnceWhenItEndsOrIsClosedWhileItStarts) {
   program("path/opencode", "exit 1");
   ManagedOpenCodeServer broken(launcher, options());
-  EXPECT_EQ(broken.ensure(patience).error().text(), "the OpenCode server has ended");
+  EXPECT_EQ(broken.ensure(patience).error().text(), "opencode did not become ready: the OpenCode server has ended");
 
   program("path/opencode", "touch \"$HOME/started\"; exec sleep 100");
   ManagedOpenCodeServer slow(launcher, options());
@@ -61,7 +61,7 @@ TEST_F(OpenCodeServer, FailsAtOnceWhenItEndsOrIsClosedWhileItStarts) {
     while (!fs::exists(home() / "started")) (void)patience.sleep(1ms);
     slow.close();
   }));
-  EXPECT_EQ(slow.ensure(patience).error().text(), "the OpenCode server is closed");
+  EXPECT_EQ(slow.ensure(patience).error().text(), "opencode did not become ready: the OpenCode server is closed");
 }
 
 }  // namespace

@@ -1,0 +1,88 @@
+#include "agents/adapters/opencode_exchange.h"
+
+#include "base/tasks.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr Duration answerTime = 10s;
+constexpr Duration longestSilence = 30s;  // the server gives a sign every 10 s
+
+using Heard = std::function<void(const OpencodeEvent& event)>;
+
+// What was asked while nobody listened.
+void catchUp(const Context& context, const OpencodeClient& client, const Heard& heard) {
+  for (auto [path, type] : {std::pair("/permission", "permission.asked"), std::pair("/question", "question.asked")}) {
+    auto page = client.get(context.within(answerTime), path);
+    if (!page) continue;
+    for (auto& asked : json::decode<std::vector<json::Raw>>(*page).value_or(std::vector<json::Raw>())) {
+      heard({type, std::move(asked)});
+    }
+  }
+}
+
+// Until the context ends. Fails when the server doesn't answer any more.
+Result<> listen(const Context& context, const OpencodeClient& client, const std::function<void()>& opened,
+                const Heard& heard) {
+  bool again = false;
+  do {
+    bool open = false;
+    OpencodeListener listener;
+    listener.opened = [&] {
+      open = true;
+      opened();
+      if (std::exchange(again, true)) catchUp(context, client, heard);
+    };
+    listener.heard = heard;
+    listener.longestSilence = longestSilence;
+    auto ended = client.events(context, listener);
+    if (open) continue;
+    if (ended || isRefusal(ended.error())) return {};
+    return fail(errors::timedOut, "OpenCode doesn't answer any more");
+  } while (context.sleep(250ms));
+  return {};
+}
+
+}  // namespace
+
+Result<std::string> promptOpencode(const Context& context, const OpencodeClient& client, std::string_view sessionID,
+                                   const OpencodePrompt& prompt, const OpencodeWitness& witness) {
+  constexpr Duration openingTime = 1s, settlingTime = 100ms, quietTime = 10ms;
+  auto asking = context.child();
+  Context opened;
+  Waiter heard(context);
+  auto hear = [&](const OpencodeEvent& event) {
+    witness.heard(event);
+    heard.wake();
+  };
+  Tasks listening(asking);
+  TRY(listening.start("opencode events", [&](const Context& own) {
+    auto ended = listen(
+        own, client, [&] { opened.cancel(); }, hear);
+    if (!ended) asking.cancel(ended.error());
+  }));
+  // What the agent asks before anybody listens is never heard. A server without events can still answer.
+  (void)opened.awaitEnd(context.within(openingTime));
+  auto reply = TRY(client.prompt(asking, sessionID, prompt));
+  if (witness.answered) witness.answered();
+  // The last events may come after the answer.
+  auto settling = context.within(settlingTime);
+  while (heard.waitAtMost(quietTime) && !settling.ended()) {
+  }
+  return reply;
+}
+
+std::string opencodeInstructions(fs::path folder) {
+  constexpr std::size_t longest = 256 << 10;
+  for (; folder.has_relative_path(); folder = folder.parent_path()) {
+    for (const auto* name : {"AGENTS.md", "CLAUDE.md"}) {
+      if (auto text = files::read(folder / name, longest)) return fmt::format("Instructions from {}:\n{}", name, *text);
+    }
+    std::error_code error;
+    if (fs::exists(folder / ".git", error)) break;
+  }
+  return {};
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,147 @@
+#include "agents/turns/opencode_narrator.h"
+
+#include "agents/adapters/agent_text_cleaner.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+using opencode::Part;
+using Speaker = OpencodeHearing::Speaker;
+
+constexpr Duration answerTime = 10s;
+
+// Others, such as signs of life, don't keep a turn from being taken for stalled.
+bool isProgress(std::string_view type) {
+  constexpr std::string_view words[] = {"part", "message", "permission", "tool", "question", "session.error"};
+  return std::any_of(std::begin(words), std::end(words), [&](auto word) { return type.find(word) != type.npos; });
+}
+
+std::string firstLine(std::string_view text) { return std::string(text::trim(text.substr(0, text.find('\n')))); }
+
+std::string rejectionFor(const PermissionDecision& decision) {
+  if (!decision.updatedInput.empty()) {
+    return "Not this way. The user wants it with these arguments instead: " + json::encode(decision.updatedInput);
+  }
+  return text::isBlank(decision.reason) ? opencodeRejection : decision.reason + " Go on without it.";
+}
+
+}  // namespace
+
+void OpencodeNarrator::hear(const OpencodeEvent& event) {
+  const auto& type = event.type;
+  auto told = json::decode<Properties>(event.properties.text).value_or(Properties());
+  auto speaker = hearing_.speakerOf(event, told);
+  ++events_;
+  last_ = type;
+  if (speaker == Speaker::other) return;
+  if (isProgress(type)) {
+    ++meaningful_;
+    turn_.watch.progress();
+  }
+  if (type == "message.part.delta" || type == "message.part.updated") {
+    if (speaker != Speaker::subagent) say(hearing_.textIn(told));
+    if (auto progress = progressOf(told.part); !progress.empty()) turn_.output(progress);
+  } else if (type == "permission.asked" || type == "permission.updated") {
+    attend(told, &OpencodeNarrator::answerPermission);
+  } else if (type == "question.asked") {
+    attend(told, &OpencodeNarrator::answerQuestion);
+  } else if (type == "permission.replied" || type == "question.replied" || type == "question.rejected") {
+    auto question = questions_.find(told.requestID);
+    if (question != questions_.end()) question->second.cancel();
+  } else if (type == "session.error" && !told.error.isAbort()) {
+    turn_.output("\nopencode reported an error\n");
+  }
+}
+
+std::string OpencodeNarrator::summary() const {
+  return fmt::format("events={} meaningful={} deltaBytes={} last={}", events_, meaningful_, said_, last_);
+}
+
+void OpencodeNarrator::say(std::string_view text) {
+  if (text.empty()) return;
+  said_ += text.size();
+  turn_.output(text);
+}
+
+// Each line that a command prints comes as one more update of its part.
+std::string OpencodeNarrator::progressOf(const Part& part) {
+  const auto& status = part.state.status;
+  if (part.type != "tool" || part.id.empty() || status.empty() || status == "pending") return {};
+  if (!told_.insert(part.id + ":" + status).second) return {};
+  auto label = toolProgressLabel(part);
+  if (status == "running") return fmt::format("\n> {}\n", label);
+  if (status == "completed") return fmt::format("  (done: {})\n", label);
+  return status == "error" ? fmt::format("  (failed: {})\n", label) : "";
+}
+
+void OpencodeNarrator::attend(const Properties& asked, Answer answer) {
+  if (asked.id.empty()) return;
+  auto [question, isNew] = questions_.try_emplace(asked.id, answering_.context().child());
+  if (!isNew) return;  // it is told again after a connection has broken off
+  auto started = answering_.start("opencode asks", [=, this, question = question->second](const Context&) {
+    StallWatch::Pause pause(turn_.watch);
+    (this->*answer)(question, asked);
+  });
+  if (!started) question->second.cancel();  // OpenCode waits in vain then, and the turn is seen to stall
+}
+
+void OpencodeNarrator::answerPermission(const Context& question, const Properties& asked) {
+  auto [tool, input] = toolCallOf(asked);
+  auto decision = turn_.broker.ask(question, turn_.asker, tool, input);
+  if (question.ended()) return;
+  // Never "always": the broker remembers what is allowed for the session, and OpenCode would allow more than that.
+  bool allowed = decision.allowed() && decision.updatedInput.empty();
+  (void)turn_.client.replyPermission(answering_.context().within(answerTime),
+                                     asked.sessionID.empty() ? turn_.sessionID : asked.sessionID, asked.id,
+                                     allowed ? "once" : "reject", allowed ? "" : rejectionFor(decision));
+}
+
+void OpencodeNarrator::answerQuestion(const Context& question, const Properties& asked) {
+  std::vector<std::string> answers;
+  for (const auto& one : askedQuestions(asked)) {
+    std::vector<std::string> options;
+    for (const auto& option : one.options) options.push_back(option.label);
+    auto decision = turn_.broker.askUser(question, turn_.asker, firstNonBlank({one.question, one.prompt}), options);
+    if (question.ended()) return;
+    answers.push_back(firstNonBlank({decision.answer, "The user gives no answer. Decide for yourself."}));
+  }
+  (void)turn_.client.replyQuestion(answering_.context().within(answerTime), asked.id, answers);
+}
+
+std::string toolProgressLabel(const Part& part) {
+  constexpr std::string_view editors[] = {"edit", "write", "patch", "multiedit"};
+  auto tool = text::lower(part.tool);
+  auto input = json::decode<opencode::ToolInput>(part.state.input.text).value_or(opencode::ToolInput());
+  if (auto command = firstLine(text::trim(input.command)); tool == "bash" && !command.empty()) {
+    return "run: " + command;
+  }
+  bool edits = text::isOneOf(tool, editors);
+  auto file = fs::path(firstNonBlank({input.filePath, edits ? input.path : ""})).filename().string();
+  if (edits && !file.empty()) return fmt::format("{}: {}", part.tool, file);
+  if (tool == "read" && !file.empty()) return "read: " + file;
+  auto title = firstLine(part.state.title);
+  if (!title.empty()) return fmt::format("{}: {}", part.tool, title);
+  return part.tool.empty() ? "working" : part.tool;
+}
+
+OpencodeToolCall toolCallOf(const opencode::Properties& permission) {
+  constexpr std::string_view editing[] = {"edit", "patch", "write"},
+                             fetching[] = {"fetch", "webfetch", "websearch", "web_search"};
+  const auto& name = permission.permission.empty() ? permission.type : permission.permission;
+  auto type = text::lower(text::trim(name));
+  OpencodeToolCall call{name, json::decode<ToolInput>(permission.metadata.text).value_or(ToolInput())};
+  if (type == "bash") {
+    call.tool = "Bash";
+    call.input["command"] = {json::encode(askedCommand(permission))};
+  } else if (text::isOneOf(type, fetching)) {
+    call.tool = "WebFetch";
+  } else {
+    if (text::isOneOf(type, editing)) call.tool = "Edit";
+    if (!permission.patterns.empty()) call.input.try_emplace("paths", json::Raw{json::encode(permission.patterns)});
+  }
+  return call;
+}
+
+}  // namespace pelora::agents

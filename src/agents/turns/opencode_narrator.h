@@ -1,0 +1,63 @@
+#pragma once
+
+#include <map>
+#include <set>
+#include <string>
+
+#include "agents/access/broker.h"
+#include "agents/adapters/opencode_hearing.h"
+#include "agents/turns/stall_watch.h"
+#include "base/tasks.h"
+
+namespace pelora::agents {
+
+// Tells in plain text what OpenCode says and does in one turn, and has the broker decide what it asks for.
+class OpencodeNarrator {
+ public:
+  struct Turn {
+    const OpencodeClient& client;
+    std::string sessionID;
+    Broker& broker;
+    const Asker& asker;
+    const std::function<void(std::string_view text)>& output;
+    StallWatch& watch;
+  };
+  OpencodeNarrator(const Context& context, Turn turn)
+      : turn_(std::move(turn)), hearing_(turn_.sessionID), answering_(context) {}
+
+  void hear(const OpencodeEvent& event);  // one at a time; never waits for a person
+
+  // What has been heard, for logs and errors: "events=7 meaningful=5 deltaBytes=120 last=session.idle".
+  std::string summary() const;
+
+ private:
+  using Properties = opencode::Properties;
+  using Answer = void (OpencodeNarrator::*)(const Context& question, const Properties& asked);
+
+  void say(std::string_view text);
+  std::string progressOf(const opencode::Part& part);
+  void attend(const Properties& asked, Answer answer);
+  void answerPermission(const Context& question, const Properties& asked);
+  void answerQuestion(const Context& question, const Properties& asked);
+
+  const Turn turn_;
+  OpencodeHearing hearing_;
+  std::set<std::string> told_;                // of each tool what has been told
+  std::map<std::string, Context> questions_;  // by id; each ends when somebody has answered it
+  int events_ = 0, meaningful_ = 0;
+  std::size_t said_ = 0;  // bytes
+  std::string last_ = "none";
+  Tasks answering_;  // last: they use the rest
+};
+
+// "run: npm test", "edit: main.ts"
+std::string toolProgressLabel(const opencode::Part& part);
+
+// A permission that OpenCode asks for, as the broker knows tools.
+struct OpencodeToolCall {
+  std::string tool;
+  ToolInput input;
+};
+OpencodeToolCall toolCallOf(const opencode::Properties& permission);
+
+}  // namespace pelora::agents

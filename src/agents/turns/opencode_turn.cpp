@@ -1,0 +1,175 @@
+#include "agents/turns/opencode_turn.h"
+
+#include "agents/adapters/opencode_exchange.h"
+#include "agents/adapters/opencode_rules.h"
+#include "agents/managed/opencode_server.h"
+#include "agents/runs/opencode_config.h"
+#include "agents/turns/opencode_narrator.h"
+#include "base/text.h"
+#include "base/times.h"
+#include "bridge/diagnostic_text.h"
+#include "http/client.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr ErrorKind opencodeStalled{"OpenCode stalled"};
+constexpr Duration openingTime = 60s, farewellTime = 2s;
+
+std::int64_t numberFrom(const char* variable, std::int64_t otherwise) {
+  constexpr std::int64_t most = 365 * 24 * 3600;  // a year of seconds
+  auto number = text::toNumber<std::int64_t>(text::trim(environmentVariable(variable)));
+  return number && *number > 0 ? std::min(*number, most) : otherwise;
+}
+
+std::string tellRefusal(int status, std::string_view body) { return fmt::format("opencode HTTP {}: {}", status, body); }
+
+}  // namespace
+
+struct OpenCodeTurn::Work {
+  const OpencodeTask& task;
+  const Output& output;
+  const OpencodeBackend& backend;
+  std::string edits;                   // "allow" or "ask"
+  std::string foreignServer;           // that somebody else runs; empty: our own
+  ManagedOpenCodeServer* server = {};  // our own
+
+  Result<std::string> address(const Context& context) const {
+    if (server) return server->ensure(context);
+    TRY_IN("opencode did not become ready", waitForOpencode(context, foreignServer));
+    return foreignServer;
+  }
+
+  Result<std::string> openSession(const Context& context, const OpencodeClient& client) const {
+    // Our own server has been told its rules, which hold for sub-agents, too.
+    std::vector<OpencodeRule> rules;
+    if (!server) rules = opencodeRules(edits == "ask" ? "ask" : "auto-accept-edits");
+    auto opening = context.within(openingTime);
+    auto session = client.createSession(opening, task.title, rules);
+    if (session) return std::move(session->id);
+    if (!opening.ended() || context.ended()) return fail(session.error().in("could not open an opencode session"));
+    return fail("opencode did not open a session within {}", durationText(openingTime));
+  }
+};
+
+namespace {
+
+// How a turn went whose last message this is.
+Result<> outcomeOf(const std::string& reply, const OpenCodeTurn::Output& output) {
+  auto last = json::decode<opencode::Reply>(reply).value_or(opencode::Reply());
+  const auto& trouble = last.info.error;
+  if (!trouble || trouble->name.empty()) return {};
+  output(fmt::format("\nThe model provider returned an error: {}\n", trouble->name));
+  auto detail = sanitizeManagedDiagnostic(text::trim(trouble->data.text));
+  return fail("the model provider rejected the turn ({}): {}", trouble->name, text::cutBytes(detail, 400));
+}
+
+}  // namespace
+
+Result<> OpenCodeTurn::run(const Context& context, const OpencodeTask& task, const Output& output) {
+  std::string foreignServer(text::trim(environmentVariable("OPENCODE_SERVE_URL")));
+  fs::path program;
+  if (foreignServer.empty()) program = TRY(launcher_.resolveOpencodeBinary(context));
+  const auto& engine = task.engine;
+  if (text::isBlank(engine.model) && engine.provider != "subscription") {
+    return fail("no model was selected for the opencode engine");
+  }
+  auto backend = TRY(opencodeBackend(context, models_, engine, task.reasoningEffort));
+  bridge_.logf("opencode: task start provider={} slug={} localBaseURL={} keyed={}", backend.providerID,
+               backend.modelSlug, text::quote(backend.baseURL), !backend.variables.empty());
+  if (engine.provider == "openrouter") probeOpenRouter(engine.service.apiKey);
+
+  Work work{.task = task, .output = output, .backend = backend, .foreignServer = std::move(foreignServer)};
+  work.edits = normalizePosture(task.asker.posture) == "ask" ? "ask" : "allow";
+  auto variables = task.variables;
+  variables.insert(backend.variables.begin(), backend.variables.end());
+  variables["OPENCODE_CONFIG_CONTENT"] = opencodeSafetyConfig(work.edits);
+  std::optional<OpencodeConfigFile> config;
+  if (!backend.configured) {
+    auto content = opencodeRunConfig(backend, {.edit = work.edits});
+    auto written = TRY_IN("could not write the opencode config",
+                          OpencodeConfigFile::write(context, task.folder, std::move(content)));
+    config.emplace(std::move(written));
+    variables["OPENCODE_CONFIG"] = config->path();
+  }
+  auto log = [&](std::string_view line) {
+    auto cleaned = sanitizeManagedDiagnostic(line);
+    bridge_.logf("opencode-serve: {}", cleaned);
+    bool isOurDoing = cleaned.find("error=Aborted") != std::string::npos;
+    bool tellsError = text::lower(cleaned).find("error") != std::string::npos;
+    if (tellsError && !isOurDoing) output(fmt::format("\n{}\n", cleaned));
+  };
+  std::optional<ManagedOpenCodeServer> server;
+  if (work.foreignServer.empty()) {
+    ManagedExecutable executable{.cli = "opencode", .mode = {.found = true, .hostPath = program}};
+    work.server = &server.emplace(
+        launcher_, ManagedOpenCodeServer::Options{std::move(executable), std::move(variables), task.folder, log});
+  }
+
+  TRY(work.address(context));
+  output(fmt::format("Running opencode with {}...\n\n",
+                     text::isBlank(engine.model) ? "your configured default model" : engine.model));
+  auto attempts = numberFrom("OPENCODE_PROMPT_ATTEMPTS", 2);
+  for (int number = 1;; ++number) {
+    auto done = attempt(context, work, number);
+    if (done || !done.error().is(opencodeStalled) || number >= attempts) return done;
+    bridge_.logf("opencode: turn stalled (attempt {}/{}), retrying with a fresh session: {}", number, attempts,
+                 done.error().text());
+    output("\nThe model stalled; retrying this step...\n");
+  }
+}
+
+Result<> OpenCodeTurn::attempt(const Context& context, const Work& work, int number) {
+  const auto& [task, output, backend, edits, foreignServer, server] = work;
+  auto address = TRY(work.address(context));
+  OpencodeClient client(address, task.folder, tellRefusal);
+  auto session = TRY(work.openSession(context, client));
+
+  const StallWatch::Limits limits{.idle = std::chrono::seconds(numberFrom("OPENCODE_IDLE_TIMEOUT_SECS", 120)),
+                                  .whole = std::chrono::seconds(numberFrom("OPENCODE_PROMPT_TIMEOUT_SECS", 600))};
+  auto idle = durationText(limits.idle), whole = durationText(limits.whole);
+  bridge_.logf("opencode: prompt start session={} slug={} attempt={} idle={} hard={}", session, backend.modelSlug,
+               number, idle, whole);
+  auto working = context.child();
+  StallWatch watch(limits);
+  OpencodeNarrator narrator(working, {client, session, broker_, task.asker, output, watch});
+  Tasks watching(working);
+  TRY(watching.start("opencode watch", [&](const Context& own) {
+    auto stall = watch.await(own);
+    if (!stall) return;
+    working.cancel(Error(*stall == StallWatch::Stall::idle ? fmt::format(" after {} idle", idle)
+                                                           : fmt::format(": did not finish within {}", whole),
+                         opencodeStalled));
+  }));
+  OpencodePrompt prompt{.text = task.prompt, .providerID = backend.providerID, .modelID = backend.modelID};
+  if (server) prompt.system = opencodeInstructions(task.folder);
+  auto reply = promptOpencode(working, client, session, prompt,
+                              {.heard = [&](const OpencodeEvent& event) { narrator.hear(event); }});
+  if (reply) {
+    bridge_.logf("opencode: prompt done session={} attempt={} {}", session, number, narrator.summary());
+    return outcomeOf(*reply, output);
+  }
+
+  // The agent goes on when nobody waits any more.
+  auto aborted = client.abort(Context().within(farewellTime), session);
+  if (server && !aborted && !isRefusal(aborted.error())) server->stop();
+  if (!working.ended() || !working.cause().is(opencodeStalled))
+    return fail(reply.error().in("the opencode run failed"));
+  return fail(opencodeStalled, "opencode turn stalled{} (model {}, {})", working.cause().text(), backend.modelSlug,
+              narrator.summary());
+}
+
+void OpenCodeTurn::probeOpenRouter(const std::string& key) {
+  auto probe = [this, key](const Context& context) {
+    auto start = Clock::now();
+    auto answer = http::fetch(
+        context, {.url = openRouterProbeURL_, .headers = {{"Authorization", "Bearer " + key}}, .time = 10s});
+    auto time = std::chrono::round<std::chrono::milliseconds>(Clock::now() - start).count();
+    if (answer) return bridge_.logf("opencode: openrouter probe status={} latency={}ms", answer->status, time);
+    bridge_.logf("opencode: openrouter probe failed after {}ms: {}", time, answer.error().text());
+  };
+  orLog("openrouter probe", bridge_.tasks().start("openrouter probe", probe));
+}
+
+}  // namespace pelora::agents
