@@ -47,8 +47,12 @@ Result<> AgentProcess::write(std::string_view message) {
     if (end_) return fail(*end_);
   }
   auto written = child_->write(Context().within(longestWrite), std::string(message) + '\n');
-  if (!written && written.error().is(errors::timedOut)) child_->signal(SIGKILL);
-  return written;
+  if (written) return written;
+  if (written.error().is(errors::timedOut)) {
+    child_->signal(SIGKILL);
+    return written;
+  }
+  return fail(errors::closed, "{} ended", name_);  // its end may not have been read yet
 }
 
 void AgentProcess::ask(const std::string& id, std::string_view message, Answered answered) {

@@ -52,6 +52,9 @@ class AgentProcess {
 
   bool ended() const;
 
+  // Ends the commands that the agent has left running in the background. While it does nothing, that is.
+  void endLeftCommands() const { mark_.endLeftBy(child_->pid()); }
+
   // Ends the program at once. Everybody who waits fails.
   void close();
 

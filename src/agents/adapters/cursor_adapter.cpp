@@ -305,6 +305,7 @@ Result<> CursorAdapter::attend(const Turn& turn, std::shared_ptr<void> tools) {
     if (!turn->over.awaitEnd(turn->life)) halt(*turn);
     tools.reset();
     turns_.remove(turn);
+    if (turns_.all().empty()) cursor_->endLeftCommands();
     turn->close();
   });
   if (!attended) turns_.remove(turn);

@@ -65,6 +65,7 @@ class JSONRPCProcess {
   Result<> refuse(const json::Raw& id, const RPCError& error) { return reply(id, {}, error); }
 
   bool ended() const { return process_->ended(); }
+  void endLeftCommands() const { process_->endLeftCommands(); }
   void close() { process_->close(); }
 
   // What a reply holds. An empty one leaves the record as it is.

@@ -161,6 +161,7 @@ Result<> OpencodeAdapter::attend(const Turn& turn, std::shared_ptr<void> tools) 
     turn->run(options_.attachment);
     tools.reset();
     turns_.remove(turn);
+    if (turns_.all().empty() && options_.idle) options_.idle();
     turn->close();
   });
   if (!started) turns_.remove(turn);

@@ -17,6 +17,7 @@ struct OpencodeOptions {
 
   // The address of its server, which runs by then and must leave alone what a repository tells it to do.
   std::function<Result<std::string>(const Context& context)> server;
+  std::function<void()> idle = {};  // called when no turn is left
 
   // Without the first there are no attachments, without the second no tools but OpenCode's and the user's own.
   LoadFile attachment = {};

@@ -24,29 +24,41 @@ std::string newMark() {
 
 using Check = std::function<bool(std::string_view variable)>;
 
-bool endIfStartedWith(const Check& isMeant, pid_t pid) {
+pid_t parentOf(pid_t pid) {
+  auto status = files::read(fmt::format("/proc/{}/stat", pid)).value_or("");  // "17 (its name) S 4 …"
+  auto fields = text::split(std::string_view(status).substr(status.rfind(')') + 1), " ");
+  return fields.size() > 2 ? text::toNumber<pid_t>(fields[2]).value_or(0) : 0;
+}
+
+bool belongsTo(pid_t program, pid_t pid) {
+  while (pid > 1 && pid != program) pid = parentOf(pid);
+  return program > 0 && pid == program;
+}
+
+// But those that belong to `spared`, if that isn't 0.
+bool endIfStartedWith(const Check& isMeant, pid_t spared, pid_t pid) {
   // Held while its environment is read, so that nobody else can have got its number.
   Descriptor process(int(::syscall(SYS_pidfd_open, pid, 0)));
   if (!process) return false;
   auto environment = files::read(fmt::format("/proc/{}/environ", pid)).value_or("");
   auto variables = text::split(environment, std::string_view("\0", 1));
-  if (std::none_of(variables.begin(), variables.end(), isMeant)) return false;
+  if (std::none_of(variables.begin(), variables.end(), isMeant) || belongsTo(spared, pid)) return false;
   return ::syscall(SYS_pidfd_send_signal, process.number(), SIGKILL, nullptr, 0) == 0;
 }
 
-bool endAllStartedWith(const Check& isMeant) {
+bool endAllStartedWith(const Check& isMeant, pid_t spared) {
   bool found = false;
   std::error_code unreadable;
   for (const auto& entry : fs::directory_iterator("/proc", unreadable)) {
     auto pid = text::toNumber<pid_t>(entry.path().filename().native());
-    if (pid && *pid != ::getpid() && endIfStartedWith(isMeant, *pid)) found = true;
+    if (pid && *pid != ::getpid() && endIfStartedWith(isMeant, spared, *pid)) found = true;
   }
   return found;
 }
 
-void endProcessesWith(const Check& isMeant) {
+void endProcessesWith(const Check& isMeant, pid_t spared = 0) {
   // Those that are found may just have started others.
-  for (int round = 0; round < 10 && endAllStartedWith(isMeant); ++round) {
+  for (int round = 0; round < 10 && endAllStartedWith(isMeant, spared); ++round) {
   }
 }
 
@@ -74,6 +86,11 @@ void ProcessMark::putOn(Command& command) const {
   command.environment->set(markName, value_);
 }
 
-void ProcessMark::endAll() const { endProcessesWith(fmt::format("{}={}", markName, value_)); }
+void ProcessMark::endAll() const { endLeftBy(0); }
+
+void ProcessMark::endLeftBy(pid_t program) const {
+  auto mark = fmt::format("{}={}", markName, value_);
+  endProcessesWith([&](std::string_view variable) { return variable == mark; }, program);
+}
 
 }  // namespace pelora::agents

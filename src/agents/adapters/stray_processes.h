@@ -21,6 +21,8 @@ class ProcessMark {
 
   void putOn(Command& command) const;
   void endAll() const;
+  // Those that don't belong to `program` any more, such as commands in the background whose shell has ended.
+  void endLeftBy(pid_t program) const;
 
  private:
   const std::string value_;

@@ -1,7 +1,6 @@
 #include "agents/managed/opencode_server.h"
 
 #include "agents/adapters/opencode_client.h"
-#include "agents/adapters/stray_processes.h"
 #include "base/secrets.h"
 #include "http/sockets.h"
 
@@ -11,8 +10,6 @@ namespace {
 
 // For one that has answered before. A busy machine must not cost the turns that run there.
 constexpr auto longestSilence = 10s;
-
-constexpr auto passwordVariable = "OPENCODE_SERVER_PASSWORD";
 
 // Ends when either does.
 struct EitherEnds {
@@ -31,6 +28,7 @@ ManagedOpenCodeServer::ManagedOpenCodeServer(const Launcher& launcher, Options o
 Result<std::string> ManagedOpenCodeServer::ensure(const Context& context) {
   EitherEnds open(context, life_);
   auto turn = TRY(turns_.take(open.context));
+  if (open.context.ended()) return fail(open.context.cause());
   if (server_ && answered_ && !awaitAnswer(open.context.within(longestSilence))) {
     if (open.context.ended()) return fail(open.context.cause());
     end();
@@ -54,27 +52,28 @@ Result<> ManagedOpenCodeServer::start() {
   if (!options_.executable.mode.found) return fail("managed OpenCode binary is unavailable");
   auto port = TRY_IN("could not allocate a port for opencode", http::portForServer());
   // Without a password every page in a browser and every user of this machine could have it run commands.
-  password_ = randomHex(24);
+  auto password = randomHex(24);
   auto variables = options_.variables;
   variables["OPENCODE_SERVER_USERNAME"] = "opencode";
-  variables[passwordVariable] = password_;
+  variables["OPENCODE_SERVER_PASSWORD"] = password;
   // A repository's settings could run commands and send the user's keys elsewhere.
   variables["OPENCODE_DISABLE_PROJECT_CONFIG"] = "1";
   auto command =
       managedCLICommand(launcher_, options_.executable,
                         {"--pure", "serve", "--hostname", "127.0.0.1", "--port", std::to_string(port), "--print-logs"},
                         variables, options_.folder);
+  mark_.putOn(command);
 
   Context running;
-  auto hear = [running, mark = mark(), log = byLine(options_.log)](const Context& context, std::string_view bytes) {
+  auto hear = [this, running, log = byLine(options_.log)](const Context& context, std::string_view bytes) {
     log(context, bytes);
     if (!bytes.empty()) return;
     running.cancel(Error("the OpenCode server has ended", errors::closed));
-    endProcessesWith(mark);
+    mark_.endAll();
   };
   server_ = TRY_IN("could not start opencode", Child::start(command, {.output = {}, .errorOutput = hear}));
   running_ = running;
-  address_ = fmt::format("http://opencode:{}@127.0.0.1:{}", password_, port);
+  address_ = fmt::format("http://opencode:{}@127.0.0.1:{}", password, port);
   answered_ = false;
   return {};
 }
@@ -91,11 +90,13 @@ void ManagedOpenCodeServer::close() {
 
 void ManagedOpenCodeServer::end() {
   if (!server_) return;
+  mark_.endAll();  // first: the end of a server that hangs may take longer than the bridge has
   server_.reset();
-  endProcessesWith(mark());
 }
 
-// By which the commands of agents can be found: they run in sessions of their own.
-std::string ManagedOpenCodeServer::mark() const { return fmt::format("{}={}", passwordVariable, password_); }
+void ManagedOpenCodeServer::endLeftCommands() {
+  auto turn = turns_.take(life_);
+  if (turn && server_) mark_.endLeftBy(server_->pid());
+}
 
 }  // namespace pelora::agents

@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 
+#include "agents/adapters/stray_processes.h"
 #include "agents/managed/agent_executables.h"
 #include "base/queue.h"
 
@@ -28,23 +29,26 @@ class ManagedOpenCodeServer {
   // With all that its agents run. The next call starts another.
   void stop();
 
+  // Ends what agents have left running in the background. While there is no turn, that is.
+  void endLeftCommands();
+
   // For good. Whoever waits in ensure() fails.
   void close();
 
  private:
   Result<> start();
   void end();
-  std::string mark() const;
   Result<> awaitAnswer(const Context& context) const;
 
   const Launcher& launcher_;
   const Options options_;
   const Context life_;
+  const ProcessMark mark_;  // the commands of agents run in sessions of their own
 
   Turns turns_;  // taken for all that follows
   std::unique_ptr<Child> server_;
   Context running_;  // ends with the server
-  std::string address_, password_;
+  std::string address_;
   bool answered_ = false;
 };
 

@@ -79,6 +79,7 @@ Built buildOpenCode(const Workshop& shop, const std::shared_ptr<ManagedOpenCodeS
       OpencodeOptions{.instance = shop.base,
                       .workingDirectory = shop.folderForAgent(),
                       .server = [server](const Context& context) { return server->ensure(context); },
+                      .idle = [server] { server->endLeftCommands(); },
                       .attachment = shop.attachment,
                       .tools = shop.tools});
 }

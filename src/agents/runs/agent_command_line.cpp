@@ -104,6 +104,8 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
   add(words, {"--mcp-config", json::encode(ToolServers{{{"pelora", *tools}}}), "--allowedTools", "mcp__pelora"});
   if (turn.access == CLIAccess::ask || turn.access == CLIAccess::edit) {
     add(words, {"--permission-prompt-tool", "mcp__pelora__request_permission"});
+    // It would reach the user as an empty request for a permission; the bridge has a tool to ask with.
+    add(words, {"--disallowedTools", "AskUserQuestion"});
   }
   return invocation;
 }

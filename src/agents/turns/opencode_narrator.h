@@ -43,6 +43,7 @@ class OpencodeNarrator {
   const Turn turn_;
   OpencodeHearing hearing_;
   std::set<std::string> told_;                // of each tool what has been told
+  std::set<std::string> running_;             // tools
   std::map<std::string, Context> questions_;  // by id; each ends when somebody has answered it
   int events_ = 0, meaningful_ = 0;
   std::size_t said_ = 0;  // bytes

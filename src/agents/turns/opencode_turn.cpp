@@ -65,6 +65,27 @@ Result<> outcomeOf(const std::string& reply, const OpenCodeTurn::Output& output)
   return fail("the model provider rejected the turn ({}): {}", trouble->name, text::cutBytes(detail, 400));
 }
 
+// For the log only: whether the service takes the key, and how fast it is.
+void probeOpenRouter(Bridge& bridge, const std::string& url, const std::string& key) {
+  auto probe = [=, &bridge](const Context& context) {
+    auto start = Clock::now();
+    auto answer = http::fetch(context, {.url = url, .headers = {{"Authorization", "Bearer " + key}}, .time = 10s});
+    auto time = durationText(std::chrono::round<std::chrono::milliseconds>(Clock::now() - start));
+    if (answer) return bridge.logf("opencode: openrouter probe status={} latency={}", answer->status, time);
+    bridge.logf("opencode: openrouter probe failed after {}: {}", time, answer.error().text());
+  };
+  orLog("openrouter probe", bridge.tasks().start("openrouter probe", probe));
+}
+
+// What the server says, for the log, and for the user where it tells of a failure.
+void hearServer(Bridge& bridge, std::string_view line, const OpenCodeTurn::Output& output) {
+  auto cleaned = sanitizeManagedDiagnostic(line);
+  bridge.logf("opencode-serve: {}", cleaned);
+  bool isOurDoing = cleaned.find("error=Aborted") != std::string::npos;
+  bool tellsError = text::lower(cleaned).find("error") != std::string::npos;
+  if (tellsError && !isOurDoing) output(fmt::format("\n{}\n", cleaned));
+}
+
 }  // namespace
 
 Result<> OpenCodeTurn::run(const Context& context, const OpencodeTask& task, const Output& output) {
@@ -78,12 +99,12 @@ Result<> OpenCodeTurn::run(const Context& context, const OpencodeTask& task, con
   auto backend = TRY(opencodeBackend(context, models_, engine, task.reasoningEffort));
   bridge_.logf("opencode: task start provider={} slug={} localBaseURL={} keyed={}", backend.providerID,
                backend.modelSlug, text::quote(backend.baseURL), !backend.variables.empty());
-  if (engine.provider == "openrouter") probeOpenRouter(engine.service.apiKey);
+  if (engine.provider == "openrouter") probeOpenRouter(bridge_, openRouterProbeURL_, engine.service.apiKey);
 
   Work work{.task = task, .output = output, .backend = backend, .foreignServer = std::move(foreignServer)};
   work.edits = normalizePosture(task.asker.posture) == "ask" ? "ask" : "allow";
-  auto variables = task.variables;
-  variables.insert(backend.variables.begin(), backend.variables.end());
+  auto variables = backend.variables;
+  variables.insert(task.variables.begin(), task.variables.end());
   variables["OPENCODE_CONFIG_CONTENT"] = opencodeSafetyConfig(work.edits);
   std::optional<OpencodeConfigFile> config;
   if (!backend.configured) {
@@ -93,18 +114,14 @@ Result<> OpenCodeTurn::run(const Context& context, const OpencodeTask& task, con
     config.emplace(std::move(written));
     variables["OPENCODE_CONFIG"] = config->path();
   }
-  auto log = [&](std::string_view line) {
-    auto cleaned = sanitizeManagedDiagnostic(line);
-    bridge_.logf("opencode-serve: {}", cleaned);
-    bool isOurDoing = cleaned.find("error=Aborted") != std::string::npos;
-    bool tellsError = text::lower(cleaned).find("error") != std::string::npos;
-    if (tellsError && !isOurDoing) output(fmt::format("\n{}\n", cleaned));
-  };
   std::optional<ManagedOpenCodeServer> server;
   if (work.foreignServer.empty()) {
-    ManagedExecutable executable{.cli = "opencode", .mode = {.found = true, .hostPath = program}};
-    work.server = &server.emplace(
-        launcher_, ManagedOpenCodeServer::Options{std::move(executable), std::move(variables), task.folder, log});
+    ManagedOpenCodeServer::Options options{
+        .executable = {.cli = "opencode", .mode = {.found = true, .hostPath = program}},
+        .variables = std::move(variables),
+        .folder = task.folder,
+        .log = [&](std::string_view line) { hearServer(bridge_, line, output); }};
+    work.server = &server.emplace(launcher_, std::move(options));
   }
 
   TRY(work.address(context));
@@ -154,22 +171,10 @@ Result<> OpenCodeTurn::attempt(const Context& context, const Work& work, int num
   // The agent goes on when nobody waits any more.
   auto aborted = client.abort(Context().within(farewellTime), session);
   if (server && !aborted && !isRefusal(aborted.error())) server->stop();
-  if (!working.ended() || !working.cause().is(opencodeStalled))
-    return fail(reply.error().in("the opencode run failed"));
+  bool stalled = working.ended() && working.cause().is(opencodeStalled);
+  if (!stalled) return fail(reply.error().in("the opencode run failed"));
   return fail(opencodeStalled, "opencode turn stalled{} (model {}, {})", working.cause().text(), backend.modelSlug,
               narrator.summary());
-}
-
-void OpenCodeTurn::probeOpenRouter(const std::string& key) {
-  auto probe = [this, key](const Context& context) {
-    auto start = Clock::now();
-    auto answer = http::fetch(
-        context, {.url = openRouterProbeURL_, .headers = {{"Authorization", "Bearer " + key}}, .time = 10s});
-    auto time = std::chrono::round<std::chrono::milliseconds>(Clock::now() - start).count();
-    if (answer) return bridge_.logf("opencode: openrouter probe status={} latency={}ms", answer->status, time);
-    bridge_.logf("opencode: openrouter probe failed after {}ms: {}", time, answer.error().text());
-  };
-  orLog("openrouter probe", bridge_.tasks().start("openrouter probe", probe));
 }
 
 }  // namespace pelora::agents

@@ -41,7 +41,6 @@ class OpenCodeTurn {
  private:
   struct Work;
   Result<> attempt(const Context& context, const Work& work, int number);
-  void probeOpenRouter(const std::string& key);
 
   Bridge& bridge_;
   Launcher& launcher_;

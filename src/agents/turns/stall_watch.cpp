@@ -7,11 +7,18 @@ void StallWatch::progress() {
   idleUntil_ = Clock::now() + limits_.idle;
 }
 
+void StallWatch::setBusy(bool busy) {
+  std::lock_guard lock(mutex_);
+  if (std::exchange(busy_, busy) != busy) idleUntil_ = Clock::now() + limits_.idle;
+}
+
 std::optional<StallWatch::Stall> StallWatch::await(const Context& context) {
   Duration left;
   do {
     std::lock_guard lock(mutex_);
-    left = pauses_ > 0 ? limits_.idle : std::min(idleUntil_, until_) - Clock::now();
+    auto now = Clock::now();
+    if (busy_ || pauses_ > 0) idleUntil_ = now + limits_.idle;
+    left = pauses_ > 0 ? limits_.idle : std::min(idleUntil_, until_) - now;
     if (left <= 0s) return idleUntil_ < until_ ? Stall::idle : Stall::endless;
   } while (context.sleep(left));
   return {};

@@ -19,6 +19,9 @@ class StallWatch {
 
   void progress();
 
+  // Whether a tool is at work, which may take long without a word.
+  void setBusy(bool busy);
+
   // For as long as the user is asked something.
   class Pause {
    public:
@@ -41,6 +44,7 @@ class StallWatch {
 
   const Limits limits_;
   std::mutex mutex_;
+  bool busy_ = false;
   int pauses_ = 0;
   Clock::time_point pausedAt_, idleUntil_, until_;
 };

@@ -49,6 +49,26 @@ TEST_F(OpenCodeServer, IsLeftToTheNextCallerByOneInAHurry) {
   EXPECT_EQ(files::read(home() / "starts").value(), "x\n");
 }
 
+TEST_F(OpenCodeServer, EndsWhatAgentsHaveLeftInTheBackgroundAndNotItsOwnHelpers) {
+  program("path/opencode", fmt::format(R"((setsid sleep 600 & echo $! > "$HOME/left")
+                                          sleep 600 & echo $! > "$HOME/helper"
+                                          exec {}/llama-server "$@")",
+                                       fakes::modelServers.string()));
+  auto process = [&](const char* name) {
+    return text::toNumber<pid_t>(text::trim(files::read(home() / name).value())).value();
+  };
+  ManagedOpenCodeServer server(launcher, options());
+  ASSERT_TRUE(server.ensure(patience));
+  server.endLeftCommands();
+  auto runs = [&](const char* name) {
+    return files::read(fmt::format("/proc/{}/cmdline", process(name))).value_or("") != "";
+  };
+  EXPECT_FALSE(runs("left"));
+  EXPECT_TRUE(runs("helper"));
+  server.close();
+  EXPECT_FALSE(runs("helper"));
+}
+
 TEST_F(OpenCodeServer, FailsAtOnceWhenItEndsOrIsClosedWhileItStarts) {
   program("path/opencode", "exit 1");
   ManagedOpenCodeServer broken(launcher, options());

@@ -28,13 +28,15 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
        "-p|--resume|S|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||"
        "--strict-mcp-config|--add-dir|.|--mcp-config|"
        R"({"mcpServers":{"pelora":{"command":"bridge","args":["--mode","stdio"]}}})"
-       "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission",
+       "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission|--disallowedTools|"
+       "AskUserQuestion",
        "fix"},
       {{.agent = "claude", .access = CLIAccess::ask, .prompt = "hi", .tools = {"bridge"}},
        "-p|hi|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||--strict-mcp-config|"
        "--add-dir|.|--tools|Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch|--mcp-config|"
        R"({"mcpServers":{"pelora":{"command":"bridge","args":[]}}})"
-       "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission"},
+       "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission|--disallowedTools|"
+       "AskUserQuestion"},
       {{.agent = "codex",
         .access = CLIAccess::edit,
         .prompt = "- fix",
