@@ -16,13 +16,17 @@ void hideCause(EventData& data) {
 
 }  // namespace
 
-Result<std::vector<Result<EventEnvelope>>> Store::appendEvents(const Admission& at, EventQueue& events) {
+Result<std::vector<Result<EventEnvelope>>> Store::append(const Admission& at, EventQueue& events, Teller teller) {
   constexpr std::size_t enough = 500;  // others have to write, too
+  bool internal = teller == Teller::somebodyElse;
   std::vector<Result<EventEnvelope>> stored;
   TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
-    auto place = TRY(findPlace(transaction, at));
+    auto place =
+        TRY(internal ? findPlaceOfAnybody(transaction, at.sessionID, at.segmentID) : findPlace(transaction, at));
+    if (internal) place.runningTurn.clear();  // what a run asks the user is answered by way of the run
     for (auto taken = events.pollAll(); !taken.empty(); taken = events.pollAll()) {
       for (auto& event : taken) {
+        if (internal && event.kind == "error") hideCause(event.data);
         auto checked = checkEvent(at.sessionID, at.segmentID, std::move(event));
         if (checked) {
           stored.push_back(TRY(insertEvent(transaction, place, std::move(*checked))));
@@ -38,6 +42,10 @@ Result<std::vector<Result<EventEnvelope>>> Store::appendEvents(const Admission& 
   return stored;
 }
 
+Result<std::vector<Result<EventEnvelope>>> Store::appendEvents(const Admission& at, EventQueue& events) {
+  return append(at, events, Teller::adapter);
+}
+
 Result<EventEnvelope> Store::appendEvent(const Admission& at, EventEnvelope event) {
   EventQueue only(1);
   only.offer(std::move(event));
@@ -45,20 +53,10 @@ Result<EventEnvelope> Store::appendEvent(const Admission& at, EventEnvelope even
   return std::move(stored.front());
 }
 
-Result<EventEnvelope> Store::appendInternalEvent(const std::string& sessionID, const std::string& segmentID,
-                                                 EventEnvelope event) {
-  if (text::isBlank(event.eventID)) return fail("AI runtime event ID is required");
-  if (event.kind == "error") hideCause(event.data);
-  auto checked = TRY(checkEvent(sessionID, segmentID, std::move(event)));
-  EventEnvelope stored;
-  TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
-    auto place = TRY(findPlaceOfAnybody(transaction, sessionID, segmentID));
-    place.runningTurn.clear();  // what a run asks the user is answered by way of the run
-    stored = TRY(insertEvent(transaction, place, std::move(checked)));
-    return {};
-  }));
-  wakeReaders(sessionID);
-  return stored;
+Result<std::vector<Result<EventEnvelope>>> Store::appendInternalEvents(const std::string& sessionID,
+                                                                       const std::string& segmentID,
+                                                                       EventQueue& events) {
+  return append({.sessionID = sessionID, .segmentID = segmentID}, events, Teller::somebodyElse);
 }
 
 namespace {

@@ -170,10 +170,10 @@ class Store {
   // go on: what was taken off the queue is gone.
   Result<std::vector<Result<EventEnvelope>>> appendEvents(const Admission& at, EventQueue& events);
 
-  // For what others than adapters tell: whose session it is stands in the store, and of an error only the code is
-  // kept.
-  Result<EventEnvelope> appendInternalEvent(const std::string& sessionID, const std::string& segmentID,
-                                            EventEnvelope event);
+  // The same for what others than adapters tell: whose session it is stands in the store, and of an error only the
+  // code is kept.
+  Result<std::vector<Result<EventEnvelope>>> appendInternalEvents(const std::string& sessionID,
+                                                                  const std::string& segmentID, EventQueue& events);
 
   // The next events above the sequence `after`, at most `limit`.
   Result<std::vector<EventEnvelope>> readEvents(const Context& context, const Account& account,
@@ -216,6 +216,8 @@ class Store {
   Result<> putBackRequest(const Admission& at, const std::string& requestID);
 
  private:
+  enum class Teller { adapter, somebodyElse };
+  Result<std::vector<Result<EventEnvelope>>> append(const Admission& at, EventQueue& events, Teller teller);
   Result<Admission> admitTo(const Account& account, const AdmissionRequest& request, const ProviderInstance& instance,
                             bool audit);
   Result<std::optional<Turn>> readTurn(const Context& context, const Account& account, const std::string& sessionID,
