@@ -66,6 +66,22 @@ void runAndRelay(Bridge& bridge, const Context& client, Generation& generation, 
   generation.unsubscribe(frames);
 }
 
+void attach(const Context& client, const std::shared_ptr<Generation>& generation, http::ResponseWriter& reply,
+            const std::function<std::vector<std::string>()>& more) {
+  if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported by this transport");
+  http::startEventStream(reply);
+  auto joined = generation ? generation->subscribe() : Generation::Joined{.done = true};
+  if (!joined.grounding.empty()) (void)http::writeSSE(reply, "grounding_sources", joined.grounding);
+  if (!joined.text.empty()) (void)http::forwardContentChunk(reply, joined.text);
+  if (joined.done) return (void)http::writeSSE(reply, {}, endData);
+  if (more) {
+    for (const auto& event : more()) (void)reply.write(event);
+    (void)reply.flush();
+  }
+  relay(client, *generation, joined.frames, reply);
+  generation->unsubscribe(joined.frames);
+}
+
 void handleChatActive(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
   auto generation = generationFor(request, bridge);
   if (!generation) return http::writeJSON(reply, 200, ActiveReply());
@@ -74,15 +90,7 @@ void handleChatActive(http::Request& request, http::ResponseWriter& reply, Bridg
 }
 
 void handleChatAttach(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
-  if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported by this transport");
-  http::startEventStream(reply);
-  auto generation = generationFor(request, bridge);
-  auto joined = generation ? generation->subscribe() : Generation::Joined{.done = true};
-  if (!joined.grounding.empty()) (void)http::writeSSE(reply, "grounding_sources", joined.grounding);
-  if (!joined.text.empty()) (void)http::forwardContentChunk(reply, joined.text);
-  if (joined.done) return (void)http::writeSSE(reply, {}, endData);
-  relay(request.context, *generation, joined.frames, reply);
-  generation->unsubscribe(joined.frames);
+  attach(request.context, generationFor(request, bridge), reply);
 }
 
 void handleChatStop(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {

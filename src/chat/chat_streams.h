@@ -17,6 +17,11 @@ void relay(const Context& client, const Generation& generation, const Generation
 void runAndRelay(Bridge& bridge, const Context& client, Generation& generation, std::function<void()> work,
                  http::ResponseWriter& reply);
 
+// For a client that joins: what the job has said, and what it says from now on. There may be no such job. `more` is
+// asked for events that it also needs to see, once none can be missed.
+void attach(const Context& client, const std::shared_ptr<Generation>& generation, http::ResponseWriter& reply,
+            const std::function<std::vector<std::string>()>& more = {});
+
 void handleChatActive(http::Request& request, http::ResponseWriter& reply, Bridge& bridge);  // GET ?conversationId=
 void handleChatAttach(http::Request& request, http::ResponseWriter& reply, Bridge& bridge);  // GET ?conversationId=
 void handleChatStop(http::Request& request, http::ResponseWriter& reply, Bridge& bridge);    // POST

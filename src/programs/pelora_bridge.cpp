@@ -10,8 +10,12 @@
 #include "agents/access/subscription.h"
 #include "agents/adapters/stray_processes.h"
 #include "agents/managed/providers.h"
+#include "agents/runs/runs.h"
+#include "agents/turns/adapter_turn.h"
 #include "agents/turns/chat.h"
 #include "agents/turns/edit_proposals.h"
+#include "agents/turns/opencode_turn.h"
+#include "agents/turns/program_turn.h"
 #include "base/product_settings.h"
 #include "base/version.h"
 #include "bridge/bridge.h"
@@ -82,6 +86,10 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   runtime::Turns turns(bridge, store, providers, builder, wiki);
   agents::Broker broker(bridge);
   agents::ModelGateway gateway(bridge);
+  agents::AdapterTurn adapterTurn(bridge, store, providers, broker);
+  agents::OpenCodeTurn openCodeTurn(bridge, launcher, broker, models);
+  agents::ProgramTurn programTurn(launcher);
+  agents::Runs runs(bridge, launcher, broker, answers, store, {&adapterTurn, &openCodeTurn, &programTurn});
   agents::Chat agentChat(bridge, launcher, broker, wiki, skills, answers, builder);
   models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
@@ -101,8 +109,9 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
                      .signIn = {sendAnswers, syncWiki},
                      .devEnvironment = [&](const DevEnvironment&) { providers.rebuild(); }});
 
-  std::vector<Room> rooms = {core.room(),    builder.room(),   broker.room(),
-                             gateway.room(), agentChat.room(), providers.room()};
+  auto whoAsks = [&](std::string_view run) { return runs.whoAsks(run); };
+  std::vector<Room> rooms = {core.room(), builder.room(),   broker.room(whoAsks), gateway.room(),
+                             runs.room(), agentChat.room(), providers.room()};
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, rooms);
   for (const auto& room : {wiki.room(), models.room(wiki), transcription.room(), answers.room(), skills.room(),
                            host.room(), mcp::room(toolbox)}) {

@@ -68,13 +68,6 @@ Result<EventEnvelope> Store::appendEvent(const Admission& at, EventEnvelope even
   return std::move(TRY(appendEvents(at, only, none)).front());
 }
 
-Result<EventEnvelope> Store::appendInternalEvent(const std::string& sessionID, const std::string& segmentID,
-                                                 EventEnvelope event) {
-  EventQueue none(1);
-  std::vector<EventEnvelope> only{std::move(event)};
-  return std::move(TRY(appendInternalEvents(sessionID, segmentID, only, none)).front());
-}
-
 namespace {
 
 constexpr std::string_view ofSession = R"(

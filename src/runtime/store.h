@@ -174,10 +174,8 @@ class Store {
   using Appended = std::vector<Result<EventEnvelope>>;
   Result<Appended> appendEvents(const Admission& at, std::vector<EventEnvelope>& taken, EventQueue& events);
 
-  // The same two for what others than adapters tell: whose session it is stands in the store, and of an error only the
+  // The same for what others than adapters tell: whose session it is stands in the store, and of an error only the
   // code is kept.
-  Result<EventEnvelope> appendInternalEvent(const std::string& sessionID, const std::string& segmentID,
-                                            EventEnvelope event);
   Result<Appended> appendInternalEvents(const std::string& sessionID, const std::string& segmentID,
                                         std::vector<EventEnvelope>& taken, EventQueue& events);
 

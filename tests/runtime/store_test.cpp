@@ -47,6 +47,11 @@ class StoreTest : public testing::Test {
                         .model = "m1"},
                        provider);
   }
+  Result<EventEnvelope> tellInternally(EventEnvelope event) {
+    EventQueue none(1);
+    std::vector<EventEnvelope> only{std::move(event)};
+    return need(store.appendInternalEvents(at.sessionID, at.segmentID, only, none)).front();
+  }
   std::vector<EventEnvelope> events(std::uint64_t after = 0) {
     return need(store.readEvents(context, account, at.sessionID, after, 1000, 1 << 30));
   }
@@ -143,7 +148,7 @@ TEST_F(StoreTest, AnEventThatIsNoGoodFailsAlone) {
 TEST_F(StoreTest, InternalEventsKeepOnlyTheCodeOfAnError) {
   auto tell = [&](std::string code) {
     EventEnvelope error{.eventID = newUUID(), .kind = "error", .data = {.message = "/home/ann failed", .code = code}};
-    return need(store.appendInternalEvent(at.sessionID, at.segmentID, error)).data;
+    return need(tellInternally(error)).data;
   };
   EXPECT_EQ(tell(" coding_harness_failed").code, "coding_harness_failed");
   EXPECT_EQ(tell("Oh no").code, "execution_failed");
@@ -198,7 +203,7 @@ TEST_F(StoreTest, ARequestHasOneTurnAndATurnOneEnd) {
 }
 
 TEST_F(StoreTest, WhatATurnAsksIsAnsweredOnce) {
-  need(store.appendInternalEvent(at.sessionID, at.segmentID, approval("requested", "of a run")));
+  need(tellInternally(approval("requested", "of a run")));
   need(store.beginTurn(at, "r1"));
   for (auto id : {"a", "b"}) need(store.appendEvent(at, approval("requested", id)));
   auto pending = need(store.pendingRequests(context, account, at.sessionID));

@@ -29,7 +29,7 @@ bool RunRegistry::putUnlessCheckoutBusy(std::shared_ptr<AgentRun> run) {
   for (const auto& [id, other] : runs_) {
     if (added.location != "checkout") break;
     auto record = other->record();
-    if (worksInCheckout(record) && sameWorkspacePath(record.workspace, added.workspace)) return false;
+    if (id != run->id && worksInCheckout(record) && sameWorkspacePath(record.workspace, added.workspace)) return false;
   }
   runs_.insert_or_assign(run->id, std::move(run));
   return true;

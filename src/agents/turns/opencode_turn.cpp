@@ -88,6 +88,20 @@ void hearServer(Bridge& bridge, std::string_view line, const OpenCodeTurn::Outpu
 
 }  // namespace
 
+Result<> OpenCodeTurn::run(const Context& context, const TurnTask& task) {
+  const auto& access = task.order->access;
+  auto asker = askerOf(task.run, *task.order);
+  return run(context,
+             {.title = task.run.task,
+              .prompt = task.prompt,
+              .folder = task.folder,
+              .engine = {access.engineProvider, task.run.model, task.credentials->openRouter},
+              .reasoningEffort = access.reasoningEffort,
+              .asker = std::move(asker),
+              .variables = buildAgentEnv(task.run, *task.credentials)},
+             task.output);
+}
+
 Result<> OpenCodeTurn::run(const Context& context, const OpencodeTask& task, const Output& output) {
   std::string foreignServer(text::trim(environmentVariable("OPENCODE_SERVE_URL")));
   fs::path program;

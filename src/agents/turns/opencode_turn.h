@@ -6,6 +6,7 @@
 
 #include "agents/access/broker.h"
 #include "agents/managed/launcher.h"
+#include "agents/runs/agent_turn.h"
 #include "agents/runs/opencode_backend.h"
 
 namespace pelora::agents {
@@ -21,7 +22,7 @@ struct OpencodeTask {
 };
 
 // Lets OpenCode do tasks of runs, each on a server of its own. Any thread may call.
-class OpenCodeTurn {
+class OpenCodeTurn : public AgentTurn {
  public:
   OpenCodeTurn(Bridge& bridge, Launcher& launcher, Broker& broker, models::Models& models,
                std::string openRouterProbeURL = std::string(openRouterAPIBase) + "/key")
@@ -30,6 +31,9 @@ class OpenCodeTurn {
         broker_(broker),
         models_(models),
         openRouterProbeURL_(std::move(openRouterProbeURL)) {}
+
+  bool takes(const RunRecord& run) const override { return run.cli == "opencode" && run.transport.empty(); }
+  Result<> run(const Context& context, const TurnTask& task) override;
 
   // What OpenCode says and does, as text for people. Called on several threads.
   using Output = std::function<void(std::string_view text)>;

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "agents/access/broker.h"
+#include "agents/runs/agent_run.h"
+#include "bridge/generations.h"
+
+namespace pelora::agents {
+
+// What a run's agent is to do now, and with what.
+struct TurnTask {
+  RunRecord run;  // as it is when the turn begins
+  std::shared_ptr<const RunOrder> order;
+  std::shared_ptr<const RunCredentials> credentials;
+  fs::path folder;  // in which the agent works
+  std::string prompt;
+  std::vector<fs::path> images = {};            // they lie elsewhere
+  std::shared_ptr<Generation> generation = {};  // which all see who follow the run
+
+  // What the agent says, as text for people. From any thread.
+  std::function<void(std::string_view text)> output = {};
+
+  bool isReadOnly() const { return run.mode == "ask"; }
+};
+
+// In whose name the agent of a run asks the user.
+Asker askerOf(const RunRecord& run, const RunOrder& order);
+
+// A way to do the turns of runs: with the adapter of an agent, its program, in a container. Any thread may call.
+class AgentTurn {
+ public:
+  virtual ~AgentTurn() = default;
+
+  // Whether this is the way for such a run. The first that says so gets its turns.
+  virtual bool takes(const RunRecord& run) const = 0;
+
+  // Does a turn to its end, or until the context ends. Nothing that the agent has started may go on after this, in a
+  // container neither: what lies in its folder is committed next, however the turn ended. Errors are for the user.
+  virtual Result<> run(const Context& context, const TurnTask& task) = 0;
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,139 @@
+#include "agents/runs/run_request.h"
+
+#include <array>
+
+#include "agents/access/ruleset.h"
+#include "agents/managed/git_command.h"
+#include "agents/runs/agent_command_line.h"
+#include "agents/runs/branch_names.h"
+#include "agents/runs/opencode_backend.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::size_t mostImages = 10;
+constexpr std::string_view inContainer = "local-sandbox";
+
+void trim(std::string& text) { text = text::trim(text); }
+
+// In the order in which clients expect to hear of them.
+Result<> check(const RunRequest& request) {
+  const auto& cli = request.access.cli;
+  if (request.task.empty()) return fail("task is required");
+  if (request.workspace.empty()) return fail("workspace is required");
+  if (!text::isOneOf(cli, std::array{"claude", "codex", "cursor", "opencode"})) {
+    return fail("unsupported cli: {} (expected claude, codex, cursor, or opencode)", cli);
+  }
+  if (!text::isOneOf(request.location, std::array{"", "checkout", "worktree"})) {
+    return fail("unsupported location: {} (expected checkout or worktree)", request.location);
+  }
+  auto transport = text::lower(text::trim(request.transport));
+  if (!request.images.empty()) {
+    if (cli != "codex" && cli != "claude") {
+      return fail("direct image input is supported for Codex and Claude Code runs only");
+    }
+    if (transport == inContainer) return fail("direct image input is not available in the local sandbox");
+    if (request.images.size() > mostImages) return fail("too many images: maximum {}", mostImages);
+  }
+  TRY(validateWorkspace(request.workspace));
+  if (!transport.empty() && transport != inContainer) return fail("unsupported transport: {}", request.transport);
+  return {};
+}
+
+Result<> checkModel(const ModelAccess& access) {
+  bool choosesItself = access.cli != "opencode" || normalizeEngineProvider(access.engineProvider) == "subscription";
+  if (choosesItself || !text::isBlank(access.openRouterModel)) return {};
+  return fail("select a model for the opencode engine");
+}
+
+Result<> checkContainers(const Config& config, const RunRegistry& runs, const ModelAccess& access) {
+  if (!text::isBlank(access.subscriptionSealedCredential)) {
+    return fail("personal credentials are unavailable in the local sandbox");
+  }
+  TRY(checkModel(access));
+  auto all = runs.list();
+  auto running = std::count_if(all.begin(), all.end(),
+                               [](const RunRecord& run) { return run.running() && run.transport == inContainer; });
+  auto most = config.sandboxMaxConcurrent > 0 ? config.sandboxMaxConcurrent : 2;
+  if (running < most) return {};
+  return fail(tooManyRuns,
+              "the sandbox is already running {} task(s); wait for one to finish or raise the limit in settings", most);
+}
+
+Result<> checkProgram(Launcher& launcher, const Context& context, const ModelAccess& access) {
+  if (access.cli != "opencode") {
+    if (launcher.resolveCLILaunch(context, access.cli).found) return {};
+    return fail("{}", cliNotFoundMessage(access.cli));
+  }
+  if (!launcher.resolveOpencodeBinary(context)) {
+    return fail("opencode is not installed (update the desktop app to get the bundled engine)");
+  }
+  return checkModel(access);
+}
+
+Result<std::string> branchFor(const RunRequest& request, std::uint64_t number) {
+  auto branch = request.branch.empty() ? deriveBranchName(request.task, number) : request.branch;
+  if (isProtectedBranch(branch)) return fail("refusing to operate directly on a protected branch: {}", branch);
+  for (const auto& name : {branch, request.baseBranch}) {
+    if (!name.empty() && !isRevisionName(name)) return fail("not the name of a branch: {}", name);
+  }
+  return branch;
+}
+
+}  // namespace
+
+bool RunRequest::isAsk() const { return text::lower(text::trim(mode)) == "ask"; }
+
+Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& context, RunRegistry& runs,
+                                         RunRequest request) {
+  auto& bridge = launcher.bridge();
+  auto& access = request.access;
+  TRY(applyExecution(access));
+  access.cli = normalizeCLI(access.cli);
+  for (auto* name : {&request.task, &request.workspace, &request.location, &request.branch, &request.baseBranch,
+                     &request.runtimeSessionID, &request.runtimeSegmentID}) {
+    trim(*name);
+  }
+  TRY(check(request));
+  auto transport = text::lower(text::trim(request.transport));
+  TRY(transport.empty() ? checkProgram(launcher, context, access) : checkContainers(*bridge.config(), runs, access));
+  auto number = runs.nextNumber();
+  auto branch = TRY(branchFor(request, number));
+
+  auto engine = TRY(engineBackend(bridge, access));
+  RunCredentials credentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge, access)),
+                             .openRouter = std::move(engine.service)};
+  if (request.isAsk() && (access.cli == "opencode" || !transport.empty())) {
+    return fail(
+        "this backend cannot run read-only; choose a different padlock setting, or use Claude or Codex on the host");
+  }
+  RunRecord record{.id = fmt::format("run-{}", number),
+                   .workspace = std::move(request.workspace),
+                   .task = std::move(request.task),
+                   .cli = access.cli,
+                   .baseBranch = std::move(request.baseBranch),
+                   .branch = std::move(branch),
+                   .startedAt = Time::now(),
+                   .mode = request.isAsk() ? "ask" : "",
+                   .location = std::move(request.location),
+                   .transport = std::move(transport),
+                   .conversationID = request.conversationID,
+                   .runtimeSessionID = std::move(request.runtimeSessionID),
+                   .runtimeSegmentID = std::move(request.runtimeSegmentID),
+                   .posture = normalizePosture(request.posture),
+                   .model = std::move(engine.model),
+                   .cliModel = std::string(text::trim(access.model)),
+                   .subscriptionNeeded = !text::isBlank(access.subscriptionSealedCredential),
+                   .backendCredentialNeeded = !text::isBlank(access.openRouterSealedKey)};
+  access.engineProvider = engine.provider;
+  access.reasoningEffort = text::lower(text::trim(access.reasoningEffort));
+  access.serviceTier = normalizeServiceTier(access.cli, access.serviceTier);
+  auto run = std::make_shared<AgentRun>(std::move(record),
+                                        RunOrder{.access = std::move(access), .images = std::move(request.images)});
+  run->installCredentials(std::move(credentials));
+  return run;
+}
+
+}  // namespace pelora::agents

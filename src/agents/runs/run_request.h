@@ -1,0 +1,42 @@
+#pragma once
+
+#include "agents/managed/launcher.h"
+#include "agents/runs/run_registry.h"
+
+namespace pelora::agents {
+
+// What a client sends to have an agent work on a repository.
+struct RunRequest {
+  ModelAccess access;
+  std::string workspace, task, baseBranch, branch, mode, location, posture, runtimeSessionID, runtimeSegmentID,
+      transport;
+  std::uint64_t conversationID = 0;
+  std::vector<ChatImage> images;
+
+  void members(auto&& json) {
+    access.members(json);
+    json("Workspace", workspace);
+    json("Task", task);
+    json("BaseBranch", baseBranch);
+    json("Branch", branch);
+    json("Mode", mode);
+    json("Location", location);
+    json("Posture", posture);
+    json("RuntimeSessionID", runtimeSessionID);
+    json("RuntimeSegmentID", runtimeSegmentID);
+    json("Transport", transport);
+    json("ConversationID", conversationID);
+    json("Images", images);
+  }
+
+  bool isAsk() const;  // for an answer alone: nothing may be changed
+};
+
+inline constexpr ErrorKind tooManyRuns{"too many runs"};
+
+// The run that is asked for, with a number and what opens the way to its model. The errors are for the user; with
+// `tooManyRuns` it may be asked for again.
+Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& context, RunRegistry& runs,
+                                         RunRequest request);
+
+}  // namespace pelora::agents

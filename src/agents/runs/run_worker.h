@@ -1,0 +1,58 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "agents/runs/agent_turn.h"
+#include "chat/answers.h"
+
+namespace pelora::agents {
+
+// The ways to do a turn, in the order in which they are asked. They live as long as the daemon.
+using AgentTurns = std::vector<AgentTurn*>;
+
+// Carries a run out: its workspace, the agent's turn, the commit of what that has changed, and the end, which is told
+// once and to everybody.
+class RunWorker {
+ public:
+  // `context` is the run's, from AgentRun::begin().
+  RunWorker(Bridge& bridge, chat::Answers& answers, const AgentTurns& turns, const Context& context,
+            std::shared_ptr<AgentRun> run, std::shared_ptr<Generation> generation)
+      : bridge_(bridge),
+        answers_(answers),
+        turns_(turns),
+        context_(context),
+        run_(std::move(run)),
+        generation_(std::move(generation)),
+        order_(run_->order()),
+        credentials_(run_->credentials()) {}
+
+  void carryOut();
+
+ private:
+  struct Ending;
+
+  Ending work();
+  Result<> prepare();
+  Result<> prepareWorktree();
+  Result<> prepareDependencies();
+  Result<> takeTurn();
+  Ending endingOf(const Result<>& worked, const Result<>& collected) const;
+  void close(const Ending& ending);
+
+  bool isAsk() const { return run_->record().mode == "ask"; }
+  void emit(std::string_view text);
+  void tell(const std::string& progress);
+
+  Bridge& bridge_;
+  chat::Answers& answers_;
+  const AgentTurns& turns_;
+  const Context context_;
+  const std::shared_ptr<AgentRun> run_;
+  const std::shared_ptr<Generation> generation_;
+  const std::shared_ptr<const RunOrder> order_;
+  const std::shared_ptr<const RunCredentials> credentials_;
+  bool turnBegun_ = false;
+};
+
+}  // namespace pelora::agents

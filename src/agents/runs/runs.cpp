@@ -1,0 +1,194 @@
+#include "agents/runs/runs.h"
+
+#include "agents/adapters/stray_processes.h"
+#include "agents/managed/git_command.h"
+#include "agents/runs/discard.h"
+#include "agents/runs/promote.h"
+#include "agents/runs/revisions.h"
+#include "agents/runs/run_changes.h"
+#include "agents/runs/run_events.h"
+#include "agents/runs/run_manifests.h"
+#include "agents/runs/run_request.h"
+#include "base/text.h"
+#include "chat/chat_streams.h"
+#include "http/replies.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::size_t longestRequest = 70 << 20;  // pictures are in it
+
+struct StartReply {
+  const RunRecord& run;
+  std::string mode;
+
+  void members(auto&& json) {
+    json("id", run.id);
+    json("branch", run.branch);
+    json("baseBranch", run.baseBranch);
+    json("cli", run.cli);
+    json("state", run.state);
+    json("conversationId", run.conversationID);
+    json("mode", mode);
+  }
+};
+
+struct RunsReply {
+  std::vector<RunRecord> runs;
+  void members(auto&& json) { json("runs", runs); }
+};
+
+struct PatchReply {
+  std::string patch, error;
+
+  void members(auto&& json) {
+    json("patch", patch);
+    json("error", error, json::OmitEmpty);
+  }
+};
+
+struct StopRequest {
+  std::string runID;
+  void members(auto&& json) { json("RunID", runID); }
+};
+
+struct StopReply {
+  bool stopped = false;
+  void members(auto&& json) { json("stopped", stopped); }
+};
+
+}  // namespace
+
+Runs::Runs(Bridge& bridge, Launcher& launcher, Broker& broker, chat::Answers& answers, runtime::Store& store,
+           AgentTurns turns)
+    : bridge_(bridge),
+      launcher_(launcher),
+      broker_(broker),
+      answers_(answers),
+      store_(store),
+      turns_(std::move(turns)) {
+  restoreCodeAgentRuns(*bridge.config(), registry_);
+}
+
+Room Runs::room() {
+  Room room;
+  room.answer("/code-agent/run", http::only("POST", http::with(&Runs::handleRun, *this)));
+  room.answer("/code-agent/runs", http::only("GET", http::with(&Runs::handleRuns, *this)));
+  room.answer("/code-agent/patch", http::only("GET", http::with(&Runs::handlePatch, *this)));
+  room.answer("/code-agent/stop", http::only("POST", http::with(&Runs::handleStop, *this)));
+  auto attach = http::only("GET", http::with(&Runs::handleAttach, *this));
+  room.answer("/code-agent/attach", http::until(bridge_.shutdownRequested(), attach));
+  addDiscardRoute(room, bridge_, registry_);
+  addPromoteRoute(room, registry_);
+  room.run("left worktrees", [this](const Context& context) {
+    collectLeftWork(context);
+    removeOldWorktrees(bridge_, context, registry_);
+  });
+  return room;
+}
+
+Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run) {
+  auto context = run->begin(life);
+  if (!registry_.putUnlessCheckoutBusy(run)) {
+    return fail(
+        errors::exists,
+        "another agent is already using this local checkout; wait for it to finish or use an isolated worktree");
+  }
+  auto record = run->record();
+  auto generation = bridge_.generations().add(run->id, record.cli, [context] { context.cancel(); });
+  std::vector<runtime::EventEnvelope> said;
+  said.push_back(runEvent("message.completed", {.text = record.task, .role = "user"}));
+  bindCodeAgentRuntime(bridge_, store_, *generation, record, std::move(said));
+  auto worker = std::make_shared<RunWorker>(bridge_, answers_, turns_, context, run, generation);
+  auto started = bridge_.tasks().start(run->id, [worker, context](const Context& own) {
+    auto leaving = own.onCancel([&] { context.cancel(); });
+    worker->carryOut();
+  });
+  if (started) return {};
+  registry_.remove(run->id);
+  generation->finish(started.error());
+  return started;
+}
+
+bool Runs::stop(const Context& context, AgentRun& run) {
+  auto turn = run.lifecycle.take(context);  // not between a run's end and the word of it
+  if (!turn || !run.stop()) return false;
+  broker_.cancelGen(run.id);
+  return true;
+}
+
+std::optional<Asker> Runs::whoAsks(std::string_view runID) const {
+  auto run = find(runID);
+  if (!run) return {};
+  auto record = run->record();
+  if (!record.running()) return {};
+  return askerOf(record, *run->order());
+}
+
+std::shared_ptr<AgentRun> Runs::find(std::string_view id) const { return registry_.get(std::string(text::trim(id))); }
+
+void Runs::handleRun(http::Request& request, http::ResponseWriter& reply) {
+  auto body = http::readJSON<RunRequest>(request, longestRequest);
+  if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
+  auto mode = body->isAsk() ? "ask" : "edit";
+  auto run = newRun(launcher_, request.context, registry_, std::move(*body));
+  if (!run) return http::writeError(reply, run.error().is(tooManyRuns) ? 429 : 400, run.error().text());
+  auto record = (*run)->record();
+  auto started = start(bridge_.context(), *run);
+  if (!started) return http::writeError(reply, started.error().is(errors::exists) ? 409 : 503, started.error().text());
+  http::writeJSON(reply, 200, StartReply{record, mode});
+}
+
+void Runs::handleRuns(http::Request& request, http::ResponseWriter& reply) {
+  auto id = request.parameter("inspectRunId");
+  if (id.empty()) return http::writeJSON(reply, 200, RunsReply{registry_.list()});
+  auto run = registry_.get(id);
+  if (!run) return http::writeError(reply, 404, "run not found");
+  http::writeJSON(reply, 200, RunsReply{{run->record()}});
+}
+
+void Runs::handlePatch(http::Request& request, http::ResponseWriter& reply) {
+  auto found = find(request.parameter("runId"));
+  if (!found) return http::writeError(reply, 404, "run not found");
+  auto run = found->record();
+  if (text::isBlank(run.baseBranch)) return http::writeJSON(reply, 200, PatchReply());
+  auto folder = workFolderOf(run);
+  auto base = baseRevision(request.context, folder, run.baseBranch);
+  auto diff = gitRun(request.context, folder, {"diff", "--no-color", base + "...HEAD", "--"});
+  if (!diff.succeeded()) return http::writeJSON(reply, 200, PatchReply{"", gitWords(diff)});
+  http::writeJSON(reply, 200, PatchReply{std::move(diff.output), ""});
+}
+
+void Runs::handleStop(http::Request& request, http::ResponseWriter& reply) {
+  auto body = http::readJSON<StopRequest>(request);
+  if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
+  auto run = find(body->runID);
+  if (!run) return http::writeError(reply, 404, "run not found");
+  http::writeJSON(reply, 200, StopReply{stop(request.context, *run)});
+}
+
+void Runs::handleAttach(http::Request& request, http::ResponseWriter& reply) {
+  std::string id(text::trim(request.parameter("runId")));
+  chat::attach(request.context, bridge_.generations().get(id), reply, [&] { return broker_.pendingFor(id); });
+}
+
+// What agents had not committed when the bridge was killed. A run that has ended properly has the time of its end.
+void Runs::collectLeftWork(const Context& context) {
+  endLeftProcesses();  // they may still be writing
+  for (const auto& run : registry_.all()) {
+    auto record = run->record();
+    if (record.state != "stopped" || record.finishedAt || record.mode != "simple") continue;
+    auto turn = run->lifecycle.take(context);
+    if (!turn || run->record().running()) continue;
+    auto collected = collectChanges(bridge_, context, *run, [](std::string_view) {});
+    if (!collected) {
+      bridge_.logf("[code-agent] {}: {}", run->id, collected.error().text());
+      continue;
+    }
+    run->update([](RunRecord& run) { run.finishedAt = Time::now(); });
+    (void)persistRunManifest(*bridge_.config(), run->record());
+  }
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "agents/managed/launcher.h"
+#include "agents/runs/run_registry.h"
+#include "agents/runs/run_worker.h"
+#include "bridge/room.h"
+#include "runtime/store.h"
+
+namespace pelora::agents {
+
+// The runs in which agents work on the user's repositories. They go on when the client leaves that has asked for them;
+// everybody can follow them, and look at what they leave on their branches. Any thread may call.
+class Runs {
+ public:
+  // Also knows the runs of earlier processes.
+  Runs(Bridge& bridge, Launcher& launcher, Broker& broker, chat::Answers& answers, runtime::Store& store,
+       AgentTurns turns);
+
+  Room room();
+
+  // Begins a run that has its workspace and branch. It ends with `life`, at the latest with the bridge. Fails with
+  // errors::exists when another agent works in the same checkout.
+  Result<> start(const Context& life, std::shared_ptr<AgentRun> run);
+
+  // False when it isn't running. It ends soon after, with its changes committed.
+  bool stop(const Context& context, AgentRun& run);
+
+  // In whose name the agent of a running run asks.
+  std::optional<Asker> whoAsks(std::string_view runID) const;
+
+  RunRegistry& registry() { return registry_; }
+
+ private:
+  void handleRun(http::Request& request, http::ResponseWriter& reply);
+  void handleRuns(http::Request& request, http::ResponseWriter& reply);
+  void handlePatch(http::Request& request, http::ResponseWriter& reply);
+  void handleStop(http::Request& request, http::ResponseWriter& reply);
+  void handleAttach(http::Request& request, http::ResponseWriter& reply);
+  std::shared_ptr<AgentRun> find(std::string_view id) const;
+  void collectLeftWork(const Context& context);
+
+  Bridge& bridge_;
+  Launcher& launcher_;
+  Broker& broker_;
+  chat::Answers& answers_;
+  runtime::Store& store_;
+  const AgentTurns turns_;
+  RunRegistry registry_;
+};
+
+}  // namespace pelora::agents

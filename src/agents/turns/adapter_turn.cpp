@@ -1,0 +1,252 @@
+#include "agents/turns/adapter_turn.h"
+
+#include <array>
+
+#include "agents/runs/agent_command_line.h"
+#include "agents/runs/run_events.h"
+#include "base/secrets.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+using runtime::EventEnvelope;
+
+constexpr Duration timeToStop = 5s;
+
+std::string providerLabel(std::string_view agent) {
+  if (agent == "claude") return "Claude Code";
+  if (agent == "codex") return "Codex";
+  return agent == "cursor" ? "Cursor" : "the selected provider";
+}
+
+// Adapters take pictures only that the service has. These are files that the agent can open.
+std::string inputOf(const TurnTask& task) {
+  auto input = task.prompt;
+  if (!task.images.empty()) input += "\n\nAttached screenshots are available as files. Inspect them as image input:";
+  for (const auto& image : task.images) input += "\n- " + image.string();
+  return input;
+}
+
+runtime::ExecutionRequest requestFor(const TurnTask& task, const Config& config,
+                                     const runtime::ProviderInstance& instance) {
+  const auto& run = task.run;
+  const auto& access = task.order->access;
+  constexpr std::array postures = {"ask", "auto-outward", "auto-accept-edits"};
+  auto posture = text::trim(run.posture);
+  runtime::ExecutionRequest request{
+      .requestID = fmt::format("{}-{}", run.id, newUUID()),
+      .tenantID = config.tenantID,
+      .userID = config.userID,
+      .logicalConversationID = fmt::format("code:{}", run.conversationID),
+      .segmentID = run.runtimeSegmentID,
+      .providerInstanceID = instance.id,
+      .runnerID = instance.runnerID,
+      .workingDirectory = task.folder,
+      .profile = "automation",
+      .modelID = normalizeSubscriptionCLIModel(run.cli, run.cliModel),
+      .reasoningEffort = access.reasoningEffort == "off" ? "" : access.reasoningEffort,
+      .serviceTier = access.serviceTier,
+      .permissionPosture = text::isOneOf(posture, postures) ? std::string(posture) : "auto",
+      .resourceType = "ai-project",
+      .resourceRef = std::to_string(run.conversationID),
+      .input = inputOf(task),
+      .toolProfileID = "chat:code"};
+  if (task.isReadOnly()) request.workspaceAccess = "read-only";
+  return request;
+}
+
+// One turn between its adapter and those who follow the run.
+class Exchange {
+ public:
+  Exchange(Broker& broker, const TurnTask& task, runtime::Adapter& adapter, const Context& life,
+           std::shared_ptr<runtime::EventQueue> events)
+      : broker_(broker), task_(task), adapter_(adapter), life_(life), events_(std::move(events)), asking_(life) {}
+
+  Result<> follow(const Context& context) {
+    auto working = context.child();
+    while (auto event = events_->pop(working)) hear(working, std::move(*event));
+    if (!working.ended()) {
+      working.cancel();  // what it has asked needs no answer any more
+      return outcome();
+    }
+    stop();
+    if (!isDone()) return fail(working.cause());
+    return {};
+  }
+
+ private:
+  bool isDone() const { return status_ == "completed"; }
+
+  void hear(const Context& working, EventEnvelope event) {
+    if (event.kind == "status.changed") {
+      if (runtime::isTerminalRuntimeStatus(event.data.status)) status_ = text::lower(text::trim(event.data.status));
+      return;
+    }
+    any_ = true;
+    task_.generation->record(runtime::canonicalRuntimeFrame(event));
+    const auto& [kind, data] = std::tie(event.kind, event.data);
+    if (kind == "message.completed") answered_ = true;
+    if (kind == "message.delta" && task_.order->onOutput) task_.order->onOutput(data.text);
+    if (kind == "error") error_ = text::isBlank(data.message) ? "coding runtime failed" : data.message;
+    if (kind == "approval.requested") ask(working, event, &Exchange::approve);
+    if (kind == "question.requested") ask(working, event, &Exchange::answer);
+  }
+
+  // Beside the reading: an agent does nothing else while its queue is full, and users take their time.
+  void ask(const Context& working, const EventEnvelope& event,
+           Result<> (Exchange::*settle)(const Context& context, const runtime::EventData& data)) {
+    auto asked = asking_.start("ask user", [=, this, data = event.data](const Context&) {
+      auto settled = (this->*settle)(working, data);
+      if (!settled && !working.ended()) working.cancel(settled.error().in("resolve coding runtime interaction"));
+    });
+    if (!asked) working.cancel(asked.error());
+  }
+
+  Result<> approve(const Context& context, const runtime::EventData& data) {
+    if (!data.approval || text::isBlank(data.approval->requestID)) {
+      return fail("runtime adapter requested approval without an ID");
+    }
+    const auto& approval = *data.approval;
+    auto [tool, input] = codeAgentApprovalSignals(approval, task_.folder);
+    PermissionDecision decision;
+    if (!task_.isReadOnly() || isReadOnlyTool(tool)) decision = broker_.ask(context, asker(), tool, input);
+    bool isChanged = !decision.updatedInput.empty();  // which the agent can't be told
+    bool forSession = approval.supportsSession && !decision.scope.empty();
+    return adapter_.resolveApproval(context, task_.run.runtimeSegmentID,
+                                    {.requestID = approval.requestID,
+                                     .decision = decision.allowed() && !isChanged ? "allow" : "deny",
+                                     .scope = forSession ? decision.scope : "once"});
+  }
+
+  Result<> answer(const Context& context, const runtime::EventData& data) {
+    if (!data.question || text::isBlank(data.question->requestID)) {
+      return fail("runtime adapter requested an answer without an ID");
+    }
+    const auto& question = *data.question;
+    std::vector<std::string> options;
+    for (const auto& option : question.options) {
+      if (!text::isBlank(option.label)) options.emplace_back(text::trim(option.label));
+    }
+    auto decision = broker_.askUser(context, asker(), question.prompt, options);
+    return adapter_.resolveQuestion(context, task_.run.runtimeSegmentID,
+                                    {.requestID = question.requestID, .answer = decision.answer});
+  }
+
+  Asker asker() const {
+    auto asker = askerOf(task_.run, *task_.order);
+    asker.worktreeDir = task_.folder;
+    return asker;
+  }
+
+  // Has the agent end the turn, and hears its last words.
+  void stop() {
+    Tasks stopping;
+    auto ask = [this](const Context&) {
+      (void)adapter_.stop(Context().within(timeToStop), task_.run.runtimeSegmentID);
+    };
+    orLog("stop the agent", stopping.start("stop agent", ask));
+    auto patience = Context().within(2 * timeToStop);
+    while (auto event = events_->pop(patience)) {
+      if (!event->kind.ends_with(".requested")) hear(patience, std::move(*event));
+    }
+  }
+
+  // The last status counts: an agent may have called itself idle, or tried again after an error.
+  Result<> outcome() const {
+    if (!any_) return fail("runtime adapter returned an empty event stream");
+    if (isDone()) return {};
+    if (!error_.empty()) return fail("{}", error_);
+    if (answered_ && status_.empty()) return {};
+    return fail("the coding runtime stopped before finishing this turn");
+  }
+
+  Broker& broker_;
+  const TurnTask& task_;
+  runtime::Adapter& adapter_;
+  const Context life_;
+  const std::shared_ptr<runtime::EventQueue> events_;
+
+  // What the agent has told.
+  bool any_ = false, answered_ = false;
+  std::string status_, error_;
+  Tasks asking_;  // last: they use the others
+};
+
+}  // namespace
+
+std::pair<std::string, ToolInput> codeAgentApprovalSignals(const runtime::ApprovalEvent& approval,
+                                                           const std::string& folder) {
+  auto input = [](std::string name, std::string_view value) {
+    return ToolInput{{std::move(name), {json::encode(std::string(value))}}};
+  };
+  auto command = text::trim(approval.command), action = text::trim(approval.action);
+  if (!command.empty()) return {"Bash", input("command", command)};
+  auto word = text::lower(action);
+  auto names = [&](std::string_view part) { return word.find(part) != word.npos; };
+  if (names("file") || names("write") || names("edit")) return {"Write", input("path", folder)};
+  return {action.empty() ? "Runtime permission" : std::string(action), input("path", approval.workingDirectory)};
+}
+
+bool AdapterTurn::takes(const RunRecord& run) const {
+  bool hasSession = !text::isBlank(run.runtimeSessionID) && !text::isBlank(run.runtimeSegmentID);
+  bool hasOwnAccess = run.subscriptionNeeded || run.backendCredentialNeeded;
+  if (bridge_.profile() == RuntimeProfile::hosted) return false;  // there are no adapters
+  return hasSession && !hasOwnAccess && run.cli != "opencode" && run.transport.empty();
+}
+
+Result<> AdapterTurn::run(const Context& context, const TurnTask& task) {
+  const auto& run = task.run;
+  auto label = providerLabel(run.cli);
+  recordProgress(*task.generation, fmt::format("Launching {} in the thread {}", label,
+                                               task.folder == fs::path(run.workspace) ? "checkout" : "worktree"));
+  auto provider =
+      TRY_IN(fmt::format("resolve {} runtime adapter", run.cli), providers_.resolve(context, run.cli + "-desktop"));
+  auto request = requestFor(task, *bridge_.config(), provider.instance);
+  TRY(runtime::validateRequest(request, provider.instance.capabilities));
+
+  // Longer than the turn is wanted, so that the agent can be told to stop.
+  Context life;
+  auto giveUp = std::make_optional(context.onCancel([&] { life.cancel(); }));  // there is nothing to stop yet
+  auto session = TRY(open(life, task, *provider.adapter, std::move(request)));
+  giveUp.reset();
+  if (!session.events) return fail("runtime adapter returned no event stream");
+  recordProgress(*task.generation, fmt::format("{} started. Waiting for its first activity", label));
+  auto followed = Exchange(broker_, task, *provider.adapter, life, session.events).follow(context);
+  life.cancel();
+  return followed;
+}
+
+Result<runtime::SessionHandle> AdapterTurn::open(const Context& context, const TurnTask& task,
+                                                 runtime::Adapter& adapter, runtime::ExecutionRequest request) {
+  const auto& run = task.run;
+  const runtime::Admission at{accountOf(*bridge_.config()), run.runtimeSessionID, run.runtimeSegmentID};
+  bool remembers = !run.location.empty() && run.conversationID != 0;
+  if (remembers) request.resumeCursor = store_.nativeSessionRef(context, at).value_or("");
+  auto known = request.resumeCursor;
+  Result<runtime::SessionHandle> session = fail("");
+  if (!known.empty()) session = adapter.resume(context, request);
+  if (!known.empty() && !session) {
+    if (context.ended()) return session;
+    bridge_.diagf("code_thread_resume_failed conversation={} error={}", run.conversationID,
+                  text::quote(session.error().text()));
+    recordProgress(*task.generation,
+                   "This thread's agent session expired, so it is continuing in a fresh one. Earlier turns are no "
+                   "longer in the agent's context.");
+    request.resumeCursor.clear();
+  }
+  if (!session) session = TRY(adapter.start(context, request));
+  const auto& reference = session->nativeSessionRef;
+  if (!remembers || reference.empty() || reference == known) return session;
+  auto stored = store_.setNativeSessionRef(at, reference);
+  if (stored) return session;
+  bridge_.diagf("code_thread_native_session_persist conversation={} error={}", run.conversationID,
+                text::quote(stored.error().text()));
+  recordProgress(*task.generation,
+                 "This thread could not save its agent session, so the next turn will start fresh. The agent may not "
+                 "remember this turn.");
+  return session;
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,104 @@
+#include "agents/turns/program_turn.h"
+
+#include "agents/managed/run_tool_context.h"
+#include "agents/runs/agent_output.h"
+#include "agents/runs/run_events.h"
+#include "agents/turns/output_tail.h"
+#include "base/secrets.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// By which the agent's session is found at the next turn of the run's conversation. An agent knows its sessions by the
+// folder, too. One under another sign-in goes with that.
+std::optional<AgentSessions::Key> sessionKey(const Config& config, const TurnTask& task) {
+  const auto& run = task.run;
+  bool canResume = run.cli == "claude" || run.cli == "codex";
+  if (!canResume || run.location.empty() || run.conversationID == 0) return {};
+  if (!task.credentials->subscription.variables.empty()) return {};
+  return AgentSessions::Key(accountOf(config),
+                            fmt::format("code-thread:{}:{}:{}", run.conversationID, run.cli, task.folder.string()));
+}
+
+}  // namespace
+
+// Passes on what the program says. The error output of codex is about itself, and only of interest when it fails.
+class ProgramTurn::Listener {
+ public:
+  explicit Listener(const TurnTask& task) : task_(task), output_(task.run.cli) {}
+
+  void hear(std::string_view line) {
+    auto said = output_.read(line);
+    if (!said.progress.empty()) recordProgress(*task_.generation, said.progress);
+    if (!said.session.empty()) session_ = said.session;
+    if (said.text.empty()) return;
+    spoke_ = true;
+    task_.output(said.text);
+  }
+
+  void hearError(std::string_view line) {
+    auto text = std::string(line) + "\n";
+    task_.run.cli == "codex" ? tail_.add(text) : task_.output(text);
+  }
+
+  void hearFailure() {
+    if (auto tail = tail_.text(); !tail.empty()) task_.output(tail);
+  }
+
+  const std::string& session() const { return session_; }
+  bool spoke() const { return spoke_; }
+
+ private:
+  const TurnTask& task_;
+  AgentOutput output_;
+  OutputTail tail_;
+  std::string session_;
+  bool spoke_ = false;
+};
+
+Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
+  auto& bridge = launcher_.bridge();
+  const auto& run = task.run;
+  const auto& access = task.order->access;
+  auto key = sessionKey(*bridge.config(), task);
+  auto resumed = key ? sessions_.find(*key, {}) : std::nullopt;
+  auto folder = TRY(TemporaryFolder::make("pelora-run-"));
+  auto mode = launcher_.resolveCLILaunch(context, run.cli);
+  // Under the run's name, the user sees on its stream what the agent asks.
+  auto tools = TRY(toolServer(bridge, mode, folder.path(), newMCPProcessContext(run.id, "", {})));
+  bool isAlone = bridge.profile() == RuntimeProfile::hosted;  // on a machine for nothing else
+
+  CLITurn turn{.agent = run.cli,
+               .access = task.isReadOnly() ? CLIAccess::read
+                         : isAlone         ? CLIAccess::everything
+                                           : CLIAccess::edit,
+               .prompt = task.prompt,
+               .model = run.cliModel,
+               .reasoningEffort = access.reasoningEffort,
+               .serviceTier = access.serviceTier,
+               .openRouter = task.credentials->openRouter,
+               .session = resumed.value_or(key && run.cli == "claude" ? newUUID() : ""),
+               .resume = resumed.has_value(),
+               .images = task.images,
+               .tools = tools.command};
+  Listener listener(task);
+  auto done = runAgentProgram(launcher_, context,
+                              {.agent = run.cli,
+                               .folder = task.folder,
+                               .invocation = cliInvocation(turn),
+                               .variables = buildAgentEnv(run, *task.credentials),
+                               .output = [&](std::string_view line) { listener.hear(line); },
+                               .errorOutput = [&](std::string_view line) { listener.hearError(line); }});
+  if (!done && !context.ended()) listener.hearFailure();
+  if (!key) return done;
+  auto session = turn.session.empty() ? listener.session() : turn.session;
+  if (done && !session.empty()) {
+    sessions_.keep(*key, {session, ""});
+  } else if (!done && !context.ended() && !listener.spoke()) {
+    sessions_.drop(*key, session);  // the program may have forgotten it
+  }
+  return done;
+}
+
+}  // namespace pelora::agents
