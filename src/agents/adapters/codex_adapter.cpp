@@ -143,9 +143,7 @@ void CodexAdapter::hearEnd() {
 Result<runtime::ProviderInstance> CodexAdapter::describe(const Context& context) {
   TRY(awaitGreeting(context));
   auto models = TRY(callCodex<CodexModelList>(*codex_, context, "model/list", json::Value{{"includeHidden", false}}));
-  auto description = describeCodex(options_.instance, models);
-  std::lock_guard lock(mutex_);
-  return description_ = std::move(description);
+  return describeCodex(options_.instance, models);
 }
 
 Result<runtime::SessionHandle> CodexAdapter::start(const Context& context, const runtime::ExecutionRequest& request) {
@@ -157,14 +155,8 @@ Result<runtime::SessionHandle> CodexAdapter::resume(const Context& context, cons
   return begin(context, request, std::string(text::trim(request.resumeCursor)));
 }
 
-Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const runtime::ExecutionRequest& asked,
+Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const runtime::ExecutionRequest& request,
                                                    std::string threadID) {
-  runtime::ProviderInstance described;
-  {
-    std::lock_guard lock(mutex_);
-    described = description_;
-  }
-  auto request = TRY(runtime::resolveModelControls(asked, described));
   TRY(runtime::validateRequest(request, options_.instance.capabilities));
   TRY(checkCodexPosture(request));
   TRY(awaitGreeting(context));
@@ -179,7 +171,7 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
   bool resumed = !threadID.empty();
   threadID = TRY(openThread(context, std::move(parameters)));
 
-  auto turn = std::make_shared<CodexTurn>(context, *codex_, std::move(request), std::move(threadID), resumed);
+  auto turn = std::make_shared<CodexTurn>(context, *codex_, request, std::move(threadID), resumed);
   turns_.add(turn);
   auto attended = attending_.start("codex turn", [this, turn, held = std::move(tools->held)](const Context&) mutable {
     attend(turn, std::move(held));

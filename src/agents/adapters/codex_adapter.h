@@ -31,7 +31,8 @@ struct CodexOptions {
   Duration reconcileInterval = 10s;  // after which a running turn is asked whether it still runs
 };
 
-// The user's codex as a provider. One process of it serves all sessions, for as long as the adapter lives.
+// The user's codex as a provider. One process of it serves all sessions, for as long as the adapter lives. Requests come
+// with their model controls resolved: a process that was started anew has told no models yet.
 class CodexAdapter : public AgentAdapter {
  public:
   // Starts codex, and doesn't wait for its answer.
@@ -80,9 +81,8 @@ class CodexAdapter : public AgentAdapter {
   Greeting greeting_;
   RunningTurns<CodexTurn> turns_;
 
-  mutable std::mutex mutex_;
-  std::set<std::string> loadedThreads_;    // by this process of codex
-  runtime::ProviderInstance description_;  // the latest, for the models
+  std::mutex mutex_;
+  std::set<std::string> loadedThreads_;  // by this process of codex
 
   std::unique_ptr<JSONRPCProcess> codex_;
   Tasks attending_;  // one for each turn

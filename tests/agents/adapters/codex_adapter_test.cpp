@@ -221,6 +221,17 @@ TEST_F(Codex, IsToldWhatTheTurnMayDo) {
   EXPECT_THAT(adapter->start(life, request).error().text(), HasSubstr("Supervised is unavailable"));
 }
 
+TEST_F(Codex, TakesChosenEffortAndSpeedBeforeItHasToldItsModels) {
+  request.modelID = "m";
+  request.reasoningEffort = "high";
+  request.serviceTier = "fast";
+  play(std::string(begin) + std::string(end));
+  start();
+  told();
+  auto turn = sent("turn/start");
+  EXPECT_EQ(turn["model"].dump() + turn["effort"].dump() + turn["serviceTier"].dump(), R"("m""high""fast")");
+}
+
 TEST_F(Codex, DescribesItsModels) {
   play(R"(
     {"standing": "model/list", "say": {"id": "$/id", "result": {"data": [{"model": " m1 ", "supportedReasoningEfforts": [{"reasoningEffort": "low"}], "defaultReasoningEffort": "low", "serviceTiers": [{"id": "priority"}], "inputModalities": ["text", "image"]}, {"displayName": "none"}]}}}
