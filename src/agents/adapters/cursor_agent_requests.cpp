@@ -3,6 +3,7 @@
 
 #include "agents/adapters/agent_call.h"
 #include "agents/adapters/cursor_turn.h"
+#include "agents/adapters/posture.h"
 #include "base/json_value.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
@@ -54,11 +55,12 @@ struct Proposal {
 
 std::string textOf(const json::Raw& id) { return json::decode<std::string>(id.text).value_or(id.text); }
 
-// What holds without asking the user. Who may only read gets no unasked permission for anything.
+// The answer that Cursor gets without the user. With leave for harmless commands it may do each thing that it asks for,
+// but only once.
 std::string unaskedOption(const runtime::ExecutionRequest& request, const std::vector<CursorOption>& options) {
-  if (request.workspaceAccess == "read-only") return {};
-  if (request.permissionPosture == "auto") return chooseCursorOption(options, "allow", "once");
-  if (request.permissionPosture == "auto-outward") return chooseCursorOption(options, "allow", "session");
+  auto commands = postureOf(request).commands;
+  if (commands == Leave::yes) return chooseCursorOption(options, "allow", "session");
+  if (commands == Leave::harmless) return chooseCursorOption(options, "allow", "once");
   return {};
 }
 
