@@ -159,10 +159,10 @@ Parameters parametersOf(const json::Raw& text) {
 
 void CodexTurn::hear(const RPCMessage& message, const CodexNews& news) {
   if (!bound_) return early_.emplace_back(message, news), void();
+  if (!message.id.text.empty()) return hearRequest(message);
   if (message.method == "mcpServer/startupStatus/updated") hasToolServers_ = true;
   // The end of a command may be told after that of its turn.
   if (ended_ && message.method != "item/completed") return;
-  if (!message.id.text.empty()) return hearRequest(message);
   if (firstNonBlank({news.threadID, threadID}) != threadID) return hearOfSubAgent(message, news);
   if (!isOfAnotherTurn(message, news)) translate(message, news);
 }
@@ -235,6 +235,9 @@ void CodexTurn::hearItem(const json::Raw& raw, bool completed) {
     auto path = runtime::repositoryPathDisplay(change.path, {request.workingDirectory, request.nativeWorkingDirectory});
     auto& files = changedFiles_[item->id];
     if (!completed) files += (files.empty() ? "" : ", ") + path;
+  }
+  if (item->type == "mcpToolCall") {
+    completed ? void(serverCalls_.erase(item->id)) : void(serverCalls_[item->id] = {item->server, item->tool});
   }
   if (toolNameOf(*item).empty()) return;
 

@@ -31,13 +31,11 @@ class Codex : public AgentTurn {
   // Greets, and starts threads by itself.
   void play(std::string_view script) {
     agent.emplace(std::string(greeting).append(script));
-    CodexOptions options;
     options.instance = instanceOf("codex");
     options.instance.capabilities = {.textOutput = true, .tools = true, .sessions = true, .resume = true};
     options.command = agent->command();
     options.workingDirectory = "/work";
-    options.reconcileInterval = reconcileInterval;
-    adapter = fakes::need(CodexAdapter::start(std::move(options)));
+    adapter = fakes::need(CodexAdapter::start(options));
   }
 
   void start() { events = fakes::need(adapter->start(life, request)).events; }
@@ -46,7 +44,7 @@ class Codex : public AgentTurn {
     events = fakes::need(adapter->resume(life, request)).events;
   }
 
-  Duration reconcileInterval = 60s;
+  CodexOptions options;
   std::shared_ptr<CodexAdapter> adapter;
 };
 
@@ -77,7 +75,7 @@ TEST_F(Codex, AsksTheUserAndPassesOnTheAnswers) {
     {"say": {"method": "item/completed", "params": {"threadId": "t", "turnId": "u", "item": {"id": "s", "type": "subAgentActivity", "agentThreadId": "child"}}}}
     {"say": {"id": 1, "method": "item/permissions/requestApproval", "params": {"threadId": "child", "permissions": {"network": true}}}}
     {"await": ""}
-    {"say": {"id": 2, "method": "item/tool/requestUserInput", "params": {"threadId": "t", "turnId": "u", "questions": [{"id": "q", "question": "Which?", "options": [{"label": "Red"}]}]}}}
+    {"say": {"id": 2, "method": "item/tool/requestUserInput", "params": {"threadId": "t", "turnId": "u", "questions": [{"id": "q", "question": "Which?", "options": [{"label": "Red"}, {"label": "/etc"}]}]}}}
     {"await": ""}
     {"say": {"id": 3, "method": "item/tool/call", "params": {"threadId": "t"}}}
     {"await": ""}
@@ -92,12 +90,53 @@ TEST_F(Codex, AsksTheUserAndPassesOnTheAnswers) {
   EXPECT_THAT(told("approval"), ElementsAre("approval.requested 1 permission grant: "));
   EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"1", "allow", "session"}));
   EXPECT_THAT(told("question"), ElementsAre("question.requested q Which?"));
-  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"q", "Red"}));
+  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"q", "1"}));
   EXPECT_THAT(told(), ElementsAre("status.changed completed"));
 
   EXPECT_THAT(answers(),
               ElementsAre(R"({"decision":"decline"})", R"({"permissions":{"network":true},"scope":"session"})",
-                          R"({"answers":{"q":{"answers":["Red"]}}})", "-32601", "-32601"));
+                          R"({"answers":{"q":{"answers":["/etc"]}}})", "-32601", "-32601"));
+}
+
+TEST_F(Codex, TakesAnswersThatAreNumbersForWhatTheyShow) {
+  play(std::string(begin) + R"(
+    {"say": {"id": 2, "method": "item/tool/requestUserInput", "params": {"threadId": "t", "turnId": "u", "questions": [{"id": "q", "question": "How many?", "options": [{"label": "1"}, {"label": "2"}]}]}}}
+    {"await": ""}
+  )" + std::string(end));
+  start();
+  told("question");
+  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"q", "1"}));
+  told();
+  EXPECT_THAT(answers(), ElementsAre(R"({"answers":{"q":{"answers":["1"]}}})"));
+}
+
+TEST_F(Codex, AsksForToolServersWhatCanBeAnsweredWithAYes) {
+  auto ask = [](int id, std::string_view more) {
+    return fmt::format(
+               R"({{"say": {{"id": {}, "method": "mcpServer/elicitation/request", "params": {{"threadId": "t", "turnId": null, "serverName": "other", {}}}}}}})",
+               id, more) +
+           "\n{\"await\": \"\"}\n";
+  };
+  const std::string form = R"("requestedSchema": {"type": "object", "properties": {}})";
+  play(
+      std::string(begin) +
+      R"({"say": {"method": "item/started", "params": {"threadId": "t", "turnId": "u", "item": {"id": "m", "type": "mcpToolCall", "server": "other", "tool": "edit", "status": "inProgress"}}}}
+      )" +
+      ask(0, R"("message": "Run \"edit\"?", "_meta": {"persist": ["session"], "tool_params": {"who": "me"}}, )" + form) +
+      ask(1, R"("message": "Sure?", "_meta": null, )" + form) + ask(2, R"("message": "Sure?", )" + form) +
+      ask(3, R"("message": "Who?", "requestedSchema": {"properties": {"name": {"type": "string"}}})") +
+      ask(4, R"("message": "Sign in", "mode": "url", "url": "https://a.test")") + std::string(end));
+  start();
+  EXPECT_EQ(told("approval").back(), "approval.requested 0 mcp__other__edit: ");
+  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"0", "allow", "session"}));
+  EXPECT_EQ(told("approval").back(), "approval.requested 1 mcp__other: ");
+  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"1", "allow", "once"}));
+  told("approval");
+  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"2", "deny", "once"}));
+  EXPECT_THAT(told(), ElementsAre("status.changed completed"));
+  EXPECT_THAT(answers(), ElementsAre(R"({"_meta":{"persist":"session"},"action":"accept","content":{}})",
+                                     R"({"action":"accept","content":{}})", R"({"action":"decline","content":null})",
+                                     "-32601", "-32601"));
 }
 
 TEST_F(Codex, HearsWhatComesBeforeTheTurnHasAName) {
@@ -161,7 +200,7 @@ TEST_F(Codex, ThatEndsTakesItsCommandsAlongAndFailsTheTurn) {
 }
 
 TEST_F(Codex, AsksAboutATurnOfWhoseEndNothingWasHeard) {
-  reconcileInterval = 20ms;
+  options.reconcileInterval = 20ms;
   play(std::string(begin) + R"(
     {"standing": "thread/read", "say": {"id": "$/id", "result": {"thread": {"turns": [7, {"id": "old", "status": "failed"}, {"id": "u", "status": "completed"}]}}}}
   )");
