@@ -1,6 +1,7 @@
 // What codex asks the user in a turn, and the answers.
 #include "agents/adapters/codex_call.h"
 #include "agents/adapters/codex_command.h"
+#include "agents/adapters/codex_diagnostics.h"
 #include "agents/adapters/codex_turn.h"
 #include "base/json_value.h"
 #include "base/text.h"
@@ -130,7 +131,7 @@ Failure notPending() { return fail("Codex interaction request is not pending"); 
 void CodexTurn::hearRequest(const RPCMessage& message) {
   const auto& method = message.method;
   bool isQuestion = method == "item/tool/requestUserInput" || method == "tool/requestUserInput";
-  bool asked = !ended_ && (isQuestion                                 ? askQuestion(message)
+  bool asked = !ended_ && (isQuestion                                  ? askQuestion(message)
                            : method == "mcpServer/elicitation/request" ? askForToolServer(message)
                                                                        : askApproval(message));
   if (!asked) (void)codex_.refuse(message.id, unsupportedRequest);
@@ -187,6 +188,7 @@ bool CodexTurn::askForToolServer(const RPCMessage& message) {
 void CodexTurn::ask(const RPCMessage& message, const Request& request, runtime::ApprovalEvent approval) {
   // Codex and its sub-agents may choose the same ids.
   approval.requestID = waiting_.keep(approval.requestID, message.id.text, Interaction::approval, request);
+  diagnostic_(codexApprovalLine(message, approval));
   events.emit("approval.requested", {.approval = std::move(approval)});
 }
 

@@ -1,6 +1,7 @@
 // What codex tells about a turn, as events.
 #include "agents/adapters/codex_call.h"
 #include "agents/adapters/codex_command.h"
+#include "agents/adapters/codex_diagnostics.h"
 #include "agents/adapters/codex_turn.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
@@ -162,9 +163,10 @@ void CodexTurn::hear(const RPCMessage& message, const CodexNews& news) {
   if (!message.id.text.empty()) return hearRequest(message);
   if (message.method == "mcpServer/startupStatus/updated") hasToolServers_ = true;
   // The end of a command may be told after that of its turn.
-  if (ended_ && message.method != "item/completed") return;
-  if (firstNonBlank({news.threadID, threadID}) != threadID) return hearOfSubAgent(message, news);
-  if (!isOfAnotherTurn(message, news)) translate(message, news);
+  bool inTime = !ended_ || message.method == "item/completed";
+  bool accepted = inTime && (isOfSubAgent(news) || !isOfAnotherTurn(message, news));
+  diagnostic_(codexNewsLine(message, news, accepted));
+  if (accepted) isOfSubAgent(news) ? hearOfSubAgent(message, news) : translate(message, news);
 }
 
 bool CodexTurn::isOfAnotherTurn(const RPCMessage& message, const CodexNews& news) const {

@@ -36,9 +36,9 @@ struct CodexNews {
 // it asks waits here for the user's answer. Any thread may call; hear() and bind() are for the one that reads.
 class CodexTurn {
  public:
-  // `resumed`: the thread may still tell about earlier turns.
+  // `resumed`: the thread may still tell about earlier turns. `diagnostic` takes lines for the log.
   CodexTurn(const Context& context, JSONRPCProcess& codex, runtime::ExecutionRequest request, std::string threadID,
-            bool resumed);
+            bool resumed, AgentProcess::Log diagnostic);
 
   const runtime::ExecutionRequest request;
   const std::string threadID;
@@ -71,8 +71,8 @@ class CodexTurn {
   void endInterrupted();
   void endSilently();
 
-  // Asks codex whether the turn has ended without a word. True when it had.
-  bool reconcile();
+  // Asks codex whether the turn has ended without a word.
+  void reconcile();
 
   // Ends what the turn has left running: sub-agents, commands, tool servers.
   void cleanUp();
@@ -93,6 +93,7 @@ class CodexTurn {
 
   std::string turnID() const;
   bool isOfAnotherTurn(const RPCMessage& message, const CodexNews& news) const;
+  bool isOfSubAgent(const CodexNews& news) const { return !news.threadID.empty() && news.threadID != threadID; }
   void begin(const std::string& turnID);
   void end(std::string_view status, std::string_view error);
   void finish();
@@ -114,6 +115,7 @@ class CodexTurn {
 
   JSONRPCProcess& codex_;
   const bool resumed_;
+  const AgentProcess::Log diagnostic_;
   std::atomic<bool> ended_ = false;         // shortly before `over`, while the outcome is told
   std::atomic<bool> interrupting_ = false;  // codex is asked to stop: a failure is no news then
   std::atomic<bool> hasToolServers_ = false;

@@ -45,6 +45,7 @@ class Codex : public AgentTurn {
   }
 
   CodexOptions options;
+  std::vector<std::string> traces;
   std::shared_ptr<CodexAdapter> adapter;
 };
 
@@ -122,7 +123,8 @@ TEST_F(Codex, AsksForToolServersWhatCanBeAnsweredWithAYes) {
       std::string(begin) +
       R"({"say": {"method": "item/started", "params": {"threadId": "t", "turnId": "u", "item": {"id": "m", "type": "mcpToolCall", "server": "other", "tool": "edit", "status": "inProgress"}}}}
       )" +
-      ask(0, R"("message": "Run \"edit\"?", "_meta": {"persist": ["session"], "tool_params": {"who": "me"}}, )" + form) +
+      ask(0,
+          R"("message": "Run \"edit\"?", "_meta": {"persist": ["session"], "tool_params": {"who": "me"}}, )" + form) +
       ask(1, R"("message": "Sure?", "_meta": null, )" + form) + ask(2, R"("message": "Sure?", )" + form) +
       ask(3, R"("message": "Who?", "requestedSchema": {"properties": {"name": {"type": "string"}}})") +
       ask(4, R"("message": "Sign in", "mode": "url", "url": "https://a.test")") + std::string(end));
@@ -137,6 +139,34 @@ TEST_F(Codex, AsksForToolServersWhatCanBeAnsweredWithAYes) {
   EXPECT_THAT(answers(), ElementsAre(R"({"_meta":{"persist":"session"},"action":"accept","content":{}})",
                                      R"({"action":"accept","content":{}})", R"({"action":"decline","content":null})",
                                      "-32601", "-32601"));
+}
+
+TEST_F(Codex, LeavesATraceOfWhatItSaysWithoutTheWords) {
+  options.diagnostic = [this](std::string_view line) { traces.emplace_back(line); };
+  play(std::string(begin) + R"(
+    {"say": {"method": "item/agentMessage/delta", "params": {"threadId": "t", "turnId": "u", "itemId": "m", "delta": "hidden"}}}
+    {"say": {"method": "warning", "params": {"threadId": "another"}}}
+    {"say": {"id": 6, "method": "applyPatchApproval", "params": {"threadId": "another"}}}
+    {"await": ""}
+    {"say": {"id": 7, "method": "execCommandApproval", "params": {"threadId": "t", "command": ["hidden"], "reason": ""}}}
+    {"await": ""}
+  )" + std::string(end));
+  start();
+  told("approval");
+  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"7", "deny", "once"}));
+  told();
+  (void)adapter->close();
+  const std::string nothing = R"( item="" item_id="" delta_chars=0 delta_hash="" item_text_chars=0 item_text_hash="")";
+  EXPECT_THAT(
+      traces,
+      ElementsAre(
+          R"(codex_turn_bound resume=false thread="t" turn="u")",
+          R"(codex_rpc_route result=accepted method="turn/started" thread="t" turn="u")" + nothing,
+          R"(codex_rpc_route result=accepted method="item/agentMessage/delta" thread="t" turn="u" item="" item_id="m" delta_chars=6 delta_hash="e564b4081d7a" item_text_chars=0 item_text_hash="")",
+          R"(codex_rpc_route result=dropped method="warning" thread="another" turn="")" + nothing,
+          R"(codex_server_request_route result=dropped method="applyPatchApproval" thread="another" turn="" fields="threadId")",
+          R"(codex_approval_request method="execCommandApproval" request="7" fields="command,reason,threadId" command_shape="array" reason_present=false cwd_present=false permissions_present=false session_available=true)",
+          R"(codex_rpc_route result=accepted method="turn/completed" thread="t" turn="u")" + nothing));
 }
 
 TEST_F(Codex, HearsWhatComesBeforeTheTurnHasAName) {
