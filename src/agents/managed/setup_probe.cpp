@@ -9,11 +9,11 @@ namespace pelora::agents {
 
 namespace {
 
-bool tellsSignIn(const Finished& finished, std::string_view agent) {
+bool tellsSignIn(const Finished& finished, const AgentFacts& agent) {
   static const RE2 none(R"((?i)not authenticated|not logged in|login required|no credentials|\b0 credentials)");
   static const RE2 byVariable(R"((?i)\b[1-9][0-9]* environment variable)");  // OpenCode counts these apart
   auto said = finished.output + "\n" + finished.errorOutput;
-  if (!finished.succeeded() || (agent == "opencode" && text::isBlank(said))) return false;
+  if (!finished.succeeded() || (agent.silentWhenSignedOut && text::isBlank(said))) return false;
   return !RE2::PartialMatch(said, none) || RE2::PartialMatch(said, byVariable);
 }
 
@@ -28,29 +28,12 @@ std::string orElse(std::string_view message, std::string_view other) {
 fs::path managedProvidersFolder(const Config& config) { return config.dataFolder() / "ai-runtime" / "providers"; }
 
 Result<ManagedCLISetup> managedCLISetup(Launcher& launcher, const Context& context, const std::string& agent) {
-  if (!text::isOneOf(agent, std::array{"claude", "codex", "cursor", "opencode"})) {
-    return fail("desktop provider setup is unsupported");
-  }
-  auto folder = managedProvidersFolder(*launcher.bridge().config()) / agent;
+  const auto& facts = factsOf(agent);
+  if (facts.name != agent) return fail("desktop provider setup is unsupported");
   ManagedCLISetup setup{.executable = resolveManagedCLIExecutable(launcher, context, agent)};
-  if (agent == "claude") {
-    setup.statusArguments = {"auth", "status"};
-    setup.helper = resolveManagedClaudeHelper();
-  } else if (agent == "codex") {
-    setup.statusArguments = {"login", "status"};
-    setup.loginArguments = {"login"};
-  } else if (agent == "cursor") {
-    auto home = folder / "home";
-    setup.variables = {{"HOME", home}, {"XDG_CONFIG_HOME", home / ".config"}, {"XDG_DATA_HOME", home / ".local/share"}};
-    setup.statusArguments = {"status"};
-    setup.loginArguments = {"login"};
-  } else {
-    setup.variables = {{"OPENCODE_CONFIG_DIR", folder / "config"},
-                       {"XDG_DATA_HOME", folder / "data"},
-                       {"XDG_CACHE_HOME", folder / "cache"}};
-    setup.statusArguments = {"auth", "list"};
-    setup.loginArguments = {"auth", "login"};
-  }
+  auto folder = managedProvidersFolder(*launcher.bridge().config()) / agent;
+  for (const auto& [variable, place] : facts.homes) setup.variables[variable] = folder / place;
+  if (facts.needsHelper) setup.helper = resolveManagedClaudeHelper();
   return setup;
 }
 
@@ -93,9 +76,10 @@ ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
   if (setup_.helper && setup_.helper->empty()) return unusable("Managed Claude helper is not installed");
   status.installed = true;
 
-  auto signIn = ask(context.within(10s), setup_.statusArguments);
+  const auto& agent = factsOf(setup_.executable.cli);
+  auto signIn = ask(context.within(10s), agent.statusArguments);
   if (tookTooLong(signIn)) return unusable("CLI authentication check did not finish in time");
-  status.authenticated = tellsSignIn(signIn, setup_.executable.cli);
+  status.authenticated = tellsSignIn(signIn, agent);
   return status.authenticated ? status : unusable("CLI authentication is required");
 }
 

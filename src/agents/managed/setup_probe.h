@@ -4,19 +4,18 @@
 #include <optional>
 
 #include "agents/managed/agent_executables.h"
+#include "agents/managed/agent_facts.h"
 #include "base/tasks.h"
 #include "runtime/protocol/provider_instance.h"
 
 // Whether an agent's program can be used: installed, signed in, and of a version that was tried.
 namespace pelora::agents {
 
-// All that the providers and the set-up pages have to know about an agent's program.
+// What was found of an agent on this machine.
 struct ManagedCLISetup {
   ManagedExecutable executable;
-  Variables variables = {};                       // homes of its own
-  std::vector<std::string> statusArguments = {};  // tell whether the user is signed in
-  std::vector<std::string> loginArguments = {};   // sign in
-  std::optional<fs::path> helper = {};            // what it needs beside the program; empty when that is missing
+  Variables variables = {};             // homes of its own
+  std::optional<fs::path> helper = {};  // what it needs beside the program; empty when that is missing
 };
 Result<ManagedCLISetup> managedCLISetup(Launcher& launcher, const Context& context, const std::string& agent);
 
@@ -58,11 +57,6 @@ class ManagedSetupProbe {
 
 // The status of the program that would be found now.
 ManagedSetupStatus managedCLISetupStatus(Launcher& launcher, const Context& context, const std::string& agent);
-
-// The versions of a program that were tried.
-struct ManagedCompatibility {
-  std::string minimum, maximum;
-};
 
 // A newer version is "ready" all the same.
 runtime::AdapterHealth managedHealth(const ManagedSetupStatus& status, const ManagedCompatibility& tried);
