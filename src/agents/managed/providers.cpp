@@ -31,7 +31,6 @@ Room Providers::room() {
     return room;
   }
   room.run("agents", [this](const Context& context) {
-    launcher_.awaitLoginShell(context);
     bootstrap(context);
     while (context.sleep(30min)) refreshCatalogues(context);
   });
@@ -60,6 +59,7 @@ Result<> Providers::addAll(const Context& context) {
     TRY_IN("create managed provider directory", files::makeFolders(root / folder));
   }
   TRY(runtime::addBuiltInAdapters(*this, context, models_));
+  launcher_.awaitLoginShell(context);  // it knows where the programs are
   forEachAgent(context, [this](const Context& limit, const std::string& agent) {
     auto added = rebuild(limit, agent);
     if (!added) bridge_.logf("ai runtime: provider registration failed: {}", added.error().text());
