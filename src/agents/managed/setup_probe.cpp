@@ -38,27 +38,32 @@ Result<ManagedCLISetup> managedCLISetup(Launcher& launcher, const Context& conte
 }
 
 ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
-  constexpr auto holdsWhenFine = 15min;
-  {
-    std::lock_guard lock(mutex_);
-    auto age = Clock::now() - keptAt_;
-    if (kept_ && age < holds_) return *kept_;
-    if (kept_ && kept_->authenticated && age < holdsWhenFine) {
-      auto renew = [this](const Context& own) { renewed(own); };
-      if (!renewing_) renewing_ = asking_.start("agent set-up", renew).has_value();
-      return *kept_;
-    }
+  constexpr auto countsAtMost = 15min;
+  std::unique_lock lock(mutex_);
+  auto age = Clock::now() - keptAt_;
+  if (!kept_ || age > countsAtMost) {
+    lock.unlock();
+    return renewed(context);
   }
-  return renewed(context);
+  auto last = *kept_;
+  if (age < times_.holds) return last;
+  if (!renewal_ && asking_.start("agent set-up", [this](const Context& own) { renewed(own); })) renewal_.emplace();
+  auto renewal = renewal_.value_or(Context());
+  lock.unlock();
+  if (last.authenticated || !renewal.awaitEnd(context.within(times_.patience))) return last;
+  lock.lock();
+  return *kept_;
 }
 
 ManagedSetupStatus ManagedSetupProbe::renewed(const Context& context) {
   auto status = askProgram(context);
   if (context.ended()) return status;  // it tells of the caller's haste, not of the program
-  std::lock_guard lock(mutex_);
-  renewing_ = false;
+  std::unique_lock lock(mutex_);
   kept_ = status;
   keptAt_ = Clock::now();
+  auto renewal = std::exchange(renewal_, std::nullopt);
+  lock.unlock();
+  if (renewal) renewal->cancel();
   return status;
 }
 

@@ -31,12 +31,18 @@ struct ManagedSetupStatus {
   bool operator==(const ManagedSetupStatus&) const = default;
 };
 
-// Asks the program itself, which takes a second or two, and up to 18 s when it hangs. An answer `holds` for a moment.
-// Nobody waits for a program that was fine a while ago: it is asked again in the background. Any thread may call.
+// Asks the program itself, which takes a second or two, and up to 18 s when it hangs. After that it is asked in the
+// background, and its last answer counts meanwhile. Any thread may call.
 class ManagedSetupProbe {
  public:
-  ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup, Duration holds = 3s)
-      : launcher_(launcher), setup_(std::move(setup)), holds_(holds), asking_(launcher.bridge().context()) {}
+  struct Times {
+    Duration holds = 3s;     // how long an answer is good enough
+    Duration patience = 4s;  // of callers, with a program that couldn't be used: it may have been mended
+  };
+  ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup, Times times)
+      : launcher_(launcher), setup_(std::move(setup)), times_(times), asking_(launcher.bridge().context()) {}
+  ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup)
+      : ManagedSetupProbe(launcher, std::move(setup), Times()) {}
 
   ManagedSetupStatus status(const Context& context);
 
@@ -47,12 +53,12 @@ class ManagedSetupProbe {
 
   const Launcher& launcher_;
   const ManagedCLISetup setup_;
-  const Duration holds_;
+  const Times times_;
   std::mutex mutex_;
   std::optional<ManagedSetupStatus> kept_;
   Clock::time_point keptAt_;
-  bool renewing_ = false;  // in the background
-  Tasks asking_;           // last: they use the rest
+  std::optional<Context> renewal_;  // in the background; ends with its answer
+  Tasks asking_;                    // last: they use the rest
 };
 
 // The status of the program that would be found now.
