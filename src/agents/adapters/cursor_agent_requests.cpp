@@ -112,12 +112,12 @@ bool CursorTurn::askQuestions(const RPCMessage& message) {
   int number = 0;
   for (auto& [id, prompt, options] : asked->questions) {
     id = firstNonBlank({id, fmt::format("{}-{}", textOf(message.id), ++number)});
-    for (auto& option : options) option.label = sanitizeAgentText(option.label);
     runtime::QuestionEvent question{
-        .prompt = firstNonBlank({sanitizeAgentText(prompt), "Cursor needs more information."}),
-        .options = std::move(options)};
-    question.requestID = waiting_.keep(id, message.id.text, Interaction::question,
-                                       {.id = message.id, .what = question.prompt, .questionID = id, .group = group});
+        .prompt = firstNonBlank({sanitizeAgentText(prompt), "Cursor needs more information."}), .options = options};
+    for (auto& option : question.options) option.label = sanitizeAgentText(option.label);
+    const Asked waiting{
+        .id = message.id, .what = question.prompt, .questionID = id, .answers = std::move(options), .group = group};
+    question.requestID = waiting_.keep(id, message.id.text, Interaction::question, waiting);
     events.emit("question.requested", {.question = std::move(question)});
   }
   if (life.ended()) declineAll();
@@ -157,6 +157,7 @@ Result<> CursorTurn::resolveQuestion(const runtime::QuestionResolution& resoluti
   if (answer.empty()) return fail("Cursor question answer is required");
   auto asked = waiting_.take(resolution.requestID, Interaction::question);
   if (!asked) return notPendingInCursor();
+  answer = firstNonBlank({wordsOf(answer, asked->answers), answer});  // some options have no text
   auto answers = json::Value::object();
   {
     auto& group = *asked->group;

@@ -107,7 +107,7 @@ TEST_F(Cursor, AsksTheUserAndPassesOnTheAnswers) {
                           "question.requested 7-2 Cursor needs more information."));
   EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"7-2", " Soon "}));
   EXPECT_FALSE(adapter->resolveQuestion(life, "seg", {"7-1", " "}));
-  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"7-1", "Red"}));
+  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"7-1", "r"}));
   EXPECT_THAT(told(),
               ElementsAre(HasSubstr("Soon"), HasSubstr("Red"), "plan.updated First this", "status.changed completed"));
   EXPECT_THAT(answers(), ElementsAre(R"({"outcome":{"optionId":"n","outcome":"selected"}})",
