@@ -3,6 +3,7 @@
 #include "agents/adapters/codex_command.h"
 #include "agents/adapters/codex_diagnostics.h"
 #include "agents/adapters/codex_turn.h"
+#include "agents/adapters/posture.h"
 #include "base/json_value.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
@@ -112,6 +113,8 @@ std::vector<runtime::QuestionOption> optionsOf(const Asked::Question& question) 
   return options;
 }
 
+json::Raw presentIn(const json::Raw& value) { return value.text == "null" ? json::Raw() : value; }
+
 std::string textOf(const json::Raw& id) { return json::decode<std::string>(id.text).value_or(id.text); }
 
 std::string idOf(const Asked& asked, const RPCMessage& message) {
@@ -157,8 +160,7 @@ bool CodexTurn::askApproval(const RPCMessage& message) {
   auto asked = json::decode<Asked>(message.params.text);
   auto action = actionOf(message.method);
   if (!asked || action.empty()) return false;
-  if (asked->permissions.text == "null") asked->permissions.text.clear();
-  ask(message, {.id = message.id, .permissions = asked->permissions},
+  ask(message, {.id = message.id, .permissions = presentIn(asked->permissions)},
       {.requestID = idOf(*asked, message),
        .action = std::string(action),
        .reason = sanitizeAgentText(firstNonBlank({asked->reason, changedFiles_[asked->itemID]})),
@@ -171,7 +173,8 @@ bool CodexTurn::askApproval(const RPCMessage& message) {
 // Whoever wants more than a yes sends a form, or a page to open. Nobody can fill in or open that here.
 bool CodexTurn::askForToolServer(const RPCMessage& message) {
   auto asked = json::decode<Elicitation>(message.params.text);
-  if (!asked || !asked->form || !asked->form->properties.empty()) return false;
+  bool wantsOnlyAYes = asked && asked->form && asked->form->properties.empty();
+  if (!wantsOnlyAYes || postureOf(request).others == Leave::no) return false;
   auto action = "mcp__" + asked->server;  // as permission rules name it
   for (const auto& [id, call] : serverCalls_) {
     bool isMeant = call.server == asked->server && asked->message.find('"' + call.tool + '"') != std::string::npos;
@@ -180,7 +183,7 @@ bool CodexTurn::askForToolServer(const RPCMessage& message) {
   ask(message, {.id = message.id, .ofToolServer = true},
       {.requestID = textOf(message.id),
        .action = std::move(action),
-       .reason = sanitizeAgentText(asked->message + "\n" + asked->about.parameters.text),
+       .reason = sanitizeAgentText(asked->message + "\n" + presentIn(asked->about.parameters).text),
        .supportsSession = asked->about.persist.text.find("\"session\"") != std::string::npos});
   return true;
 }

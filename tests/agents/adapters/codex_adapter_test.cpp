@@ -26,6 +26,15 @@ constexpr std::string_view end = R"(
   {"say": {"method": "turn/completed", "params": {"threadId": "t", "turn": {"id": "u", "status": "completed"}}}}
 )";
 
+// Something that a tool server wants to know.
+std::string elicitation(int id, std::string_view more) {
+  return fmt::format(
+             R"({{"say": {{"id": {}, "method": "mcpServer/elicitation/request", "params": {{"threadId": "t", "turnId": null, "serverName": "other", {}}}}}}})",
+             id, more) +
+         "\n{\"await\": \"\"}\n";
+}
+constexpr auto yesOrNo = R"("message": "Sure?", "requestedSchema": {"type": "object", "properties": {}})";
+
 class Codex : public AgentTurn {
  protected:
   // Greets, and starts threads by itself.
@@ -112,22 +121,16 @@ TEST_F(Codex, TakesAnswersThatAreNumbersForWhatTheyShow) {
 }
 
 TEST_F(Codex, AsksForToolServersWhatCanBeAnsweredWithAYes) {
-  auto ask = [](int id, std::string_view more) {
-    return fmt::format(
-               R"({{"say": {{"id": {}, "method": "mcpServer/elicitation/request", "params": {{"threadId": "t", "turnId": null, "serverName": "other", {}}}}}}})",
-               id, more) +
-           "\n{\"await\": \"\"}\n";
-  };
-  const std::string form = R"("requestedSchema": {"type": "object", "properties": {}})";
   play(
       std::string(begin) +
       R"({"say": {"method": "item/started", "params": {"threadId": "t", "turnId": "u", "item": {"id": "m", "type": "mcpToolCall", "server": "other", "tool": "edit", "status": "inProgress"}}}}
       )" +
-      ask(0,
-          R"("message": "Run \"edit\"?", "_meta": {"persist": ["session"], "tool_params": {"who": "me"}}, )" + form) +
-      ask(1, R"("message": "Sure?", "_meta": null, )" + form) + ask(2, R"("message": "Sure?", )" + form) +
-      ask(3, R"("message": "Who?", "requestedSchema": {"properties": {"name": {"type": "string"}}})") +
-      ask(4, R"("message": "Sign in", "mode": "url", "url": "https://a.test")") + std::string(end));
+      elicitation(
+          0,
+          R"("_meta": {"persist": ["session"], "tool_params": {"who": "me"}}, "message": "Run \"edit\"?", "requestedSchema": {"properties": {}})") +
+      elicitation(1, yesOrNo) + elicitation(2, yesOrNo) +
+      elicitation(3, R"("message": "Who?", "requestedSchema": {"properties": {"name": {"type": "string"}}})") +
+      elicitation(4, R"("message": "Sign in", "mode": "url", "url": "https://a.test")") + std::string(end));
   start();
   EXPECT_EQ(told("approval").back(), "approval.requested 0 mcp__other__edit: ");
   EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"0", "allow", "session"}));
@@ -139,6 +142,14 @@ TEST_F(Codex, AsksForToolServersWhatCanBeAnsweredWithAYes) {
   EXPECT_THAT(answers(), ElementsAre(R"({"_meta":{"persist":"session"},"action":"accept","content":{}})",
                                      R"({"action":"accept","content":{}})", R"({"action":"decline","content":null})",
                                      "-32601", "-32601"));
+}
+
+TEST_F(Codex, RunsNoOtherToolServersInATurnThatOnlyReads) {
+  request.workspaceAccess = "read-only";
+  play(std::string(begin) + elicitation(0, yesOrNo) + std::string(end));
+  start();
+  EXPECT_THAT(told(), ElementsAre("status.changed running", "status.changed completed"));
+  EXPECT_THAT(answers(), ElementsAre("-32601"));
 }
 
 TEST_F(Codex, LeavesATraceOfWhatItSaysWithoutTheWords) {
