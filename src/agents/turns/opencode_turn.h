@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <string>
 #include <string_view>
 
@@ -11,17 +10,8 @@
 
 namespace pelora::agents {
 
-struct OpencodeTask {
-  std::string title;   // of its session
-  std::string prompt;  // what OpenCode is to do
-  fs::path folder;     // where
-  EngineBackend engine;
-  std::string reasoningEffort;  // as the request names it
-  Asker asker;                  // whose posture holds
-  Variables variables = {};     // for OpenCode, beside others
-};
-
-// Lets OpenCode do tasks of runs, each on a server of its own. Any thread may call.
+// Does the turns of runs with OpenCode, each on a server of its own. A turn that stalls is stopped and begun anew, once
+// by default. Any thread may call.
 class OpenCodeTurn : public AgentTurn {
  public:
   OpenCodeTurn(Bridge& bridge, Launcher& launcher, Broker& broker, models::Models& models,
@@ -34,13 +24,6 @@ class OpenCodeTurn : public AgentTurn {
 
   bool takes(const RunRecord& run) const override { return run.cli == "opencode" && run.transport.empty(); }
   Result<> run(const Context& context, const TurnTask& task) override;
-
-  // What OpenCode says and does, as text for people. Called on several threads.
-  using Output = std::function<void(std::string_view text)>;
-
-  // Until the task is done, or the context ends and with it all that OpenCode has started. A turn that stalls is
-  // stopped and begun anew, once by default. The errors are for the user.
-  Result<> run(const Context& context, const OpencodeTask& task, const Output& output);
 
  private:
   struct Work;

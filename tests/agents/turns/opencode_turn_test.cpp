@@ -21,18 +21,21 @@ constexpr auto done = R"({"info": {"id": "m"}})";
 
 class OpenCodeTurnTest : public testing::Test {
  protected:
-  OpenCodeTurnTest() { fakes::need(machine.bridge->database().prepare({wiki::schema()})); }
+  OpenCodeTurnTest() {
+    fakes::need(machine.bridge->database().prepare({wiki::schema()}));
+    choose("subscription", "maker/m");
+  }
   ~OpenCodeTurnTest() override { life.cancel(); }
 
   // Up to its prompt.
   void start() {
-    ended = std::async(std::launch::async, [this] {
-      return turn.run(life, task, [this](std::string_view text) {
-        std::lock_guard lock(mutex);
-        output += text;
-      });
-    });
+    ended = std::async(std::launch::async, [this] { return turn.run(life, task); });
     awaitPrompt();
+  }
+  void choose(std::string provider, std::string model, std::string key = {}) {
+    task.run.model = std::move(model);
+    task.order = std::make_shared<RunOrder>(RunOrder{.access = {.engineProvider = std::move(provider)}});
+    task.credentials = std::make_shared<RunCredentials>(RunCredentials{.openRouter = {.apiKey = std::move(key)}});
   }
   void awaitPrompt() {
     while (!(prompt = server.heard()).starts_with("POST /session/ses_" + std::to_string(++sessions))) --sessions;
@@ -51,11 +54,13 @@ class OpenCodeTurnTest : public testing::Test {
   Broker broker{*machine.bridge};
   models::Models models{*machine.bridge};
   OpenCodeTurn turn{*machine.bridge, machine.launcher, broker, models, server.address() + "/probe"};
-  OpencodeTask task{.title = "Task",
-                    .prompt = "Do it",
-                    .folder = machine.home(),
-                    .engine = {.provider = "subscription", .model = "maker/m"},
-                    .asker = {.genKey = "run-1", .sessionKey = "run-1", .worktreeDir = machine.home()}};
+  TurnTask task{.run = {.id = "run-1", .workspace = machine.home(), .task = "Task"},
+                .folder = machine.home(),
+                .prompt = "Do it",
+                .output = [this](std::string_view text) {
+                  std::lock_guard lock(mutex);
+                  output += text;
+                }};
   Context life = Context().within(60s);
   int sessions = 0;
   std::string prompt, output;
@@ -140,13 +145,13 @@ TEST_F(OpenCodeTurnTest, RetriesOnlyWhatStalls) {
 }
 
 TEST_F(OpenCodeTurnTest, RefusesWhatCannotWork) {
-  auto refusal = [&] { return turn.run(life, task, [](auto) {}).error().text(); };
-  task.engine = {.provider = "openrouter"};
+  auto refusal = [&] { return turn.run(life, task).error().text(); };
+  choose("openrouter", "");
   EXPECT_EQ(refusal(), "no model was selected for the opencode engine");
   address.set("");
   EXPECT_EQ(refusal(), "opencode is not installed (set OPENCODE_DIR or put opencode on PATH)");
   machine.program("path/opencode", "exit 1");
-  task.engine = {.provider = "subscription"};
+  choose("subscription", "");
   EXPECT_EQ(refusal(), "opencode did not become ready: the OpenCode server has ended");
 }
 
@@ -159,7 +164,7 @@ TEST_F(OpenCodeTurnTest, StartsAServerForTheTask) {
 setsid sleep 600 & echo $! > ~/left; exec {}/llama-server "$@" --model {})",
                               fakes::modelServers.string(), model.string()));
   fakes::need(files::replace(machine.home() / "AGENTS.md", "Use tabs"));
-  task.engine = {.provider = "openrouter", .model = "z/glm", .service = {.apiKey = "sk-1"}};
+  choose("openrouter", "z/glm", "sk-1");
   start();
   EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from AGENTS.md:\nUse tabs")"));
   auto content = [&](const char* file) { return files::read(machine.home() / file).value_or(""); };
