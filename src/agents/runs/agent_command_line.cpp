@@ -139,7 +139,6 @@ CLIInvocation codexInvocation(const CLITurn& turn) {
   for (const auto& image : turn.images) add(words, {"--image", image});  // takes all up to the next option
   addModel(words, turn);
   add(words, {"--skip-git-repo-check", "--json"});
-  if (!turn.lastMessage.empty()) add(words, {"--output-last-message", turn.lastMessage});
 
   // Options that stand behind "resume" are others: it has no sandbox.
   if (turn.resume) words.push_back("resume");

@@ -34,7 +34,6 @@ struct CLITurn {
 
   std::vector<fs::path> images = {};
   std::vector<std::string> tools = {};  // starts the bridge as tool server; claude can't ask for anything without it
-  fs::path lastMessage = {};            // a file for the final answer of codex
 };
 
 struct CLIInvocation {

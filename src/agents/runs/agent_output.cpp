@@ -1,5 +1,7 @@
 #include "agents/runs/agent_output.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <optional>
 #include <vector>
@@ -74,6 +76,11 @@ struct CodexEvent {
   }
 };
 
+bool isUUID(std::string_view text) {
+  static const re2::RE2 pattern("(?i)[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}");
+  return re2::RE2::FullMatch(text, pattern);
+}
+
 template <class Event>
 std::optional<Event> eventIn(std::string_view line) {
   line = text::trim(line);
@@ -131,12 +138,13 @@ AgentSaid AgentOutput::readClaude(std::string_view line) {
 AgentSaid AgentOutput::readCodex(std::string_view line) {
   auto event = eventIn<CodexEvent>(line);
   if (!event) return {.text = std::string(line) + "\n", .ofTheProgram = true};
-  if (event->type == "thread.started") return {.session = event->threadID};
+  if (event->type == "thread.started") return {.session = isUUID(event->threadID) ? event->threadID : ""};
   if (event->type == "turn.failed") return {.text = paragraph(event->error.message), .ofTheProgram = true};
   if (event->type == "item.completed" && event->item.type == "agent_message") {
-    return {.text = paragraph(event->item.text)};
+    answer_ = event->item.text;
+    return {.text = paragraph(answer_)};
   }
-  return {.progress = codexProgress(*event)};
+  return {.answer = event->type == "turn.completed" ? answer_ : "", .progress = codexProgress(*event)};
 }
 
 std::string AgentOutput::paragraph(std::string_view text) {

@@ -29,7 +29,7 @@ std::size_t sizeOf(const std::vector<ChatImage>& images) {
 }  // namespace
 
 // Hears what an agent's program says and passes on what is for the user: all that claude says, and from codex how far
-// it is.
+// it is and its last words.
 class ChatTurn::Listener {
  public:
   Listener(const std::string& agent, Generation& generation)
@@ -40,21 +40,14 @@ class ChatTurn::Listener {
     if (!said.progress.empty()) recordStatus(generation_, said.progress);
     if (!said.session.empty()) session_ = said.session;
     if (said.ofTheProgram) tail_.add(said.text);
-    if (isClaude_ && !said.text.empty()) generation_.recordText({said.text});
+    auto answer = isClaude_ ? std::string_view(said.text) : text::trim(said.answer);
+    if (!answer.empty()) generation_.recordText({std::string(answer)});
   }
 
   void hearError(std::string_view line) {
     auto text = std::string(line) + "\n";
     tail_.add(text);
     if (isClaude_) generation_.recordText({text});
-  }
-
-  // What codex says in the end.
-  void hearAnswer(const fs::path& file) {
-    auto answer = files::read(file);
-    if (!answer && answer.error().is(errors::notFound)) return;
-    if (!answer) return tail_.add("could not read Codex final response: " + answer.error().text());
-    if (!text::isBlank(*answer)) generation_.recordText({std::string(text::trim(*answer))});
   }
 
   const std::string& session() const { return session_; }
@@ -133,7 +126,6 @@ ChatTurn::Ending ChatTurn::askAgent() {
                .resume = resumed.has_value(),
                .images = provisions->images,
                .tools = provisions->tools.command};
-  if (!isClaude) turn.lastMessage = provisions->folder.path() / "answer.md";
   Listener listener(turn.agent, *generation_);
   auto ending = runProgram(turn, listener);
 
@@ -191,7 +183,6 @@ ChatTurn::Ending ChatTurn::runProgram(const CLITurn& turn, Listener& listener) c
                               .errorOutput = heard(&Listener::hearError)});
   bool stalled = watch->stalled();
   watch.reset();  // it has nothing more to tell
-  if (!turn.lastMessage.empty()) listener.hearAnswer(turn.lastMessage);
   auto error = ran ? std::nullopt : std::optional(ran.error());
   bool lostSession = error && turn.resume && listener.session().empty();
   return judge(error, stalled, lostSession, listener.tail());

@@ -50,9 +50,8 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
         .model = "gpt-5-codex",
         .session = "S",
         .resume = true,
-        .images = {"/a.png"},
-        .lastMessage = "/last"},
-       "-a|never|exec|--sandbox|read-only|--image|/a.png|--skip-git-repo-check|--json|--output-last-message|/last|"
+        .images = {"/a.png"}},
+       "-a|never|exec|--sandbox|read-only|--image|/a.png|--skip-git-repo-check|--json|"
        "resume|--|S|-",
        "go on"},
       {{.agent = "codex", .access = CLIAccess::everything, .prompt = "fix"},

@@ -5,8 +5,10 @@
 namespace pelora::agents {
 namespace {
 
+constexpr auto thread = "0190c1a2-1111-7222-8333-444455556666";
+
 struct Heard {
-  std::string text, session;
+  std::string text, session, answer;
   std::vector<std::string> progress;
 };
 
@@ -17,6 +19,7 @@ Heard hear(std::string_view agent, const std::vector<std::string>& lines) {
     auto said = output.read(line);
     heard.text += said.text;
     heard.session += said.session;
+    heard.answer += said.answer;
     if (!said.progress.empty()) heard.progress.push_back(said.progress);
   }
   return heard;
@@ -50,18 +53,20 @@ TEST(AgentOutput, TellsWhatCodexIsDoing) {
   auto call = [](const std::string& tool) {
     return R"({"type":"item.started","item":{"type":"mcp_tool_call","server":"pelora","tool":")" + tool + R"("}})";
   };
+  auto started = [](const std::string& id) { return R"({"type":"thread.started","thread_id":")" + id + R"("})"; };
   auto heard = hear(
-      "codex", {R"({"type":"thread.started","thread_id":"T"})", R"({"type":"turn.started"})", call("get_site_snapshot"),
+      "codex", {started("--last"), started(thread), R"({"type":"turn.started"})", call("get_site_snapshot"),
                 call("ask_user"), R"({"type":"item.started","item":{"type":"command_execution","command":"ls"}})",
                 R"({"type":"item.completed","item":{"type":"error","message":"No such tier"}})",
                 R"({"type":"item.completed","item":{"type":"agent_message","text":"One."}})",
                 R"({"type":"item.completed","item":{"type":"agent_message","text":"Two."}})",
-                R"({"type":"turn.failed","error":{"message":"Too many requests"}})"});
+                R"({"type":"turn.completed"})", R"({"type":"turn.failed","error":{"message":"Too many requests"}})"});
   EXPECT_EQ(heard.text, "One.\n\nTwo.\n\nToo many requests");
-  EXPECT_EQ(heard.session, "T");
+  EXPECT_EQ(heard.answer, "Two.");
+  EXPECT_EQ(heard.session, thread);
   EXPECT_EQ(heard.progress,
             (std::vector<std::string>{"Reviewing the request and current context...", "Saving a restore point...",
-                                      "Using Pelora tools...", "Using local tools..."}));
+                                      "Using Pelora tools...", "Using local tools...", "Verifying the result..."}));
 }
 
 }  // namespace

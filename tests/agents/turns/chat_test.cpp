@@ -163,17 +163,18 @@ TEST_F(ChatTest, TellsAtOnceWhatIsWrong) {
   EXPECT_THAT(stored(), IsEmpty());
 }
 
-TEST_F(ChatTest, CodexAnswersInAFile) {
+TEST_F(ChatTest, ShowsTheAnswerOfCodexWhenItIsComplete) {
   install("codex", R"(
     cat > $HOME/prompt
     echo '{"type":"thread.started","thread_id":"0190c1a2-1111-7222-8333-444455556666"}'
     echo '{"type":"item.started","item":{"type":"mcp_tool_call","tool":"search"}}'
     echo a warning >&2
-    while [ $1 != --output-last-message ]; do shift; done
-    echo ' It is so. ' > $2)");
+    echo '{"type":"item.completed","item":{"type":"agent_message","text":"I look."}}'
+    echo '{"type":"item.completed","item":{"type":"agent_message","text":" It is so. "}}'
+    echo '{"type":"turn.completed"}')");
   auto reply = say({"Is it?"}, R"("Cli":"codex","ConversationID":"42","Model":"gpt-5-codex")");
   EXPECT_THAT(reply.body, AllOf(HasSubstr("Inspecting the relevant Pelora content..."), HasSubstr(content("It is so.")),
-                                Not(HasSubstr("warning")), Not(HasSubstr("event: error"))));
+                                Not(HasSubstr("warning")), Not(HasSubstr("I look.")), Not(HasSubstr("event: error"))));
   EXPECT_THAT(files::read(home() / "prompt").value(), HasSubstr("User: Is it?\n"));
   say({"Is it?", "It is so.", "- Really?"}, R"("Cli":"codex","ConversationID":"42")");
   EXPECT_EQ(files::read(home() / "prompt").value(), "- Really?");
