@@ -23,7 +23,6 @@ struct CLITurn {
   std::string agent;  // "claude", "codex", "cursor" or "opencode"
   CLIAccess access = CLIAccess::read;
   std::string prompt;
-  bool promptAsInput = false;  // else everybody on this machine can read it; a long one is no argument in any case
 
   std::string model, reasoningEffort, serviceTier;  // as requests name them
   OpenRouterOverride openRouter = {};
@@ -38,8 +37,9 @@ struct CLITurn {
 
 struct CLIInvocation {
   std::vector<std::string> arguments;
-  std::string input;    // for its standard input
+  std::string input;    // for its standard input: the prompt, since everybody on this machine may read the arguments
   Variables variables;  // beside others
+  std::string key;      // among them, which services repeat when they refuse it
 };
 
 // Claude and codex tell what they do in events, which AgentOutput reads.

@@ -4,6 +4,7 @@
 
 #include "agents/adapters/stray_processes.h"
 #include "base/json.h"
+#include "base/text.h"
 
 namespace pelora::agents {
 
@@ -28,7 +29,12 @@ Result<> runAgentProgram(Launcher& launcher, const Context& context, const Agent
   ProcessMark mark;
   mark.putOn(command);
 
-  auto lines = [](const AgentProgram::Lines& handler) { return handler ? byLine(handler) : OutputHandler(); };
+  auto lines = [&](const AgentProgram::Lines& handler) {
+    if (!handler || invocation.key.empty()) return handler ? byLine(handler) : OutputHandler();
+    return byLine([&invocation, handler](std::string_view line) {
+      handler(text::replaceAll(std::string(line), invocation.key, "[redacted]"));
+    });
+  };
   auto child = TRY(Child::start(command, {lines(program.output), lines(program.errorOutput)}));
   (void)child->write(context, invocation.input);  // a program need not read its input
   child->closeInput();

@@ -19,7 +19,8 @@ struct AgentProgram {
 };
 
 // Runs it to its end. It fails as the program does: "exit status 1". When the context ends first, so does the program.
-// Nothing that it has started goes on after this, in whatever session it runs. A line of more than 1 MiB is left out.
+// Nothing that it has started goes on after this, in whatever session it runs. A line of more than 1 MiB is left out,
+// and the invocation's key wherever the program repeats it.
 Result<> runAgentProgram(Launcher& launcher, const Context& context, const AgentProgram& program);
 
 }  // namespace pelora::agents

@@ -118,7 +118,6 @@ ChatTurn::Ending ChatTurn::askAgent() {
   CLITurn turn{.agent = request.access.cli,
                .access = request.isCompletionMode() ? CLIAccess::none : CLIAccess::ask,
                .prompt = std::move(prompt.text),
-               .promptAsInput = !isClaude,
                .model = request.access.model,
                .reasoningEffort = request.access.reasoningEffort,
                .openRouter = order_.service,

@@ -34,9 +34,11 @@ class ChatTest : public testing::Test, public Service, public Machine {
 
   void TearDown() override { bridge->tasks().stop(); }
 
-  // Passes for an agent's program, which also notes its arguments, a line for each start.
+  // Passes for an agent's program, which also notes what it was told, a line for each start.
   void install(const std::string& agent, const std::string& script) {
-    program("path/" + agent, fmt::format("echo \"$*\" | tr '\\n' ' ' >> {0}; echo >> {0}\n{1}", notes, script));
+    constexpr auto note =
+        "cat > ~/prompt; told=\"$* $(cat ~/prompt)\"; echo \"$told\" | tr '\\n' ' ' >> {0}; echo >> {0}\n";
+    program("path/" + agent, fmt::format(note, notes) + script);
   }
   std::vector<std::string> starts() const {
     auto text = files::read(notes).value_or("");
@@ -116,7 +118,7 @@ TEST_F(ChatTest, StoresAnAnswerInAConversationOfTheService) {
 }
 
 TEST_F(ChatTest, AnAgentGoesOnWithWhatItKnows) {
-  install("claude", "case \"$*\" in *broken*) exit 1;; esac; echo ok");
+  install("claude", "case \"$told\" in *broken*) exit 1;; esac; echo ok");
   auto sessionAfter = [](const std::string& start, std::string_view option) {
     auto at = start.find(option);
     return at == start.npos ? "" : start.substr(at + option.size(), 36);
@@ -165,7 +167,6 @@ TEST_F(ChatTest, TellsAtOnceWhatIsWrong) {
 
 TEST_F(ChatTest, ShowsTheAnswerOfCodexWhenItIsComplete) {
   install("codex", R"(
-    cat > $HOME/prompt
     echo '{"type":"thread.started","thread_id":"0190c1a2-1111-7222-8333-444455556666"}'
     echo '{"type":"item.started","item":{"type":"mcp_tool_call","tool":"search"}}'
     echo a warning >&2
@@ -182,7 +183,7 @@ TEST_F(ChatTest, ShowsTheAnswerOfCodexWhenItIsComplete) {
 }
 
 TEST_F(ChatTest, ANewerMessageEndsTheTurnBefore) {
-  install("claude", "case \"$*\" in *first*) echo begun; exec sleep 60;; esac; echo second answer");
+  install("claude", "case \"$told\" in *first*) echo begun; exec sleep 60;; esac; echo second answer");
   std::string first;
   {
     Tasks page;
