@@ -16,6 +16,7 @@
 #include "agents/turns/edit_proposals.h"
 #include "agents/turns/opencode_turn.h"
 #include "agents/turns/program_turn.h"
+#include "agents/turns/sandbox_turn.h"
 #include "base/product_settings.h"
 #include "base/version.h"
 #include "bridge/bridge.h"
@@ -89,7 +90,9 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   agents::AdapterTurn adapterTurn(bridge, store, providers, broker);
   agents::OpenCodeTurn openCodeTurn(bridge, launcher, broker, models);
   agents::ProgramTurn programTurn(launcher);
-  agents::Runs runs(bridge, launcher, broker, answers, store, {&adapterTurn, &openCodeTurn, &programTurn});
+  agents::SandboxTurn sandboxTurn(bridge, gateway, models);
+  agents::Runs runs(bridge, launcher, broker, answers, store,
+                    {&sandboxTurn, &adapterTurn, &openCodeTurn, &programTurn});
   agents::Chat agentChat(bridge, launcher, broker, wiki, skills, answers, builder);
   models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
@@ -114,7 +117,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
                              runs.room(), agentChat.room(), providers.room()};
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, rooms);
   for (const auto& room : {wiki.room(), models.room(wiki), transcription.room(), answers.room(), skills.room(),
-                           host.room(), mcp::room(toolbox)}) {
+                           sandboxTurn.room(runs.registry()), host.room(), mcp::room(toolbox)}) {
     rooms.push_back(room);
   }
   rooms.push_back(legacyGenerationEnabled() ? localChat.room() : turns.room());

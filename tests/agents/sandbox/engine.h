@@ -12,6 +12,7 @@ class FakeEngine {
  public:
   explicit FakeEngine(const Machine& machine)
       : temporary_("TMPDIR", machine.home()), calls_(machine.home() / "engine-calls") {
+    machine.program("path/podman", "exit 1");  // the machine may have a real one
     machine.program("path/docker", R"sh(
 echo "$*" >> "$HOME/engine-calls"
 case "$1" in
