@@ -16,6 +16,7 @@
 #include "agents/turns/edit_proposals.h"
 #include "agents/turns/opencode_turn.h"
 #include "agents/turns/program_turn.h"
+#include "agents/turns/sandbox_turn.h"
 #include "agents/turns/set_up.h"
 #include "base/product_settings.h"
 #include "base/version.h"
@@ -91,7 +92,9 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   agents::AdapterTurn adapterTurn(bridge, store, providers, broker);
   agents::OpenCodeTurn openCodeTurn(bridge, launcher, broker, models);
   agents::ProgramTurn programTurn(launcher);
-  agents::Runs runs(bridge, launcher, broker, answers, store, {&adapterTurn, &openCodeTurn, &programTurn});
+  agents::SandboxTurn sandboxTurn(bridge, gateway, models);
+  agents::Runs runs(bridge, launcher, broker, answers, store,
+                    {&sandboxTurn, &adapterTurn, &openCodeTurn, &programTurn});
   agents::Chat agentChat(bridge, launcher, broker, wiki, skills, answers, builder);
   agents::SetUp setUp(bridge, launcher, providers, codexModels);
   models::Transcription transcription(bridge, models);
@@ -119,7 +122,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
                              runs.room(), agentChat.room(), setUp.room(),         providers.room()};
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, rooms);
   for (const auto& room : {wiki.room(), models.room(wiki), transcription.room(), answers.room(), skills.room(),
-                           host.room(), mcp::room(toolbox)}) {
+                           sandboxTurn.room(runs.registry()), host.room(), mcp::room(toolbox)}) {
     rooms.push_back(room);
   }
   rooms.push_back(legacyGenerationEnabled() ? localChat.room() : turns.room());
