@@ -96,7 +96,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   agents::Runs runs(bridge, launcher, broker, answers, store,
                     {&sandboxTurn, &adapterTurn, &openCodeTurn, &programTurn});
   agents::Chat agentChat(bridge, launcher, broker, wiki, skills, answers, builder);
-  agents::SetUp setUp(bridge, launcher, providers, codexModels);
+  agents::SetUp setUp(bridge, launcher, providers, codexModels, sandboxTurn);
   models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));

@@ -122,11 +122,17 @@ struct ClisReply {
 
   std::map<std::string, bool> found, signedIn;
   std::map<std::string, std::string> details;
+  EngineInfo engine;
+  bool sandboxReady = false;
   Models models;
 
   void members(auto&& json) {
     json("claude", found["claude"]);
     json("codex", found["codex"]);
+    json("wslAvailable", false);  // this and the next one are what the web application knows desktops by
+    json("os", std::string_view("darwin"));
+    json("docker", engine);
+    json("sandboxReady", sandboxReady);
     json("models", models);
     json("signedIn", signedIn);
     json("diag", details);
@@ -204,6 +210,8 @@ void SetUp::handleCodeAgentClis(http::Request& request, http::ResponseWriter& re
     clis.details[agent] = detail;
     clis.signedIn[agent] = found && cliSignedIn(launcher_, request.context, agent);
   }
+  clis.engine = sandbox_.engine(request.context);
+  clis.sandboxReady = sandbox_.isReady(request.context);
   clis.models.codex = codexModels_.availableCodexModels(request.context, clis.signedIn["codex"]);
   http::writeJSON(reply, 200, clis);
 }

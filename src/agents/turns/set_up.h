@@ -2,6 +2,7 @@
 
 #include "agents/managed/providers.h"
 #include "agents/turns/codex_catalogue.h"
+#include "agents/turns/sandbox_turn.h"
 
 namespace pelora::agents {
 
@@ -9,8 +10,8 @@ namespace pelora::agents {
 // handing that sign-in over to the service. Any thread may call.
 class SetUp {
  public:
-  SetUp(Bridge& bridge, Launcher& launcher, Providers& providers, CodexModels& codexModels)
-      : bridge_(bridge), launcher_(launcher), providers_(providers), codexModels_(codexModels) {}
+  SetUp(Bridge& bridge, Launcher& launcher, Providers& providers, CodexModels& codexModels, SandboxTurn& sandbox)
+      : bridge_(bridge), launcher_(launcher), providers_(providers), codexModels_(codexModels), sandbox_(sandbox) {}
 
   Room room();
 
@@ -31,6 +32,7 @@ class SetUp {
   Launcher& launcher_;
   Providers& providers_;
   CodexModels& codexModels_;
+  SandboxTurn& sandbox_;
 };
 
 }  // namespace pelora::agents

@@ -47,7 +47,9 @@ class SetUpTest : public testing::Test, public Machine {
   chat::BuilderTools builder{*bridge};
   Providers providers{*bridge, launcher, models, builder};
   CodexModels codexModels{launcher};
-  agents::SetUp setUp{*bridge, launcher, providers, codexModels};
+  ModelGateway gateway{*bridge};
+  SandboxTurn sandbox{*bridge, gateway, models};
+  agents::SetUp setUp{*bridge, launcher, providers, codexModels, sandbox};
 };
 
 TEST_F(SetUpTest, IsForThePagesOfTheDesktopOnly) {
@@ -124,6 +126,26 @@ TEST_F(SetUpTest, ListsTheAgentsWithWhatCanBeDoneAboutThem) {
             R"("actions":["install","login"],"health":"unavailable","message":"CLI is not installed",)"
             R"("verified":false}]})"
             "\n");
+}
+
+TEST_F(SetUpTest, TellsWhatRunsCanUse) {
+  auto codex = program("path/codex", R"([ "$1" = debug ] || exit 0
+echo '{"models":[{"slug":"m","display_name":"M","visibility":"list"}]}')");
+  program("path/docker", "[ \"$1\" = image ] || echo 25.0");
+  auto told = fakes::call(setUp.room(), "GET", "/code-agent/clis").body;
+  EXPECT_THAT(told, StartsWith(R"({"claude":false,"codex":true,"wslAvailable":false,"os":"darwin",)"
+                               R"("docker":{"available":true,"engine":"docker","version":"25.0"},"sandboxReady":true,)"
+                               R"("models":{"codex":[{"ID":"m","Label":"M","CLI":"codex","Vision":false}]},)"
+                               R"("signedIn":{"claude":false,"codex":true},"diag":{"claude":"claude not found.)"));
+  EXPECT_THAT(told, EndsWith(fmt::format("\"codex\":\"found at {}\"}}}}\n", codex.string())));
+}
+
+TEST_F(SetUpTest, TellsWhatIsMissingForRuns) {
+  program("path/docker", "echo no daemon >&2; exit 1");
+  program("path/podman", "exit 1");
+  EXPECT_THAT(fakes::call(setUp.room(), "GET", "/code-agent/clis").body,
+              HasSubstr(R"("docker":{"available":false,"engine":"docker","version":"","error":"no daemon"},)"
+                        R"("sandboxReady":false,"models":{"codex":[]},"signedIn":{"claude":false,"codex":false},)"));
 }
 
 TEST_F(SetUpTest, InstallsWhileThePageWatches) {
