@@ -3,6 +3,7 @@
 #include "agents/managed/run_tool_context.h"
 #include "agents/runs/agent_output.h"
 #include "agents/runs/run_events.h"
+#include "agents/runs/turn_folder.h"
 #include "agents/turns/output_tail.h"
 #include "base/secrets.h"
 
@@ -63,7 +64,7 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
   const auto& access = task.order->access;
   auto key = sessionKey(*bridge.config(), task);
   auto resumed = key ? sessions_.find(*key, {}) : std::nullopt;
-  auto folder = TRY(TemporaryFolder::make("pelora-run-"));
+  auto folder = TRY(makeTurnFolder());
   auto mode = launcher_.resolveCLILaunch(context, run.cli);
   // Under the run's name, the user sees on its stream what the agent asks.
   auto tools = TRY(toolServer(bridge, mode, folder.path(), newMCPProcessContext(run.id, "", {})));
