@@ -7,6 +7,7 @@
 #include "agents/runs/run_events.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/thread_workspaces.h"
+#include "agents/runs/turn_folder.h"
 #include "base/text.h"
 #include "chat/answer_underway.h"
 
@@ -113,7 +114,7 @@ Result<> RunWorker::takeTurn() {
                 .output = [this](std::string_view text) { emit(text); },
                 .lastWords = [this](std::string text) { lastWords_ = std::move(text); }};
   if (!order_->images.empty()) {
-    folder.emplace(TRY_IN("prepare attached images", TemporaryFolder::make("pelora-run-images-")));
+    folder.emplace(TRY_IN("prepare attached images", makeTurnFolder()));
     task.images = TRY_IN("prepare attached images", writeImages(folder->path(), order_->images));
   }
   if (!isAsk() && run.transport.empty()) tell(fmt::format("Running {} on the task", run.cli));

@@ -4,6 +4,7 @@
 #include "agents/managed/run_tool_context.h"
 #include "agents/runs/agent_output.h"
 #include "agents/runs/run_events.h"
+#include "agents/runs/turn_folder.h"
 #include "base/secrets.h"
 
 namespace pelora::agents {
@@ -63,15 +64,17 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
   const auto& access = task.order->access;
   auto key = sessionKey(*bridge.config(), task);
   auto resumed = key ? sessions_.find(*key, {}) : std::nullopt;
-  auto folder = TRY(TemporaryFolder::make("pelora-run-"));
+  auto folder = TRY(makeTurnFolder());
   auto mode = launcher_.resolveCLILaunch(context, run.cli);
-  // Under the run's name, the user sees on its stream what the agent asks.
-  auto tools = TRY(toolServer(bridge, mode, folder.path(), newMCPProcessContext(run.id, "", {})));
-  bool isAlone = bridge.profile() == RuntimeProfile::hosted;  // on a machine for nothing else
+  auto told = newMCPProcessContext(run.id, "", {});  // the run's stream takes what the tools show
+  told.runID = run.id;
+  auto tools = TRY(toolServer(bridge, mode, folder.path(), told));
+  // Such a machine is there for nothing else, and mostly lacks what codex makes its sandbox of. Claude asks there, too.
+  bool needsNoSandbox = run.cli == "codex" && bridge.profile() == RuntimeProfile::hosted;
 
   CLITurn turn{.agent = run.cli,
                .access = task.isReadOnly() ? CLIAccess::read
-                         : isAlone         ? CLIAccess::everything
+                         : needsNoSandbox  ? CLIAccess::everything
                                            : CLIAccess::edit,
                .prompt = task.prompt,
                .model = run.cliModel,
