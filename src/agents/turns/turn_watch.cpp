@@ -32,14 +32,15 @@ void TurnWatch::watch(const Context& context) {
   while (!context.ended()) {
     bool isSilent = clock_.await(context.within(times_.between)).has_value();
     if (context.ended()) return;
-    if (waitsForUser_()) {
-      heard();
-    } else if (isSilent) {
+    bool waits = waitsForUser_();
+    if (waits) heard();
+    if (isSilent && !waits) {
       stalled_ = true;
       return turn_.cancel();
     }
     auto elapsed = std::chrono::round<std::chrono::seconds>(Clock::now() - start_).count();
-    recordStatus(generation_, fmt::format("{} is working - {} seconds elapsed", name_, elapsed));
+    recordStatus(generation_, waits ? fmt::format("{} is waiting for your answer", name_)
+                                    : fmt::format("{} is working - {} seconds elapsed", name_, elapsed));
   }
 }
 
