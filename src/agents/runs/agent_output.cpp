@@ -35,6 +35,7 @@ struct ClaudeEvent {
   };
 
   std::string type, subtype, sessionID, subAgentOf, result;
+  int attempt = 0, mostAttempts = 0;  // to reach the model
   Streamed event;
   json::Raw message;  // of a kind that depends on the type
 
@@ -44,6 +45,8 @@ struct ClaudeEvent {
     json("session_id", sessionID);
     json("parent_tool_use_id", subAgentOf);
     json("result", result);
+    json("attempt", attempt);
+    json("max_retries", mostAttempts);
     json("event", event);
     json("message", message);
   }
@@ -119,6 +122,10 @@ AgentSaid AgentOutput::readClaude(std::string_view line) {
   if (!event) return {.text = std::string(line) + "\n", .ofTheProgram = true};
   if (!event->subAgentOf.empty()) return {};
   if (event->subtype == "init") return {.session = event->sessionID};
+  if (event->subtype == "api_retry") {
+    return {.progress = fmt::format("The model service refuses or fails, trying again ({} of {})...", event->attempt,
+                                    event->mostAttempts)};
+  }
   if (event->type == "stream_event" && event->event.delta.type == "text_delta") {
     const auto& piece = event->event.delta.text;
     return {.text = std::exchange(streaming_, true) ? piece : paragraph(piece)};

@@ -36,6 +36,7 @@ TEST(AgentOutput, ShowsTheAnswerOfClaudeAsItComes) {
   };
   auto heard = hear("claude", {"A warning", R"({"type":"system","subtype":"init","session_id":"S","tools":["Bash"]})",
                                R"({"type":"system","subtype":"status","status":"requesting","session_id":"S"})",
+                               R"({"type":"system","subtype":"api_retry","attempt":2,"max_retries":4,"error":"x"})",
                                piece("thinking_delta", "hmm"), piece("text_delta", "I "), piece("text_delta", "look."),
                                whole("I look."), piece("text_delta", "a helper's words", R"("toolu_1")"),
                                R"({"type":"user","message":{"role":"user","content":"a tool's result"}})",
@@ -43,6 +44,7 @@ TEST(AgentOutput, ShowsTheAnswerOfClaudeAsItComes) {
                                R"({"is_error":false,"type":"result","result":"Hello","session_id":"S"})"});
   EXPECT_EQ(heard.text, "A warning\nI look.\n\nHello");
   EXPECT_EQ(heard.session, "S");
+  EXPECT_EQ(heard.progress.at(0), "The model service refuses or fails, trying again (2 of 4)...");
 
   EXPECT_EQ(hear("claude", {whole("Not logged in"), R"({"type":"result","result":"Not logged in"})"}).text,
             "Not logged in");
