@@ -70,10 +70,8 @@ std::string plainPrompt(const CLITurn& turn) {
 }
 
 CLIInvocation claudeInvocation(const CLITurn& turn) {
-  CLIInvocation invocation{.arguments = {"-p"},
-                           .input = plainPrompt(turn),
-                           .variables = openRouterCLIEnv("claude", serviceOf(turn)),
-                           .key = turn.openRouter.apiKey};
+  CLIInvocation invocation{
+      .arguments = {"-p"}, .input = plainPrompt(turn), .variables = openRouterCLIEnv("claude", serviceOf(turn))};
   // It tries a key that was refused as often as a service that is busy: eleven times, for three minutes.
   if (turn.openRouter.active()) invocation.variables["CLAUDE_CODE_MAX_RETRIES"] = "4";
   auto& words = invocation.arguments;
@@ -131,8 +129,7 @@ void addCodexSettings(Words& words, const CLITurn& turn) {
 CLIInvocation codexInvocation(const CLITurn& turn) {
   CLIInvocation invocation{.arguments = openRouterCLIArgs("codex", serviceOf(turn)),
                            .input = turn.prompt,
-                           .variables = openRouterCLIEnv("codex", serviceOf(turn)),
-                           .key = turn.openRouter.apiKey};
+                           .variables = openRouterCLIEnv("codex", serviceOf(turn))};
   auto& words = invocation.arguments;
   addCodexSettings(words, turn);
   if (turn.access == CLIAccess::everything) {

@@ -39,7 +39,6 @@ struct CLIInvocation {
   std::vector<std::string> arguments;
   std::string input;    // for its standard input: the prompt, since everybody on this machine may read the arguments
   Variables variables;  // beside others
-  std::string key;      // among them, which services repeat when they refuse it
 };
 
 // Claude and codex tell what they do in events, which AgentOutput reads.

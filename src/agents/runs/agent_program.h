@@ -15,12 +15,12 @@ struct AgentProgram {
   fs::path folder;
   CLIInvocation invocation;
   Variables variables;        // beside those of the invocation
+  std::string key = {};       // of its model service, which may repeat it: nobody hears that
   Lines output, errorOutput;  // each on a thread of its own; may be left out
 };
 
 // Runs it to its end. It fails as the program does: "exit status 1". When the context ends first, so does the program.
-// Nothing that it has started goes on after this, in whatever session it runs. A line of more than 1 MiB is left out,
-// and the invocation's key wherever the program repeats it.
+// Nothing that it has started goes on after this, in whatever session it runs. A line of more than 1 MiB is left out.
 Result<> runAgentProgram(Launcher& launcher, const Context& context, const AgentProgram& program);
 
 }  // namespace pelora::agents

@@ -1,5 +1,6 @@
 #include "agents/turns/opencode_turn.h"
 
+#include "agents/access/lent_service.h"
 #include "agents/adapters/opencode_exchange.h"
 #include "agents/adapters/opencode_rules.h"
 #include "agents/managed/opencode_server.h"
@@ -61,7 +62,8 @@ Result<> outcomeOf(const std::string& reply, Bridge& bridge, std::string_view se
   const auto& trouble = last.info.error;
   if (!trouble || trouble->name.empty()) return {};
   task.output(fmt::format("\nThe model provider returned an error: {}\n", trouble->name));
-  auto told = sanitizeManagedDiagnostic(text::trim(trouble->data.text));
+  auto data = json::decode<opencode::TroubleData>(trouble->data.text).value_or(opencode::TroubleData());
+  auto told = sanitizeManagedDiagnostic(data.message.empty() ? trouble->data.text : data.message);
   auto detail = text::cutBytes(told, 400);
   bridge.logf("opencode: provider error session={} name={} detail={}", session, trouble->name, detail);
   return fail("the model provider rejected the turn ({}): {}", trouble->name, detail);
@@ -103,6 +105,13 @@ Result<> OpenCodeTurn::run(const Context& context, const TurnTask& task) {
   bridge_.logf("opencode: task start provider={} slug={} localBaseURL={} keyed={}", backend.providerID,
                backend.modelSlug, text::quote(backend.baseURL), !backend.variables.empty());
   if (engine.provider == "openrouter") probeOpenRouter(bridge_, openRouterProbeURL_, engine.service.apiKey);
+  LentService lent;
+  if (foreignServer.empty() && !backend.variables.empty()) {
+    auto address = backend.baseURL.empty() ? std::string(openRouterAPIBase) : backend.baseURL;
+    lent = TRY(lendService(bridge_, gateway_, "opencode", {address, backend.modelID, engine.service.apiKey}));
+    backend.baseURL = lent.service.baseURL;
+    for (auto& [name, key] : backend.variables) key = lent.service.apiKey;
+  }
 
   auto asker = askerOf(task.run, *task.order);
   Work work{.task = task, .asker = asker, .backend = backend, .foreignServer = std::move(foreignServer)};

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "agents/access/broker.h"
+#include "agents/access/model_gateway.h"
 #include "agents/managed/launcher.h"
 #include "agents/runs/agent_turn.h"
 #include "agents/runs/opencode_backend.h"
@@ -14,11 +15,12 @@ namespace pelora::agents {
 // by default. Any thread may call.
 class OpenCodeTurn : public AgentTurn {
  public:
-  OpenCodeTurn(Bridge& bridge, Launcher& launcher, Broker& broker, models::Models& models,
+  OpenCodeTurn(Bridge& bridge, Launcher& launcher, Broker& broker, ModelGateway& gateway, models::Models& models,
                std::string openRouterProbeURL = std::string(openRouterAPIBase) + "/key")
       : bridge_(bridge),
         launcher_(launcher),
         broker_(broker),
+        gateway_(gateway),
         models_(models),
         openRouterProbeURL_(std::move(openRouterProbeURL)) {}
 
@@ -32,6 +34,7 @@ class OpenCodeTurn : public AgentTurn {
   Bridge& bridge_;
   Launcher& launcher_;
   Broker& broker_;
+  ModelGateway& gateway_;
   models::Models& models_;
   const std::string openRouterProbeURL_;
 };

@@ -16,7 +16,8 @@ class AgentProgramTest : public testing::Test {
     AgentProgram program{.agent = "codex",
                          .folder = machine.home(),
                          .invocation = {.arguments = {"exec"}, .input = std::move(input), .variables = {{"A", "1"}}},
-                         .variables = {{"B", "2"}}};
+                         .variables = {{"B", "2"}},
+                         .key = "sk-of-the-service"};
     program.output = [this](std::string_view line) { output += std::string(line) + "|"; };
     program.errorOutput = [this](std::string_view line) { errorOutput += std::string(line) + "|"; };
     return runAgentProgram(machine.launcher, context, program);
@@ -43,6 +44,14 @@ TEST_F(AgentProgramTest, HandsOverLinesAndTellsHowTheProgramEnded) {
   EXPECT_EQ(output, fmt::format("projects={{\"{0}\"={{trust_level=\"untrusted\"}}}} exec 1 2|{0}|last|",
                                 machine.home().string()));
   EXPECT_EQ(errorOutput, "oops|");
+}
+
+TEST_F(AgentProgramTest, KeepsKeysToItself) {
+  ASSERT_TRUE(
+      run("echo \"secret=$PELORA_INTERNAL_SECRET\"; echo Bad key sk-of-the-service.; echo sk-of-the-service >&2",
+          machine.patience));
+  EXPECT_EQ(output, "secret=|Bad key [redacted].|");
+  EXPECT_EQ(errorOutput, "[redacted]|");
 }
 
 // Larger than the pipes in both directions.

@@ -67,12 +67,13 @@ class ChatTest : public testing::Test, public Service, public Machine {
 
   const std::string notes = home() / "notes";
   Broker broker{*bridge};
+  ModelGateway gateway{*bridge};
   wiki::Wiki wiki{*bridge, {}};
   chat::Skills skills{*bridge};
   chat::Answers answers{*bridge};
   chat::BuilderTools builder{*bridge};
   const ChatTimes times{.watch = {.between = 100ms, .silence = 2s}};
-  Chat chat{*bridge, launcher, broker, wiki, skills, answers, builder, times};
+  Chat chat{*bridge, launcher, broker, gateway, wiki, skills, answers, builder, times};
 };
 
 TEST_F(ChatTest, RefusesWhatNoAgentCanAnswer) {
@@ -140,6 +141,30 @@ TEST_F(ChatTest, AnAgentGoesOnWithWhatItKnows) {
   EXPECT_THAT(all[3], HasSubstr("User: asked another agent"));
   EXPECT_EQ(sessionAfter(all[4], "--resume "), second);
   EXPECT_NE(sessionAfter(all[5], "--session-id "), "") << "the one that failed isn't used again";
+}
+
+TEST_F(ChatTest, ForgetsWhatTheUserHasTakenBack) {
+  install("claude", "echo ok");
+  say({"My password is hunter2"});
+  say({"What is a wiki?"});
+  ASSERT_THAT(starts(), SizeIs(2));
+  EXPECT_THAT(starts()[1], HasSubstr("--session-id"));
+}
+
+TEST_F(ChatTest, LeavesARunAloneWhoseNameItIsGiven) {
+  install("claude", "echo ok");
+  bool stopped = false;
+  auto run = bridge->generations().add("run-1", "claude", [&] { stopped = true; });
+  EXPECT_THAT(say({"Hi"}, R"("ConversationID":"run-1")").body, HasSubstr(content("ok\\n")));
+  EXPECT_FALSE(stopped);
+}
+
+TEST_F(ChatTest, EndsAnAnswerThatHasNoEnd) {
+  install("claude", "yes \"$(head -c 60000 /dev/zero | tr '\\0' x)\"");
+  auto reply = say({"Hi"});
+  EXPECT_LT(reply.body.size(), 20'000'000);
+  EXPECT_THAT(reply.body.substr(reply.body.size() - 500), HasSubstr("the agent's answer had no end"));
+  EXPECT_THAT(stored(), IsEmpty());
 }
 
 TEST_F(ChatTest, AnAnswerAboutSignInsIsOne) {

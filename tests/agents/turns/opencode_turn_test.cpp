@@ -11,7 +11,9 @@
 #include "fakes/opencode_server.h"
 #include "wiki/schema.h"
 
+using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 namespace pelora::agents {
@@ -52,8 +54,9 @@ class OpenCodeTurnTest : public testing::Test {
   fakes::Variable address{"OPENCODE_SERVE_URL", server.address() + "/"}, idle{"OPENCODE_IDLE_TIMEOUT_SECS", "30"},
       attempts{"OPENCODE_PROMPT_ATTEMPTS", ""};
   Broker broker{*machine.bridge};
+  ModelGateway gateway{*machine.bridge};
   models::Models models{*machine.bridge};
-  OpenCodeTurn turn{*machine.bridge, machine.launcher, broker, models, server.address() + "/probe"};
+  OpenCodeTurn turn{*machine.bridge, machine.launcher, broker, gateway, models, server.address() + "/probe"};
   TurnTask task{.run = {.id = "run-1", .workspace = machine.home(), .task = "Task"},
                 .folder = machine.home(),
                 .prompt = "Do it",
@@ -136,8 +139,8 @@ TEST_F(OpenCodeTurnTest, RetriesOnlyWhatStalls) {
   idle.set("30");
   EXPECT_EQ(server.heard(), "POST /session/ses_2/abort");
   start();
-  EXPECT_EQ(end(R"({"info":{"error":{"name":"APIError","data":{"statusCode":401}}}})"),
-            R"(the model provider rejected the turn (APIError): {"statusCode":401})");
+  EXPECT_EQ(end(R"({"info":{"error":{"name":"APIError","data":{"statusCode":401,"message":"No."}}}})"),
+            "the model provider rejected the turn (APIError): No.");
   start();
   life.cancel();
   EXPECT_EQ(end(""), "the opencode run failed: context canceled");
@@ -169,7 +172,7 @@ setsid sleep 600 & echo $! > ~/left; exec {}/llama-server "$@" --model {})",
   EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from AGENTS.md:\nUse tabs")"));
   auto content = [&](const char* file) { return files::read(machine.home() / file).value_or(""); };
   EXPECT_THAT(content("arguments"), StartsWith("--pure serve --hostname 127.0.0.1 --port "));
-  EXPECT_THAT(content("variables"), HasSubstr("OPENROUTER_API_KEY=sk-1\n"));
+  EXPECT_THAT(content("variables"), AllOf(HasSubstr("OPENROUTER_API_KEY=plg_"), Not(HasSubstr("sk-1"))));
   EXPECT_THAT(content("variables"), HasSubstr(R"(OPENCODE_CONFIG_CONTENT={"permission":{"bash":"ask","edit":"allow",)"
                                               R"("external_directory":"deny","webfetch":"ask"},"share":"disabled"})"));
   EXPECT_EQ(content("config"), content("opencode.json"));
