@@ -109,7 +109,8 @@ Command Container::command(const Task& task) const {
   Command command{.program = program_, .arguments = {"exec"}, .environment = Environment::ofThisProcess()};
   auto& words = command.arguments;
   if (task.hasInput) words.push_back("-i");
-  if (!user_.empty()) words.insert(words.end(), {"--user", user_, "-e", "HOME=/tmp"});
+  // That user has no home there. Codex refuses part of its set-up in the usual folder for temporary files.
+  if (!user_.empty()) words.insert(words.end(), {"--user", user_, "-e", "HOME=/var/tmp"});
   words.insert(words.end(), {"-w", folder_});
   for (const auto& [name, value] : task.variables) {
     words.insert(words.end(), {"-e", name});  // without a value it is that of the engine's program
