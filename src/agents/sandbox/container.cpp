@@ -24,8 +24,7 @@ fi
 )";
 constexpr Duration removalTime = 30s;
 
-// Folders that say in a file of this name which container their process has.
-constexpr auto markPrefix = "pelora-container-", markFile = "container";
+constexpr auto markFile = "container";  // says which one goes with the folder
 
 // A record of comma-separated values, as engines read it.
 std::string mountSpec(const Mount& mount) {
@@ -78,7 +77,7 @@ Container::~Container() { (void)stop(); }
 
 Result<std::unique_ptr<Container>> Container::start(const Context& context, const ContainerEngine& engine,
                                                     const ContainerPlan& plan) {
-  auto mark = TRY(TemporaryFolder::make(markPrefix));
+  auto mark = TRY(TemporaryFolder::make(containerFolderPrefix));
   TRY(files::create(mark.path() / markFile, fmt::format("{}\n{}", engine.program, plan.name)));
   std::unique_ptr<Container> container(new Container(engine, plan, std::move(mark)));
   Command command{.program = "sh", .arguments = {"-c", caretaker, "sh", engine.program, plan.name}, .clearsUp = true};
@@ -109,7 +108,8 @@ Command Container::command(const Task& task) const {
   Command command{.program = program_, .arguments = {"exec"}, .environment = Environment::ofThisProcess()};
   auto& words = command.arguments;
   if (task.hasInput) words.push_back("-i");
-  if (!user_.empty()) words.insert(words.end(), {"--user", user_, "-e", "HOME=/tmp"});
+  // That user has no home there. Codex refuses part of its set-up in the usual folder for temporary files.
+  if (!user_.empty()) words.insert(words.end(), {"--user", user_, "-e", "HOME=/var/tmp"});
   words.insert(words.end(), {"-w", folder_});
   for (const auto& [name, value] : task.variables) {
     words.insert(words.end(), {"-e", name});  // without a value it is that of the engine's program
@@ -149,7 +149,7 @@ void removeLeftContainers(const Context& context) {
   };
   std::error_code none;
   auto folder = fs::temp_directory_path(none);
-  if (!none) files::removeLeftovers(folder, markPrefix, {}, removeIt);
+  if (!none) files::removeLeftovers(folder, containerFolderPrefix, {}, removeIt);
 }
 
 }  // namespace pelora::agents

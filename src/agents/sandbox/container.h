@@ -63,7 +63,11 @@ class Container {
   std::unique_ptr<Child> caretaker_;
 };
 
-// Removes at once what killed processes of this program have left, and what may still be on its way out.
+// Begins the names of temporary folders that are there for containers.
+inline constexpr std::string_view containerFolderPrefix = "pelora-container-";
+
+// Removes at once the containers that killed processes of this program have left, also those on their way out, and
+// their folders.
 void removeLeftContainers(const Context& context);
 
 }  // namespace pelora::agents

@@ -9,7 +9,6 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr auto prefix = "pelora-sandbox-git-";
 constexpr std::size_t longestPointer = 64 << 10;
 
 // Where git keeps what belongs to a worktree, and what all worktrees of its repository share.
@@ -65,8 +64,7 @@ Result<WorktreeMounts> mountWorktree(const Context& context, const fs::path& wor
     return fail("worktree git dir {} is outside common git dir {}", git.own.string(), git.common.string());
   }
 
-  files::removeLeftovers(fs::temp_directory_path(missing), prefix);
-  auto own = TRY_IN("create container git overlay", TemporaryFolder::make(prefix));
+  auto own = TRY_IN("create container git overlay", TemporaryFolder::make(containerFolderPrefix));
   const fs::path history = isLinked ? "/repo-git" : pointer;
   WorktreeMounts mounts{
       .mounts = {{worktree, files}, {git.common, history, true}, {own.path() / "config", history / "config", true}},

@@ -69,12 +69,12 @@ Result<> SandboxSession::ask(const Context& context, const std::string& prompt, 
   task.words.insert(task.words.end(), invocation.arguments.begin(), invocation.arguments.end());
 
   AgentOutput understood(agent_.program());
-  OutputTail ofTheProgram(2000);
+  OutputTail reason(2000), trouble(2000);
   auto hear = [&](std::string_view line) {
     iteration.stirs();
     auto said = understood.read(line);
     if (said.text.empty()) return;
-    if (said.ofTheProgram) ofTheProgram.add(said.text);
+    if (said.ofTheProgram) reason.add(said.text);
     iteration.says(said.text);
     output_(said.text);
   };
@@ -82,12 +82,12 @@ Result<> SandboxSession::ask(const Context& context, const std::string& prompt, 
   auto hearTrouble = [&](std::string_view line) {
     iteration.stirs();
     auto text = withoutColours(line) + "\n";
-    ofTheProgram.add(text);
+    trouble.add(text);
     if (agent_.program() != "codex") output_(text);
   };
   auto called = run(context, container_->command(task), invocation.input, {byLine(hear), byLine(hearTrouble)});
   auto succeeded = called.succeeded();
-  auto words = ofTheProgram.text();
+  auto words = text::isBlank(reason.text()) ? trouble.text() : reason.text();
   if (succeeded || context.ended() || text::isBlank(words)) return succeeded;
   return fail("{}: {}", succeeded.error().text(), text::trim(words));
 }

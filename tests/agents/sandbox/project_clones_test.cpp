@@ -33,8 +33,11 @@ TEST_F(ProjectClones, FollowTheRemoteAndLoseNothing) {
   auto clone = fakes::need(update());
   EXPECT_EQ(clone, user.home() / "clones/git-test-app");
   push("second\n");
-  EXPECT_EQ(fakes::need(update()), clone);
+  user.git({"push", "-q", "origin", "main:topic"});
+  EXPECT_EQ(fakes::need(update("topic")), clone);
+  EXPECT_EQ(user.git({"branch", "--show-current"}, clone), "topic");
   EXPECT_EQ(user.read(clone / "code"), "second\n");
+  fakes::need(update());
 
   user.write(clone / "own", "committed here only");
   user.git({"add", "own"}, clone);
