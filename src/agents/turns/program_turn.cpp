@@ -31,11 +31,17 @@ class ProgramTurn::Listener {
 
   void hear(std::string_view line) {
     auto said = output_.read(line);
-    if (!said.progress.empty()) recordProgress(*task_.generation, said.progress);
+    text_ += said.text;
     if (!said.session.empty()) session_ = said.session;
-    if (said.text.empty()) return;
+    if (said.progress.empty()) return;
+    passOn();
+    recordProgress(*task_.generation, said.progress);
+  }
+
+  void passOn() {
+    if (text_.empty()) return;
     spoke_ = true;
-    task_.output(said.text);
+    task_.output(std::exchange(text_, {}));
   }
 
   void hearError(std::string_view line) {
@@ -54,7 +60,7 @@ class ProgramTurn::Listener {
   const TurnTask& task_;
   AgentOutput output_;
   OutputTail tail_;
-  std::string session_;
+  std::string session_, text_;
   bool spoke_ = false;
 };
 
@@ -92,7 +98,8 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
                                .invocation = cliInvocation(turn),
                                .variables = buildAgentEnv(run, *task.credentials),
                                .output = [&](std::string_view line) { listener.hear(line); },
-                               .errorOutput = [&](std::string_view line) { listener.hearError(line); }});
+                               .errorOutput = [&](std::string_view line) { listener.hearError(line); },
+                               .caughtUp = [&] { listener.passOn(); }});
   if (!done && !context.ended()) listener.hearFailure();
   if (!key) return done;
   auto session = turn.session.empty() ? listener.session() : turn.session;
