@@ -33,13 +33,20 @@ Result<> runAgentProgram(Launcher& launcher, const Context& context, const Agent
 
   auto lines = [&](const AgentProgram::Lines& handler) {
     if (!handler) return OutputHandler();
-    return byLine([handler, key = program.key](std::string_view line) {
+    return byLine([&handler, &key = program.key](std::string_view line) {
       // Services of the user's own take keys as short as "x".
       bool repeats = key.size() >= 12 && line.find(key) != line.npos;
       handler(repeats ? text::replaceAll(std::string(line), key, "[redacted]") : line);
     });
   };
-  auto child = TRY(Child::start(command, {lines(program.output), lines(program.errorOutput)}));
+  auto output = lines(program.output);
+  if (output && program.caughtUp) {
+    output = [each = std::move(output), &program](const Context& context, std::string_view bytes) {
+      each(context, bytes);
+      program.caughtUp();
+    };
+  }
+  auto child = TRY(Child::start(command, {std::move(output), lines(program.errorOutput)}));
   (void)child->write(context, invocation.input);  // a program need not read its input
   child->closeInput();
   auto status = child->wait(context);

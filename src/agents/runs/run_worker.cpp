@@ -86,14 +86,22 @@ Result<> RunWorker::prepareWorktree() {
   bool isThread = isThreadTurn(run) && run.transport.empty();
   tell(isThread ? fmt::format("Preparing the thread workspace on branch {}", run.branch)
                 : fmt::format("Creating isolated worktree on branch {} off {}", run.branch, run.baseBranch));
+  // Both take their time in a large repository.
+  bool needsOwn = false, borrows = run.transport.empty() && !(isThread && run.location == "checkout");
+  Tasks beside(context_);
+  auto compare = [&](const Context& context) {
+    needsOwn = dependencyManifestsDifferFromBase(context, run.workspace, run.baseBranch);
+  };
+  if (borrows) TRY(beside.start("dependencies", compare));
   auto folder = TRY(isThread ? setupThreadWorkspace(bridge_, context_, run) : setupWorktree(bridge_, context_, run));
   run_->update([&](RunRecord& run) { run.worktreeDir = folder; });
-  return run.transport.empty() ? prepareDependencies() : Result<>();
+  if (!beside.finish(context_)) return fail(context_.cause());
+  return needsOwn ? prepareDependencies() : Result<>();
 }
 
 Result<> RunWorker::prepareDependencies() {
   auto run = run_->record();
-  auto installed = prepareWorktreeDependencies(context_, run.workspace, run.worktreeDir, run.baseBranch);
+  auto installed = prepareWorktreeDependencies(context_, run.workspace, run.worktreeDir);
   if (installed.command.empty()) return {};
   tell("Preparing branch-matched dependencies with " + installed.command);
   if (installed.ok) return {};

@@ -6,11 +6,16 @@ namespace pelora::agents {
 
 void AgentListener::hear(std::string_view line) {
   auto said = output_.read(line);
-  if (!said.progress.empty()) audience_.progress(said.progress);
   if (!said.session.empty()) session_ = said.session;
   if (said.ofTheProgram) ofTheProgram_.add(said.text);
-  tell(isCodex_ && audience_.onlyAnswers ? text::trim(said.answer) : said.text);
+  if (!said.progress.empty()) {
+    passOn();
+    audience_.progress(said.progress);
+  }
+  text_ += isCodex_ && audience_.onlyAnswers ? text::trim(said.answer) : said.text;
 }
+
+void AgentListener::passOn() { tell(std::exchange(text_, {})); }
 
 // Codex writes about itself there.
 void AgentListener::hearError(std::string_view line) {

@@ -28,6 +28,7 @@ class AgentListener {
       : isCodex_(agent == "codex"), program_(std::move(program)), audience_(std::move(audience)), output_(agent) {}
 
   void hear(std::string_view line);
+  void passOn();  // the text of the lines since the last call
   void hearError(std::string_view line);
 
   const std::string& session() const { return session_; }  // as the program calls it; empty when it hasn't
@@ -44,7 +45,7 @@ class AgentListener {
   const Context program_;
   const Audience audience_;
   AgentOutput output_;
-  std::string session_;
+  std::string session_, text_;
   OutputTail ofTheProgram_, untold_;
   std::atomic<std::size_t> told_ = 0;  // bytes
 };

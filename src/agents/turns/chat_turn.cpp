@@ -153,7 +153,8 @@ ChatTurn::Ending ChatTurn::runProgram(const Context& program, const CLITurn& tur
                               .variables = variables(),
                               .key = order_.service.apiKey,
                               .output = heard(&AgentListener::hear),
-                              .errorOutput = heard(&AgentListener::hearError)});
+                              .errorOutput = heard(&AgentListener::hearError),
+                              .caughtUp = [&] { listener.passOn(); }});
   bool stalled = watch->stalled();
   watch.reset();  // it has nothing more to tell
   auto error = ran ? std::nullopt : std::optional(ran.error());

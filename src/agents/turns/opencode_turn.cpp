@@ -1,5 +1,7 @@
 #include "agents/turns/opencode_turn.h"
 
+#include <re2/re2.h>
+
 #include "agents/access/lent_service.h"
 #include "agents/adapters/opencode_exchange.h"
 #include "agents/adapters/opencode_rules.h"
@@ -81,13 +83,15 @@ void probeOpenRouter(Bridge& bridge, const std::string& url, const std::string& 
   orLog("openrouter probe", bridge.tasks().start("openrouter probe", probe));
 }
 
-// What the server says, for the log, and for the user where it tells of a failure.
-void hearServer(Bridge& bridge, std::string_view line, const TurnTask& task) {
+// What the server says, for the log, and for the user where it tells of a failure: once, however often it tries again.
+void hearServer(Bridge& bridge, std::string_view line, const TurnTask& task, std::string& lastFailure) {
+  static const re2::RE2 reason(R"re(\berror\.error="((?:[^"\\]|\\.)*)")re");
   auto cleaned = sanitizeManagedDiagnostic(line);
   bridge.logf("opencode-serve: {}", cleaned);
   bool isOurDoing = cleaned.find("error=Aborted") != std::string::npos;
-  bool tellsError = text::lower(cleaned).find("error") != std::string::npos;
-  if (tellsError && !isOurDoing) task.output(fmt::format("\n{}\n", cleaned));
+  if (isOurDoing || text::lower(cleaned).find("error") == std::string::npos) return;
+  re2::RE2::PartialMatch(cleaned, reason, &cleaned);
+  if (std::exchange(lastFailure, cleaned) != cleaned) task.output(fmt::format("\n{}\n", cleaned));
 }
 
 }  // namespace
@@ -133,7 +137,7 @@ Result<> OpenCodeTurn::run(const Context& context, const TurnTask& task) {
         .executable = {.cli = "opencode", .mode = {.found = true, .hostPath = program}},
         .variables = std::move(variables),
         .folder = task.folder,
-        .log = [&](std::string_view line) { hearServer(bridge_, line, task); }};
+        .log = [&, last = std::string()](std::string_view line) mutable { hearServer(bridge_, line, task, last); }};
     work.server = &server.emplace(launcher_, std::move(options));
   }
 

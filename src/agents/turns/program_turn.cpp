@@ -64,7 +64,8 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
                                .variables = buildAgentEnv(run, *task.credentials),
                                .key = service.apiKey,
                                .output = [&](std::string_view line) { listener.hear(line); },
-                               .errorOutput = [&](std::string_view line) { listener.hearError(line); }});
+                               .errorOutput = [&](std::string_view line) { listener.hearError(line); },
+                               .caughtUp = [&] { listener.passOn(); }});
   if (context.ended()) return done;
   if (auto untold = listener.untold(); !done && !untold.empty()) task.output(untold);
   if (key) {

@@ -290,7 +290,8 @@ void SetUp::login(const Context& context, const std::string& agent, http::Respon
   auto folder = text::isBlank(project) ? product::homeFolder() : fs::path(text::trim(project));
   auto opened = openManagedProviderLogin(launcher_, *setup, folder);
   if (!opened) return http::writeError(reply, 500, opened.error().text());
-  http::writeJSON(reply, 200, LoginReply{.command = text::join(cliWords({}, agent, factsOf(agent).loginArguments), " ")});
+  http::writeJSON(reply, 200,
+                  LoginReply{.command = text::join(cliWords({}, agent, factsOf(agent).loginArguments), " ")});
 }
 
 void SetUp::handleSetupCliLoginStatus(http::Request& request, http::ResponseWriter& reply) {

@@ -1,6 +1,8 @@
 #include "agents/runs/runs.h"
 
+#include "agents/runs/run_manifests.h"
 #include "agents/runs/workplace.h"
+#include "agents/runs/worktrees.h"
 #include "agents/turns/adapter_turn.h"
 #include "agents/turns/program_turn.h"
 #include "base/json_value.h"
@@ -221,6 +223,20 @@ TEST_F(SessionRunsTest, AskTheUserInTheRunsName) {
   EXPECT_THAT(follow(run), HasSubstr("For " + run));
   EXPECT_THAT(agent->told(), ElementsAre("start: Add it", "allow session: a", "answer q: Blue"));
   EXPECT_FALSE(runs.whoAsks(run));
+}
+
+TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {
+  auto run = order("run-5");
+  run.mode = "simple";
+  std::tie(run.runtimeSessionID, run.runtimeSegmentID) = std::tie(at.sessionID, at.segmentID);
+  run.worktreeDir = fakes::need(setupWorktree(*bridge, patience, run));
+  fakes::need(persistRunManifest(*bridge->config(), run));
+  write(run.worktreeDir / fs::path("code"), "half");
+  Runs next(*bridge, launcher, broker, answers, store, {});
+  for (const auto& loop : next.room().loops) loop.work(patience);
+  EXPECT_EQ(git({"show", run.branch + ":code"}), "half");
+  EXPECT_TRUE(next.registry().get("run-5")->record().finishedAt);
+  EXPECT_EQ(told().back(), "status.changed stopped");
 }
 
 TEST_F(SessionRunsTest, TheLastWordOfAnAgentCounts) {
