@@ -53,18 +53,9 @@ std::string effortOf(const CLITurn& turn) {
   return effort == "off" ? "" : effort;
 }
 
-// For agents that look at pictures with their own tools.
-std::string promptWithImages(const CLITurn& turn) {
-  auto prompt = turn.prompt;
-  if (turn.images.empty()) return prompt;
-  prompt += "\n\nAttached screenshots are available as files. Inspect them as image input:";
-  for (const auto& image : turn.images) prompt += "\n- " + image.string();
-  return prompt;
-}
-
 // For programs that would take some prompts for options, or for commands of their own.
 std::string plainPrompt(const CLITurn& turn) {
-  auto prompt = promptWithImages(turn);
+  auto prompt = promptWithImages(turn.prompt, turn.images);
   if (prompt.starts_with('-') || prompt.starts_with('/')) prompt.insert(0, "\n");
   return prompt;
 }
@@ -185,6 +176,12 @@ CLIInvocation cliInvocation(const CLITurn& turn) {
   if (turn.agent == "cursor") return cursorInvocation(turn);
   if (turn.agent == "opencode") return opencodeInvocation(turn);
   return claudeInvocation(turn);
+}
+
+std::string promptWithImages(std::string prompt, const std::vector<fs::path>& images) {
+  if (!images.empty()) prompt += "\n\nAttached screenshots are available as files. Inspect them as image input:";
+  for (const auto& image : images) prompt += "\n- " + image.string();
+  return prompt;
 }
 
 std::string normalizeCLI(std::string_view agent) {

@@ -44,6 +44,9 @@ struct CLIInvocation {
 // Claude and codex tell what they do in events, which AgentOutput reads.
 CLIInvocation cliInvocation(const CLITurn& turn);
 
+// For agents that look at pictures with their own tools.
+std::string promptWithImages(std::string prompt, const std::vector<fs::path>& images);
+
 // "codex" for " Codex"; claude when none is named.
 std::string normalizeCLI(std::string_view agent);
 

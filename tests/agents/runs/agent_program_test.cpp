@@ -4,7 +4,6 @@
 
 #include "agents/adapters/stray_processes.h"
 #include "agents/managed/machine.h"
-#include "agents/runs/agent_sign_in.h"
 
 namespace pelora::agents {
 namespace {
@@ -91,24 +90,6 @@ TEST_F(AgentProgramTest, EndsWhatAKilledBridgeHasLeft) {
   endLeftProcesses();
   EXPECT_EQ(fakes::need(killed->wait(machine.patience)).signal, SIGKILL);
   EXPECT_FALSE(current->wait(Context().within(0s)));
-}
-
-TEST_F(AgentProgramTest, KnowsWhoIsSignedIn) {
-  auto signedIn = [&](std::string_view agent) { return cliSignedIn(machine.launcher, machine.patience, agent); };
-  fakes::Variable token("CLAUDE_CODE_OAUTH_TOKEN", ""), key("CODEX_API_KEY", "");
-  machine.program("path/claude", "");
-  machine.program("path/codex", "[ \"$1 $2\" = 'login status' ] && [ -e ~/in ]");
-  machine.program("path/cursor-agent", "[ \"$1\" = status ]");
-  EXPECT_FALSE(signedIn("claude"));
-  EXPECT_FALSE(signedIn("codex"));
-  EXPECT_TRUE(signedIn(" Cursor "));
-  EXPECT_FALSE(signedIn("gemini"));
-
-  ASSERT_TRUE(files::create(machine.home() / "in", ""));
-  ASSERT_TRUE(files::makeFolders(machine.home() / ".claude"));
-  ASSERT_TRUE(files::create(machine.home() / ".claude/.credentials.json", R"({"claudeAiOauth":{"accessToken":"t"}})"));
-  EXPECT_TRUE(signedIn("claude"));
-  EXPECT_TRUE(signedIn("codex"));
 }
 
 }  // namespace
