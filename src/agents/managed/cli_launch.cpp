@@ -1,14 +1,12 @@
 #include "agents/managed/cli_launch.h"
 
+#include "agents/managed/agent_facts.h"
 #include "base/text.h"
 #include "bridge/bundled_tools.h"
 
 namespace pelora::agents {
 
-std::string cliProgramName(std::string_view agent) {
-  if (agent == "codex" || agent == "opencode") return std::string(agent);
-  return agent == "cursor" ? "cursor-agent" : "claude";
-}
+std::string cliProgramName(std::string_view agent) { return factsOf(agent).program; }
 
 std::string cliNotFoundMessage(std::string_view agent) {
   return cliProgramName(agent) + " CLI not found on PATH or in WSL. Install it and ensure it is signed in.";
