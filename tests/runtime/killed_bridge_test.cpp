@@ -67,10 +67,10 @@ class Client {
       EXPECT_EQ(stored[sequence - 1].eventID, id);
     }
     EXPECT_FALSE(need(daemon.store.lastTurn(Context(), account, session_))->running());
-    EXPECT_GT(turn_, 1);
   }
 
   const std::string& session() const { return session_; }
+  bool hasFinishedATurn() const { return turn_ > 1; }
 
  private:
   http::ClientRequest post(std::string_view path, std::string body) const {
@@ -140,12 +140,13 @@ TEST(KilledBridge, LosesRepeatsAndForgetsNothing) {
     need(files::writeAll(output, cloud.apiBase() + "\n"));
     while (true) ::pause();
   });
-  for (int kill = 0; kill < kills; ++kill) {
+  auto finished = [&] { return std::all_of(people.begin(), people.end(), std::mem_fn(&Client::hasFinishedATurn)); };
+  for (int kill = 0; kill < kills || !finished(); ++kill) {
     Process bridge([&](int output) { serveTurns(folder.path(), service.line, output); });
     Context alive;
     std::vector<std::jthread> together;
     for (auto& client : people) together.emplace_back([&] { client.use(alive, bridge.line); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(std::uniform_int_distribution(0, 150)(random)));
+    std::this_thread::sleep_for(std::chrono::milliseconds(std::uniform_int_distribution(0, 100 + 5 * kill)(random)));
     bridge.kill();
     alive.cancel();
   }

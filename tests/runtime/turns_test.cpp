@@ -313,8 +313,8 @@ TEST_F(TurnsTest, AnAnswerWaitsForRoomOnAFullDisk) {
   Context full;
   agent->then([&](Stage& stage) {
     limitTo(1);
-    full.cancel();
     talk(stage);
+    full.cancel();
   });
   std::jthread turn([&] { lines = take(session, "r2"); });
   full.awaitEnd(Context().within(10s));
