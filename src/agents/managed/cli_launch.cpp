@@ -51,6 +51,11 @@ Command cliCommand(const CLILaunchMode& mode, std::string_view agent, const std:
   return {.program = words.front(), .arguments = arguments};
 }
 
+std::string userShell() {
+  auto shell = std::string(text::trim(environmentVariable("SHELL")));
+  return shell.empty() ? "/bin/sh" : shell;
+}
+
 Command terminalShellCommand(const CLILaunchMode& mode) {
   if (!mode.viaWSL) {
     auto shell = std::string(text::trim(environmentVariable("SHELL")));

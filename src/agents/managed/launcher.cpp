@@ -61,11 +61,6 @@ std::optional<fs::path> stagedOpenCodeBinary() {
   return {};
 }
 
-std::string userShell() {
-  auto shell = environmentVariable("SHELL");
-  return shell.empty() ? "/bin/sh" : shell;
-}
-
 std::string whereItWasLookedFor(const std::string& program) {
   constexpr std::size_t longest = 320;
   auto text = fmt::format(

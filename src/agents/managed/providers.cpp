@@ -68,8 +68,9 @@ Result<> Providers::addAll(const Context& context) {
 }
 
 Result<> Providers::rebuild(const Context& context, const std::string& agent) {
-  auto provider = TRY(newManagedProvider(context, agent, launcher_, builder_));
-  return add(context, std::move(provider));
+  auto limit = context.within(describeTime);
+  auto provider = TRY(newManagedProvider(limit, agent, launcher_, builder_));
+  return add(limit, std::move(provider));
 }
 
 void Providers::refreshCatalogues(const Context& context) {
@@ -81,6 +82,8 @@ void Providers::refreshCatalogues(const Context& context) {
 void Providers::refreshManagedCatalogueAfterLogin(const Context& context, const std::string& agent) {
   auto provider = managed(agent);
   if (!provider || Time::now() - provider->lastRefreshed() < 60s) return;
+  // Its program may have been installed since it was made.
+  if (!provider->lastRefreshed()) return orLog(context, agent, rebuild(context, agent));
   (void)provider->refreshCatalogue(context.within(describeTime));  // its description tells how it went
 }
 
