@@ -13,11 +13,18 @@ Posture postureOf(const runtime::ExecutionRequest& request) {
       {"auto", {yes, harmless, ask, ask}},
       {"auto-outward", {yes, yes, yes, yes}},
   };
-  if (request.workspaceAccess == "read-only") return {no, ask, ask, no};
+  if (request.workspaceAccess == "read-only") return {no, ask, ask, ask};
   for (const auto& [name, posture] : rows) {
     if (name == request.permissionPosture) return posture;
   }
   return {ask, ask, ask, ask};
+}
+
+bool goesUnasked(const runtime::ExecutionRequest& request, Leave Posture::*what, const std::string& command,
+                 const IsHarmless& isHarmless) {
+  auto leave = postureOf(request).*what;
+  if (leave == Leave::harmless) return isHarmless && !command.empty() && isHarmless(request, command);
+  return leave == Leave::yes;
 }
 
 }  // namespace pelora::agents
