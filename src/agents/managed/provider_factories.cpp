@@ -1,9 +1,11 @@
 #include "agents/managed/provider_factories.h"
 
+#include "agents/access/ruleset_in_force.h"
 #include "agents/adapters/claude_adapter.h"
 #include "agents/adapters/codex_adapter.h"
 #include "agents/adapters/cursor_adapter.h"
 #include "agents/adapters/opencode_adapter.h"
+#include "agents/adapters/opencode_rules.h"
 #include "agents/managed/opencode_server.h"
 #include "agents/managed/run_tool_context.h"
 #include "bridge/diagnostic_text.h"
@@ -20,6 +22,7 @@ struct Workshop {
   fs::path folder;  // where turns work that name no place
   LoadFile attachment;
   GiveTools tools;
+  IsHarmless isHarmless;
 
   Bridge& bridge() const { return launcher.bridge(); }
   std::string folderForAgent() const { return cliExecutablePath(setup.executable.mode, folder); }
@@ -46,7 +49,8 @@ Built buildClaude(const Workshop& shop) {
                                    .workingDirectory = shop.folderForAgent(),
                                    .errorOutput = shop.log("claude-helper"),
                                    .attachment = shop.attachment,
-                                   .tools = shop.tools}));
+                                   .tools = shop.tools,
+                                   .isHarmless = shop.isHarmless}));
 }
 
 Built buildCodex(const Workshop& shop) {
@@ -81,7 +85,8 @@ Built buildOpenCode(const Workshop& shop, const std::shared_ptr<ManagedOpenCodeS
                       .server = [server](const Context& context) { return server->ensure(context); },
                       .idle = [server] { server->endLeftCommands(); },
                       .attachment = shop.attachment,
-                      .tools = shop.tools});
+                      .tools = shop.tools,
+                      .isHarmless = shop.isHarmless});
 }
 
 // What is known of a provider before its program has told anything.
@@ -138,7 +143,12 @@ Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context
                                                                      const runtime::AttachmentRef& reference) {
     return loader.load(caller, reference);
   };
-  const Workshop shop{launcher, setup, managedProviderInstance(kind, bridge), folder, attachment, tools};
+  auto isHarmless = [rules = std::make_shared<RulesetInForce>(bridge)](const runtime::ExecutionRequest& request,
+                                                                       const std::string& command) {
+    auto call = deriveSignals("Bash", {{"command", {json::encode(command)}}}, {});
+    return evaluate(*rules->get(), request.permissionPosture, call).verdict == "allow";
+  };
+  const Workshop shop{launcher, setup, managedProviderInstance(kind, bridge), folder, attachment, tools, isHarmless};
 
   auto probe = std::make_shared<ManagedSetupProbe>(launcher, setup);
   ManagedProviderAdapter::Options options{
@@ -150,9 +160,10 @@ Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context
   if (agent == "codex") options.build = [shop] { return buildCodex(shop); };
   if (agent == "cursor") options.build = [shop] { return buildCursor(shop); };
   if (agent == "opencode") {
+    auto variables = setup.variables;
+    variables["OPENCODE_CONFIG_CONTENT"] = opencodeServerSettings;
     auto server = std::make_shared<ManagedOpenCodeServer>(
-        launcher,
-        ManagedOpenCodeServer::Options{setup.executable, setup.variables, folder, shop.log("opencode-runtime")});
+        launcher, ManagedOpenCodeServer::Options{setup.executable, variables, folder, shop.log("opencode-runtime")});
     options.build = [shop, server] { return buildOpenCode(shop, server); };
     options.closeExtra = [server] { server->close(); };
   }
