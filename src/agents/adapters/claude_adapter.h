@@ -26,7 +26,8 @@ struct ClaudeOptions {
   IsHarmless isHarmless = {};  // without it each command is asked for that isn't allowed as such
 };
 
-// Does AI turns with the user's `claude`.
+// Does AI turns with the user's `claude`. Requests come with their model controls resolved: a helper that was started
+// anew has told no models yet.
 class ClaudeAdapter : public AgentAdapter {
  public:
   static Result<std::shared_ptr<ClaudeAdapter>> start(ClaudeOptions options);

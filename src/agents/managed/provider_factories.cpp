@@ -22,13 +22,21 @@ struct Workshop {
   fs::path folder;  // where turns work that name no place
   LoadFile attachment;
   GiveTools tools;
-  IsHarmless isHarmless;
 
   Bridge& bridge() const { return launcher.bridge(); }
   std::string folderForAgent() const { return cliExecutablePath(setup.executable.mode, folder); }
 
   Command command(const std::vector<std::string>& arguments) const {
     return managedCLICommand(launcher, setup.executable, arguments, setup.variables, folder);
+  }
+
+  // By the rules in force at that moment.
+  IsHarmless isHarmless() const {
+    return [rules = std::make_shared<RulesetInForce>(bridge())](const runtime::ExecutionRequest& request,
+                                                                const std::string& command) {
+      auto call = deriveSignals("Bash", {{"command", {json::encode(command)}}}, {});
+      return evaluate(*rules->get(), request.permissionPosture, call).verdict == "allow";
+    };
   }
 
   AgentProcess::Log log(std::string_view program) const {
@@ -50,7 +58,7 @@ Built buildClaude(const Workshop& shop) {
                                    .errorOutput = shop.log("claude-helper"),
                                    .attachment = shop.attachment,
                                    .tools = shop.tools,
-                                   .isHarmless = shop.isHarmless}));
+                                   .isHarmless = shop.isHarmless()}));
 }
 
 Built buildCodex(const Workshop& shop) {
@@ -86,7 +94,7 @@ Built buildOpenCode(const Workshop& shop, const std::shared_ptr<ManagedOpenCodeS
                       .idle = [server] { server->endLeftCommands(); },
                       .attachment = shop.attachment,
                       .tools = shop.tools,
-                      .isHarmless = shop.isHarmless});
+                      .isHarmless = shop.isHarmless()});
 }
 
 // What is known of a provider before its program has told anything.
@@ -143,12 +151,7 @@ Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context
                                                                      const runtime::AttachmentRef& reference) {
     return loader.load(caller, reference);
   };
-  auto isHarmless = [rules = std::make_shared<RulesetInForce>(bridge)](const runtime::ExecutionRequest& request,
-                                                                       const std::string& command) {
-    auto call = deriveSignals("Bash", {{"command", {json::encode(command)}}}, {});
-    return evaluate(*rules->get(), request.permissionPosture, call).verdict == "allow";
-  };
-  const Workshop shop{launcher, setup, managedProviderInstance(kind, bridge), folder, attachment, tools, isHarmless};
+  const Workshop shop{launcher, setup, managedProviderInstance(kind, bridge), folder, attachment, tools};
 
   auto probe = std::make_shared<ManagedSetupProbe>(launcher, setup);
   ManagedProviderAdapter::Options options{

@@ -156,6 +156,14 @@ TEST_F(ClaudeAdapterTest, TakesTheUsersWordToClaude) {
   EXPECT_EQ(events->pop(patience())->data.approval->decision, "Approved");
 }
 
+TEST_F(ClaudeAdapterTest, TakesAChosenEffortBeforeTheHelperHasToldItsModels) {
+  follow({ready, await("start"), begin, complete});
+  request.modelID = "opus";
+  request.reasoningEffort = "high";
+  rest(*start());
+  EXPECT_EQ(helper->heard().back()["reasoningEffort"], "high");
+}
+
 TEST_F(ClaudeAdapterTest, TellsClaudeTheOptionThatTheUserHasChosen) {
   follow({ready, stop, await("start"), begin,
           tell(R"({"type": "question.requested", "question": {"requestId": "q", "options": ["A", "In /srv/b"]}})"),
