@@ -1,5 +1,7 @@
 #include "agents/adapters/opencode_rules.h"
 
+#include <algorithm>
+
 #include "agents/adapters/opencode_events.h"
 
 namespace pelora::agents {
@@ -7,6 +9,7 @@ namespace pelora::agents {
 std::vector<OpencodeRule> opencodeRules(const runtime::ExecutionRequest& request, Subagents subagents) {
   using enum Leave;
   auto posture = postureOf(request);
+  auto elsewhere = std::max(posture.others, ask);
   bool mayAsk = !isStructured(request);
   struct Row {
     const char *permission, *pattern;
@@ -15,7 +18,9 @@ std::vector<OpencodeRule> opencodeRules(const runtime::ExecutionRequest& request
   const Row rows[] = {
       {"*", "*", yes},  // first, as the last rule that fits counts
       {"question", "*", mayAsk ? yes : no},
-      {"*_*", "*", posture.others},                             // tools of servers, places outside the folder, loops
+      {"*_*", "*", posture.others},  // the tools of servers
+      {"doom_loop", "*", elsewhere},
+      {"external_directory", "*", elsewhere},
       {"external_directory", "*/opencode/tool-output/*", yes},  // long outputs of its own tools
       {"pelora-*", "*", yes},
       {"read", "*.env*", ask},

@@ -13,7 +13,7 @@ Posture postureOf(const runtime::ExecutionRequest& request) {
       {"auto", {yes, harmless, ask, ask}},
       {"auto-outward", {yes, yes, yes, yes}},
   };
-  if (request.workspaceAccess == "read-only") return {no, ask, ask, ask};
+  if (request.workspaceAccess == "read-only") return {no, ask, ask, no};
   for (const auto& [name, posture] : rows) {
     if (name == request.permissionPosture) return posture;
   }
