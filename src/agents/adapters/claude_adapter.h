@@ -54,7 +54,7 @@ class ClaudeAdapter : public AgentAdapter {
       : options_(std::move(options)), helper_(std::move(helper)) {}
 
   Result<> ensureProtocol(const Context& context);
-  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& asked, bool resumed);
+  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, bool resumed);
   Result<std::vector<ClaudeAttachment>> attachmentsOf(const Context& context,
                                                       const runtime::ExecutionRequest& request) const;
   void hear(ClaudeTurn& turn, const ClaudeEvent& event);

@@ -92,10 +92,11 @@ void OpencodeEvents::translate(const OpencodeEvent& event) {
   };
   auto told = read<Properties>(event.properties.text);
   auto speaker = hearing_.speakerOf(event, told);
+  bool isSubagent = speaker == OpencodeHearing::Speaker::subagent;
+  if (isSubagent && told.status.type == "retry") return hearRetry(told.status);  // the agent waits for it
   auto* kind = std::find_if(std::begin(kinds), std::end(kinds), [&](auto& one) { return one.type == event.type; });
   if (kind == std::end(kinds)) return;
-  bool isOurs = speaker == OpencodeHearing::Speaker::agent ||
-                (kind->ofSubagents && speaker == OpencodeHearing::Speaker::subagent);
+  bool isOurs = speaker == OpencodeHearing::Speaker::agent || (kind->ofSubagents && isSubagent);
   if (isOurs) (this->*kind->hear)(told);
 }
 

@@ -192,14 +192,14 @@ TEST_F(Opencode, AsksOnlyForWhatItsPostureDoesntLeave) {
 
 TEST_F(Opencode, GivesUpWhenTheModelsProviderDoes) {
   start();
-  auto retry = [&](int attempt, Duration pause) {
-    auto next = (Time::now() + pause).seconds() * 1000;
-    constexpr auto status = R"({{"type":"retry","attempt":{},"message":"Slow down","next":{}}})";
-    server.tell("session.status",
-                fmt::format(R"({{"sessionID":"ses_1","status":{}}})", fmt::format(status, attempt, next)));
+  server.tell("session.created", R"({"info":{"sessionID":"ses_sub","parentID":"ses_1"}})");
+  auto retry = [&](std::string_view session, int attempt, Duration pause) {
+    constexpr auto told =
+        R"({{"sessionID":"{}","status":{{"type":"retry","attempt":{},"message":"Slow down","next":{}}}}})";
+    server.tell("session.status", fmt::format(told, session, attempt, (Time::now() + pause).seconds() * 1000));
   };
-  retry(1, 4s);
-  retry(2, 10min);
+  retry("ses_1", 1, 4s);
+  retry("ses_sub", 2, 10min);
   EXPECT_EQ(server.heard(), "POST /session/ses_1/abort");
   EXPECT_THAT(events(), ElementsAre("status.changed running", HasSubstr("tries again"),
                                     "error The model provider doesn't answer: Slow down", "status.changed failed"));
