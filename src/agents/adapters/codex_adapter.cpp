@@ -239,6 +239,9 @@ Result<std::string> CodexAdapter::openThread(const Context& context, CodexThread
     TRY(callCodex(*codex_, context, "thread/unarchive", CodexTurnID{threadID, {}}));
     opened = open();
   }
+  if (!opened && opened.error().text().find("no rollout found") != std::string::npos) {
+    return runtime::forgottenSession("Codex");
+  }
   if (!opened) return fail(opened.error());
   auto thread = std::move(opened->thread);
   thread.id = text::trim(thread.id);

@@ -260,7 +260,12 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
   });
   TRY(attend(turn, std::move(tools)));
   auto prepared = [&]() -> Result<> {
-    if (session.id.empty()) session = TRY(call<OpenedSession>(turn->life, "session/load", parameters));
+    if (session.id.empty()) {
+      auto loaded = call<OpenedSession>(turn->life, "session/load", parameters);
+      bool unknown = !loaded && text::lower(loaded.error().text()).find("not found") != std::string::npos;
+      if (unknown) return runtime::forgottenSession("Cursor");
+      session = TRY(std::move(loaded));
+    }
     if (request.modelID.empty()) return {};
     const json::Value choice{{"sessionId", sessionID}, {"configId", session.modelOption()}, {"value", request.modelID}};
     TRY(call(turn->life, "session/set_config_option", choice));

@@ -267,6 +267,15 @@ TEST_F(Codex, GoesOnWithAThreadAfterItsOldTurn) {
   EXPECT_EQ(sent("turn/interrupt")["turnId"], "b");
 }
 
+TEST_F(Codex, SaysThatItHasForgottenAThread) {
+  play(R"(
+    {"await": "thread/resume"}
+    {"say": {"id": "$/id", "error": {"code": -32600, "message": "no rollout found for thread id t"}}}
+  )");
+  request.resumeCursor = "t";
+  EXPECT_TRUE(adapter->resume(life, request).error().is(errors::notFound));
+}
+
 TEST_F(Codex, IsToldWhatTheTurnMayDo) {
   struct Case {
     std::string posture, access, approvals, sandbox, policy;
