@@ -1,9 +1,11 @@
 #include "agents/managed/provider_factories.h"
 
+#include "agents/access/ruleset_in_force.h"
 #include "agents/adapters/claude_adapter.h"
 #include "agents/adapters/codex_adapter.h"
 #include "agents/adapters/cursor_adapter.h"
 #include "agents/adapters/opencode_adapter.h"
+#include "agents/adapters/opencode_rules.h"
 #include "agents/managed/opencode_server.h"
 #include "agents/managed/run_tool_context.h"
 #include "bridge/diagnostic_text.h"
@@ -28,6 +30,15 @@ struct Workshop {
     return managedCLICommand(launcher, setup.executable, arguments, setup.variables, folder);
   }
 
+  // By the rules in force at that moment.
+  IsHarmless isHarmless() const {
+    return [rules = std::make_shared<RulesetInForce>(bridge())](const runtime::ExecutionRequest& request,
+                                                                const std::string& command) {
+      auto call = deriveSignals("Bash", {{"command", {json::encode(command)}}}, {});
+      return evaluate(*rules->get(), request.permissionPosture, call).verdict == "allow";
+    };
+  }
+
   AgentProcess::Log log(std::string_view program) const {
     return [&bridge = bridge(), program](std::string_view line) {
       bridge.managedRuntimeLogf("{}: {}", program, sanitizeManagedDiagnostic(line));
@@ -46,7 +57,8 @@ Built buildClaude(const Workshop& shop) {
                                    .workingDirectory = shop.folderForAgent(),
                                    .errorOutput = shop.log("claude-helper"),
                                    .attachment = shop.attachment,
-                                   .tools = shop.tools}));
+                                   .tools = shop.tools,
+                                   .isHarmless = shop.isHarmless()}));
 }
 
 Built buildCodex(const Workshop& shop) {
@@ -81,42 +93,19 @@ Built buildOpenCode(const Workshop& shop, const std::shared_ptr<ManagedOpenCodeS
                       .server = [server](const Context& context) { return server->ensure(context); },
                       .idle = [server] { server->endLeftCommands(); },
                       .attachment = shop.attachment,
-                      .tools = shop.tools});
+                      .tools = shop.tools,
+                      .isHarmless = shop.isHarmless()});
 }
 
-// What is known of a provider before its program has told anything.
-struct Kind {
-  std::string_view agent, label, provider;
-  runtime::RuntimeCapabilities capabilities;
-  ManagedCompatibility compatibility;
-};
-
-Kind kindOf(std::string_view agent) {
-  runtime::RuntimeCapabilities can{.textOutput = true,
-                                   .tools = true,
-                                   .imageInput = true,
-                                   .sessions = true,
-                                   .interrupt = true,
-                                   .approvals = true,
-                                   .questions = true};
-  if (agent == "cursor") return {agent, "Cursor", "cursor", can, {"2026.03.11", "2026.07.09"}};
-  can.resume = can.steer = true;
-  can.pdfInput = agent != "codex";
-  if (agent == "opencode") return {agent, "OpenCode", "opencode", can, {"1.0.0", "1.18.2"}};
-  can.structuredOutput = true;
-  if (agent == "codex") return {agent, "Codex", "openai", can, {"0.1.0", "0.144.4"}};
-  return {agent, "Claude", "anthropic", can, {"2.0.0", "2.1.224"}};
-}
-
-runtime::ProviderInstance managedProviderInstance(const Kind& kind, Bridge& bridge) {
-  return {.id = fmt::format("{}-desktop", kind.agent),
-          .provider = std::string(kind.provider),
-          .adapterID = std::string(kind.agent),
+runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridge& bridge) {
+  return {.id = agent.name + "-desktop",
+          .provider = agent.provider,
+          .adapterID = agent.name,
           .transport = "local-cli",
-          .label = std::string(kind.label),
+          .label = agent.label,
           .runnerID = "desktop:" + bridge.device().installID(),
           .location = "desktop",
-          .capabilities = kind.capabilities,
+          .capabilities = agent.capabilities,
           .health = {.state = "unavailable", .checkedAt = Time::now()}};
 }
 
@@ -125,7 +114,7 @@ runtime::ProviderInstance managedProviderInstance(const Kind& kind, Bridge& brid
 Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context& context, const std::string& agent,
                                                                    Launcher& launcher, chat::BuilderTools& builder) {
   auto& bridge = launcher.bridge();
-  auto kind = kindOf(agent);
+  const auto& facts = factsOf(agent);
   auto setup = TRY(managedCLISetup(launcher, context, agent));
   auto root = managedProvidersFolder(*bridge.config());
   auto folder = root / "workspace";
@@ -138,21 +127,22 @@ Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context
                                                                      const runtime::AttachmentRef& reference) {
     return loader.load(caller, reference);
   };
-  const Workshop shop{launcher, setup, managedProviderInstance(kind, bridge), folder, attachment, tools};
+  const Workshop shop{launcher, setup, managedProviderInstance(facts, bridge), folder, attachment, tools};
 
   auto probe = std::make_shared<ManagedSetupProbe>(launcher, setup);
   ManagedProviderAdapter::Options options{
       .base = shop.base,
       .setup = [probe](const Context& caller) { return probe->status(caller); },
-      .compatibility = kind.compatibility,
+      .compatibility = facts.tried,
   };
   if (agent == "claude") options.build = [shop] { return buildClaude(shop); };
   if (agent == "codex") options.build = [shop] { return buildCodex(shop); };
   if (agent == "cursor") options.build = [shop] { return buildCursor(shop); };
   if (agent == "opencode") {
+    auto variables = setup.variables;
+    variables["OPENCODE_CONFIG_CONTENT"] = opencodeServerSettings;
     auto server = std::make_shared<ManagedOpenCodeServer>(
-        launcher,
-        ManagedOpenCodeServer::Options{setup.executable, setup.variables, folder, shop.log("opencode-runtime")});
+        launcher, ManagedOpenCodeServer::Options{setup.executable, variables, folder, shop.log("opencode-runtime")});
     options.build = [shop, server] { return buildOpenCode(shop, server); };
     options.closeExtra = [server] { server->close(); };
   }
