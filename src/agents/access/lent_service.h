@@ -15,7 +15,7 @@ struct LentService {
   std::shared_ptr<const void> grant;  // ends with this
 };
 
-// An inactive service stays as it is. `agent` is named in lower case.
+// An inactive service stays as it is. `agent` is named in lower case; one in WSL could not reach this process.
 Result<LentService> lendService(Bridge& bridge, ModelGateway& gateway, std::string_view agent,
                                 const OpenRouterOverride& service);
 
