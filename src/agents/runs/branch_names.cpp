@@ -11,26 +11,24 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr std::size_t longestSlug = 32;
 constexpr std::array protectedBranches = {"main", "master", "trunk", "develop", "prod", "production"};
 
-// "add-the-login-form" for "Add: the LOGIN form!!".
-std::string slugOf(std::string_view task) {
+}  // namespace
+
+std::string slugOf(std::string_view name, std::size_t longest, std::string_view otherwise) {
   std::string slug;
-  for (char c : text::lower(task)) {
+  for (char c : text::lower(name)) {
     bool plain = (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9');
     if (plain) slug += c;
     if (!plain && !slug.empty() && slug.back() != '-') slug += '-';
   }
-  slug.resize(std::min(slug.size(), longestSlug));
+  slug.resize(std::min(slug.size(), longest));
   if (slug.ends_with('-')) slug.pop_back();
-  return slug.empty() ? "task" : slug;
+  return slug.empty() ? std::string(otherwise) : slug;
 }
 
-}  // namespace
-
 std::string deriveBranchName(std::string_view task, std::uint64_t runNumber) {
-  return fmt::format("pelora-agent/{}-{}-{}", slugOf(task), runNumber, newUUID());
+  return fmt::format("pelora-agent/{}-{}-{}", slugOf(task, 32, "task"), runNumber, newUUID());
 }
 
 bool isProtectedBranch(std::string_view branch) {

@@ -6,6 +6,9 @@
 
 namespace pelora::agents {
 
+// "add-the-login-form" for "Add: the LOGIN form!!"; `otherwise` where nothing is left.
+std::string slugOf(std::string_view name, std::size_t longest, std::string_view otherwise);
+
 // "pelora-agent/add-the-login-form-7-…", with a new UUID.
 std::string deriveBranchName(std::string_view task, std::uint64_t runNumber);
 
