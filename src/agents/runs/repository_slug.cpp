@@ -39,7 +39,7 @@ std::string_view signInOf(std::string_view url) {
 std::string gitRemoteHostPath(std::string_view url) {
   url = withoutEnding(url);
   for (auto* scheme : schemes) drop(url, scheme);
-  if (auto user = url.find('@'); user != url.npos) url.remove_prefix(user + 1);
+  if (auto user = url.substr(0, url.find('/')).rfind('@'); user != url.npos) url.remove_prefix(user + 1);
   std::string address(url);
   if (auto colon = address.find(':'); colon != address.npos) address[colon] = '/';
   if (address.ends_with('/')) address.pop_back();

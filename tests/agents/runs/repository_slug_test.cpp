@@ -14,6 +14,7 @@ TEST(RepositorySlug, NamesARepositoryHoweverItIsWritten) {
            {" git@host:Org/Repo.git\n", "host-org-repo", "host/org/repo", "Repo"},
            {"ssh://git@host/org/repo/", "host-org-repo", "host/org/repo", "repo"},
            {"https://user:t0ken@host/org/repo", "host-org-repo", "host/org/repo", "repo"},
+           {"https://host/org/re@po", "host-org-re-po", "host/org/re@po", "re@po"},
            {"git@", "repo", "", "git@"},
            {"https://host/" + std::string(66, 'a') + "/-b", "host-" + std::string(66, 'a') + "-b",
             "host/" + std::string(66, 'a') + "/-b", "-b"},
