@@ -11,6 +11,7 @@
 #include "agents/adapters/stray_processes.h"
 #include "agents/managed/providers.h"
 #include "agents/runs/runs.h"
+#include "agents/runs/terminals.h"
 #include "agents/turns/adapter_turn.h"
 #include "agents/turns/chat.h"
 #include "agents/turns/edit_proposals.h"
@@ -91,6 +92,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   agents::ProgramTurn programTurn(launcher);
   agents::Runs runs(bridge, launcher, broker, answers, store, {&adapterTurn, &openCodeTurn, &programTurn});
   agents::Chat agentChat(bridge, launcher, broker, wiki, skills, answers, builder);
+  agents::Terminals terminals(launcher);
   models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
@@ -111,10 +113,10 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
 
   auto whoAsks = [&](std::string_view run) { return runs.whoAsks(run); };
   std::vector<Room> rooms = {core.room(), builder.room(),   broker.room(whoAsks), gateway.room(),
-                             runs.room(), agentChat.room(), providers.room()};
+                             runs.room(), agentChat.room(), providers.room(),     repositories.room()};
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, rooms);
   for (const auto& room : {wiki.room(), models.room(wiki), transcription.room(), answers.room(), skills.room(),
-                           host.room(), mcp::room(toolbox)}) {
+                           terminals.room(), host.room(), mcp::room(toolbox)}) {
     rooms.push_back(room);
   }
   rooms.push_back(legacyGenerationEnabled() ? localChat.room() : turns.room());
