@@ -61,9 +61,10 @@ TEST(Process, InheritsNoDescriptorAndNoTerminal) {
 }
 
 TEST(Process, IsEndedAtItsTimeLimitAndKeepsWhatItWrote) {
-  auto finished = run(Context().within(200ms), shell("echo begun; sleep 1000 & echo $! >&2; wait"));
+  auto finished =
+      run(Context().within(200ms), shell("trap 'echo tidy' TERM; echo begun; sleep 1000 & echo $! >&2; wait"));
   EXPECT_TRUE(finished.succeeded().error().is(errors::timedOut));
-  EXPECT_EQ(finished.output, "begun\n");
+  EXPECT_EQ(finished.output, "begun\ntidy\n");
   EXPECT_TRUE(ends(finished.errorOutput));
 }
 
