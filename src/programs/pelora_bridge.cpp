@@ -10,6 +10,7 @@
 #include "agents/access/subscription.h"
 #include "agents/adapters/stray_processes.h"
 #include "agents/managed/providers.h"
+#include "agents/runs/repositories.h"
 #include "agents/runs/runs.h"
 #include "agents/runs/terminals.h"
 #include "agents/turns/adapter_turn.h"
@@ -91,6 +92,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   agents::OpenCodeTurn openCodeTurn(bridge, launcher, broker, models);
   agents::ProgramTurn programTurn(launcher);
   agents::Runs runs(bridge, launcher, broker, answers, store, {&adapterTurn, &openCodeTurn, &programTurn});
+  agents::Repositories repositories(bridge, runs.registry());
   agents::Chat agentChat(bridge, launcher, broker, wiki, skills, answers, builder);
   agents::Terminals terminals(launcher);
   models::Transcription transcription(bridge, models);
