@@ -306,7 +306,7 @@ Result<std::unique_ptr<Child>> Child::start(const Command& command, Handlers han
   std::unique_ptr<Child> child(new Child);
   auto& state = *child->state_;
   state.pid = TRY(plan.start(command));
-  programs().add(state.pid);
+  if (!command.clearsUp) programs().add(state.pid);
   state.hasTerminal = command.terminal.has_value();
   state.input = std::move(streams.input);
   streams.given.clear();  // first: there may be no descriptor left

@@ -44,6 +44,7 @@ struct Command {
   std::optional<Environment> environment;  // none: this process's
   bool oneOutput = false;                  // both outputs come as one, in the order written
   std::optional<TerminalSize> terminal;    // gives the program one, for its input and its one output
+  bool clearsUp = false;                   // endAllChildren() leaves it alone: it ends by itself after its input
 };
 
 // How a process ended: with a code, or by a signal.

@@ -20,6 +20,9 @@ inline constexpr std::string_view modelCatalogue = "https://pelora.tovrin.com/lo
 inline constexpr std::string_view agentName = "Pelora Agent";
 inline constexpr std::string_view agentAddress = "agent@pelora.tovrin.com";
 
+// Has a shell, git, a user "agent" and the programs of claude, codex and opencode.
+inline constexpr std::string_view sandboxImage = "pelora.tovrin.com/sandbox:1";
+
 // The hosts under which the desktop shell's web view can show the web application.
 inline constexpr std::string_view webViewHost = "pelora-app.localhost";
 inline constexpr std::string_view frameworkHost = "webview.localhost";

@@ -33,6 +33,11 @@ std::string reasonIn(std::string_view text) {
   return {};
 }
 
+std::string withStatus(int status, std::string_view reason) {
+  auto shown = text::trim(text::cutBytes(text::trim(reason), 2000));
+  return fmt::format("HTTP {}{}{}", status, shown.empty() ? "" : ": ", shown);
+}
+
 const ErrorKind& kindOfStatus(int status) {
   switch (status) {
     case 403: return errors::denied;
@@ -91,7 +96,7 @@ Result<> checkReply(const http::ClientResponse& response) {
     return fail(errors::signInExpired, "the sign-in has expired - open Pelora Desktop and sign in again");
   }
   if (response.status >= 400) {
-    return fail("{}", refusalText(response));
+    return fail("{}", withStatus(response.status, isPage(response) ? "" : response.body));
   }
   if (!response.succeeded()) return fail("HTTP {}: a redirect instead of an answer", response.status);
   if (isPage(response)) return fail("HTTP {}: a web page instead of an answer", response.status);
@@ -105,9 +110,9 @@ std::string reasonOf(const http::ClientResponse& refusal) {
 
 std::string refusalText(const http::ClientResponse& refusal) {
   auto reason = reasonOf(refusal);
-  if (reason.empty() && !isPage(refusal)) reason = refusal.body;
-  auto shown = text::trim(text::cutBytes(text::trim(reason), 2000));
-  return fmt::format("HTTP {}{}{}", refusal.status, shown.empty() ? "" : ": ", shown);
+  auto body = text::trim(refusal.body);
+  bool plain = !body.empty() && std::string_view("<{[").find(body.front()) == std::string_view::npos;
+  return withStatus(refusal.status, plain ? body : reason);
 }
 
 Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path,
@@ -143,8 +148,7 @@ Result<std::string> remoteHostRequest(const Context& context, const CloudSession
   }
   if (response->succeeded()) return std::move(response->body);
   auto reason = text::onOneLine(reasonOf(*response));
-  auto text = fmt::format("HTTP {}{}{}", status, reason.empty() ? "" : ": ", text::cutBytes(reason, 240));
-  return fail(Error(std::move(text), kindOfStatus(status)));
+  return fail(Error(withStatus(status, text::cutBytes(reason, 240)), kindOfStatus(status)));
 }
 
 }  // namespace pelora

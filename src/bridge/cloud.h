@@ -43,14 +43,13 @@ CloudSession sessionOf(const Config& config);
 Result<CloudSession> signedIn(const Bridge& bridge);
 
 // Whether the service has done what it was asked. A redirect or a web page comes from somebody on the way
-// who wants a sign-in, however good its status is.
+// who wants a sign-in, however good its status is. A refusal is told in full, for agents and logs.
 Result<> checkReply(const http::ClientResponse& response);
 
 // What the service, or a model's server, says in JSON about a call that it refused; empty when it gives no reason.
 std::string reasonOf(const http::ClientResponse& refusal);
 
-// The same for an error's text, with the status: "HTTP 409: reason". A text without JSON counts as well, a page
-// doesn't.
+// The same for an error that people read, with the status: "HTTP 409: reason". A plain text counts as well.
 std::string refusalText(const http::ClientResponse& refusal);
 
 // These give the JSON that the service answers; none is an error.

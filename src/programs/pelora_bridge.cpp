@@ -18,6 +18,8 @@
 #include "agents/turns/edit_proposals.h"
 #include "agents/turns/opencode_turn.h"
 #include "agents/turns/program_turn.h"
+#include "agents/turns/sandbox_turn.h"
+#include "agents/turns/set_up.h"
 #include "base/product_settings.h"
 #include "base/version.h"
 #include "bridge/bridge.h"
@@ -83,6 +85,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   chat::Skills skills(bridge);
   chat::BuilderTools builder(bridge);
   agents::Launcher launcher(bridge);
+  agents::CodexModels codexModels(launcher);
   agents::Providers providers(bridge, launcher, models, builder);
   runtime::Store store(bridge, TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config())));
   runtime::Turns turns(bridge, store, providers, builder, wiki);
@@ -91,10 +94,13 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   agents::AdapterTurn adapterTurn(bridge, store, providers, broker);
   agents::OpenCodeTurn openCodeTurn(bridge, launcher, broker, models);
   agents::ProgramTurn programTurn(launcher);
-  agents::Runs runs(bridge, launcher, broker, answers, store, {&adapterTurn, &openCodeTurn, &programTurn});
+  agents::SandboxTurn sandboxTurn(bridge, gateway, models);
+  agents::Runs runs(bridge, launcher, broker, answers, store,
+                    {&sandboxTurn, &adapterTurn, &openCodeTurn, &programTurn});
   agents::Repositories repositories(bridge, runs.registry());
   agents::Chat agentChat(bridge, launcher, broker, wiki, skills, answers, builder);
   agents::Terminals terminals(launcher);
+  agents::SetUp setUp(bridge, launcher, providers, codexModels, sandboxTurn);
   models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
@@ -106,19 +112,21 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
     if (newScope || !wiki.isUpToDate()) wiki.sync(context);  // the earlier sign-in may have expired
   };
   auto renewSkills = [&](bool) { skills.restart(); };
-  auto renewProviders = [&](bool newAccount) {
-    if (newAccount) providers.rebuild();
+  auto renewAgents = [&](bool another) {
+    if (!another) return;
+    codexModels.forget();
+    providers.rebuild();
   };
-  Core core(bridge, {.atOnce = {renewSkills, renewProviders},
+  Core core(bridge, {.atOnce = {renewSkills, renewAgents},
                      .signIn = {sendAnswers, syncWiki},
-                     .devEnvironment = [&](const DevEnvironment&) { providers.rebuild(); }});
+                     .devEnvironment = [&](const DevEnvironment&) { renewAgents(true); }});
 
   auto whoAsks = [&](std::string_view run) { return runs.whoAsks(run); };
-  std::vector<Room> rooms = {core.room(), builder.room(),   broker.room(whoAsks), gateway.room(),
-                             runs.room(), agentChat.room(), providers.room(),     repositories.room()};
+  std::vector<Room> rooms = {core.room(),      builder.room(), broker.room(whoAsks), gateway.room(),     runs.room(),
+                             agentChat.room(), setUp.room(),   providers.room(),     repositories.room()};
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, rooms);
   for (const auto& room : {wiki.room(), models.room(wiki), transcription.room(), answers.room(), skills.room(),
-                           terminals.room(), host.room(), mcp::room(toolbox)}) {
+                           terminals.room(), sandboxTurn.room(runs.registry()), host.room(), mcp::room(toolbox)}) {
     rooms.push_back(room);
   }
   rooms.push_back(legacyGenerationEnabled() ? localChat.room() : turns.room());

@@ -81,9 +81,7 @@ void rememberGrant(Bridge& bridge, const Account& account, Permission said) {
 Result<> authorizeExecution(const Context& context, Bridge& bridge, const Account& account,
                             std::string_view permissionPosture, Duration patience) {
   auto session = sessionOf(*bridge.config());
-  if (session.token.empty() || session.account != account) {
-    return fail(errors::signInExpired, "sign in to Pelora before starting an AI session");
-  }
+  if (session.token.empty() || session.account != account) return needsSignIn();
   auto answer = remoteHostRequest(context.within(patience), session, "POST", product::cloud::runtimeAuthorization,
                                   json::encode(Question{bridge.device().installID()}));
   if (answer) {

@@ -11,6 +11,8 @@ inline constexpr ErrorKind notAuthorized{"not authorized"};
 inline constexpr ErrorKind serviceUnreachable{"service unreachable"};
 inline constexpr ErrorKind authorizationFailed{"authorization failed"};  // the service can't tell
 
+inline Failure needsSignIn() { return fail(errors::signInExpired, "sign in to Pelora before starting an AI session"); }
+
 // Whether the account may run AI turns on this machine: the service says so, or, while it can't be reached, what it
 // said last. Fails with errors::signInExpired or one of the kinds above. The text is for the user. `patience` is for
 // the service.

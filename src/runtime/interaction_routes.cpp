@@ -130,10 +130,21 @@ Result<> Turns::interrupt(const Account& account, http::Request& request, http::
   return {};
 }
 
-// Also for one that is about to begin, or to go on after a restart.
+// Also those that are about to begin, or to go on after a restart.
+Result<std::vector<LiveTurn>> Turns::turnsToStop(const Context& context, const Account& account,
+                                                 const std::string& sessionID) {
+  auto turns = runner_.live().of(account, sessionID);
+  if (!turns.empty()) return turns;
+  auto stored = TRY(store_.lastTurn(context, account, sessionID));
+  if (stored && stored->running()) tookOver_.awaitEnd(context);
+  return runner_.live().of(account, sessionID);
+}
+
 Result<> Turns::stop(const Account& account, http::Request& request, http::ResponseWriter& reply) {
   auto session = TRY(store_.session(request.context, account, request.parameter("id")));
-  auto turns = runner_.live().of(account, session.id);
+  // The adapter has its time to stop, as much again to tell its last words, and so has letting go of a deaf one.
+  auto patience = request.context.within(4 * runner_.limits().stop);
+  auto turns = TRY(turnsToStop(patience, account, session.id));
   if (turns.empty()) return noTurn();
   for (const auto& turn : turns) turn.wanted.cancel(Error("the user has stopped the turn", stoppedByUser));
   Result<> noted;  // for the next bridge, should this one end first
@@ -141,7 +152,6 @@ Result<> Turns::stop(const Account& account, http::Request& request, http::Respo
     auto marked = store_.markTurnStopped(turn.at, turn.requestID);
     if (!marked && !marked.error().is(errors::notFound)) noted = marked;  // one that isn't there hasn't begun
   }
-  auto patience = request.context.within(4 * runner_.limits().stop);
   Stopped stopped{.stopped = true};
   for (const auto& turn : turns) stopped.stopped &= turn.ended.awaitEnd(patience);
   if (!stopped.stopped) TRY_IN("the end of the turn can't be stored", noted);

@@ -146,8 +146,8 @@ Diagnosis diagnose(const Context& context, Bridge& bridge, Store& store, Adapter
   diagnosis.add("store", checkStore(Context().within(5s), account, store));
   diagnosis.add("provider", instances ? checkReady(*instances) : fail("the AI providers are still being looked for"));
   for (const auto& check : diagnosis.checks) diagnosis.ok = diagnosis.ok && check.ok;
-  diagnosis.add("offline grant",
-                checkOfflineGrant(bridge, account));  // turns run without one as long as there is a network
+  // It doesn't count: turns run without one as long as there is a network.
+  diagnosis.add("offline grant", checkOfflineGrant(bridge, account));
   if (!instances) return diagnosis;
   for (const auto& each : *instances) {
     diagnosis.providers.push_back(

@@ -38,7 +38,7 @@ Result<> stream(const Context& context, http::ResponseWriter& reply, Feed feed) 
   Waiter waiter(context);
   auto watch = feed.store.watch(feed.sessionID, waiter);
   for (bool over = false;;) {
-    bool last = over;
+    bool last = over;  // what came right before the end may not have been read when that was seen
     auto events = TRY(feed.store.readEvents(context, feed.account, feed.sessionID, feed.after, mostEvents, mostBytes));
     // Asked after the events were read: some may be of the next turn.
     auto turn = TRY(feed.turn(context));

@@ -35,7 +35,7 @@ struct SessionReply {
 
   void members(auto&& json) {
     session.members(json);
-    json("activeSegment", session.segments.back());
+    json("activeSegment", session.active());
     json("requestId", requestID);
     json("pendingRequests", pendingRequests);
   }
@@ -62,7 +62,7 @@ Result<Provider> readyProvider(Adapters& adapters, const Context& context, std::
 
 Result<> Turns::admitSession(const Account& account, http::Request& request, http::ResponseWriter& reply) {
   auto wanted = TRY(readBody<AdmissionRequest>(request));
-  if (text::isBlank(wanted.logicalConversationID)) return fail(badRequest, "logicalConversationId is required");
+  if (text::isBlank(wanted.logicalConversationID)) return namesNoConversation();
   auto provider = TRY(readyProvider(adapters_, request.context, wanted.providerInstanceID));
   auto admitted = store_.admit(account, wanted, provider.instance);
   if (!admitted && admitted.error().is(otherProvider)) {
@@ -118,20 +118,18 @@ Result<> Turns::beginTurn(const Context& request, const Account& account, const 
   auto session = TRY(store_.session(request, account, sessionID));
   const auto& segment = session.active();
   auto instanceID = text::trim(body.providerInstanceID);
-  if (!instanceID.empty() && instanceID != segment.providerInstanceID) {
-    return isWithOtherProvider();
-  }
+  if (!instanceID.empty() && instanceID != segment.providerInstanceID) return isWithOtherProvider();
   Admission at{account, sessionID, segment.id, session.logicalConversationID};
-  auto turn = runner_.announce(at, body.requestID);
-  auto wanted = turn->turn().wanted;
+  auto announced = runner_.announce(at, body.requestID);
+  auto wanted = announced->turn().wanted;
   auto context = request.child();
   auto stopped = wanted.onCancel([&] { context.cancel(wanted.cause()); });
 
   auto provider = TRY(readyProvider(adapters_, context, segment.providerInstanceID));
   auto execution = TRY(executionRequest(context, wiki_, store_, at, session, provider.instance, std::move(body)));
   TRY(authorizeExecution(context, bridge_, account, execution.permissionPosture));
-  turn->setProvider(std::move(provider));
-  return runner_.begin(request, std::move(turn), std::move(execution));
+  announced->setProvider(std::move(provider));
+  return runner_.begin(request, std::move(announced), std::move(execution));
 }
 
 Result<> Turns::sync(const Account& account, http::Request& request, http::ResponseWriter& reply) {

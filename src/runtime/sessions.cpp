@@ -143,7 +143,7 @@ Result<Admission> Store::admitLifecycleAudit(const Account& account, const Admis
 
 Result<Admission> Store::admitTo(const Account& account, const AdmissionRequest& request,
                                  const ProviderInstance& instance, bool audit) {
-  if (text::isBlank(request.logicalConversationID)) return fail("logicalConversationId is required");
+  if (text::isBlank(request.logicalConversationID)) return namesNoConversation();
   Admission admitted{account, newUUID(), newUUID(), request.logicalConversationID};
   TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto active = TRY(findActive(transaction, account, request.logicalConversationID));

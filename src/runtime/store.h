@@ -22,12 +22,14 @@ Database::Schema schema();
 // With which the agents' own names for their sessions are sealed.
 Result<std::string> loadOrCreateKey(const Config& config);
 
-// Why the store refuses something for now. An unknown session, segment or turn is errors::notFound, and so is
+// Why the store refuses something. An unknown session, segment or turn is errors::notFound, and so is
 // another user's.
+inline constexpr ErrorKind badRequest{"bad request"};
 inline constexpr ErrorKind providerNotReady{"provider not ready"};
 inline constexpr ErrorKind otherProvider{"other provider"};  // the conversation's active segment is another one's
 inline constexpr ErrorKind stillWorking{"still working"};    // a turn runs in the segment
 
+inline Failure namesNoConversation() { return fail(badRequest, "logicalConversationId is required"); }
 inline Failure isWithOtherProvider() { return fail(otherProvider, "the conversation is with another provider"); }
 inline Failure isStillWorking() { return fail(stillWorking, "the conversation is still working on a request"); }
 // With the reason that the instance gives.

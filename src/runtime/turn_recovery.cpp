@@ -31,6 +31,7 @@ void Turns::recover(const Context& context) {
     auto announced = runner_.announce(turn.at, turn.turn.requestID, turn.turn.startedAt);
     turns.emplace_back(std::move(turn), std::move(announced));
   }
+  tookOver_.cancel();
   Tasks tasks(context);
   for (auto& [turn, announced] : turns) {
     auto work = [this, &turn, &announced](const Context&) {

@@ -50,10 +50,8 @@ Room Turns::room() {
 http::Handler Turns::handler(std::string_view method, Handler handle) {
   auto answer = [this, handle](http::Request& request, http::ResponseWriter& reply) {
     auto account = accountOf(*bridge_.config());
-    if (account.tenantID == 0 || account.userID == 0) {
-      return http::writeError(reply, 401, "sign in to Pelora before starting an AI session");
-    }
-    auto answered = (this->*handle)(account, request, reply);
+    bool known = account.tenantID != 0 && account.userID != 0;
+    auto answered = known ? (this->*handle)(account, request, reply) : Result<>(needsSignIn());
     if (answered) return;
     http::writeError(reply, statusOf(answered.error()), sanitizeManagedDiagnostic(answered.error().text()));
   };

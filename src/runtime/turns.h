@@ -41,6 +41,8 @@ class Turns {
   Result<> interrupt(const Account& account, http::Request& request, http::ResponseWriter& reply);
   Result<> stop(const Account& account, http::Request& request, http::ResponseWriter& reply);
   Result<LiveTurn> runningTurn(const Account& account, const http::Request& request);
+  Result<std::vector<LiveTurn>> turnsToStop(const Context& context, const Account& account,
+                                            const std::string& sessionID);
   Result<PendingRequest> claim(const LiveTurn& turn, std::string_view kind, const std::string& requestID);
   Result<> settle(const LiveTurn& turn, const PendingRequest& asked, const Result<>& handedOver, EventData answer);
 
@@ -55,10 +57,10 @@ class Turns {
   wiki::Wiki& wiki_;
   SessionSync synchronisation_;
   TurnRunner runner_;
+  const Context tookOver_;  // ends once the turns that an earlier bridge has left are among the live ones
 };
 
 // What requests fail with, beside what the store and the authorization tell.
-inline constexpr ErrorKind badRequest{"bad request"};
 inline constexpr ErrorKind notNow{"not now"};
 inline constexpr ErrorKind adapterFailed{"adapter failed"};
 

@@ -110,6 +110,7 @@ TEST_F(CompletionsTest, ATurnTellsWhatTheServiceDidWrong) {
   const std::tuple<http::Handler, const char*> cases[] = {
       {fakes::answers(401), "session expired - sign in again in the web app"},
       {fakes::answers(503, " overloaded "), "cloud completion HTTP 503: overloaded"},
+      {fakes::answers(500, R"({"trace":"main.go:7"})"), "cloud completion HTTP 500"},
       {fakes::answers(429, R"({"error":"monthly limit reached"})"), "cloud completion HTTP 429: monthly limit reached"},
       {fakes::answers(200, "<html>"), "malformed cloud completion response"},
       {fakes::answers(200, R"({"Content":" "})"), "the model gave an empty answer"},

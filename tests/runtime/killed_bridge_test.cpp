@@ -15,12 +15,21 @@ using fakes::Process;
 
 constexpr int clients = 3, kills = 24;
 
-// Works on turns. Its agent notes each request that it gets, as something done for good.
-void serveTurns(const fs::path& folder, const std::string& apiBase, int output) {
+// What was done for good, by whom ever, one line each.
+void note(const fs::path& folder, std::string_view line) {
   Descriptor done(::open((folder / "done").c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600));
+  need(files::writeAll(done.number(), fmt::format("{}\n", line)));
+}
+
+// Works on turns. Its agent notes each request that it gets, and each that it shall go on with.
+void serveTurns(const fs::path& folder, const std::string& apiBase, int output) {
   auto agent = std::make_shared<fakes::ScriptedAdapter>();
   agent->usual = [&](Stage& stage) {
-    if (stage.request.input.starts_with("turn ")) need(files::writeAll(done.number(), stage.request.input + "\n"));
+    const auto& request = stage.request;
+    bool again = request.input.starts_with("The previous run was interrupted.");
+    note(folder,
+         fmt::format("{} {} {}", again ? "on with" : "given", request.logicalConversationID, request.requestID));
+    stage.tell("approval.requested", {.approval = ApprovalEvent{.requestID = "a", .action = "run"}});
     for (int i = 0; i < 10 && stage.life.sleep(500us); ++i) stage.tell("message.delta", {.text = "a"});
     stage.say("Done");
     stage.status("completed");
@@ -35,10 +44,11 @@ void serveTurns(const fs::path& folder, const std::string& apiBase, int output) 
   while (true) ::pause();
 }
 
-// Somebody who takes one turn after the other, hangs up now and then, and asks again for what is missing.
+// Somebody who takes one turn after the other, answers what it asks, hangs up or stops it now and then, and asks again
+// for what is missing.
 class Client {
  public:
-  explicit Client(int number) : number_(number), random_(unsigned(number)) {}
+  Client(int number, fs::path folder) : number_(number), folder_(std::move(folder)), random_(unsigned(number)) {}
 
   // Until the bridge is gone or the context ends.
   void use(const Context& context, const std::string& address) {
@@ -57,10 +67,10 @@ class Client {
       EXPECT_EQ(stored[sequence - 1].eventID, id);
     }
     EXPECT_FALSE(need(daemon.store.lastTurn(Context(), account, session_))->running());
-    EXPECT_GT(turn_, 1);
   }
 
   const std::string& session() const { return session_; }
+  bool hasFinishedATurn() const { return turn_ > 1; }
 
  private:
   http::ClientRequest post(std::string_view path, std::string body) const {
@@ -80,7 +90,7 @@ class Client {
 
   // False when the bridge doesn't answer.
   bool takeTurn(const Context& context) {
-    auto body = fmt::format(R"({{"requestId":"{0}","input":"turn {1} {0}"}})", turn_, number_);
+    auto body = fmt::format(R"({{"requestId":"{}","input":"hello"}})", turn_);
     std::uint64_t last = 0;
     bool answered = false;
     auto look = [&](const http::ServerEvent& event) -> Result<> {
@@ -93,15 +103,27 @@ class Client {
       EXPECT_TRUE(last == 0 || told.sequence == last + 1);
       last = told.sequence;
       EXPECT_EQ(seen_.emplace(last, told.eventID).first->second, told.eventID);
+      if (told.kind == "approval.requested" && chance(2)) {
+        (void)http::fetch(context, post("/" + session_ + "/approval", R"({"requestId":"a","decision":"allow"})"));
+      }
       return {};
     };
     auto patience = context.within(std::chrono::milliseconds(std::uniform_int_distribution(1, 40)(random_)));
     auto reply = http::fetch(patience, post("/" + session_ + "/turn", body), http::eachEvent(look));
     EXPECT_TRUE(!reply || reply->status == 200) << reply->body;
+    if (answered && patience.ended() && chance(4)) stopTurn(context);
     return answered || reply || patience.ended();
   }
 
+  void stopTurn(const Context& context) const {
+    auto reply = http::fetch(context, post("/" + session_ + "/stop", ""));
+    if (reply && reply->status == 200) note(folder_, fmt::format("stopped chat:{} {}", number_, turn_));
+  }
+
+  bool chance(int of) { return std::uniform_int_distribution(1, of)(random_) == 1; }
+
   const int number_;
+  const fs::path folder_;
   std::minstd_rand random_;
   std::string address_, session_;
   int turn_ = 1;
@@ -111,19 +133,20 @@ class Client {
 TEST(KilledBridge, LosesRepeatsAndForgetsNothing) {
   fakes::Folder folder;
   std::vector<Client> people;
-  for (int number = 0; number < clients; ++number) people.emplace_back(number);
+  for (int number = 0; number < clients; ++number) people.emplace_back(number, folder.path());
   std::minstd_rand random(std::random_device{}());
   Process service([](int output) {
     fakes::Cloud cloud;
     need(files::writeAll(output, cloud.apiBase() + "\n"));
     while (true) ::pause();
   });
-  for (int kill = 0; kill < kills; ++kill) {
+  auto finished = [&] { return std::all_of(people.begin(), people.end(), std::mem_fn(&Client::hasFinishedATurn)); };
+  for (int kill = 0; kill < kills || !finished(); ++kill) {
     Process bridge([&](int output) { serveTurns(folder.path(), service.line, output); });
     Context alive;
     std::vector<std::jthread> together;
     for (auto& client : people) together.emplace_back([&] { client.use(alive, bridge.line); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(std::uniform_int_distribution(0, 150)(random)));
+    std::this_thread::sleep_for(std::chrono::milliseconds(std::uniform_int_distribution(0, 100 + 5 * kill)(random)));
     bridge.kill();
     alive.cancel();
   }
@@ -136,7 +159,13 @@ TEST(KilledBridge, LosesRepeatsAndForgetsNothing) {
   }
   std::set<std::string_view> once;
   auto done = need(files::read(folder.path() / "done"));
-  for (auto line : text::split(done, "\n")) EXPECT_TRUE(once.insert(line).second) << line;
+  for (auto line : text::split(done, "\n")) {
+    bool isStop = line.starts_with("stopped ");  // of a turn that may just have ended, and so be stopped again
+    EXPECT_TRUE(once.insert(line).second || isStop) << line;
+    constexpr std::string_view again = "on with ";
+    if (!line.starts_with(again)) continue;
+    EXPECT_FALSE(once.contains(fmt::format("stopped {}", line.substr(again.size())))) << line;
+  }
 }
 
 }  // namespace

@@ -120,10 +120,13 @@ TEST_F(TurnRecoveryTest, ATurnCanBeStoppedBeforeItsAgentIsThere) {
   awaitEvents(*daemon, session, 2);
   daemon->end();
   turn.join();
-  daemon = start();
+  daemon = std::make_unique<TurnsDaemon>(folder.path(), cloud.apiBase(), agent, TurnRunner::Limits{});
   need(daemon->adapters.close());  // they are being made
+  fakes::Recorder stop;
+  std::jthread impatient([&] { stop = daemon->ask("POST", session + "/stop"); });
   daemon->startLoops();
-  while (daemon->ask("POST", session + "/stop").body != "{\"stopped\":true}\n") std::this_thread::yield();
+  impatient.join();
+  EXPECT_EQ(stop.body, "{\"stopped\":true}\n");
   EXPECT_EQ(take(*daemon, session).back(), "done cancelled");
   EXPECT_EQ(agent->told().size(), 1u);
 }

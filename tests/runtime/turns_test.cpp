@@ -313,8 +313,8 @@ TEST_F(TurnsTest, AnAnswerWaitsForRoomOnAFullDisk) {
   Context full;
   agent->then([&](Stage& stage) {
     limitTo(1);
-    full.cancel();
     talk(stage);
+    full.cancel();
   });
   std::jthread turn([&] { lines = take(session, "r2"); });
   full.awaitEnd(Context().within(10s));
@@ -326,9 +326,12 @@ TEST_F(TurnsTest, AnAnswerWaitsForRoomOnAFullDisk) {
 }
 
 TEST_F(TurnsTest, ATurnThatNeverEndsIsStopped) {
-  TurnsDaemon hurried(folder.path(), cloud.apiBase(), agent, {.turn = 100ms, .stop = 100ms});
-  agent->then([](Stage& stage) { stage.answers.pop(stage.life); });
-  auto lines = linesOf(hurried.ask("POST", hurried.admit() + "/turn", turn("r1")).body);
+  agent->usual = [](Stage& stage) { stage.answers.pop(stage.life); };
+  std::vector<std::string> lines;
+  for (Duration limit = 100ms; agent->told().empty(); limit *= 2) {  // the way to the agent takes some of it
+    TurnsDaemon hurried(folder.path(), cloud.apiBase(), agent, {.turn = limit, .stop = 100ms});
+    lines = linesOf(hurried.ask("POST", hurried.admit() + "/turn", turn("r1")).body);
+  }
   ASSERT_EQ(lines.size(), 3u);
   EXPECT_THAT(lines[0], testing::StartsWith("error time_limit"));
   EXPECT_EQ(lines[2], "done failed");

@@ -2,6 +2,7 @@
 
 #include "agents/adapters/claude_words.h"
 #include "base/queue.h"
+#include "runtime/protocol/adapter.h"
 
 namespace pelora::agents {
 
@@ -48,6 +49,7 @@ struct Begin : ClaudeTurnRequest {
 
 // What the bridge takes from an answer: the name of a conversation, or the helper's description of itself.
 Result<std::string> resultOf(const Line& line) {
+  if (line.error && line.error->code == "forgotten") return runtime::forgottenSession("Claude");
   if (line.error) return fail("{}: {}", line.error->code, line.error->message);
   if (!line.ok) return fail("managed Claude helper request failed");
   return line.info.text.empty() ? line.sessionID : line.info.text;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agents/adapters/codex_call.h"
+#include "agents/adapters/codex_diagnostics.h"
 #include "agents/adapters/codex_models.h"
 #include "agents/adapters/codex_turn_parameters.h"
 #include "base/json_value.h"
@@ -130,8 +131,11 @@ void CodexAdapter::hear(const RPCMessage& message) {
       if (turn->concerns(*news)) return turn->hear(message, *news);
     }
   }
-  if (message.id.text.empty()) return;
-  note("codex_server_request_route result=dropped method={}", text::quote(message.method));
+  if (message.id.text.empty()) {
+    if (news) options_.diagnostic(codexNewsLine(message, *news, false));
+    return;
+  }
+  options_.diagnostic(codexStrayRequestLine(message, news.value_or(CodexNews())));
   // An agent that gets no answer waits for ever.
   (void)codex_->refuse(message.id, unsupportedRequest);
 }
@@ -143,9 +147,7 @@ void CodexAdapter::hearEnd() {
 Result<runtime::ProviderInstance> CodexAdapter::describe(const Context& context) {
   TRY(awaitGreeting(context));
   auto models = TRY(callCodex<CodexModelList>(*codex_, context, "model/list", json::Value{{"includeHidden", false}}));
-  auto description = describeCodex(options_.instance, models);
-  std::lock_guard lock(mutex_);
-  return description_ = std::move(description);
+  return describeCodex(options_.instance, models);
 }
 
 Result<runtime::SessionHandle> CodexAdapter::start(const Context& context, const runtime::ExecutionRequest& request) {
@@ -157,14 +159,8 @@ Result<runtime::SessionHandle> CodexAdapter::resume(const Context& context, cons
   return begin(context, request, std::string(text::trim(request.resumeCursor)));
 }
 
-Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const runtime::ExecutionRequest& asked,
+Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const runtime::ExecutionRequest& request,
                                                    std::string threadID) {
-  runtime::ProviderInstance described;
-  {
-    std::lock_guard lock(mutex_);
-    described = description_;
-  }
-  auto request = TRY(runtime::resolveModelControls(asked, described));
   TRY(runtime::validateRequest(request, options_.instance.capabilities));
   TRY(checkCodexPosture(request));
   TRY(awaitGreeting(context));
@@ -179,7 +175,7 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
   bool resumed = !threadID.empty();
   threadID = TRY(openThread(context, std::move(parameters)));
 
-  auto turn = std::make_shared<CodexTurn>(context, *codex_, std::move(request), std::move(threadID), resumed);
+  auto turn = std::make_shared<CodexTurn>(context, *codex_, request, std::move(threadID), resumed, options_.diagnostic);
   turns_.add(turn);
   auto attended = attending_.start("codex turn", [this, turn, held = std::move(tools->held)](const Context&) mutable {
     attend(turn, std::move(held));
@@ -243,6 +239,9 @@ Result<std::string> CodexAdapter::openThread(const Context& context, CodexThread
     TRY(callCodex(*codex_, context, "thread/unarchive", CodexTurnID{threadID, {}}));
     opened = open();
   }
+  if (!opened && opened.error().text().find("no rollout found") != std::string::npos) {
+    return runtime::forgottenSession("Codex");
+  }
   if (!opened) return fail(opened.error());
   auto thread = std::move(opened->thread);
   thread.id = text::trim(thread.id);
@@ -274,10 +273,7 @@ Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const
                    });
   auto inTime = context.within(60s);
   auto outcome = outcomes->pop(inTime);
-  if (outcome && *outcome) {
-    note("codex_turn_bound resume={} thread={}", !turn->request.resumeCursor.empty(), text::quote(turn->threadID));
-    return {};
-  }
+  if (outcome && *outcome) return {};
   if (outcome) {
     (void)turn->closed.awaitEnd(context);
     return *outcome;
@@ -291,7 +287,7 @@ Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const
 // Stays with a turn until all of it has ended, and only then lets its events end.
 void CodexAdapter::attend(const Turn& turn, std::shared_ptr<void> held) {
   while (!turn->over.awaitEnd(turn->life.within(options_.reconcileInterval)) && !turn->life.ended()) {
-    if (turn->reconcile()) note("codex_turn_reconcile result=settled thread={}", text::quote(turn->threadID));
+    turn->reconcile();
   }
   // Nobody wants it any more. What can't be stopped otherwise ends with codex.
   if (!turn->over.ended() && !turn->interrupt(Context())) codex_->close();

@@ -22,7 +22,8 @@ struct CodexOptions {
   Command command;                     // codex app-server
   std::string workingDirectory;        // for turns that name none; as codex sees it
   std::string clientVersion = "unknown";
-  AgentProcess::Log errorOutput, diagnostic;  // lines for the logs; neither holds what was talked about
+  AgentProcess::Log errorOutput;  // lines for the logs; neither holds what was talked about
+  AgentProcess::Log diagnostic = [](std::string_view) {};
 
   // Without the first there can't be images, without the second no tools but codex's and the user's own.
   LoadFile attachment;
@@ -31,7 +32,8 @@ struct CodexOptions {
   Duration reconcileInterval = 10s;  // after which a running turn is asked whether it still runs
 };
 
-// The user's codex as a provider. One process of it serves all sessions, for as long as the adapter lives.
+// The user's codex as a provider. One process of it serves all sessions, for as long as the adapter lives. Requests
+// come with their model controls resolved: a process that was started anew has told no models yet.
 class CodexAdapter : public AgentAdapter {
  public:
   // Starts codex, and doesn't wait for its answer.
@@ -71,18 +73,13 @@ class CodexAdapter : public AgentAdapter {
   void attend(const Turn& turn, std::shared_ptr<void> held);
 
   Result<Turn> turnOf(const std::string& segmentID) const;
-  template <class... Values>
-  void note(fmt::format_string<Values...> text, Values&&... values) const {
-    if (options_.diagnostic) options_.diagnostic(fmt::format(text, std::forward<Values>(values)...));
-  }
 
   const CodexOptions options_;
   Greeting greeting_;
   RunningTurns<CodexTurn> turns_;
 
-  mutable std::mutex mutex_;
-  std::set<std::string> loadedThreads_;    // by this process of codex
-  runtime::ProviderInstance description_;  // the latest, for the models
+  std::mutex mutex_;
+  std::set<std::string> loadedThreads_;  // by this process of codex
 
   std::unique_ptr<JSONRPCProcess> codex_;
   Tasks attending_;  // one for each turn

@@ -1,7 +1,9 @@
 // What codex asks the user in a turn, and the answers.
 #include "agents/adapters/codex_call.h"
 #include "agents/adapters/codex_command.h"
+#include "agents/adapters/codex_diagnostics.h"
 #include "agents/adapters/codex_turn.h"
+#include "agents/adapters/posture.h"
 #include "base/json_value.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
@@ -46,6 +48,33 @@ struct Asked {
   }
 };
 
+// What a tool server asks, or codex itself before it has the server run a tool.
+struct Elicitation {
+  struct Form {
+    std::map<std::string, json::Raw> properties;
+
+    void members(auto&& json) { json("properties", properties); }
+  };
+  struct About {
+    json::Raw persist, parameters;
+
+    void members(auto&& json) {
+      json("persist", persist);
+      json("tool_params", parameters);
+    }
+  };
+  std::string server, message;
+  std::optional<Form> form;
+  About about;
+
+  void members(auto&& json) {
+    json("serverName", server);
+    json("message", message);
+    json("requestedSchema", form);
+    json("_meta", about);
+  }
+};
+
 std::string_view actionOf(std::string_view method) {
   constexpr std::pair<std::string_view, std::string_view> actions[] = {
       {"item/commandExecution/requestApproval", "command execution"},
@@ -70,21 +99,32 @@ bool supportsSession(const std::vector<json::Raw>& decisions) {
   return decisions.empty();
 }
 
-// Only the first question counts; its own id is that of the answer, too.
-runtime::QuestionEvent questionOf(const Asked& asked, const std::string& requestID) {
-  constexpr std::string_view usual = "Codex needs more information.";
-  if (asked.questions.empty()) return {.requestID = requestID, .prompt = std::string(usual)};
-  const auto& first = asked.questions.front();
-  runtime::QuestionEvent question{.requestID = firstNonBlank({first.id, requestID}),
-                                  .prompt = sanitizeAgentText(firstNonBlank({first.question, first.header, usual}))};
-  for (const auto& option : first.options) {
-    question.options.push_back({std::to_string(question.options.size()), sanitizeAgentText(option.label)});
+// As codex wrote them, with their positions as ids. Those must not pass for the labels of other options, since an
+// answer may be either.
+std::vector<runtime::QuestionOption> optionsOf(const Asked::Question& question) {
+  std::vector<runtime::QuestionOption> options;
+  for (const auto& option : question.options) options.push_back({std::to_string(options.size()), option.label});
+  bool areNumbers = std::any_of(options.begin(), options.end(), [](const auto& option) {
+    return text::toNumber<int>(text::trim(option.label)).has_value();
+  });
+  for (auto& option : options) {
+    if (areNumbers) option.id.insert(0, "option ");
   }
-  return question;
+  return options;
 }
 
-bool isAllowed(const runtime::ApprovalResolution& resolution) {
-  return resolution.decision == "allow" || resolution.decision == "accept";
+json::Raw presentIn(const json::Raw& value) { return value.text == "null" ? json::Raw() : value; }
+
+std::string textOf(const json::Raw& id) { return json::decode<std::string>(id.text).value_or(id.text); }
+
+std::string idOf(const Asked& asked, const RPCMessage& message) {
+  return firstNonBlank({asked.requestID, asked.approvalID, asked.callID, textOf(message.id), asked.itemID});
+}
+
+// In the words of codex.
+std::string_view decisionOf(const runtime::ApprovalResolution& resolution) {
+  if (resolution.decision == "allow" || resolution.decision == "accept") return "accept";
+  return resolution.decision == "cancel" ? "cancel" : "decline";
 }
 
 Failure notPending() { return fail("Codex interaction request is not pending"); }
@@ -92,62 +132,103 @@ Failure notPending() { return fail("Codex interaction request is not pending"); 
 }  // namespace
 
 void CodexTurn::hearRequest(const RPCMessage& message) {
+  const auto& method = message.method;
+  bool isQuestion = method == "item/tool/requestUserInput" || method == "tool/requestUserInput";
+  bool asked = !ended_ && (isQuestion                                  ? askQuestion(message)
+                           : method == "mcpServer/elicitation/request" ? askForToolServer(message)
+                                                                       : askApproval(message));
+  if (!asked) (void)codex_.refuse(message.id, unsupportedRequest);
+}
+
+// Only the first question counts; its own id is that of the answer, too.
+bool CodexTurn::askQuestion(const RPCMessage& message) {
+  constexpr std::string_view usual = "Codex needs more information.";
+  auto asked = json::decode<Asked>(message.params.text);
+  if (!asked) return false;
+  const auto first = asked->questions.empty() ? Asked::Question() : asked->questions.front();
+  auto id = firstNonBlank({first.id, idOf(*asked, message)});
+  runtime::QuestionEvent question{.prompt = sanitizeAgentText(firstNonBlank({first.question, first.header, usual})),
+                                  .options = optionsOf(first)};
+  question.requestID = waiting_.keep(id, message.id.text, Interaction::question,
+                                     {.id = message.id, .questionID = id, .options = question.options});
+  for (auto& option : question.options) option.label = sanitizeAgentText(option.label);
+  events.emit("question.requested", {.question = std::move(question)});
+  return true;
+}
+
+bool CodexTurn::askApproval(const RPCMessage& message) {
   auto asked = json::decode<Asked>(message.params.text);
   auto action = actionOf(message.method);
-  bool isQuestion = message.method == "item/tool/requestUserInput" || message.method == "tool/requestUserInput";
-  if (!asked || (action.empty() && !isQuestion)) {
-    (void)codex_.refuse(message.id, unsupportedRequest);
-    return;
+  if (!asked || action.empty()) return false;
+  ask(message, {.id = message.id, .permissions = presentIn(asked->permissions)},
+      {.requestID = idOf(*asked, message),
+       .action = std::string(action),
+       .reason = sanitizeAgentText(firstNonBlank({asked->reason, changedFiles_[asked->itemID]})),
+       .command = codexCommand(asked->command),
+       .workingDirectory = runtime::approvalWorkingDirectory(asked->workingDirectory),
+       .supportsSession = supportsSession(asked->decisions)});
+  return true;
+}
+
+// Whoever wants more than a yes sends a form, or a page to open. Nobody can fill in or open that here.
+bool CodexTurn::askForToolServer(const RPCMessage& message) {
+  auto asked = json::decode<Elicitation>(message.params.text);
+  bool wantsOnlyAYes = asked && asked->form && asked->form->properties.empty();
+  if (!wantsOnlyAYes || postureOf(request).others == Leave::no) return false;
+  auto action = "mcp__" + asked->server;  // as permission rules name it
+  for (const auto& [id, call] : serverCalls_) {
+    bool isMeant = call.server == asked->server && asked->message.find('"' + call.tool + '"') != std::string::npos;
+    if (isMeant) action = fmt::format("mcp__{}__{}", call.server, call.tool);
   }
-  auto id = firstNonBlank({asked->requestID, asked->approvalID, asked->callID,
-                           json::decode<std::string>(message.id.text).value_or(message.id.text), asked->itemID});
+  ask(message, {.id = message.id, .ofToolServer = true},
+      {.requestID = textOf(message.id),
+       .action = std::move(action),
+       .reason = sanitizeAgentText(asked->message + "\n" + presentIn(asked->about.parameters).text),
+       .supportsSession = asked->about.persist.text.find("\"session\"") != std::string::npos});
+  return true;
+}
+
+void CodexTurn::ask(const RPCMessage& message, const Request& request, runtime::ApprovalEvent approval) {
   // Codex and its sub-agents may choose the same ids.
-  auto keep = [&](const std::string& wanted, Interaction kind, const Request& request) {
-    return waiting_.keep(wanted, message.id.text, kind, request);
-  };
-  if (isQuestion) {
-    auto question = questionOf(*asked, id);
-    question.requestID = keep(question.requestID, Interaction::question, {message.id, {}, question.requestID});
-    return events.emit("question.requested", {.question = std::move(question)});
-  }
-  if (asked->permissions.text == "null") asked->permissions.text.clear();
-  auto reason = firstNonBlank({asked->reason, changedFiles_[asked->itemID]});
-  runtime::ApprovalEvent approval{.requestID = keep(id, Interaction::approval, {message.id, asked->permissions, {}}),
-                                  .action = std::string(action),
-                                  .reason = sanitizeAgentText(reason),
-                                  .command = codexCommand(asked->command),
-                                  .workingDirectory = runtime::approvalWorkingDirectory(asked->workingDirectory),
-                                  .supportsSession = supportsSession(asked->decisions)};
+  approval.requestID = waiting_.keep(approval.requestID, message.id.text, Interaction::approval, request);
+  diagnostic_(codexApprovalLine(message, approval));
   events.emit("approval.requested", {.approval = std::move(approval)});
 }
 
 Result<> CodexTurn::resolveApproval(const runtime::ApprovalResolution& resolution) {
   auto request = waiting_.take(resolution.requestID, Interaction::approval);
   if (!request) return notPending();
-  bool allowed = isAllowed(resolution), forSession = resolution.scope == "session";
-  Result<> answered;
-  if (request->permissions.text.empty()) {
-    auto decision = allowed ? (forSession ? "acceptForSession" : "accept")
-                            : (resolution.decision == "cancel" ? "cancel" : "decline");
-    answered = codex_.respond(request->id, json::Value{{"decision", decision}});
-  } else {
-    auto granted = json::Value::object();
-    if (allowed) granted = json::Value::parse(request->permissions.text, nullptr, false);
-    bool valid = granted.is_object();
-    if (!valid) granted = json::Value::object();
-    auto scope = forSession && !granted.empty() ? "session" : "turn";
-    answered = codex_.respond(request->id, json::Value{{"permissions", granted}, {"scope", scope}});
-    if (!valid) return fail("Codex returned an invalid permission request");
+  auto decision = decisionOf(resolution);
+  bool allowed = decision == "accept", forSession = allowed && resolution.scope == "session";
+  if (!request->permissions.text.empty()) return grant(*request, allowed, forSession);
+  json::Value answer{{"decision", forSession ? "acceptForSession" : decision}};
+  if (request->ofToolServer) {
+    answer = {{"action", decision}, {"content", allowed ? json::Value::object() : json::Value()}};
+    if (forSession) answer["_meta"] = {{"persist", "session"}};
   }
-  if (!answered) return fail(sanitizeCodexError(answered.error()));
+  return answerWith(request->id, answer);
+}
+
+Result<> CodexTurn::grant(const Request& request, bool allowed, bool forSession) {
+  auto granted = json::Value::object();
+  if (allowed) granted = json::Value::parse(request.permissions.text, nullptr, false);
+  bool valid = granted.is_object();
+  if (!valid) granted = json::Value::object();
+  auto scope = forSession && !granted.empty() ? "session" : "turn";
+  TRY(answerWith(request.id, {{"permissions", granted}, {"scope", scope}}));
+  if (!valid) return fail("Codex returned an invalid permission request");
   return {};
 }
 
 Result<> CodexTurn::resolveQuestion(const runtime::QuestionResolution& resolution) {
   auto request = waiting_.take(resolution.requestID, Interaction::question);
   if (!request) return notPending();
-  json::Value answers = {{request->questionID, {{"answers", json::Value::array({resolution.answer})}}}};
-  auto answered = codex_.respond(request->id, json::Value{{"answers", std::move(answers)}});
+  auto answer = json::Value::array({wordsOf(resolution.answer, request->options)});
+  return answerWith(request->id, {{"answers", {{request->questionID, {{"answers", std::move(answer)}}}}}});
+}
+
+Result<> CodexTurn::answerWith(const json::Raw& id, const json::Value& answer) {
+  auto answered = codex_.respond(id, answer);
   if (!answered) return fail(sanitizeCodexError(answered.error()));
   return {};
 }

@@ -1,6 +1,7 @@
 // What codex tells about a turn, as events.
 #include "agents/adapters/codex_call.h"
 #include "agents/adapters/codex_command.h"
+#include "agents/adapters/codex_diagnostics.h"
 #include "agents/adapters/codex_turn.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
@@ -159,12 +160,13 @@ Parameters parametersOf(const json::Raw& text) {
 
 void CodexTurn::hear(const RPCMessage& message, const CodexNews& news) {
   if (!bound_) return early_.emplace_back(message, news), void();
+  if (!message.id.text.empty()) return hearRequest(message);
   if (message.method == "mcpServer/startupStatus/updated") hasToolServers_ = true;
   // The end of a command may be told after that of its turn.
-  if (ended_ && message.method != "item/completed") return;
-  if (!message.id.text.empty()) return hearRequest(message);
-  if (firstNonBlank({news.threadID, threadID}) != threadID) return hearOfSubAgent(message, news);
-  if (!isOfAnotherTurn(message, news)) translate(message, news);
+  bool inTime = !ended_ || message.method == "item/completed";
+  bool accepted = inTime && (isOfSubAgent(news) || !isOfAnotherTurn(message, news));
+  diagnostic_(codexNewsLine(message, news, accepted));
+  if (accepted) isOfSubAgent(news) ? hearOfSubAgent(message, news) : translate(message, news);
 }
 
 bool CodexTurn::isOfAnotherTurn(const RPCMessage& message, const CodexNews& news) const {
@@ -235,6 +237,9 @@ void CodexTurn::hearItem(const json::Raw& raw, bool completed) {
     auto path = runtime::repositoryPathDisplay(change.path, {request.workingDirectory, request.nativeWorkingDirectory});
     auto& files = changedFiles_[item->id];
     if (!completed) files += (files.empty() ? "" : ", ") + path;
+  }
+  if (item->type == "mcpToolCall") {
+    completed ? void(serverCalls_.erase(item->id)) : void(serverCalls_[item->id] = {item->server, item->tool});
   }
   if (toolNameOf(*item).empty()) return;
 

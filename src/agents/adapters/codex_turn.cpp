@@ -78,13 +78,14 @@ AgentEventStream::EventID eventIDs(const runtime::ExecutionRequest& request) {
 }  // namespace
 
 CodexTurn::CodexTurn(const Context& context, JSONRPCProcess& codex, runtime::ExecutionRequest asked, std::string thread,
-                     bool resumed)
+                     bool resumed, AgentProcess::Log diagnostic)
     : request(std::move(asked)),
       threadID(std::move(thread)),
       life(context.child()),
       events(life, request, eventIDs(request)),
       codex_(codex),
-      resumed_(resumed) {}
+      resumed_(resumed),
+      diagnostic_(std::move(diagnostic)) {}
 
 std::string CodexTurn::turnID() const {
   std::lock_guard lock(mutex_);
@@ -104,6 +105,8 @@ void CodexTurn::bind(const std::string& turnID) {
     turnID_ = turnID;
   }
   bound_ = true;
+  diagnostic_(fmt::format("codex_turn_bound resume={} thread={} turn={}", resumed_, text::quote(threadID),
+                          text::quote(turnID)));
   for (const auto& [message, news] : std::exchange(early_, {})) hear(message, news);
 }
 
@@ -185,19 +188,22 @@ void CodexTurn::finish() {
   started.cancel();  // for whoever waits for the right moment
 }
 
-bool CodexTurn::reconcile() {
+void CodexTurn::reconcile() {
   auto id = turnID();
-  if (id.empty()) return false;
+  if (id.empty()) return;
+  auto note = [&](std::string_view result, std::string_view name, std::string_view value) {
+    diagnostic_(fmt::format("codex_turn_reconcile result={} thread={} turn={} {}={}", result, text::quote(threadID),
+                            text::quote(id), name, text::quote(value)));
+  };
   auto reading = codex_.call<ThreadReading>(life.within(interruptTime), "thread/read", ThreadQuestion{threadID});
-  if (!reading) return false;
+  if (!reading) return note("provider_error", "error", sanitizeCodexError(reading.error()).text());
   constexpr std::string_view ends[] = {"completed", "failed", "interrupted", "canceled", "cancelled"};
   for (const auto& turn : reading->thread.turns) {
     auto entry = json::decode<TurnEntry>(turn.text);
     if (!entry || entry->id != id || !text::isOneOf(text::lower(text::trim(entry->status)), ends)) continue;
-    endAsTold(turn);
-    return true;
+    note("settled", "status", entry->status);
+    return endAsTold(turn);
   }
-  return false;
 }
 
 void CodexTurn::cleanUp() {

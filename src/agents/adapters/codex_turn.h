@@ -36,13 +36,17 @@ struct CodexNews {
 // it asks waits here for the user's answer. Any thread may call; hear() and bind() are for the one that reads.
 class CodexTurn {
  public:
-  // `resumed`: the thread may still tell about earlier turns.
+  // `resumed`: the thread may still tell about earlier turns. `diagnostic` takes lines for the log.
   CodexTurn(const Context& context, JSONRPCProcess& codex, runtime::ExecutionRequest request, std::string threadID,
-            bool resumed);
+            bool resumed, AgentProcess::Log diagnostic);
 
   const runtime::ExecutionRequest request;
   const std::string threadID;
-  const Context life;     // ends with whoever started the turn
+  const Context life;  // ends with whoever started the turn, at any time; then it is interrupted
+
+  // What a turn goes through, in this order: codex gives it a name, which bind() tells; it has `started`; it is `over`
+  // and its outcome is told; cleanUp(); it is `closed`. One that fails or is stopped early is `over` at once, and
+  // counts as `started`, so that nobody waits for that.
   const Context started;  // ends when codex has begun: from then on the turn can be steered and interrupted
   const Context over;     // ends when codex has done with it
   const Context closed;   // ends after close()
@@ -67,8 +71,8 @@ class CodexTurn {
   void endInterrupted();
   void endSilently();
 
-  // Asks codex whether the turn has ended without a word. True when it had.
-  bool reconcile();
+  // Asks codex whether the turn has ended without a word.
+  void reconcile();
 
   // Ends what the turn has left running: sub-agents, commands, tool servers.
   void cleanUp();
@@ -78,12 +82,18 @@ class CodexTurn {
 
  private:
   struct Request {
-    json::Raw id, permissions;
-    std::string questionID;
+    json::Raw id, permissions = {};
+    bool ofToolServer = false;
+    std::string questionID = {};
+    std::vector<runtime::QuestionOption> options = {};
+  };
+  struct ServerCall {
+    std::string server, tool;
   };
 
   std::string turnID() const;
   bool isOfAnotherTurn(const RPCMessage& message, const CodexNews& news) const;
+  bool isOfSubAgent(const CodexNews& news) const { return !news.threadID.empty() && news.threadID != threadID; }
   void begin(const std::string& turnID);
   void end(std::string_view status, std::string_view error);
   void finish();
@@ -96,16 +106,26 @@ class CodexTurn {
   void emitError(std::string_view message);
 
   void hearRequest(const RPCMessage& message);
+  bool askQuestion(const RPCMessage& message);  // these three: false when nobody can answer it
+  bool askApproval(const RPCMessage& message);
+  bool askForToolServer(const RPCMessage& message);
+  void ask(const RPCMessage& message, const Request& request, runtime::ApprovalEvent approval);
+  Result<> grant(const Request& request, bool allowed, bool forSession);
+  Result<> answerWith(const json::Raw& id, const json::Value& answer);
 
   JSONRPCProcess& codex_;
   const bool resumed_;
-  std::atomic<bool> ended_ = false, interrupting_ = false, hasToolServers_ = false;
+  const AgentProcess::Log diagnostic_;
+  std::atomic<bool> ended_ = false;         // shortly before `over`, while the outcome is told
+  std::atomic<bool> interrupting_ = false;  // codex is asked to stop: a failure is no news then
+  std::atomic<bool> hasToolServers_ = false;
   WaitingRequests<Request> waiting_;
 
   // For the thread that reads.
   bool bound_ = false;
   std::vector<std::pair<RPCMessage, CodexNews>> early_;
   std::map<std::string, std::string> changedFiles_;  // by item
+  std::map<std::string, ServerCall> serverCalls_;    // of tools, while they run; by item
 
   const Context toolsDone_;   // ends with the last tool, if that comes after the turn's end
   mutable std::mutex mutex_;  // for what follows

@@ -1,6 +1,7 @@
 #include "agents/adapters/codex_turn_parameters.h"
 
 #include "agents/adapters/agent_text_cleaner.h"
+#include "agents/adapters/posture.h"
 #include "base/json_value.h"
 
 namespace pelora::agents {
@@ -11,18 +12,17 @@ struct Permissions {
   const char *approvalPolicy, *sandbox, *sandboxPolicy;
 };
 
-bool isReadOnly(const runtime::ExecutionRequest& request) { return request.workspaceAccess == "read-only"; }
-
 Permissions permissionsFor(const runtime::ExecutionRequest& request) {
-  if (isReadOnly(request)) return {"untrusted", "read-only", "readOnly"};
-  if (request.permissionPosture == "auto-outward") return {"never", "danger-full-access", "dangerFullAccess"};
-  return {"on-request", "workspace-write", "workspaceWrite"};
+  auto posture = postureOf(request);
+  if (posture.edits == Leave::no) return {"untrusted", "read-only", "readOnly"};
+  if (posture.commands == Leave::yes) return {"never", "danger-full-access", "dangerFullAccess"};
+  return {"on-request", "workspace-write", "workspaceWrite"};  // its sandbox holds what it does without asking
 }
 
 }  // namespace
 
 Result<> checkCodexPosture(const runtime::ExecutionRequest& request) {
-  if (request.permissionPosture != "ask" || isReadOnly(request)) return {};
+  if (postureOf(request).edits != Leave::ask) return {};
   return fail(
       "Codex Supervised is unavailable because approved actions may not complete reliably; choose Read-only, "
       "Auto-accept edits, Auto, or Full access");

@@ -12,9 +12,6 @@ namespace {
 constexpr int protocolVersion = 1;
 constexpr std::string_view signInMethod = "cursor_login";
 
-// By which the tool servers of a turn can be found.
-constexpr std::string_view turnMark = "PELORA_AGENT_TURN";
-
 struct CursorGreeting {
   struct Method {
     std::string id;
@@ -111,21 +108,22 @@ runtime::RuntimeCapabilities withoutGreeting() {
 }
 
 // All members stand there, also where they are empty: agents differ in what they can do without.
-json::Value valueOf(const TurnTools& tools, const std::string& mark) {
+json::Value valueOf(const TurnTools& tools, const ProcessMark& mark) {
   if (tools.command.empty()) return json::Value::array();
+  auto [name, value] = mark.variable();
   return {{{"name", "pelora"},
            {"command", tools.command.front()},
            {"args", tools.arguments()},
-           {"env", json::Value::array({{{"name", turnMark}, {"value", mark}}})}}};
+           {"env", json::Value::array({{{"name", name}, {"value", value}}})}}};
 }
 
 // The tool servers of a turn. Cursor would let them run as long as itself.
 struct RunningTools {
   explicit RunningTools(std::shared_ptr<void> needed) : held(std::move(needed)) {}
-  ~RunningTools() { endProcessesWith(fmt::format("{}={}", turnMark, mark)); }
+  ~RunningTools() { mark.endAll(); }
 
   const std::shared_ptr<void> held;
-  const std::string mark = randomHex(8);
+  const ProcessMark mark;
 };
 
 }  // namespace
@@ -262,7 +260,12 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
   });
   TRY(attend(turn, std::move(tools)));
   auto prepared = [&]() -> Result<> {
-    if (session.id.empty()) session = TRY(call<OpenedSession>(turn->life, "session/load", parameters));
+    if (session.id.empty()) {
+      auto loaded = call<OpenedSession>(turn->life, "session/load", parameters);
+      bool unknown = !loaded && text::lower(loaded.error().text()).find("not found") != std::string::npos;
+      if (unknown) return runtime::forgottenSession("Cursor");
+      session = TRY(std::move(loaded));
+    }
     if (request.modelID.empty()) return {};
     const json::Value choice{{"sessionId", sessionID}, {"configId", session.modelOption()}, {"value", request.modelID}};
     TRY(call(turn->life, "session/set_config_option", choice));

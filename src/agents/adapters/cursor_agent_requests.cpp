@@ -3,6 +3,7 @@
 
 #include "agents/adapters/agent_call.h"
 #include "agents/adapters/cursor_turn.h"
+#include "agents/adapters/posture.h"
 #include "base/json_value.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
@@ -54,11 +55,12 @@ struct Proposal {
 
 std::string textOf(const json::Raw& id) { return json::decode<std::string>(id.text).value_or(id.text); }
 
-// What holds without asking the user. Who may only read gets no unasked permission for anything.
+// The answer that Cursor gets without the user. With leave for harmless commands it may do each thing that it asks for,
+// but only once.
 std::string unaskedOption(const runtime::ExecutionRequest& request, const std::vector<CursorOption>& options) {
-  if (request.workspaceAccess == "read-only") return {};
-  if (request.permissionPosture == "auto") return chooseCursorOption(options, "allow", "once");
-  if (request.permissionPosture == "auto-outward") return chooseCursorOption(options, "allow", "session");
+  auto commands = postureOf(request).commands;
+  if (commands == Leave::yes) return chooseCursorOption(options, "allow", "session");
+  if (commands == Leave::harmless) return chooseCursorOption(options, "allow", "once");
   return {};
 }
 
@@ -110,12 +112,12 @@ bool CursorTurn::askQuestions(const RPCMessage& message) {
   int number = 0;
   for (auto& [id, prompt, options] : asked->questions) {
     id = firstNonBlank({id, fmt::format("{}-{}", textOf(message.id), ++number)});
-    for (auto& option : options) option.label = sanitizeAgentText(option.label);
     runtime::QuestionEvent question{
-        .prompt = firstNonBlank({sanitizeAgentText(prompt), "Cursor needs more information."}),
-        .options = std::move(options)};
-    question.requestID = waiting_.keep(id, message.id.text, Interaction::question,
-                                       {.id = message.id, .what = question.prompt, .questionID = id, .group = group});
+        .prompt = firstNonBlank({sanitizeAgentText(prompt), "Cursor needs more information."}), .options = options};
+    for (auto& option : question.options) option.label = sanitizeAgentText(option.label);
+    const Asked waiting{
+        .id = message.id, .what = question.prompt, .questionID = id, .answers = std::move(options), .group = group};
+    question.requestID = waiting_.keep(id, message.id.text, Interaction::question, waiting);
     events.emit("question.requested", {.question = std::move(question)});
   }
   if (life.ended()) declineAll();
@@ -155,6 +157,7 @@ Result<> CursorTurn::resolveQuestion(const runtime::QuestionResolution& resoluti
   if (answer.empty()) return fail("Cursor question answer is required");
   auto asked = waiting_.take(resolution.requestID, Interaction::question);
   if (!asked) return notPendingInCursor();
+  answer = firstNonBlank({wordsOf(answer, asked->answers), answer});  // some options have no text
   auto answers = json::Value::object();
   {
     auto& group = *asked->group;

@@ -64,6 +64,7 @@ class CursorTurn : public std::enable_shared_from_this<CursorTurn> {
     std::string what;
     std::vector<CursorOption> options = {};
     std::string questionID = {};
+    std::vector<runtime::QuestionOption> answers = {};  // to choose from
     std::shared_ptr<QuestionGroup> group = {};
   };
 

@@ -29,9 +29,7 @@ Result<std::string> openSession(const Context& context, const OpencodeClient& cl
   if (!resumed) return TRY(client.createSession(context, "Pelora session", rules)).id;
   std::string id(text::trim(request.resumeCursor));
   auto session = client.session(context, id);
-  if (!session && session.error().is(errors::notFound)) {
-    return fail(errors::notFound, "OpenCode doesn't know this session any more");
-  }
+  if (!session && session.error().is(errors::notFound)) return runtime::forgottenSession("OpenCode");
   if (!session) return fail(std::move(session).error());
   if (!endsWith(session->permission, rules)) TRY(client.permit(context, id, rules));
   return id;

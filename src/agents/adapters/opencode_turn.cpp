@@ -118,10 +118,7 @@ Result<> OpencodeTurn::resolveQuestion(const Context& context, const runtime::Qu
   auto asked = events_.requests().take(resolution.requestID, Interaction::question);
   if (!asked) return fail(opencodeNotPending);
   auto question = asked->questions[asked->answers.size()];
-  question.answer = resolution.answer;
-  for (const auto& option : question.options) {
-    if (option.id == question.answer) question.answer = option.label;
-  }
+  question.answer = wordsOf(resolution.answer, question.options);
   asked->answers.push_back(question.answer);
   bool last = asked->answers.size() == asked->questions.size();
   auto sent = last ? client_.replyQuestion(context.within(answerTime), asked->requestID, asked->answers) : Result<>();

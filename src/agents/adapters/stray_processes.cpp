@@ -86,6 +86,8 @@ void ProcessMark::putOn(Command& command) const {
   command.environment->set(markName, value_);
 }
 
+std::pair<std::string, std::string> ProcessMark::variable() const { return {markName, value_}; }
+
 void ProcessMark::endAll() const { endLeftBy(0); }
 
 void ProcessMark::endLeftBy(pid_t program) const {

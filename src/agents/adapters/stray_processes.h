@@ -20,6 +20,7 @@ class ProcessMark {
   ProcessMark();
 
   void putOn(Command& command) const;
+  std::pair<std::string, std::string> variable() const;  // its name and value, for whoever else starts the program
   void endAll() const;
   // Those that don't belong to `program` any more, such as commands in the background whose shell has ended.
   void endLeftBy(pid_t program) const;

@@ -8,6 +8,8 @@
 #include <utility>
 #include <vector>
 
+#include "runtime/protocol/runtime_event.h"
+
 namespace pelora::agents {
 
 enum class Interaction { approval, question };
@@ -51,5 +53,13 @@ class WaitingRequests {
   std::mutex mutex_;
   std::map<std::string, std::pair<Interaction, Request>> requests_;
 };
+
+// The user's answer as the agent shall get it: of an option that was chosen by its id, the text.
+inline std::string wordsOf(const std::string& answer, const std::vector<runtime::QuestionOption>& options) {
+  for (const auto& [id, label] : options) {
+    if (id == answer) return label;
+  }
+  return answer;
+}
 
 }  // namespace pelora::agents

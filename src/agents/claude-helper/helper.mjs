@@ -79,8 +79,8 @@ async function answer(line) {
   const request = JSON.parse(line);
   try {
     write({ type: 'response', id: request.id, ok: true, ...(await operations[request.op](request)) });
-  } catch ({ message }) {
-    write({ type: 'response', id: request.id, ok: false, error: { code: request.op, message } });
+  } catch ({ code = request.op, message }) {
+    write({ type: 'response', id: request.id, ok: false, error: { code: `${code}`, message } });
   }
 }
 

@@ -58,6 +58,7 @@ export class Turn {
   #begin;
   #begun = new Promise((resolve) => (this.#begin = resolve));
   #outcome;
+  #forgotten = false; // the conversation that should go on
 
   // `request` is that of "start" or "resume". `allowed` is for Questions.
   constructor(request, id, allowed, tell) {
@@ -73,7 +74,7 @@ export class Turn {
     });
   }
 
-  // Fails when claude can't go to work, for instance because it doesn't know the conversation.
+  // Fails when claude can't go to work; with the code "forgotten" when it doesn't know the conversation.
   async start() {
     const { instructions, response } = this.#request;
     const ready = this.#claude.ask({
@@ -88,7 +89,7 @@ export class Turn {
     } catch (error) {
       this.#tell = () => {};
       await this.stop();
-      throw error;
+      throw this.#forgotten ? Object.assign(error, { code: 'forgotten' }) : error;
     } finally {
       clearTimeout(hangs);
     }
@@ -144,6 +145,7 @@ export class Turn {
   #hearResult(result) {
     this.#translation.count(result);
     if (result.is_error) {
+      this.#forgotten = `${result.errors}`.startsWith('No conversation found');
       this.#translation.failure ||= limits[result.subtype];
       return this.#claude.end(); // it would go on with what the user sent meanwhile
     }

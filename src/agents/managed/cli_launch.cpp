@@ -1,14 +1,12 @@
 #include "agents/managed/cli_launch.h"
 
+#include "agents/managed/agent_facts.h"
 #include "base/text.h"
 #include "bridge/bundled_tools.h"
 
 namespace pelora::agents {
 
-std::string cliProgramName(std::string_view agent) {
-  if (agent == "codex" || agent == "opencode") return std::string(agent);
-  return agent == "cursor" ? "cursor-agent" : "claude";
-}
+std::string cliProgramName(std::string_view agent) { return factsOf(agent).program; }
 
 std::string cliNotFoundMessage(std::string_view agent) {
   return cliProgramName(agent) + " CLI not found on PATH or in WSL. Install it and ensure it is signed in.";
@@ -51,6 +49,11 @@ Command cliCommand(const CLILaunchMode& mode, std::string_view agent, const std:
   auto words = cliWords(mode, agent, arguments);
   if (mode.viaWSL) return wslProgramCommand(mode.distro, words);
   return {.program = words.front(), .arguments = arguments};
+}
+
+std::string userShell() {
+  auto shell = std::string(text::trim(environmentVariable("SHELL")));
+  return shell.empty() ? "/bin/sh" : shell;
 }
 
 Command terminalShellCommand(const CLILaunchMode& mode) {

@@ -46,6 +46,8 @@ std::vector<std::string> cliWords(const CLILaunchMode& mode, std::string_view ag
                                   const std::vector<std::string>& arguments);
 Command cliCommand(const CLILaunchMode& mode, std::string_view agent, const std::vector<std::string>& arguments);
 
+std::string userShell();
+
 // The shell that a terminal opens for somebody who works with the agent by hand.
 Command terminalShellCommand(const CLILaunchMode& mode);
 

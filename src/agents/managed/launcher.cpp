@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agents/managed/agent_facts.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
@@ -60,11 +61,6 @@ std::optional<fs::path> stagedOpenCodeBinary() {
   return {};
 }
 
-std::string userShell() {
-  auto shell = environmentVariable("SHELL");
-  return shell.empty() ? "/bin/sh" : shell;
-}
-
 std::string whereItWasLookedFor(const std::string& program) {
   constexpr std::size_t longest = 320;
   auto text = fmt::format(
@@ -78,11 +74,7 @@ std::string whereItWasLookedFor(const std::string& program) {
 }  // namespace
 
 std::string chosenProgram(const DevEnvironment& environment, std::string_view agent) {
-  const auto& path = agent == "codex"      ? environment.codexPath
-                     : agent == "cursor"   ? environment.cursorPath
-                     : agent == "opencode" ? environment.opencodePath
-                                           : environment.claudePath;
-  return std::string(text::trim(path));
+  return std::string(text::trim(environment.*factsOf(agent).chosenPath));
 }
 
 CLILaunchMode Launcher::resolveCLILaunch(const Context& context, std::string_view agent) {

@@ -1,6 +1,6 @@
 #include "agents/managed/login_shell.h"
 
-#include "base/process.h"
+#include "agents/managed/cli_launch.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -12,9 +12,8 @@ constexpr std::string_view begin = "<pelora-path>", end = "</pelora-path>";
 
 // Empty when the shell didn't get so far.
 std::string askShell(const Context& context) {
-  auto shell = environmentVariable("SHELL");
   auto line = fmt::format(R"(printf '{}%s{}' "$PATH")", begin, end);
-  auto output = run(context, {.program = shell.empty() ? "/bin/sh" : shell, .arguments = {"-lic", line}}).output;
+  auto output = run(context, {.program = userShell(), .arguments = {"-lic", line}}).output;
   auto from = output.rfind(begin), to = output.rfind(end);
   if (from == output.npos || to == output.npos) return {};
   from += begin.size();

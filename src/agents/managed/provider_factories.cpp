@@ -84,39 +84,15 @@ Built buildOpenCode(const Workshop& shop, const std::shared_ptr<ManagedOpenCodeS
                       .tools = shop.tools});
 }
 
-// What is known of a provider before its program has told anything.
-struct Kind {
-  std::string_view agent, label, provider;
-  runtime::RuntimeCapabilities capabilities;
-  ManagedCompatibility compatibility;
-};
-
-Kind kindOf(std::string_view agent) {
-  runtime::RuntimeCapabilities can{.textOutput = true,
-                                   .tools = true,
-                                   .imageInput = true,
-                                   .sessions = true,
-                                   .interrupt = true,
-                                   .approvals = true,
-                                   .questions = true};
-  if (agent == "cursor") return {agent, "Cursor", "cursor", can, {"2026.03.11", "2026.07.09"}};
-  can.resume = can.steer = true;
-  can.pdfInput = agent != "codex";
-  if (agent == "opencode") return {agent, "OpenCode", "opencode", can, {"1.0.0", "1.18.2"}};
-  can.structuredOutput = true;
-  if (agent == "codex") return {agent, "Codex", "openai", can, {"0.1.0", "0.144.4"}};
-  return {agent, "Claude", "anthropic", can, {"2.0.0", "2.1.224"}};
-}
-
-runtime::ProviderInstance managedProviderInstance(const Kind& kind, Bridge& bridge) {
-  return {.id = fmt::format("{}-desktop", kind.agent),
-          .provider = std::string(kind.provider),
-          .adapterID = std::string(kind.agent),
+runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridge& bridge) {
+  return {.id = agent.name + "-desktop",
+          .provider = agent.provider,
+          .adapterID = agent.name,
           .transport = "local-cli",
-          .label = std::string(kind.label),
+          .label = agent.label,
           .runnerID = "desktop:" + bridge.device().installID(),
           .location = "desktop",
-          .capabilities = kind.capabilities,
+          .capabilities = agent.capabilities,
           .health = {.state = "unavailable", .checkedAt = Time::now()}};
 }
 
@@ -125,7 +101,7 @@ runtime::ProviderInstance managedProviderInstance(const Kind& kind, Bridge& brid
 Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context& context, const std::string& agent,
                                                                    Launcher& launcher, chat::BuilderTools& builder) {
   auto& bridge = launcher.bridge();
-  auto kind = kindOf(agent);
+  const auto& facts = factsOf(agent);
   auto setup = TRY(managedCLISetup(launcher, context, agent));
   auto root = managedProvidersFolder(*bridge.config());
   auto folder = root / "workspace";
@@ -138,13 +114,13 @@ Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context
                                                                      const runtime::AttachmentRef& reference) {
     return loader.load(caller, reference);
   };
-  const Workshop shop{launcher, setup, managedProviderInstance(kind, bridge), folder, attachment, tools};
+  const Workshop shop{launcher, setup, managedProviderInstance(facts, bridge), folder, attachment, tools};
 
   auto probe = std::make_shared<ManagedSetupProbe>(launcher, setup);
   ManagedProviderAdapter::Options options{
       .base = shop.base,
       .setup = [probe](const Context& caller) { return probe->status(caller); },
-      .compatibility = kind.compatibility,
+      .compatibility = facts.tried,
   };
   if (agent == "claude") options.build = [shop] { return buildClaude(shop); };
   if (agent == "codex") options.build = [shop] { return buildCodex(shop); };

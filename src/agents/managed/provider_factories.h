@@ -7,8 +7,6 @@
 
 namespace pelora::agents {
 
-inline constexpr std::array managedAgents = {"claude", "codex", "cursor", "opencode"};
-
 // The provider of one of these agents. Looks for its program, and starts nothing.
 Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context& context, const std::string& agent,
                                                                    Launcher& launcher, chat::BuilderTools& builder);

@@ -8,7 +8,7 @@ namespace {
 
 std::string loginLine(const ManagedCLISetup& setup, const fs::path& folder) {
   const auto& mode = setup.executable.mode;
-  auto words = cliWords(mode, setup.executable.cli, setup.loginArguments);
+  auto words = cliWords(mode, setup.executable.cli, factsOf(setup.executable.cli).loginArguments);
   std::string line = "cd " + shellQuoted(folder.string()) + "; env";
   if (mode.viaWSL) {
     auto command = wslProgramCommand(mode.distro, words, setup.variables);

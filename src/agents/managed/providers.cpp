@@ -1,5 +1,6 @@
 #include "agents/managed/providers.h"
 
+#include "agents/managed/agent_facts.h"
 #include "agents/managed/provider_factories.h"
 #include "runtime/built_in_adapters.h"
 #include "runtime/provider_routes.h"
@@ -13,8 +14,9 @@ constexpr Duration describeTime = 10s;  // for one provider
 // Side by side, as a program that hangs would hold up all others.
 void forEachAgent(const Context& context, const std::function<void(const Context&, const std::string& agent)>& work) {
   Tasks tasks(context);
-  for (const std::string agent : managedAgents) {
-    orLog(agent, tasks.start(agent, [&work, agent](const Context& own) { work(own.within(describeTime), agent); }));
+  for (const auto& facts : allAgents()) {
+    auto forOne = [&](const Context& own) { work(own.within(describeTime), facts.name); };
+    orLog(facts.name, tasks.start(facts.name, forOne));
   }
   (void)tasks.finish(Context());  // each ends with the context
 }
@@ -29,7 +31,6 @@ Room Providers::room() {
     return room;
   }
   room.run("agents", [this](const Context& context) {
-    launcher_.awaitLoginShell(context);
     bootstrap(context);
     while (context.sleep(30min)) refreshCatalogues(context);
   });
@@ -58,6 +59,7 @@ Result<> Providers::addAll(const Context& context) {
     TRY_IN("create managed provider directory", files::makeFolders(root / folder));
   }
   TRY(runtime::addBuiltInAdapters(*this, context, models_));
+  launcher_.awaitLoginShell(context);  // it knows where the programs are
   forEachAgent(context, [this](const Context& limit, const std::string& agent) {
     auto added = rebuild(limit, agent);
     if (!added) bridge_.logf("ai runtime: provider registration failed: {}", added.error().text());
@@ -66,8 +68,9 @@ Result<> Providers::addAll(const Context& context) {
 }
 
 Result<> Providers::rebuild(const Context& context, const std::string& agent) {
-  auto provider = TRY(newManagedProvider(context, agent, launcher_, builder_));
-  return add(context, std::move(provider));
+  auto limit = context.within(describeTime);
+  auto provider = TRY(newManagedProvider(limit, agent, launcher_, builder_));
+  return add(limit, std::move(provider));
 }
 
 void Providers::refreshCatalogues(const Context& context) {
@@ -79,6 +82,8 @@ void Providers::refreshCatalogues(const Context& context) {
 void Providers::refreshManagedCatalogueAfterLogin(const Context& context, const std::string& agent) {
   auto provider = managed(agent);
   if (!provider || Time::now() - provider->lastRefreshed() < 60s) return;
+  // Its program may have been installed since it was made.
+  if (!provider->lastRefreshed()) return orLog(context, agent, rebuild(context, agent));
   (void)provider->refreshCatalogue(context.within(describeTime));  // its description tells how it went
 }
 

@@ -9,11 +9,11 @@ namespace pelora::agents {
 
 namespace {
 
-bool tellsSignIn(const Finished& finished, std::string_view agent) {
+bool tellsSignIn(const Finished& finished, const AgentFacts& agent) {
   static const RE2 none(R"((?i)not authenticated|not logged in|login required|no credentials|\b0 credentials)");
   static const RE2 byVariable(R"((?i)\b[1-9][0-9]* environment variable)");  // OpenCode counts these apart
   auto said = finished.output + "\n" + finished.errorOutput;
-  if (!finished.succeeded() || (agent == "opencode" && text::isBlank(said))) return false;
+  if (!finished.succeeded() || (agent.silentWhenSignedOut && text::isBlank(said))) return false;
   return !RE2::PartialMatch(said, none) || RE2::PartialMatch(said, byVariable);
 }
 
@@ -28,54 +28,42 @@ std::string orElse(std::string_view message, std::string_view other) {
 fs::path managedProvidersFolder(const Config& config) { return config.dataFolder() / "ai-runtime" / "providers"; }
 
 Result<ManagedCLISetup> managedCLISetup(Launcher& launcher, const Context& context, const std::string& agent) {
-  if (!text::isOneOf(agent, std::array{"claude", "codex", "cursor", "opencode"})) {
-    return fail("desktop provider setup is unsupported");
-  }
-  auto folder = managedProvidersFolder(*launcher.bridge().config()) / agent;
+  const auto& facts = factsOf(agent);
+  if (facts.name != agent) return fail("desktop provider setup is unsupported");
   ManagedCLISetup setup{.executable = resolveManagedCLIExecutable(launcher, context, agent)};
-  if (agent == "claude") {
-    setup.statusArguments = {"auth", "status"};
-    setup.helper = resolveManagedClaudeHelper();
-  } else if (agent == "codex") {
-    setup.statusArguments = {"login", "status"};
-    setup.loginArguments = {"login"};
-  } else if (agent == "cursor") {
-    auto home = folder / "home";
-    setup.variables = {{"HOME", home}, {"XDG_CONFIG_HOME", home / ".config"}, {"XDG_DATA_HOME", home / ".local/share"}};
-    setup.statusArguments = {"status"};
-    setup.loginArguments = {"login"};
-  } else {
-    setup.variables = {{"OPENCODE_CONFIG_DIR", folder / "config"},
-                       {"XDG_DATA_HOME", folder / "data"},
-                       {"XDG_CACHE_HOME", folder / "cache"}};
-    setup.statusArguments = {"auth", "list"};
-    setup.loginArguments = {"auth", "login"};
-  }
+  auto folder = managedProvidersFolder(*launcher.bridge().config()) / agent;
+  for (const auto& [variable, place] : facts.homes) setup.variables[variable] = folder / place;
+  if (facts.needsHelper) setup.helper = resolveManagedClaudeHelper();
   return setup;
 }
 
 ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
-  constexpr auto holdsWhenFine = 15min;
-  {
-    std::lock_guard lock(mutex_);
-    auto age = Clock::now() - keptAt_;
-    if (kept_ && age < holds_) return *kept_;
-    if (kept_ && kept_->authenticated && age < holdsWhenFine) {
-      auto renew = [this](const Context& own) { renewed(own); };
-      if (!renewing_) renewing_ = asking_.start("agent set-up", renew).has_value();
-      return *kept_;
-    }
+  constexpr auto countsAtMost = 15min;
+  std::unique_lock lock(mutex_);
+  auto age = Clock::now() - keptAt_;
+  if (!kept_ || age > countsAtMost) {
+    lock.unlock();
+    return renewed(context);
   }
-  return renewed(context);
+  auto last = *kept_;
+  if (age < times_.holds) return last;
+  if (!renewal_ && asking_.start("agent set-up", [this](const Context& own) { renewed(own); })) renewal_.emplace();
+  auto renewal = renewal_.value_or(Context());
+  lock.unlock();
+  if (last.authenticated || !renewal.awaitEnd(context.within(times_.patience))) return last;
+  lock.lock();
+  return *kept_;
 }
 
 ManagedSetupStatus ManagedSetupProbe::renewed(const Context& context) {
   auto status = askProgram(context);
   if (context.ended()) return status;  // it tells of the caller's haste, not of the program
-  std::lock_guard lock(mutex_);
-  renewing_ = false;
+  std::unique_lock lock(mutex_);
   kept_ = status;
   keptAt_ = Clock::now();
+  auto renewal = std::exchange(renewal_, std::nullopt);
+  lock.unlock();
+  if (renewal) renewal->cancel();
   return status;
 }
 
@@ -93,9 +81,10 @@ ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
   if (setup_.helper && setup_.helper->empty()) return unusable("Managed Claude helper is not installed");
   status.installed = true;
 
-  auto signIn = ask(context.within(10s), setup_.statusArguments);
+  const auto& agent = factsOf(setup_.executable.cli);
+  auto signIn = ask(context.within(10s), agent.statusArguments);
   if (tookTooLong(signIn)) return unusable("CLI authentication check did not finish in time");
-  status.authenticated = tellsSignIn(signIn, setup_.executable.cli);
+  status.authenticated = tellsSignIn(signIn, agent);
   return status.authenticated ? status : unusable("CLI authentication is required");
 }
 

@@ -4,19 +4,18 @@
 #include <optional>
 
 #include "agents/managed/agent_executables.h"
+#include "agents/managed/agent_facts.h"
 #include "base/tasks.h"
 #include "runtime/protocol/provider_instance.h"
 
 // Whether an agent's program can be used: installed, signed in, and of a version that was tried.
 namespace pelora::agents {
 
-// All that the providers and the set-up pages have to know about an agent's program.
+// What was found of an agent on this machine.
 struct ManagedCLISetup {
   ManagedExecutable executable;
-  Variables variables = {};                       // homes of its own
-  std::vector<std::string> statusArguments = {};  // tell whether the user is signed in
-  std::vector<std::string> loginArguments = {};   // sign in
-  std::optional<fs::path> helper = {};            // what it needs beside the program; empty when that is missing
+  Variables variables = {};             // homes of its own
+  std::optional<fs::path> helper = {};  // what it needs beside the program; empty when that is missing
 };
 Result<ManagedCLISetup> managedCLISetup(Launcher& launcher, const Context& context, const std::string& agent);
 
@@ -32,12 +31,18 @@ struct ManagedSetupStatus {
   bool operator==(const ManagedSetupStatus&) const = default;
 };
 
-// Asks the program itself, which takes a second or two, and up to 18 s when it hangs. An answer `holds` for a moment.
-// Nobody waits for a program that was fine a while ago: it is asked again in the background. Any thread may call.
+// Asks the program itself, which takes a second or two, and up to 18 s when it hangs. After that it is asked in the
+// background, and its last answer counts meanwhile. Any thread may call.
 class ManagedSetupProbe {
  public:
-  ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup, Duration holds = 3s)
-      : launcher_(launcher), setup_(std::move(setup)), holds_(holds), asking_(launcher.bridge().context()) {}
+  struct Times {
+    Duration holds = 3s;     // how long an answer is good enough
+    Duration patience = 4s;  // of callers, with a program that couldn't be used: it may have been mended
+  };
+  ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup, Times times)
+      : launcher_(launcher), setup_(std::move(setup)), times_(times), asking_(launcher.bridge().context()) {}
+  ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup)
+      : ManagedSetupProbe(launcher, std::move(setup), Times()) {}
 
   ManagedSetupStatus status(const Context& context);
 
@@ -48,21 +53,16 @@ class ManagedSetupProbe {
 
   const Launcher& launcher_;
   const ManagedCLISetup setup_;
-  const Duration holds_;
+  const Times times_;
   std::mutex mutex_;
   std::optional<ManagedSetupStatus> kept_;
   Clock::time_point keptAt_;
-  bool renewing_ = false;  // in the background
-  Tasks asking_;           // last: they use the rest
+  std::optional<Context> renewal_;  // in the background; ends with its answer
+  Tasks asking_;                    // last: they use the rest
 };
 
 // The status of the program that would be found now.
 ManagedSetupStatus managedCLISetupStatus(Launcher& launcher, const Context& context, const std::string& agent);
-
-// The versions of a program that were tried.
-struct ManagedCompatibility {
-  std::string minimum, maximum;
-};
 
 // A newer version is "ready" all the same.
 runtime::AdapterHealth managedHealth(const ManagedSetupStatus& status, const ManagedCompatibility& tried);

@@ -27,6 +27,8 @@ struct AcceptanceCriterion {
   }
 };
 
+inline constexpr std::string_view sandboxTransport = "local-sandbox";
+
 // What pages see of a run, and what its manifest keeps.
 struct RunRecord {
   std::uint64_t localLoopTenantID = 0, localLoopRunID = 0;  // the phase of work that owns the run
@@ -42,7 +44,7 @@ struct RunRecord {
   std::string mode;         // "ask", "simple", "autonomous" or "edit"
   std::string worktreeDir;  // where the agent works, once that is prepared
   std::string location;     // "checkout" or "worktree" for a turn of a conversation, which all share one
-  std::string transport;    // "local-sandbox" in a container
+  std::string transport;    // sandboxTransport in a container, else empty
   std::uint64_t conversationID = 0;
   std::string runtimeSessionID, runtimeSegmentID;  // where its events go, too
   std::string spec;

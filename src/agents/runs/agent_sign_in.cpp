@@ -44,6 +44,11 @@ struct ClaudeCredentials {
   void members(auto&& json) { json("claudeAiOauth", login); }
 };
 
+struct CodexCredentials {
+  std::string key;
+  void members(auto&& json) { json("OPENAI_API_KEY", key); }
+};
+
 }  // namespace
 
 bool cliSignedIn(Launcher& launcher, const Context& context, std::string_view name) {
@@ -63,6 +68,15 @@ std::string readClaudeOAuthToken() {
   auto file = files::read(product::homeFolder() / ".claude/.credentials.json");
   auto credentials = json::decode<ClaudeCredentials>(file.value_or(""));
   return credentials ? std::string(text::trim(credentials->login.accessToken)) : "";
+}
+
+std::string readCodexAPIKey() {
+  for (auto* name : {"CODEX_API_KEY", "OPENAI_API_KEY"}) {
+    if (auto key = variable(name); !key.empty()) return key;
+  }
+  auto file = files::read(product::homeFolder() / ".codex/auth.json");
+  auto credentials = json::decode<CodexCredentials>(file.value_or(""));
+  return credentials ? std::string(text::trim(credentials->key)) : "";
 }
 
 }  // namespace pelora::agents

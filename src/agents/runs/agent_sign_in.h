@@ -10,4 +10,7 @@ bool cliSignedIn(Launcher& launcher, const Context& context, std::string_view ag
 // The token of the user's sign-in to claude; empty when there is none.
 std::string readClaudeOAuthToken();
 
+// The user's key for codex; empty when there is none, as after a sign-in with an account.
+std::string readCodexAPIKey();
+
 }  // namespace pelora::agents

@@ -18,12 +18,17 @@ struct TurnTask {
 
   // What the agent says, as text for people. From any thread.
   std::function<void(std::string_view text)> output = {};
+  // What else is to be said when the run is done, after its changes.
+  std::function<void(std::string text)> lastWords = {};
 
   bool isReadOnly() const { return run.mode == "ask"; }
 };
 
 // In whose name the agent of a run asks the user.
 Asker askerOf(const RunRecord& run, const RunOrder& order);
+
+// The error of a turn in which the agent has done nothing yet.
+inline constexpr ErrorKind notBegun{"not begun"};
 
 // A way to do the turns of runs: with the adapter of an agent, its program, in a container. Any thread may call.
 class AgentTurn {
@@ -36,6 +41,9 @@ class AgentTurn {
   // Does a turn to its end, or until the context ends. Nothing that the agent has started may go on after this, in a
   // container neither: what lies in its folder is committed next, however the turn ended. Errors are for the user.
   virtual Result<> run(const Context& context, const TurnTask& task) = 0;
+
+  // Ends what agents still do for a process of the bridge that was killed.
+  virtual void endLeftTurns(const Context&) {}
 };
 
 }  // namespace pelora::agents

@@ -25,7 +25,7 @@ struct OpencodeBackend {
   std::string modelSlug;            // "openrouter/z-ai/glm-4.7"
   std::string baseURL;              // empty when OpenCode knows it
   std::string reasoningEffort;
-  Variables variables;              // for its server, with the key
+  Variables variables;              // for its server: the one with the key, if it needs any
   bool configured = false;          // with the user's own settings and sign-in
   std::shared_ptr<const void> use;  // a local model's server runs for as long as this is kept
 };

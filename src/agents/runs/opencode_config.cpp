@@ -38,16 +38,16 @@ std::string effortFor(const OpencodeBackend& backend) {
 json::Value providerBlock(const OpencodeBackend& backend) {
   json::Value options = json::Value::object();
   if (!text::isBlank(backend.baseURL)) options["baseURL"] = backend.baseURL;
+  // The variable that has the key, if one is needed.
+  if (!backend.variables.empty()) options["apiKey"] = fmt::format("{{env:{}}}", backend.variables.begin()->first);
   json::Value model = {{"name", backend.modelID}};
   if (backend.providerID == "openrouter") {
-    options["apiKey"] = "{env:OPENROUTER_API_KEY}";
     // Named also without an effort: OpenCode refuses models that are newer than its own list.
     model = json::Value::object();
     if (auto effort = effortFor(backend); !effort.empty()) model["options"] = {{"reasoningEffort", effort}};
     return {{"openrouter", {{"models", {{backend.modelID, model}}}, {"options", options}}}};
   }
   bool isLocal = backend.providerID == "local";
-  if (!isLocal) options["apiKey"] = "{env:OPENCODE_GO_API_KEY}";
   return {{backend.providerID,
            {{"models", {{backend.modelID, model}}},
             {"name", isLocal ? "On-device model" : "OpenCode Go"},

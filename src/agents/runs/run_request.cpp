@@ -14,7 +14,6 @@ namespace pelora::agents {
 namespace {
 
 constexpr std::size_t mostImages = 10;
-constexpr std::string_view inContainer = "local-sandbox";
 
 void trim(std::string& text) { text = text::trim(text); }
 
@@ -34,11 +33,11 @@ Result<> check(const RunRequest& request) {
     if (cli != "codex" && cli != "claude") {
       return fail("direct image input is supported for Codex and Claude Code runs only");
     }
-    if (transport == inContainer) return fail("direct image input is not available in the local sandbox");
+    if (transport == sandboxTransport) return fail("direct image input is not available in the local sandbox");
     if (request.images.size() > mostImages) return fail("too many images: maximum {}", mostImages);
   }
   TRY(validateWorkspace(request.workspace));
-  if (!transport.empty() && transport != inContainer) return fail("unsupported transport: {}", request.transport);
+  if (!transport.empty() && transport != sandboxTransport) return fail("unsupported transport: {}", request.transport);
   return {};
 }
 
@@ -53,11 +52,8 @@ Result<> checkContainers(const Config& config, const RunRegistry& runs, const Mo
     return fail("personal credentials are unavailable in the local sandbox");
   }
   TRY(checkModel(access));
-  auto all = runs.list();
-  auto running = std::count_if(all.begin(), all.end(),
-                               [](const RunRecord& run) { return run.running() && run.transport == inContainer; });
-  auto most = config.sandboxMaxConcurrent > 0 ? config.sandboxMaxConcurrent : 2;
-  if (running < most) return {};
+  auto most = mostRunsInContainers(config);
+  if (runsInContainers(runs) < most) return {};
   return fail(tooManyRuns,
               "the sandbox is already running {} task(s); wait for one to finish or raise the limit in settings", most);
 }
@@ -83,6 +79,16 @@ Result<std::string> branchFor(const RunRequest& request, std::uint64_t number) {
 }
 
 }  // namespace
+
+long runsInContainers(const RunRegistry& runs) {
+  auto all = runs.list();
+  return std::count_if(all.begin(), all.end(),
+                       [](const RunRecord& run) { return run.running() && run.transport == sandboxTransport; });
+}
+
+long mostRunsInContainers(const Config& config) {
+  return config.sandboxMaxConcurrent > 0 ? config.sandboxMaxConcurrent : 2;
+}
 
 bool RunRequest::isAsk() const { return text::lower(text::trim(mode)) == "ask"; }
 

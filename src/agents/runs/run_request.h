@@ -32,6 +32,10 @@ struct RunRequest {
   bool isAsk() const;  // for an answer alone: nothing may be changed
 };
 
+// How many runs work in containers, and how many may do so at once.
+long runsInContainers(const RunRegistry& runs);
+long mostRunsInContainers(const Config& config);
+
 inline constexpr ErrorKind tooManyRuns{"too many runs"};
 
 // The run that is asked for, with a number and what opens the way to its model. The errors are for the user; with

@@ -110,14 +110,16 @@ Result<> RunWorker::takeTurn() {
                 .folder = workFolderOf(run),
                 .prompt = run.task,
                 .generation = generation_,
-                .output = [this](std::string_view text) { emit(text); }};
+                .output = [this](std::string_view text) { emit(text); },
+                .lastWords = [this](std::string text) { lastWords_ = std::move(text); }};
   if (!order_->images.empty()) {
     folder.emplace(TRY_IN("prepare attached images", TemporaryFolder::make("pelora-run-images-")));
     task.images = TRY_IN("prepare attached images", writeImages(folder->path(), order_->images));
   }
-  if (!isAsk()) tell(fmt::format("Running {} on the task", run.cli));
+  if (!isAsk() && run.transport.empty()) tell(fmt::format("Running {} on the task", run.cli));
   turnBegun_ = true;
   auto done = (*way)->run(context_, task);
+  turnBegun_ = done || !done.error().is(notBegun);
   if (done || !run.transport.empty()) return done;
   return fail(done.error().in(run.cli + " exited"));
 }
@@ -158,6 +160,7 @@ void RunWorker::close(const Ending& ending) {
     recordEvent(*generation_, "error", {.message = message, .code = std::string(ending.code)});
   }
   if (run.transport.empty()) return;
+  if (run.state == "done") emit(lastWords_);
   if (ending.error) emit(fmt::format("\nerror: {}\n", reason));
   if (run.state == stopped) emit("\nrun stopped\n");
 }

@@ -53,6 +53,7 @@ class RunWorker {
   const std::shared_ptr<const RunOrder> order_;
   const std::shared_ptr<const RunCredentials> credentials_;
   bool turnBegun_ = false;
+  std::string lastWords_;
 };
 
 }  // namespace pelora::agents

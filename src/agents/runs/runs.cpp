@@ -199,6 +199,7 @@ void Runs::handleAttach(http::Request& request, http::ResponseWriter& reply) {
 // What agents had not committed when the bridge was killed. A run that has ended properly has the time of its end.
 void Runs::collectLeftWork(const Context& context) {
   endLeftProcesses();  // they may still be writing
+  for (auto* turn : turns_) turn->endLeftTurns(context);
   for (const auto& run : registry_.all()) {
     auto record = run->record();
     if (record.state != "stopped" || record.finishedAt || record.mode != "simple") continue;

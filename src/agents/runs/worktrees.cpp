@@ -92,13 +92,13 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
   std::vector<LentFolder> dependencies;
   Tasks beside(context);  // both take their time in a large repository
   (void)beside.start("dependencies", [&](const Context& context) { dependencies = dependenciesFor(context, run); });
-  TRY(addWorktree(context, run.workspace, place, branch));
-  if (!beside.finish(context)) return fail(context.cause());
-  auto furnished = reserveManifest(place);
-  if (furnished) furnished = furnish(context, run, place, dependencies);
-  if (furnished) return {};
+  auto made = addWorktree(context, run.workspace, place, branch);
+  if (made && !beside.finish(context)) made = fail(context.cause());
+  if (made) made = reserveManifest(place);
+  if (made) made = furnish(context, run, place, dependencies);
+  if (made) return {};
   forgetWorktree(context.detached(), run.workspace, place);
-  return fail(furnished.error());
+  return fail(made.error());
 }
 
 Result<> furnish(const Context& context, const RunRecord& run, const fs::path& worktree) {

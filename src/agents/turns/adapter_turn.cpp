@@ -185,7 +185,8 @@ std::pair<std::string, ToolInput> codeAgentApprovalSignals(const runtime::Approv
   if (!command.empty()) return {"Bash", input("command", command)};
   auto word = text::lower(action);
   auto names = [&](std::string_view part) { return word.find(part) != word.npos; };
-  if (names("file") || names("write") || names("edit")) return {"Write", input("path", folder)};
+  bool isOfToolServer = action.starts_with("mcp__");  // which may edit anything, anywhere
+  if (!isOfToolServer && (names("file") || names("write") || names("edit"))) return {"Write", input("path", folder)};
   return {action.empty() ? "Runtime permission" : std::string(action), input("path", approval.workingDirectory)};
 }
 

@@ -1,12 +1,12 @@
 #include "agents/turns/chat_turn.h"
 
 #include "agents/managed/cli_errors.h"
+#include "agents/managed/output_tail.h"
 #include "agents/managed/run_tool_context.h"
 #include "agents/runs/agent_command_line.h"
 #include "agents/runs/agent_output.h"
 #include "agents/runs/agent_program.h"
 #include "agents/turns/chat_frames.h"
-#include "agents/turns/output_tail.h"
 #include "base/secrets.h"
 #include "chat/answer_underway.h"
 #include "chat/builder_context.h"

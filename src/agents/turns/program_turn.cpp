@@ -1,9 +1,9 @@
 #include "agents/turns/program_turn.h"
 
+#include "agents/managed/output_tail.h"
 #include "agents/managed/run_tool_context.h"
 #include "agents/runs/agent_output.h"
 #include "agents/runs/run_events.h"
-#include "agents/turns/output_tail.h"
 #include "base/secrets.h"
 
 namespace pelora::agents {

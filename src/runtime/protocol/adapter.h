@@ -58,7 +58,8 @@ class Adapter {
   virtual Result<ProviderInstance> describe(const Context& context) = 0;
 
   virtual Result<SessionHandle> start(const Context& context, const ExecutionRequest& request) = 0;
-  // Goes on where the request's resumeCursor left off. Fails when the agent has forgotten that.
+  // Goes on where the request's resumeCursor left off. Fails with forgottenSession() when the agent doesn't know that,
+  // and only then can the request begin anew.
   virtual Result<SessionHandle> resume(const Context& context, const ExecutionRequest& request) = 0;
 
   virtual Result<> steer(const Context& context, const std::string& segmentID, const std::string& input) = 0;
@@ -75,6 +76,11 @@ class Adapter {
   // Ends what runs, for good.
   virtual Result<> close() { return {}; }
 };
+
+// For a session that an agent was to go on with.
+inline Failure forgottenSession(std::string_view agent) {
+  return fail(errors::notFound, "{} doesn't know this session any more", agent);
+}
 
 // An adapter with the description it has just given.
 struct Provider {

@@ -20,9 +20,10 @@ Result<> AdapterRegistry::add(const Context& context, std::shared_ptr<Adapter> a
   if (!adapter) return fail("AI runtime adapter is required");
   auto instance = TRY_IN("describe AI runtime adapter", adapter->describe(context));
   TRY_IN("invalid AI runtime adapter descriptor", validateInstance(instance));
+  Provider earlier;  // its program ends after the lock does
   std::lock_guard lock(mutex_);
   auto id = instance.id;
-  providers_[id] = {std::move(adapter), std::move(instance)};
+  earlier = std::exchange(providers_[id], {std::move(adapter), std::move(instance)});
   wakeWaiting();
   return {};
 }

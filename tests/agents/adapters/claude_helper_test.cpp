@@ -46,7 +46,7 @@ std::string brief(const ClaudeEvent& event) {
 // The real helper, with a `claude` that follows a script.
 class ClaudeHelperTest : public testing::Test {
  protected:
-  void begin(const std::string& script) {
+  void start(const std::string& script) {
     claude.emplace(script);
     auto program = folder.path() / "claude";
     auto start = fmt::format("#!/bin/sh\necho \"$*\" >'{}'\nexec '{}'\n", options, SCRIPTED_AGENT);
@@ -56,6 +56,9 @@ class ClaudeHelperTest : public testing::Test {
     command.environment->set("PELORA_CLAUDE_CLI_PATH", program);
     helper = fakes::need(ClaudeHelper::start(command, {}));
     request.workingDirectory = folder.path();
+  }
+  void begin(const std::string& script) {
+    start(script);
     session = fakes::need(helper->begin(patience(), request, [this](auto& event) { events.offer(event); }));
   }
 
@@ -126,6 +129,13 @@ TEST_F(ClaudeHelperTest, AnInterruptedTurnIsCancelled) {
   begin(begun + agree + failed);
   ASSERT_TRUE(helper->interrupt(patience(), session));
   EXPECT_THAT(rest(), ElementsAre("status cancelled"));
+}
+
+TEST_F(ClaudeHelperTest, SaysThatClaudeHasForgottenAConversation) {
+  start(await("control_request") +
+        say(R"({"type": "result", "is_error": true, "errors": ["No conversation found with session ID: s"]})"));
+  request.sessionID = "s";
+  EXPECT_TRUE(helper->begin(patience(), request, {}).error().is(errors::notFound));
 }
 
 TEST_F(ClaudeHelperTest, NothingOutlivesATurn) {

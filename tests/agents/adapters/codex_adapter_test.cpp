@@ -26,18 +26,25 @@ constexpr std::string_view end = R"(
   {"say": {"method": "turn/completed", "params": {"threadId": "t", "turn": {"id": "u", "status": "completed"}}}}
 )";
 
+// Something that a tool server wants to know.
+std::string elicitation(int id, std::string_view more) {
+  return fmt::format(
+             R"({{"say": {{"id": {}, "method": "mcpServer/elicitation/request", "params": {{"threadId": "t", "turnId": null, "serverName": "other", {}}}}}}})",
+             id, more) +
+         "\n{\"await\": \"\"}\n";
+}
+constexpr auto yesOrNo = R"("message": "Sure?", "requestedSchema": {"type": "object", "properties": {}})";
+
 class Codex : public AgentTurn {
  protected:
   // Greets, and starts threads by itself.
   void play(std::string_view script) {
     agent.emplace(std::string(greeting).append(script));
-    CodexOptions options;
     options.instance = instanceOf("codex");
     options.instance.capabilities = {.textOutput = true, .tools = true, .sessions = true, .resume = true};
     options.command = agent->command();
     options.workingDirectory = "/work";
-    options.reconcileInterval = reconcileInterval;
-    adapter = fakes::need(CodexAdapter::start(std::move(options)));
+    adapter = fakes::need(CodexAdapter::start(options));
   }
 
   void start() { events = fakes::need(adapter->start(life, request)).events; }
@@ -46,7 +53,8 @@ class Codex : public AgentTurn {
     events = fakes::need(adapter->resume(life, request)).events;
   }
 
-  Duration reconcileInterval = 60s;
+  CodexOptions options;
+  std::vector<std::string> traces;
   std::shared_ptr<CodexAdapter> adapter;
 };
 
@@ -77,7 +85,7 @@ TEST_F(Codex, AsksTheUserAndPassesOnTheAnswers) {
     {"say": {"method": "item/completed", "params": {"threadId": "t", "turnId": "u", "item": {"id": "s", "type": "subAgentActivity", "agentThreadId": "child"}}}}
     {"say": {"id": 1, "method": "item/permissions/requestApproval", "params": {"threadId": "child", "permissions": {"network": true}}}}
     {"await": ""}
-    {"say": {"id": 2, "method": "item/tool/requestUserInput", "params": {"threadId": "t", "turnId": "u", "questions": [{"id": "q", "question": "Which?", "options": [{"label": "Red"}]}]}}}
+    {"say": {"id": 2, "method": "item/tool/requestUserInput", "params": {"threadId": "t", "turnId": "u", "questions": [{"id": "q", "question": "Which?", "options": [{"label": "Red"}, {"label": "/etc"}]}]}}}
     {"await": ""}
     {"say": {"id": 3, "method": "item/tool/call", "params": {"threadId": "t"}}}
     {"await": ""}
@@ -92,12 +100,84 @@ TEST_F(Codex, AsksTheUserAndPassesOnTheAnswers) {
   EXPECT_THAT(told("approval"), ElementsAre("approval.requested 1 permission grant: "));
   EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"1", "allow", "session"}));
   EXPECT_THAT(told("question"), ElementsAre("question.requested q Which?"));
-  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"q", "Red"}));
+  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"q", "1"}));
   EXPECT_THAT(told(), ElementsAre("status.changed completed"));
 
   EXPECT_THAT(answers(),
               ElementsAre(R"({"decision":"decline"})", R"({"permissions":{"network":true},"scope":"session"})",
-                          R"({"answers":{"q":{"answers":["Red"]}}})", "-32601", "-32601"));
+                          R"({"answers":{"q":{"answers":["/etc"]}}})", "-32601", "-32601"));
+}
+
+TEST_F(Codex, TakesAnswersThatAreNumbersForWhatTheyShow) {
+  play(std::string(begin) + R"(
+    {"say": {"id": 2, "method": "item/tool/requestUserInput", "params": {"threadId": "t", "turnId": "u", "questions": [{"id": "q", "question": "How many?", "options": [{"label": "1"}, {"label": "2"}]}]}}}
+    {"await": ""}
+  )" + std::string(end));
+  start();
+  told("question");
+  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"q", "1"}));
+  told();
+  EXPECT_THAT(answers(), ElementsAre(R"({"answers":{"q":{"answers":["1"]}}})"));
+}
+
+TEST_F(Codex, AsksForToolServersWhatCanBeAnsweredWithAYes) {
+  play(
+      std::string(begin) +
+      R"({"say": {"method": "item/started", "params": {"threadId": "t", "turnId": "u", "item": {"id": "m", "type": "mcpToolCall", "server": "other", "tool": "edit", "status": "inProgress"}}}}
+      )" +
+      elicitation(
+          0,
+          R"("_meta": {"persist": ["session"], "tool_params": {"who": "me"}}, "message": "Run \"edit\"?", "requestedSchema": {"properties": {}})") +
+      elicitation(1, yesOrNo) + elicitation(2, yesOrNo) +
+      elicitation(3, R"("message": "Who?", "requestedSchema": {"properties": {"name": {"type": "string"}}})") +
+      elicitation(4, R"("message": "Sign in", "mode": "url", "url": "https://a.test")") + std::string(end));
+  start();
+  EXPECT_EQ(told("approval").back(), "approval.requested 0 mcp__other__edit: ");
+  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"0", "allow", "session"}));
+  EXPECT_EQ(told("approval").back(), "approval.requested 1 mcp__other: ");
+  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"1", "allow", "once"}));
+  told("approval");
+  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"2", "deny", "once"}));
+  EXPECT_THAT(told(), ElementsAre("status.changed completed"));
+  EXPECT_THAT(answers(), ElementsAre(R"({"_meta":{"persist":"session"},"action":"accept","content":{}})",
+                                     R"({"action":"accept","content":{}})", R"({"action":"decline","content":null})",
+                                     "-32601", "-32601"));
+}
+
+TEST_F(Codex, RunsNoOtherToolServersInATurnThatOnlyReads) {
+  request.workspaceAccess = "read-only";
+  play(std::string(begin) + elicitation(0, yesOrNo) + std::string(end));
+  start();
+  EXPECT_THAT(told(), ElementsAre("status.changed running", "status.changed completed"));
+  EXPECT_THAT(answers(), ElementsAre("-32601"));
+}
+
+TEST_F(Codex, LeavesATraceOfWhatItSaysWithoutTheWords) {
+  options.diagnostic = [this](std::string_view line) { traces.emplace_back(line); };
+  play(std::string(begin) + R"(
+    {"say": {"method": "item/agentMessage/delta", "params": {"threadId": "t", "turnId": "u", "itemId": "m", "delta": "hidden"}}}
+    {"say": {"method": "warning", "params": {"threadId": "another"}}}
+    {"say": {"id": 6, "method": "applyPatchApproval", "params": {"threadId": "another"}}}
+    {"await": ""}
+    {"say": {"id": 7, "method": "execCommandApproval", "params": {"threadId": "t", "command": ["hidden"], "reason": ""}}}
+    {"await": ""}
+  )" + std::string(end));
+  start();
+  told("approval");
+  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"7", "deny", "once"}));
+  told();
+  (void)adapter->close();
+  const std::string nothing = R"( item="" item_id="" delta_chars=0 delta_hash="" item_text_chars=0 item_text_hash="")";
+  EXPECT_THAT(
+      traces,
+      ElementsAre(
+          R"(codex_turn_bound resume=false thread="t" turn="u")",
+          R"(codex_rpc_route result=accepted method="turn/started" thread="t" turn="u")" + nothing,
+          R"(codex_rpc_route result=accepted method="item/agentMessage/delta" thread="t" turn="u" item="" item_id="m" delta_chars=6 delta_hash="e564b4081d7a" item_text_chars=0 item_text_hash="")",
+          R"(codex_rpc_route result=dropped method="warning" thread="another" turn="")" + nothing,
+          R"(codex_server_request_route result=dropped method="applyPatchApproval" thread="another" turn="" fields="threadId")",
+          R"(codex_approval_request method="execCommandApproval" request="7" fields="command,reason,threadId" command_shape="array" reason_present=false cwd_present=false permissions_present=false session_available=true)",
+          R"(codex_rpc_route result=accepted method="turn/completed" thread="t" turn="u")" + nothing));
 }
 
 TEST_F(Codex, HearsWhatComesBeforeTheTurnHasAName) {
@@ -161,7 +241,7 @@ TEST_F(Codex, ThatEndsTakesItsCommandsAlongAndFailsTheTurn) {
 }
 
 TEST_F(Codex, AsksAboutATurnOfWhoseEndNothingWasHeard) {
-  reconcileInterval = 20ms;
+  options.reconcileInterval = 20ms;
   play(std::string(begin) + R"(
     {"standing": "thread/read", "say": {"id": "$/id", "result": {"thread": {"turns": [7, {"id": "old", "status": "failed"}, {"id": "u", "status": "completed"}]}}}}
   )");
@@ -185,6 +265,15 @@ TEST_F(Codex, GoesOnWithAThreadAfterItsOldTurn) {
   resume();
   EXPECT_THAT(told(), ElementsAre("status.changed running", "status.changed completed"));
   EXPECT_EQ(sent("turn/interrupt")["turnId"], "b");
+}
+
+TEST_F(Codex, SaysThatItHasForgottenAThread) {
+  play(R"(
+    {"await": "thread/resume"}
+    {"say": {"id": "$/id", "error": {"code": -32600, "message": "no rollout found for thread id t"}}}
+  )");
+  request.resumeCursor = "t";
+  EXPECT_TRUE(adapter->resume(life, request).error().is(errors::notFound));
 }
 
 TEST_F(Codex, IsToldWhatTheTurnMayDo) {
@@ -219,6 +308,17 @@ TEST_F(Codex, IsToldWhatTheTurnMayDo) {
   request.permissionPosture = "ask";
   request.workspaceAccess = "";
   EXPECT_THAT(adapter->start(life, request).error().text(), HasSubstr("Supervised is unavailable"));
+}
+
+TEST_F(Codex, TakesChosenEffortAndSpeedBeforeItHasToldItsModels) {
+  request.modelID = "m";
+  request.reasoningEffort = "high";
+  request.serviceTier = "fast";
+  play(std::string(begin) + std::string(end));
+  start();
+  told();
+  auto turn = sent("turn/start");
+  EXPECT_EQ(turn["model"].dump() + turn["effort"].dump() + turn["serviceTier"].dump(), R"("m""high""fast")");
 }
 
 TEST_F(Codex, DescribesItsModels) {

@@ -107,7 +107,7 @@ TEST_F(Cursor, AsksTheUserAndPassesOnTheAnswers) {
                           "question.requested 7-2 Cursor needs more information."));
   EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"7-2", " Soon "}));
   EXPECT_FALSE(adapter->resolveQuestion(life, "seg", {"7-1", " "}));
-  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"7-1", "Red"}));
+  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"7-1", "r"}));
   EXPECT_THAT(told(),
               ElementsAre(HasSubstr("Soon"), HasSubstr("Red"), "plan.updated First this", "status.changed completed"));
   EXPECT_THAT(answers(), ElementsAre(R"({"outcome":{"optionId":"n","outcome":"selected"}})",
@@ -315,6 +315,29 @@ TEST_F(Cursor, TakesItsToolServersAlong) {
   auto running = fakes::need(Child::start(server, {}));
   EXPECT_TRUE(adapter->stop(patience(), "seg"));
   EXPECT_EQ(fakes::need(running->wait(patience())).text(), "signal: killed");
+}
+
+TEST_F(Cursor, LeavesNoCommandBehind) {
+  fakes::Folder folder;
+  auto file = folder.path() / "process";
+  request.permissionPosture = "ask";
+  play(
+      std::string(begin) +
+      fmt::format(R"({{"run": "setsid sh -c 'echo $$ > {0}.new; mv {0}.new {0}; exec sleep 100' &"}})", file.string()) +
+      R"(
+    {"say": {"id": 5, "method": "session/request_permission", "params": {"sessionId": "s", "options": []}}}
+    {"await": ""}
+    {"say": {"id": 4, "result": {"stopReason": "end_turn"}}}
+  )");
+  start();
+  told("approval");
+  const auto limit = patience();
+  while (!fs::exists(file)) ASSERT_TRUE(limit.sleep(1ms));
+  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"5", "cancel", ""}));
+  told();
+  auto process = fakes::need(files::read(file));
+  EXPECT_EQ(files::read(fmt::format("/proc/{}/cmdline", text::trim(process))).value_or(""), "");
+  EXPECT_TRUE(adapter->usable());
 }
 
 TEST_F(Cursor, DescribesItself) {

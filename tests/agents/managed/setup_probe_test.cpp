@@ -69,13 +69,25 @@ TEST_F(SetUp, KeepsAnAnswerForAMomentButNoneThatTheCallerCutShort) {
 
 TEST_F(SetUp, NobodyWaitsForAProgramThatWasFineAWhileAgo) {
   install("codex", "[ -e \"$HOME/gone\" ] && { sleep 0.2; exit 1; }; echo 1.0", ":");
-  ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value(), 0s);
+  ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value(), {.holds = 0s});
   EXPECT_TRUE(probe.status(patience).installed);
   program("gone", "");
   auto start = Clock::now();
   EXPECT_TRUE(probe.status(patience).installed);
   EXPECT_LT(Clock::now() - start, 100ms);
   while (probe.status(patience).installed) ASSERT_TRUE(patience.sleep(1ms));
+}
+
+TEST_F(SetUp, AProgramThatHangsIsWhatItWasBefore) {
+  install("codex", "[ -e \"$HOME/hang\" ] && sleep 100; echo 1.0", "[ -e \"$HOME/signed-in\" ] || exit 1");
+  auto setup = managedCLISetup(launcher, patience, "codex").value();
+  ManagedSetupProbe patient(launcher, setup, {.holds = 0s, .patience = 30s});
+  ManagedSetupProbe hasty(launcher, setup, {.holds = 0s, .patience = 1ms});
+  for (auto* probe : {&patient, &hasty}) EXPECT_FALSE(probe->status(patience).authenticated);
+  program("signed-in", "");
+  EXPECT_TRUE(patient.status(patience).authenticated);
+  program("hang", "");
+  EXPECT_EQ(hasty.status(patience).message, "CLI authentication is required");
 }
 
 TEST_F(SetUp, TellsWhatIsMissing) {

@@ -1,5 +1,7 @@
 #include "agents/runs/worktrees.h"
 
+#include <thread>
+
 #include "agents/runs/dependencies.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/thread_workspaces.h"
@@ -37,6 +39,21 @@ TEST_F(Worktrees, KeepTheCommitsOfABranchThatTheyReplace) {
   auto worktree = setUp(run);
   EXPECT_EQ(user.read(worktree / "code"), "first\n");
   EXPECT_EQ(user.git({"rev-parse", "refs/pelora-agent/kept/feature/" + commit}), commit);
+}
+
+TEST_F(Worktrees, AreGoneWhenTheRunIsStoppedMeanwhile) {
+  user.program("path/git", R"(/usr/bin/git "$@" || exit
+                              case "$*" in *"worktree add"*) touch "$HOME/added"; exec sleep 60 ;; esac)");
+  auto context = user.patience.child();
+  std::thread stop([&] {
+    while (!fs::exists(user.home() / "added") && user.patience.sleep(1ms)) {
+    }
+    context.cancel();
+  });
+  EXPECT_FALSE(setupWorktree(*user.bridge, context, user.order("run-1")));
+  stop.join();
+  EXPECT_FALSE(fs::exists(user.bridge->config()->dataFolder() / "worktrees/run-1"));
+  EXPECT_EQ(user.git({"branch", "--format=%(refname:short)"}), "main");
 }
 
 TEST_F(Worktrees, BorrowDependenciesThatNeverReachACommit) {

@@ -6,14 +6,15 @@
 
 namespace pelora::agents {
 
-// The last 4,000 bytes of what a program said, by which its failure is explained. Any thread may call.
+// The last bytes of what a program said, by which its failure is explained. Any thread may call.
 class OutputTail {
  public:
+  explicit OutputTail(std::size_t longest = 4000) : longest_(longest) {}
+
   void add(std::string_view said) {
-    constexpr std::size_t longest = 4000;
     std::lock_guard lock(mutex_);
     text_ += said;
-    if (text_.size() > longest) text_.erase(0, text_.size() - longest);
+    if (text_.size() > longest_) text_.erase(0, text_.size() - longest_);
   }
   std::string text() const {
     std::lock_guard lock(mutex_);
@@ -21,6 +22,7 @@ class OutputTail {
   }
 
  private:
+  const std::size_t longest_;
   mutable std::mutex mutex_;
   std::string text_;
 };

@@ -1,0 +1,23 @@
+#include "agents/adapters/posture.h"
+
+namespace pelora::agents {
+
+Posture postureOf(const runtime::ExecutionRequest& request) {
+  using enum Leave;
+  struct Row {
+    std::string_view name;
+    Posture posture;  // edits, commands, web, others
+  };
+  constexpr Row rows[] = {
+      {"auto-accept-edits", {yes, ask, ask, ask}},
+      {"auto", {yes, harmless, ask, ask}},
+      {"auto-outward", {yes, yes, yes, yes}},
+  };
+  if (request.workspaceAccess == "read-only") return {no, ask, ask, no};
+  for (const auto& [name, posture] : rows) {
+    if (name == request.permissionPosture) return posture;
+  }
+  return {ask, ask, ask, ask};
+}
+
+}  // namespace pelora::agents

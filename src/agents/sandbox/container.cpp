@@ -1,0 +1,155 @@
+#include "agents/sandbox/container.h"
+
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// Has the container for as long as its input is open, which ends with this process in any case. Writes a line when the
+// container runs, else why it doesn't.
+constexpr auto caretaker = R"(
+trap '' PIPE
+engine=$1 name=$2
+shift 2
+"$engine" rm -f "$name" >/dev/null 2>&1
+if words=$("$engine" run "$@" 2>&1 </dev/null); then
+  echo
+  cat >/dev/null
+else
+  printf 'exit status %s: %s' $? "$words" >&2
+fi
+"$engine" stop -t 5 "$name" >/dev/null 2>&1
+"$engine" rm -f "$name" >/dev/null 2>&1 || ! "$engine" container inspect "$name" >/dev/null 2>&1
+)";
+constexpr Duration removalTime = 30s;
+
+constexpr auto markFile = "container";  // says which one goes with the folder
+
+// A record of comma-separated values, as engines read it.
+std::string mountSpec(const Mount& mount) {
+  std::string spec;
+  auto add = [&](std::string field) {
+    bool quoted = field.find_first_of(",\"\r\n") != field.npos;
+    if (quoted) field = fmt::format("\"{}\"", text::replaceAll(field, "\"", "\"\""));
+    spec += (spec.empty() ? "" : ",") + field;
+  };
+  add("type=bind");
+  add("source=" + mount.source.string());
+  add("target=" + mount.target);
+  if (mount.readOnly) add("readonly");
+  return spec;
+}
+
+std::vector<std::string> runArguments(const ContainerEngine& engine, const ContainerPlan& plan,
+                                      const std::string& hostName) {
+  std::vector<std::string> words{"-d",
+                                 "--init",
+                                 "--name",
+                                 plan.name,
+                                 "--cap-drop=ALL",
+                                 "--security-opt=no-new-privileges",
+                                 "--pids-limit=512",
+                                 "--memory=4g",
+                                 "--cpus=2",
+                                 "--tmpfs=/tmp:rw,nosuid,nodev,size=512m",
+                                 "--user",
+                                 "agent"};
+  for (const auto& mount : plan.mounts) words.insert(words.end(), {"--mount", mountSpec(mount)});
+  words.insert(words.end(), {"-w", plan.folder});
+  for (const auto& [name, value] : plan.variables) words.insert(words.end(), {"-e", fmt::format("{}={}", name, value)});
+  // Podman always has the name, and refuses to be told.
+  if (engine.program != "podman") words.push_back(fmt::format("--add-host={}:host-gateway", hostName));
+  words.insert(words.end(), {engine.image, "sleep", "infinity"});
+  return words;
+}
+
+}  // namespace
+
+Container::Container(const ContainerEngine& engine, const ContainerPlan& plan, TemporaryFolder mark)
+    : mark_(std::move(mark)),
+      program_(engine.program),
+      name_(plan.name),
+      folder_(plan.folder),
+      hostName_(engine.program == "podman" ? "host.containers.internal" : "host.docker.internal") {}
+
+Container::~Container() { (void)stop(); }
+
+Result<std::unique_ptr<Container>> Container::start(const Context& context, const ContainerEngine& engine,
+                                                    const ContainerPlan& plan) {
+  auto mark = TRY(TemporaryFolder::make(containerFolderPrefix));
+  TRY(files::create(mark.path() / markFile, fmt::format("{}\n{}", engine.program, plan.name)));
+  std::unique_ptr<Container> container(new Container(engine, plan, std::move(mark)));
+  Command command{.program = "sh", .arguments = {"-c", caretaker, "sh", engine.program, plan.name}, .clearsUp = true};
+  for (auto& word : runArguments(engine, plan, container->hostName_)) command.arguments.push_back(std::move(word));
+  TRY_IN("could not start the sandbox container", container->begin(context, command));
+  return container;
+}
+
+Result<> Container::begin(const Context& context, const Command& command) {
+  auto hear = [this](const Context&, std::string_view bytes) { running_.offer(!bytes.empty()); };
+  auto hearTrouble = [this](const Context&, std::string_view bytes) { trouble_.add(bytes); };
+  caretaker_ = TRY(Child::start(command, {hear, hearTrouble}));
+  auto running = running_.pop(context);
+  if (!running) return fail(context.cause());
+  if (!*running) {
+    (void)caretaker_->drain(context);
+    return fail("{}", text::trim(trouble_.text()));
+  }
+  // On Linux mounted files keep their owner, and nobody else could write there. Other systems show them as those of
+  // whoever looks.
+  auto owner = run(context, this->command({{"sh", "-c", "[ -O . ] || stat -c %u:%g ."}}));
+  TRY(owner.succeeded());
+  user_ = text::trim(owner.output);
+  return {};
+}
+
+Command Container::command(const Task& task) const {
+  Command command{.program = program_, .arguments = {"exec"}, .environment = Environment::ofThisProcess()};
+  auto& words = command.arguments;
+  if (task.hasInput) words.push_back("-i");
+  // That user has no home there. Codex refuses part of its set-up in the usual folder for temporary files.
+  if (!user_.empty()) words.insert(words.end(), {"--user", user_, "-e", "HOME=/var/tmp"});
+  words.insert(words.end(), {"-w", folder_});
+  for (const auto& [name, value] : task.variables) {
+    words.insert(words.end(), {"-e", name});  // without a value it is that of the engine's program
+    command.environment->set(name, value);
+  }
+  words.push_back(name_);
+  words.insert(words.end(), task.words.begin(), task.words.end());
+  return command;
+}
+
+std::string Container::hostAddress(const Context& context) const {
+  auto hosts = run(context, command({{"cat", "/etc/hosts"}}));
+  for (auto line : text::split(hosts.output, "\n")) {
+    auto entry = text::onOneLine(line.substr(0, line.find('#')));
+    auto names = text::split(entry, " ");
+    if (std::find(names.begin() + 1, names.end(), hostName_) != names.end()) return std::string(names.front());
+  }
+  return {};
+}
+
+Result<> Container::stop() {
+  if (!caretaker_) return {};
+  caretaker_->closeInput();
+  auto ended = caretaker_->wait(Context().within(removalTime));
+  caretaker_.reset();
+  if (ended && ended->ok()) return {};
+  return fail("the sandbox container {} could not be removed", name_);
+}
+
+void removeLeftContainers(const Context& context) {
+  auto removeIt = [&](const fs::path& left) {
+    auto mark = files::read(left / markFile).value_or("");
+    auto words = text::split(mark, "\n");
+    if (words.size() != 2) return;
+    (void)run(context.within(removalTime),
+              {.program = std::string(words[0]), .arguments = {"rm", "-f", std::string(words[1])}});
+  };
+  std::error_code none;
+  auto folder = fs::temp_directory_path(none);
+  if (!none) files::removeLeftovers(folder, containerFolderPrefix, {}, removeIt);
+}
+
+}  // namespace pelora::agents

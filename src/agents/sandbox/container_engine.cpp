@@ -1,0 +1,82 @@
+#include "agents/sandbox/container_engine.h"
+
+#include <re2/re2.h>
+
+#include "agents/managed/output_tail.h"
+#include "base/process.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr Duration answerTime = 10s;  // an engine that starts may leave its program waiting for minutes
+
+std::string wordsOf(const Finished& finished) {
+  return std::string(text::trim(finished.output + finished.errorOutput));
+}
+
+std::string firstLine(std::string_view words) { return std::string(text::trim(text::split(words, "\n").front())); }
+
+std::string versionIn(const std::string& words) {
+  static const RE2 pattern(R"((\d+\.\d+[\w.-]*))");
+  std::string version;
+  return RE2::PartialMatch(words, pattern, &version) ? version : words;
+}
+
+// The version of the engine itself, not only of its program.
+Result<std::string> askEngine(const Context& context, const std::string& program,
+                              const std::vector<std::vector<std::string>>& questions) {
+  std::string version;
+  for (const auto& question : questions) {
+    auto answer = run(context.within(answerTime), {.program = program, .arguments = question});
+    auto succeeded = answer.succeeded();
+    if (!succeeded && !version.empty()) return fail("daemon not responding");
+    if (!succeeded) return fail("{}", firstLine(wordsOf(answer).empty() ? succeeded.error().text() : wordsOf(answer)));
+    if (version.empty()) version = versionIn(std::string(text::trim(answer.output)));
+  }
+  return version;
+}
+
+}  // namespace
+
+EngineInfo detectEngine(const Context& context) {
+  auto docker = askEngine(context, "docker",
+                          {{"version", "--format", "{{.Server.Version}}"}, {"info", "--format", "{{.ServerVersion}}"}});
+  if (docker) return {.available = true, .engine = "docker", .version = *docker};
+  auto podman = askEngine(context, "podman", {{"info", "--format", "{{.Version.Version}}"}});
+  if (podman) return {.available = true, .engine = "podman", .version = *podman};
+  return {.error = docker.error().text()};
+}
+
+bool ContainerEngine::hasImage(const Context& context) const {
+  return run(context, {.program = program, .arguments = {"image", "inspect", image, "--format", "{{.Id}}"}})
+      .succeeded()
+      .has_value();
+}
+
+Result<> ContainerEngine::ensureImage(const Context& context,
+                                      const std::function<void(std::string_view line)>& progress) const {
+  if (hasImage(context)) return {};
+  OutputTail tail(2000);
+  auto hear = byLine([&](std::string_view line) {
+    tail.add(fmt::format("{}\n", line));
+    if (progress) progress(line);
+  });
+  auto pulled = run(context, {.program = program, .arguments = {"pull", image}, .oneOutput = true}, {}, {hear, {}});
+  if (pulled.succeeded()) return {};
+  auto why = std::string(text::trim(tail.text()));
+  return fail("could not pull the sandbox image {}: {}", image, why.empty() ? pulled.succeeded().error().text() : why);
+}
+
+Result<std::string> ContainerEngine::tryImage(const Context& context) const {
+  auto tried = run(
+      context, {.program = program,
+                .arguments = {"run", "--rm", image, "sh", "-c", "echo user=$(id -un) uid=$(id -u) && git --version"}});
+  auto succeeded = tried.succeeded();
+  if (succeeded) return std::string(text::trim(tried.output));
+  auto words = wordsOf(tried);
+  return fail("{}", words.empty() ? succeeded.error().text() : words);
+}
+
+}  // namespace pelora::agents

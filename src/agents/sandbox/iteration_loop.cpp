@@ -1,0 +1,61 @@
+#include "agents/sandbox/iteration_loop.h"
+
+#include <algorithm>
+
+#include "base/tasks.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::string_view completionMarker = "<promise>COMPLETE</promise>";
+constexpr ErrorKind silent{"silent"};
+
+constexpr std::string_view continuation =
+    "Continue working on the task below. Review what has already been changed in the working tree and finish the "
+    "remaining work.\n\n";
+constexpr std::string_view instructions =
+    "When, and only when, the task is fully complete, print exactly this on its own line as your final output:\n"
+    "<promise>COMPLETE</promise>\n"
+    "If work remains, describe what is left instead of printing the signal.\n"
+    "Do not run git commit or git push; your working-tree changes are collected automatically.\n";
+
+}  // namespace
+
+void Iteration::says(std::string_view piece) {
+  end_ += piece;
+  if (end_.find(completionMarker) != end_.npos) complete_ = true;
+  if (end_.size() >= completionMarker.size()) end_.erase(0, end_.size() - completionMarker.size() + 1);
+}
+
+Result<int> iterate(const Context& context, LoopLimits limits, const Iterate& run,
+                    const std::function<void(std::string_view text)>& emit) {
+  int last = limits.iterations > 0 ? std::min(limits.iterations, 10) : 5;
+  auto idle = limits.idle > 0s ? limits.idle : 600s;
+  for (int number = 1; number <= last; ++number) {
+    if (context.ended()) return fail(context.cause());
+    emit(fmt::format("\n[sandbox] iteration {}/{}\n", number, last));
+    auto working = context.child();
+    Iteration iteration(working, number);
+    Tasks watching(working);
+    TRY(watching.start("sandbox watch", [&](const Context& own) {
+      while (!iteration.awaitSilence(idle)) {
+        if (own.ended()) return;
+      }
+      working.cancel(Error("sandbox: agent produced no output within the idle timeout", silent));
+    }));
+    auto done = run(working, iteration);
+    if (working.ended()) done = fail(working.cause());
+    working.cancel();
+    if (iteration.isComplete()) return number;
+    TRY(std::move(done));
+  }
+  return fail("sandbox: the agent did not signal completion within {} iterations", last);
+}
+
+std::string iterationPrompt(std::string_view task, int number) {
+  return fmt::format("{}TASK:\n{}\n\n{}", number > 1 ? continuation : "", text::trim(task), instructions);
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "base/context.h"
+
+// An agent is asked again and again to go on with a task, until it says that this is done.
+namespace pelora::agents {
+
+struct LoopLimits {
+  int iterations = 0;  // 5 by default, 10 at most
+  Duration idle = {};  // without any output; 10 min by default
+};
+
+// What an agent does in one iteration. Any thread may tell.
+class Iteration {
+ public:
+  Iteration(const Context& context, int number) : number(number), output_(context) {}
+
+  const int number;  // from 1
+
+  void stirs() { output_.wake(); }    // there was output of any kind
+  void says(std::string_view piece);  // of the agent's own words, in their order
+  bool isComplete() const { return complete_; }
+  bool awaitSilence(Duration limit) { return !output_.waitAtMost(limit); }
+
+ private:
+  Waiter output_;
+  std::string end_;  // of what was said
+  std::atomic<bool> complete_ = false;
+};
+
+// Tells how many iterations it took. `emit` gets a line before each.
+using Iterate = std::function<Result<>(const Context& context, Iteration& iteration)>;
+Result<int> iterate(const Context& context, LoopLimits limits, const Iterate& run,
+                    const std::function<void(std::string_view text)>& emit);
+
+// What the agent is told in an iteration.
+std::string iterationPrompt(std::string_view task, int number);
+
+}  // namespace pelora::agents

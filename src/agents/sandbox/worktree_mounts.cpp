@@ -1,0 +1,88 @@
+#include "agents/sandbox/worktree_mounts.h"
+
+#include <algorithm>
+
+#include "agents/managed/git_command.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::size_t longestPointer = 64 << 10;
+
+// Where git keeps what belongs to a worktree, and what all worktrees of its repository share.
+struct GitFolders {
+  fs::path own, common;
+};
+
+fs::path folderAt(const fs::path& base, std::string_view path) {
+  auto folder = (base / path).lexically_normal();
+  return folder.has_filename() ? folder : folder.parent_path();  // without a "/" at its end
+}
+
+Result<GitFolders> gitFoldersOf(const fs::path& worktree) {
+  constexpr std::string_view label = "gitdir:";
+  auto content = TRY(files::read(worktree / ".git", longestPointer));
+  auto pointer = text::trim(content);
+  if (pointer.starts_with(label)) pointer = text::trim(pointer.substr(label.size()));
+  if (pointer.empty()) return fail("malformed .git file in {}", worktree.string());
+  auto own = folderAt(worktree, pointer);
+  auto common = files::read(own / "commondir", longestPointer).value_or("");
+  return GitFolders{own, folderAt(own, text::trim(common))};
+}
+
+bool isWord(std::string_view value) {
+  return std::all_of(value.begin(), value.end(), [](char c) { return std::isalnum(static_cast<unsigned char>(c)); });
+}
+
+// What git must know to understand the repository. The other settings may hold passwords and name programs.
+std::string plainSettings(const Context& context, const fs::path& config) {
+  auto listed = gitRun(context, config.parent_path(), {"config", "--file", config, "--null", "--list"});
+  std::string settings;
+  for (auto entry : text::split(listed.output, std::string_view("\0", 1))) {
+    auto end = std::min(entry.find('\n'), entry.size()), dot = std::min(entry.find('.'), end);
+    auto section = entry.substr(0, dot), value = entry.substr(end);
+    if ((section != "core" && section != "extensions") || !isWord(text::trim(value))) continue;
+    settings += fmt::format("[{}]\n{}", section, entry.substr(dot + 1, end - dot - 1));
+    settings += value.empty() ? "\n" : fmt::format(" = {}\n", text::trim(value));
+  }
+  return settings;
+}
+
+}  // namespace
+
+Result<WorktreeMounts> mountWorktree(const Context& context, const fs::path& worktree) {
+  const std::string files = WorktreeMounts::folder, pointer = files + "/.git";
+  std::error_code missing;
+  auto status = fs::status(worktree / ".git", missing);
+  if (!fs::exists(status)) return fail("not a git worktree: {}", worktree.string());
+  bool isLinked = !fs::is_directory(status);
+  auto git = isLinked ? TRY(gitFoldersOf(worktree)) : GitFolders{worktree / ".git", worktree / ".git"};
+  auto inside = git.own.lexically_relative(git.common);
+  if (inside.empty() || *inside.begin() == "..") {
+    return fail("worktree git dir {} is outside common git dir {}", git.own.string(), git.common.string());
+  }
+
+  auto own = TRY_IN("create container git overlay", TemporaryFolder::make(containerFolderPrefix));
+  const fs::path history = isLinked ? "/repo-git" : pointer;
+  WorktreeMounts mounts{
+      .mounts = {{worktree, files}, {git.common, history, true}, {own.path() / "config", history / "config", true}},
+      // The files may seem to be somebody else's.
+      .variables = {{"GIT_CONFIG_COUNT", "1"}, {"GIT_CONFIG_KEY_0", "safe.directory"}, {"GIT_CONFIG_VALUE_0", files}}};
+  TRY_IN("write container git overlay",
+         files::create(own.path() / "config", plainSettings(context, git.common / "config"), 0644));
+  if (isLinked) {
+    auto content = fmt::format("gitdir: {}\n", (history / inside).lexically_normal().string());
+    TRY_IN("write container git overlay", files::create(own.path() / "git", content, 0644));
+    mounts.mounts.push_back({own.path() / "git", pointer, true});
+  }
+  if (fs::exists(git.common / "modules", missing)) {  // submodules of the user's checkout have such settings, too
+    TRY_IN("create container git overlay", files::makeFolders(own.path() / "modules", 0755));
+    mounts.mounts.push_back({own.path() / "modules", history / "modules", true});
+  }
+  mounts.own.emplace(std::move(own));
+  return mounts;
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,100 @@
+#include "agents/sandbox/container.h"
+
+#include "agents/sandbox/preflight.h"
+#include "engine.h"
+
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+namespace pelora::agents {
+namespace {
+
+class ContainerTest : public testing::Test {
+ protected:
+  Result<std::unique_ptr<Container>> start(std::vector<Mount> more = {}) {
+    ContainerPlan plan{
+        .name = "box", .folder = "/workspace", .mounts = {{work, "/workspace"}}, .variables = {{"A", "1"}}};
+    plan.mounts.insert(plan.mounts.end(), more.begin(), more.end());
+    return Container::start(machine.patience, engine, plan);
+  }
+
+  Machine machine;
+  FakeEngine docker{machine};
+  const ContainerEngine engine{"docker", "image:1"};
+  const fs::path work = machine.home();
+};
+
+TEST_F(ContainerTest, IsLockedDownAndGoesWithItsOwner) {
+  auto container = fakes::need(start({{"/a,b", "/c", true}}));
+  EXPECT_THAT(
+      docker.calls(),
+      HasSubstr(fmt::format(
+          "rm -f box\n"
+          "run -d --init --name box --cap-drop=ALL --security-opt=no-new-privileges --pids-limit=512 --memory=4g "
+          "--cpus=2 --tmpfs=/tmp:rw,nosuid,nodev,size=512m --user agent "
+          "--mount type=bind,source={},target=/workspace --mount type=bind,\"source=/a,b\",target=/c,readonly "
+          "-w /workspace -e A=1 --add-host=host.docker.internal:host-gateway image:1 sleep infinity\n",
+          work.string())));
+  auto said = run(machine.patience, container->command({{"sh", "-c", "pwd; echo $KEY"}, {{"KEY", "s3cret"}}}));
+  EXPECT_EQ(said.output, work.string() + "\ns3cret\n");
+  EXPECT_THAT(docker.calls(), Not(HasSubstr("s3cret"))) << "everybody can see arguments";
+
+  removeLeftContainers(machine.patience);  // as another bridge does that starts
+  endAllChildren();                        // as this one does when it is in a hurry
+  EXPECT_THAT(docker.calls(), EndsWith("KEY\n"));
+  EXPECT_TRUE(container->stop());
+  EXPECT_THAT(docker.calls(), EndsWith("stop -t 5 box\nrm -f box\n"));
+}
+
+TEST_F(ContainerTest, OfAKilledProcessIsRemovedByTheNext) {
+  auto left = machine.home() / "pelora-container-a1B2c3";
+  fakes::need(files::makeFolders(left));
+  fakes::need(files::create(left / "container", "docker\nbox-7"));
+  removeLeftContainers(machine.patience);
+  EXPECT_EQ(docker.calls(), "rm -f box-7\n");
+  EXPECT_FALSE(fs::exists(left));
+}
+
+TEST_F(ContainerTest, TellsWhyThereIsNone) {
+  machine.program("path/docker", R"([ "$1" = run ] && echo "no space left" >&2; exit 125)");
+  EXPECT_EQ(start().error().text(), "could not start the sandbox container: exit status 125: no space left");
+}
+
+TEST_F(ContainerTest, NeedsAnEngineThatAnswers) {
+  struct Case {
+    std::string docker, podman, found;
+  };
+  const Case cases[] = {
+      {R"(echo "Docker version 27.3.1, build 1")", "exit 1", "docker 27.3.1 "},
+      {R"([ "$1" = version ] && echo 27.3.1)", "exit 1", "docker  daemon not responding"},
+      {"echo 'Cannot connect.\nIs it running?' >&2; exit 1", "exit 1", "docker  Cannot connect."},
+      {"exit 1", R"([ "$*" = "info --format {{.Version.Version}}" ] && echo 4.3.1)", "podman 4.3.1 "},
+  };
+  for (const auto& [docker, podman, found] : cases) {
+    machine.program("path/docker", docker);
+    machine.program("path/podman", podman);
+    auto info = detectEngine(machine.patience);
+    EXPECT_EQ(fmt::format("{} {} {}", info.engine, info.version, info.error), found);
+    EXPECT_EQ(info.available, info.error.empty());
+  }
+}
+
+TEST_F(ContainerTest, GetsItsImageWhenThatIsMissing) {
+  machine.program("path/docker", R"([ "$1" = pull ] && echo "layer 1" && echo "denied" >&2; exit 1)");
+  std::string progress;
+  auto ensured = engine.ensureImage(machine.patience, [&](auto line) { progress += line; });
+  EXPECT_EQ(ensured.error().text(), "could not pull the sandbox image image:1: layer 1\ndenied");
+  EXPECT_EQ(progress, "layer 1denied");
+}
+
+TEST(Preflight, WantsRoomOnTheDisk) {
+  const std::uint64_t needed = std::uint64_t(5) << 30;
+  EXPECT_EQ(diskCheck(needed).status, "pass");
+  EXPECT_EQ(diskCheck(needed - 1).detail, "5.0 GB free, 5 GB needed");
+  EXPECT_EQ(diskCheck(fail("gone")).status, "warn");
+}
+
+}  // namespace
+}  // namespace pelora::agents

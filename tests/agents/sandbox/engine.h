@@ -1,0 +1,40 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "agents/managed/machine.h"
+
+namespace pelora::agents {
+
+// A `docker` for a machine, with one container: its commands run on the machine itself, in the folder that the
+// container shows as /workspace.
+class FakeEngine {
+ public:
+  explicit FakeEngine(const Machine& machine)
+      : temporary_("TMPDIR", machine.home()), calls_(machine.home() / "engine-calls") {
+    machine.program("path/podman", "exit 1");  // the machine may have a real one
+    machine.program("path/docker", R"sh(
+echo "$*" >> "$HOME/engine-calls"
+case "$1" in
+  version | info) echo "Docker version 27.3.1, build 1" ;;
+  run)
+    for word; do
+      word=${word#type=bind,source=}
+      [ "${word%,target=/workspace}" = "$word" ] || echo "${word%,target=/workspace}" > "$HOME/shown"
+    done ;;
+  exec)
+    shift
+    while [ "${1#-}" != "$1" ]; do [ "$1" = -i ] || shift; shift; done
+    shift
+    cd "$(cat "$HOME/shown")" && exec "$@" ;;
+esac)sh");
+  }
+
+  std::string calls() const { return files::read(calls_).value_or(""); }  // a line for each
+
+ private:
+  const fakes::Variable temporary_;
+  const fs::path calls_;
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,73 @@
+#include "agents/sandbox/iteration_loop.h"
+
+#include <gmock/gmock.h>
+
+using testing::StartsWith;
+
+namespace pelora::agents {
+namespace {
+
+const auto quiet = [](std::string_view) {};
+
+std::string outcome(const Result<int>& iterations) {
+  return iterations ? std::to_string(*iterations) : iterations.error().text();
+}
+
+TEST(IterationLoop, GoesOnUntilTheAgentIsDone) {
+  constexpr std::string_view unfinished = "sandbox: the agent did not signal completion within {} iterations";
+  struct Case {
+    int limit;
+    std::vector<std::string> said;  // all in the second iteration
+    std::string outcome;
+  };
+  const Case cases[] = {
+      {0, {"I print <promise>COM", "PLETE</promise>."}, "2"},
+      {0, {"<promise>COMPLETE"}, fmt::format(fmt::runtime(unfinished), 5)},
+      {50, {}, fmt::format(fmt::runtime(unfinished), 10)},
+      {1, {"<promise>COMPLETE</promise>"}, fmt::format(fmt::runtime(unfinished), 1)},
+  };
+  for (const auto& [limit, said, expected] : cases) {
+    auto work = [&](const Context&, Iteration& iteration) -> Result<> {
+      for (const auto& piece : said) {
+        if (iteration.number == 2) iteration.says(piece);
+      }
+      return {};
+    };
+    EXPECT_EQ(outcome(iterate({}, {.iterations = limit}, work, quiet)), expected);
+  }
+}
+
+TEST(IterationLoop, EndsAnAgentThatIsSilent) {
+  std::string said;
+  auto emit = [&](std::string_view text) { said += text; };
+  auto hang = [](const Context& context, Iteration&) -> Result<> {
+    (void)context.sleep(60s);
+    return fail("killed");
+  };
+  EXPECT_EQ(outcome(iterate({}, {.idle = 1ms}, hang, emit)),
+            "sandbox: agent produced no output within the idle timeout");
+  EXPECT_EQ(said, "\n[sandbox] iteration 1/5\n");
+  auto hangWhenDone = [&](const Context& context, Iteration& iteration) {
+    iteration.says("<promise>COMPLETE</promise>");
+    return hang(context, iteration);
+  };
+  EXPECT_EQ(outcome(iterate({}, {.idle = 1ms}, hangWhenDone, quiet)), "1");
+
+  Context context;
+  auto stop = [&](const Context& working, Iteration& iteration) {
+    context.cancel();
+    return hang(working, iteration);
+  };
+  EXPECT_TRUE(iterate(context, {}, stop, quiet).error().is(errors::cancelled));
+  EXPECT_EQ(outcome(iterate(
+                {}, {}, [](auto&, auto&) -> Result<> { return fail("exit status 1"); }, quiet)),
+            "exit status 1");
+}
+
+TEST(IterationLoop, TellsTheAgentToGoOn) {
+  EXPECT_THAT(iterationPrompt(" Add it\n", 1), StartsWith("TASK:\nAdd it\n\nWhen, and only when,"));
+  EXPECT_THAT(iterationPrompt("Add it", 2), StartsWith("Continue working on the task below."));
+}
+
+}  // namespace
+}  // namespace pelora::agents

@@ -1,0 +1,46 @@
+#include "agents/sandbox/worktree_mounts.h"
+
+#include "agents/runs/workplace.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace pelora::agents {
+namespace {
+
+TEST(WorktreeMounts, ShowTheHistoryWithoutTheUsersSecrets) {
+  Workplace user;
+  auto worktree = user.home() / "worktree";
+  user.git({"worktree", "add", worktree.string()});
+  user.git({"config", "remote.origin.url", "https://ann:s3cret@host/repo"});
+  user.git({"config", "core.sshCommand", "ssh -i s3cret"});
+  user.git({"config", "extensions.worktreeConfig", "true"});
+
+  // What the container sees: "target file" for each mount.
+  auto seen = [&](const fs::path& folder) {
+    std::map<std::string, fs::path> places;
+    auto mounts = mountWorktree(user.patience, folder);
+    if (!mounts) return std::pair(std::move(mounts), places);
+    for (const auto& mount : mounts->mounts) {
+      EXPECT_EQ(mount.readOnly, mount.target != "/workspace");
+      places[mount.target] = mount.source;
+    }
+    return std::pair(std::move(mounts), places);
+  };
+  auto [mounts, places] = seen(worktree);
+  EXPECT_EQ(places["/workspace"], worktree);
+  EXPECT_EQ(places["/repo-git"], user.repository / ".git");
+  EXPECT_EQ(user.read(places["/workspace/.git"]), "gitdir: /repo-git/worktrees/worktree\n");
+  auto settings = user.read(places["/repo-git/config"]);
+  EXPECT_THAT(settings, Not(HasSubstr("s3cret")));
+  EXPECT_THAT(settings, HasSubstr("[extensions]\nworktreeconfig = true\n"));
+
+  user.write(worktree / ".git", "gitdir: ../app/.git/worktrees/worktree\n");
+  EXPECT_EQ(seen(worktree).second["/repo-git"], user.repository / ".git");
+  user.write("app/.git/worktrees/worktree/commondir", user.origin.string());
+  EXPECT_THAT(seen(worktree).first.error().text(), HasSubstr("is outside common git dir " + user.origin.string()));
+  EXPECT_THAT(seen(user.home()).first.error().text(), HasSubstr("not a git worktree"));
+}
+
+}  // namespace
+}  // namespace pelora::agents
