@@ -41,23 +41,10 @@ bool isRepository(const fs::path& folder) {
   return fs::exists(folder / ".git", unreadable);
 }
 
-// It gets its place only as a whole: the half that a git leaves that is ended would pass for a repository.
 Result<> clone(const Context& operation, const std::string& url, const std::string& branch, const fs::path& folder) {
-  std::error_code failure;
-  auto draft = folder.parent_path() / fmt::format(".{}.new", repoSlug(url));
-  fs::remove_all(draft, failure);
-  bool isFree = !fs::exists(folder, failure) || fs::is_empty(folder, failure);
-  std::vector<std::string> arguments{"clone", "--quiet"};
-  if (!branch.empty()) arguments.push_back("--branch=" + branch);
-  arguments.insert(arguments.end(), {"--", url, isFree ? draft : folder});  // git won't write among other files
-  auto cloned = gitRun(operation, folder.parent_path(), std::move(arguments), unattended);
-  if (cloned.succeeded()) {
-    fs::rename(draft, folder, failure);
-    if (!failure) return {};
-    cloned.errorOutput = fmt::format("{}: {}", folder.string(), text::lower(failure.message()));
-  }
-  fs::remove_all(draft, failure);
-  return failed(operation, cloning, wordsAbout(cloned));
+  auto cloned = gitClone(operation, url, branch, folder, unattended);
+  if (!cloned.succeeded()) return failed(operation, cloning, wordsAbout(cloned));
+  return {};
 }
 
 Result<> refreshRepoRemoteHead(const Context& context, const fs::path& clone) {
@@ -86,6 +73,25 @@ std::string sanitizeCodeAgentGitDiagnostic(std::string text) {
   static const re2::RE2 gitDiagnosticURLRe(R"((?i)(?:https?|ssh|git)://[^\s'"]+)");
   re2::RE2::GlobalReplace(&text, gitDiagnosticURLRe, "[repository URL]");
   return sanitizeManagedDiagnostic(text);
+}
+
+Finished gitClone(const Context& context, const std::string& url, const std::string& branch, const fs::path& folder,
+                  const Variables& overrides) {
+  // The half that a git leaves that is ended would pass for a repository.
+  auto draft = folder.parent_path() / fmt::format(".{}.new", repoSlug(url));
+  std::error_code failure;
+  fs::remove_all(draft, failure);
+  bool isFree = !fs::exists(folder, failure) || fs::is_empty(folder, failure);
+  std::vector<std::string> arguments{"clone", "--quiet"};
+  if (!branch.empty()) arguments.insert(arguments.end(), {"--branch", branch});
+  arguments.insert(arguments.end(), {"--", url, isFree ? draft : folder});  // git won't write among other files
+  auto cloned = gitRun(context, folder.parent_path(), std::move(arguments), overrides);
+  if (cloned.succeeded()) {
+    fs::rename(draft, folder, failure);
+    if (failure) cloned.status = fail("{}: {}", folder.string(), text::lower(failure.message()));
+  }
+  fs::remove_all(draft, failure);
+  return cloned;
 }
 
 Finished fetchAll(const Context& context, const fs::path& repository) {

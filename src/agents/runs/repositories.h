@@ -3,8 +3,8 @@
 #include <map>
 #include <mutex>
 
+#include "agents/managed/cli_launch.h"
 #include "agents/runs/run_registry.h"
-#include "base/process.h"
 #include "base/queue.h"
 #include "bridge/bridge.h"
 #include "bridge/room.h"
@@ -48,6 +48,10 @@ class Repositories {
 
 // Whether the address is one of another machine, and in a form that git takes for nothing else.
 bool isCloneableGitURL(std::string_view url);
+
+// Clones into `folder`, which gets its files only when the clone is whole. One at a time for each address.
+Finished gitClone(const Context& context, const std::string& url, const std::string& branch, const fs::path& folder,
+                  const Variables& overrides);
 
 // Learns all that the remotes of a repository have, without asking anybody for a password.
 Finished fetchAll(const Context& context, const fs::path& repository);
