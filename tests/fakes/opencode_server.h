@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "base/queue.h"
+#include "base/text.h"
 #include "http/replies.h"
 #include "http/server.h"
 
@@ -66,6 +67,8 @@ class OpencodeServer {
     if (!answer) return;
     // It takes the server a while to learn that a client is gone.
     if (number != prompts_) return void(replies_.offer(std::move(*answer)));
+    tell("session.status",
+         fmt::format(R"({{"sessionID":"{}","status":{{"type":"idle"}}}})", text::split(request.path, "/")[2]));
     if (!answer->empty()) return http::writeJSONText(reply, 200, *answer);
     (void)reply.takeOver();
   }

@@ -12,7 +12,9 @@ namespace {
 constexpr std::string_view protocolVersion = "1";
 constexpr std::string_view incompatible = "Claude helper protocol is incompatible";
 
-constexpr Duration stopTime = 20s;  // then the helper hangs
+// The helper kills a claude that doesn't end within 2 s. One that needs longer than this hangs itself. Whoever stops a
+// turn waits 5 s.
+constexpr Duration stopTime = 4s;
 constexpr Duration closeTime = 3s;  // for all turns to end in peace
 
 // Of their Base64 text.
@@ -76,6 +78,14 @@ Result<> checkAttachment(const ClaudeAttachment& attachment, const runtime::Atta
   return {};
 }
 
+Leave Posture::*askedFor(const ClaudePermission& permission) {
+  constexpr std::string_view editing[] = {"Edit", "Write", "MultiEdit", "NotebookEdit"};
+  constexpr std::string_view web[] = {"WebFetch", "WebSearch"};
+  if (!permission.command.empty()) return &Posture::commands;
+  if (text::isOneOf(permission.action, editing)) return &Posture::edits;
+  return text::isOneOf(permission.action, web) ? &Posture::web : &Posture::others;
+}
+
 template <class T>
 Result<T> sanitized(Result<T> result) {
   if (!result) return fail(claude::sanitizeError(result.error()));
@@ -115,24 +125,18 @@ Result<runtime::ProviderInstance> ClaudeAdapter::describe(const Context& context
     instance.health = {.state = "unavailable", .message = "Claude is unavailable"};
   }
   instance.health.checkedAt = now;
-  std::lock_guard lock(mutex_);
   if (info && info->protocolVersion == protocolVersion) protocolVerified_ = true;
   if (instance.ready()) {
     instance.catalogue = runtime::ModelCatalogueStatus{.known = true, .lastSuccessfulAt = now, .lastAttemptAt = now};
-    catalogue_ = instance;
   }
   return instance;
 }
 
 Result<> ClaudeAdapter::ensureProtocol(const Context& context) {
-  {
-    std::lock_guard lock(mutex_);
-    if (protocolVerified_) return {};
-  }
+  if (protocolVerified_) return {};
   auto info = helper_->describe(context);
   if (!info) return fail("Claude is unavailable");
   if (info->protocolVersion != protocolVersion) return fail("{}", incompatible);
-  std::lock_guard lock(mutex_);
   protocolVerified_ = true;
   return {};
 }
@@ -145,12 +149,8 @@ Result<runtime::SessionHandle> ClaudeAdapter::resume(const Context& context, con
   return begin(context, request, true);
 }
 
-Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, const runtime::ExecutionRequest& asked,
+Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, const runtime::ExecutionRequest& request,
                                                     bool resumed) {
-  std::unique_lock lock(mutex_);
-  auto catalogue = catalogue_;
-  lock.unlock();
-  auto request = TRY(runtime::resolveModelControls(asked, catalogue));
   if (!request.serviceTier.empty()) return fail("Claude helper does not support speed selection");
   TRY(runtime::validateRequest(request, options_.instance.capabilities));
   TRY(ensureProtocol(context));
@@ -175,11 +175,12 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
     message.toolServers = {{"pelora", {.command = tools.command.front(), .arguments = tools.arguments()}}};
   }
 
-  auto turn = std::make_shared<ClaudeTurn>(context, std::move(request), std::move(tools.held));
   auto resumes = message.sessionID;
-  TRY(add(turn, resumes));
+  auto turn = std::make_shared<ClaudeTurn>(context, request, resumes, std::move(tools.held));
+  auto added = turns_.addUnless([&](const ClaudeTurn& other) { return turn->excludes(other); }, turn);
+  if (!added) return fail("Claude session is already active");
   turn->events.emit("status.changed", {.status = "running"});
-  auto heard = [turn](const ClaudeEvent& event) { turn->hear(event); };
+  auto heard = [this, turn](const ClaudeEvent& event) { hear(*turn, event); };
   auto sessionID = sanitized(helper_->begin(turn->life, std::move(message), heard));
   auto begun = sessionID ? goOn(turn, *sessionID, resumes) : Result<>(fail(sessionID.error()));
   if (!begun) {
@@ -207,21 +208,17 @@ Result<std::vector<ClaudeAttachment>> ClaudeAdapter::attachmentsOf(const Context
   return attachments;
 }
 
-Result<> ClaudeAdapter::add(const std::shared_ptr<ClaudeTurn>& turn, const std::string& resumes) {
-  std::lock_guard lock(mutex_);
-  bool active = running_.contains(turn->request.segmentID);
-  for (const auto& [segmentID, other] : running_) active |= !resumes.empty() && other.sessionID == resumes;
-  if (active) return fail("Claude session is already active");
-  running_[turn->request.segmentID] = {turn, {}};
-  return {};
+void ClaudeAdapter::hear(ClaudeTurn& turn, const ClaudeEvent& event) {
+  const auto& asked = event.permission;
+  if (asked && goesUnasked(turn.request, askedFor(*asked), asked->command, options_.isHarmless)) {
+    return helper_->allow(event.sessionID, asked->requestID);
+  }
+  turn.hear(event);
 }
 
-Result<> ClaudeAdapter::goOn(const std::shared_ptr<ClaudeTurn>& turn, const std::string& sessionID,
-                             const std::string& resumes) {
+Result<> ClaudeAdapter::goOn(const Turn& turn, const std::string& sessionID, const std::string& resumes) {
   if (text::isBlank(sessionID)) return fail("Claude returned an invalid session");
-  std::unique_lock lock(mutex_);
-  running_[turn->request.segmentID].sessionID = sessionID;
-  lock.unlock();
+  turn->setSessionID(sessionID);
   Result<> goesOn = fail("Claude resumed an unexpected session");
   if (resumes.empty() || resumes == sessionID) {
     goesOn = tasks_.start("claude turn", [this, turn, sessionID](auto&) { attend(turn, sessionID); });
@@ -232,7 +229,7 @@ Result<> ClaudeAdapter::goOn(const std::shared_ptr<ClaudeTurn>& turn, const std:
   return goesOn;
 }
 
-void ClaudeAdapter::attend(const std::shared_ptr<ClaudeTurn>& turn, const std::string& sessionID) {
+void ClaudeAdapter::attend(const Turn& turn, const std::string& sessionID) {
   if (!turn->over.awaitEnd(turn->life)) {
     auto stopped = helper_->stop(Context().within(stopTime), sessionID);
     if (!stopped && stopped.error().is(errors::timedOut)) helper_->close();
@@ -241,39 +238,34 @@ void ClaudeAdapter::attend(const std::shared_ptr<ClaudeTurn>& turn, const std::s
 }
 
 // The segment is free before its events end: whoever reads them may start the next turn at once.
-void ClaudeAdapter::end(const std::shared_ptr<ClaudeTurn>& turn) {
-  std::unique_lock lock(mutex_);
-  auto found = running_.find(turn->request.segmentID);
-  if (found != running_.end() && found->second.turn == turn) running_.erase(found);
-  lock.unlock();
+void ClaudeAdapter::end(const Turn& turn) {
+  turns_.remove(turn);
   turn->close();
 }
 
-ClaudeAdapter::Running ClaudeAdapter::find(const std::string& segmentID) const {
-  std::lock_guard lock(mutex_);
-  auto found = running_.find(segmentID);
-  return found == running_.end() ? Running{} : found->second;
+ClaudeAdapter::Turn ClaudeAdapter::find(const std::string& segmentID) const {
+  return turns_.find([&](const ClaudeTurn& turn) { return turn.request.segmentID == segmentID; });
 }
 
-Result<ClaudeAdapter::Running> ClaudeAdapter::active(const std::string& segmentID) const {
-  auto running = find(segmentID);
-  if (running.sessionID.empty()) return fail("Claude execution segment is not active");
-  return running;
+Result<ClaudeAdapter::Turn> ClaudeAdapter::active(const std::string& segmentID) const {
+  auto turn = find(segmentID);
+  if (!turn || turn->sessionID().empty()) return fail("Claude execution segment is not active");
+  return turn;
 }
 
 Result<> ClaudeAdapter::steer(const Context& context, const std::string& segmentID, const std::string& input) {
-  auto [turn, sessionID] = TRY(active(segmentID));
+  auto turn = TRY(active(segmentID));
   if (text::isBlank(input)) return fail("Claude steer message is required");
-  return sanitized(helper_->steer(context, sessionID, input));
+  return sanitized(helper_->steer(context, turn->sessionID(), input));
 }
 
 Result<> ClaudeAdapter::interrupt(const Context& context, const std::string& segmentID) {
-  auto [turn, sessionID] = TRY(active(segmentID));
-  return sanitized(helper_->interrupt(context, sessionID));
+  auto turn = TRY(active(segmentID));
+  return sanitized(helper_->interrupt(context, turn->sessionID()));
 }
 
 Result<> ClaudeAdapter::stop(const Context& context, const std::string& segmentID) {
-  auto turn = find(segmentID).turn;
+  auto turn = find(segmentID);
   if (!turn) return {};
   turn->life.cancel();
   if (!turn->closed.awaitEnd(context)) return fail(context.cause());
@@ -283,49 +275,49 @@ Result<> ClaudeAdapter::stop(const Context& context, const std::string& segmentI
 Result<> ClaudeAdapter::resolveApproval(const Context& context, const std::string& segmentID,
                                         const runtime::ApprovalResolution& resolution) {
   const auto& [requestID, decision, scope] = resolution;
-  auto [turn, sessionID] = find(segmentID);
-  auto action = turn ? turn->waiting.take(requestID, Interaction::approval) : std::nullopt;
-  if (!action) return fail("Claude interaction request is not pending");
+  auto turn = find(segmentID);
+  auto asked = turn ? turn->waiting.take(requestID, Interaction::approval) : std::nullopt;
+  if (!asked) return fail("Claude interaction request is not pending");
   auto answered = [&]() -> Result<> {
     auto word = text::lower(text::trim(decision));
     bool allows = text::isOneOf(word, allowing);
     if (!allows && !text::isOneOf(word, denying)) return fail("Claude approval decision is unsupported");
     bool forSession = scope == "session" || scope == "always";
-    return sanitized(helper_->resolvePermission(context, sessionID, requestID, allows ? "allow" : "deny",
+    return sanitized(helper_->resolvePermission(context, turn->sessionID(), requestID, allows ? "allow" : "deny",
                                                 forSession ? "session" : "once"));
   }();
   if (!answered) {
-    turn->waiting.add(requestID, Interaction::approval, *action);
+    turn->waiting.add(requestID, Interaction::approval, std::move(*asked));
     return answered;
   }
   turn->events.emit("approval.resolved",
                     {.approval = runtime::ApprovalEvent{
-                         .requestID = requestID, .action = *action, .decision = decision, .scope = scope}});
+                         .requestID = requestID, .action = asked->what, .decision = decision, .scope = scope}});
   return {};
 }
 
 Result<> ClaudeAdapter::resolveQuestion(const Context& context, const std::string& segmentID,
                                         const runtime::QuestionResolution& resolution) {
-  const auto& [requestID, answer] = resolution;
-  auto [turn, sessionID] = find(segmentID);
-  auto prompt = turn ? turn->waiting.take(requestID, Interaction::question) : std::nullopt;
-  if (!prompt) return fail("Claude interaction request is not pending");
-  auto answered = text::isBlank(answer) ? Result<>(fail("Claude question answer is required"))
-                                        : sanitized(helper_->resolveQuestion(context, sessionID, requestID, answer));
+  const auto& requestID = resolution.requestID;
+  auto turn = find(segmentID);
+  auto asked = turn ? turn->waiting.take(requestID, Interaction::question) : std::nullopt;
+  if (!asked) return fail("Claude interaction request is not pending");
+  auto answer = wordsOf(resolution.answer, asked->options);
+  auto answered = text::isBlank(answer)
+                      ? Result<>(fail("Claude question answer is required"))
+                      : sanitized(helper_->resolveQuestion(context, turn->sessionID(), requestID, answer));
   if (!answered) {
-    turn->waiting.add(requestID, Interaction::question, *prompt);
+    turn->waiting.add(requestID, Interaction::question, std::move(*asked));
     return answered;
   }
   turn->events.emit("question.resolved",
                     {.question = runtime::QuestionEvent{
-                         .requestID = requestID, .prompt = *prompt, .answer = sanitizeText(answer, {})}});
+                         .requestID = requestID, .prompt = asked->what, .answer = sanitizeText(answer, {})}});
   return {};
 }
 
 Result<> ClaudeAdapter::close() {
-  std::unique_lock lock(mutex_);
-  for (auto& [segmentID, running] : running_) running.turn->life.cancel();
-  lock.unlock();
+  for (const auto& turn : turns_.all()) turn->life.cancel();
   tasks_.finish(Context().within(closeTime));
   helper_->close();
   tasks_.stop();

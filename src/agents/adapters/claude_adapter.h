@@ -1,14 +1,14 @@
 #pragma once
 
-#include <functional>
-#include <map>
+#include <atomic>
 #include <memory>
-#include <mutex>
 #include <string>
 
 #include "agents/adapters/agent_adapter.h"
 #include "agents/adapters/claude_helper.h"
 #include "agents/adapters/claude_turn.h"
+#include "agents/adapters/posture.h"
+#include "agents/adapters/running_turns.h"
 #include "agents/adapters/turn_needs.h"
 #include "base/tasks.h"
 
@@ -23,9 +23,11 @@ struct ClaudeOptions {
   // Without the first there are no attachments, without the second no tools but claude's and the user's own.
   LoadFile attachment;
   GiveTools tools;
+  IsHarmless isHarmless = {};  // without it each command is asked for that isn't allowed as such
 };
 
-// Does AI turns with the user's `claude`.
+// Does AI turns with the user's `claude`. Requests come with their model controls resolved: a helper that was started
+// anew has told no models yet.
 class ClaudeAdapter : public AgentAdapter {
  public:
   static Result<std::shared_ptr<ClaudeAdapter>> start(ClaudeOptions options);
@@ -46,33 +48,27 @@ class ClaudeAdapter : public AgentAdapter {
   Result<> close() override;
 
  private:
-  struct Running {
-    std::shared_ptr<ClaudeTurn> turn;
-    std::string sessionID;  // claude's own name for the conversation; empty until it has begun
-  };
+  using Turn = std::shared_ptr<ClaudeTurn>;
 
   ClaudeAdapter(ClaudeOptions options, std::unique_ptr<ClaudeHelper> helper)
       : options_(std::move(options)), helper_(std::move(helper)) {}
 
   Result<> ensureProtocol(const Context& context);
-  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& asked, bool resumed);
+  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, bool resumed);
   Result<std::vector<ClaudeAttachment>> attachmentsOf(const Context& context,
                                                       const runtime::ExecutionRequest& request) const;
-  Result<> goOn(const std::shared_ptr<ClaudeTurn>& turn, const std::string& sessionID, const std::string& resumes);
-  void attend(const std::shared_ptr<ClaudeTurn>& turn, const std::string& sessionID);
-
-  Result<> add(const std::shared_ptr<ClaudeTurn>& turn, const std::string& resumes);
-  void end(const std::shared_ptr<ClaudeTurn>& turn);
-  Running find(const std::string& segmentID) const;
-  Result<Running> active(const std::string& segmentID) const;
+  void hear(ClaudeTurn& turn, const ClaudeEvent& event);
+  Result<> goOn(const Turn& turn, const std::string& sessionID, const std::string& resumes);
+  void attend(const Turn& turn, const std::string& sessionID);
+  void end(const Turn& turn);
+  Turn find(const std::string& segmentID) const;
+  Result<Turn> active(const std::string& segmentID) const;
 
   const ClaudeOptions options_;
   const std::unique_ptr<ClaudeHelper> helper_;
 
-  mutable std::mutex mutex_;
-  std::map<std::string, Running> running_;  // by segment
-  runtime::ProviderInstance catalogue_;     // the last description that was ready
-  bool protocolVerified_ = false;
+  RunningTurns<ClaudeTurn> turns_;
+  std::atomic<bool> protocolVerified_ = false;
 
   Tasks tasks_;  // one a turn, which waits for its end
 };

@@ -71,6 +71,7 @@ Result<std::unique_ptr<ClaudeHelper>> ClaudeHelper::start(const Command& command
 
 Result<> ClaudeHelper::hear(std::string_view text) {
   auto line = TRY(json::decode<Line>(text));
+  line.event.sessionID = line.sessionID;
   if (line.type == "event") hearEvent(line.turn, line.event);
   if (line.type == "response") process_->answer(line.id, resultOf(line));
   return {};
@@ -118,7 +119,7 @@ Result<std::string> ClaudeHelper::begin(const Context& context, ClaudeTurnReques
   }
   auto answers = std::make_shared<Queue<Result<std::string>>>(1);
   process_->ask(message.id, json::encode(message), [this, answers](Result<std::string> sessionID) {
-    if (!answers->offer(sessionID) && sessionID) stopLate(*sessionID);
+    if (!answers->offer(sessionID) && sessionID) tell("stop", {{"nativeSessionRef", *sessionID}});
   });
   auto answer = answers->pop(context);
   if (answer && *answer) return std::move(*answer);
@@ -129,15 +130,17 @@ Result<std::string> ClaudeHelper::begin(const Context& context, ClaudeTurnReques
   if (answer) return fail(answer->error());
   answers->close();
   auto late = answers->poll();
-  if (late && *late) stopLate(**late);
-  if (!message.sessionID.empty()) stopLate(message.sessionID);
+  if (late && *late) tell("stop", {{"nativeSessionRef", **late}});
+  if (!message.sessionID.empty()) tell("stop", {{"nativeSessionRef", message.sessionID}});
   return fail(context.cause());
 }
 
-void ClaudeHelper::stopLate(const std::string& sessionID) {
+// Without waiting for the answer.
+void ClaudeHelper::tell(std::string op, Members members) {
   auto id = newID();
-  Members message{{"op", "stop"}, {"id", id}, {"nativeSessionRef", sessionID}};
-  process_->ask(id, json::encode(message), [](auto&&) {});
+  members["op"] = std::move(op);
+  members["id"] = id;
+  process_->ask(id, json::encode(members), [](auto&&) {});
 }
 
 Result<> ClaudeHelper::steer(const Context& context, const std::string& sessionID, const std::string& message) {
@@ -156,6 +159,11 @@ Result<> ClaudeHelper::resolvePermission(const Context& context, const std::stri
   TRY(call(context, "permission.resolve",
            {{"nativeSessionRef", sessionID}, {"requestId", requestID}, {"decision", decision}, {"scope", scope}}));
   return {};
+}
+
+void ClaudeHelper::allow(const std::string& sessionID, const std::string& requestID) {
+  tell("permission.resolve",
+       {{"nativeSessionRef", sessionID}, {"requestId", requestID}, {"decision", "allow"}, {"scope", "once"}});
 }
 
 Result<> ClaudeHelper::resolveQuestion(const Context& context, const std::string& sessionID,

@@ -28,6 +28,8 @@ class ClaudeHelper {
   // `decision` is "allow" or "deny", `scope` "once" or "session".
   Result<> resolvePermission(const Context& context, const std::string& sessionID, const std::string& requestID,
                              const std::string& decision, const std::string& scope);
+  // The same as "allow", "once", but doesn't wait, so that it can be called where events are heard.
+  void allow(const std::string& sessionID, const std::string& requestID);
   Result<> resolveQuestion(const Context& context, const std::string& sessionID, const std::string& requestID,
                            const std::string& answer);
   // Returns when nothing of the turn is left. Succeeds when it is over already.
@@ -42,7 +44,7 @@ class ClaudeHelper {
   ClaudeHelper() = default;
   std::string newID() { return std::to_string(++lastID_); }
   Result<std::string> call(const Context& context, std::string op, Members members);
-  void stopLate(const std::string& sessionID);
+  void tell(std::string op, Members members);
   Result<> hear(std::string_view line);
   void hearEvent(const std::string& turn, const ClaudeEvent& event);
   void failTurns();

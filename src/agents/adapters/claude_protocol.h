@@ -132,7 +132,8 @@ struct ClaudeEvent {
   std::optional<ClaudePermission> permission;
   std::optional<ClaudeQuestion> question;
   std::optional<ClaudeUsage> usage;
-  json::Raw structured;  // the answer, where it had to be JSON
+  json::Raw structured;   // the answer, where it had to be JSON
+  std::string sessionID;  // whose event it is: claude's own name for the conversation
 
   bool isLast() const;  // the turn is over, and nothing of it is left
 

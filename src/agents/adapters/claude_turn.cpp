@@ -44,11 +44,28 @@ runtime::UsageEvent usageOf(const ClaudeUsage& usage) {
 
 }  // namespace
 
-ClaudeTurn::ClaudeTurn(const Context& context, runtime::ExecutionRequest asked, std::shared_ptr<void> held)
+ClaudeTurn::ClaudeTurn(const Context& context, runtime::ExecutionRequest asked, std::string sessionID,
+                       std::shared_ptr<void> held)
     : request(std::move(asked)),
       life(context.child()),
       events(life, request, [this](auto sequence) { return fmt::format("{}:{}", request.segmentID, sequence); }),
+      sessionID_(std::move(sessionID)),
       held_(std::move(held)) {}
+
+std::string ClaudeTurn::sessionID() const {
+  std::lock_guard lock(mutex_);
+  return sessionID_;
+}
+
+void ClaudeTurn::setSessionID(std::string sessionID) {
+  std::lock_guard lock(mutex_);
+  sessionID_ = std::move(sessionID);
+}
+
+bool ClaudeTurn::excludes(const ClaudeTurn& other) const {
+  auto conversation = sessionID();
+  return request.segmentID == other.request.segmentID || (!conversation.empty() && conversation == other.sessionID());
+}
 
 void ClaudeTurn::hear(const ClaudeEvent& event) {
   auto status = std::string(claude::canonicalStatus(event.type == "error" ? "failed" : event.status));
@@ -89,9 +106,9 @@ void ClaudeTurn::tell(const ClaudeEvent& event) {
   }
 }
 
-bool ClaudeTurn::isNew(const std::string& requestID, Interaction kind, const std::string& what) {
+bool ClaudeTurn::isNew(const std::string& requestID, Interaction kind, ClaudeAsked asked) {
   if (text::isBlank(requestID)) return false;
-  auto other = waiting.add(requestID, kind, what);
+  auto other = waiting.add(requestID, kind, std::move(asked));
   if (other && *other != kind) {
     events.emit("error", {.message = "Claude interaction request conflicted", .code = "interaction_conflict"});
   }
@@ -100,7 +117,7 @@ bool ClaudeTurn::isNew(const std::string& requestID, Interaction kind, const std
 
 void ClaudeTurn::askApproval(const ClaudePermission& permission) {
   auto action = firstNonBlank({clean(permission.action), "tool use"});
-  if (!isNew(permission.requestID, Interaction::approval, action)) return;
+  if (!isNew(permission.requestID, Interaction::approval, {action})) return;
   auto folder = firstNonBlank({permission.workingDirectory, runtime::executionWorkingDirectory(request)});
   events.emit("approval.requested",
               {.approval = runtime::ApprovalEvent{.requestID = permission.requestID,
@@ -113,13 +130,16 @@ void ClaudeTurn::askApproval(const ClaudePermission& permission) {
 
 void ClaudeTurn::askQuestion(const ClaudeQuestion& question) {
   auto prompt = firstNonBlank({clean(question.prompt), "Claude needs more information."});
-  if (!isNew(question.requestID, Interaction::question, prompt)) return;
-  runtime::QuestionEvent asked{.requestID = question.requestID, .prompt = prompt};
+  runtime::QuestionEvent shown{.requestID = question.requestID, .prompt = prompt};
+  ClaudeAsked asked{prompt};
   for (std::size_t i = 0; i < question.options.size(); ++i) {
     auto label = clean(question.options[i]);
-    if (!label.empty()) asked.options.push_back({.id = fmt::format("option-{}", i + 1), .label = label});
+    if (label.empty()) continue;
+    shown.options.push_back({.id = fmt::format("option-{}", i + 1), .label = label});
+    asked.options.push_back({.id = shown.options.back().id, .label = question.options[i]});
   }
-  events.emit("question.requested", {.question = std::move(asked)});
+  if (!isNew(question.requestID, Interaction::question, std::move(asked))) return;
+  events.emit("question.requested", {.question = std::move(shown)});
 }
 
 void ClaudeTurn::close() {

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <string>
+#include <vector>
 
 #include "agents/adapters/agent_event_stream.h"
 #include "agents/adapters/claude_protocol.h"
@@ -9,12 +11,19 @@
 
 namespace pelora::agents {
 
+// Something that claude waits for.
+struct ClaudeAsked {
+  std::string what;                                   // the action to approve, or the question
+  std::vector<runtime::QuestionOption> options = {};  // with the labels as claude knows them
+};
+
 // One turn that claude does. What the helper tells about it becomes events, and what claude asks waits here for the
 // user's answer. Any thread may call.
 class ClaudeTurn {
  public:
   // `held` is what claude needs for as long as it works.
-  ClaudeTurn(const Context& context, runtime::ExecutionRequest request, std::shared_ptr<void> held);
+  ClaudeTurn(const Context& context, runtime::ExecutionRequest request, std::string sessionID,
+             std::shared_ptr<void> held);
 
   const runtime::ExecutionRequest request;
   const Context life;    // ends with whoever started the turn, and with a stop
@@ -22,7 +31,12 @@ class ClaudeTurn {
   const Context closed;  // ends after close()
 
   AgentEventStream events;
-  WaitingRequests<std::string> waiting;  // the actions to approve, and the questions
+  WaitingRequests<ClaudeAsked> waiting;
+
+  // Claude's own name for the conversation; of a new one it is empty until claude has begun.
+  std::string sessionID() const;
+  void setSessionID(std::string sessionID);
+  bool excludes(const ClaudeTurn& other) const;  // there is one turn at a time in a segment, and in a conversation
 
   void hear(const ClaudeEvent& event);
 
@@ -33,8 +47,10 @@ class ClaudeTurn {
   void tell(const ClaudeEvent& event);
   void askApproval(const ClaudePermission& permission);
   void askQuestion(const ClaudeQuestion& question);
-  bool isNew(const std::string& requestID, Interaction kind, const std::string& what);
+  bool isNew(const std::string& requestID, Interaction kind, ClaudeAsked asked);
 
+  mutable std::mutex mutex_;
+  std::string sessionID_;
   std::shared_ptr<void> held_;
 };
 

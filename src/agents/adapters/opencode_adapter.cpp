@@ -23,9 +23,7 @@ std::string tellRefusal(int status, std::string_view) {
 // A new session, or the one that goes on.
 Result<std::string> openSession(const Context& context, const OpencodeClient& client,
                                 const runtime::ExecutionRequest& request, bool resumed) {
-  const auto& access = request.workspaceAccess;
-  auto rules =
-      opencodeRules(access == "read-only" ? access : request.permissionPosture, /*mayAsk=*/!isStructured(request));
+  auto rules = opencodeRules(request);
   if (!resumed) return TRY(client.createSession(context, "Pelora session", rules)).id;
   std::string id(text::trim(request.resumeCursor));
   auto session = client.session(context, id);
@@ -141,8 +139,9 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
   if (!tools) return fail(opencodeError(tools.error()));
   auto session = openSession(limit, client, request, resumed);
   if (!session) return fail(opencodeError(session.error()));
-  auto turn = std::make_shared<OpencodeTurn>(context, request, client, *session, allowedIn(*session, request),
-                                             options_.workingDirectory);
+  OpencodeLeave leave{allowedIn(*session, request), options_.isHarmless};
+  auto turn =
+      std::make_shared<OpencodeTurn>(context, request, client, *session, std::move(leave), options_.workingDirectory);
   TRY(attend(turn, std::move(*tools)));
   return runtime::SessionHandle{*session, turn->events()};
 }

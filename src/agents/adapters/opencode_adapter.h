@@ -5,12 +5,12 @@
 
 #include "agents/adapters/agent_adapter.h"
 #include "agents/adapters/opencode_turn.h"
+#include "agents/adapters/posture.h"
 #include "agents/adapters/running_turns.h"
 #include "base/tasks.h"
 
 namespace pelora::agents {
 
-// A tool server that OpenCode starts for one turn, and ends with it.
 struct OpencodeOptions {
   runtime::ProviderInstance instance;  // of the provider "opencode"
   std::string workingDirectory;        // for turns that name none; as OpenCode sees it
@@ -22,6 +22,7 @@ struct OpencodeOptions {
   // Without the first there are no attachments, without the second no tools but OpenCode's and the user's own.
   LoadFile attachment = {};
   GiveTools tools = {};
+  IsHarmless isHarmless = {};  // without it each command is asked for that isn't allowed as such
 };
 
 // The user's OpenCode as a provider. All turns share one server, which may be another one the next time: it finds its

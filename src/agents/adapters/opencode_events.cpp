@@ -13,6 +13,9 @@ using namespace opencode;
 
 constexpr TextLimit longestText{.characters = 8000};
 
+// OpenCode goes on for ever, with pauses that double each time.
+constexpr Duration longestFailure = 5min;
+
 // Empty when the text is of another form.
 template <class T>
 T read(std::string_view text) {
@@ -41,7 +44,7 @@ runtime::QuestionEvent shown(const Question& question, std::string id) {
   if (event.prompt.empty()) event.prompt = "OpenCode needs more information";
   for (std::size_t i = 0; i < question.options.size(); ++i) {
     auto label = sanitizeText(question.options[i].label, longestText);
-    if (!label.empty()) event.options.push_back({fmt::format("option-{}", i + 1), std::move(label)});
+    if (!label.empty()) event.options.push_back({fmt::format("option-{}", i + 1), question.options[i].label});
   }
   return event;
 }
@@ -89,10 +92,11 @@ void OpencodeEvents::translate(const OpencodeEvent& event) {
   };
   auto told = read<Properties>(event.properties.text);
   auto speaker = hearing_.speakerOf(event, told);
+  bool isSubagent = speaker == OpencodeHearing::Speaker::subagent;
+  if (isSubagent && told.status.type == "retry") return hearRetry(told.status);  // the agent waits for it
   auto* kind = std::find_if(std::begin(kinds), std::end(kinds), [&](auto& one) { return one.type == event.type; });
   if (kind == std::end(kinds)) return;
-  bool isOurs = speaker == OpencodeHearing::Speaker::agent ||
-                (kind->ofSubagents && speaker == OpencodeHearing::Speaker::subagent);
+  bool isOurs = speaker == OpencodeHearing::Speaker::agent || (kind->ofSubagents && isSubagent);
   if (isOurs) (this->*kind->hear)(told);
 }
 
@@ -119,7 +123,13 @@ void OpencodeEvents::fail(const Error& error) {
 void OpencodeEvents::ask(OpencodeAsked asked) {
   auto question = asked.questions[asked.answers.size()];
   if (requests_.add(question.requestID, Interaction::question, std::move(asked))) return;
-  stream_.emit("question.requested", {.question = std::move(question)});
+  tellQuestion("question.requested", std::move(question));
+}
+
+void OpencodeEvents::tellQuestion(std::string_view kind, runtime::QuestionEvent question) {
+  for (auto& option : question.options) option.label = sanitizeText(option.label, longestText);
+  question.answer = sanitizeText(question.answer, longestText);
+  stream_.emit(std::string(kind), {.question = std::move(question)});
 }
 
 void OpencodeEvents::hearError(const Properties& told) {
@@ -132,8 +142,18 @@ void OpencodeEvents::hearError(const Properties& told) {
 }
 
 void OpencodeEvents::hearStatus(const Properties& told) {
-  if (told.status.type == "retry") tellProgress("The model provider can't answer now; OpenCode tries again");
+  if (told.status.type == "retry") hearRetry(told.status);
   tellStatus(statusOf(told.status.type));
+}
+
+void OpencodeEvents::hearRetry(const Status& status) {
+  auto now = Time::now();
+  if (status.attempt == 1 || !firstFailed_) firstFailed_ = now;
+  if (std::max(now, Time::at(status.next / 1000)) - firstFailed_ > longestFailure) {
+    hopeless_ = Error("The model provider doesn't answer: " + status.message, errors::timedOut);
+  } else {
+    tellProgress("The model provider can't answer now; OpenCode tries again");
+  }
 }
 
 void OpencodeEvents::hearMessage(const Properties& told) { tellUsage(told.info); }
@@ -151,6 +171,7 @@ void OpencodeEvents::hearPermission(const Properties& told) {
   if (told.id.empty()) return;
   auto action = sanitizeText(firstNonBlank({told.permission, told.type, "unknown"}), longestText);
   OpencodeAsked asked{told.id, told.sessionID, action, told.always.empty() ? told.patterns : told.always};
+  if (action == "bash") asked.command = read<ToolInput>(told.metadata.text).command;
   if (allow_(asked) || requests_.add(told.id, Interaction::approval, std::move(asked))) return;
   stream_.emit("approval.requested",
                {.approval = runtime::ApprovalEvent{.requestID = told.id,
@@ -180,7 +201,7 @@ void OpencodeEvents::hearReplied(const Properties& told) {
     stream_.emit("approval.resolved", {.approval = std::move(approval)});
   }
   if (auto asked = requests_.take(told.requestID, Interaction::question)) {
-    stream_.emit("question.resolved", {.question = std::move(asked->questions.front())});
+    tellQuestion("question.resolved", std::move(asked->questions.front()));
   }
 }
 

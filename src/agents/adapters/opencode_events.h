@@ -20,8 +20,9 @@ struct OpencodeAsked {
   std::string sessionID;  // a sub-agent asks in a session of its own
   std::string action = {};
   std::vector<std::string> patterns = {};  // all that would be allowed with this, for the rest of the session
-  std::vector<runtime::QuestionEvent> questions = {};  // the user gets them one after the other
+  std::vector<runtime::QuestionEvent> questions = {};  // as OpenCode knows them; the user gets one after the other
   std::vector<std::string> answers = {};
+  std::string command = {};  // all that a shell would run
 };
 
 // What the user has allowed for the rest of a session. The server would allow it to all sessions of the folder. Any
@@ -58,6 +59,10 @@ class OpencodeEvents {
 
   // Puts the first question to the user that has no answer yet.
   void ask(OpencodeAsked asked);
+  void tellQuestion(std::string_view kind, runtime::QuestionEvent question);
+
+  // Why waiting for the model's provider is of no use any more. For the thread that calls translate().
+  const std::optional<Error>& hopeless() const { return hopeless_; }
 
   WaitingRequests<OpencodeAsked>& requests() { return requests_; }
 
@@ -70,6 +75,7 @@ class OpencodeEvents {
 
   void hearError(const Properties& told);
   void hearStatus(const Properties& told);
+  void hearRetry(const opencode::Status& status);
   void hearMessage(const Properties& told);
   void hearPart(const Properties& told);
   void hearPermission(const Properties& told);
@@ -92,6 +98,8 @@ class OpencodeEvents {
   std::set<std::string> started_;       // tools
   std::map<std::string, Usage> usage_;  // by message
   std::string status_;
+  Time firstFailed_;  // since when its provider fails to answer the model's last request
+  std::optional<Error> hopeless_;
 };
 
 // Whether the answer is for a program: it must hold nothing else, and nobody is there for questions.

@@ -1,5 +1,8 @@
 #include "agents/adapters/opencode_exchange.h"
 
+#include <atomic>
+
+#include "agents/adapters/opencode_records.h"
 #include "base/tasks.h"
 
 namespace pelora::agents {
@@ -10,6 +13,16 @@ constexpr Duration answerTime = 10s;
 constexpr Duration longestSilence = 30s;  // the server gives a sign every 10 s
 
 using Heard = std::function<void(const OpencodeEvent& event)>;
+
+struct StatusTold {
+  std::string sessionID;
+  opencode::Status status;
+
+  void members(auto&& json) {
+    json("sessionID", sessionID);
+    json("status", status);
+  }
+};
 
 // What was asked while nobody listened.
 void catchUp(const Context& context, const OpencodeClient& client, const Heard& heard) {
@@ -48,12 +61,17 @@ Result<> listen(const Context& context, const OpencodeClient& client, const std:
 
 Result<std::string> promptOpencode(const Context& context, const OpencodeClient& client, std::string_view sessionID,
                                    const OpencodePrompt& prompt, const OpencodeWitness& witness) {
-  constexpr Duration openingTime = 1s, settlingTime = 100ms, quietTime = 10ms;
+  constexpr Duration openingTime = 1s, settlingTime = 1s;
   auto asking = context.child();
   Context opened;
   Waiter heard(context);
+  std::atomic<bool> isIdle = false;
   auto hear = [&](const OpencodeEvent& event) {
     witness.heard(event);
+    if (event.type != "session.status") return;
+    auto told = json::decode<StatusTold>(event.properties.text);
+    if (!told || told->sessionID != sessionID) return;
+    isIdle = told->status.type == "idle";
     heard.wake();
   };
   Tasks listening(asking);
@@ -66,10 +84,9 @@ Result<std::string> promptOpencode(const Context& context, const OpencodeClient&
   (void)opened.awaitEnd(context.within(openingTime));
   auto reply = TRY(client.prompt(asking, sessionID, prompt));
   if (witness.answered) witness.answered();
-  // The last events may come after the answer.
+  // The last events may come after the answer, and then that the session is idle.
   auto settling = context.within(settlingTime);
-  while (heard.waitAtMost(quietTime) && !settling.ended()) {
-  }
+  while (!isIdle && !settling.ended()) (void)heard.waitAtMost(*settling.deadline() - Clock::now());
   return reply;
 }
 

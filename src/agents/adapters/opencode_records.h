@@ -126,11 +126,18 @@ struct Question {
 // A word, or an object with the word as its type.
 struct Status {
   std::string type;
+  // Of a "retry":
+  int attempt = 0;        // how often the provider has failed to answer the same request
+  std::int64_t next = 0;  // when it is asked again, in milliseconds since 1970
+  std::string message;    // why it has failed
 
   void readJSON(json::Reader& reader) {
     if (reader.peek() == '"') return reader.readText(type);
     reader.readObject([&](std::string_view name) {
       if (name == "type") return reader.read(type);
+      if (name == "attempt") return reader.read(attempt);
+      if (name == "next") return reader.read(next);
+      if (name == "message") return reader.read(message);
       reader.skip();
     });
   }

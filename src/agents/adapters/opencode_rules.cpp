@@ -2,40 +2,48 @@
 
 #include <algorithm>
 
+#include "agents/adapters/opencode_events.h"
+
 namespace pelora::agents {
 
-std::vector<OpencodeRule> opencodeRules(std::string_view name, bool mayAsk) {
-  struct Posture {
-    std::string_view name;
-    const char *edit, *command, *web;
+std::vector<OpencodeRule> opencodeRules(const runtime::ExecutionRequest& request, Subagents subagents) {
+  using enum Leave;
+  auto posture = postureOf(request);
+  auto elsewhere = std::max(posture.others, ask);
+  bool mayAsk = !isStructured(request);
+  struct Row {
+    const char *permission, *pattern;
+    Leave leave;
   };
-  constexpr Posture postures[] = {
-      {"read-only", "deny", "ask", "ask"},          {"ask", "ask", "ask", "ask"},
-      {"auto-accept-edits", "allow", "ask", "ask"}, {"auto", "allow", "allow", "ask"},
-      {"auto-outward", "allow", "allow", "allow"},
+  const Row rows[] = {
+      {"*", "*", yes},  // first, as the last rule that fits counts
+      {"question", "*", mayAsk ? yes : no},
+      {"*_*", "*", posture.others},  // the tools of servers
+      {"doom_loop", "*", elsewhere},
+      {"external_directory", "*", elsewhere},
+      {"external_directory", "*/opencode/tool-output/*", yes},  // long outputs of its own tools
+      {"pelora-*", "*", yes},
+      {"read", "*.env*", ask},
+      {"read", "*.env.example", yes},
+      {"edit", "*", posture.edits},
+      {"bash", "*", posture.commands},
+      {"webfetch", "*", posture.web},
+      {"websearch", "*", posture.web},
   };
-  auto* posture = std::find_if(std::begin(postures), std::end(postures), [&](auto& one) { return one.name == name; });
-
   std::vector<OpencodeRule> rules;
-  auto add = [&](const char* permission, const char* pattern, std::string_view action) {
-    // Sub-agents only inherit what is denied: they must not do unasked what their agent has to ask for.
-    if (action == "ask") rules.push_back({permission, pattern, "deny"});
-    if (action != "ask" || mayAsk) rules.push_back({permission, pattern, std::string(action)});
-  };
-  add("edit", "*", posture->edit);
-  add("bash", "*", posture->command);
-  add("webfetch", "*", posture->web);
-  add("websearch", "*", posture->web);
-  if (posture->name == "auto") {
-    for (const auto* outward : {"*git push*", "*curl *", "*wget *", "*ssh *", "*scp *", "*rsync *"}) {
-      add("bash", outward, "ask");
-    }
-  }
-  if (!mayAsk) {
-    for (const auto* asking : {"question", "doom_loop", "external_directory"}) add(asking, "*", "deny");
-    add("read", "*.env*", "deny");
+  for (const auto& [permission, pattern, leave] : rows) {
+    bool asks = mayAsk && (leave == ask || leave == harmless);
+    if (asks && subagents == Subagents::onlyObey) rules.push_back({permission, pattern, "deny"});
+    rules.push_back({permission, pattern, asks ? "ask" : leave == yes ? "allow" : "deny"});
   }
   return rules;
+}
+
+std::optional<Leave Posture::*> opencodeAskedFor(std::string_view permission) {
+  if (permission == "read") return {};  // of secrets
+  if (permission == "edit") return &Posture::edits;
+  if (permission == "bash") return &Posture::commands;
+  return permission == "webfetch" || permission == "websearch" ? &Posture::web : &Posture::others;
 }
 
 }  // namespace pelora::agents

@@ -1,6 +1,7 @@
 #include "agents/adapters/opencode_turn.h"
 
 #include "agents/adapters/opencode_exchange.h"
+#include "agents/adapters/opencode_rules.h"
 #include "base/secrets.h"
 #include "base/text.h"
 
@@ -21,17 +22,22 @@ std::string_view responseTo(std::string_view decision) {
 }  // namespace
 
 OpencodeTurn::OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client,
-                           std::string sessionID, std::shared_ptr<OpencodeAllowances> allowed, std::string folder)
+                           std::string sessionID, OpencodeLeave leave, std::string folder)
     : request_(std::move(request)),
       client_(std::move(client)),
       sessionID_(std::move(sessionID)),
-      allowed_(std::move(allowed)),
+      leave_(std::move(leave)),
       context_(context.child()),
       stream_(context_, request_, [this](auto sequence) { return fmt::format("{}:{}", request_.segmentID, sequence); }),
       events_(stream_, request_, std::move(folder), sessionID_, [this](const OpencodeAsked& asked) {
-        return allowed_->cover(asked) &&
+        return leave_.covers(request_, asked) &&
                client_.replyPermission(context_.within(answerTime), asked.sessionID, asked.requestID, "once");
       }) {}
+
+bool OpencodeLeave::covers(const runtime::ExecutionRequest& request, const OpencodeAsked& asked) const {
+  auto what = opencodeAskedFor(asked.action);
+  return allowed->cover(asked) || (what && goesUnasked(request, *what, asked.command, isHarmless));
+}
 
 void OpencodeTurn::run(const LoadFile& loadFile) {
   events_.begin();
@@ -40,9 +46,13 @@ void OpencodeTurn::run(const LoadFile& loadFile) {
   bool instructed = !text::isBlank(request_.instructions);
   auto prompt = promptWith(instructed ? request_.instructions + "\n\n" + request_.input : request_.input);
   prompt.files = std::move(*files);
-  auto reply = promptOpencode(context_, client_, sessionID_, prompt,
-                              {.heard = [this](const OpencodeEvent& event) { events_.translate(event); },
-                               .answered = [this] { answered_ = true; }});
+  auto working = context_.child();
+  auto hear = [&](const OpencodeEvent& event) {
+    events_.translate(event);
+    if (events_.hopeless()) working.cancel(*events_.hopeless());
+  };
+  auto reply =
+      promptOpencode(working, client_, sessionID_, prompt, {.heard = hear, .answered = [this] { answered_ = true; }});
   if (reply) return events_.finish(*reply);
   // The server goes on when nobody waits any more.
   (void)client_.abort(Context().within(farewellTime), sessionID_);
@@ -105,7 +115,8 @@ Result<> OpencodeTurn::resolveApproval(const Context& context, const runtime::Ap
     events_.requests().add(resolution.requestID, Interaction::approval, std::move(*asked));
     return fail(opencodeError(sent.error()));
   }
-  if (response == "once" && (resolution.scope == "session" || resolution.scope == "always")) allowed_->add(*asked);
+  bool isLasting = resolution.scope == "session" || resolution.scope == "always";
+  if (response == "once" && isLasting) leave_.allowed->add(*asked);
   stream_.emit("approval.resolved", {.approval = runtime::ApprovalEvent{.requestID = resolution.requestID,
                                                                         .action = asked->action,
                                                                         .decision = resolution.decision,
@@ -127,8 +138,7 @@ Result<> OpencodeTurn::resolveQuestion(const Context& context, const runtime::Qu
     events_.requests().add(resolution.requestID, Interaction::question, std::move(*asked));
     return fail(opencodeError(sent.error()));
   }
-  question.answer = sanitizeText(question.answer, {.characters = 8000});
-  stream_.emit("question.resolved", {.question = std::move(question)});
+  events_.tellQuestion("question.resolved", std::move(question));
   if (!last) events_.ask(std::move(*asked));
   return {};
 }

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "agents/adapters/opencode_events.h"
+#include "agents/adapters/posture.h"
 #include "agents/adapters/turn_needs.h"
 
 namespace pelora::agents {
@@ -12,12 +13,20 @@ namespace pelora::agents {
 inline constexpr auto opencodeNotActive = "OpenCode session is not active";
 inline constexpr auto opencodeNotPending = "OpenCode request is not pending for this session";
 
+// What needs no word of the user.
+struct OpencodeLeave {
+  std::shared_ptr<OpencodeAllowances> allowed;  // of the session
+  IsHarmless isHarmless;
+
+  bool covers(const runtime::ExecutionRequest& request, const OpencodeAsked& asked) const;
+};
+
 // One turn: a prompt to a session of OpenCode's server, and what happens until it is answered. Any thread may call.
 class OpencodeTurn {
  public:
-  // `allowed` belongs to the session. `folder` is where the turn works when its request names no place.
+  // `folder` is where the turn works when its request names no place.
   OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client, std::string sessionID,
-               std::shared_ptr<OpencodeAllowances> allowed, std::string folder);
+               OpencodeLeave leave, std::string folder);
 
   // Until the turn ends, but for close().
   void run(const LoadFile& loadFile);
@@ -46,7 +55,7 @@ class OpencodeTurn {
   const runtime::ExecutionRequest request_;
   const OpencodeClient client_;
   const std::string sessionID_;
-  const std::shared_ptr<OpencodeAllowances> allowed_;
+  const OpencodeLeave leave_;
 
   const Context context_;
   const Context closed_;

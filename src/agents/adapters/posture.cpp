@@ -20,4 +20,11 @@ Posture postureOf(const runtime::ExecutionRequest& request) {
   return {ask, ask, ask, ask};
 }
 
+bool goesUnasked(const runtime::ExecutionRequest& request, Leave Posture::*what, const std::string& command,
+                 const IsHarmless& isHarmless) {
+  auto leave = postureOf(request).*what;
+  if (leave == Leave::harmless) return isHarmless && !command.empty() && isHarmless(request, command);
+  return leave == Leave::yes;
+}
+
 }  // namespace pelora::agents

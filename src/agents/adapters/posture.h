@@ -1,5 +1,8 @@
 #pragma once
 
+#include <functional>
+#include <string>
+
 #include "runtime/protocol/execution_request.h"
 
 namespace pelora::agents {
@@ -21,5 +24,12 @@ struct Posture {
 };
 
 Posture postureOf(const runtime::ExecutionRequest& request);
+
+// Whether the permission rules know a shell command as harmless.
+using IsHarmless = std::function<bool(const runtime::ExecutionRequest& request, const std::string& command)>;
+
+// Whether an agent that asks gets its leave without the user. `command` is all that a shell would run.
+bool goesUnasked(const runtime::ExecutionRequest& request, Leave Posture::*what, const std::string& command,
+                 const IsHarmless& isHarmless);
 
 }  // namespace pelora::agents

@@ -16,6 +16,17 @@ class RunningTurns {
     turns_.push_back(std::move(turn));
   }
 
+  // False, and it isn't added, when it doesn't go together with one of the others.
+  template <class Excludes>
+  bool addUnless(Excludes excludes, std::shared_ptr<Turn> turn) {
+    std::lock_guard lock(mutex_);
+    for (const auto& other : turns_) {
+      if (excludes(*other)) return false;
+    }
+    turns_.push_back(std::move(turn));
+    return true;
+  }
+
   void remove(const std::shared_ptr<Turn>& turn) {
     std::lock_guard lock(mutex_);
     std::erase(turns_, turn);

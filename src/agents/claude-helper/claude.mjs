@@ -17,7 +17,7 @@ for round in 1 2 3; do
   done
 done`;
 
-const untilKilled = 3000; // ms, for claude to end its commands and write down the conversation
+const untilKilled = 2000; // ms, for claude to end its commands and write down the conversation
 
 function environment(mark) {
   // Of a claude that started the bridge: it would refuse to run within another one.

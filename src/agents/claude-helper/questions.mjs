@@ -39,7 +39,7 @@ export class Questions {
     const kind = plainEdit ? 'edits' : JSON.stringify([tool, subject]);
 
     const allow = () => this.#answer(id, { behavior: 'allow', updatedInput: input });
-    if (this.#request.permissionPosture === 'auto-outward' || this.#allowed.has(kind)) return allow();
+    if (this.#allowed.has(kind)) return allow();
     this.#waiting.set(id, ({ decision, scope }) => {
       if (decision !== 'allow') return this.#answer(id, { behavior: 'deny', message: 'The user said no.' });
       if (scope === 'session') this.#allowed.add(kind);

@@ -15,10 +15,10 @@ const uselessTools = ['EnterWorktree', 'CronCreate', 'ScheduleWakeup'];
 const limits = { error_max_turns: 'max_turns', error_max_budget_usd: 'max_budget' };
 
 function optionsFor(request, id) {
-  const { model, reasoningEffort, permissionPosture, workspaceAccess, mcpServers = {} } = request;
+  const { model, reasoningEffort, workspaceAccess, mcpServers = {} } = request;
   const readOnly = workspaceAccess === 'read-only';
   const options = ['--include-partial-messages', '--permission-prompt-tool', 'stdio'];
-  options.push('--permission-mode', permissionPosture === 'ask' || readOnly ? 'default' : 'acceptEdits');
+  options.push('--permission-mode', 'default'); // the bridge answers what the posture allows
   // A repository's own settings could send the sign-in elsewhere, run programs and switch questions off. Without them
   // its CLAUDE.md is read only from folders that are named.
   options.push('--setting-sources', 'user', '--add-dir', '.');

@@ -1,9 +1,11 @@
 #include "agents/managed/provider_factories.h"
 
+#include "agents/access/ruleset_in_force.h"
 #include "agents/adapters/claude_adapter.h"
 #include "agents/adapters/codex_adapter.h"
 #include "agents/adapters/cursor_adapter.h"
 #include "agents/adapters/opencode_adapter.h"
+#include "agents/adapters/opencode_rules.h"
 #include "agents/managed/opencode_server.h"
 #include "agents/managed/run_tool_context.h"
 #include "bridge/diagnostic_text.h"
@@ -28,6 +30,15 @@ struct Workshop {
     return managedCLICommand(launcher, setup.executable, arguments, setup.variables, folder);
   }
 
+  // By the rules in force at that moment.
+  IsHarmless isHarmless() const {
+    return [rules = std::make_shared<RulesetInForce>(bridge())](const runtime::ExecutionRequest& request,
+                                                                const std::string& command) {
+      auto call = deriveSignals("Bash", {{"command", {json::encode(command)}}}, {});
+      return evaluate(*rules->get(), request.permissionPosture, call).verdict == "allow";
+    };
+  }
+
   AgentProcess::Log log(std::string_view program) const {
     return [&bridge = bridge(), program](std::string_view line) {
       bridge.managedRuntimeLogf("{}: {}", program, sanitizeManagedDiagnostic(line));
@@ -46,7 +57,8 @@ Built buildClaude(const Workshop& shop) {
                                    .workingDirectory = shop.folderForAgent(),
                                    .errorOutput = shop.log("claude-helper"),
                                    .attachment = shop.attachment,
-                                   .tools = shop.tools}));
+                                   .tools = shop.tools,
+                                   .isHarmless = shop.isHarmless()}));
 }
 
 Built buildCodex(const Workshop& shop) {
@@ -81,7 +93,8 @@ Built buildOpenCode(const Workshop& shop, const std::shared_ptr<ManagedOpenCodeS
                       .server = [server](const Context& context) { return server->ensure(context); },
                       .idle = [server] { server->endLeftCommands(); },
                       .attachment = shop.attachment,
-                      .tools = shop.tools});
+                      .tools = shop.tools,
+                      .isHarmless = shop.isHarmless()});
 }
 
 runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridge& bridge) {
@@ -126,9 +139,10 @@ Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context
   if (agent == "codex") options.build = [shop] { return buildCodex(shop); };
   if (agent == "cursor") options.build = [shop] { return buildCursor(shop); };
   if (agent == "opencode") {
+    auto variables = setup.variables;
+    variables["OPENCODE_CONFIG_CONTENT"] = opencodeServerSettings;
     auto server = std::make_shared<ManagedOpenCodeServer>(
-        launcher,
-        ManagedOpenCodeServer::Options{setup.executable, setup.variables, folder, shop.log("opencode-runtime")});
+        launcher, ManagedOpenCodeServer::Options{setup.executable, variables, folder, shop.log("opencode-runtime")});
     options.build = [shop, server] { return buildOpenCode(shop, server); };
     options.closeExtra = [server] { server->close(); };
   }

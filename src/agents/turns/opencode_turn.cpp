@@ -44,7 +44,8 @@ struct OpenCodeTurn::Work {
   Result<std::string> openSession(const Context& context, const OpencodeClient& client) const {
     // Our own server has been told its rules, which hold for sub-agents, too.
     std::vector<OpencodeRule> rules;
-    if (!server) rules = opencodeRules(edits == "ask" ? "ask" : "auto-accept-edits");
+    runtime::ExecutionRequest asked{.permissionPosture = edits == "ask" ? "ask" : "auto-accept-edits"};
+    if (!server) rules = opencodeRules(asked, Subagents::onlyObey);
     auto opening = context.within(openingTime);
     auto session = client.createSession(opening, task.title, rules);
     if (session) return std::move(session->id);

@@ -51,6 +51,7 @@ class ClaudeAdapterTest : public testing::Test {
       auto release = [this](int*) { toolsReleased = true; };
       return TurnTools{{"bridge"}, std::shared_ptr<int>(nullptr, release)};
     };
+    options.isHarmless = [](auto&, auto& command) { return command == "make"; };
     adapter = fakes::need(ClaudeAdapter::start(std::move(options)));
   }
 
@@ -153,6 +154,50 @@ TEST_F(ClaudeAdapterTest, TakesTheUsersWordToClaude) {
   EXPECT_EQ(helper->heard().back()["decision"], "allow");
   EXPECT_EQ(helper->heard().back()["scope"], "session");
   EXPECT_EQ(events->pop(patience())->data.approval->decision, "Approved");
+}
+
+TEST_F(ClaudeAdapterTest, TakesAChosenEffortBeforeTheHelperHasToldItsModels) {
+  follow({ready, await("start"), begin, complete});
+  request.modelID = "opus";
+  request.reasoningEffort = "high";
+  rest(*start());
+  EXPECT_EQ(helper->heard().back()["reasoningEffort"], "high");
+}
+
+TEST_F(ClaudeAdapterTest, TellsClaudeTheOptionThatTheUserHasChosen) {
+  follow({ready, stop, await("start"), begin,
+          tell(R"({"type": "question.requested", "question": {"requestId": "q", "options": ["A", "In /srv/b"]}})"),
+          await("question.resolve"), answer(R"("ok": true)")});
+  auto events = start();
+  while (events->pop(patience())->kind != "question.requested") {
+  }
+  ASSERT_TRUE(adapter->resolveQuestion(patience(), "seg", {"q", "option-2"}));
+  EXPECT_EQ(helper->heard().back()["answer"], "In /srv/b");
+  EXPECT_EQ(events->pop(patience())->data.question->answer, "In local path");
+}
+
+TEST_F(ClaudeAdapterTest, AsksOnlyForWhatThePostureDoesntLeave) {
+  const std::pair<std::string, std::string> cases[] = {{"ask", "Write, make, rm a, Read"},
+                                                       {"auto-accept-edits", "make, rm a, Read"},
+                                                       {"auto", "rm a, Read"},
+                                                       {"auto-outward", ""}};
+  auto ask = [](std::string_view action, std::string_view command) {
+    constexpr auto event =
+        R"({{"type": "permission.requested", "permission": {{"requestId": "{0}{1}", "action": "{0}", "command": "{1}"}}}})";
+    return tell(fmt::format(event, action, command));
+  };
+  for (const auto& [posture, expected] : cases) {
+    follow({ready, await("start"), begin, ask("Write", ""), ask("Bash", "make"), ask("Bash", "rm a"), ask("Read", ""),
+            complete});
+    request.permissionPosture = posture;
+    std::vector<std::string> asked;
+    auto events = start();
+    while (auto event = events->pop(patience())) {
+      if (auto& approval = event->data.approval)
+        asked.push_back(approval->command.empty() ? approval->action : approval->command);
+    }
+    EXPECT_EQ(text::join(asked, ", "), expected) << posture;
+  }
 }
 
 TEST_F(ClaudeAdapterTest, ASegmentIsFreeWhenItsEventsEnd) {

@@ -69,7 +69,7 @@ class Opencode : public testing::Test {
             .runnerID = "desktop:1",
             .workingDirectory = "/home/ann/app",
             .profile = "chat",
-            .permissionPosture = "auto-outward",
+            .permissionPosture = "auto",
             .input = "Do it"};
   }
 
@@ -88,6 +88,8 @@ class Opencode : public testing::Test {
     while (told.empty() || told.back() != last) {
       auto event = turn.events->pop(patience());
       if (!event) break;
+      // OpenCode is idle a little before its turn is over.
+      if (!told.empty() && told.back() == "status.changed completed") told.pop_back();
       const auto& data = event->data;
       told.push_back(event->kind + " " + data.text + data.status + data.message + data.summary);
       if (data.tool) told.back() += data.tool->command + data.tool->result;
@@ -108,7 +110,8 @@ class Opencode : public testing::Test {
   fakes::OpencodeServer server;
   OpencodeOptions options{.instance = {.id = "opencode-desktop", .provider = "opencode"},
                           .workingDirectory = "/managed",
-                          .server = [this](auto&) { return server.address(); }};
+                          .server = [this](auto&) { return server.address(); },
+                          .isHarmless = [](auto&, auto& command) { return command == "make"; }};
   OpencodeAdapter adapter{options};
   Context life;
   runtime::SessionHandle turn;
@@ -168,6 +171,40 @@ TEST_F(Opencode, AsksTheUserAlsoForItsSubagents) {
   EXPECT_THAT(events("approval.resolved p1 deny"), ElementsAre("approval.resolved p1 deny"));
 }
 
+TEST_F(Opencode, AsksOnlyForWhatItsPostureDoesntLeave) {
+  start();
+  server.tell("session.created", R"({"info":{"sessionID":"ses_sub","parentID":"ses_1"}})");
+  const std::tuple<std::string, std::string, std::string> cases[] = {
+      {"bash", "make", "once"}, {"bash", "rm a", "ask"}, {"edit", "", "once"},
+      {"webfetch", "", "ask"},  {"read", "", "ask"},
+  };
+  for (int number = 0; const auto& [permission, command, answer] : cases) {
+    auto id = fmt::format("p{}", ++number);
+    constexpr auto asked = R"({{"id":"{}","sessionID":"ses_sub","permission":"{}","metadata":{{"command":"{}"}}}})";
+    server.tell("permission.asked", fmt::format(asked, id, permission, command));
+    if (answer == "ask") {
+      EXPECT_THAT(events(fmt::format("approval.requested {} {}", id, command)), Not(testing::IsEmpty()));
+    } else {
+      EXPECT_EQ(server.heard(), fmt::format(R"(POST /session/ses_sub/permissions/{} {{"response":"once"}})", id));
+    }
+  }
+}
+
+TEST_F(Opencode, GivesUpWhenTheModelsProviderDoes) {
+  start();
+  server.tell("session.created", R"({"info":{"sessionID":"ses_sub","parentID":"ses_1"}})");
+  auto retry = [&](std::string_view session, int attempt, Duration pause) {
+    constexpr auto told =
+        R"({{"sessionID":"{}","status":{{"type":"retry","attempt":{},"message":"Slow down","next":{}}}}})";
+    server.tell("session.status", fmt::format(told, session, attempt, (Time::now() + pause).seconds() * 1000));
+  };
+  retry("ses_1", 1, 4s);
+  retry("ses_sub", 2, 10min);
+  EXPECT_EQ(server.heard(), "POST /session/ses_1/abort");
+  EXPECT_THAT(events(), ElementsAre("status.changed running", HasSubstr("tries again"),
+                                    "error The model provider doesn't answer: Slow down", "status.changed failed"));
+}
+
 TEST_F(Opencode, AllowsForTheSessionWhatTheUserHasAllowedThere) {
   start();
   tellPermission("p1", "ses_1", "touch a");
@@ -189,13 +226,13 @@ TEST_F(Opencode, AllowsForTheSessionWhatTheUserHasAllowedThere) {
 TEST_F(Opencode, PutsQuestionsOneAfterTheOther) {
   start();
   server.tell("question.asked", R"({"id":"q","sessionID":"ses_1","questions":[
-      {"question":"Colour?","options":[{"label":""},{"label":"Red"}]},{"question":"How many?"}]})");
+      {"question":"Colour?","options":[{"label":""},{"label":"As /srv/a"}]},{"question":"How many?"}]})");
   events("question.requested q Colour?");
   EXPECT_TRUE(adapter.resolveQuestion(patience(), "seg", {"q", "option-2"}));
   EXPECT_TRUE(adapter.resolveQuestion(patience(), "seg", {"q-2", "7"}));
-  EXPECT_EQ(server.heard(), R"(POST /question/q/reply {"answer":"Red","answers":[["Red"],["7"]]})");
+  EXPECT_EQ(server.heard(), R"(POST /question/q/reply {"answer":"As /srv/a","answers":[["As /srv/a"],["7"]]})");
   EXPECT_THAT(events("question.resolved q-2 How many?7"),
-              ElementsAre("question.resolved q Colour?Red", "question.requested q-2 How many?",
+              ElementsAre("question.resolved q Colour?As local path", "question.requested q-2 How many?",
                           "question.resolved q-2 How many?7"));
 }
 
@@ -258,12 +295,10 @@ TEST_F(Opencode, SetsWhatASessionMayDo) {
   start(asked);
   auto created = heard[0];
   EXPECT_THAT(created, HasSubstr(R"({"action":"deny","pattern":"*","permission":"edit"},)"
-                                 // The first is what sub-agents inherit.
-                                 R"({"action":"deny","pattern":"*","permission":"bash"},)"
                                  R"({"action":"ask","pattern":"*","permission":"bash"})"));
   asked.profile = "structured";
   start(asked);
-  EXPECT_THAT(heard, Contains(HasSubstr("permission\":\"question\"")));
+  EXPECT_THAT(heard, Contains(HasSubstr(R"({"action":"deny","pattern":"*","permission":"question"})")));
   EXPECT_THAT(heard, Not(Contains(HasSubstr("\"ask\""))));
   server.tell("message.part.delta", R"({"sessionID":"ses_2","messageID":"m1","field":"text","delta":"I look"})");
   events("message.delta I look");
@@ -279,7 +314,9 @@ TEST_F(Opencode, SetsWhatASessionMayDo) {
   EXPECT_THAT(heard, Not(Contains(StartsWith("PATCH"))));
   asked.workspaceAccess.clear();
   start(asked);
-  EXPECT_THAT(heard, Contains(StartsWith(R"(PATCH /session/ses_1 {"permission":[{"action":"allow")")));
+  // Nothing of the stricter turn is left.
+  constexpr auto all = R"(PATCH /session/ses_1 {"permission":[{"action":"allow","pattern":"*","permission":"*"},)";
+  EXPECT_THAT(heard, Contains(StartsWith(all)));
 }
 
 TEST_F(Opencode, GetsTheInstructionsOfTheRepository) {
