@@ -1,6 +1,7 @@
 #include "agents/turns/set_up.h"
 
 #include "agents/adapters/stray_processes.h"
+#include "agents/managed/agent_facts.h"
 #include "agents/managed/provider_factories.h"
 #include "agents/managed/provider_login.h"
 #include "agents/runs/agent_sign_in.h"
@@ -142,7 +143,7 @@ struct ClisReply {
 // Empty when there is no such agent.
 std::string agentNamed(std::string_view name) {
   auto agent = text::lower(text::trim(name));
-  return text::isOneOf(agent, managedAgents) ? agent : "";
+  return factsOf(agent).name == agent ? agent : "";
 }
 
 std::string agentIn(const http::Request& request) {
@@ -290,7 +291,7 @@ void SetUp::login(const Context& context, const std::string& agent, http::Respon
   auto folder = text::isBlank(project) ? product::homeFolder() : fs::path(text::trim(project));
   auto opened = openManagedProviderLogin(launcher_, *setup, folder);
   if (!opened) return http::writeError(reply, 500, opened.error().text());
-  http::writeJSON(reply, 200, LoginReply{.command = text::join(cliWords({}, agent, setup->loginArguments), " ")});
+  http::writeJSON(reply, 200, LoginReply{.command = text::join(cliWords({}, agent, factsOf(agent).loginArguments), " ")});
 }
 
 void SetUp::handleSetupCliLoginStatus(http::Request& request, http::ResponseWriter& reply) {
