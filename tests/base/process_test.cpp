@@ -156,5 +156,16 @@ TEST(Process, HasATerminalWhereAskedFor) {
   EXPECT_TRUE((*child)->drain(patience()));
 }
 
+TEST(Process, TakesItsJobsAlongWithItsTerminal) {
+  Queue<std::string> lines(1);
+  auto command = shell("set -m; sleep 1000 & echo $!; read never");  // a shell that forgets about them
+  command.terminal.emplace();
+  auto child =
+      Child::start(command, {.output = byLine([&](std::string_view line) { lines.offer(std::string(line)); })});
+  auto job = lines.pop(patience());
+  child->reset();
+  EXPECT_TRUE(ends(job.value()));
+}
+
 }  // namespace
 }  // namespace pelora
