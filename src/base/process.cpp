@@ -294,6 +294,26 @@ void Child::State::readAll(const Context& context, int output, const OutputHandl
   if (handler) handler(context, {});
 }
 
+namespace {
+
+bool hangUpSession(pid_t leader) {
+  bool found = false;
+  std::error_code unreadable;
+  for (const auto& entry : fs::directory_iterator("/proc", unreadable)) {
+    auto pid = text::toNumber<pid_t>(entry.path().filename().native());
+    if (pid && *pid != leader && ::getsid(*pid) == leader && ::kill(*pid, SIGHUP) == 0) found = true;
+  }
+  return found;
+}
+
+// A shell's jobs have groups of their own. It tells them that the terminal has gone, but not one that it was just about
+// to start, which may miss the first signal, too. Who ignores it wants to stay.
+void endJobsOf(pid_t shell) {
+  for (int round = 0; round < 10 && hangUpSession(shell); ++round) (void)Context().sleep(10ms);
+}
+
+}  // namespace
+
 Child::Child() : state_(std::make_unique<State>()) {}
 
 Result<std::unique_ptr<Child>> Child::start(const Command& command, Handlers handlers) {
@@ -328,6 +348,7 @@ Child::~Child() {
   siginfo_t info{};
   while (::waitid(P_PID, id_t(state_->pid), &info, WEXITED | WNOWAIT) != 0 && errno == EINTR) {
   }
+  if (state_->hasTerminal) endJobsOf(state_->pid);
   programs().takeOut(state_->pid);
 }
 
@@ -407,6 +428,8 @@ Finished run(const Context& context, const Command& command, std::string_view in
   (*child)->closeInput();
   finished.status = (*child)->wait(context);
   if (!finished.status) {
+    (*child)->signal(SIGTERM);  // git would leave its locks behind
+    (void)(*child)->wait(Context().within(1s));
     (*child)->signal(SIGKILL);
     (*child)->drain(Context().within(1s));
   } else if (!(*child)->drain(context)) {

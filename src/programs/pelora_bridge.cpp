@@ -10,7 +10,9 @@
 #include "agents/access/subscription.h"
 #include "agents/adapters/stray_processes.h"
 #include "agents/managed/providers.h"
+#include "agents/runs/repositories.h"
 #include "agents/runs/runs.h"
+#include "agents/runs/terminals.h"
 #include "agents/runs/turn_folder.h"
 #include "agents/turns/adapter_turn.h"
 #include "agents/turns/chat.h"
@@ -97,7 +99,9 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   agents::SandboxTurn sandboxTurn(bridge, gateway, models);
   agents::Runs runs(bridge, launcher, broker, answers, store,
                     {&sandboxTurn, &adapterTurn, &openCodeTurn, &programTurn});
+  agents::Repositories repositories(bridge, runs.registry());
   agents::Chat agentChat(bridge, launcher, broker, gateway, wiki, skills, answers, builder);
+  agents::Terminals terminals(launcher);
   agents::SetUp setUp(bridge, launcher, providers, codexModels, sandboxTurn);
   models::Transcription transcription(bridge, models);
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
@@ -120,11 +124,11 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
                      .devEnvironment = [&](const DevEnvironment&) { renewAgents(true); }});
 
   auto whoAsks = [&](std::string_view run) { return runs.whoAsks(run); };
-  std::vector<Room> rooms = {core.room(), builder.room(),   broker.room(whoAsks), gateway.room(),
-                             runs.room(), agentChat.room(), setUp.room(),         providers.room()};
+  std::vector<Room> rooms = {core.room(),      builder.room(), broker.room(whoAsks), gateway.room(),     runs.room(),
+                             agentChat.room(), setUp.room(),   providers.room(),     repositories.room()};
   if (bridge.profile() == RuntimeProfile::hosted) return serve(bridge, port, rooms);
   for (const auto& room : {wiki.room(), models.room(wiki), transcription.room(), answers.room(), skills.room(),
-                           sandboxTurn.room(runs.registry()), host.room(), mcp::room(toolbox)}) {
+                           terminals.room(), sandboxTurn.room(runs.registry()), host.room(), mcp::room(toolbox)}) {
     rooms.push_back(room);
   }
   rooms.push_back(legacyGenerationEnabled() ? localChat.room() : turns.room());

@@ -61,9 +61,10 @@ TEST(Process, InheritsNoDescriptorAndNoTerminal) {
 }
 
 TEST(Process, IsEndedAtItsTimeLimitAndKeepsWhatItWrote) {
-  auto finished = run(Context().within(200ms), shell("echo begun; sleep 1000 & echo $! >&2; wait"));
+  auto finished =
+      run(Context().within(200ms), shell("trap 'echo tidy' TERM; echo begun; sleep 1000 & echo $! >&2; wait"));
   EXPECT_TRUE(finished.succeeded().error().is(errors::timedOut));
-  EXPECT_EQ(finished.output, "begun\n");
+  EXPECT_EQ(finished.output, "begun\ntidy\n");
   EXPECT_TRUE(ends(finished.errorOutput));
 }
 
@@ -153,6 +154,17 @@ TEST(Process, HasATerminalWhereAskedFor) {
   ASSERT_TRUE((*child)->write(patience(), "\x03"));
   EXPECT_EQ((*child)->wait(patience())->text(), "signal: interrupt");
   EXPECT_TRUE((*child)->drain(patience()));
+}
+
+TEST(Process, TakesItsJobsAlongWithItsTerminal) {
+  Queue<std::string> lines(1);
+  auto command = shell("set -m; sleep 1000 & echo $!; read never");  // a shell that forgets about them
+  command.terminal.emplace();
+  auto child =
+      Child::start(command, {.output = byLine([&](std::string_view line) { lines.offer(std::string(line)); })});
+  auto job = lines.pop(patience());
+  child->reset();
+  EXPECT_TRUE(ends(job.value()));
 }
 
 }  // namespace

@@ -42,6 +42,11 @@ Finished gitRun(const Context& context, const fs::path& folder, std::vector<std:
       input);
 }
 
+Context untilDone(const Context& context) {
+  constexpr Duration longest = 5min;  // programs may have a part in it that fetch large files
+  return context.ended() ? context : context.detached().within(longest);
+}
+
 std::string gitWords(const Finished& finished) {
   return std::string(text::trim(finished.output + finished.errorOutput));
 }

@@ -14,6 +14,10 @@ namespace pelora::agents {
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                 const Variables& overrides = {}, std::string_view input = {});
 
+// For commands that change the files of a checkout: they go on when `context` ends. What is half another branch would
+// pass for somebody's work.
+Context untilDone(const Context& context);
+
 // All that git had to say, for messages.
 std::string gitWords(const Finished& finished);
 

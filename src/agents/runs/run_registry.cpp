@@ -35,6 +35,13 @@ bool RunRegistry::putUnlessCheckoutBusy(std::shared_ptr<AgentRun> run) {
   return true;
 }
 
+bool RunRegistry::isCheckoutBusy(const fs::path& checkout) const {
+  auto runs = list();
+  return std::any_of(runs.begin(), runs.end(), [&](const RunRecord& run) {
+    return worksInCheckout(run) && sameWorkspacePath(run.workspace, checkout);
+  });
+}
+
 void RunRegistry::remove(const std::string& id) {
   std::lock_guard lock(mutex_);
   runs_.erase(id);

@@ -20,6 +20,9 @@ class RunRegistry {
   // False, and nothing is stored, when the run wants to work in the user's checkout and another one does already.
   bool putUnlessCheckoutBusy(std::shared_ptr<AgentRun> run);
 
+  // Whether a run works in the user's own checkout there.
+  bool isCheckoutBusy(const fs::path& checkout) const;
+
   void remove(const std::string& id);
   std::shared_ptr<AgentRun> get(const std::string& id) const;
   std::vector<std::shared_ptr<AgentRun>> all() const;

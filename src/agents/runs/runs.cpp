@@ -4,6 +4,7 @@
 #include "agents/managed/git_command.h"
 #include "agents/runs/discard.h"
 #include "agents/runs/promote.h"
+#include "agents/runs/retained_workspace.h"
 #include "agents/runs/revisions.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_events.h"
@@ -36,6 +37,22 @@ struct StartReply {
 
 struct RunsReply {
   std::vector<RunRecord> runs;
+  void members(auto&& json) { json("runs", runs); }
+};
+
+struct InspectedRun {
+  RunRecord run;
+  RetainedWorkspace workspace;
+
+  void members(auto&& json) {
+    run.members(json);
+    json("workspaceFingerprint", workspace.fingerprint, json::OmitEmpty);
+    json("workspaceProgressJSON", workspace.progress, json::OmitEmpty);
+  }
+};
+
+struct InspectionReply {
+  std::vector<InspectedRun> runs;
   void members(auto&& json) { json("runs", runs); }
 };
 
@@ -145,7 +162,13 @@ void Runs::handleRuns(http::Request& request, http::ResponseWriter& reply) {
   if (id.empty()) return http::writeJSON(reply, 200, RunsReply{registry_.list()});
   auto run = registry_.get(id);
   if (!run) return http::writeError(reply, 404, "run not found");
-  http::writeJSON(reply, 200, RunsReply{{run->record()}});
+  InspectedRun inspected{run->record(), {}};
+  if (text::isOneOf(inspected.run.state, std::array{"stopped", "done"})) {
+    auto workspace = inspectAutomationWorkspace(request.context, inspected.run);
+    if (!workspace) return http::writeError(reply, 409, "The stopped workspace could not be inspected");
+    inspected.workspace = std::move(*workspace);
+  }
+  http::writeJSON(reply, 200, InspectionReply{{std::move(inspected)}});
 }
 
 void Runs::handlePatch(http::Request& request, http::ResponseWriter& reply) {

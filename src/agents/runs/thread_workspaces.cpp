@@ -24,8 +24,8 @@ bool hasBranch(const Context& context, const RunRecord& run) {
 
 // Never at the price of a file: git overwrites ignored ones unless it is told not to.
 Result<> switchBranch(const Context& context, const fs::path& folder, std::vector<std::string> branch) {
-  branch.insert(branch.begin(), {"switch", "--no-guess", "--no-overwrite-ignore"});
-  TRY(gitAnswer(context, folder, std::move(branch)));
+  branch.insert(branch.begin(), {"switch", "--quiet", "--no-guess", "--no-overwrite-ignore"});
+  TRY(gitAnswer(untilDone(context), folder, std::move(branch)));
   return {};
 }
 

@@ -2,6 +2,7 @@
 
 #include "agents/managed/git_command.h"
 #include "agents/runs/branch_names.h"
+#include "agents/runs/repositories.h"
 #include "agents/runs/repository_slug.h"
 #include "agents/runs/revisions.h"
 #include "base/secrets.h"
@@ -32,17 +33,23 @@ struct TokenReply {
 
 // Git with the token, which arguments and settings would show to others.
 struct Git {
-  const Context& context;
+  const Context context;
   const std::string& token;
 
-  // The error is the first thing that git says, after `what`.
-  Result<> run(const fs::path& folder, std::vector<std::string> arguments, std::string_view what) const {
+  Variables variables() const {
     auto basic = toBase64("x-access-token:" + token);
-    auto done = gitRun(context, folder, std::move(arguments),
-                       {{"GIT_CONFIG_COUNT", "1"},
-                        {"GIT_CONFIG_KEY_0", "http.extraHeader"},
-                        {"GIT_CONFIG_VALUE_0", "Authorization: Basic " + basic},
-                        {"GIT_TERMINAL_PROMPT", "0"}});
+    return {{"GIT_CONFIG_COUNT", "1"},
+            {"GIT_CONFIG_KEY_0", "http.extraHeader"},
+            {"GIT_CONFIG_VALUE_0", "Authorization: Basic " + basic},
+            {"GIT_TERMINAL_PROMPT", "0"}};
+  }
+
+  Result<> run(const fs::path& folder, std::vector<std::string> arguments, std::string_view what) const {
+    return outcomeOf(gitRun(context, folder, std::move(arguments), variables()), what);
+  }
+
+  // The error is the first thing that git says, after `what`.
+  static Result<> outcomeOf(const Finished& done, std::string_view what) {
     auto succeeded = done.succeeded();
     if (succeeded) return {};
     auto words = gitWords(done);
@@ -50,24 +57,9 @@ struct Git {
   }
 };
 
-// What is there of a clone that was broken off must not pass for a whole one.
-Result<> clone(const Git& git, const std::string& url, const std::string& branch, const fs::path& folder) {
-  std::error_code failed;
-  auto draft = folder.parent_path() / fmt::format(".{}.new", folder.filename().string());
-  fs::remove_all(draft, failed);
-  auto place = fs::exists(folder, failed) ? folder : draft;  // git refuses to write among other files
-  std::vector<std::string> arguments{"clone", "--quiet"};
-  if (!branch.empty()) arguments.insert(arguments.end(), {"--branch", branch});
-  arguments.insert(arguments.end(), {"--", url, place});
-  TRY(git.run(folder.parent_path(), std::move(arguments), "git clone"));
-  if (place == draft) fs::rename(draft, folder, failed);
-  if (failed) return fail("{}: {}", folder.string(), text::lower(failed.message()));
-  return {};
-}
-
 Result<> checkOut(const Git& git, const fs::path& folder, const std::string& branch) {
   auto remote = "origin/" + branch;
-  TRY(git.run(folder, {"checkout", "--quiet", branch, "--"}, "git checkout " + branch));
+  TRY(git.run(folder, {"checkout", "--quiet", "--no-overwrite-ignore", branch, "--"}, "git checkout " + branch));
   // Commits that only this clone has lose their branch, but stay.
   auto own = commitOf(git.context, folder, "HEAD");
   if (!gitRun(git.context, folder, {"merge-base", "--is-ancestor", own, remote}).succeeded()) {
@@ -107,11 +99,11 @@ Result<fs::path> cloneOrUpdate(const Context& context, const fs::path& root, con
   Git git{context, token};
   std::error_code missing;
   if (!fs::exists(folder / ".git", missing)) {
-    TRY(clone(git, url, branch, folder));
+    TRY(git.outcomeOf(gitClone(context, url, branch, folder, git.variables()), "git clone"));
     return folder;
   }
   TRY(git.run(folder, {"fetch", "--quiet", "origin", "--prune"}, "git fetch"));
-  if (!branch.empty()) TRY(checkOut(git, folder, branch));
+  if (!branch.empty()) TRY(checkOut({untilDone(context), token}, folder, branch));
   return folder;
 }
 

@@ -1,8 +1,7 @@
 #include "agents/turns/chat.h"
 
-#include <array>
-
 #include "agents/runs/agent_command_line.h"
+#include "agents/runs/chat_agents.h"
 #include "agents/turns/edit_proposals.h"
 #include "base/secrets.h"
 #include "bridge/daemon_calls.h"
@@ -18,9 +17,7 @@ constexpr std::size_t mostImages = 10;
 
 Result<> check(const AgentChatRequest& request) {
   const auto& cli = request.access.cli;
-  if (!text::isOneOf(cli, std::array{"claude", "codex"})) {
-    return fail("unsupported cli: {} (expected claude or codex)", cli);
-  }
+  TRY(checkSupportedCLI(cli));
   if (!request.images.empty() && cli != "codex") return fail("direct image input is supported for Codex CLI chat only");
   if (request.images.size() > mostImages) return fail("too many images: maximum {}", mostImages);
   if (saidByUser(request.messages).empty()) return fail("at least one user message is required");
@@ -34,12 +31,6 @@ std::string forHeader(std::string id) {
 }
 
 }  // namespace
-
-Result<fs::path> chatCLIWorkspace(const Config& config) {
-  auto folder = config.dataFolder() / "chat-cli";
-  TRY_IN("create chat workspace", files::makeFolders(folder));
-  return folder;
-}
 
 Room Chat::room() {
   Room room;

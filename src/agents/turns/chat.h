@@ -22,7 +22,4 @@ class Chat {
   ChatGround ground_;
 };
 
-// The folder in which agents work while they only chat. All chats share it.
-Result<fs::path> chatCLIWorkspace(const Config& config);
-
 }  // namespace pelora::agents

@@ -1,0 +1,115 @@
+#include "agents/runs/retained_workspace.h"
+
+#include <sys/stat.h>
+
+#include "agents/managed/git_command.h"
+#include "base/crypto.h"
+#include "base/secrets.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::uint64_t mostContent = 256 << 20;
+
+struct Progress {
+  std::uint64_t filesInspected = 0;
+  std::string head, state, workspaceFingerprint;
+  bool workspacePresent = true;
+
+  void members(auto&& json) {
+    json("filesInspected", filesInspected);
+    json("head", head);
+    json("state", state);
+    json("workspaceFingerprint", workspaceFingerprint);
+    json("workspacePresent", workspacePresent);
+  }
+};
+
+Failure tooLarge() { return fail("The saved workspace is too large for automatic inspection"); }
+
+Result<std::string> outputOf(const Context& context, const fs::path& worktree, std::vector<std::string> arguments) {
+  auto finished = gitRun(context, worktree, std::move(arguments));
+  TRY(finished.succeeded());
+  if (finished.cut) return tooLarge();
+  return std::move(finished.output);
+}
+
+// "-rw-r--r--" for a plain file, "Lrwxrwxrwx" for a link.
+std::string modeText(mode_t mode) {
+  std::string text;
+  if (S_ISDIR(mode)) text += 'd';
+  if (S_ISLNK(mode)) text += 'L';
+  if (S_ISBLK(mode) || S_ISCHR(mode)) text += 'D';
+  if (S_ISFIFO(mode)) text += 'p';
+  if (S_ISSOCK(mode)) text += 'S';
+  if (mode & S_ISUID) text += 'u';
+  if (mode & S_ISGID) text += 'g';
+  if (S_ISCHR(mode)) text += 'c';
+  if (mode & S_ISVTX) text += 't';
+  if (text.empty()) text = "-";
+  for (int bit = 8; bit >= 0; --bit) text += mode >> bit & 1 ? "xwr"[bit % 3] : '-';
+  return text;
+}
+
+// Counts its files as it goes.
+struct Inspection {
+  const Context& context;
+  const fs::path& worktree;
+  Sha256 digest = {};
+  std::uint64_t files = 0, size = 0;
+
+  Result<> add(const std::string& name);
+};
+
+Result<> Inspection::add(const std::string& name) {
+  auto clean = fs::path(name).lexically_normal();
+  if (clean.is_absolute() || *clean.begin() == "..") return fail("Invalid retained workspace path");
+  digest.add(name + '\0');
+  auto path = worktree / name;
+  struct stat status {};
+  if (::lstat(path.c_str(), &status) != 0) {
+    if (errno != ENOENT) return fail(Error::ofSystem(errno).in(name));
+    digest.add("deleted");
+    return {};
+  }
+  digest.add(modeText(status.st_mode));
+  if (S_ISLNK(status.st_mode)) {
+    std::error_code unreadable;
+    digest.add(fs::read_symlink(path, unreadable).string());
+    if (unreadable) return fail("{}: {}", name, text::lower(unreadable.message()));
+  }
+  if (!S_ISREG(status.st_mode)) return {};
+  size += std::uint64_t(status.st_size);
+  if (size > mostContent) return tooLarge();
+  TRY(digest.addFile(context, path));
+  ++files;
+  return {};
+}
+
+}  // namespace
+
+Result<RetainedWorkspace> inspectAutomationWorkspace(const Context& context, const RunRecord& run) {
+  const fs::path worktree = run.worktreeDir;
+  if (!text::isOneOf(run.state, std::array{"stopped", "done"}) || worktree.empty()) {
+    return fail("The stopped workspace is not available for inspection");
+  }
+  auto head = TRY(outputOf(context, worktree, {"rev-parse", "HEAD"}));
+  auto listed = TRY(outputOf(context, worktree, {"ls-files", "-z", "--cached", "--others", "--exclude-standard"}));
+  auto names = text::split(listed, std::string_view("\0", 1));
+  std::sort(names.begin(), names.end());
+
+  Inspection inspection{context, worktree};
+  inspection.digest.add(head);
+  // Without what programs would make of it that the agent could have named.
+  inspection.digest.add(
+      TRY(outputOf(context, worktree, {"diff", "--cached", "--binary", "--no-ext-diff", "--no-textconv", "HEAD"})));
+  for (auto name : names) {
+    if (!name.empty()) TRY(inspection.add(std::string(name)));
+  }
+  Progress progress{inspection.files, std::string(text::trim(head)), run.state, toHex(inspection.digest.digest())};
+  return RetainedWorkspace{json::encode(progress), progress.workspaceFingerprint};
+}
+
+}  // namespace pelora::agents
