@@ -119,10 +119,11 @@ Room ModelGateway::room() {
 }
 
 Result<std::string> ModelGateway::issue(std::string_view runID, std::string_view service, std::string_view credential,
-                                        Duration lifetime, int requests) {
+                                        Duration lifetime, int requests, std::string address) {
   auto run = text::trim(runID), secret = text::trim(credential);
   auto name = text::lower(text::trim(service));
-  if (run.empty() || secret.empty() || !services_.contains(name)) {
+  if (auto known = services_.find(name); known != services_.end()) address = known->second;
+  if (run.empty() || secret.empty() || name.empty() || address.empty()) {
     return fail("model credential grant requires a run, supported provider, and credential");
   }
   if (lifetime <= 0s || lifetime > 12h) return fail("model credential grant expiry is outside the allowed window");
@@ -134,7 +135,8 @@ Result<std::string> ModelGateway::issue(std::string_view runID, std::string_view
   auto now = Clock::now();
   std::lock_guard lock(mutex_);
   std::erase_if(grants_, [&](const auto& entry) { return entry.second.end <= now; });
-  grants_[sha256(grant)] = {std::string(run), name, std::string(secret), now + lifetime, requests};
+  grants_[sha256(grant)] = {
+      std::string(run), name, {std::move(address), std::string(secret)}, now + lifetime, requests};
   return grant;
 }
 
@@ -143,35 +145,35 @@ void ModelGateway::revoke(std::string_view runID) {
   std::erase_if(grants_, [&](const auto& entry) { return entry.second.runID == text::trim(runID); });
 }
 
-std::optional<std::string> ModelGateway::redeem(std::string_view grant, std::string_view service) {
+std::optional<ModelGateway::Access> ModelGateway::redeem(std::string_view grant, std::string_view service) {
   std::lock_guard lock(mutex_);
   auto found = grants_.find(sha256(text::trim(grant)));
   if (found == grants_.end()) return {};
-  auto& [run, name, credential, end, requests] = found->second;
+  auto& [run, name, access, end, requests] = found->second;
   if (Clock::now() >= end || requests == 0) {
     grants_.erase(found);
     return {};
   }
   if (name != service) return {};
   --requests;
-  return credential;
+  return access;
 }
 
 void ModelGateway::handle(http::Request& request, http::ResponseWriter& reply) {
   auto [name, path] = destinationOf(request.rawPath);
-  auto service = services_.find(name);
-  if (service == services_.end() || text::isBlank(path)) return http::writeText(reply, 404, "404 page not found");
+  if (text::isBlank(path)) return http::writeText(reply, 404, "404 page not found");
   // Codex tries a WebSocket first; this status sends it to plain requests at once.
   if (text::sameIgnoringCase(request.headers.get("Upgrade"), "websocket")) {
     return http::writeText(reply, 426, "the model gateway takes no WebSocket");
   }
   auto [grant, asKey] = grantIn(request.headers);
-  auto credential = redeem(grant, name);
-  if (!credential) return http::writeText(reply, 401, "unauthorised model gateway request");
+  auto access = redeem(grant, name);
+  if (!access && !services_.contains(name)) return http::writeText(reply, 404, "404 page not found");
+  if (!access) return http::writeText(reply, 401, "unauthorised model gateway request");
 
   http::ClientRequest call{.method = request.method,
-                           .url = fmt::format("{}/{}", service->second, path),
-                           .headers = headersFor(request.headers, *credential, asKey && name == "anthropic"),
+                           .url = fmt::format("{}/{}", access->address, path),
+                           .headers = headersFor(request.headers, access->credential, asKey && name == "anthropic"),
                            .time = 900s};
   if (!request.query.empty()) call.url += "?" + request.query;
   if (!http::parseURL(call.url)) return http::writeText(reply, 502, "invalid provider target");

@@ -22,19 +22,24 @@ class ModelGateway {
 
   Room room();
 
-  // A new grant for one service: "anthropic", "openai" or "openrouter". It lasts up to 12 hours and 4096 requests.
+  // A new grant for one service: "anthropic", "openai", "openrouter", or another one that is at `address`. It lasts up
+  // to 12 hours and 4096 requests.
   Result<std::string> issue(std::string_view runID, std::string_view service, std::string_view credential,
-                            Duration lifetime, int requests);
+                            Duration lifetime, int requests, std::string address = {});
 
   // Ends all grants of a run that is over.
   void revoke(std::string_view runID);
 
-  // The credential behind a grant, which is one request poorer afterwards.
-  std::optional<std::string> redeem(std::string_view grant, std::string_view service);
+  struct Access {
+    std::string address, credential;
+  };
+  // What is behind a grant, which is one request poorer afterwards.
+  std::optional<Access> redeem(std::string_view grant, std::string_view service);
 
  private:
   struct Grant {
-    std::string runID, service, credential;
+    std::string runID, service;
+    Access access;
     Clock::time_point end;
     int requests;  // that are left
   };

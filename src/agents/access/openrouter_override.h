@@ -27,6 +27,9 @@ Result<OpenRouterOverride> resolveOpenRouterOverride(Bridge& bridge, const Model
 // The service behind an agent's program for which the request has to bring a key. Errors speak of opencode.
 Result<OpenRouterOverride> unsealOpenRouter(Bridge& bridge, const ModelAccess& access);
 
+// The service's address in the form that the program takes; that of OpenRouter has two.
+std::string openRouterAddress(std::string_view cli, std::string_view baseURL);
+
 // What the program needs for an active override. Its key is in the variables only: anybody may read the arguments of
 // a process.
 std::map<std::string, std::string> openRouterCLIEnv(std::string_view cli, const OpenRouterOverride& service);

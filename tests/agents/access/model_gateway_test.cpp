@@ -168,7 +168,7 @@ TEST_F(GatewayTest, RefusesWhatItCannotForward) {
 TEST_F(GatewayTest, AGrantOpensOnlyWhatItWasIssuedFor) {
   auto once = grantFor(" Anthropic ", 12h, 1);
   EXPECT_FALSE(gateway.redeem(once, "openai"));
-  EXPECT_EQ(gateway.redeem(" " + once, "anthropic"), "real-key");
+  EXPECT_EQ(gateway.redeem(" " + once, "anthropic")->credential, "real-key");
   EXPECT_FALSE(gateway.redeem(once, "anthropic")) << "it was for one request";
 
   auto brief = grantFor("openai", 1ns);
