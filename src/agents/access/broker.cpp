@@ -64,7 +64,7 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
   auto ruling = rule(signals);
   if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .reason = ruling.reason};
 
-  auto signature = sessionSignature(signals);
+  auto signature = sessionSignature(signals, ruling.isFloor);
   auto decision = hold(context, asker,
                        {.kind = "permission",
                         .signals = std::move(signals),
