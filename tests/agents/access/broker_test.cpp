@@ -33,6 +33,7 @@ class BrokerTest : public testing::Test {
   // The next request that the user sees.
   json::Value shown() {
     auto frame = watching->pop(patience);
+    while (frame && (*frame)->starts_with("event: status")) frame = watching->pop(patience);
     if (!frame) throw std::runtime_error("nothing was shown");
     constexpr std::string_view head = "event: permission_request\ndata: ";
     EXPECT_TRUE((*frame)->starts_with(head)) << **frame;
@@ -100,8 +101,8 @@ TEST_F(BrokerTest, AGrantOfWhatIsDelicateCoversNothingElse) {
     ToolInput allowed, other;
     const char *scope, *shown;
   } cases[] = {
-      {"Write", file("/home/me/made.txt"), file("/home/me/.bashrc"), "session", "Writing outside"},
-      {"Read", file(".env.example"), file("/home/me/.ssh/id_rsa"), "session", "Touching credentials"},
+      {"Write", file("/home/me/made.txt"), file("/home/me/.bashrc"), "session", "Asked for: /home/me/made.txt"},
+      {"Read", file(".env.example"), file("/home/me/.ssh/id_rsa"), "session", "Asked for: .env.example"},
       {"Bash", command("cat .env"), command("cat ~/.aws/credentials"), "session", "Touching credentials"},
       {"Bash", command("rm -rf build"), command("rm -rf /home/me"), "session", "Unrecognised command"},
       {"Bash", command("rm -rf /home/me/a"), command("rm -rf /home/me/a"), "once", "Destructive delete"},
@@ -138,6 +139,7 @@ TEST_F(BrokerTest, AStoppedRunGetsNothing) {
   id = shownID();
   caller.cancel();
   EXPECT_EQ(left.get().reason, "Run stopped before a decision was made.");
+  EXPECT_THAT(**watching->pop(patience), HasSubstr("no longer waits"));
   EXPECT_FALSE(broker.resolve(id, {.verdict = "allow"}));
 }
 
