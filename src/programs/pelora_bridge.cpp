@@ -8,6 +8,7 @@
 #include "agents/access/permission_tools.h"
 #include "agents/access/ruleset.h"
 #include "agents/access/subscription.h"
+#include "agents/adapters/codex_snapshots.h"
 #include "agents/adapters/stray_processes.h"
 #include "agents/managed/providers.h"
 #include "agents/runs/repositories.h"
@@ -77,6 +78,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema()}));
   auto sweep = [](const Context&) {
     agents::endLeftProcesses();
+    agents::removeLeftCodexSnapshots();
     agents::removeLeftSubscriptions();
     agents::removeLeftTurnFolders();
   };

@@ -3,6 +3,7 @@
 #include "agents/access/ruleset_in_force.h"
 #include "agents/adapters/claude_adapter.h"
 #include "agents/adapters/codex_adapter.h"
+#include "agents/adapters/codex_snapshots.h"
 #include "agents/adapters/cursor_adapter.h"
 #include "agents/adapters/opencode_adapter.h"
 #include "agents/adapters/opencode_rules.h"
@@ -66,7 +67,7 @@ Built buildCodex(const Workshop& shop) {
   instance.provider = "codex";
   auto diagnostic = [&bridge = shop.bridge()](std::string_view line) { bridge.managedRuntimeLogf("{}", line); };
   return TRY(CodexAdapter::start({.instance = std::move(instance),
-                                  .command = shop.command({"app-server"}),
+                                  .command = shop.command({"-c", noCodexSnapshots, "app-server"}),
                                   .workingDirectory = shop.folderForAgent(),
                                   .clientVersion = "desktop",
                                   .errorOutput = shop.log("codex-app-server"),
