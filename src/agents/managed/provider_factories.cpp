@@ -7,6 +7,7 @@
 #include "agents/adapters/cursor_adapter.h"
 #include "agents/adapters/opencode_adapter.h"
 #include "agents/adapters/opencode_rules.h"
+#include "agents/managed/opencode_plugins.h"
 #include "agents/managed/opencode_server.h"
 #include "agents/managed/run_tool_context.h"
 #include "bridge/diagnostic_text.h"
@@ -88,11 +89,15 @@ Built buildCursor(const Workshop& shop) {
 }
 
 Built buildOpenCode(const Workshop& shop, const std::shared_ptr<ManagedOpenCodeServer>& server) {
+  auto checkFolder = [own = shop.folder](const Context& context, const std::string& folder) {
+    return folder == own ? clearOpencodePlugins(context, own) : refuseOpencodePlugins(context, folder);
+  };
   return std::make_shared<OpencodeAdapter>(
       OpencodeOptions{.instance = shop.base,
                       .workingDirectory = shop.folderForAgent(),
                       .server = [server](const Context& context) { return server->ensure(context); },
                       .idle = [server] { server->endLeftCommands(); },
+                      .checkFolder = checkFolder,
                       .attachment = shop.attachment,
                       .tools = shop.tools,
                       .isHarmless = shop.isHarmless()});
@@ -118,7 +123,8 @@ Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context
   const auto& facts = factsOf(agent);
   auto setup = TRY(managedCLISetup(launcher, context, agent));
   auto root = managedProvidersFolder(*bridge.config());
-  auto folder = root / "workspace";
+  // What other agents may write without asking, OpenCode might run.
+  auto folder = root / (agent == "opencode" ? "opencode/workspace" : "workspace");
   auto tools = [=, &bridge, &builder, mode = setup.executable.mode](const Context&,
                                                                     const runtime::ExecutionRequest& request) {
     auto named = text::trim(request.workingDirectory);
