@@ -103,6 +103,8 @@ Built buildOpenCode(const Workshop& shop, const std::shared_ptr<ManagedOpenCodeS
                       .isHarmless = shop.isHarmless()});
 }
 
+}  // namespace
+
 runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridge& bridge) {
   return {.id = agent.name + "-desktop",
           .provider = agent.provider,
@@ -114,8 +116,6 @@ runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridg
           .capabilities = agent.capabilities,
           .health = {.state = "unavailable", .checkedAt = Time::now()}};
 }
-
-}  // namespace
 
 Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context& context, const std::string& agent,
                                                                    Launcher& launcher, chat::BuilderTools& builder) {

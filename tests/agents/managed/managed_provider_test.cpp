@@ -88,6 +88,7 @@ struct ManagedProvider : testing::Test {
         return std::make_shared<Program>(machine);
       },
       .retryAfter = 0s,
+      .patience = 10ms,
   }};
 };
 
@@ -129,6 +130,17 @@ TEST_F(ManagedProvider, WhoAsksWhileTheModelsAreFetchedLearnsThatTheAgentIsReady
   machine.answering.cancel();
   tasks.finish(context);
   EXPECT_EQ(machine.described, 1);
+}
+
+TEST_F(ManagedProvider, AProgramThatHasNeverAnsweredHoldsUpNobodyForLong) {
+  machine.answers = false;
+  EXPECT_FALSE(need(provider.describe(context)).ready());
+  machine.answers = machine.slow = true;
+  auto asked = need(provider.describe(context));
+  EXPECT_EQ(asked.health.message, "Managed provider connection failed");
+  machine.answering.cancel();
+  while (!asked.ready()) asked = need(provider.describe(context));
+  EXPECT_EQ(asked.models.size(), 1);
 }
 
 TEST_F(ManagedProvider, AnswersReachARunningTurnWhateverTheProgramSaysOfItself) {
