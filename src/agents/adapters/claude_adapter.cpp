@@ -214,6 +214,7 @@ void ClaudeAdapter::hear(ClaudeTurn& turn, const ClaudeEvent& event) {
     return helper_->allow(event.sessionID, asked->requestID);
   }
   turn.hear(event);
+  if (turn.events.isEndless()) turn.life.cancel();
 }
 
 Result<> ClaudeAdapter::goOn(const Turn& turn, const std::string& sessionID, const std::string& resumes) {

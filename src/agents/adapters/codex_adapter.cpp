@@ -128,7 +128,10 @@ void CodexAdapter::hear(const RPCMessage& message) {
   auto news = json::decode<CodexNews>(message.params.text);
   if (news) {
     for (const auto& turn : turns_.all()) {
-      if (turn->concerns(*news)) return turn->hear(message, *news);
+      if (!turn->concerns(*news)) continue;
+      turn->hear(message, *news);
+      if (turn->events.isEndless()) codex_->close();
+      return;
     }
   }
   if (message.id.text.empty()) {
