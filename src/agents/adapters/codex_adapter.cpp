@@ -172,6 +172,7 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
   if (!tools) return fail(sanitizeCodexError(tools.error()));
 
   endEarlier(context, request.segmentID, threadID);
+  if (!usable()) return fail(programEnded, "Codex has ended");  // it couldn't be stopped otherwise
   auto parameters = codexThreadParameters(request, options_.workingDirectory);
   parameters.threadID = threadID;
   if (!tools->command.empty()) parameters.config = configWith(*tools);

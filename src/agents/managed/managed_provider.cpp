@@ -164,16 +164,22 @@ Result<ManagedProviderAdapter::Inner> ManagedProviderAdapter::running(const Cont
 
 Result<runtime::SessionHandle> ManagedProviderAdapter::start(const Context& context,
                                                              const runtime::ExecutionRequest& request) {
-  auto resolved = TRY(runtime::resolveModelControls(request, known({})));
-  auto agent = TRY(ready(context));
-  return agent->start(context, resolved);
+  return begin(context, request, &runtime::Adapter::start);
 }
 
 Result<runtime::SessionHandle> ManagedProviderAdapter::resume(const Context& context,
                                                               const runtime::ExecutionRequest& request) {
+  return begin(context, request, &runtime::Adapter::resume);
+}
+
+Result<runtime::SessionHandle> ManagedProviderAdapter::begin(const Context& context,
+                                                             const runtime::ExecutionRequest& request, Begin how) {
   auto resolved = TRY(runtime::resolveModelControls(request, known({})));
   auto agent = TRY(ready(context));
-  return agent->resume(context, resolved);
+  auto begun = (agent.get()->*how)(context, resolved);
+  if (begun || !begun.error().is(programEnded)) return begun;
+  agent = TRY(ready(context));
+  return (agent.get()->*how)(context, resolved);
 }
 
 Result<> ManagedProviderAdapter::steer(const Context& context, const std::string& segmentID, const std::string& input) {

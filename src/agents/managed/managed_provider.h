@@ -51,6 +51,7 @@ class ManagedProviderAdapter : public runtime::Adapter {
 
  private:
   using Inner = std::shared_ptr<AgentAdapter>;
+  using Begin = decltype(&runtime::Adapter::start);
   struct Discovery {
     runtime::ProviderInstance instance;
     std::string failure;  // as in ModelCatalogueStatus::error
@@ -60,6 +61,7 @@ class ManagedProviderAdapter : public runtime::Adapter {
   Discovery discover(const Context& context);
   runtime::ProviderInstance finishCatalogueRefresh(Discovery found);
   Context refreshInBackground();  // ends with that
+  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, Begin how);
   Result<Inner> ready(const Context& context);
   Result<Inner> inner(const Context& context);
   Result<Inner> running(const Context& context);
