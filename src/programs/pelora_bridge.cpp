@@ -76,6 +76,8 @@ Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skil
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema()}));
+  auto guard = agents::guardAgainstKill();
+  if (!guard) bridge.logf("agents would outlive a kill: {}", guard.error().text());
   auto sweep = [](const Context&) {
     agents::endLeftProcesses();
     agents::removeLeftCodexSnapshots();
