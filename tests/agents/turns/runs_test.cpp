@@ -164,6 +164,22 @@ TEST_F(RunsTest, GoOnWithWhatEarlierTurnsOfAThreadHaveBegun) {
   EXPECT_THAT(started, HasSubstr("--resume " + started.substr(session + 13, 36)));
 }
 
+TEST_F(RunsTest, GoOnAfterATurnThatFailedHalfway) {
+  program("path/claude", R"(
+for word; do case "$word" in --resume|--session-id) printf '%s ' "$word" >> "$HOME/started";; esac; done
+case "$*" in *--resume*) [ -e "$HOME/forgotten" ] && { echo "No conversation found" >&2; exit 1; };; esac
+echo '{"type":"system","subtype":"init","session_id":"s"}'
+echo '{"type":"assistant","message":{"content":[{"type":"text","text":"Half"}]}}'
+exit 1)");
+  auto turn = [&] { follow(start(R"(,"Location":"worktree","ConversationID":42,"Branch":"thread")")); };
+  turn();
+  turn();
+  write("forgotten", "");
+  turn();
+  turn();
+  EXPECT_EQ(read("started"), "--session-id --resume --resume --session-id ");
+}
+
 // A run that belongs to an AI session is done by the agent's adapter, and the session tells all that has happened.
 class SessionRunsTest : public RunsTest {
  protected:
