@@ -241,6 +241,23 @@ TEST_F(SessionRunsTest, AskTheUserInTheRunsName) {
   EXPECT_FALSE(runs.whoAsks(run));
 }
 
+TEST_F(SessionRunsTest, KeepTheAgentsSessionWhenItIsOutOfOrder) {
+  program("path/claude", "");
+  auto turn = [&] {
+    return follow(RunsTest::start(fmt::format(R"(,"RuntimeSessionID":"{}","RuntimeSegmentID":"{}","ConversationID":42,)"
+                                              R"("Location":"worktree","Branch":"thread")",
+                                              at.sessionID, at.segmentID)));
+  };
+  turn();
+  agent->broken = true;
+  EXPECT_THAT(turn(), AllOf(HasSubstr("claude exited: the agent doesn't listen"), Not(HasSubstr("session expired")),
+                            Not(HasSubstr("Proposed changes"))));
+  agent->broken = false;
+  turn();
+  EXPECT_THAT(agent->told(),
+              ElementsAre("start: Add it", testing::StartsWith("resume "), testing::StartsWith("resume ")));
+}
+
 TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {
   auto run = order("run-5");
   run.mode = "simple";
