@@ -199,7 +199,10 @@ void ModelGateway::handle(http::Request& request, http::ResponseWriter& reply) {
   auto forwarded = forward(context, call, reply);
   if (forwarded) return;
   if (!context.ended()) bridge_.logf("model gateway: {}", forwarded.error().text());
-  http::writeText(reply, 502, "provider request failed");
+  std::string told = "provider request failed";
+  // Agents show it to whoever has chosen the address.
+  if (!services_.contains(name)) told += ": " + forwarded.error().text();
+  http::writeText(reply, 502, told);
 }
 
 }  // namespace pelora::agents
