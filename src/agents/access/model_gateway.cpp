@@ -91,6 +91,8 @@ void startReply(http::ResponseWriter& reply, const http::ClientResponse& answer,
   for (const auto& [name, value] : answer.headers) {
     if (!text::isOneOf(text::lower(name), ofHop)) reply.headers().add(name, withoutKey(value, key));
   }
+  // Claude would try a key that was refused as often as a service that is busy: for three minutes.
+  if (answer.status == 401) reply.headers().set("X-Should-Retry", "false");
   reply.start(answer.status);
 }
 

@@ -122,7 +122,7 @@ TEST_F(GatewayTest, TakesTheKeyToNoOtherServer) {
   EXPECT_FALSE(asked);
 }
 
-TEST_F(GatewayTest, KeepsAKeyThatTheServiceRepeats) {
+TEST_F(GatewayTest, NeitherTellsNorTriesAgainAKeyThatWasRefused) {
   answer = [](http::Request& request, http::ResponseWriter& reply) {
     auto key = std::string(request.headers.get("Authorization"));
     reply.headers().set("X-Refused", key);
@@ -135,6 +135,7 @@ TEST_F(GatewayTest, KeepsAKeyThatTheServiceRepeats) {
   auto reply = client.readAnswer();
   EXPECT_EQ(reply.body, "Bad Bearer ***************");
   EXPECT_THAT(reply.head, Not(HasSubstr("key-of-the-user")));
+  EXPECT_THAT(reply.head, HasSubstr("X-Should-Retry: false\r\n"));
 }
 
 TEST_F(GatewayTest, EndsWithItsCallerAndItsRun) {
