@@ -1,5 +1,6 @@
 #include "agents/turns/agent_listener.h"
 
+#include "agents/runs/agent_program.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -13,6 +14,7 @@ void AgentListener::hear(std::string_view line) {
     audience_.progress(said.progress);
   }
   text_ += isCodex_ && audience_.onlyAnswers ? text::trim(said.answer) : said.text;
+  if (said.isOver) program_.cancel(Error("the turn is over", turnIsOver));
 }
 
 void AgentListener::passOn() { tell(std::exchange(text_, {})); }
