@@ -82,7 +82,7 @@ Finished gitClone(const Context& context, const std::string& url, const std::str
   std::error_code failure;
   fs::remove_all(draft, failure);
   bool isFree = !fs::exists(folder, failure) || fs::is_empty(folder, failure);
-  std::vector<std::string> arguments{"clone", "--quiet"};
+  std::vector<std::string> arguments{"clone", "--quiet", "--origin", "origin"};  // the user may prefer another name
   if (!branch.empty()) arguments.insert(arguments.end(), {"--branch", branch});
   arguments.insert(arguments.end(), {"--", url, isFree ? draft : folder});  // git won't write among other files
   auto cloned = gitRun(context, folder.parent_path(), std::move(arguments), overrides);

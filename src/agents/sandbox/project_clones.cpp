@@ -1,6 +1,7 @@
 #include "agents/sandbox/project_clones.h"
 
 #include "agents/managed/git_command.h"
+#include "agents/runs/branch_lists.h"
 #include "agents/runs/branch_names.h"
 #include "agents/runs/repositories.h"
 #include "agents/runs/repository_slug.h"
@@ -57,6 +58,15 @@ struct Git {
   }
 };
 
+// As the remote names it now; empty while it has no branches.
+Result<std::string> defaultBranch(const Git& git, const fs::path& folder) {
+  auto renewed = git.run(folder, {"remote", "set-head", "origin", "--auto"}, "git remote set-head");
+  auto known = TRY(listRemoteBranches(git.context, folder));
+  if (known.names.empty()) return "";
+  TRY(std::move(renewed));
+  return known.defaultBranch;
+}
+
 Result<> checkOut(const Git& git, const fs::path& folder, const std::string& branch) {
   auto remote = "origin/" + branch;
   TRY(git.run(folder, {"checkout", "--quiet", "--no-overwrite-ignore", branch, "--"}, "git checkout " + branch));
@@ -88,8 +98,8 @@ Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, 
   return std::move(decoded->access);
 }
 
-Result<fs::path> cloneOrUpdate(const Context& context, const fs::path& root, const RepoAccess& repository,
-                               const std::string& branch) {
+Result<fs::path> cloneOrUpdate(const Context& context, const RunRegistry& runs, const fs::path& root,
+                               const RepoAccess& repository, std::string branch) {
   const auto& [token, url] = repository;
   if (!isRevisionName(branch)) return fail("not the name of a branch: {}", branch);
   TRY_IN("create workspaces dir", files::makeFolders(root, 0755));
@@ -103,7 +113,10 @@ Result<fs::path> cloneOrUpdate(const Context& context, const fs::path& root, con
     return folder;
   }
   TRY(git.run(folder, {"fetch", "--quiet", "origin", "--prune"}, "git fetch"));
-  if (!branch.empty()) TRY(checkOut({untilDone(context), token}, folder, branch));
+  if (branch.empty()) branch = TRY(defaultBranch(git, folder));
+  if (branch.empty()) return folder;
+  if (runs.isCheckoutBusy(folder)) return fail("git checkout {} failed: an agent is at work there", branch);
+  TRY(checkOut({untilDone(context), token}, folder, branch));
   return folder;
 }
 

@@ -37,7 +37,7 @@ class SandboxTurn : public AgentTurn {
   void handlePreflight(http::Request& request, http::ResponseWriter& reply);
   void handlePullImage(http::Request& request, http::ResponseWriter& reply);
   void handleTestRun(http::Request& request, http::ResponseWriter& reply);
-  void handleCloneProject(http::Request& request, http::ResponseWriter& reply);
+  void handleCloneProject(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs);
   Result<ContainerEngine> findEngine(const Context& context) const;
 
   Bridge& bridge_;
