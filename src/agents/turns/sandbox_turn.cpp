@@ -50,12 +50,11 @@ Result<std::unique_ptr<SandboxSession>> SandboxTurn::open(const Context& context
 EngineInfo SandboxTurn::engine(const Context& context) {
   auto turn = detecting_.take(context);
   if (!turn) return {.error = turn.error().text()};
-  auto now = Clock::now();
-  if (!detectedAt_ || now - *detectedAt_ >= engineStaysKnown) {
+  if (!detectedAt_ || Clock::now() - *detectedAt_ >= engineStaysKnown) {
     auto found = detectEngine(context);
     if (context.ended()) return found;
     engine_ = std::move(found);
-    detectedAt_ = now;
+    detectedAt_ = Clock::now();  // an engine that starts takes longer to answer than that holds
   }
   return engine_;
 }
