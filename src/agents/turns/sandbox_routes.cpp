@@ -80,8 +80,8 @@ std::string systemName() {
   return ::uname(&system) == 0 ? text::lower(system.sysname) : "";
 }
 
-Check credentialCheck(models::Models& models, const PreflightRequest& request) {
-  Check check{"cred", "Model credential"};
+SandboxCheck credentialCheck(models::Models& models, const PreflightRequest& request) {
+  SandboxCheck check{"cred", "Model credential"};
   auto agent = normalizeCLI(request.cli);
   auto missing = [&](std::string detail, std::string fixIt) {
     check.status = "fail";

@@ -1,4 +1,4 @@
-#include "agents/sandbox/worktree_mounts.h"
+#include "agents/sandbox/worktree_projection.h"
 
 #include "agents/runs/workplace.h"
 
@@ -8,7 +8,7 @@ using testing::Not;
 namespace pelora::agents {
 namespace {
 
-TEST(WorktreeMounts, ShowTheHistoryWithoutTheUsersSecrets) {
+TEST(WorktreeProjection, ShowTheHistoryWithoutTheUsersSecrets) {
   Workplace user;
   auto worktree = user.home() / "worktree";
   user.git({"worktree", "add", worktree.string()});
@@ -19,7 +19,7 @@ TEST(WorktreeMounts, ShowTheHistoryWithoutTheUsersSecrets) {
   // What the container sees: "target file" for each mount.
   auto seen = [&](const fs::path& folder) {
     std::map<std::string, fs::path> places;
-    auto mounts = mountWorktree(user.patience, folder);
+    auto mounts = projectWorktree(user.patience, folder);
     if (!mounts) return std::pair(std::move(mounts), places);
     for (const auto& mount : mounts->mounts) {
       EXPECT_EQ(mount.readOnly, mount.target != "/workspace");

@@ -1,4 +1,4 @@
-#include "agents/sandbox/worktree_mounts.h"
+#include "agents/sandbox/worktree_projection.h"
 
 #include <algorithm>
 
@@ -52,8 +52,8 @@ std::string plainSettings(const Context& context, const fs::path& config) {
 
 }  // namespace
 
-Result<WorktreeMounts> mountWorktree(const Context& context, const fs::path& worktree) {
-  const std::string files = WorktreeMounts::folder, pointer = files + "/.git";
+Result<WorktreeProjection> projectWorktree(const Context& context, const fs::path& worktree) {
+  const std::string files = WorktreeProjection::folder, pointer = files + "/.git";
   std::error_code missing;
   auto status = fs::status(worktree / ".git", missing);
   if (!fs::exists(status)) return fail("not a git worktree: {}", worktree.string());
@@ -66,7 +66,7 @@ Result<WorktreeMounts> mountWorktree(const Context& context, const fs::path& wor
 
   auto own = TRY_IN("create container git overlay", TemporaryFolder::make(containerFolderPrefix));
   const fs::path history = isLinked ? "/repo-git" : pointer;
-  WorktreeMounts mounts{
+  WorktreeProjection mounts{
       .mounts = {{worktree, files}, {git.common, history, true}, {own.path() / "config", history / "config", true}},
       // The files may seem to be somebody else's.
       .variables = {{"GIT_CONFIG_COUNT", "1"}, {"GIT_CONFIG_KEY_0", "safe.directory"}, {"GIT_CONFIG_VALUE_0", files}}};
