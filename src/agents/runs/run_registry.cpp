@@ -8,7 +8,10 @@ namespace pelora::agents {
 
 namespace {
 
-bool worksInCheckout(const RunRecord& run) { return run.running() && run.location == "checkout"; }
+bool worksIn(const AgentRun& run, const fs::path& checkout) {
+  auto isThere = [](const RunRecord& record) { return record.running() && record.location == "checkout"; };
+  return run.fits(isThere) && sameWorkspacePath(run.record().workspace, checkout);
+}
 
 }  // namespace
 
@@ -28,18 +31,15 @@ bool RunRegistry::putUnlessCheckoutBusy(std::shared_ptr<AgentRun> run) {
   std::lock_guard lock(mutex_);
   for (const auto& [id, other] : runs_) {
     if (added.location != "checkout") break;
-    auto record = other->record();
-    if (id != run->id && worksInCheckout(record) && sameWorkspacePath(record.workspace, added.workspace)) return false;
+    if (id != run->id && worksIn(*other, added.workspace)) return false;
   }
   runs_.insert_or_assign(run->id, std::move(run));
   return true;
 }
 
 bool RunRegistry::isCheckoutBusy(const fs::path& checkout) const {
-  auto runs = list();
-  return std::any_of(runs.begin(), runs.end(), [&](const RunRecord& run) {
-    return worksInCheckout(run) && sameWorkspacePath(run.workspace, checkout);
-  });
+  auto runs = all();
+  return std::any_of(runs.begin(), runs.end(), [&](const auto& run) { return worksIn(*run, checkout); });
 }
 
 void RunRegistry::remove(const std::string& id) {
@@ -66,6 +66,16 @@ std::vector<RunRecord> RunRegistry::list() const {
   std::sort(records.begin(), records.end(),
             [](const RunRecord& a, const RunRecord& b) { return a.startedAt > b.startedAt; });
   return records;
+}
+
+long RunRegistry::count(const std::function<bool(const RunRecord& run)>& isMeant) const {
+  auto runs = all();
+  return std::count_if(runs.begin(), runs.end(), [&](const auto& run) { return run->fits(isMeant); });
+}
+
+bool RunRegistry::any(const std::function<bool(const RunRecord& run)>& isMeant) const {
+  auto runs = all();
+  return std::any_of(runs.begin(), runs.end(), [&](const auto& run) { return run->fits(isMeant); });
 }
 
 bool sameWorkspacePath(const fs::path& left, const fs::path& right) {

@@ -27,6 +27,8 @@ class RunRegistry {
   std::shared_ptr<AgentRun> get(const std::string& id) const;
   std::vector<std::shared_ptr<AgentRun>> all() const;
   std::vector<RunRecord> list() const;  // newest first
+  long count(const std::function<bool(const RunRecord& run)>& isMeant) const;
+  bool any(const std::function<bool(const RunRecord& run)>& isMeant) const;
 
  private:
   std::atomic<std::uint64_t> lastNumber_ = 0;

@@ -53,7 +53,7 @@ Result<> checkContainers(const Config& config, const RunRegistry& runs, const Mo
   }
   TRY(checkModel(access));
   auto most = mostRunsInContainers(config);
-  if (runsInContainers(runs) < most) return {};
+  if (activeSandboxRuns(runs) < most) return {};
   return fail(tooManyRuns,
               "the sandbox is already running {} task(s); wait for one to finish or raise the limit in settings", most);
 }
@@ -80,10 +80,8 @@ Result<std::string> branchFor(const RunRequest& request, std::uint64_t number) {
 
 }  // namespace
 
-long runsInContainers(const RunRegistry& runs) {
-  auto all = runs.list();
-  return std::count_if(all.begin(), all.end(),
-                       [](const RunRecord& run) { return run.running() && run.transport == sandboxTransport; });
+long activeSandboxRuns(const RunRegistry& runs) {
+  return runs.count([](const RunRecord& run) { return run.running() && run.transport == sandboxTransport; });
 }
 
 long mostRunsInContainers(const Config& config) {
@@ -138,7 +136,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
   access.serviceTier = normalizeServiceTier(access.cli, access.serviceTier);
   auto run = std::make_shared<AgentRun>(std::move(record),
                                         RunOrder{.access = std::move(access), .images = std::move(request.images)});
-  run->installCredentials(std::move(credentials));
+  run->installCredentialState(std::move(credentials));
   return run;
 }
 

@@ -38,7 +38,7 @@ void RunWorker::carryOut() {
   auto turn = run_->lifecycle.take(Context());  // whoever looks at the run sees it running, or wholly ended
   close(ending);
   answer.end(Context(), ending.error, !ending.hasAnswer);
-  run_->releaseCredentials(credentials_);
+  run_->releaseCredentialState(credentials_);
   run_->setOrder({});  // with its pictures
   if (order_->onFinished) order_->onFinished(run_->record());
 }

@@ -126,7 +126,7 @@ void SandboxTurn::answerStatus(http::Request& request, http::ResponseWriter& rep
                   StatusReply{.docker = std::move(found),
                               .image = {image_, present},
                               .maxConcurrent = mostRunsInContainers(*bridge_.config()),
-                              .activeRuns = runsInContainers(runs),
+                              .activeRuns = activeSandboxRuns(runs),
                               .os = systemName()});
 }
 
