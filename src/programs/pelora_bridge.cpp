@@ -13,6 +13,7 @@
 #include "agents/runs/repositories.h"
 #include "agents/runs/runs.h"
 #include "agents/runs/terminals.h"
+#include "agents/runs/turn_folder.h"
 #include "agents/turns/adapter_turn.h"
 #include "agents/turns/chat.h"
 #include "agents/turns/edit_proposals.h"
@@ -77,6 +78,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   auto sweep = [](const Context&) {
     agents::endLeftProcesses();
     agents::removeLeftSubscriptions();
+    agents::removeLeftTurnFolders();
   };
   orLog("agents left by an earlier run", bridge.tasks().start("left agents", sweep));
   models::Models models(bridge);

@@ -29,7 +29,14 @@ Result<> runAgentProgram(Launcher& launcher, const Context& context, const Agent
   mark.putOn(command);
 
   auto lines = [](const AgentProgram::Lines& handler) { return handler ? byLine(handler) : OutputHandler(); };
-  auto child = TRY(Child::start(command, {lines(program.output), lines(program.errorOutput)}));
+  auto output = lines(program.output);
+  if (output && program.caughtUp) {
+    output = [each = std::move(output), &program](const Context& context, std::string_view bytes) {
+      each(context, bytes);
+      program.caughtUp();
+    };
+  }
+  auto child = TRY(Child::start(command, {std::move(output), lines(program.errorOutput)}));
   (void)child->write(context, invocation.input);  // a program need not read its input
   child->closeInput();
   auto status = child->wait(context);

@@ -130,10 +130,11 @@ std::vector<fs::path> borrowed(const std::vector<fs::path>& dependencies, const 
   return links;
 }
 
-Installation prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree,
-                                         const std::string& base) {
-  if (worktree == source) return {};  // the user's own folder has its own
-  if (!manifestsDiffer(context, source, base)) return {};
+bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& source, const std::string& base) {
+  return manifestsDiffer(context, source, base);
+}
+
+Installation prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree) {
   for (const auto& link : borrowed(landmarksOf(worktree).dependencies, source, worktree)) {
     (void)files::remove(worktree / link);  // the installation will tell
   }

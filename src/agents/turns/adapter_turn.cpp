@@ -52,7 +52,8 @@ runtime::ExecutionRequest requestFor(const TurnTask& task, const Config& config,
       .resourceType = "ai-project",
       .resourceRef = std::to_string(run.conversationID),
       .input = inputOf(task),
-      .toolProfileID = "chat:code"};
+      .toolProfileID = "chat:code",
+      .runID = run.id};
   if (task.isReadOnly()) request.workspaceAccess = "read-only";
   return request;
 }

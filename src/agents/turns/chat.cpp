@@ -37,7 +37,6 @@ Room Chat::room() {
   auto chat = http::only("POST", http::with(&Chat::handleCodeAgentChat, *this));
   room.answer("/code-agent/chat", http::until(ground_.bridge.shutdownRequested(), chat));
   room.answer("/internal/edit-proposal", fromOwnProcess(http::with(handleInternalEditProposal, ground_.bridge)));
-  room.run("left chat files", [](const Context&) { ChatTurn::removeLeftFiles(); });
   return room;
 }
 

@@ -6,6 +6,7 @@
 #include "agents/runs/agent_command_line.h"
 #include "agents/runs/agent_output.h"
 #include "agents/runs/agent_program.h"
+#include "agents/runs/turn_folder.h"
 #include "agents/turns/chat_frames.h"
 #include "base/secrets.h"
 #include "chat/answer_underway.h"
@@ -18,7 +19,6 @@ namespace {
 using text::quote;
 
 constexpr ErrorKind badImage{"bad image"};
-constexpr std::string_view temporaryPrefix = "pelora-chat-";
 
 std::size_t sizeOf(const std::vector<ChatImage>& images) {
   std::size_t bytes = 0;
@@ -106,12 +106,6 @@ void ChatTurn::run() {
                        generation_->contentString().size(), elapsed);
 }
 
-void ChatTurn::removeLeftFiles() {
-  std::error_code none;
-  auto folder = fs::temp_directory_path(none);
-  if (!none) files::removeLeftovers(folder, temporaryPrefix);
-}
-
 ChatTurn::Ending ChatTurn::askAgent() {
   const auto& request = order_.request;
   bool isClaude = request.access.cli == "claude";
@@ -149,7 +143,7 @@ ChatTurn::Ending ChatTurn::askAgent() {
 // The pictures that the program hasn't seen, and the bridge as its tool server.
 Result<ChatTurn::Provisions> ChatTurn::provide(bool resumed) {
   const auto& request = order_.request;
-  Provisions provisions{.folder = TRY(TemporaryFolder::make(temporaryPrefix))};
+  Provisions provisions{.folder = TRY(makeTurnFolder())};
   auto images = std::move(order_.request.images);  // they may be large
   if (resumed) std::erase_if(images, [](const ChatImage& image) { return image.historical; });
   auto written = writeImages(provisions.folder.path(), images);

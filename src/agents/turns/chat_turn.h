@@ -56,8 +56,6 @@ class ChatTurn {
 
   void run();  // returns when all is done
 
-  static void removeLeftFiles();  // of turns that a killed process has left
-
  private:
   class Listener;
   struct Provisions;

@@ -4,6 +4,7 @@
 #include "agents/managed/run_tool_context.h"
 #include "agents/runs/agent_output.h"
 #include "agents/runs/run_events.h"
+#include "agents/runs/turn_folder.h"
 #include "base/secrets.h"
 
 namespace pelora::agents {
@@ -30,11 +31,17 @@ class ProgramTurn::Listener {
 
   void hear(std::string_view line) {
     auto said = output_.read(line);
-    if (!said.progress.empty()) recordProgress(*task_.generation, said.progress);
+    text_ += said.text;
     if (!said.session.empty()) session_ = said.session;
-    if (said.text.empty()) return;
+    if (said.progress.empty()) return;
+    passOn();
+    recordProgress(*task_.generation, said.progress);
+  }
+
+  void passOn() {
+    if (text_.empty()) return;
     spoke_ = true;
-    task_.output(said.text);
+    task_.output(std::exchange(text_, {}));
   }
 
   void hearError(std::string_view line) {
@@ -53,7 +60,7 @@ class ProgramTurn::Listener {
   const TurnTask& task_;
   AgentOutput output_;
   OutputTail tail_;
-  std::string session_;
+  std::string session_, text_;
   bool spoke_ = false;
 };
 
@@ -63,15 +70,17 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
   const auto& access = task.order->access;
   auto key = sessionKey(*bridge.config(), task);
   auto resumed = key ? sessions_.find(*key, {}) : std::nullopt;
-  auto folder = TRY(TemporaryFolder::make("pelora-run-"));
+  auto folder = TRY(makeTurnFolder());
   auto mode = launcher_.resolveCLILaunch(context, run.cli);
-  // Under the run's name, the user sees on its stream what the agent asks.
-  auto tools = TRY(toolServer(bridge, mode, folder.path(), newMCPProcessContext(run.id, "", {})));
-  bool isAlone = bridge.profile() == RuntimeProfile::hosted;  // on a machine for nothing else
+  auto told = newMCPProcessContext(run.id, "", {});  // the run's stream takes what the tools show
+  told.runID = run.id;
+  auto tools = TRY(toolServer(bridge, mode, folder.path(), told));
+  // Such a machine is there for nothing else, and mostly lacks what codex makes its sandbox of. Claude asks there, too.
+  bool needsNoSandbox = run.cli == "codex" && bridge.profile() == RuntimeProfile::hosted;
 
   CLITurn turn{.agent = run.cli,
                .access = task.isReadOnly() ? CLIAccess::read
-                         : isAlone         ? CLIAccess::everything
+                         : needsNoSandbox  ? CLIAccess::everything
                                            : CLIAccess::edit,
                .prompt = task.prompt,
                .model = run.cliModel,
@@ -89,7 +98,8 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
                                .invocation = cliInvocation(turn),
                                .variables = buildAgentEnv(run, *task.credentials),
                                .output = [&](std::string_view line) { listener.hear(line); },
-                               .errorOutput = [&](std::string_view line) { listener.hearError(line); }});
+                               .errorOutput = [&](std::string_view line) { listener.hearError(line); },
+                               .caughtUp = [&] { listener.passOn(); }});
   if (!done && !context.ended()) listener.hearFailure();
   if (!key) return done;
   auto session = turn.session.empty() ? listener.session() : turn.session;

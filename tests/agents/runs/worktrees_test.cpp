@@ -81,14 +81,13 @@ TEST_F(Worktrees, BorrowDependenciesThatNeverReachACommit) {
   EXPECT_EQ(user.git({"status", "--porcelain"}), "?? web/");
 
   // The user's own links stay where they are.
-  auto same = prepareWorktreeDependencies(user.patience, user.repository, worktree, "main");
-  EXPECT_EQ(same.command, "");
-  EXPECT_TRUE(fs::exists(worktree / "node_modules"));
+  EXPECT_FALSE(dependencyManifestsDifferFromBase(user.patience, user.repository, "main"));
   user.write("app/package.json", "{}");
   user.git({"add", "package.json"});
   user.program("path/npm", "echo installs; exit 3");
   user.write(worktree / "package.json", "{}");
-  auto installed = prepareWorktreeDependencies(user.patience, user.repository, worktree, "main");
+  EXPECT_TRUE(dependencyManifestsDifferFromBase(user.patience, user.repository, "main"));
+  auto installed = prepareWorktreeDependencies(user.patience, user.repository, worktree);
   EXPECT_EQ(installed.command, "npm install");
   EXPECT_EQ(installed.output, "installs\n");
   EXPECT_FALSE(installed.ok);
