@@ -145,7 +145,7 @@ class AgentRun {
   // what it has asked the user is to be taken back, too (Broker::cancelGen).
   bool stop();
 
-  // Taken by whoever does something that depends on whether the run is running: its task when it ends, and all who
+  // Held by whoever does something that depends on whether the run is running: its task when it ends, and all who
   // resume, promote or discard it.
   Turns lifecycle;
 

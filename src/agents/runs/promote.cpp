@@ -2,7 +2,6 @@
 
 #include "agents/managed/git_command.h"
 #include "agents/runs/branch_names.h"
-#include "agents/runs/requested_run.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
 #include "http/replies.h"
@@ -54,10 +53,10 @@ PromoteReply promote(const Context& context, const RunRecord& run) {
 }
 
 void handlePromote(http::Request& request, http::ResponseWriter& reply, RunRegistry& runs) {
-  auto run = requestedRun(request, reply, runs);
+  auto run = findRequestedRun(request, reply, runs);
   if (!run) return;
-  auto turn = run->lifecycle.take(request.context);
-  if (!turn) return;  // the client has left
+  auto held = run->lifecycle.take(request.context);
+  if (!held) return;  // the client has left
   auto record = run->record();
   if (record.running()) return http::writeError(reply, 400, "run is still in progress");
   if (record.worktreeDir.empty() || record.branch.empty()) {
@@ -70,7 +69,7 @@ void handlePromote(http::Request& request, http::ResponseWriter& reply, RunRegis
 }  // namespace
 
 void addPromoteRoute(Room& room, RunRegistry& runs) {
-  room.answer("/code-agent/promote", http::with(handlePromote, runs));
+  room.answer("/code-agent/promote", http::only("POST", http::with(handlePromote, runs)));
 }
 
 std::string remoteWebURL(std::string_view remote) {

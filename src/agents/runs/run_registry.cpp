@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "http/replies.h"
 
 namespace pelora::agents {
 
@@ -12,6 +13,11 @@ bool worksIn(const AgentRun& run, const fs::path& checkout) {
   auto isThere = [](const RunRecord& record) { return record.running() && record.location == "checkout"; };
   return run.fits(isThere) && sameWorkspacePath(run.record().workspace, checkout);
 }
+
+struct NamedRun {
+  std::string runID;
+  void members(auto&& json) { json("RunID", runID); }
+};
 
 }  // namespace
 
@@ -76,6 +82,18 @@ long RunRegistry::count(const std::function<bool(const RunRecord& run)>& isMeant
 bool RunRegistry::any(const std::function<bool(const RunRecord& run)>& isMeant) const {
   auto runs = all();
   return std::any_of(runs.begin(), runs.end(), [&](const auto& run) { return run->fits(isMeant); });
+}
+
+std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply,
+                                           const RunRegistry& runs) {
+  auto named = http::readJSON<NamedRun>(request);
+  auto run = named ? runs.get(std::string(text::trim(named->runID))) : nullptr;
+  if (!named) {
+    http::writeError(reply, 400, "bad JSON: " + named.error().text());
+  } else if (!run) {
+    http::writeError(reply, 404, "run not found");
+  }
+  return run;
 }
 
 bool sameWorkspacePath(const fs::path& left, const fs::path& right) {

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "agents/runs/agent_run.h"
+#include "http/message.h"
 
 namespace pelora::agents {
 
@@ -35,6 +36,10 @@ class RunRegistry {
   mutable std::mutex mutex_;
   std::map<std::string, std::shared_ptr<AgentRun>> runs_;
 };
+
+// The run that a request names: {"RunID": "run-7"}. Null when the request has been refused.
+std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply,
+                                           const RunRegistry& runs);
 
 // Whether both are one folder, by their names or on the disk. Letter case doesn't count.
 bool sameWorkspacePath(const fs::path& left, const fs::path& right);

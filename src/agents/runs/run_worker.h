@@ -34,8 +34,6 @@ class RunWorker {
 
   Ending work();
   Result<> prepare();
-  Result<> prepareWorktree();
-  Result<> prepareDependencies();
   Result<> takeTurn();
   Ending endingOf(const Result<>& worked, const Result<>& collected) const;
   void close(const Ending& ending);

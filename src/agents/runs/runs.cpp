@@ -1,14 +1,13 @@
 #include "agents/runs/runs.h"
 
 #include "agents/adapters/stray_processes.h"
-#include "agents/managed/git_command.h"
 #include "agents/runs/discard.h"
 #include "agents/runs/promote.h"
 #include "agents/runs/retained_workspace.h"
-#include "agents/runs/revisions.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_events.h"
 #include "agents/runs/run_manifests.h"
+#include "agents/runs/run_patch.h"
 #include "agents/runs/run_request.h"
 #include "base/text.h"
 #include "chat/chat_streams.h"
@@ -65,11 +64,6 @@ struct PatchReply {
   }
 };
 
-struct StopRequest {
-  std::string runID;
-  void members(auto&& json) { json("RunID", runID); }
-};
-
 struct StopReply {
   bool stopped = false;
   void members(auto&& json) { json("stopped", stopped); }
@@ -97,7 +91,7 @@ Room Runs::room() {
   auto attach = http::only("GET", http::with(&Runs::handleAttach, *this));
   room.answer("/code-agent/attach", http::until(bridge_.shutdownRequested(), attach));
   addDiscardRoute(room, bridge_, registry_);
-  addPromoteRoute(room, registry_);
+  if (bridge_.profile() != RuntimeProfile::hosted) addPromoteRoute(room, registry_);
   room.run("left worktrees", [this](const Context& context) {
     collectLeftWork(context);
     removeOldWorktrees(bridge_, context, registry_);
@@ -106,31 +100,44 @@ Room Runs::room() {
 }
 
 Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run) {
+  std::vector<runtime::EventEnvelope> asked;
+  asked.push_back(runEvent("message.completed", {.text = run->record().task, .role = "user"}));
+  return start(life, run, std::move(asked),
+               [this, run](const Context& context, const std::shared_ptr<Generation>& generation) {
+                 RunWorker(bridge_, answers_, turns_, context, run, generation).carryOut();
+               });
+}
+
+Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::vector<runtime::EventEnvelope> first,
+                     Work work) {
+  auto before = run->record();
   auto context = run->begin(life);
+  auto takeBack = [&] {
+    bool hasEnded = !before.state.empty() && !before.running();
+    hasEnded ? run->update([&](RunRecord& record) { record = before; }) : registry_.remove(run->id);
+  };
   if (!registry_.putUnlessCheckoutBusy(run)) {
+    takeBack();
     return fail(
         errors::exists,
         "another agent is already using this local checkout; wait for it to finish or use an isolated worktree");
   }
   auto record = run->record();
   auto generation = bridge_.generations().add(run->id, record.cli, [context] { context.cancel(); });
-  std::vector<runtime::EventEnvelope> said;
-  said.push_back(runEvent("message.completed", {.text = record.task, .role = "user"}));
-  bindCodeAgentRuntime(bridge_, store_, *generation, record, std::move(said));
-  auto worker = std::make_shared<RunWorker>(bridge_, answers_, turns_, context, run, generation);
-  auto started = bridge_.tasks().start(run->id, [worker, context](const Context& own) {
+  bindCodeAgentRuntime(bridge_, store_, *generation, record, std::move(first));
+  auto started = bridge_.tasks().start(run->id, [work = std::move(work), context, generation](const Context& own) {
     auto leaving = own.onCancel([&] { context.cancel(); });
-    worker->carryOut();
+    work(context, generation);
   });
   if (started) return {};
-  registry_.remove(run->id);
+  takeBack();
   generation->finish(started.error());
   return started;
 }
 
-bool Runs::stop(const Context& context, AgentRun& run) {
-  auto turn = run.lifecycle.take(context);  // not between a run's end and the word of it
-  if (!turn || !run.stop()) return false;
+bool Runs::stopCodeAgentRun(const Context& context, AgentRun& run) {
+  auto held = run.lifecycle.take(context);  // not between a run's end and the word of it
+  if (!held || !run.stop()) return false;
   broker_.cancelGen(run.id);
   return true;
 }
@@ -176,19 +183,14 @@ void Runs::handlePatch(http::Request& request, http::ResponseWriter& reply) {
   if (!found) return http::writeError(reply, 404, "run not found");
   auto run = found->record();
   if (text::isBlank(run.baseBranch)) return http::writeJSON(reply, 200, PatchReply());
-  auto folder = workFolderOf(run);
-  auto base = baseRevision(request.context, folder, run.baseBranch);
-  auto diff = gitRun(request.context, folder, {"diff", "--no-color", base + "...HEAD", "--"});
-  if (!diff.succeeded()) return http::writeJSON(reply, 200, PatchReply{"", gitWords(diff)});
-  http::writeJSON(reply, 200, PatchReply{std::move(diff.output), ""});
+  auto patch = patchOf(request.context, run, PatchFor::applying);
+  http::writeJSON(reply, 200, patch ? PatchReply{std::move(*patch), ""} : PatchReply{"", patch.error().text()});
 }
 
 void Runs::handleStop(http::Request& request, http::ResponseWriter& reply) {
-  auto body = http::readJSON<StopRequest>(request);
-  if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
-  auto run = find(body->runID);
-  if (!run) return http::writeError(reply, 404, "run not found");
-  http::writeJSON(reply, 200, StopReply{stop(request.context, *run)});
+  if (auto run = findRequestedRun(request, reply, registry_)) {
+    http::writeJSON(reply, 200, StopReply{stopCodeAgentRun(request.context, *run)});
+  }
 }
 
 void Runs::handleAttach(http::Request& request, http::ResponseWriter& reply) {
@@ -203,8 +205,8 @@ void Runs::collectLeftWork(const Context& context) {
   for (const auto& run : registry_.all()) {
     auto record = run->record();
     if (record.state != "stopped" || record.finishedAt || record.mode != "simple") continue;
-    auto turn = run->lifecycle.take(context);
-    if (!turn || run->record().running()) continue;
+    auto held = run->lifecycle.take(context);
+    if (!held || run->record().running()) continue;
     Generation told(record.cli, nullptr);  // to the AI session, where the run would seem to go on
     bindCodeAgentRuntime(bridge_, store_, told, record, {});
     auto collected =

@@ -1,5 +1,7 @@
 #include "agents/runs/runs.h"
 
+#include <future>
+
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/workplace.h"
 #include "agents/runs/worktrees.h"
@@ -110,6 +112,57 @@ TEST_F(RunsTest, KeepWhatAStoppedOrFailedAgentHasDone) {
   follow("run-9");
   EXPECT_EQ(late->record().state, "error");
   EXPECT_EQ(late->record().error, "remote run time limit reached");
+}
+
+TEST_F(RunsTest, ShowTheirChangesAsGitUnderstandsThem) {
+  program("path/claude", "echo more >> code; printf '\\0\\1' > picture");
+  git({"config", "--global", "diff.external", "echo"});
+  git({"config", "--global", "diff.noprefix", "true"});
+  auto run = start();
+  follow(run);
+  write("patch", std::string(ask("GET", "/code-agent/patch?runId=" + run)["patch"]));
+  git({"apply", (home() / "patch").string()});
+  EXPECT_EQ(read("app/code"), "first\nmore\n");
+  EXPECT_EQ(read("app/picture"), std::string("\0\1", 2));
+}
+
+// As for somebody who sends one message after the other from elsewhere.
+TEST_F(RunsTest, GoOnWhereAnEarlierOneHasEnded) {
+  program("path/claude", "echo more >> code; echo Said");
+  std::string said;
+  auto finish = [&](RunRecord record) {
+    std::promise<RunRecord> finished;
+    RunOrder hooks{.onOutput = [&](std::string_view text) { said += text; },
+                   .onFinished = [&](const RunRecord& run) { finished.set_value(run); }};
+    hooks.access.reasoningEffort = "high";
+    record.cli = "claude";
+    auto run = std::make_shared<AgentRun>(std::move(record), std::move(hooks));
+    fakes::need(runs.start(patience, run));
+    auto ended = finished.get_future().get();
+    EXPECT_EQ(run->order()->access.reasoningEffort, "high");
+    return ended;
+  };
+  auto first = finish({.id = "run-1", .workspace = repository, .task = "Add", .branch = "work"});
+  EXPECT_THAT(said, HasSubstr("Said\n"));
+  auto next = order("run-2");
+  std::tie(next.branch, next.worktreeDir) = std::tie(first.branch, first.worktreeDir);
+  EXPECT_THAT(finish(next).diffStat, HasSubstr("2 insertions"));
+}
+
+TEST_F(RunsTest, CanBeOfOtherWorkAndGoOnWithIt) {
+  auto run = std::make_shared<AgentRun>(order("run-1"));
+  auto work = [&](const Context& context, const std::shared_ptr<Generation>& generation) {
+    generation->recordText({context.ended() ? "stopped" : "worked"});
+    run->update([](RunRecord& record) { record.state = "done"; });
+    generation->finish();
+  };
+  for (int round : {1, 2}) {
+    fakes::need(runs.start(patience, run, {}, work));
+    EXPECT_THAT(follow("run-1"), HasSubstr("worked")) << round;
+  }
+  bridge->tasks().stop();
+  EXPECT_FALSE(runs.start(patience, run, {}, work));
+  EXPECT_EQ(look("run-1")["state"], "done");
 }
 
 TEST_F(RunsTest, AnswerQuestionsWithoutChangingAnything) {
