@@ -9,6 +9,7 @@
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/run_patch.h"
 #include "agents/runs/run_request.h"
+#include "agents/runs/thread_workspaces.h"
 #include "base/text.h"
 #include "chat/chat_streams.h"
 #include "http/replies.h"
@@ -69,6 +70,17 @@ struct StopReply {
   void members(auto&& json) { json("stopped", stopped); }
 };
 
+// Whether both work in one folder, once they have it.
+bool shareWorkspace(const RunRecord& a, const RunRecord& b) {
+  if (!a.worktreeDir.empty() && a.worktreeDir == b.worktreeDir) return true;
+  if (!isThreadTurn(a) || !isThreadTurn(b) || a.location != b.location) return false;
+  return (a.location == "checkout" || a.conversationID == b.conversationID) &&
+         sameWorkspacePath(a.workspace, b.workspace);
+}
+
+// Whether the bridge was killed under the run. One that has ended properly has the time of its end.
+bool isLeft(const RunRecord& run) { return run.state == "stopped" && !run.finishedAt && run.mode == "simple"; }
+
 }  // namespace
 
 Runs::Runs(Bridge& bridge, Launcher& launcher, Broker& broker, chat::Answers& answers, runtime::Store& store,
@@ -104,6 +116,7 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run) {
   asked.push_back(runEvent("message.completed", {.text = run->record().task, .role = "user"}));
   return start(life, run, std::move(asked),
                [this, run](const Context& context, const std::shared_ptr<Generation>& generation) {
+                 awaitLeftWork(context, run->record());
                  RunWorker(bridge_, answers_, turns_, context, run, generation).carryOut();
                });
 }
@@ -198,15 +211,25 @@ void Runs::handleAttach(http::Request& request, http::ResponseWriter& reply) {
   chat::attach(request.context, bridge_.generations().get(id), reply, [&] { return broker_.pendingFor(id); });
 }
 
-// What agents had not committed when the bridge was killed. A run that has ended properly has the time of its end.
+// Two can't commit in one folder at once. The new run is known as running before it looks here, and collectLeftWork()
+// holds the other before it looks for running ones.
+void Runs::awaitLeftWork(const Context& context, const RunRecord& run) const {
+  for (const auto& earlier : registry_.all()) {
+    if (earlier->fits(isLeft) && shareWorkspace(earlier->record(), run)) (void)earlier->lifecycle.take(context);
+  }
+}
+
+// What agents had not committed when the bridge was killed. Where another one is already at work again, it goes with
+// that one's changes.
 void Runs::collectLeftWork(const Context& context) {
   endLeftProcesses();  // they may still be writing
   for (auto* turn : turns_) turn->endLeftTurns(context);
   for (const auto& run : registry_.all()) {
-    auto record = run->record();
-    if (record.state != "stopped" || record.finishedAt || record.mode != "simple") continue;
+    if (!run->fits(isLeft)) continue;
     auto held = run->lifecycle.take(context);
-    if (!held || run->record().running()) continue;
+    auto record = run->record();
+    auto isInUse = [&](const RunRecord& other) { return other.running() && shareWorkspace(other, record); };
+    if (!held || !isLeft(record) || registry_.any(isInUse)) continue;
     Generation told(record.cli, nullptr);  // to the AI session, where the run would seem to go on
     bindCodeAgentRuntime(bridge_, store_, told, record, {});
     auto collected =

@@ -44,6 +44,7 @@ class Runs {
   void handleAttach(http::Request& request, http::ResponseWriter& reply);
   std::shared_ptr<AgentRun> find(std::string_view id) const;
   void collectLeftWork(const Context& context);
+  void awaitLeftWork(const Context& context, const RunRecord& run) const;
 
   Bridge& bridge_;
   Launcher& launcher_;

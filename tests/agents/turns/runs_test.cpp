@@ -291,6 +291,23 @@ TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {
   EXPECT_EQ(told().back(), "status.changed stopped");
 }
 
+TEST_F(RunsTest, LeaveAWorkspaceToWhoWorksThereAgain) {
+  program("path/claude", "echo \"$*\" >> code; echo Working; until [ -e \"$HOME/go\" ]; do sleep 0.01; done");
+  auto thread = R"(,"Location":"worktree","ConversationID":42,"Branch":"thread")";
+  auto run = start(thread);
+  auto stream = bridge->generations().get(run)->subscribe().frames;
+  while (auto frame = stream->pop(patience)) {
+    if ((*frame)->find("Working") != std::string::npos) break;
+  }
+  auto killed = runs.registry().get(run)->record();
+  std::tie(killed.id, killed.state, killed.task) = std::tuple("run-0", "stopped", "Earlier");
+  runs.registry().put(std::make_shared<AgentRun>(killed));
+  for (const auto& loop : runs.room().loops) loop.work(patience);
+  write("go", "");
+  follow(run);
+  EXPECT_EQ(git({"log", "--format=%s", "main..thread"}), "code-agent: Add it");
+}
+
 TEST_F(SessionRunsTest, TheLastWordOfAnAgentCounts) {
   program("path/claude", "");
   using Script = fakes::ScriptedAdapter::Script;
