@@ -57,7 +57,8 @@ RunWorker::Ending RunWorker::work() {
   Result<> collected;
   // Also of an agent that was stopped or has failed: its work belongs on the branch.
   if (turnBegun_ && !isAsk()) {
-    collected = collectChanges(bridge_, Context(), *run_, [this](std::string_view text) { emit(text); });
+    collected =
+        collectChanges(bridge_, Context().within(collectingTime), *run_, [this](std::string_view text) { emit(text); });
   }
   return endingOf(worked, collected);
 }

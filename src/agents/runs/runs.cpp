@@ -105,6 +105,7 @@ Room Runs::room() {
   addDiscardRoute(room, bridge_, registry_);
   if (bridge_.profile() != RuntimeProfile::hosted) addPromoteRoute(room, registry_);
   room.run("left worktrees", [this](const Context& context) {
+    files::removeLeftovers(worktreesFolder(*bridge_.config()), Draft::prefix);
     collectLeftWork(context);
     removeOldWorktrees(bridge_, context, registry_);
   });
@@ -232,8 +233,8 @@ void Runs::collectLeftWork(const Context& context) {
     if (!held || !isLeft(record) || registry_.any(isInUse)) continue;
     Generation told(record.cli, nullptr);  // to the AI session, where the run would seem to go on
     bindCodeAgentRuntime(bridge_, store_, told, record, {});
-    auto collected =
-        collectChanges(bridge_, context, *run, [&](std::string_view text) { told.recordText({std::string(text)}); });
+    auto collected = collectChanges(bridge_, context.within(collectingTime), *run,
+                                    [&](std::string_view text) { told.recordText({std::string(text)}); });
     recordEvent(told, "status.changed", {.status = "stopped"});
     told.finish();
     if (!collected) {
