@@ -9,6 +9,7 @@
 #include "base/secrets.h"
 #include "base/text.h"
 #include "bridge/cloud.h"
+#include "http/url.h"
 
 namespace pelora::agents {
 
@@ -32,15 +33,18 @@ struct TokenReply {
   }
 };
 
-// Git with the token, which arguments and settings would show to others.
+// Git with the token, which arguments and settings would show to others. Only the repository's own server gets it: what
+// lies in the repository may send git to others, too.
 struct Git {
   const Context context;
-  const std::string& token;
+  const RepoAccess& repository;
 
   Variables variables() const {
-    auto basic = toBase64("x-access-token:" + token);
+    auto basic = toBase64("x-access-token:" + repository.token);
+    auto server = http::parseURL(repository.url);
+    if (!server || !server->scheme.starts_with("http")) return {{"GIT_TERMINAL_PROMPT", "0"}};
     return {{"GIT_CONFIG_COUNT", "1"},
-            {"GIT_CONFIG_KEY_0", "http.extraHeader"},
+            {"GIT_CONFIG_KEY_0", fmt::format("http.{}.extraHeader", server->origin())},
             {"GIT_CONFIG_VALUE_0", "Authorization: Basic " + basic},
             {"GIT_TERMINAL_PROMPT", "0"}};
   }
@@ -49,12 +53,16 @@ struct Git {
     return outcomeOf(gitRun(context, folder, std::move(arguments), variables()), what);
   }
 
-  // The error is the first thing that git says, after `what`.
+  // The error is the first complaint of git, after `what`.
   static Result<> outcomeOf(const Finished& done, std::string_view what) {
     auto succeeded = done.succeeded();
     if (succeeded) return {};
     auto words = gitWords(done);
-    return fail("{} failed: {}", what, words.empty() ? succeeded.error().text() : text::split(words, "\n").front());
+    auto lines = text::split(words, "\n");
+    auto isComplaint = [](auto line) { return line.starts_with("fatal: ") || line.starts_with("error: "); };
+    auto first = std::find_if(lines.begin(), lines.end(), isComplaint);
+    if (first == lines.end()) first = lines.begin();
+    return fail("{} failed: {}", what, words.empty() ? succeeded.error().text() : *first);
   }
 };
 
@@ -100,13 +108,13 @@ Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, 
 
 Result<fs::path> cloneOrUpdate(const Context& context, const RunRegistry& runs, const fs::path& root,
                                const RepoAccess& repository, std::string branch) {
-  const auto& [token, url] = repository;
+  const auto& url = repository.url;
   if (!isRevisionName(branch)) return fail("not the name of a branch: {}", branch);
   TRY_IN("create workspaces dir", files::makeFolders(root, 0755));
   auto name = repoSlug(url);
   auto turn = TRY(files::lock(context, root / fmt::format(".{}.lock", name)));
   auto folder = cloneFolder(context, root, name, url);
-  Git git{context, token};
+  Git git{context, repository};
   std::error_code missing;
   if (!fs::exists(folder / ".git", missing)) {
     TRY(git.outcomeOf(gitClone(context, url, branch, folder, git.variables()), "git clone"));
@@ -116,7 +124,7 @@ Result<fs::path> cloneOrUpdate(const Context& context, const RunRegistry& runs, 
   if (branch.empty()) branch = TRY(defaultBranch(git, folder));
   if (branch.empty()) return folder;
   if (runs.isCheckoutBusy(folder)) return fail("git checkout {} failed: an agent is at work there", branch);
-  TRY(checkOut({untilDone(context), token}, folder, branch));
+  TRY(checkOut({untilDone(context), repository}, folder, branch));
   return folder;
 }
 

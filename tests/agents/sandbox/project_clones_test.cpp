@@ -77,7 +77,7 @@ TEST_F(ProjectClones, ShowTheTokenToNobody) {
   user.program("path/git",
                R"(echo "$* $GIT_CONFIG_KEY_0=$GIT_CONFIG_VALUE_0" >> "$HOME/calls"; exec /usr/bin/git "$@")");
   fakes::need(update());
-  auto header = "http.extraHeader=Authorization: Basic " + toBase64("x-access-token:t0ken");
+  auto header = "http.https://git.test:443.extraHeader=Authorization: Basic " + toBase64("x-access-token:t0ken");
   EXPECT_THAT(user.read("calls"), HasSubstr("clone --quiet --origin origin --branch main -- https://git.test/app"));
   EXPECT_THAT(user.read("calls"), HasSubstr(header));
   EXPECT_THAT(user.read("clones/git-test-app/.git/config"), Not(HasSubstr("t0ken")));
