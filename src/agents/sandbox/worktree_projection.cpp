@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agents/managed/git_command.h"
+#include "base/paths.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -50,6 +51,18 @@ std::string plainSettings(const Context& context, const fs::path& config) {
   return settings;
 }
 
+// Those of the repository and of its worktrees, as paths below git's folder.
+std::vector<fs::path> settingsFiles(const fs::path& common) {
+  std::vector<fs::path> found{"config"};
+  if (isThere(common / "config.worktree")) found.push_back("config.worktree");
+  std::error_code none;
+  for (const auto& worktree : fs::directory_iterator(common / "worktrees", none)) {
+    auto file = worktree.path() / "config.worktree";
+    if (isThere(file)) found.push_back(file.lexically_relative(common));
+  }
+  return found;
+}
+
 }  // namespace
 
 Result<WorktreeProjection> projectWorktree(const Context& context, const fs::path& worktree) {
@@ -67,16 +80,18 @@ Result<WorktreeProjection> projectWorktree(const Context& context, const fs::pat
   auto own = TRY_IN("create container git overlay", TemporaryFolder::make(containerFolderPrefix));
   const fs::path history = isLinked ? "/repo-git" : pointer;
   WorktreeProjection mounts{
-      .mounts = {{worktree, files}, {git.common, history, true}, {own.path() / "config", history / "config", true}},
+      .mounts = {{worktree, files}, {git.common, history, true}},
       // The files may seem to be somebody else's.
       .variables = {{"GIT_CONFIG_COUNT", "1"}, {"GIT_CONFIG_KEY_0", "safe.directory"}, {"GIT_CONFIG_VALUE_0", files}}};
-  TRY_IN("write container git overlay",
-         files::create(own.path() / "config", plainSettings(context, git.common / "config"), 0644));
-  if (isLinked) {
-    auto content = fmt::format("gitdir: {}\n", (history / inside).lexically_normal().string());
-    TRY_IN("write container git overlay", files::create(own.path() / "git", content, 0644));
-    mounts.mounts.push_back({own.path() / "git", pointer, true});
-  }
+  auto show = [&](const std::string& content, const fs::path& place) -> Result<> {
+    auto file = own.path() / std::to_string(mounts.mounts.size());
+    TRY_IN("write container git overlay", files::create(file, content, 0644));
+    mounts.mounts.push_back({file, place, true});
+    return {};
+  };
+  for (const auto& file : settingsFiles(git.common))
+    TRY(show(plainSettings(context, git.common / file), history / file));
+  if (isLinked) TRY(show(fmt::format("gitdir: {}\n", (history / inside).lexically_normal().string()), pointer));
   if (fs::exists(git.common / "modules", missing)) {  // submodules of the user's checkout have such settings, too
     TRY_IN("create container git overlay", files::makeFolders(own.path() / "modules", 0755));
     mounts.mounts.push_back({own.path() / "modules", history / "modules", true});

@@ -15,6 +15,7 @@ TEST(WorktreeProjection, ShowTheHistoryWithoutTheUsersSecrets) {
   user.git({"config", "remote.origin.url", "https://ann:s3cret@host/repo"});
   user.git({"config", "core.sshCommand", "ssh -i s3cret"});
   user.git({"config", "extensions.worktreeConfig", "true"});
+  user.git({"config", "--worktree", "http.extraHeader", "s3cret"}, worktree);
 
   // What the container sees: "target file" for each mount.
   auto seen = [&](const fs::path& folder) {
@@ -33,6 +34,7 @@ TEST(WorktreeProjection, ShowTheHistoryWithoutTheUsersSecrets) {
   EXPECT_EQ(user.read(places["/workspace/.git"]), "gitdir: /repo-git/worktrees/worktree\n");
   auto settings = user.read(places["/repo-git/config"]);
   EXPECT_THAT(settings, Not(HasSubstr("s3cret")));
+  EXPECT_EQ(user.read(places["/repo-git/worktrees/worktree/config.worktree"]), "");
   EXPECT_THAT(settings, HasSubstr("[extensions]\nworktreeconfig = true\n"));
 
   user.write(worktree / ".git", "gitdir: ../app/.git/worktrees/worktree\n");
