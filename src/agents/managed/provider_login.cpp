@@ -47,8 +47,10 @@ Result<> openTerminalWindow(Bridge& bridge, const Environment& environment, cons
 }
 
 Result<> openManagedProviderLogin(const Launcher& launcher, const ManagedCLISetup& setup, const fs::path& folder) {
-  return openTerminalWindow(launcher.bridge(), launcher.environmentFor(setup.executable.mode),
-                            loginLine(setup, folder));
+  auto line = loginLine(setup, folder);
+  auto opened = openTerminalWindow(launcher.bridge(), launcher.environmentFor(setup.executable.mode), line);
+  if (opened || !opened.error().is(errors::notFound)) return opened;
+  return fail(errors::notFound, "{}, or run this yourself: {}", opened.error().text(), line);
 }
 
 }  // namespace pelora::agents
