@@ -76,6 +76,8 @@ Result<std::string> branchFor(const RunRequest& request, std::uint64_t number) {
   for (const auto& name : {branch, request.baseBranch}) {
     if (!name.empty() && !isRevisionName(name)) return fail("not the name of a branch: {}", name);
   }
+  if (branch.starts_with("refs/"))
+    return fail("not the name of a branch: {}", branch);  // git would put that below them
   return branch;
 }
 

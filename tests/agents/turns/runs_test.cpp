@@ -188,6 +188,7 @@ TEST_F(RunsTest, TellWhyTheyDontBegin) {
       {400, R"("Transport":"docker")", "unsupported transport: docker"},
       {400, R"("Cli":"codex")", "codex CLI not found"},
       {400, R"("Branch":"master")", "refusing to operate directly on a protected branch: master"},
+      {400, R"("Branch":"refs/heads/main")", "not the name of a branch: refs/heads/main"},
       {400, R"("BaseBranch":"--output=/tmp/x")", "not the name of a branch: --output=/tmp/x"},
       {409, std::string(checkout + 1), "another agent is already using this local checkout"},
   };
