@@ -94,13 +94,13 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   agents::Broker broker(bridge);
   agents::ModelGateway gateway(bridge);
   agents::AdapterTurn adapterTurn(bridge, store, providers, broker);
-  agents::OpenCodeTurn openCodeTurn(bridge, launcher, broker, models);
-  agents::ProgramTurn programTurn(launcher);
+  agents::OpenCodeTurn openCodeTurn(bridge, launcher, broker, gateway, models);
+  agents::ProgramTurn programTurn(launcher, gateway);
   agents::SandboxTurn sandboxTurn(bridge, gateway, models);
   agents::Runs runs(bridge, launcher, broker, answers, store,
                     {&sandboxTurn, &adapterTurn, &openCodeTurn, &programTurn});
   agents::Repositories repositories(bridge, runs.registry());
-  agents::Chat agentChat(bridge, launcher, broker, wiki, skills, answers, builder);
+  agents::Chat agentChat(bridge, launcher, broker, gateway, wiki, skills, answers, builder);
   agents::Terminals terminals(launcher);
   agents::SetUp setUp(bridge, launcher, providers, codexModels, sandboxTurn);
   models::Transcription transcription(bridge, models);

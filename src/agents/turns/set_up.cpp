@@ -2,10 +2,10 @@
 
 #include "agents/adapters/stray_processes.h"
 #include "agents/managed/agent_facts.h"
+#include "agents/managed/agent_sign_in.h"
 #include "agents/managed/provider_factories.h"
 #include "agents/managed/provider_login.h"
 #include "agents/managed/terminal_text.h"
-#include "agents/runs/agent_sign_in.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 #include "bridge/execution_protocol.h"

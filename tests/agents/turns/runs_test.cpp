@@ -71,7 +71,8 @@ class RunsTest : public testing::Test, public Workplace {
   Broker broker{*bridge};
   chat::Answers answers{*bridge};
   AdapterTurn adapterTurn{*bridge, store, adapters, broker};
-  ProgramTurn programTurn{launcher};
+  ModelGateway gateway{*bridge};
+  ProgramTurn programTurn{launcher, gateway};
   Runs runs{*bridge, launcher, broker, answers, store, {&adapterTurn, &programTurn}};
 };
 
