@@ -43,6 +43,9 @@ std::string ghPRCreate(const Context& context, const fs::path& folder, const Run
 PromoteReply promote(const Context& context, const RunRecord& run) {
   const fs::path folder = run.worktreeDir;
   auto origin = gitAnswer(context, folder, {"remote", "get-url", "origin"});
+  if (!origin && !gitAnswer(context, folder, {"rev-parse", "--git-dir"})) {
+    return {.error = fmt::format("the run's repository isn't at {} any more", run.workspace)};
+  }
   if (!origin || origin->empty()) return {.error = "no 'origin' remote is configured to push to"};
   // Both names in full: "+main" is a branch, and settings of the repository could send a short one elsewhere.
   auto branch = fmt::format("refs/heads/{0}:refs/heads/{0}", run.branch);
