@@ -18,6 +18,13 @@ std::string commitOf(const Context& context, const fs::path& repository, const s
   return gitAnswer(context, repository, {"rev-parse", "--verify", "--quiet", name + "^{commit}"}).value_or("");
 }
 
+Result<std::string> tipOf(const Context& context, const fs::path& repository, const std::string& branch) {
+  auto found = gitRun(context, repository, {"rev-parse", "--verify", "--quiet", "refs/heads/" + branch});
+  if (found.status && found.status->code == 1) return "";
+  TRY_IN("look up branch " + text::quote(branch), found.succeeded());
+  return std::string(text::trim(found.output));
+}
+
 Result<std::string> resolveStartPoint(const Context& context, const fs::path& repository, const std::string& base) {
   auto name = std::string(text::trim(base));
   if (name.empty()) return fail("a thread worktree needs a base branch");

@@ -14,6 +14,9 @@ Result<> checkBranchName(const Context& context, const fs::path& repository, std
 // The commit that a name stands for; empty when there is none.
 std::string commitOf(const Context& context, const fs::path& repository, const std::string& name);
 
+// The same of a branch, where more hangs on the answer: fails when git doesn't get to tell.
+Result<std::string> tipOf(const Context& context, const fs::path& repository, const std::string& branch);
+
 // Where a branch that is based on `base` begins: at "refs/heads/main", or at "refs/remotes/origin/main" when this
 // repository has no such branch itself.
 Result<std::string> resolveStartPoint(const Context& context, const fs::path& repository, const std::string& base);

@@ -19,6 +19,23 @@ class Worktrees : public testing::Test {
     return setupThreadWorkspace(*user.bridge, user.patience, user.turn("run-1", location));
   }
 
+  // Stops the run while git is at such a command.
+  void stopWithin(const std::string& command, const RunRecord& run) {
+    user.program("path/git", fmt::format(R"(/usr/bin/git "$@" > "$HOME/answer-$$" || exit
+        case "$*" in *"{}"*) touch "$HOME/reached"; exec sleep 60 ;; esac; cat "$HOME/answer-$$")",
+                                         command));
+    auto context = user.patience.child();
+    std::thread stop([&] {
+      while (!fs::exists(user.home() / "reached") && user.patience.sleep(1ms)) {
+      }
+      context.cancel();
+    });
+    EXPECT_FALSE(setupWorktree(*user.bridge, context, run));
+    stop.join();
+    fs::remove(user.home() / "reached");
+    fs::remove(user.home() / "path/git");
+  }
+
   Workplace user;
 };
 
@@ -42,18 +59,19 @@ TEST_F(Worktrees, KeepTheCommitsOfABranchThatTheyReplace) {
 }
 
 TEST_F(Worktrees, AreGoneWhenTheRunIsStoppedMeanwhile) {
-  user.program("path/git", R"(/usr/bin/git "$@" || exit
-                              case "$*" in *"worktree add"*) touch "$HOME/added"; exec sleep 60 ;; esac)");
-  auto context = user.patience.child();
-  std::thread stop([&] {
-    while (!fs::exists(user.home() / "added") && user.patience.sleep(1ms)) {
-    }
-    context.cancel();
-  });
-  EXPECT_FALSE(setupWorktree(*user.bridge, context, user.order("run-1")));
-  stop.join();
+  stopWithin("worktree add", user.order("run-1"));
   EXPECT_FALSE(fs::exists(user.bridge->config()->dataFolder() / "worktrees/run-1"));
   EXPECT_EQ(user.git({"branch", "--format=%(refname:short)"}), "main");
+}
+
+TEST_F(Worktrees, LeaveTheBranchOfARunThatIsStoppedWhileGitLooksItUp) {
+  user.git({"branch", "work-run-1"});
+  auto run = user.order("run-1");
+  for (const auto* base : {"main", "none"}) {
+    run.baseBranch = base;
+    stopWithin("--quiet refs/heads/work-run-1", run);
+    EXPECT_EQ(user.git({"rev-parse", "work-run-1"}), user.git({"rev-parse", "main"})) << base;
+  }
 }
 
 TEST_F(Worktrees, BorrowDependenciesThatNeverReachACommit) {
