@@ -71,7 +71,7 @@ bool isKnown(const RunRegistry& runs, const fs::path& worktree) {
 // Whether nothing would be lost with the worktree.
 bool isCommitted(const Context& context, const RunRecord& run) {
   if (isWorktree(context, run, run.worktreeDir)) {
-    auto changes = uncommittedChanges(context, run, run.worktreeDir);
+    auto changes = uncommittedChanges(context, run.worktreeDir);
     return changes && changes->empty();
   }
   std::error_code unreadable;

@@ -43,16 +43,15 @@ Result<> adoptRepository(const Context& context, const fs::path& worktree, const
   return updateIndex(context, worktree, {"--add", "--cacheinfo", std::move(file)});
 }
 
-// All but the borrowed dependencies, and as much as can be staged. Submodules are asked for their commit only: more
+// As much as can be staged. Submodules are asked for their commit only: more
 // would run what they name in their settings.
 Result<> stageChanges(const Context& context, const RunRecord& run, const fs::path& worktree) {
   std::vector<std::string> add{"add", "--all", "--ignore-errors", "--", ":/"};
-  auto landmarks = landmarksOf(worktree);
   Result<> staged;
   auto note = [&](Result<> step) {
     if (staged) staged = std::move(step);
   };
-  for (const auto& repository : landmarks.repositories) {
+  for (const auto& repository : repositoriesIn(worktree)) {
     bool isModule = isSubmodule(context, run, worktree, repository);
     if (isModule) add.push_back(":(exclude,literal)" + repository.string());
     note(isModule ? updateIndex(context, worktree, {"--add", "--", repository})
@@ -60,9 +59,6 @@ Result<> stageChanges(const Context& context, const RunRecord& run, const fs::pa
   }
   auto added = gitAnswer(context, worktree, std::move(add));
   if (!added) note(fail(added.error()));
-  std::vector<std::string> leaveOut{"--force-remove", "--"};
-  for (const auto& link : borrowed(landmarks.dependencies, run.workspace, worktree)) leaveOut.push_back(link);
-  if (leaveOut.size() > 2) note(updateIndex(context, worktree, std::move(leaveOut)));
   return staged;
 }
 

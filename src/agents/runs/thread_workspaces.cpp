@@ -54,7 +54,7 @@ Result<> restoreThreadBranch(const Context& context, const RunRecord& run, const
   auto current =
       TRY_IN("could not verify the thread worktree branch", gitAnswer(context, worktree, {"branch", "--show-current"}));
   if (current == run.branch) return {};
-  auto changes = TRY_IN("could not inspect the thread worktree", uncommittedChanges(context, run, worktree));
+  auto changes = TRY_IN("could not inspect the thread worktree", uncommittedChanges(context, worktree));
   if (!changes.empty()) {
     return fail(
         "the thread worktree is on branch {} rather than {} and has uncommitted changes; commit or discard them in {} "
@@ -89,7 +89,7 @@ Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, co
     return worktree;
   }
   TRY(restoreThreadBranch(context, run, worktree));
-  TRY(furnish(context, run, worktree));
+  lendDependencies(context, run, worktree);
   return worktree;
 }
 

@@ -51,15 +51,12 @@ bool isLinked(const fs::path& worktree) {
 }
 
 // Within a container the links would lead nowhere.
-std::vector<LentFolder> dependenciesFor(const Context& context, const RunRecord& run) {
-  return run.transport.empty() ? ignoredDepsOf(context, run.workspace) : std::vector<LentFolder>();
+LentFolders dependenciesFor(const Context& context, const RunRecord& run) {
+  return run.transport.empty() ? ignoredDepsOf(context, run.workspace) : LentFolders();
 }
 
-Result<> furnish(const Context& context, const RunRecord& run, const fs::path& worktree,
-                 const std::vector<LentFolder>& dependencies) {
-  auto hidden = linkIgnoredDeps(dependencies, run.workspace, worktree);
-  hidden.push_back(fmt::format("/{}", manifestName));
-  TRY_IN("protect code-agent run metadata", excludeFromGit(context, worktree, hidden));
+Result<> hideManifest(const Context& context, const fs::path& worktree) {
+  TRY_IN("protect code-agent run metadata", excludeFromGit(context, worktree, fmt::format("/{}", manifestName)));
   return {};
 }
 
@@ -90,20 +87,21 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
                       const std::vector<std::string>& branch) {
   TRY_IN("create worktrees dir", files::makeFolders(place.parent_path(), 0755));
   TRY(clearPlace(bridge, place));
-  std::vector<LentFolder> dependencies;
+  LentFolders dependencies;
   Tasks beside(context);  // both take their time in a large repository
   (void)beside.start("dependencies", [&](const Context& context) { dependencies = dependenciesFor(context, run); });
   auto made = addWorktree(context, run.workspace, place, branch);
   if (made && !beside.finish(context)) made = fail(context.cause());
   if (made) made = reserveManifest(place);
-  if (made) made = furnish(context, run, place, dependencies);
+  if (made) linkIgnoredDeps(dependencies, place);
+  if (made) made = hideManifest(context, place);
   if (made) return {};
   forgetWorktree(context.detached(), run.workspace, place);
   return fail(made.error());
 }
 
-Result<> furnish(const Context& context, const RunRecord& run, const fs::path& worktree) {
-  return furnish(context, run, worktree, dependenciesFor(context, run));
+void lendDependencies(const Context& context, const RunRecord& run, const fs::path& worktree) {
+  linkIgnoredDeps(dependenciesFor(context, run), worktree);
 }
 
 void forgetWorktree(const Context& context, const fs::path& repository, const fs::path& worktree) {
@@ -119,12 +117,8 @@ bool isWorktree(const Context& context, const RunRecord& run, const fs::path& fo
   return isLinked(folder);
 }
 
-Result<std::string> uncommittedChanges(const Context& context, const RunRecord& run, const fs::path& worktree) {
-  std::vector<std::string> arguments{"status", "--porcelain", "--ignore-submodules=dirty"};
-  auto links = borrowed(landmarksOf(worktree).dependencies, run.workspace, worktree);
-  if (!links.empty()) arguments.push_back("--");
-  for (const auto& link : links) arguments.push_back(":(exclude,literal)" + link.string());
-  return gitAnswer(context, worktree, std::move(arguments));
+Result<std::string> uncommittedChanges(const Context& context, const fs::path& worktree) {
+  return gitAnswer(context, worktree, {"status", "--porcelain", "--ignore-submodules=dirty"});
 }
 
 }  // namespace pelora::agents

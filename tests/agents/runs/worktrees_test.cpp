@@ -76,29 +76,20 @@ TEST_F(Worktrees, LeaveTheBranchOfARunThatIsStoppedWhileGitLooksItUp) {
 
 TEST_F(Worktrees, BorrowDependenciesThatNeverReachACommit) {
   user.write("app/node_modules/lib/index", "");
-  user.write("app/web/vendor/lib", "");  // ignored by nobody
-  user.git({"switch", "-q", "-c", "other"});
-  user.write("app/src/target/own", "source");  // only called like one
-  user.git({"add", "src"});
-  user.git({"commit", "-q", "-m", "Target"});
-  fs::create_directory_symlink("/usr", user.repository / "venv");
-  user.git({"add", "venv"});
-  user.git({"commit", "-q", "-m", "Link"});
-  user.git({"branch", "-f", "main", "HEAD~2"});
-
+  user.write("app/web/node_modules/lib/index", "");
+  user.write("app/node_modules/.lock.json", "installed");
   AgentRun run(user.order("run-1"));
   auto worktree = setUp(run.record());
   run.update([&](RunRecord& run) { run.worktreeDir = worktree; });
   EXPECT_TRUE(fs::exists(worktree / "node_modules/lib/index"));
-  EXPECT_TRUE(fs::exists(worktree / "web/vendor/lib"));
-  EXPECT_FALSE(fs::exists(worktree / "src"));
-  fs::create_directory_symlink("/usr", worktree / "target");  // the agent's own
+  EXPECT_TRUE(fs::exists(worktree / "web/node_modules/lib/index"));
+  EXPECT_FALSE(fs::exists(worktree / "node_modules/.lock.json"));  // the agent's own tools write there
+  fs::create_directory_symlink("/usr", worktree / "target");       // the agent's own
+  user.write(worktree / ".gitignore", "");
+  EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "M .gitignore\n?? target");
   fakes::need(commitWorktree(*user.bridge, user.patience, run, "Work"));
-  EXPECT_EQ(user.git({"diff", "--name-only", "main", "HEAD"}, worktree), "target");
-  EXPECT_EQ(uncommittedChanges(user.patience, run.record(), worktree).value(), "");
-  EXPECT_EQ(user.git({"status", "--porcelain"}), "?? web/");
+  EXPECT_EQ(user.git({"diff", "--name-only", "main", "HEAD"}, worktree), ".gitignore\ntarget");
 
-  // The user's own links stay where they are.
   auto same = prepareWorktreeDependencies(user.patience, user.repository, worktree, "main");
   EXPECT_EQ(same.command, "");
   EXPECT_TRUE(fs::exists(worktree / "node_modules"));
@@ -106,13 +97,35 @@ TEST_F(Worktrees, BorrowDependenciesThatNeverReachACommit) {
   user.git({"add", "package.json"});
   user.program("path/npm", "echo installs; exit 3");
   user.write(worktree / "package.json", "{}");
+  user.write(worktree / "web/node_modules/own", "");
   auto installed = prepareWorktreeDependencies(user.patience, user.repository, worktree, "main");
   EXPECT_EQ(installed.command, "npm install");
   EXPECT_EQ(installed.output, "installs\n");
   EXPECT_FALSE(installed.ok);
   EXPECT_FALSE(fs::exists(worktree / "node_modules"));
+  EXPECT_FALSE(fs::exists(worktree / "web/node_modules/lib"));
+  EXPECT_TRUE(fs::exists(worktree / "web/node_modules/own"));
   EXPECT_TRUE(fs::exists(worktree / "target"));
   EXPECT_TRUE(fs::exists(user.repository / "node_modules/lib/index"));
+}
+
+// An agent would change it there.
+TEST_F(Worktrees, BorrowNothingThatTheUserWorksOn) {
+  user.write("app/vendor/own", "");
+  user.write("app/.gitignore", "target/\n");
+  user.write("app/src/target/own", "");
+  user.write("app/target/built", "");
+  user.git({"switch", "-q", "-c", "other"});
+  user.git({"add", "--force", "src"});
+  user.git({"init", "-q", "module"});
+  user.write("app/module/target/built", "");
+  user.git({"commit", "-q", "--allow-empty", "-m", "Module"}, user.repository / "module");
+  user.git({"add", "module"});
+  auto worktree = setUp(user.order("run-1"));
+  EXPECT_TRUE(fs::exists(worktree / "target/built"));
+  EXPECT_FALSE(fs::exists(worktree / "vendor"));
+  EXPECT_FALSE(fs::exists(worktree / "src"));
+  EXPECT_FALSE(fs::exists(worktree / "module"));
 }
 
 TEST_F(Worktrees, AreSharedByTheTurnsOfAConversation) {
