@@ -137,7 +137,7 @@ std::vector<fs::path> repositoriesIn(const fs::path& folder) {
   std::vector<fs::path> found;
   walk(folder, [&](const fs::path& parent, std::string_view name) {
     if (name == ".git" && !parent.empty()) found.push_back(parent);
-    return name != ".git" && !text::isOneOf(name, dependencyFolders);
+    return name != ".git";
   });
   return found;
 }

@@ -77,7 +77,7 @@ TEST_F(RunChanges, StayUncommittedOnABranchThatPeopleReleaseFrom) {
 TEST_F(RunChanges, IncludeProjectsWithRepositoriesOfTheirOwn) {
   auto run = start(user.order("run-1"));
   auto trap = user.home() / "sprung";
-  for (const fs::path& project : {worktree / "web", worktree / "new"}) {
+  for (const fs::path& project : {worktree / "web", worktree / "vendor/new"}) {
     user.write(project / "page", "1");
     user.write(project / ".env", "secret");
     user.git({"init", "-q"}, project);
@@ -91,8 +91,27 @@ TEST_F(RunChanges, IncludeProjectsWithRepositoriesOfTheirOwn) {
     fakes::need(collect(*run));
     EXPECT_EQ(user.git({"show", "HEAD:web/page"}, worktree), content);
   }
-  EXPECT_THAT(run->record().files, testing::ElementsAre("new/page", "web/page"));
+  EXPECT_THAT(run->record().files, testing::ElementsAre("vendor/new/page", "web/page"));
   EXPECT_FALSE(fs::exists(trap));
+}
+
+// An agent in a container could have it run here.
+TEST_F(RunChanges, RunNothingThatASubmoduleNames) {
+  user.git({"init", "-q", "vendor/lib"});
+  user.git({"commit", "-q", "--allow-empty", "-m", "Lib"}, user.repository / "vendor/lib");
+  user.commitAll("Submodule");
+  auto run = start(user.order("run-1"));
+  auto module = worktree / "vendor/lib", trap = user.home() / "sprung";
+  user.git({"clone", "-q", user.repository / "vendor/lib", module});
+  user.write(module / ".gitattributes", "* filter=x\n");
+  user.write(module / "page", "1");
+  user.git({"add", "--all"}, module);
+  user.git({"config", "filter.x.clean", "touch " + trap.string()}, module);
+  user.write(module / "page", "22");
+  user.write(worktree / "code", "new\n");
+  fakes::need(collect(*run));
+  EXPECT_FALSE(fs::exists(trap));
+  EXPECT_THAT(run->record().files, testing::ElementsAre("code"));
 }
 
 TEST_F(RunChanges, SurviveAnAgentThatWasStoppedWithinGit) {
