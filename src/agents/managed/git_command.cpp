@@ -67,6 +67,10 @@ Result<std::string> gitCurrentBranch(const Context& context, const fs::path& fol
   return branch;
 }
 
+Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder) {
+  return gitAnswer(context, folder, {"status", "--porcelain", "--untracked-files=normal", "--ignore-submodules=dirty"});
+}
+
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::vector<std::string>& entries) {
   auto named = TRY(gitAnswer(context, worktree, {"rev-parse", "--git-path", "info/exclude"}));
   if (named.empty()) return fail("git exclude path is empty");

@@ -30,6 +30,10 @@ Result<std::string> gitAnswer(const Context& context, const fs::path& folder, st
 // Fails when no branch is checked out.
 Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder);
 
+// What no commit has, in git's short form; empty for nothing. Whatever the user's settings hide from `git status`
+// counts, but for changes within submodules: their own settings would name programs that run for the answer.
+Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder);
+
 // Hides files or folders of a worktree from git, for all worktrees of its repository.
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::vector<std::string>& entries);
 inline Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry) {

@@ -31,8 +31,7 @@ Result<> switchBranch(const Context& context, const fs::path& folder, std::vecto
 
 Result<fs::path> setupLocalCheckout(const Context& context, const RunRecord& run) {
   const fs::path checkout = run.workspace;
-  auto changes =
-      TRY_IN("could not inspect the local checkout", gitAnswer(context, checkout, {"status", "--porcelain"}));
+  auto changes = TRY_IN("could not inspect the local checkout", uncommittedChanges(context, checkout));
   if (!changes.empty()) {
     return fail("the local checkout has uncommitted changes; commit or stash them in {} before starting the agent",
                 checkout.string());

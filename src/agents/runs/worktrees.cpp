@@ -117,8 +117,4 @@ bool isWorktree(const Context& context, const RunRecord& run, const fs::path& fo
   return isLinked(folder);
 }
 
-Result<std::string> uncommittedChanges(const Context& context, const fs::path& worktree) {
-  return gitAnswer(context, worktree, {"status", "--porcelain", "--ignore-submodules=dirty"});
-}
-
 }  // namespace pelora::agents

@@ -27,7 +27,4 @@ void forgetWorktree(const Context& context, const fs::path& repository, const fs
 // it; where that can be mended, it is.
 bool isWorktree(const Context& context, const RunRecord& run, const fs::path& folder);
 
-// What no commit has, in git's short form; empty for nothing.
-Result<std::string> uncommittedChanges(const Context& context, const fs::path& worktree);
-
 }  // namespace pelora::agents

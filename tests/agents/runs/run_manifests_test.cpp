@@ -88,6 +88,7 @@ TEST_F(RunManifests, LeaveTheRepositorysOwnFileAlone) {
 }
 
 TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
+  user.git({"config", "--global", "status.showUntrackedFiles", "no"});
   auto old = Time::now() - 15 * 24h;
   auto clean = start(user.order("run-1")), dirty = start(user.order("run-2")), recent = start(user.order("run-3"));
   finish(*clean, old);

@@ -170,6 +170,10 @@ TEST_F(Worktrees, GiveWayToTheUsersCheckoutOnlyWhenNothingIsLost) {
             "the local checkout has uncommitted changes; commit or stash them in " + user.repository.string() +
                 " before starting the agent");
   user.git({"checkout", "code"});
+  user.git({"config", "--global", "status.showUntrackedFiles", "no"});  // as git advises for large repositories
+  user.write("app/notes", "unsaved");
+  EXPECT_THAT(setUpTurn("checkout").error().text(), HasSubstr("uncommitted changes"));
+  fs::remove(user.repository / "notes");
   // The branch has a file that is ignored here.
   user.git({"switch", "-q", "-c", "thread"});
   user.write("app/.env", "theirs");
