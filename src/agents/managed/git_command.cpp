@@ -67,6 +67,11 @@ Result<std::string> gitCurrentBranch(const Context& context, const fs::path& fol
   return branch;
 }
 
+fs::path checkoutOf(const Context& context, const fs::path& folder) {
+  auto top = gitAnswer(context, folder, {"rev-parse", "--show-toplevel"});
+  return top ? fs::path(*top) : folder;
+}
+
 Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder) {
   return gitAnswer(context, folder, {"status", "--porcelain", "--untracked-files=normal", "--ignore-submodules=dirty"});
 }

@@ -30,6 +30,9 @@ Result<std::string> gitAnswer(const Context& context, const fs::path& folder, st
 // Fails when no branch is checked out.
 Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder);
 
+// The top folder of the repository in which `folder` lies: people also have agents work on a part of one.
+fs::path checkoutOf(const Context& context, const fs::path& folder);
+
 // What no commit has, in git's short form; empty for nothing. Whatever the user's settings hide from `git status`
 // counts, but for changes within submodules: their own settings would name programs that run for the answer.
 Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder);

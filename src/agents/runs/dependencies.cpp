@@ -91,12 +91,6 @@ void giveBack(const fs::path& folder, const fs::path& original) {
   if (isEmpty && fs::remove(folder / hidingFile, failed)) fs::remove(folder, failed);
 }
 
-// The top folder of the repository: people also have agents work on a folder within one.
-fs::path checkoutOf(const Context& context, const fs::path& workspace) {
-  auto top = gitAnswer(context, workspace, {"rev-parse", "--show-toplevel"});
-  return top ? fs::path(*top) : workspace;
-}
-
 // None of those is among them in which git knows a file.
 std::vector<std::string> ignoredAmong(const Context& context, const fs::path& source,
                                       const std::vector<fs::path>& folders) {

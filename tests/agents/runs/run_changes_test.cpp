@@ -74,6 +74,36 @@ TEST_F(RunChanges, StayUncommittedOnABranchThatPeopleReleaseFrom) {
   EXPECT_EQ(user.read(worktree / "code"), "on main\n");
 }
 
+TEST_F(RunChanges, InTheUsersCheckoutLeaveTheUsersOwnAlone) {
+  user.write("app/.env", "secret");
+  user.write("app/lib/page", "");
+  user.commitAll("Page");
+  user.git({"switch", "-q", "-c", "feature"});
+  user.git({"commit", "-q", "--allow-empty", "-m", "Feature"});
+  user.git({"switch", "-q", "main"});
+  auto run = std::make_shared<AgentRun>(user.turn("run-1", "checkout"));
+  run->begin(Context());
+  auto folder = fakes::need(setupThreadWorkspace(*user.bridge, user.patience, run->record()));
+  run->update([&](RunRecord& run) { run.worktreeDir = folder; });
+  user.write("app/.gitignore", "");
+  fs::rename(user.repository / "lib", user.repository / "web");
+  fakes::need(collect(*run));
+  EXPECT_THAT(run->record().files, testing::ElementsAre(".gitignore", "web/page"));
+  EXPECT_EQ(user.git({"status", "--porcelain"}), "?? .env");
+
+  // The user goes on with work of their own.
+  user.write("app/code", "agent\n");
+  user.git({"merge", "-q", "--no-commit", "--no-ff", "feature"});
+  EXPECT_THAT(collect(*run).error().text(), HasSubstr("a merge is under way in " + user.repository.string()));
+  user.git({"merge", "--quit"});
+  user.git({"switch", "-q", "feature"});
+  EXPECT_EQ(collect(*run).error().text(),
+            R"(the local checkout is on branch "feature" now rather than "thread"; what isn't committed is left in )" +
+                user.repository.string());
+  EXPECT_EQ(user.git({"log", "-1", "--format=%s"}), "Feature");
+  EXPECT_EQ(user.git({"show", "thread:code"}), "first");
+}
+
 TEST_F(RunChanges, IncludeProjectsWithRepositoriesOfTheirOwn) {
   auto run = start(user.order("run-1"));
   auto trap = user.home() / "sprung";
