@@ -36,10 +36,11 @@ Finished gitRun(const Context& context, const fs::path& folder, std::vector<std:
   std::vector<std::string> guarded{"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"};
   if (arguments.front() != "push") guarded.insert(guarded.end(), {"-c", "core.hooksPath=/dev/null"});
   guarded.insert(guarded.end(), arguments.begin(), arguments.end());
-  return run(
-      context,
-      {.program = "git", .arguments = std::move(guarded), .folder = folder, .environment = gitEnvironment(overrides)},
-      input);
+  Command command{
+      .program = "git", .arguments = std::move(guarded), .folder = folder, .environment = gitEnvironment(overrides)};
+  // One that is killed leaves its locks in the user's repository. Only the network can keep it for long.
+  command.clearsUp = !text::isOneOf(arguments.front(), std::array{"clone", "fetch", "ls-remote", "push", "remote"});
+  return run(context, command, input);
 }
 
 Context untilDone(const Context& context) {

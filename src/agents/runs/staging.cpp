@@ -61,7 +61,7 @@ std::vector<std::string> earlierFiles(const Context& context, const RunRecord& r
 
 // As much as can be staged. Submodules are asked for their commit only: more would run what their settings name.
 Result<> stageChanges(const Context& context, const RunRecord& run, const fs::path& worktree, bool isUsers = false) {
-  std::vector<std::string> add{"add", "--all", "--ignore-errors", "--", ":/"};
+  std::vector<std::string> add{"-c", "core.safecrlf=false", "add", "--all", "--ignore-errors", "--", ":/"};
   Result<> staged;
   auto note = [&](Result<> step) {
     if (staged) staged = std::move(step);
