@@ -75,11 +75,7 @@ bool isCommitted(const Context& context, const RunRecord& run) {
     return changes && changes->empty();
   }
   std::error_code unreadable;
-  bool isEmpty = true;
-  for (fs::directory_iterator entry(run.worktreeDir, unreadable), end; entry != end; entry.increment(unreadable)) {
-    isEmpty = isEmpty && entry->path().filename() == manifestName;
-  }
-  return isEmpty && !unreadable;
+  return fs::is_empty(run.worktreeDir, unreadable) && !unreadable;
 }
 
 void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
@@ -115,6 +111,9 @@ void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& run
     const auto& worktree = entry.path();
     auto name = worktree.filename().string();
     if (name.starts_with(removed)) deleteAll(context, worktree);
+    if (auto folder = fs::path(worktree).replace_extension(); worktree.extension() == ".json" && !fs::exists(folder)) {
+      forgetManifest(folder);  // somebody has deleted it by hand
+    }
     if (!name.starts_with("run-") || !entry.is_directory(unreadable) || isKnown(runs, worktree)) continue;
     auto run = readManifest(worktree);
     if (run && !isOld(*run)) continue;

@@ -3,7 +3,6 @@
 #include "agents/managed/git_command.h"
 #include "agents/runs/dependencies.h"
 #include "agents/runs/revisions.h"
-#include "agents/runs/run_manifests.h"
 #include "base/secrets.h"
 #include "base/text.h"
 
@@ -55,11 +54,6 @@ LentFolders dependenciesFor(const Context& context, const RunRecord& run) {
   return run.transport.empty() ? ignoredDepsOf(context, run.workspace) : LentFolders();
 }
 
-Result<> hideManifest(const Context& context, const fs::path& worktree) {
-  TRY_IN("protect code-agent run metadata", excludeFromGit(context, worktree, fmt::format("/{}", manifestName)));
-  return {};
-}
-
 }  // namespace
 
 fs::path worktreesFolder(const Config& config) { return config.dataFolder() / "worktrees"; }
@@ -92,9 +86,7 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
   (void)beside.start("dependencies", [&](const Context& context) { dependencies = dependenciesFor(context, run); });
   auto made = addWorktree(context, run.workspace, place, branch);
   if (made && !beside.finish(context)) made = fail(context.cause());
-  if (made) made = reserveManifest(place);
   if (made) linkIgnoredDeps(dependencies, place);
-  if (made) made = hideManifest(context, place);
   if (made) return {};
   forgetWorktree(context.detached(), run.workspace, place);
   return fail(made.error());

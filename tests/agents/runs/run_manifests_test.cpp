@@ -48,42 +48,43 @@ class RunManifests : public testing::Test {
   RunRegistry runs;
 };
 
-TEST_F(RunManifests, BringRunsBackWhateverAgentsHaveWrittenThere) {
-  auto first = start(user.order("run-1")), second = start(user.order("run-2"));
+TEST_F(RunManifests, BringRunsBack) {
+  auto first = start(user.order("run-1"));
+  start(user.order("run-2"));
   start(user.order("run-3"));
-  fs::remove(worktrees / "run-3/run.json");
-  user.write(worktrees / "run-3/code", "uncommitted");
-  EXPECT_EQ(restored(), "run-1 stopped run-1\nrun-2 stopped run-2\n4");
+  finish(*first);
+  fs::remove(worktrees / "run-2.json");
+  user.write(worktrees / "run-2/code", "uncommitted");
+  fs::remove_all(worktrees / "run-3");
+  EXPECT_EQ(restored(), "run-1 done run-1\n4");
+  EXPECT_EQ(user.read(worktrees / "run-2/code"), "uncommitted");
+  EXPECT_FALSE(fs::exists(worktrees / "run-3.json"));
 
-  // It names the user's repository as its worktree, and an old end, so that this would be deleted.
+  // What one says decides about no folder but the one beside it.
   auto forged = first->record();
   forged.worktreeDir = user.repository;
   forged.finishedAt = Time::at(1);
-  user.write(worktrees / "run-1/run.json", json::encode(forged));
-  user.write(worktrees / "run-2/run.json", R"({"id":"run-99999999999999999999"})");
-  EXPECT_EQ(restored(), "run-99999999999999999999 stopped run-2\n4");
+  user.write(worktrees / "run-1.json", json::encode(forged));
+  EXPECT_EQ(restored(), "3");
   EXPECT_FALSE(fs::exists(worktrees / "run-1"));
   EXPECT_EQ(user.git({"status", "--porcelain"}), "");
-
-  fs::remove(worktrees / "run-2/run.json");
-  fs::create_symlink(user.repository / "code", worktrees / "run-2/run.json");
-  finish(*second);
-  EXPECT_EQ(user.read("app/code"), "first\n");
-  EXPECT_EQ(restored(), "run-2 done run-2\n4");
 }
 
-TEST_F(RunManifests, LeaveTheRepositorysOwnFileAlone) {
-  user.write("app/run.json", "theirs");
-  user.commitAll("Theirs");
+// Where git sees them, or the user's own files of that name, they would get in the way.
+TEST_F(RunManifests, LieOutsideOfTheUsersRepository) {
+  auto excluded = user.read("app/.git/info/exclude");
   auto run = start(user.order("run-1"));
+  user.write(worktrees / "run-1/run.json", "the agent's");
+  fakes::need(collectChanges(*user.bridge, user.patience, *run, [](auto) {}));
   finish(*run);
-  EXPECT_EQ(user.git({"status", "--porcelain"}, worktrees / "run-1"), "");
+  EXPECT_EQ(user.git({"show", "work-run-1:run.json"}), "the agent's");
+  EXPECT_EQ(user.read("app/.git/info/exclude"), excluded);
   EXPECT_EQ(restored(), "run-1 done run-1\n2");
 
   auto checkout = run->record();
   checkout.worktreeDir = user.repository;
   EXPECT_TRUE(persistRunManifest(*user.bridge->config(), checkout));
-  EXPECT_EQ(user.read("app/run.json"), "theirs");
+  EXPECT_EQ(user.git({"status", "--porcelain"}), "");
   EXPECT_EQ(persistRunManifest(*user.bridge->config(), {}).error().text(), "run has no worktree");
 }
 
