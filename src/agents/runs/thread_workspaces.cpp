@@ -18,8 +18,8 @@ fs::path threadWorkspaceDir(const Config& config, const RunRecord& run) {
   return worktreesFolder(config) / fmt::format("thread-{}-{}", run.conversationID, digest.substr(0, 8));
 }
 
-bool hasBranch(const Context& context, const RunRecord& run) {
-  return !commitOf(context, run.workspace, "refs/heads/" + run.branch).empty();
+Result<bool> hasBranch(const Context& context, const RunRecord& run) {
+  return !TRY(commitOf(context, run.workspace, "refs/heads/" + run.branch)).empty();
 }
 
 // Never at the price of a file: git overwrites ignored ones unless it is told not to.
@@ -39,7 +39,7 @@ Result<fs::path> setupLocalCheckout(const Context& context, const RunRecord& run
   auto current = TRY_IN("could not inspect the local checkout branch", gitCurrentBranch(context, checkout));
   if (current == run.branch) return checkout;
   auto branch = text::quote(run.branch);
-  if (hasBranch(context, run)) {
+  if (TRY(hasBranch(context, run))) {
     TRY_IN("could not switch the local checkout to " + branch, switchBranch(context, checkout, {run.branch}));
     return checkout;
   }
@@ -67,7 +67,7 @@ Result<> restoreThreadBranch(const Context& context, const RunRecord& run, const
 }
 
 Result<> makeThreadWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& worktree) {
-  if (hasBranch(context, run)) return makeWorktree(bridge, context, run, worktree, {run.branch});
+  if (TRY(hasBranch(context, run))) return makeWorktree(bridge, context, run, worktree, {run.branch});
   auto start = TRY(resolveStartPoint(context, run.workspace, run.baseBranch));
   return makeWorktree(bridge, context, run, worktree, {"--no-track", "-b", run.branch, start});
 }

@@ -61,7 +61,8 @@ fs::path worktreesFolder(const Config& config) { return config.dataFolder() / "w
 Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path repository = run.workspace;
   TRY(checkBranchName(context, repository, run.branch));
-  auto replaced = TRY(tipOf(context, repository, run.branch));
+  auto branch = "refs/heads/" + run.branch;
+  auto replaced = TRY(commitOf(context, repository, branch));
   if (!replaced.empty()) TRY(keepCommit(context, repository, run.branch, replaced));
   auto start = baseRevision(context, repository, run.baseBranch);
   auto worktree = worktreesFolder(*bridge.config()) / run.id;
@@ -69,7 +70,7 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
       makeWorktree(bridge, context, run, worktree, {"--no-track", replaced.empty() ? "-b" : "-B", run.branch, start});
   if (made) return worktree;
   // The branch as it was, unless somebody has worked on it meanwhile. Git takes an empty old value for any.
-  auto branch = "refs/heads/" + run.branch, begun = commitOf(context.detached(), repository, start);
+  auto begun = commitOf(context.detached(), repository, start).value_or("");
   if (begun.empty()) return fail(made.error());
   (void)gitRun(context.detached(), repository,
                replaced.empty() ? std::vector{std::string("update-ref"), std::string("-d"), branch, begun}

@@ -61,7 +61,7 @@ Result<> checkOut(const Git& git, const fs::path& folder, const std::string& bra
   auto remote = "origin/" + branch;
   TRY(git.run(folder, {"checkout", "--quiet", "--no-overwrite-ignore", branch, "--"}, "git checkout " + branch));
   // Commits that only this clone has lose their branch, but stay.
-  auto own = commitOf(git.context, folder, "HEAD");
+  auto own = TRY(commitOf(git.context, folder, "HEAD"));
   if (!gitRun(git.context, folder, {"merge-base", "--is-ancestor", own, remote}).succeeded()) {
     TRY(keepCommit(git.context, folder, branch, own));
   }

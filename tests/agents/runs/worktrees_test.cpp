@@ -48,8 +48,10 @@ TEST_F(Worktrees, KeepTheCommitsOfABranchThatTheyReplace) {
   run.branch = "feature";
   EXPECT_THAT(setupWorktree(*user.bridge, user.patience, run).error().text(), HasSubstr("git worktree add: "));
   EXPECT_EQ(user.git({"rev-parse", "feature"}), commit);
-  run.branch = "@{-1}";
-  EXPECT_EQ(setupWorktree(*user.bridge, user.patience, run).error().text(), R"(branch name "@{-1}" is not valid)");
+  for (const auto* name : {"@{-1}", "refs/heads/main"}) {
+    run.branch = name;
+    EXPECT_THAT(setupWorktree(*user.bridge, user.patience, run).error().text(), HasSubstr("is not valid")) << name;
+  }
 
   user.git({"switch", "-q", "main"});
   run.branch = "feature";
