@@ -49,6 +49,20 @@ bool isLinked(const fs::path& worktree) {
   return back && fs::equivalent(registration / text::trim(*back), file, unreadable);
 }
 
+// Writes the pointer of a worktree anew. `git worktree repair` does so for all that the repository thinks it has: for
+// a copy of a project, those of the original.
+void relink(const Context& context, const fs::path& repository, const fs::path& worktree) {
+  auto common = gitAnswer(context, repository, {"rev-parse", "--git-common-dir"});
+  if (!common) return;
+  std::error_code unreadable;
+  auto pointer = fs::canonical(worktree, unreadable) / ".git", registrations = repository / *common / "worktrees";
+  for (const auto& entry : fs::directory_iterator(fs::canonical(registrations, unreadable), unreadable)) {
+    auto registered = files::read(entry.path() / "gitdir", longestPointer).value_or("");
+    if (text::trim(registered) != pointer.native()) continue;
+    (void)files::replace(pointer, fmt::format("gitdir: {}\n", entry.path().string()), 0644, files::Links::replace);
+  }
+}
+
 // Within a container the links would lead nowhere.
 LentFolders dependenciesFor(const Context& context, const RunRecord& run) {
   return run.transport.empty() ? ignoredDepsOf(context, run.workspace) : LentFolders();
@@ -106,7 +120,7 @@ bool isWorktree(const Context& context, const RunRecord& run, const fs::path& fo
   if (!fs::is_directory(fs::symlink_status(folder, unreadable))) return false;
   if (isLinked(folder)) return true;
   if (run.workspace.empty()) return false;
-  (void)gitRun(context, run.workspace, {"worktree", "repair"});
+  relink(context, run.workspace, folder);
   return isLinked(folder);
 }
 

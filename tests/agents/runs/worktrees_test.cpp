@@ -136,12 +136,15 @@ TEST_F(Worktrees, AreSharedByTheTurnsOfAConversation) {
   EXPECT_THAT(worktree.filename().string(), testing::MatchesRegex("thread-42-[0-9a-f]{8}"));
   user.write(worktree / "draft", "unsaved");
 
-  // Its link to the repository is lost, and points to the user's own checkout.
+  // Its link to the repository is lost, and points to the user's own checkout. The user's repository is a copy.
+  user.git({"worktree", "add", "-q", user.home() / "original", "-b", "original"});
+  user.write("original/.git", "gitdir: /its/own/repository");
   fs::remove(worktree / ".git");
   EXPECT_EQ(fakes::need(setUpTurn("worktree")), worktree);
   user.write(worktree / ".git", "gitdir: " + (user.repository / ".git").string());
   EXPECT_EQ(fakes::need(setUpTurn("worktree")), worktree);
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "?? draft");
+  EXPECT_EQ(user.read("original/.git"), "gitdir: /its/own/repository");
 
   user.git({"switch", "-q", "-c", "aside"}, worktree);
   EXPECT_EQ(setUpTurn("worktree").error().text(),
