@@ -4,6 +4,7 @@
 #include "agents/runs/requested_run.h"
 #include "agents/runs/revisions.h"
 #include "agents/runs/run_manifests.h"
+#include "agents/runs/submodules.h"
 #include "agents/runs/worktrees.h"
 #include "base/secrets.h"
 #include "base/text.h"
@@ -40,7 +41,10 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
   auto folder = worktreesFolder(*bridge.config());
   if (worktree.empty() || worktree.parent_path() != folder) return {};  // none, or somebody else's
   bool isLinked = isWorktree(context, run, worktree);
-  if (isLinked) TRY(keepDetachedCommits(context, worktree));
+  if (isLinked) {
+    TRY(keepDetachedCommits(context, worktree));
+    TRY(keepSubmoduleCommits(context, run, worktree));
+  }
   auto rest = folder / fmt::format("{}{}", removed, randomHex(8));
   std::error_code failed;
   fs::rename(worktree, rest, failed);
@@ -72,7 +76,7 @@ bool isKnown(const RunRegistry& runs, const fs::path& worktree) {
 bool isCommitted(const Context& context, const RunRecord& run) {
   if (isWorktree(context, run, run.worktreeDir)) {
     auto changes = uncommittedChanges(context, run.worktreeDir);
-    return changes && changes->empty();
+    return changes && changes->empty() && !hasSubmodules(context, run.worktreeDir);
   }
   std::error_code unreadable;
   return fs::is_empty(run.worktreeDir, unreadable) && !unreadable;

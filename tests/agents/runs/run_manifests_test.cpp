@@ -102,6 +102,26 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
   EXPECT_THAT(user.git({"worktree", "list"}), testing::Not(HasSubstr("work-run-1")));
 }
 
+TEST_F(RunManifests, OfOldRunsStayWithWorkInSubmodulesWhoseCommitsADiscardKeeps) {
+  user.git({"config", "--global", "protocol.file.allow", "always"});
+  user.git({"submodule", "--quiet", "add", user.origin, "lib"});
+  user.commitAll("Submodule");
+  auto run = start(user.order("run-1"));
+  auto module = worktrees / "run-1/lib";
+  user.git({"submodule", "--quiet", "update", "--init"}, worktrees / "run-1");
+  user.git({"commit", "-q", "--allow-empty", "-m", "The agent's"}, module);
+  auto commit = user.git({"rev-parse", "HEAD"}, module);
+  user.write(module / "code", "uncommitted");
+  fakes::need(collectChanges(*user.bridge, user.patience, *run, [](auto) {}));
+  EXPECT_THAT(user.git({"ls-tree", "work-run-1", "lib"}), HasSubstr(commit));
+  finish(*run, Time::now() - 15 * 24h);
+  EXPECT_EQ(restored(), "run-1 done run-1\n2");
+  EXPECT_EQ(user.read(module / "code"), "uncommitted");
+
+  EXPECT_EQ(discard("run-1"), R"(200 {"discarded":true})");
+  EXPECT_EQ(user.git({"rev-parse", "refs/pelora-agent/kept/run-1/" + commit}, user.repository / "lib"), commit);
+}
+
 TEST_F(RunManifests, GoWithADiscardThatHurtsNobodyElse) {
   auto run = start(user.order("run-1"));
   EXPECT_EQ(discard("run-1"), R"(409 {"error":"stop the run before discarding it"})");
