@@ -52,14 +52,17 @@ std::string gitWords(const Finished& finished) {
   return std::string(text::trim(finished.output + finished.errorOutput));
 }
 
-Result<std::string> gitAnswer(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
-                              const Variables& overrides, std::string_view input) {
-  auto finished = gitRun(context, folder, std::move(arguments), overrides, input);
+Result<std::string> answerOf(const Finished& finished) {
   if (auto succeeded = finished.succeeded(); !succeeded) {
     const auto& error = succeeded.error();
     return fail(error.kind(), "{} ({})", error.text(), gitWords(finished));
   }
   return std::string(text::trim(finished.output));
+}
+
+Result<std::string> gitAnswer(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                              const Variables& overrides, std::string_view input) {
+  return answerOf(gitRun(context, folder, std::move(arguments), overrides, input));
 }
 
 Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder) {
@@ -74,7 +77,9 @@ fs::path checkoutOf(const Context& context, const fs::path& folder) {
 }
 
 Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder) {
-  return gitAnswer(context, folder, {"status", "--porcelain", "--untracked-files=normal", "--ignore-submodules=dirty"});
+  constexpr Duration longest = 5min;  // an agent may have left a pipe where git looks for a file
+  return gitAnswer(context.within(longest), folder,
+                   {"status", "--porcelain", "--untracked-files=normal", "--ignore-submodules=dirty"});
 }
 
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::vector<std::string>& entries) {

@@ -21,6 +21,9 @@ Context untilDone(const Context& context);
 // All that git had to say, for messages.
 std::string gitWords(const Finished& finished);
 
+// The same as a result: its output without white space around it, or an error with its words.
+Result<std::string> answerOf(const Finished& finished);
+
 // What git answers, without white space around it. The error has git's own words:
 //   auto added = TRY_IN("git worktree add", gitAnswer(context, folder, {"worktree", "add", …}));
 //   "git worktree add: exit status 128 (fatal: invalid reference: main)"

@@ -1,6 +1,7 @@
 #include "agents/runs/discard.h"
 
 #include "agents/managed/git_command.h"
+#include "agents/runs/lost_references.h"
 #include "agents/runs/requested_run.h"
 #include "agents/runs/revisions.h"
 #include "agents/runs/run_manifests.h"
@@ -115,6 +116,9 @@ void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& run
     const auto& worktree = entry.path();
     auto name = worktree.filename().string();
     if (name.starts_with(removed)) deleteAll(context, worktree);
+    if (worktree.extension() == referenceNote && !isUsed(runs, {.id = worktree.stem()})) {
+      (void)keepLostReferences(context, worktree);
+    }
     if (auto folder = fs::path(worktree).replace_extension(); worktree.extension() == ".json" && !fs::exists(folder)) {
       forgetManifest(folder);  // somebody has deleted it by hand
     }

@@ -18,9 +18,7 @@ Result<> checkBranchName(const Context& context, const fs::path& repository, std
 
 Result<std::string> commitOf(const Context& context, const fs::path& repository, const std::string& name) {
   auto found = gitRun(context, repository, {"rev-parse", "--verify", "--quiet", name + "^{commit}"});
-  if (found.status && found.status->code == 1) return "";
-  TRY_IN("look up " + text::quote(name), found.succeeded());
-  return std::string(text::trim(found.output));
+  return found.status && found.status->code == 1 ? "" : answerOf(found);
 }
 
 Result<std::string> resolveStartPoint(const Context& context, const fs::path& repository, const std::string& base) {

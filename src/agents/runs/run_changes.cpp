@@ -2,6 +2,7 @@
 
 #include "agents/managed/git_command.h"
 #include "agents/runs/branch_names.h"
+#include "agents/runs/lost_references.h"
 #include "agents/runs/revisions.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/staging.h"
@@ -25,8 +26,8 @@ Result<> commitStaged(const Context& context, const fs::path& worktree, std::str
   std::erase(message, '\0');  // which git refuses
   TRY_IN("commit code-agent worktree",
          gitAnswer(context, worktree,
-                   {"-c", "user.name=" + name, "-c", "user.email=" + address, "-c", "commit.gpgSign=false", "commit",
-                    "--file=-", "--no-verify"},  // an argument can't be as long as a task
+                   {"-c", "user.name=" + name, "-c", "user.email=" + address, "-c", "commit.gpgSign=false", "-c",
+                    "gc.auto=0", "commit", "--file=-", "--no-verify"},  // an argument can't be as long as a task
                    {{"GIT_AUTHOR_NAME", name},
                     {"GIT_AUTHOR_EMAIL", address},
                     {"GIT_COMMITTER_NAME", name},
@@ -101,6 +102,7 @@ Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, con
 
 Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit) {
   constexpr Duration longest = 10min;  // an agent may have left a pipe where git looks for a file
+  (void)keepLostReferences(context.within(longest), referenceNoteOf(*bridge.config(), run.id));
   auto committed = commitWorktree(bridge, context.within(longest), run, "code-agent: " + run.record().task);
   auto told = finalizeDiff(bridge, context.within(longest), run, emit);
   if (committed || told || committed.error().text() == told.error().text()) return committed ? told : committed;

@@ -1,6 +1,7 @@
 #include "agents/runs/thread_workspaces.h"
 
 #include "agents/managed/git_command.h"
+#include "agents/runs/lost_references.h"
 #include "agents/runs/revisions.h"
 #include "base/crypto.h"
 #include "base/text.h"
@@ -78,9 +79,10 @@ bool isThreadTurn(const RunRecord& run) { return !run.location.empty() && run.co
 
 Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, const RunRecord& run) {
   TRY(checkBranchName(context, run.workspace, run.branch));
-  if (run.location == "checkout") return setupLocalCheckout(context, run);
   auto folder = worktreesFolder(*bridge.config());
   TRY_IN("create worktrees dir", files::makeFolders(folder, 0755));
+  noteReferences(*bridge.config(), context, run);
+  if (run.location == "checkout") return setupLocalCheckout(context, run);
   auto lock = TRY(files::lock(context, folder / ".threads.lock"));  // two turns may begin at once
   auto worktree = threadWorkspaceDir(*bridge.config(), run);
   if (!isWorktree(context, run, worktree)) {

@@ -2,6 +2,7 @@
 
 #include "agents/managed/git_command.h"
 #include "agents/runs/dependencies.h"
+#include "agents/runs/lost_references.h"
 #include "agents/runs/revisions.h"
 #include "base/secrets.h"
 #include "base/text.h"
@@ -75,6 +76,8 @@ fs::path worktreesFolder(const Config& config) { return config.dataFolder() / "w
 Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path repository = run.workspace;
   TRY(checkBranchName(context, repository, run.branch));
+  TRY_IN("create worktrees dir", files::makeFolders(worktreesFolder(*bridge.config()), 0755));
+  noteReferences(*bridge.config(), context, run);
   auto branch = "refs/heads/" + run.branch;
   auto replaced = TRY(commitOf(context, repository, branch));
   if (!replaced.empty()) TRY(keepCommit(context, repository, run.branch, replaced));
@@ -94,7 +97,6 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
 
 Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
                       const std::vector<std::string>& branch) {
-  TRY_IN("create worktrees dir", files::makeFolders(place.parent_path(), 0755));
   TRY(clearPlace(bridge, place));
   LentFolders dependencies;
   Tasks beside(context);  // both take their time in a large repository

@@ -144,6 +144,30 @@ TEST_F(RunChanges, RunNothingThatASubmoduleNames) {
   EXPECT_THAT(run->record().files, testing::ElementsAre("code"));
 }
 
+TEST_F(RunChanges, CostNoCommitThatOnlyABranchOrStashOfTheUserHad) {
+  std::vector<std::string> commits;
+  for (const auto* name : {"old", "merged", "moved"}) {
+    user.git({"switch", "-q", "-c", name, "main"});
+    user.git({"commit", "-q", "--allow-empty", "-m", name});
+    commits.push_back(user.git({"rev-parse", "HEAD"}));
+  }
+  user.git({"switch", "-q", "main"});
+  user.git({"merge", "-q", "merged"});
+  for (const auto* content : {"one", "two"}) {
+    user.write("app/code", content);
+    user.git({"stash", "-q"});
+    commits.push_back(user.git({"rev-parse", "stash"}));
+  }
+  auto run = start(user.order("run-1"));
+  user.git({"branch", "-D", "old", "merged"}, worktree);
+  user.git({"branch", "-f", "moved", "main"}, worktree);
+  user.git({"stash", "clear"}, worktree);
+  fakes::need(collect(*run));
+  commits.erase(commits.begin() + 1);
+  auto kept = user.git({"for-each-ref", "--format=%(objectname)", "refs/pelora-agent"});
+  EXPECT_THAT(text::split(kept, "\n"), testing::UnorderedElementsAreArray(commits));
+}
+
 TEST_F(RunChanges, SurviveAnAgentThatWasStoppedWithinGit) {
   auto run = start(user.order("run-1"));
   user.write(worktree / "code", "work");
