@@ -30,7 +30,24 @@ Result<> switchBranch(const Context& context, const fs::path& folder, std::vecto
   return {};
 }
 
-Result<fs::path> setupLocalCheckout(const Context& context, const RunRecord& run) {
+// Earlier turns may have worked in another worktree: the user has moved the project since, or has the agent work in the
+// checkout now. Git wants a branch in one place only. One with uncommitted changes keeps it, and git tells where that
+// is.
+void releaseBranch(const Config& config, const Context& context, const RunRecord& run) {
+  auto listed = gitAnswer(context, run.workspace, {"worktree", "list", "--porcelain"}).value_or("");
+  for (auto worktree : text::split(listed, "\n\n")) {
+    auto lines = text::split(worktree, "\n");
+    fs::path folder = lines.front().substr(std::string_view("worktree ").size());
+    bool isThreads = folder.parent_path() == worktreesFolder(config) &&
+                     folder.filename().string().starts_with(fmt::format("thread-{}-", run.conversationID));
+    if (!isThreads || !text::isOneOf("branch refs/heads/" + run.branch, lines)) continue;
+    if (!isWorktree(context, run, folder)) continue;
+    auto changes = uncommittedChanges(context, folder);
+    if (changes && changes->empty()) (void)switchBranch(context, folder, {"--detach"});
+  }
+}
+
+Result<fs::path> setupLocalCheckout(const Config& config, const Context& context, const RunRecord& run) {
   const fs::path checkout = run.workspace;
   auto changes = TRY_IN("could not inspect the local checkout", uncommittedChanges(context, checkout));
   if (!changes.empty()) {
@@ -41,6 +58,7 @@ Result<fs::path> setupLocalCheckout(const Context& context, const RunRecord& run
   if (current == run.branch) return checkout;
   auto branch = text::quote(run.branch);
   if (TRY(hasBranch(context, run))) {
+    releaseBranch(config, context, run);
     TRY_IN("could not switch the local checkout to " + branch, switchBranch(context, checkout, {run.branch}));
     return checkout;
   }
@@ -68,7 +86,10 @@ Result<> restoreThreadBranch(const Context& context, const RunRecord& run, const
 }
 
 Result<> makeThreadWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& worktree) {
-  if (TRY(hasBranch(context, run))) return makeWorktree(bridge, context, run, worktree, {run.branch});
+  if (TRY(hasBranch(context, run))) {
+    releaseBranch(*bridge.config(), context, run);
+    return makeWorktree(bridge, context, run, worktree, {run.branch});
+  }
   auto start = TRY(resolveStartPoint(context, run.workspace, run.baseBranch));
   return makeWorktree(bridge, context, run, worktree, {"--no-track", "-b", run.branch, start});
 }
@@ -82,7 +103,7 @@ Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, co
   auto folder = worktreesFolder(*bridge.config());
   TRY_IN("create worktrees dir", files::makeFolders(folder, 0755));
   noteReferences(*bridge.config(), context, run);
-  if (run.location == "checkout") return setupLocalCheckout(context, run);
+  if (run.location == "checkout") return setupLocalCheckout(*bridge.config(), context, run);
   auto lock = TRY(files::lock(context, folder / ".threads.lock"));  // two turns may begin at once
   auto worktree = threadWorkspaceDir(*bridge.config(), run);
   if (!isWorktree(context, run, worktree)) {

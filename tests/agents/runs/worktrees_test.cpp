@@ -169,6 +169,22 @@ TEST_F(Worktrees, AreSharedByTheTurnsOfAConversation) {
   EXPECT_EQ(user.read(lost / "draft"), "more");
 }
 
+TEST_F(Worktrees, LetGoOfABranchOnWhichTheConversationWorksElsewhere) {
+  auto worktree = fakes::need(setUpTurn("worktree"));
+  auto turn = user.turn("run-2", "worktree");
+  turn.workspace = user.home() / "moved";
+  fs::rename(user.repository, turn.workspace);
+  user.write(worktree / "draft", "unsaved");
+  EXPECT_THAT(setupThreadWorkspace(*user.bridge, user.patience, turn).error().text(), HasSubstr(worktree.string()));
+  fs::remove(worktree / "draft");
+  auto next = fakes::need(setupThreadWorkspace(*user.bridge, user.patience, turn));
+  EXPECT_NE(next, worktree);
+  EXPECT_EQ(user.git({"branch", "--show-current"}, next), "thread");
+  turn.location = "checkout";
+  EXPECT_TRUE(setupThreadWorkspace(*user.bridge, user.patience, turn));
+  EXPECT_EQ(user.git({"branch", "--show-current"}, turn.workspace), "thread");
+}
+
 TEST_F(Worktrees, GiveWayToTheUsersCheckoutOnlyWhenNothingIsLost) {
   user.write("app/code", "unsaved");
   EXPECT_EQ(setUpTurn("checkout").error().text(),
