@@ -82,6 +82,15 @@ Result<> stageChanges(const Context& context, const RunRecord& run, const fs::pa
   return staged;
 }
 
+// Git would wait for ever at a pipe called ".gitignore".
+void removePipes(const fs::path& worktree) {
+  std::error_code unreadable;
+  for (fs::recursive_directory_iterator entry(worktree, unreadable), end; entry != end; entry.increment(unreadable)) {
+    bool isPipe = entry->is_fifo(unreadable) && entry->path().filename().native().starts_with(".git");
+    if (isPipe) fs::remove(entry->path(), unreadable);
+  }
+}
+
 // An agent that is stopped within a git command leaves the lock of its index. The user, who may be at work there too,
 // holds one for a moment only.
 bool dropLock(const Context& context, const fs::path& worktree) {
@@ -96,6 +105,7 @@ bool dropLock(const Context& context, const fs::path& worktree) {
 }  // namespace
 
 Result<> stageInWorktree(const Context& context, const RunRecord& run, const fs::path& worktree) {
+  removePipes(worktree);
   auto staged = stageChanges(context, run, worktree);
   if (!staged && dropLock(context, worktree)) staged = stageChanges(context, run, worktree);
   return staged;

@@ -1,5 +1,7 @@
 #include "agents/runs/run_changes.h"
 
+#include <sys/stat.h>
+
 #include "agents/runs/promote.h"
 #include "agents/runs/run_registry.h"
 #include "agents/runs/thread_workspaces.h"
@@ -171,6 +173,7 @@ TEST_F(RunChanges, CostNoCommitThatOnlyABranchOrStashOfTheUserHad) {
 TEST_F(RunChanges, SurviveAnAgentThatWasStoppedWithinGit) {
   auto run = start(user.order("run-1"));
   user.write(worktree / "code", "work");
+  ASSERT_EQ(::mkfifo((worktree / ".gitattributes").c_str(), 0600), 0);  // git would wait for somebody to write
   auto lock = user.git({"rev-parse", "--git-path", "index.lock"}, worktree);
   user.write(lock, "");
   fs::last_write_time(lock, fs::file_time_type::clock::now() - 1h);
