@@ -60,6 +60,12 @@ Result<std::string> answerOf(const Finished& finished) {
   return std::string(text::trim(finished.output));
 }
 
+Result<> successOf(const Finished& finished) {
+  auto succeeded = finished.succeeded();
+  if (succeeded) return {};
+  return fail(succeeded.error().kind(), "{}: {}", succeeded.error().text(), gitWords(finished));
+}
+
 Result<std::string> gitAnswer(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                               const Variables& overrides, std::string_view input) {
   return answerOf(gitRun(context, folder, std::move(arguments), overrides, input));

@@ -24,6 +24,9 @@ std::string gitWords(const Finished& finished);
 // The same as a result: its output without white space around it, or an error with its words.
 Result<std::string> answerOf(const Finished& finished);
 
+// For messages with the words after a colon: "exit status 128: fatal: unable to write new index file".
+Result<> successOf(const Finished& finished);
+
 // What git answers, without white space around it. The error has git's own words:
 //   auto added = TRY_IN("git worktree add", gitAnswer(context, folder, {"worktree", "add", …}));
 //   "git worktree add: exit status 128 (fatal: invalid reference: main)"

@@ -24,15 +24,15 @@ Result<> commitStaged(const Context& context, const fs::path& worktree, std::str
   if (staged.empty()) return {};
   const std::string name(product::agentName), address(product::agentAddress);
   std::erase(message, '\0');  // which git refuses
-  TRY_IN("commit code-agent worktree",
-         gitAnswer(context, worktree,
-                   {"-c", "user.name=" + name, "-c", "user.email=" + address, "-c", "commit.gpgSign=false", "-c",
-                    "gc.auto=0", "commit", "--file=-", "--no-verify"},  // an argument can't be as long as a task
-                   {{"GIT_AUTHOR_NAME", name},
-                    {"GIT_AUTHOR_EMAIL", address},
-                    {"GIT_COMMITTER_NAME", name},
-                    {"GIT_COMMITTER_EMAIL", address}},
-                   message));
+  auto committed = gitRun(context, worktree,
+                          {"-c", "user.name=" + name, "-c", "user.email=" + address, "-c", "commit.gpgSign=false", "-c",
+                           "gc.auto=0", "commit", "--file=-", "--no-verify"},  // an argument can't be as long as a task
+                          {{"GIT_AUTHOR_NAME", name},
+                           {"GIT_AUTHOR_EMAIL", address},
+                           {"GIT_COMMITTER_NAME", name},
+                           {"GIT_COMMITTER_EMAIL", address}},
+                          message);
+  TRY_IN("commit code-agent worktree", successOf(committed));
   return {};
 }
 

@@ -76,8 +76,7 @@ Result<> stageChanges(const Context& context, const RunRecord& run, const fs::pa
   for (const auto& name : isUsers ? earlierFiles(context, run, worktree) : std::vector<std::string>()) {
     earlier += name + '\0';
   }
-  auto added = gitAnswer(context, worktree, std::move(add));
-  if (!added) note(fail(added.error()));
+  note(successOf(gitRun(context, worktree, std::move(add))));
   if (!earlier.empty()) note(updateIndex(context, worktree, {"--force-remove", "-z", "--stdin"}, earlier));
   return staged;
 }

@@ -179,6 +179,9 @@ TEST_F(RunChanges, SurviveAnAgentThatWasStoppedWithinGit) {
   fs::last_write_time(lock, fs::file_time_type::clock::now() - 1h);
   fakes::need(collect(*run));
   EXPECT_EQ(user.git({"show", "HEAD:code"}, worktree), "work");
+  user.write(worktree / "code", "more");
+  user.program("path/git", R"(case "$*" in *" commit "*) echo no space; exit 4 ;; esac; exec /usr/bin/git "$@")");
+  EXPECT_EQ(collect(*run).error().text(), "commit code-agent worktree: exit status 4: no space");
 }
 
 TEST_F(RunChanges, AreWithheldWhereARunIsInNoStateForThem) {
