@@ -1,69 +1,215 @@
-// How long an agent waits for its workspace, beside git alone: in a repository of 50,000 files with dependencies.
+// What runs cost beside their agents: until an agent begins, while it speaks, and to list them all.
+
+#include <fcntl.h>
+#include <sys/stat.h>
 
 #include <fstream>
+#include <thread>
 
 #include "agents/managed/git_command.h"
-#include "agents/runs/dependencies.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/worktrees.h"
-#include "fakes/bridge.h"
+#include "base/json_value.h"
+#include "fakes/need.h"
+#include "fakes/variable.h"
+#include "http/plain_client.h"
+#include "http/replies.h"
+#include "http/server.h"
 #include "measure.h"
+#include "programs/started_bridge.h"
 
-namespace pelora {
+namespace pelora::bench {
 namespace {
 
-constexpr int folders = 2'500, filesEach = 20, rounds = 3;
+using fakes::need;
 
-fs::path makeRepository(const fs::path& folder, const std::function<void(std::vector<std::string>)>& git) {
-  for (int i = 0; i < folders; ++i) {
-    auto below = folder / fmt::format("src/{}/{}", i / 50, i);
-    fs::create_directories(below);
-    for (int j = 0; j < filesEach; ++j) {
-      std::ofstream(below / fmt::format("{}.txt", j)) << std::string(2'000, 'a') << i << j;
+constexpr int folders = 2'500, filesEach = 20;
+constexpr int lines = 100'000, clients = 3, runs = 1'000;
+
+double millisecondsFor(const std::function<void()>& work) {
+  auto start = Clock::now();
+  work();
+  return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+}
+
+// By which an agent and the measurement wait for each other.
+class Signal {
+ public:
+  explicit Signal(const fs::path& path) {
+    if (::mkfifo(path.c_str(), 0600) != 0) throw std::runtime_error("no pipe");
+    pipe_ = Descriptor(::open(path.c_str(), O_RDWR | O_CLOEXEC));
+  }
+  void await() const {
+    char byte = 0;
+    while (byte != '\n' && ::read(pipe_.number(), &byte, 1) == 1) {
     }
   }
-  std::ofstream(folder / ".gitignore") << "node_modules/\n";
-  for (const auto* package : {"", "src/1", "src/2"}) fs::create_directories(folder / package / "node_modules/a");
-  git({"init", "-q", "-b", "main"});
-  git({"add", "-A"});
-  git({"-c", "user.name=Ann", "-c", "user.email=ann@example.com", "commit", "-q", "-m", "First"});
-  return folder;
-}
+  void give() const { need(files::writeAll(pipe_.number(), "\n")); }
 
-int measure() {
-  fakes::TestBridge bridge;
-  fakes::Folder home;
-  auto git = [&](std::vector<std::string> arguments) {
-    fakes::need(agents::gitAnswer(Context(), home.path(), std::move(arguments)));
-  };
-  auto repository = makeRepository(home.path(), git);
-  auto milliseconds = [](const std::function<void()>& work) {
-    auto start = Clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
-  };
-  int number = 0;
-  auto bare = [&] {
-    auto name = std::to_string(++number);
-    return milliseconds([&] { git({"worktree", "add", bridge.folder() / name, "-b", name, "main"}); });
-  };
-  auto whole = [&] {
-    auto name = std::to_string(++number);
-    agents::RunRecord run{.id = "run-" + name, .workspace = repository, .baseBranch = "main", .branch = name};
-    return milliseconds([&] {
-      run.worktreeDir = fakes::need(agents::setupWorktree(*bridge, Context(), run));
-      agents::prepareWorktreeDependencies(Context(), repository, run.worktreeDir, run.baseBranch);
-      fakes::need(agents::persistRunManifest(*bridge->config(), run));
-    });
-  };
-  auto measured = bench::alternate(bare, whole, rounds);
-  bench::report("the workspace of a run, 50,000 files", fmt::format("{:.0f} ms", measured.floor),
-                fmt::format("{:.0f} ms", measured.reached), "at most 100 ms more",
-                measured.reached - measured.floor <= 100);
-  return 0;
-}
+ private:
+  Descriptor pipe_;
+};
+
+// A user with a repository and with an agent that tells when it begins, and then prints lines if it is asked to.
+struct Workplace {
+  Workplace() {
+    std::ofstream(home.path() / "claude") << R"(#!/bin/sh
+case "$*" in *Begin*|*Print*) echo > "$HOME/begun";; *) exit;; esac
+case "$*" in *Begin*) exit;; esac
+read go < "$HOME/go"
+i=0
+while [ $i -lt )" << lines << R"( ]; do
+  echo '{"type":"stream_event","event":{"type":"content_block_delta","delta":{"type":"text_delta","text":"a word "}}}'
+  i=$((i+1))
+done
+echo > "$HOME/said"
+)";
+    fs::permissions(home.path() / "claude", fs::perms::owner_all);
+    for (int i = 0; i < folders; ++i) {
+      auto below = repository / fmt::format("src/{}/{}", i / 50, i);
+      fs::create_directories(below);
+      for (int j = 0; j < filesEach; ++j) {
+        std::ofstream(below / fmt::format("{}.txt", j)) << std::string(2'000, 'a') << i << j;
+      }
+    }
+    std::ofstream(repository / ".gitignore") << "node_modules/\n";
+    for (const auto* package : {"", "src/1", "src/2"}) fs::create_directories(repository / package / "node_modules/a");
+    git({"init", "-q", "-b", "main"});
+    git({"add", "-A"});
+    git({"-c", "user.name=Ann", "-c", "user.email=ann@example.com", "commit", "-q", "-m", "First"});
+    leaveRuns();
+  }
+
+  void git(std::vector<std::string> arguments) const {
+    need(agents::gitAnswer(Context(), repository, std::move(arguments)));
+  }
+
+  // Of earlier days.
+  void leaveRuns() const {
+    auto config = home.configuration()->snapshot();
+    for (int i = 1; i <= runs; ++i) {
+      agents::RunRecord run{.id = fmt::format("run-{}", i), .workspace = repository, .task = std::string(500, 'a')};
+      run.state = "done";
+      run.startedAt = run.finishedAt = Time::now();
+      run.files = {"src/a", "src/b", "src/c"};
+      run.worktreeDir = agents::worktreesFolder(*config) / run.id;
+      fs::create_directories(run.worktreeDir);
+      need(agents::persistRunManifest(*config, run));
+    }
+  }
+
+  const Home home;
+  const fakes::Variable homeVariable{"HOME", home.path()}, path{"PATH", home.path().string() + ":/usr/bin:/bin"};
+  const fs::path repository = home.path() / "app";
+  const Signal begun{home.path() / "begun"}, go{home.path() / "go"}, said{home.path() / "said"};
+};
+
+class Measurement {
+ public:
+  Measurement() {
+    if (!bridge_.wrote("listening on")) throw std::runtime_error("no bridge");
+  }
+  ~Measurement() {
+    (void)bridge_.askToEnd();
+    (void)bridge_.end();
+  }
+
+  void measureList() {
+    auto list = need(bridge_.call("GET", "/code-agent/runs")).body;
+    http::Server ready([&](http::Request&, http::ResponseWriter& reply) { http::writeJSONText(reply, 200, list); });
+    need(ready.listen());
+    auto fetch = [](int port) {
+      return millisecondsFor([&] {
+        http::PlainClient client(port);
+        client.send("GET /code-agent/runs HTTP/1.1\r\nHost: localhost\r\n\r\n");
+        if (client.readAnswer().body.size() < runs * 500) throw std::runtime_error("no list");
+      });
+    };
+    auto times = alternate([&] { return fetch(ready.port()); }, [&] { return fetch(port()); });
+    report(fmt::format("the list of {} runs", runs), fmt::format("{:.1f} ms", times.floor),
+           fmt::format("{:.1f} ms", times.reached), "at most 20 ms", times.reached <= 20);
+  }
+
+  // How long the agent takes to print.
+  void measureOutput() {
+    auto print = [&] {
+      place_.go.give();
+      return millisecondsFor([&] { place_.said.await(); });
+    };
+    auto alone = [&] {
+      auto ignore = [](const Context&, std::string_view) {};
+      auto agent = need(Child::start({place_.home.path() / "claude", {"Print"}, {}, {}}, {ignore, {}}));
+      place_.begun.await();
+      auto time = print();
+      need(agent->wait(Context()));
+      return time;
+    };
+    auto followed = [&] {
+      auto run = start("Print", "ask");
+      place_.begun.await();
+      std::vector<std::jthread> following;
+      std::atomic<int> complete = 0;
+      for (int i = 0; i < clients; ++i) {
+        auto client = std::make_shared<http::PlainClient>(port());
+        client->send(fmt::format("GET /code-agent/attach?runId={} HTTP/1.1\r\nHost: localhost\r\n\r\n", run));
+        client->readUntil("\r\n\r\n");
+        following.emplace_back([&complete, client] {
+          auto heard = client->readUntil("[DONE]");
+          std::size_t pieces = 0;
+          for (auto at = heard.find("a word "); at != heard.npos; at = heard.find("a word ", at + 1)) ++pieces;
+          complete += pieces == lines;
+        });
+      }
+      auto time = print();
+      following.clear();
+      if (complete != clients) throw std::runtime_error("a client has missed something");
+      return time;
+    };
+    auto times = alternate(alone, followed, 5);
+    report(fmt::format("{} lines of an agent, to {} clients", lines, clients), fmt::format("{:.0f} ms", times.floor),
+           fmt::format("{:.0f} ms", times.reached), fmt::format("at most 110 %: {:.0f} %", 100 * times.ratio),
+           times.ratio <= 1.1);
+  }
+
+  // From the request to the agent's first instruction.
+  void measureStart() {
+    int number = 0;
+    auto bare = [&] {
+      auto name = fmt::format("bare-{}", ++number);
+      return millisecondsFor([&] { place_.git({"worktree", "add", place_.home.path() / name, "-b", name, "main"}); });
+    };
+    auto whole = [&] {
+      std::string run;
+      auto time = millisecondsFor([&] {
+        run = start("Begin", "edit");
+        place_.begun.await();
+      });
+      (void)bridge_.call("GET", "/code-agent/attach?runId=" + run);  // until its end
+      return time;
+    };
+    auto times = alternate(bare, whole, 3);
+    report("an agent begins, with 50,000 files", fmt::format("{:.0f} ms", times.floor),
+           fmt::format("{:.0f} ms", times.reached), "at most 100 ms more", times.reached - times.floor <= 100);
+  }
+
+ private:
+  int port() const { return place_.home.config().bridgePort; }
+
+  std::string start(const std::string& task, const std::string& mode) {
+    auto body = fmt::format(R"({{"Workspace":"{}","Task":"{}","Mode":"{}"}})", place_.repository.string(), task, mode);
+    return json::Value::parse(need(bridge_.call("POST", "/code-agent/run", body)).body)["id"];
+  }
+
+  const Workplace place_;
+  StartedBridge bridge_{place_.home, {"--mode", "daemon", "--port", "0"}};
+};
 
 }  // namespace
-}  // namespace pelora
+}  // namespace pelora::bench
 
-int main() { return pelora::measure(); }
+int main() {
+  pelora::bench::Measurement measurement;
+  measurement.measureList();
+  measurement.measureOutput();
+  measurement.measureStart();
+}

@@ -17,6 +17,7 @@ constexpr auto siteVariable = "PELORA_TOOL_SITE_ID";
 constexpr auto designSystemVariable = "PELORA_TOOL_DESIGN_SYSTEM_ID";
 constexpr auto videoProjectVariable = "PELORA_TOOL_VIDEO_PROJECT_ID";
 constexpr auto nonceVariable = "PELORA_TOOL_NONCE";
+constexpr auto runVariable = "PELORA_RUN_ID";
 constexpr auto filesVariable = "PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS";
 constexpr auto secretVariable = "PELORA_INTERNAL_SECRET";
 
@@ -41,7 +42,8 @@ ToolContext toolContextFromEnv() {
                     .siteID = parseLocalToolID(variable(siteVariable)),
                     .designSystemID = parseLocalToolID(variable(designSystemVariable)),
                     .videoProjectID = parseLocalToolID(variable(videoProjectVariable)),
-                    .visualReferenceFileIDs = parseLocalToolIDs(variable(filesVariable))}};
+                    .visualReferenceFileIDs = parseLocalToolIDs(variable(filesVariable))},
+          .runID = variable(runVariable)};
 }
 
 MCPProcessContext newMCPProcessContext(std::string conversationID, std::string toolNonce, const ToolScope& scope) {
@@ -78,6 +80,7 @@ Result<> applyMCPProcessContext(const fs::path& file) {
                                           .designSystemID = parseLocalToolID(context.designSystemID),
                                           .visualReferenceFileIDs = context.visualReferenceFileIDs}});
   variables.emplace_back(videoProjectVariable, std::to_string(parseLocalToolID(context.videoProjectID)));
+  variables.emplace_back(runVariable, context.runID);
   variables.emplace_back(secretVariable, context.internalSecret);
   for (const auto& [name, value] : variables) ::setenv(name.c_str(), value.c_str(), 1);
   return {};

@@ -23,9 +23,10 @@ struct ToolScope {
 struct ToolContext {
   std::string conversationID, nonce;  // by the nonce the daemon knows the process
   ToolScope scope;
+  std::string runID = {};  // in whose name the agent asks the user; empty in a chat
 };
 
-// The variables for such a process; a video project travels by file only.
+// The variables for such a process; a video project and a run travel by file only.
 std::vector<std::pair<std::string, std::string>> variablesOf(const ToolContext& context);
 
 // What this process has been told. Empty where it hasn't.
@@ -34,6 +35,7 @@ ToolContext toolContextFromEnv();
 struct MCPProcessContext {
   std::string conversationID, feature, siteID, designSystemID, videoProjectID, toolNonce;
   std::vector<std::uint64_t> visualReferenceFileIDs;
+  std::string runID = {};
   std::string internalSecret;
 
   void members(auto&& json) {
@@ -44,6 +46,7 @@ struct MCPProcessContext {
     json("video_project_id", videoProjectID, json::OmitEmpty);
     json("tool_nonce", toolNonce, json::OmitEmpty);
     json("visual_reference_file_ids", visualReferenceFileIDs, json::OmitEmpty);
+    json("run_id", runID, json::OmitEmpty);
     json("internal_secret", internalSecret);
   }
 };

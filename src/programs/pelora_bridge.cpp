@@ -13,6 +13,7 @@
 #include "agents/runs/repositories.h"
 #include "agents/runs/runs.h"
 #include "agents/runs/terminals.h"
+#include "agents/runs/turn_folder.h"
 #include "agents/turns/adapter_turn.h"
 #include "agents/turns/chat.h"
 #include "agents/turns/edit_proposals.h"
@@ -77,6 +78,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   auto sweep = [](const Context&) {
     agents::endLeftProcesses();
     agents::removeLeftSubscriptions();
+    agents::removeLeftTurnFolders();
   };
   orLog("agents left by an earlier run", bridge.tasks().start("left agents", sweep));
   models::Models models(bridge);
@@ -92,13 +94,13 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   agents::Broker broker(bridge);
   agents::ModelGateway gateway(bridge);
   agents::AdapterTurn adapterTurn(bridge, store, providers, broker);
-  agents::OpenCodeTurn openCodeTurn(bridge, launcher, broker, models);
-  agents::ProgramTurn programTurn(launcher);
+  agents::OpenCodeTurn openCodeTurn(bridge, launcher, broker, gateway, models);
+  agents::ProgramTurn programTurn(launcher, gateway);
   agents::SandboxTurn sandboxTurn(bridge, gateway, models);
   agents::Runs runs(bridge, launcher, broker, answers, store,
                     {&sandboxTurn, &adapterTurn, &openCodeTurn, &programTurn});
   agents::Repositories repositories(bridge, runs.registry());
-  agents::Chat agentChat(bridge, launcher, broker, wiki, skills, answers, builder);
+  agents::Chat agentChat(bridge, launcher, broker, gateway, wiki, skills, answers, builder);
   agents::Terminals terminals(launcher);
   agents::SetUp setUp(bridge, launcher, providers, codexModels, sandboxTurn);
   models::Transcription transcription(bridge, models);

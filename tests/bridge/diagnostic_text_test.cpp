@@ -11,6 +11,8 @@ TEST(DiagnosticText, HoldsNoSecretsAndPlaces) {
       {R"({"access_token":"a b","user":3})", R"({"access_token=[redacted],"user":3})"},
       {R"("{\"password\": \"abc\"}")", R"("{\"password=[redacted])"},
       {"Authorization: Bearer eyJhbGciOiJIUzI1NiJ9.e30", "Authorization: Bearer [redacted]"},
+      {"Bad key sk-or-v1-0123456789abcdef, says task-manager-of-the-service",
+       "Bad key [redacted], says task-manager-of-the-service"},
       {"open /home/ann/x.txt: gone (/tmp/a//b/)", "open local path gone (local path"},
       {R"(C:\Users\ann and d:/x but not http://host/a or 1 / 2)",
        "local path and local path but not http://host/a or 1 / 2"},

@@ -60,17 +60,18 @@ TEST(BundledTools, GoToTheFrontOfThePathWhenTheyAreThere) {
 TEST(ProcessContext, TravelsInAFileThatIsReadOnce) {
   fakes::Folder folder;
   fakes::Variable secret("PELORA_INTERNAL_SECRET"), site("PELORA_TOOL_SITE_ID"),
-      ids("PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS");
+      ids("PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS"), run("PELORA_RUN_ID");
   secret.set(" the daemon's ");
-  auto file = writeMCPProcessContext(
-      folder.path(), newMCPProcessContext("12", "", {.feature = "site", .visualReferenceFileIDs = {3, 0, 17}}));
+  auto context = newMCPProcessContext("12", "", {.feature = "site", .visualReferenceFileIDs = {3, 0, 17}});
+  context.runID = "run-7";
+  auto file = writeMCPProcessContext(folder.path(), context);
   ASSERT_TRUE(file) << file.error().text();
   struct stat status {};
   ::stat(file->path.c_str(), &status);
   EXPECT_EQ(status.st_mode & 0777, 0600u);
   EXPECT_EQ(*files::read(file->path),
             R"({"conversation_id":"12","feature":"site","site_id":"0","design_system_id":"0","video_project_id":"0",)"
-            R"("visual_reference_file_ids":[3,0,17],"internal_secret":"the daemon's"})"
+            R"("visual_reference_file_ids":[3,0,17],"run_id":"run-7","internal_secret":"the daemon's"})"
             "\n");
 
   secret.set("");
@@ -80,6 +81,7 @@ TEST(ProcessContext, TravelsInAFileThatIsReadOnce) {
   EXPECT_EQ(internalLoopbackSecret(), "the daemon's");
   EXPECT_EQ(environmentVariable("PELORA_TOOL_SITE_ID"), "0");
   EXPECT_EQ(environmentVariable("PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS"), "3,17");
+  EXPECT_EQ(toolContextFromEnv().runID, "run-7");
 }
 
 TEST(ProcessContext, ABadFileChangesNothing) {

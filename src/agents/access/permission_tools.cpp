@@ -1,7 +1,6 @@
 #include "agents/access/permission_tools.h"
 
 #include "agents/access/broker.h"
-#include "base/process.h"
 #include "bridge/daemon_calls.h"
 #include "bridge/process_context.h"
 
@@ -60,8 +59,9 @@ T valueOf(const json::Raw& argument) {
 
 // Waits as long as the user does. Whatever fails is a no.
 PermissionDecision askDaemon(Bridge& bridge, const Context& context, PermissionRequestBody body) {
-  body.runID = environmentVariable("PELORA_RUN_ID");
-  body.conversationID = toolContextFromEnv().conversationID;
+  auto own = toolContextFromEnv();
+  body.runID = own.runID;
+  body.conversationID = own.conversationID;
   auto reply = callDaemon(bridge, context, "/internal/permission-request", json::encode(body));
   if (!reply) {
     return {.reason = reply.error().is(noDaemon) ? "permission broker unavailable" : "permission broker unreachable"};

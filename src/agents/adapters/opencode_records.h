@@ -39,8 +39,12 @@ struct Trouble {
 
 struct TroubleData {
   int statusCode = 0;  // of the provider's answer
+  std::string message;
 
-  void members(auto&& json) { json("statusCode", statusCode); }
+  void members(auto&& json) {
+    json("statusCode", statusCode);
+    json("message", message);
+  }
 };
 
 // A message or a session.

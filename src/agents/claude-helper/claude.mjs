@@ -25,6 +25,7 @@ function environment(mark) {
   return {
     ...inherited,
     CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1', // see Turn's arguments
+    CLAUDE_CODE_DISABLE_ATTACHMENTS: '1', // a page in the prompt could name files that it would send unasked: @~/.netrc
     CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', // nothing goes on when the turn is over, and claude must know
     CLAUDE_CODE_ENABLE_TASKS: '0', // plans come as one list
     PELORA_CLAUDE_TURN: mark,

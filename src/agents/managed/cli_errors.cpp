@@ -1,10 +1,28 @@
 #include "agents/managed/cli_errors.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "base/text.h"
 
 namespace pelora::agents {
+
+namespace {
+
+// A number only as a whole: the time of day may have the same digits in it.
+bool names(std::string_view said, std::string_view sign) {
+  constexpr std::string_view digits = "0123456789", ofFraction = "0123456789.";
+  bool isNumber = digits.find(sign.front()) != digits.npos;
+  for (auto at = said.find(sign); at != said.npos; at = said.find(sign, at + 1)) {
+    auto end = at + sign.size();
+    bool isPart = (at > 0 && ofFraction.find(said[at - 1]) != digits.npos) ||
+                  (end < said.size() && digits.find(said[end]) != digits.npos);
+    if (!isNumber || !isPart) return true;
+  }
+  return false;
+}
+
+}  // namespace
 
 CLIError classifyCLIError(std::string_view output, const std::optional<Error>& error) {
   struct Class {
@@ -24,8 +42,8 @@ CLIError classifyCLIError(std::string_view output, const std::optional<Error>& e
   auto said = text::lower(output);
   if (error) said += " " + text::lower(error->text());
   for (const auto& each : classes) {
-    for (auto sign : each.signs) {
-      if (said.find(sign) != said.npos) return each.error;
+    if (std::any_of(each.signs.begin(), each.signs.end(), [&](auto sign) { return names(said, sign); })) {
+      return each.error;
     }
   }
   return {"cli_error", "The assistant could not complete. Open the terminal to see what the CLI reported."};

@@ -150,6 +150,11 @@ Environment Launcher::environmentFor(const CLILaunchMode& mode) const {
     for (auto folder : text::split(path, ":")) add(folder);
   }
   environment.set("PATH", text::join(folders, ":"));
+  // Agents reach their models by way of this process, which no proxy can.
+  auto direct = environment.get("NO_PROXY");
+  if (direct.empty()) direct = environment.get("no_proxy");
+  if (direct != "*") direct += direct.empty() ? "127.0.0.1" : ",127.0.0.1";
+  for (const auto* name : {"NO_PROXY", "no_proxy"}) environment.set(name, direct);
   return environment;
 }
 

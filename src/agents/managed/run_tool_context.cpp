@@ -90,7 +90,9 @@ Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& b
   // The file holds a secret, and whoever commits the agent's work adds all that lies there.
   (void)excludeFromGit(bridge.context(), folder, ".pelora-mcp-context-*.json");  // the folder may be no repository
   auto nonce = builder.managedBuilderToolNonce(conversation);
-  auto tools = toolServer(bridge, mode, folder, newMCPProcessContext(conversation, nonce, scope));
+  auto context = newMCPProcessContext(conversation, nonce, scope);
+  context.runID = request.runID;
+  auto tools = toolServer(bridge, mode, folder, context);
   note(tools ? "ready" : "failed");
   if (!tools) return tools;
   auto release = [held = std::move(tools->held), note](void*) mutable {

@@ -11,9 +11,6 @@ namespace pelora::agents {
 
 namespace {
 
-// Linux takes no argument of 128 KiB or more.
-constexpr std::size_t longestArgument = 120'000;
-
 using Words = std::vector<std::string>;
 
 struct ToolServer {
@@ -56,30 +53,19 @@ std::string effortOf(const CLITurn& turn) {
   return effort == "off" ? "" : effort;
 }
 
-// For agents that look at pictures with their own tools.
-std::string promptWithImages(const CLITurn& turn) {
-  auto prompt = turn.prompt;
-  if (turn.images.empty()) return prompt;
-  prompt += "\n\nAttached screenshots are available as files. Inspect them as image input:";
-  for (const auto& image : turn.images) prompt += "\n- " + image.string();
+// For programs that would take some prompts for options, or for commands of their own.
+std::string plainPrompt(const CLITurn& turn) {
+  auto prompt = promptWithImages(turn.prompt, turn.images);
+  if (prompt.starts_with('-') || prompt.starts_with('/')) prompt.insert(0, "\n");
   return prompt;
 }
 
-bool travelsAsInput(const CLITurn& turn, std::string_view prompt) {
-  return turn.promptAsInput || prompt.size() >= longestArgument;
-}
-
-// For programs that would take some prompts for options, or for commands of their own.
-void addPrompt(CLIInvocation& invocation, const CLITurn& turn) {
-  auto prompt = promptWithImages(turn);
-  if (prompt.starts_with('-') || prompt.starts_with('/')) prompt.insert(0, "\n");
-  (travelsAsInput(turn, prompt) ? invocation.input : invocation.arguments.emplace_back()) = prompt;
-}
-
 CLIInvocation claudeInvocation(const CLITurn& turn) {
-  CLIInvocation invocation{.arguments = {"-p"}, .variables = openRouterCLIEnv("claude", serviceOf(turn))};
+  CLIInvocation invocation{
+      .arguments = {"-p"}, .input = plainPrompt(turn), .variables = openRouterCLIEnv("claude", serviceOf(turn))};
+  // It tries a key that was refused as often as a service that is busy: eleven times, for three minutes.
+  if (turn.openRouter.active()) invocation.variables["CLAUDE_CODE_MAX_RETRIES"] = "4";
   auto& words = invocation.arguments;
-  addPrompt(invocation, turn);
   addModel(words, turn);
   if (auto effort = effortOf(turn); !effort.empty()) add(words, {"--effort", effort});
   if (!turn.session.empty()) add(words, {turn.resume ? "--resume" : "--session-id", turn.session});
@@ -91,6 +77,9 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
   add(words, {"--setting-sources", "", "--strict-mcp-config", "--add-dir", "."});
   invocation.variables["CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD"] = "1";
   invocation.variables["CLAUDE_CODE_DISABLE_BACKGROUND_TASKS"] = "1";  // they would end with the turn
+  // It would send every file that the prompt names as "@~/.ssh/id_rsa", also where a page of the wiki does, and
+  // unasked.
+  invocation.variables["CLAUDE_CODE_DISABLE_ATTACHMENTS"] = "1";
   if (!turn.images.empty()) words.push_back(turn.images.front().parent_path());
 
   if (turn.access == CLIAccess::none) add(words, {"--tools", ""});
@@ -118,6 +107,8 @@ void addCodexSettings(Words& words, const CLITurn& turn) {
   if (auto effort = effortOf(turn); !effort.empty()) add("model_reasoning_effort", effort);
   auto tier = normalizeServiceTier(turn.agent, turn.serviceTier);
   if (!tier.empty()) add("service_tier", tier);
+  // For its shell it would write all variables into a file, the keys among them, and leave that when it is killed.
+  add("features.shell_snapshot", false);
   auto tools = toolServerOf(turn);
   if (!tools) return;
   add("mcp_servers.pelora.command", tools->command);
@@ -128,6 +119,7 @@ void addCodexSettings(Words& words, const CLITurn& turn) {
 
 CLIInvocation codexInvocation(const CLITurn& turn) {
   CLIInvocation invocation{.arguments = openRouterCLIArgs("codex", serviceOf(turn)),
+                           .input = turn.prompt,
                            .variables = openRouterCLIEnv("codex", serviceOf(turn))};
   auto& words = invocation.arguments;
   addCodexSettings(words, turn);
@@ -139,30 +131,30 @@ CLIInvocation codexInvocation(const CLITurn& turn) {
   for (const auto& image : turn.images) add(words, {"--image", image});  // takes all up to the next option
   addModel(words, turn);
   add(words, {"--skip-git-repo-check", "--json"});
-  if (!turn.lastMessage.empty()) add(words, {"--output-last-message", turn.lastMessage});
 
   // Options that stand behind "resume" are others: it has no sandbox.
   if (turn.resume) words.push_back("resume");
   words.push_back("--");
   if (turn.resume) words.push_back(turn.session);
-  bool asInput = turn.resume || travelsAsInput(turn, turn.prompt);
-  words.push_back(asInput ? "-" : turn.prompt);
-  if (asInput) invocation.input = turn.prompt;
+  words.push_back("-");
   return invocation;
 }
 
 CLIInvocation cursorInvocation(const CLITurn& turn) {
+  constexpr std::size_t longestArgument = 120'000;  // Linux takes none of 128 KiB or more
   CLIInvocation invocation{.arguments = {"-p"}};
   auto& words = invocation.arguments;
   if (turn.access >= CLIAccess::edit) words.push_back("--force");
   add(words, {"--output-format", "text"});
   addModel(words, turn);
-  addPrompt(invocation, turn);
+  auto prompt = plainPrompt(turn);
+  bool isLong = prompt.size() >= longestArgument;
+  (isLong ? invocation.input : words.emplace_back()).swap(prompt);
   return invocation;
 }
 
 CLIInvocation opencodeInvocation(const CLITurn& turn) {
-  CLIInvocation invocation{.arguments = {"--pure", "run"}};
+  CLIInvocation invocation{.arguments = {"--pure", "run"}, .input = turn.prompt};
   auto& words = invocation.arguments;
   addModel(words, turn);
   if (auto effort = effortOf(turn); !effort.empty()) add(words, {"--variant", effort});
@@ -174,11 +166,6 @@ CLIInvocation opencodeInvocation(const CLITurn& turn) {
     invocation.variables["OPENCODE_PERMISSION"] =
         R"({"*":"deny","read":"allow","glob":"allow","grep":"allow","list":"allow"})";
   }
-  if (travelsAsInput(turn, turn.prompt)) {
-    invocation.input = turn.prompt;
-  } else {
-    add(words, {"--", turn.prompt});
-  }
   return invocation;
 }
 
@@ -189,6 +176,12 @@ CLIInvocation cliInvocation(const CLITurn& turn) {
   if (turn.agent == "cursor") return cursorInvocation(turn);
   if (turn.agent == "opencode") return opencodeInvocation(turn);
   return claudeInvocation(turn);
+}
+
+std::string promptWithImages(std::string prompt, const std::vector<fs::path>& images) {
+  if (!images.empty()) prompt += "\n\nAttached screenshots are available as files. Inspect them as image input:";
+  for (const auto& image : images) prompt += "\n- " + image.string();
+  return prompt;
 }
 
 std::string normalizeCLI(std::string_view agent) {

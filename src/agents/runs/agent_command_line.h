@@ -23,7 +23,6 @@ struct CLITurn {
   std::string agent;  // "claude", "codex", "cursor" or "opencode"
   CLIAccess access = CLIAccess::read;
   std::string prompt;
-  bool promptAsInput = false;  // else everybody on this machine can read it; a long one is no argument in any case
 
   std::string model, reasoningEffort, serviceTier;  // as requests name them
   OpenRouterOverride openRouter = {};
@@ -34,17 +33,19 @@ struct CLITurn {
 
   std::vector<fs::path> images = {};
   std::vector<std::string> tools = {};  // starts the bridge as tool server; claude can't ask for anything without it
-  fs::path lastMessage = {};            // a file for the final answer of codex
 };
 
 struct CLIInvocation {
   std::vector<std::string> arguments;
-  std::string input;    // for its standard input
+  std::string input;    // for its standard input: the prompt, since everybody on this machine may read the arguments
   Variables variables;  // beside others
 };
 
 // Claude and codex tell what they do in events, which AgentOutput reads.
 CLIInvocation cliInvocation(const CLITurn& turn);
+
+// For agents that look at pictures with their own tools.
+std::string promptWithImages(std::string prompt, const std::vector<fs::path>& images);
 
 // "codex" for " Codex"; claude when none is named.
 std::string normalizeCLI(std::string_view agent);

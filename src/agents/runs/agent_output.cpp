@@ -1,5 +1,7 @@
 #include "agents/runs/agent_output.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <optional>
 #include <vector>
@@ -33,6 +35,7 @@ struct ClaudeEvent {
   };
 
   std::string type, subtype, sessionID, subAgentOf, result;
+  int attempt = 0, mostAttempts = 0;  // to reach the model
   Streamed event;
   json::Raw message;  // of a kind that depends on the type
 
@@ -42,6 +45,8 @@ struct ClaudeEvent {
     json("session_id", sessionID);
     json("parent_tool_use_id", subAgentOf);
     json("result", result);
+    json("attempt", attempt);
+    json("max_retries", mostAttempts);
     json("event", event);
     json("message", message);
   }
@@ -73,6 +78,11 @@ struct CodexEvent {
     json("error", error);
   }
 };
+
+bool isUUID(std::string_view text) {
+  static const re2::RE2 pattern("(?i)[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}");
+  return re2::RE2::FullMatch(text, pattern);
+}
 
 template <class Event>
 std::optional<Event> eventIn(std::string_view line) {
@@ -112,6 +122,10 @@ AgentSaid AgentOutput::readClaude(std::string_view line) {
   if (!event) return {.text = std::string(line) + "\n", .ofTheProgram = true};
   if (!event->subAgentOf.empty()) return {};
   if (event->subtype == "init") return {.session = event->sessionID};
+  if (event->subtype == "api_retry") {
+    return {.progress = fmt::format("The model service refuses or fails, trying again ({} of {})...", event->attempt,
+                                    event->mostAttempts)};
+  }
   if (event->type == "stream_event" && event->event.delta.type == "text_delta") {
     const auto& piece = event->event.delta.text;
     return {.text = std::exchange(streaming_, true) ? piece : paragraph(piece)};
@@ -131,12 +145,13 @@ AgentSaid AgentOutput::readClaude(std::string_view line) {
 AgentSaid AgentOutput::readCodex(std::string_view line) {
   auto event = eventIn<CodexEvent>(line);
   if (!event) return {.text = std::string(line) + "\n", .ofTheProgram = true};
-  if (event->type == "thread.started") return {.session = event->threadID};
+  if (event->type == "thread.started") return {.session = isUUID(event->threadID) ? event->threadID : ""};
   if (event->type == "turn.failed") return {.text = paragraph(event->error.message), .ofTheProgram = true};
   if (event->type == "item.completed" && event->item.type == "agent_message") {
-    return {.text = paragraph(event->item.text)};
+    answer_ = event->item.text;
+    return {.text = paragraph(answer_)};
   }
-  return {.progress = codexProgress(*event)};
+  return {.answer = event->type == "turn.completed" ? answer_ : "", .progress = codexProgress(*event)};
 }
 
 std::string AgentOutput::paragraph(std::string_view text) {

@@ -9,6 +9,7 @@ namespace pelora::agents {
 struct AgentSaid {
   std::string text;           // goes on with the answer
   bool ofTheProgram = false;  // the text isn't the model's: a warning, or why there is no answer
+  std::string answer;         // of codex: its last text again, when the turn is complete
   std::string progress;       // what the agent is doing: "Using local tools..."
   std::string session;        // the agent's own name for the conversation, by which it can be resumed
 };
@@ -29,6 +30,7 @@ class AgentOutput {
   const std::string agent_;
   bool said_ = false;       // some text of the answer
   bool streaming_ = false;  // claude: a message has come in pieces, and will come as a whole
+  std::string answer_;      // codex: so far
 };
 
 }  // namespace pelora::agents

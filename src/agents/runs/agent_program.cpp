@@ -4,6 +4,7 @@
 
 #include "agents/adapters/stray_processes.h"
 #include "base/json.h"
+#include "base/text.h"
 
 namespace pelora::agents {
 
@@ -25,11 +26,27 @@ Result<> runAgentProgram(Launcher& launcher, const Context& context, const Agent
   variables.insert(invocation.variables.begin(), invocation.variables.end());
   auto command = launcher.newCLICommand(context, program.agent, arguments, variables);
   command.folder = program.folder;
+  // What stands in a variable, the commands of the agent can print. These two tell their tool server by a file.
+  if (program.agent == "claude" || program.agent == "codex") command.environment->unset("PELORA_INTERNAL_SECRET");
   ProcessMark mark;
   mark.putOn(command);
 
-  auto lines = [](const AgentProgram::Lines& handler) { return handler ? byLine(handler) : OutputHandler(); };
-  auto child = TRY(Child::start(command, {lines(program.output), lines(program.errorOutput)}));
+  auto lines = [&](const AgentProgram::Lines& handler) {
+    if (!handler) return OutputHandler();
+    return byLine([&handler, &key = program.key](std::string_view line) {
+      // Services of the user's own take keys as short as "x".
+      bool repeats = key.size() >= 12 && line.find(key) != line.npos;
+      handler(repeats ? text::replaceAll(std::string(line), key, "[redacted]") : line);
+    });
+  };
+  auto output = lines(program.output);
+  if (output && program.caughtUp) {
+    output = [each = std::move(output), &program](const Context& context, std::string_view bytes) {
+      each(context, bytes);
+      program.caughtUp();
+    };
+  }
+  auto child = TRY(Child::start(command, {std::move(output), lines(program.errorOutput)}));
   (void)child->write(context, invocation.input);  // a program need not read its input
   child->closeInput();
   auto status = child->wait(context);

@@ -15,7 +15,11 @@ struct AgentProgram {
   fs::path folder;
   CLIInvocation invocation;
   Variables variables;        // beside those of the invocation
+  std::string key = {};       // of its model service, which may repeat it: nobody hears that
   Lines output, errorOutput;  // each on a thread of its own; may be left out
+
+  // After the lines of the output that came at once: whoever passes them on together keeps up with any program.
+  std::function<void()> caughtUp = {};
 };
 
 // Runs it to its end. It fails as the program does: "exit status 1". When the context ends first, so does the program.

@@ -153,10 +153,11 @@ void linkIgnoredDeps(const LentFolders& lent, const fs::path& worktree) {
   }
 }
 
-Installation prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree,
-                                         const std::string& base) {
-  if (worktree == source) return {};  // the user's own folder has its own
-  if (!manifestsDiffer(context, source, base)) return {};
+bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& source, const std::string& base) {
+  return manifestsDiffer(context, source, base);
+}
+
+Installation prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree) {
   auto checkout = checkoutOf(context, source);
   for (const auto& folder : dependenciesIn(worktree)) giveBack(worktree / folder, checkout / folder);
   auto command = installCommandFor(worktree);

@@ -2,6 +2,7 @@
 
 #include "agents/managed/git_command.h"
 #include "agents/runs/agent_command_line.h"
+#include "agents/runs/turn_folder.h"
 #include "base/json_value.h"
 #include "base/text.h"
 
@@ -86,7 +87,7 @@ Result<OpencodeConfigFile> OpencodeConfigFile::write(const Context& context, con
     return file;
   }
   if (!written.error().is(errors::exists)) return fail(std::move(written).error());
-  auto elsewhere = TRY(TemporaryFolder::make("pelora-opencode-"));
+  auto elsewhere = TRY(makeTurnFolder());
   file.path_ = elsewhere.path() / fileName;
   file.elsewhere_.emplace(std::move(elsewhere));
   TRY(files::create(file.path_, file.content_));

@@ -26,7 +26,8 @@ struct PromoteReply {
 };
 
 std::string firstHTTPURL(std::string_view text) {
-  for (auto word : text::split(text::onOneLine(text), " ")) {
+  auto line = text::onOneLine(text);
+  for (auto word : text::split(line, " ")) {
     if (word.starts_with("http://") || word.starts_with("https://")) return std::string(word);
   }
   return {};

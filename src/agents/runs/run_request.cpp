@@ -7,6 +7,7 @@
 #include "agents/runs/agent_command_line.h"
 #include "agents/runs/branch_names.h"
 #include "agents/runs/opencode_backend.h"
+#include "agents/runs/thread_workspaces.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -78,6 +79,17 @@ Result<std::string> branchFor(const RunRequest& request, std::uint64_t number) {
   return branch;
 }
 
+// A thread's later turns are compared with what the first one began on: by then the checkout is on the thread's branch.
+std::string baseBranchFor(const RunRegistry& runs, const RunRecord& run) {
+  if (!run.baseBranch.empty() || !isThreadTurn(run)) return run.baseBranch;
+  for (const auto& earlier : runs.list()) {
+    bool sameThread = earlier.conversationID == run.conversationID && earlier.branch == run.branch &&
+                      earlier.workspace == run.workspace;
+    if (sameThread && !earlier.baseBranch.empty()) return earlier.baseBranch;
+  }
+  return {};
+}
+
 }  // namespace
 
 long runsInContainers(const RunRegistry& runs) {
@@ -133,8 +145,9 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
                    .cliModel = std::string(text::trim(access.model)),
                    .subscriptionNeeded = !text::isBlank(access.subscriptionSealedCredential),
                    .backendCredentialNeeded = !text::isBlank(access.openRouterSealedKey)};
+  record.baseBranch = baseBranchFor(runs, record);
   access.engineProvider = engine.provider;
-  access.reasoningEffort = text::lower(text::trim(access.reasoningEffort));
+  access.reasoningEffort = normalizeReasoningEffort(access.reasoningEffort);
   access.serviceTier = normalizeServiceTier(access.cli, access.serviceTier);
   auto run = std::make_shared<AgentRun>(std::move(record),
                                         RunOrder{.access = std::move(access), .images = std::move(request.images)});

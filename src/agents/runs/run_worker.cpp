@@ -7,6 +7,7 @@
 #include "agents/runs/run_events.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/thread_workspaces.h"
+#include "agents/runs/turn_folder.h"
 #include "base/text.h"
 #include "chat/answer_underway.h"
 
@@ -85,14 +86,22 @@ Result<> RunWorker::prepareWorktree() {
   bool isThread = isThreadTurn(run) && run.transport.empty();
   tell(isThread ? fmt::format("Preparing the thread workspace on branch {}", run.branch)
                 : fmt::format("Creating isolated worktree on branch {} off {}", run.branch, run.baseBranch));
+  // Both take their time in a large repository.
+  bool needsOwn = false, borrows = run.transport.empty() && !(isThread && run.location == "checkout");
+  Tasks beside(context_);
+  auto compare = [&](const Context& context) {
+    needsOwn = dependencyManifestsDifferFromBase(context, run.workspace, run.baseBranch);
+  };
+  if (borrows) TRY(beside.start("dependencies", compare));
   auto folder = TRY(isThread ? setupThreadWorkspace(bridge_, context_, run) : setupWorktree(bridge_, context_, run));
   run_->update([&](RunRecord& run) { run.worktreeDir = folder; });
-  return run.transport.empty() ? prepareDependencies() : Result<>();
+  if (!beside.finish(context_)) return fail(context_.cause());
+  return needsOwn ? prepareDependencies() : Result<>();
 }
 
 Result<> RunWorker::prepareDependencies() {
   auto run = run_->record();
-  auto installed = prepareWorktreeDependencies(context_, run.workspace, run.worktreeDir, run.baseBranch);
+  auto installed = prepareWorktreeDependencies(context_, run.workspace, run.worktreeDir);
   if (installed.command.empty()) return {};
   tell("Preparing branch-matched dependencies with " + installed.command);
   if (installed.ok) return {};
@@ -113,7 +122,7 @@ Result<> RunWorker::takeTurn() {
                 .output = [this](std::string_view text) { emit(text); },
                 .lastWords = [this](std::string text) { lastWords_ = std::move(text); }};
   if (!order_->images.empty()) {
-    folder.emplace(TRY_IN("prepare attached images", TemporaryFolder::make("pelora-run-images-")));
+    folder.emplace(TRY_IN("prepare attached images", makeTurnFolder()));
     task.images = TRY_IN("prepare attached images", writeImages(folder->path(), order_->images));
   }
   if (!isAsk() && run.transport.empty()) tell(fmt::format("Running {} on the task", run.cli));

@@ -205,7 +205,12 @@ void Runs::collectLeftWork(const Context& context) {
     if (record.state != "stopped" || record.finishedAt || record.mode != "simple") continue;
     auto turn = run->lifecycle.take(context);
     if (!turn || run->record().running()) continue;
-    auto collected = collectChanges(bridge_, context, *run, [](std::string_view) {});
+    Generation told(record.cli, nullptr);  // to the AI session, where the run would seem to go on
+    bindCodeAgentRuntime(bridge_, store_, told, record, {});
+    auto collected =
+        collectChanges(bridge_, context, *run, [&](std::string_view text) { told.recordText({std::string(text)}); });
+    recordEvent(told, "status.changed", {.status = "stopped"});
+    told.finish();
     if (!collected) {
       bridge_.logf("[code-agent] {}: {}", run->id, collected.error().text());
       continue;

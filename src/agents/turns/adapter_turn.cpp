@@ -21,14 +21,6 @@ std::string providerLabel(std::string_view agent) {
   return agent == "cursor" ? "Cursor" : "the selected provider";
 }
 
-// Adapters take pictures only that the service has. These are files that the agent can open.
-std::string inputOf(const TurnTask& task) {
-  auto input = task.prompt;
-  if (!task.images.empty()) input += "\n\nAttached screenshots are available as files. Inspect them as image input:";
-  for (const auto& image : task.images) input += "\n- " + image.string();
-  return input;
-}
-
 runtime::ExecutionRequest requestFor(const TurnTask& task, const Config& config,
                                      const runtime::ProviderInstance& instance) {
   const auto& run = task.run;
@@ -51,8 +43,9 @@ runtime::ExecutionRequest requestFor(const TurnTask& task, const Config& config,
       .permissionPosture = text::isOneOf(posture, postures) ? std::string(posture) : "auto",
       .resourceType = "ai-project",
       .resourceRef = std::to_string(run.conversationID),
-      .input = inputOf(task),
-      .toolProfileID = "chat:code"};
+      .input = promptWithImages(task.prompt, task.images),  // adapters take only pictures that the service has
+      .toolProfileID = "chat:code",
+      .runID = run.id};
   if (task.isReadOnly()) request.workspaceAccess = "read-only";
   return request;
 }

@@ -21,12 +21,13 @@ class AgentSessions {
     std::string lastHeard;  // what the user said last in it
   };
 
-  // None when the user has said something since that it hasn't heard: to another agent, or in a turn that was broken
-  // off.
+  // None when the user has said something since that it hasn't heard, to another agent or in a turn that was broken
+  // off, or has taken back all that it has heard. Without messages there is nothing to compare.
   std::optional<std::string> find(const Key& key, const std::vector<AgentChatMessage>& messages);
 
-  void keep(const Key& key, Session session);
-  void drop(const Key& key, const std::string& id);  // a newer one stays
+  // After a turn that nobody broke off. Next time the agent goes on with the session if the turn succeeded. One in
+  // which it said nothing may have failed because the program has forgotten the session.
+  void settle(const Key& key, Session session, bool succeeded, bool spoke);
 
  private:
   std::mutex mutex_;

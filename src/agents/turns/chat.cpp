@@ -37,7 +37,6 @@ Room Chat::room() {
   auto chat = http::only("POST", http::with(&Chat::handleCodeAgentChat, *this));
   room.answer("/code-agent/chat", http::until(ground_.bridge.shutdownRequested(), chat));
   room.answer("/internal/edit-proposal", fromOwnProcess(http::with(handleInternalEditProposal, ground_.bridge)));
-  room.run("left chat files", [](const Context&) { ChatTurn::removeLeftFiles(); });
   return room;
 }
 
@@ -50,7 +49,7 @@ void Chat::handleCodeAgentChat(http::Request& request, http::ResponseWriter& rep
   if (auto applied = applyChatExecution(access); !applied) return refuse(400, applied.error().text());
   access.cli = normalizeCLI(access.cli);
   access.model = normalizeSubscriptionCLIModel(access.cli, access.model);
-  access.reasoningEffort = text::lower(text::trim(access.reasoningEffort));
+  access.reasoningEffort = normalizeReasoningEffort(access.reasoningEffort);
   if (auto checked = check(*chat); !checked) return refuse(400, checked.error().text());
   bool installed = ground_.launcher.resolveCLILaunch(request.context, access.cli).found;
   if (!installed) return refuse(400, cliNotFoundMessage(access.cli));
@@ -63,7 +62,8 @@ void Chat::handleCodeAgentChat(http::Request& request, http::ResponseWriter& rep
   if (!subscription) return refuse(400, subscription.error().text());
 
   auto id = std::string(text::trim(chat->conversationID));
-  if (id.empty() || chat->isCompletionMode()) id = "cli-chat-" + newClientMsgID();
+  bool isTaken = id.starts_with("run-");  // by a run, which this would end
+  if (id.empty() || isTaken || chat->isCompletionMode()) id = "cli-chat-" + newClientMsgID();
   reply.headers().set("X-Pelora-Conversation-Id", forHeader(id));
   if (isCloudConversationID(id)) reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
 

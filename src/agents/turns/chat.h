@@ -10,9 +10,9 @@ namespace pelora::agents {
 // conversations.
 class Chat {
  public:
-  Chat(Bridge& bridge, Launcher& launcher, Broker& broker, wiki::Wiki& wiki, chat::Skills& skills,
-       chat::Answers& answers, chat::BuilderTools& builder, ChatTimes times = {})
-      : ground_{bridge, launcher, broker, wiki, skills, answers, builder, times} {}
+  Chat(Bridge& bridge, Launcher& launcher, Broker& broker, ModelGateway& gateway, wiki::Wiki& wiki,
+       chat::Skills& skills, chat::Answers& answers, chat::BuilderTools& builder, ChatTimes times = {})
+      : ground_{bridge, launcher, broker, gateway, wiki, skills, answers, builder, times} {}
 
   Room room();
 

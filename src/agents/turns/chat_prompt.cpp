@@ -129,13 +129,12 @@ std::string formatCLIChatPromptDiagnostics(std::string_view cli, std::string_vie
   }
   const auto& d = diagnostics;
   return fmt::format(
-      "cli={} conversation={} transport={} prompt_bytes={} prompt_sha256={} messages={} included={} user_bytes={} "
+      "cli={} conversation={} transport=stdin prompt_bytes={} prompt_sha256={} messages={} included={} user_bytes={} "
       "assistant_bytes={} system_bytes={} identity_bytes={} grounding_bytes={} transcript_bytes={} {} {} {} "
       "skills_in_process_prompt=false",
-      cli, conversationID, cli == "codex" ? "stdin" : "argv", d.promptBytes, d.promptSHA256, d.messageCount,
-      d.includedMessages, d.userBytes, d.assistantBytes, d.systemBytes, d.identityBytes, d.groundingBytes,
-      d.transcriptBytes, total.text("always_on_total"), byTools.text("mcp_always_on"),
-      byAgent.text("cli_managed_always_on"));
+      cli, conversationID, d.promptBytes, d.promptSHA256, d.messageCount, d.includedMessages, d.userBytes,
+      d.assistantBytes, d.systemBytes, d.identityBytes, d.groundingBytes, d.transcriptBytes,
+      total.text("always_on_total"), byTools.text("mcp_always_on"), byAgent.text("cli_managed_always_on"));
 }
 
 }  // namespace pelora::agents

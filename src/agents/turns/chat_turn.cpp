@@ -1,11 +1,15 @@
 #include "agents/turns/chat_turn.h"
 
+#include <cerrno>
+#include <cstring>
+
+#include "agents/access/lent_service.h"
 #include "agents/managed/cli_errors.h"
-#include "agents/managed/output_tail.h"
 #include "agents/managed/run_tool_context.h"
 #include "agents/runs/agent_command_line.h"
-#include "agents/runs/agent_output.h"
 #include "agents/runs/agent_program.h"
+#include "agents/runs/turn_folder.h"
+#include "agents/turns/agent_listener.h"
 #include "agents/turns/chat_frames.h"
 #include "base/secrets.h"
 #include "chat/answer_underway.h"
@@ -18,7 +22,6 @@ namespace {
 using text::quote;
 
 constexpr ErrorKind badImage{"bad image"};
-constexpr std::string_view temporaryPrefix = "pelora-chat-";
 
 std::size_t sizeOf(const std::vector<ChatImage>& images) {
   std::size_t bytes = 0;
@@ -28,50 +31,11 @@ std::size_t sizeOf(const std::vector<ChatImage>& images) {
 
 }  // namespace
 
-// Hears what an agent's program says and passes on what is for the user: all that claude says, and from codex how far
-// it is.
-class ChatTurn::Listener {
- public:
-  Listener(const std::string& agent, Generation& generation)
-      : isClaude_(agent == "claude"), output_(agent), generation_(generation) {}
-
-  void hear(std::string_view line) {
-    auto said = output_.read(line);
-    if (!said.progress.empty()) recordStatus(generation_, said.progress);
-    if (!said.session.empty()) session_ = said.session;
-    if (said.ofTheProgram) tail_.add(said.text);
-    if (isClaude_ && !said.text.empty()) generation_.recordText({said.text});
-  }
-
-  void hearError(std::string_view line) {
-    auto text = std::string(line) + "\n";
-    tail_.add(text);
-    if (isClaude_) generation_.recordText({text});
-  }
-
-  // What codex says in the end.
-  void hearAnswer(const fs::path& file) {
-    auto answer = files::read(file);
-    if (!answer && answer.error().is(errors::notFound)) return;
-    if (!answer) return tail_.add("could not read Codex final response: " + answer.error().text());
-    if (!text::isBlank(*answer)) generation_.recordText({std::string(text::trim(*answer))});
-  }
-
-  const std::string& session() const { return session_; }
-  std::string tail() const { return tail_.text(); }
-
- private:
-  const bool isClaude_;
-  AgentOutput output_;
-  Generation& generation_;
-  std::string session_;
-  OutputTail tail_;
-};
-
-// What the program finds on the disk. It goes with this.
+// What the program works with. It goes with this.
 struct ChatTurn::Provisions {
   TemporaryFolder folder;
   std::vector<fs::path> images;
+  LentService lent;
   TurnTools tools;
 };
 
@@ -106,12 +70,6 @@ void ChatTurn::run() {
                        generation_->contentString().size(), elapsed);
 }
 
-void ChatTurn::removeLeftFiles() {
-  std::error_code none;
-  auto folder = fs::temp_directory_path(none);
-  if (!none) files::removeLeftovers(folder, temporaryPrefix);
-}
-
 ChatTurn::Ending ChatTurn::askAgent() {
   const auto& request = order_.request;
   bool isClaude = request.access.cli == "claude";
@@ -125,31 +83,32 @@ ChatTurn::Ending ChatTurn::askAgent() {
   CLITurn turn{.agent = request.access.cli,
                .access = request.isCompletionMode() ? CLIAccess::none : CLIAccess::ask,
                .prompt = std::move(prompt.text),
-               .promptAsInput = !isClaude,
                .model = request.access.model,
                .reasoningEffort = request.access.reasoningEffort,
-               .openRouter = order_.service,
+               .openRouter = provisions->lent.service,
                .session = resumed.value_or(key && isClaude ? newUUID() : ""),
                .resume = resumed.has_value(),
                .images = provisions->images,
                .tools = provisions->tools.command};
-  if (!isClaude) turn.lastMessage = provisions->folder.path() / "answer.md";
-  Listener listener(turn.agent, *generation_);
-  auto ending = runProgram(turn, listener);
-
-  auto session = turn.session.empty() ? listener.session() : turn.session;
-  if (key && ending.result == "success" && !session.empty()) {
-    ground_.sessions.keep(*key, {session, std::string(latestCLIChatUserMessage(request.messages))});
-  } else if (key && ending.result != "cancelled") {
-    ground_.sessions.drop(*key, session);
+  auto program = context_.child();
+  AgentListener listener(turn.agent, program,
+                         {.text = [&](std::string_view text) { generation_->recordText({std::string(text)}); },
+                          .progress = [&](std::string_view what) { recordStatus(*generation_, what); },
+                          .onlyAnswers = true});
+  auto ending = runProgram(program, turn, listener);
+  if (key && ending.result != "cancelled") {
+    AgentSessions::Session session{turn.session.empty() ? listener.session() : turn.session,
+                                   std::string(latestCLIChatUserMessage(request.messages))};
+    ground_.sessions.settle(*key, std::move(session), ending.result == "success",
+                            listener.hasSpoken() && !ending.isNoAnswer);
   }
   return ending;
 }
 
-// The pictures that the program hasn't seen, and the bridge as its tool server.
+// The pictures that the program hasn't seen, the way to its model, and the bridge as its tool server.
 Result<ChatTurn::Provisions> ChatTurn::provide(bool resumed) {
   const auto& request = order_.request;
-  Provisions provisions{.folder = TRY(TemporaryFolder::make(temporaryPrefix))};
+  Provisions provisions{.folder = TRY(makeTurnFolder())};
   auto images = std::move(order_.request.images);  // they may be large
   if (resumed) std::erase_if(images, [](const ChatImage& image) { return image.historical; });
   auto written = writeImages(provisions.folder.path(), images);
@@ -158,8 +117,11 @@ Result<ChatTurn::Provisions> ChatTurn::provide(bool resumed) {
   if (!images.empty()) {
     ground_.bridge.diagf("cli_chat_images_ready conversation={} count={}", quote(order_.conversationID), images.size());
   }
+  const auto& cli = request.access.cli;
+  auto mode = ground_.launcher.resolveCLILaunch(context_, cli);
+  provisions.lent.service = order_.service;
+  if (!mode.viaWSL) provisions.lent = TRY(lendService(ground_.bridge, ground_.gateway, cli, order_.service));
   if (request.isCompletionMode()) return provisions;
-  auto mode = ground_.launcher.resolveCLILaunch(context_, request.access.cli);
   auto told = newMCPProcessContext(order_.conversationID, toolNonce_, request.scope);
   provisions.tools =
       TRY_IN("could not prepare Pelora MCP context", toolServer(ground_.bridge, mode, provisions.folder.path(), told));
@@ -167,34 +129,37 @@ Result<ChatTurn::Provisions> ChatTurn::provide(bool resumed) {
 }
 
 ChatTurn::Ending ChatTurn::couldNotStart(const Error& error) const {
-  auto hint = error.is(badImage) ? "Check that each image is PNG, JPEG, WebP, or GIF and no larger than 5 MB."
-                                 : "Restart the Pelora desktop app and try again.";
+  bool isFull = error.text().find(std::strerror(ENOSPC)) != std::string::npos;
+  auto hint = isFull               ? "Make room on the disk and try again."
+              : error.is(badImage) ? "Check that each image is PNG, JPEG, WebP, or GIF and no larger than 5 MB."
+                                   : "Restart the Pelora desktop app and try again.";
   generation_->record(chatErrorFrameDetailed(noResponse, "input", hint, error.text()));
   return {.result = "error", .code = "input", .error = error};
 }
 
-ChatTurn::Ending ChatTurn::runProgram(const CLITurn& turn, Listener& listener) const {
+ChatTurn::Ending ChatTurn::runProgram(const Context& program, const CLITurn& turn, AgentListener& listener) const {
   auto waitsForUser = [this] { return !ground_.broker.pendingFor(order_.conversationID).empty(); };
   std::optional<TurnWatch> watch(std::in_place, context_, *generation_, turn.agent, waitsForUser, ground_.times.watch);
-  auto heard = [&](void (Listener::*hear)(std::string_view line)) {
+  auto heard = [&](void (AgentListener::*hear)(std::string_view line)) {
     return [&, hear](std::string_view line) {
       watch->heard();
       (listener.*hear)(line);
     };
   };
-  auto ran = runAgentProgram(ground_.launcher, context_,
+  auto ran = runAgentProgram(ground_.launcher, program,
                              {.agent = turn.agent,
                               .folder = order_.folder,
                               .invocation = cliInvocation(turn),
                               .variables = variables(),
-                              .output = heard(&Listener::hear),
-                              .errorOutput = heard(&Listener::hearError)});
+                              .key = order_.service.apiKey,
+                              .output = heard(&AgentListener::hear),
+                              .errorOutput = heard(&AgentListener::hearError),
+                              .caughtUp = [&] { listener.passOn(); }});
   bool stalled = watch->stalled();
   watch.reset();  // it has nothing more to tell
-  if (!turn.lastMessage.empty()) listener.hearAnswer(turn.lastMessage);
   auto error = ran ? std::nullopt : std::optional(ran.error());
   bool lostSession = error && turn.resume && listener.session().empty();
-  return judge(error, stalled, lostSession, listener.tail());
+  return judge(error, stalled, lostSession, listener.ofTheProgram());
 }
 
 // Tells the user when there is no answer, and why. An agent that isn't signed in, or no longer knows the session, may
@@ -203,7 +168,7 @@ ChatTurn::Ending ChatTurn::judge(const std::optional<Error>& error, bool stalled
                                  const std::string& said) const {
   auto why = classifyCLIError(said, error);
   auto message = chatRunOutcome(context_, stalled, generation_->contentString());
-  bool isNoAnswer = error && !context_.ended() && (lostSession || why.code == "cli_auth");
+  bool isNoAnswer = error && !context_.ended() && (lostSession || why.code == "cli_auth" || error->is(endlessAnswer));
   if (isNoAnswer) message = noResponse;
   if (!message.empty()) {
     if (error) ground_.bridge.logf("[code-agent] cli chat run ended with no usable output: {}", error->text());

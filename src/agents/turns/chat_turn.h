@@ -5,6 +5,7 @@
 #include <string>
 
 #include "agents/access/broker.h"
+#include "agents/access/model_gateway.h"
 #include "agents/access/openrouter_override.h"
 #include "agents/access/subscription.h"
 #include "agents/managed/launcher.h"
@@ -19,6 +20,8 @@
 
 namespace pelora::agents {
 
+class AgentListener;
+
 struct ChatTimes {
   Duration longestTurn = 1800s;
   WatchTimes watch = {};
@@ -29,6 +32,7 @@ struct ChatGround {
   Bridge& bridge;
   Launcher& launcher;
   Broker& broker;
+  ModelGateway& gateway;
   wiki::Wiki& wiki;
   chat::Skills& skills;
   chat::Answers& answers;
@@ -56,17 +60,14 @@ class ChatTurn {
 
   void run();  // returns when all is done
 
-  static void removeLeftFiles();  // of turns that a killed process has left
-
  private:
-  class Listener;
   struct Provisions;
   struct Ending;
 
   Ending askAgent();
   Result<Provisions> provide(bool resumed);
   Ending couldNotStart(const Error& error) const;
-  Ending runProgram(const CLITurn& turn, Listener& listener) const;
+  Ending runProgram(const Context& program, const CLITurn& turn, AgentListener& listener) const;
   Ending judge(const std::optional<Error>& error, bool stalled, bool lostSession, const std::string& said) const;
   Variables variables() const;
   std::optional<AgentSessions::Key> sessionKey() const;

@@ -1,5 +1,8 @@
 #include "agents/turns/opencode_turn.h"
 
+#include <re2/re2.h>
+
+#include "agents/access/lent_service.h"
 #include "agents/adapters/opencode_exchange.h"
 #include "agents/adapters/opencode_rules.h"
 #include "agents/managed/opencode_server.h"
@@ -28,8 +31,8 @@ std::string tellRefusal(int status, std::string_view body) { return fmt::format(
 }  // namespace
 
 struct OpenCodeTurn::Work {
-  const OpencodeTask& task;
-  const Output& output;
+  const TurnTask& task;
+  const Asker& asker;
   const OpencodeBackend& backend;
   std::string edits;                   // "allow" or "ask"
   std::string foreignServer;           // that somebody else runs; empty: our own
@@ -47,7 +50,7 @@ struct OpenCodeTurn::Work {
     runtime::ExecutionRequest asked{.permissionPosture = edits == "ask" ? "ask" : "auto-accept-edits"};
     if (!server) rules = opencodeRules(asked, Subagents::onlyObey);
     auto opening = context.within(openingTime);
-    auto session = client.createSession(opening, task.title, rules);
+    auto session = client.createSession(opening, task.run.task, rules);
     if (session) return std::move(session->id);
     if (!opening.ended() || context.ended()) return fail(session.error().in("could not open an opencode session"));
     return fail("opencode did not open a session within {}", durationText(openingTime));
@@ -57,13 +60,16 @@ struct OpenCodeTurn::Work {
 namespace {
 
 // How a turn went whose last message this is.
-Result<> outcomeOf(const std::string& reply, const OpenCodeTurn::Output& output) {
+Result<> outcomeOf(const std::string& reply, Bridge& bridge, std::string_view session, const TurnTask& task) {
   auto last = json::decode<opencode::Reply>(reply).value_or(opencode::Reply());
   const auto& trouble = last.info.error;
   if (!trouble || trouble->name.empty()) return {};
-  output(fmt::format("\nThe model provider returned an error: {}\n", trouble->name));
-  auto detail = sanitizeManagedDiagnostic(text::trim(trouble->data.text));
-  return fail("the model provider rejected the turn ({}): {}", trouble->name, text::cutBytes(detail, 400));
+  task.output(fmt::format("\nThe model provider returned an error: {}\n", trouble->name));
+  auto data = json::decode<opencode::TroubleData>(trouble->data.text).value_or(opencode::TroubleData());
+  auto told = sanitizeManagedDiagnostic(data.message.empty() ? trouble->data.text : data.message);
+  auto detail = text::cutBytes(told, 400);
+  bridge.logf("opencode: provider error session={} name={} detail={}", session, trouble->name, detail);
+  return fail("the model provider rejected the turn ({}): {}", trouble->name, detail);
 }
 
 // For the log only: whether the service takes the key, and how fast it is.
@@ -78,48 +84,45 @@ void probeOpenRouter(Bridge& bridge, const std::string& url, const std::string& 
   orLog("openrouter probe", bridge.tasks().start("openrouter probe", probe));
 }
 
-// What the server says, for the log, and for the user where it tells of a failure.
-void hearServer(Bridge& bridge, std::string_view line, const OpenCodeTurn::Output& output) {
+// What the server says, for the log, and for the user where it tells of a failure: once, however often it tries again.
+void hearServer(Bridge& bridge, std::string_view line, const TurnTask& task, std::string& lastFailure) {
+  static const re2::RE2 reason(R"re(\berror\.error="((?:[^"\\]|\\.)*)")re");
   auto cleaned = sanitizeManagedDiagnostic(line);
   bridge.logf("opencode-serve: {}", cleaned);
   bool isOurDoing = cleaned.find("error=Aborted") != std::string::npos;
-  bool tellsError = text::lower(cleaned).find("error") != std::string::npos;
-  if (tellsError && !isOurDoing) output(fmt::format("\n{}\n", cleaned));
+  if (isOurDoing || text::lower(cleaned).find("error") == std::string::npos) return;
+  re2::RE2::PartialMatch(cleaned, reason, &cleaned);
+  if (std::exchange(lastFailure, cleaned) != cleaned) task.output(fmt::format("\n{}\n", cleaned));
 }
 
 }  // namespace
 
 Result<> OpenCodeTurn::run(const Context& context, const TurnTask& task) {
-  const auto& access = task.order->access;
-  auto asker = askerOf(task.run, *task.order);
-  return run(context,
-             {.title = task.run.task,
-              .prompt = task.prompt,
-              .folder = task.folder,
-              .engine = {access.engineProvider, task.run.model, task.credentials->openRouter},
-              .reasoningEffort = access.reasoningEffort,
-              .asker = std::move(asker),
-              .variables = buildAgentEnv(task.run, *task.credentials)},
-             task.output);
-}
-
-Result<> OpenCodeTurn::run(const Context& context, const OpencodeTask& task, const Output& output) {
   std::string foreignServer(text::trim(environmentVariable("OPENCODE_SERVE_URL")));
   fs::path program;
   if (foreignServer.empty()) program = TRY(launcher_.resolveOpencodeBinary(context));
-  const auto& engine = task.engine;
+  const auto& access = task.order->access;
+  const EngineBackend engine{access.engineProvider, task.run.model, task.credentials->openRouter};
   if (text::isBlank(engine.model) && engine.provider != "subscription") {
     return fail("no model was selected for the opencode engine");
   }
-  auto backend = TRY(opencodeBackend(context, models_, engine, task.reasoningEffort));
+  auto backend = TRY(opencodeBackend(context, models_, engine, access.reasoningEffort));
   bridge_.logf("opencode: task start provider={} slug={} localBaseURL={} keyed={}", backend.providerID,
                backend.modelSlug, text::quote(backend.baseURL), !backend.variables.empty());
   if (engine.provider == "openrouter") probeOpenRouter(bridge_, openRouterProbeURL_, engine.service.apiKey);
+  LentService lent;
+  if (foreignServer.empty() && !backend.variables.empty()) {
+    auto address = backend.baseURL.empty() ? std::string(openRouterAPIBase) : backend.baseURL;
+    lent = TRY(lendService(bridge_, gateway_, "opencode", {address, backend.modelID, engine.service.apiKey}));
+    backend.baseURL = lent.service.baseURL;
+    for (auto& [name, key] : backend.variables) key = lent.service.apiKey;
+  }
 
-  Work work{.task = task, .output = output, .backend = backend, .foreignServer = std::move(foreignServer)};
-  work.edits = normalizePosture(task.asker.posture) == "ask" ? "ask" : "allow";
+  auto asker = askerOf(task.run, *task.order);
+  Work work{.task = task, .asker = asker, .backend = backend, .foreignServer = std::move(foreignServer)};
+  work.edits = asker.posture == "ask" ? "ask" : "allow";
   auto variables = backend.variables;
-  variables.insert(task.variables.begin(), task.variables.end());
+  variables.merge(buildAgentEnv(task.run, *task.credentials));
   variables["OPENCODE_CONFIG_CONTENT"] = opencodeSafetyConfig(work.edits);
   std::optional<OpencodeConfigFile> config;
   if (!backend.configured) {
@@ -135,25 +138,26 @@ Result<> OpenCodeTurn::run(const Context& context, const OpencodeTask& task, con
         .executable = {.cli = "opencode", .mode = {.found = true, .hostPath = program}},
         .variables = std::move(variables),
         .folder = task.folder,
-        .log = [&](std::string_view line) { hearServer(bridge_, line, output); }};
+        .log = [&, last = std::string()](std::string_view line) mutable { hearServer(bridge_, line, task, last); }};
     work.server = &server.emplace(launcher_, std::move(options));
   }
 
-  TRY(work.address(context));
-  output(fmt::format("Running opencode with {}...\n\n",
-                     text::isBlank(engine.model) ? "your configured default model" : engine.model));
+  auto address = TRY(work.address(context));
+  bridge_.logf("opencode: serve ready on {}", address.substr(address.rfind('@') + 1));  // without the login
+  task.output(fmt::format("Running opencode with {}...\n\n",
+                          text::isBlank(engine.model) ? "your configured default model" : engine.model));
   auto attempts = numberFrom("OPENCODE_PROMPT_ATTEMPTS", 2);
   for (int number = 1;; ++number) {
     auto done = attempt(context, work, number);
     if (done || !done.error().is(opencodeStalled) || number >= attempts) return done;
     bridge_.logf("opencode: turn stalled (attempt {}/{}), retrying with a fresh session: {}", number, attempts,
                  done.error().text());
-    output("\nThe model stalled; retrying this step...\n");
+    task.output("\nThe model stalled; retrying this step...\n");
   }
 }
 
 Result<> OpenCodeTurn::attempt(const Context& context, const Work& work, int number) {
-  const auto& [task, output, backend, edits, foreignServer, server] = work;
+  const auto& [task, asker, backend, edits, foreignServer, server] = work;
   auto address = TRY(work.address(context));
   OpencodeClient client(address, task.folder, tellRefusal);
   auto session = TRY(work.openSession(context, client));
@@ -165,14 +169,17 @@ Result<> OpenCodeTurn::attempt(const Context& context, const Work& work, int num
                number, idle, whole);
   auto working = context.child();
   StallWatch watch(limits);
-  OpencodeNarrator narrator(working, {client, session, broker_, task.asker, output, watch});
+  OpencodeNarrator narrator(working, {client, session, broker_, asker, task.output, watch});
   Tasks watching(working);
   TRY(watching.start("opencode watch", [&](const Context& own) {
     auto stall = watch.await(own);
     if (!stall) return;
-    working.cancel(Error(*stall == StallWatch::Stall::idle ? fmt::format(" after {} idle", idle)
-                                                           : fmt::format(": did not finish within {}", whole),
-                         opencodeStalled));
+    if (*stall == StallWatch::Stall::idle) {
+      bridge_.logf("opencode: turn idle >{} (attempt {}) session={}", idle, number, session);
+      return working.cancel(Error(fmt::format(" after {} idle", idle), opencodeStalled));
+    }
+    bridge_.logf("opencode: prompt hit the {} hard cap (runaway turn) session={}", whole, session);
+    working.cancel(Error(fmt::format(": did not finish within {}", whole), opencodeStalled));
   }));
   OpencodePrompt prompt{.text = task.prompt, .providerID = backend.providerID, .modelID = backend.modelID};
   if (server) prompt.system = opencodeInstructions(task.folder);
@@ -180,7 +187,7 @@ Result<> OpenCodeTurn::attempt(const Context& context, const Work& work, int num
                               {.heard = [&](const OpencodeEvent& event) { narrator.hear(event); }});
   if (reply) {
     bridge_.logf("opencode: prompt done session={} attempt={} {}", session, number, narrator.summary());
-    return outcomeOf(*reply, output);
+    return outcomeOf(*reply, bridge_, session, task);
   }
 
   // The agent goes on when nobody waits any more.

@@ -1,9 +1,10 @@
 #include "agents/turns/program_turn.h"
 
-#include "agents/managed/output_tail.h"
+#include "agents/access/lent_service.h"
 #include "agents/managed/run_tool_context.h"
-#include "agents/runs/agent_output.h"
 #include "agents/runs/run_events.h"
+#include "agents/runs/turn_folder.h"
+#include "agents/turns/agent_listener.h"
 #include "base/secrets.h"
 
 namespace pelora::agents {
@@ -23,80 +24,53 @@ std::optional<AgentSessions::Key> sessionKey(const Config& config, const TurnTas
 
 }  // namespace
 
-// Passes on what the program says. The error output of codex is about itself, and only of interest when it fails.
-class ProgramTurn::Listener {
- public:
-  explicit Listener(const TurnTask& task) : task_(task), output_(task.run.cli) {}
-
-  void hear(std::string_view line) {
-    auto said = output_.read(line);
-    if (!said.progress.empty()) recordProgress(*task_.generation, said.progress);
-    if (!said.session.empty()) session_ = said.session;
-    if (said.text.empty()) return;
-    spoke_ = true;
-    task_.output(said.text);
-  }
-
-  void hearError(std::string_view line) {
-    auto text = std::string(line) + "\n";
-    task_.run.cli == "codex" ? tail_.add(text) : task_.output(text);
-  }
-
-  void hearFailure() {
-    if (auto tail = tail_.text(); !tail.empty()) task_.output(tail);
-  }
-
-  const std::string& session() const { return session_; }
-  bool spoke() const { return spoke_; }
-
- private:
-  const TurnTask& task_;
-  AgentOutput output_;
-  OutputTail tail_;
-  std::string session_;
-  bool spoke_ = false;
-};
-
 Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
   auto& bridge = launcher_.bridge();
   const auto& run = task.run;
   const auto& access = task.order->access;
   auto key = sessionKey(*bridge.config(), task);
   auto resumed = key ? sessions_.find(*key, {}) : std::nullopt;
-  auto folder = TRY(TemporaryFolder::make("pelora-run-"));
+  auto folder = TRY(makeTurnFolder());
   auto mode = launcher_.resolveCLILaunch(context, run.cli);
-  // Under the run's name, the user sees on its stream what the agent asks.
-  auto tools = TRY(toolServer(bridge, mode, folder.path(), newMCPProcessContext(run.id, "", {})));
-  bool isAlone = bridge.profile() == RuntimeProfile::hosted;  // on a machine for nothing else
+  auto told = newMCPProcessContext(run.id, "", {});  // the run's stream takes what the tools show
+  told.runID = run.id;
+  auto tools = TRY(toolServer(bridge, mode, folder.path(), told));
+  const auto& service = task.credentials->openRouter;
+  auto lent = mode.viaWSL ? LentService{service, {}} : TRY(lendService(bridge, gateway_, run.cli, service));
+  // Such a machine is there for nothing else, and mostly lacks what codex makes its sandbox of. Claude asks there, too.
+  bool needsNoSandbox = run.cli == "codex" && bridge.profile() == RuntimeProfile::hosted;
 
   CLITurn turn{.agent = run.cli,
                .access = task.isReadOnly() ? CLIAccess::read
-                         : isAlone         ? CLIAccess::everything
+                         : needsNoSandbox  ? CLIAccess::everything
                                            : CLIAccess::edit,
                .prompt = task.prompt,
                .model = run.cliModel,
                .reasoningEffort = access.reasoningEffort,
                .serviceTier = access.serviceTier,
-               .openRouter = task.credentials->openRouter,
+               .openRouter = lent.service,
                .session = resumed.value_or(key && run.cli == "claude" ? newUUID() : ""),
                .resume = resumed.has_value(),
                .images = task.images,
                .tools = tools.command};
-  Listener listener(task);
-  auto done = runAgentProgram(launcher_, context,
+  auto program = context.child();
+  AgentListener listener(run.cli, program, {.text = task.output, .progress = [&](std::string_view what) {
+                                              recordProgress(*task.generation, std::string(what));
+                                            }});
+  auto done = runAgentProgram(launcher_, program,
                               {.agent = run.cli,
                                .folder = task.folder,
                                .invocation = cliInvocation(turn),
                                .variables = buildAgentEnv(run, *task.credentials),
+                               .key = service.apiKey,
                                .output = [&](std::string_view line) { listener.hear(line); },
-                               .errorOutput = [&](std::string_view line) { listener.hearError(line); }});
-  if (!done && !context.ended()) listener.hearFailure();
-  if (!key) return done;
-  auto session = turn.session.empty() ? listener.session() : turn.session;
-  if (done && !session.empty()) {
-    sessions_.keep(*key, {session, ""});
-  } else if (!done && !context.ended() && !listener.spoke()) {
-    sessions_.drop(*key, session);  // the program may have forgotten it
+                               .errorOutput = [&](std::string_view line) { listener.hearError(line); },
+                               .caughtUp = [&] { listener.passOn(); }});
+  if (context.ended()) return done;
+  if (auto untold = listener.untold(); !done && !untold.empty()) task.output(untold);
+  if (key) {
+    auto session = turn.session.empty() ? listener.session() : turn.session;
+    sessions_.settle(*key, {session, ""}, done.has_value(), listener.hasSpoken());
   }
   return done;
 }

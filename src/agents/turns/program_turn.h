@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agents/access/model_gateway.h"
 #include "agents/runs/agent_program.h"
 #include "agents/runs/agent_turn.h"
 #include "agents/turns/agent_sessions.h"
@@ -10,16 +11,15 @@ namespace pelora::agents {
 // remember of the run's conversation.
 class ProgramTurn : public AgentTurn {
  public:
-  explicit ProgramTurn(Launcher& launcher) : launcher_(launcher) {}
+  ProgramTurn(Launcher& launcher, ModelGateway& gateway) : launcher_(launcher), gateway_(gateway) {}
 
   bool takes(const RunRecord& run) const override { return run.transport.empty(); }
 
   Result<> run(const Context& context, const TurnTask& task) override;
 
  private:
-  class Listener;
-
   Launcher& launcher_;
+  ModelGateway& gateway_;
   AgentSessions sessions_;
 };
 

@@ -1,7 +1,7 @@
 #include "agents/turns/sandbox_agent.h"
 
 #include "agents/adapters/opencode_exchange.h"
-#include "agents/runs/agent_sign_in.h"
+#include "agents/managed/agent_sign_in.h"
 #include "agents/runs/opencode_config.h"
 #include "base/text.h"
 #include "http/url.h"

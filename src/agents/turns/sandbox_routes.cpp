@@ -1,6 +1,6 @@
 #include <sys/utsname.h>
 
-#include "agents/runs/agent_sign_in.h"
+#include "agents/managed/agent_sign_in.h"
 #include "agents/runs/run_request.h"
 #include "agents/sandbox/preflight.h"
 #include "agents/sandbox/project_clones.h"

@@ -2,9 +2,9 @@
 
 #include "agents/adapters/stray_processes.h"
 #include "agents/managed/agent_facts.h"
+#include "agents/managed/agent_sign_in.h"
 #include "agents/managed/provider_factories.h"
 #include "agents/managed/provider_login.h"
-#include "agents/runs/agent_sign_in.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 #include "bridge/execution_protocol.h"
@@ -291,7 +291,8 @@ void SetUp::login(const Context& context, const std::string& agent, http::Respon
   auto folder = text::isBlank(project) ? product::homeFolder() : fs::path(text::trim(project));
   auto opened = openManagedProviderLogin(launcher_, *setup, folder);
   if (!opened) return http::writeError(reply, 500, opened.error().text());
-  http::writeJSON(reply, 200, LoginReply{.command = text::join(cliWords({}, agent, factsOf(agent).loginArguments), " ")});
+  http::writeJSON(reply, 200,
+                  LoginReply{.command = text::join(cliWords({}, agent, factsOf(agent).loginArguments), " ")});
 }
 
 void SetUp::handleSetupCliLoginStatus(http::Request& request, http::ResponseWriter& reply) {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "agents/managed/providers.h"
-#include "agents/turns/codex_catalogue.h"
+#include "agents/managed/codex_catalogue.h"
 #include "agents/turns/sandbox_turn.h"
 
 namespace pelora::agents {

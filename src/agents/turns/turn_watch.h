@@ -4,13 +4,14 @@
 #include <functional>
 #include <string_view>
 
+#include "agents/turns/stall_watch.h"
 #include "base/tasks.h"
 #include "bridge/generations.h"
 
 namespace pelora::agents {
 
 struct WatchTimes {
-  Duration between = 15s;   // looks, and words to those who watch
+  Duration between = 15s;   // words to those who watch
   Duration silence = 300s;  // so long is borne
 };
 
@@ -22,7 +23,7 @@ class TurnWatch {
   TurnWatch(const Context& turn, Generation& generation, std::string_view agent, std::function<bool()> waitsForUser,
             WatchTimes times = {});
 
-  void heard() { lastHeard_ = Clock::now(); }
+  void heard() { clock_.progress(); }
   bool stalled() const { return stalled_; }
 
  private:
@@ -34,7 +35,7 @@ class TurnWatch {
   const std::function<bool()> waitsForUser_;
   const WatchTimes times_;
   const Clock::time_point start_ = Clock::now();
-  std::atomic<Clock::time_point> lastHeard_ = start_;
+  StallWatch clock_;
   std::atomic<bool> stalled_ = false;
   Tasks tasks_;  // last: it uses the others
 };

@@ -77,6 +77,9 @@ struct ExecutionRequest {
   // For a role that the service carries out; only the hosted models look at it.
   std::shared_ptr<LifecycleCloudExecution> cloudExecution;
 
+  // In whose name the agent's tools ask the user. Only for turns of this same process.
+  std::string runID = {};
+
   void members(auto&& json) {
     json("schemaVersion", schemaVersion);
     json("requestId", requestID);

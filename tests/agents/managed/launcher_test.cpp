@@ -110,6 +110,7 @@ TEST(CLIErrors, TellWhatTheUserCanDo) {
   const std::tuple<const char*, std::optional<Error>, const char*> cases[] = {
       {"sh: codex: command not found (401)", {}, "cli_missing"},
       {"Please run /LOGIN", {}, "cli_auth"},
+      {"10:20:26.011401Z ERROR last status: 429 Too Many Requests", {}, "cli_usage"},
       {"", Error("exit status 1: Usage Limit reached"), "cli_usage"},
       {"", {}, "cli_error"},
   };

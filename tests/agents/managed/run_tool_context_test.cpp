@@ -69,11 +69,13 @@ TEST_F(RunToolContext, TheServerReadsASecretThatGoesWithTheTurnAndStaysOutOfGit)
     return need(gitAnswer(Context(), bridge.folder(), std::move(arguments)));
   };
   inRepository({"init"});
-  auto tools = need(prepare({.logicalConversationID = "site:4:31", .resourceType = "site", .resourceRef = "4"}));
+  auto tools = need(
+      prepare({.logicalConversationID = "site:4:31", .resourceType = "site", .resourceRef = "4", .runID = "run-7"}));
   ASSERT_EQ(tools.command.size(), 7);
   auto file = fs::path(tools.command[4]);
   auto context = need(json::decode<MCPProcessContext>(need(files::read(file))));
   EXPECT_EQ(context.conversationID, "31");
+  EXPECT_EQ(context.runID, "run-7");
   EXPECT_EQ(context.toolNonce, builder.managedBuilderToolNonce("31"));
   EXPECT_EQ(context.internalSecret, internalLoopbackSecret());
   inRepository({"add", "--all"});

@@ -14,12 +14,12 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
   };
   const Case cases[] = {
       {{.agent = "claude", .prompt = "- fix", .model = " opus ", .reasoningEffort = "high", .session = "S"},
-       "-p|\n- fix|--model|opus|--effort|high|--session-id|S|--output-format|stream-json|--verbose|"
-       "--include-partial-messages|--setting-sources||--strict-mcp-config|--add-dir|."},
+       "-p|--model|opus|--effort|high|--session-id|S|--output-format|stream-json|--verbose|"
+       "--include-partial-messages|--setting-sources||--strict-mcp-config|--add-dir|.",
+       "\n- fix"},
       {{.agent = "claude",
         .access = CLIAccess::edit,
         .prompt = "fix",
-        .promptAsInput = true,
         .model = "default",
         .reasoningEffort = "off",
         .session = "S",
@@ -32,34 +32,37 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
        "AskUserQuestion",
        "fix"},
       {{.agent = "claude", .access = CLIAccess::ask, .prompt = "hi", .tools = {"bridge"}},
-       "-p|hi|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||--strict-mcp-config|"
+       "-p|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||--strict-mcp-config|"
        "--add-dir|.|--tools|Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch|--mcp-config|"
        R"({"mcpServers":{"pelora":{"command":"bridge","args":[]}}})"
        "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission|--disallowedTools|"
-       "AskUserQuestion"},
+       "AskUserQuestion",
+       "hi"},
       {{.agent = "codex",
         .access = CLIAccess::edit,
         .prompt = "- fix",
         .model = "gpt-5",
         .reasoningEffort = "high",
         .serviceTier = " FAST"},
-       "-c|model_reasoning_effort=\"high\"|-c|service_tier=\"fast\"|-a|never|exec|--sandbox|workspace-write|--model|"
-       "gpt-5|--skip-git-repo-check|--json|--|- fix"},
+       "-c|model_reasoning_effort=\"high\"|-c|service_tier=\"fast\"|-c|features.shell_snapshot=false|-a|never|exec|"
+       "--sandbox|workspace-write|--model|gpt-5|--skip-git-repo-check|--json|--|-",
+       "- fix"},
       {{.agent = "codex",
         .prompt = "go on",
         .model = "gpt-5-codex",
         .session = "S",
         .resume = true,
-        .images = {"/a.png"},
-        .lastMessage = "/last"},
-       "-a|never|exec|--sandbox|read-only|--image|/a.png|--skip-git-repo-check|--json|--output-last-message|/last|"
+        .images = {"/a.png"}},
+       "-c|features.shell_snapshot=false|-a|never|exec|--sandbox|read-only|--image|/a.png|--skip-git-repo-check|--json|"
        "resume|--|S|-",
        "go on"},
       {{.agent = "codex", .access = CLIAccess::everything, .prompt = "fix"},
-       "--dangerously-bypass-approvals-and-sandbox|exec|--skip-git-repo-check|--json|--|fix"},
+       "-c|features.shell_snapshot=false|--dangerously-bypass-approvals-and-sandbox|exec|--skip-git-repo-check|--json|"
+       "--|-",
+       "fix"},
       {{.agent = "cursor", .access = CLIAccess::edit, .prompt = "fix", .model = "default"},
        "-p|--force|--output-format|text|--model|default|fix"},
-      {{.agent = "opencode", .prompt = "-h", .reasoningEffort = "high"}, "--pure|run|--variant|high|--|-h"},
+      {{.agent = "opencode", .prompt = "-h", .reasoningEffort = "high"}, "--pure|run|--variant|high", "-h"},
   };
   for (const auto& [turn, arguments, input] : cases) {
     auto invocation = cliInvocation(turn);
@@ -68,12 +71,10 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
   }
 }
 
-TEST(AgentCommandLine, PutsWhatIsTooLongForAnArgumentOnTheInput) {
-  for (const auto* agent : {"claude", "codex", "cursor", "opencode"}) {
-    auto invocation = cliInvocation({.agent = agent, .prompt = std::string(130'000, 'x')});
-    EXPECT_EQ(invocation.input.size(), 130'000) << agent;
-    for (const auto& argument : invocation.arguments) EXPECT_LT(argument.size(), 100) << agent;
-  }
+TEST(AgentCommandLine, CursorTakesALongPromptOnItsInput) {
+  auto invocation = cliInvocation({.agent = "cursor", .prompt = std::string(130'000, 'x')});
+  EXPECT_EQ(invocation.input.size(), 130'000);
+  for (const auto& argument : invocation.arguments) EXPECT_LT(argument.size(), 100);
 }
 
 TEST(AgentCommandLine, NamesTheModelOfAnotherServiceAndHidesItsKey) {

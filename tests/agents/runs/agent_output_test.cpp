@@ -5,8 +5,10 @@
 namespace pelora::agents {
 namespace {
 
+constexpr auto thread = "0190c1a2-1111-7222-8333-444455556666";
+
 struct Heard {
-  std::string text, session;
+  std::string text, session, answer;
   std::vector<std::string> progress;
 };
 
@@ -17,6 +19,7 @@ Heard hear(std::string_view agent, const std::vector<std::string>& lines) {
     auto said = output.read(line);
     heard.text += said.text;
     heard.session += said.session;
+    heard.answer += said.answer;
     if (!said.progress.empty()) heard.progress.push_back(said.progress);
   }
   return heard;
@@ -33,6 +36,7 @@ TEST(AgentOutput, ShowsTheAnswerOfClaudeAsItComes) {
   };
   auto heard = hear("claude", {"A warning", R"({"type":"system","subtype":"init","session_id":"S","tools":["Bash"]})",
                                R"({"type":"system","subtype":"status","status":"requesting","session_id":"S"})",
+                               R"({"type":"system","subtype":"api_retry","attempt":2,"max_retries":4,"error":"x"})",
                                piece("thinking_delta", "hmm"), piece("text_delta", "I "), piece("text_delta", "look."),
                                whole("I look."), piece("text_delta", "a helper's words", R"("toolu_1")"),
                                R"({"type":"user","message":{"role":"user","content":"a tool's result"}})",
@@ -40,6 +44,7 @@ TEST(AgentOutput, ShowsTheAnswerOfClaudeAsItComes) {
                                R"({"is_error":false,"type":"result","result":"Hello","session_id":"S"})"});
   EXPECT_EQ(heard.text, "A warning\nI look.\n\nHello");
   EXPECT_EQ(heard.session, "S");
+  EXPECT_EQ(heard.progress.at(0), "The model service refuses or fails, trying again (2 of 4)...");
 
   EXPECT_EQ(hear("claude", {whole("Not logged in"), R"({"type":"result","result":"Not logged in"})"}).text,
             "Not logged in");
@@ -50,18 +55,20 @@ TEST(AgentOutput, TellsWhatCodexIsDoing) {
   auto call = [](const std::string& tool) {
     return R"({"type":"item.started","item":{"type":"mcp_tool_call","server":"pelora","tool":")" + tool + R"("}})";
   };
+  auto started = [](const std::string& id) { return R"({"type":"thread.started","thread_id":")" + id + R"("})"; };
   auto heard = hear(
-      "codex", {R"({"type":"thread.started","thread_id":"T"})", R"({"type":"turn.started"})", call("get_site_snapshot"),
+      "codex", {started("--last"), started(thread), R"({"type":"turn.started"})", call("get_site_snapshot"),
                 call("ask_user"), R"({"type":"item.started","item":{"type":"command_execution","command":"ls"}})",
                 R"({"type":"item.completed","item":{"type":"error","message":"No such tier"}})",
                 R"({"type":"item.completed","item":{"type":"agent_message","text":"One."}})",
                 R"({"type":"item.completed","item":{"type":"agent_message","text":"Two."}})",
-                R"({"type":"turn.failed","error":{"message":"Too many requests"}})"});
+                R"({"type":"turn.completed"})", R"({"type":"turn.failed","error":{"message":"Too many requests"}})"});
   EXPECT_EQ(heard.text, "One.\n\nTwo.\n\nToo many requests");
-  EXPECT_EQ(heard.session, "T");
+  EXPECT_EQ(heard.answer, "Two.");
+  EXPECT_EQ(heard.session, thread);
   EXPECT_EQ(heard.progress,
             (std::vector<std::string>{"Reviewing the request and current context...", "Saving a restore point...",
-                                      "Using Pelora tools...", "Using local tools..."}));
+                                      "Using Pelora tools...", "Using local tools...", "Verifying the result..."}));
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 
 #include "agents/adapters/stray_processes.h"
 #include "agents/managed/machine.h"
-#include "agents/runs/agent_sign_in.h"
 
 namespace pelora::agents {
 namespace {
@@ -16,7 +15,8 @@ class AgentProgramTest : public testing::Test {
     AgentProgram program{.agent = "codex",
                          .folder = machine.home(),
                          .invocation = {.arguments = {"exec"}, .input = std::move(input), .variables = {{"A", "1"}}},
-                         .variables = {{"B", "2"}}};
+                         .variables = {{"B", "2"}},
+                         .key = "sk-of-the-service"};
     program.output = [this](std::string_view line) { output += std::string(line) + "|"; };
     program.errorOutput = [this](std::string_view line) { errorOutput += std::string(line) + "|"; };
     return runAgentProgram(machine.launcher, context, program);
@@ -43,6 +43,14 @@ TEST_F(AgentProgramTest, HandsOverLinesAndTellsHowTheProgramEnded) {
   EXPECT_EQ(output, fmt::format("projects={{\"{0}\"={{trust_level=\"untrusted\"}}}} exec 1 2|{0}|last|",
                                 machine.home().string()));
   EXPECT_EQ(errorOutput, "oops|");
+}
+
+TEST_F(AgentProgramTest, KeepsKeysToItself) {
+  ASSERT_TRUE(
+      run("echo \"secret=$PELORA_INTERNAL_SECRET\"; echo Bad key sk-of-the-service.; echo sk-of-the-service >&2",
+          machine.patience));
+  EXPECT_EQ(output, "secret=|Bad key [redacted].|");
+  EXPECT_EQ(errorOutput, "[redacted]|");
 }
 
 // Larger than the pipes in both directions.
@@ -82,24 +90,6 @@ TEST_F(AgentProgramTest, EndsWhatAKilledBridgeHasLeft) {
   endLeftProcesses();
   EXPECT_EQ(fakes::need(killed->wait(machine.patience)).signal, SIGKILL);
   EXPECT_FALSE(current->wait(Context().within(0s)));
-}
-
-TEST_F(AgentProgramTest, KnowsWhoIsSignedIn) {
-  auto signedIn = [&](std::string_view agent) { return cliSignedIn(machine.launcher, machine.patience, agent); };
-  fakes::Variable token("CLAUDE_CODE_OAUTH_TOKEN", ""), key("CODEX_API_KEY", "");
-  machine.program("path/claude", "");
-  machine.program("path/codex", "[ \"$1 $2\" = 'login status' ] && [ -e ~/in ]");
-  machine.program("path/cursor-agent", "[ \"$1\" = status ]");
-  EXPECT_FALSE(signedIn("claude"));
-  EXPECT_FALSE(signedIn("codex"));
-  EXPECT_TRUE(signedIn(" Cursor "));
-  EXPECT_FALSE(signedIn("gemini"));
-
-  ASSERT_TRUE(files::create(machine.home() / "in", ""));
-  ASSERT_TRUE(files::makeFolders(machine.home() / ".claude"));
-  ASSERT_TRUE(files::create(machine.home() / ".claude/.credentials.json", R"({"claudeAiOauth":{"accessToken":"t"}})"));
-  EXPECT_TRUE(signedIn("claude"));
-  EXPECT_TRUE(signedIn("codex"));
 }
 
 }  // namespace

@@ -92,15 +92,14 @@ TEST_F(Worktrees, BorrowDependenciesThatNeverReachACommit) {
   fakes::need(commitWorktree(*user.bridge, user.patience, run, "Work"));
   EXPECT_EQ(user.git({"diff", "--name-only", "main", "HEAD"}, worktree), ".gitignore\ntarget");
 
-  auto same = prepareWorktreeDependencies(user.patience, user.repository, worktree, "main");
-  EXPECT_EQ(same.command, "");
-  EXPECT_TRUE(fs::exists(worktree / "node_modules"));
+  EXPECT_FALSE(dependencyManifestsDifferFromBase(user.patience, user.repository, "main"));
   user.write("app/package.json", "{}");
   user.git({"add", "package.json"});
   user.program("path/npm", "echo installs; exit 3");
   user.write(worktree / "package.json", "{}");
   user.write(worktree / "web/node_modules/own", "");
-  auto installed = prepareWorktreeDependencies(user.patience, user.repository, worktree, "main");
+  EXPECT_TRUE(dependencyManifestsDifferFromBase(user.patience, user.repository, "main"));
+  auto installed = prepareWorktreeDependencies(user.patience, user.repository, worktree);
   EXPECT_EQ(installed.command, "npm install");
   EXPECT_EQ(installed.output, "installs\n");
   EXPECT_FALSE(installed.ok);

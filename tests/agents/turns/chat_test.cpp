@@ -34,9 +34,11 @@ class ChatTest : public testing::Test, public Service, public Machine {
 
   void TearDown() override { bridge->tasks().stop(); }
 
-  // Passes for an agent's program, which also notes its arguments, a line for each start.
+  // Passes for an agent's program, which also notes what it was told, a line for each start.
   void install(const std::string& agent, const std::string& script) {
-    program("path/" + agent, fmt::format("echo \"$*\" | tr '\\n' ' ' >> {0}; echo >> {0}\n{1}", notes, script));
+    constexpr auto note =
+        "cat > ~/prompt; told=\"$* $(cat ~/prompt)\"; echo \"$told\" | tr '\\n' ' ' >> {0}; echo >> {0}\n";
+    program("path/" + agent, fmt::format(note, notes) + script);
   }
   std::vector<std::string> starts() const {
     auto text = files::read(notes).value_or("");
@@ -65,12 +67,13 @@ class ChatTest : public testing::Test, public Service, public Machine {
 
   const std::string notes = home() / "notes";
   Broker broker{*bridge};
+  ModelGateway gateway{*bridge};
   wiki::Wiki wiki{*bridge, {}};
   chat::Skills skills{*bridge};
   chat::Answers answers{*bridge};
   chat::BuilderTools builder{*bridge};
   const ChatTimes times{.watch = {.between = 100ms, .silence = 2s}};
-  Chat chat{*bridge, launcher, broker, wiki, skills, answers, builder, times};
+  Chat chat{*bridge, launcher, broker, gateway, wiki, skills, answers, builder, times};
 };
 
 TEST_F(ChatTest, RefusesWhatNoAgentCanAnswer) {
@@ -116,7 +119,7 @@ TEST_F(ChatTest, StoresAnAnswerInAConversationOfTheService) {
 }
 
 TEST_F(ChatTest, AnAgentGoesOnWithWhatItKnows) {
-  install("claude", "case \"$*\" in *broken*) exit 1;; esac; echo ok");
+  install("claude", "case \"$told\" in *broken*) exit 1;; esac; echo ok");
   auto sessionAfter = [](const std::string& start, std::string_view option) {
     auto at = start.find(option);
     return at == start.npos ? "" : start.substr(at + option.size(), 36);
@@ -138,6 +141,30 @@ TEST_F(ChatTest, AnAgentGoesOnWithWhatItKnows) {
   EXPECT_THAT(all[3], HasSubstr("User: asked another agent"));
   EXPECT_EQ(sessionAfter(all[4], "--resume "), second);
   EXPECT_NE(sessionAfter(all[5], "--session-id "), "") << "the one that failed isn't used again";
+}
+
+TEST_F(ChatTest, ForgetsWhatTheUserHasTakenBack) {
+  install("claude", "echo ok");
+  say({"My password is hunter2"});
+  say({"What is a wiki?"});
+  ASSERT_THAT(starts(), SizeIs(2));
+  EXPECT_THAT(starts()[1], HasSubstr("--session-id"));
+}
+
+TEST_F(ChatTest, LeavesARunAloneWhoseNameItIsGiven) {
+  install("claude", "echo ok");
+  bool stopped = false;
+  auto run = bridge->generations().add("run-1", "claude", [&] { stopped = true; });
+  EXPECT_THAT(say({"Hi"}, R"("ConversationID":"run-1")").body, HasSubstr(content("ok\\n")));
+  EXPECT_FALSE(stopped);
+}
+
+TEST_F(ChatTest, EndsAnAnswerThatHasNoEnd) {
+  install("claude", "yes \"$(head -c 60000 /dev/zero | tr '\\0' x)\"");
+  auto reply = say({"Hi"});
+  EXPECT_LT(reply.body.size(), 20'000'000);
+  EXPECT_THAT(reply.body.substr(reply.body.size() - 500), HasSubstr("the agent's answer had no end"));
+  EXPECT_THAT(stored(), IsEmpty());
 }
 
 TEST_F(ChatTest, AnAnswerAboutSignInsIsOne) {
@@ -163,17 +190,17 @@ TEST_F(ChatTest, TellsAtOnceWhatIsWrong) {
   EXPECT_THAT(stored(), IsEmpty());
 }
 
-TEST_F(ChatTest, CodexAnswersInAFile) {
+TEST_F(ChatTest, ShowsTheAnswerOfCodexWhenItIsComplete) {
   install("codex", R"(
-    cat > $HOME/prompt
     echo '{"type":"thread.started","thread_id":"0190c1a2-1111-7222-8333-444455556666"}'
     echo '{"type":"item.started","item":{"type":"mcp_tool_call","tool":"search"}}'
     echo a warning >&2
-    while [ $1 != --output-last-message ]; do shift; done
-    echo ' It is so. ' > $2)");
+    echo '{"type":"item.completed","item":{"type":"agent_message","text":"I look."}}'
+    echo '{"type":"item.completed","item":{"type":"agent_message","text":" It is so. "}}'
+    echo '{"type":"turn.completed"}')");
   auto reply = say({"Is it?"}, R"("Cli":"codex","ConversationID":"42","Model":"gpt-5-codex")");
   EXPECT_THAT(reply.body, AllOf(HasSubstr("Inspecting the relevant Pelora content..."), HasSubstr(content("It is so.")),
-                                Not(HasSubstr("warning")), Not(HasSubstr("event: error"))));
+                                Not(HasSubstr("warning")), Not(HasSubstr("I look.")), Not(HasSubstr("event: error"))));
   EXPECT_THAT(files::read(home() / "prompt").value(), HasSubstr("User: Is it?\n"));
   say({"Is it?", "It is so.", "- Really?"}, R"("Cli":"codex","ConversationID":"42")");
   EXPECT_EQ(files::read(home() / "prompt").value(), "- Really?");
@@ -181,7 +208,7 @@ TEST_F(ChatTest, CodexAnswersInAFile) {
 }
 
 TEST_F(ChatTest, ANewerMessageEndsTheTurnBefore) {
-  install("claude", "case \"$*\" in *first*) echo begun; exec sleep 60;; esac; echo second answer");
+  install("claude", "case \"$told\" in *first*) echo begun; exec sleep 60;; esac; echo second answer");
   std::string first;
   {
     Tasks page;

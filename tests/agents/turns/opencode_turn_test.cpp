@@ -11,7 +11,9 @@
 #include "fakes/opencode_server.h"
 #include "wiki/schema.h"
 
+using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 namespace pelora::agents {
@@ -21,18 +23,21 @@ constexpr auto done = R"({"info": {"id": "m"}})";
 
 class OpenCodeTurnTest : public testing::Test {
  protected:
-  OpenCodeTurnTest() { fakes::need(machine.bridge->database().prepare({wiki::schema()})); }
+  OpenCodeTurnTest() {
+    fakes::need(machine.bridge->database().prepare({wiki::schema()}));
+    choose("subscription", "maker/m");
+  }
   ~OpenCodeTurnTest() override { life.cancel(); }
 
   // Up to its prompt.
   void start() {
-    ended = std::async(std::launch::async, [this] {
-      return turn.run(life, task, [this](std::string_view text) {
-        std::lock_guard lock(mutex);
-        output += text;
-      });
-    });
+    ended = std::async(std::launch::async, [this] { return turn.run(life, task); });
     awaitPrompt();
+  }
+  void choose(std::string provider, std::string model, std::string key = {}) {
+    task.run.model = std::move(model);
+    task.order = std::make_shared<RunOrder>(RunOrder{.access = {.engineProvider = std::move(provider)}});
+    task.credentials = std::make_shared<RunCredentials>(RunCredentials{.openRouter = {.apiKey = std::move(key)}});
   }
   void awaitPrompt() {
     while (!(prompt = server.heard()).starts_with("POST /session/ses_" + std::to_string(++sessions))) --sessions;
@@ -49,13 +54,16 @@ class OpenCodeTurnTest : public testing::Test {
   fakes::Variable address{"OPENCODE_SERVE_URL", server.address() + "/"}, idle{"OPENCODE_IDLE_TIMEOUT_SECS", "30"},
       attempts{"OPENCODE_PROMPT_ATTEMPTS", ""};
   Broker broker{*machine.bridge};
+  ModelGateway gateway{*machine.bridge};
   models::Models models{*machine.bridge};
-  OpenCodeTurn turn{*machine.bridge, machine.launcher, broker, models, server.address() + "/probe"};
-  OpencodeTask task{.title = "Task",
-                    .prompt = "Do it",
-                    .folder = machine.home(),
-                    .engine = {.provider = "subscription", .model = "maker/m"},
-                    .asker = {.genKey = "run-1", .sessionKey = "run-1", .worktreeDir = machine.home()}};
+  OpenCodeTurn turn{*machine.bridge, machine.launcher, broker, gateway, models, server.address() + "/probe"};
+  TurnTask task{.run = {.id = "run-1", .workspace = machine.home(), .task = "Task"},
+                .folder = machine.home(),
+                .prompt = "Do it",
+                .output = [this](std::string_view text) {
+                  std::lock_guard lock(mutex);
+                  output += text;
+                }};
   Context life = Context().within(60s);
   int sessions = 0;
   std::string prompt, output;
@@ -131,8 +139,8 @@ TEST_F(OpenCodeTurnTest, RetriesOnlyWhatStalls) {
   idle.set("30");
   EXPECT_EQ(server.heard(), "POST /session/ses_2/abort");
   start();
-  EXPECT_EQ(end(R"({"info":{"error":{"name":"APIError","data":{"statusCode":401}}}})"),
-            R"(the model provider rejected the turn (APIError): {"statusCode":401})");
+  EXPECT_EQ(end(R"({"info":{"error":{"name":"APIError","data":{"statusCode":401,"message":"No."}}}})"),
+            "the model provider rejected the turn (APIError): No.");
   start();
   life.cancel();
   EXPECT_EQ(end(""), "the opencode run failed: context canceled");
@@ -140,13 +148,13 @@ TEST_F(OpenCodeTurnTest, RetriesOnlyWhatStalls) {
 }
 
 TEST_F(OpenCodeTurnTest, RefusesWhatCannotWork) {
-  auto refusal = [&] { return turn.run(life, task, [](auto) {}).error().text(); };
-  task.engine = {.provider = "openrouter"};
+  auto refusal = [&] { return turn.run(life, task).error().text(); };
+  choose("openrouter", "");
   EXPECT_EQ(refusal(), "no model was selected for the opencode engine");
   address.set("");
   EXPECT_EQ(refusal(), "opencode is not installed (set OPENCODE_DIR or put opencode on PATH)");
   machine.program("path/opencode", "exit 1");
-  task.engine = {.provider = "subscription"};
+  choose("subscription", "");
   EXPECT_EQ(refusal(), "opencode did not become ready: the OpenCode server has ended");
 }
 
@@ -159,12 +167,12 @@ TEST_F(OpenCodeTurnTest, StartsAServerForTheTask) {
 setsid sleep 600 & echo $! > ~/left; exec {}/llama-server "$@" --model {})",
                               fakes::modelServers.string(), model.string()));
   fakes::need(files::replace(machine.home() / "AGENTS.md", "Use tabs"));
-  task.engine = {.provider = "openrouter", .model = "z/glm", .service = {.apiKey = "sk-1"}};
+  choose("openrouter", "z/glm", "sk-1");
   start();
   EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from AGENTS.md:\nUse tabs")"));
   auto content = [&](const char* file) { return files::read(machine.home() / file).value_or(""); };
   EXPECT_THAT(content("arguments"), StartsWith("--pure serve --hostname 127.0.0.1 --port "));
-  EXPECT_THAT(content("variables"), HasSubstr("OPENROUTER_API_KEY=sk-1\n"));
+  EXPECT_THAT(content("variables"), AllOf(HasSubstr("OPENROUTER_API_KEY=plg_"), Not(HasSubstr("sk-1"))));
   EXPECT_THAT(content("variables"), HasSubstr(R"(OPENCODE_CONFIG_CONTENT={"permission":{"bash":"ask","edit":"allow",)"
                                               R"("external_directory":"deny","webfetch":"ask"},"share":"disabled"})"));
   EXPECT_EQ(content("config"), content("opencode.json"));

@@ -100,7 +100,7 @@ TEST_F(SandboxTurnTest, LeadsEachAgentToItsModel) {
   user.write("app/AGENTS.md", "Use tabs");
   user.commitAll("Rules");
   constexpr auto tells =
-      R"(echo "$*"; env | grep "_API_KEY\|_MODEL_KEY\|baseURL"; echo "<promise>COMPLETE</promise>")";
+      R"(echo "$*"; cat; echo; env | grep "_API_KEY\|_MODEL_KEY\|baseURL"; echo "<promise>COMPLETE</promise>")";
   user.program("path/codex", tells);
   user.program("path/opencode", tells);
   auto said = run("codex").said;
@@ -110,7 +110,7 @@ TEST_F(SandboxTurnTest, LeadsEachAgentToItsModel) {
   EXPECT_THAT(said, Not(HasSubstr("own-key")));
 
   said = run("opencode", R"("EngineProvider":"local","OpenRouterModel":"small",)").said;
-  EXPECT_THAT(said, HasSubstr("--model local/small -- Instructions from AGENTS.md:\nUse tabs\n\nTASK:\nAdd\n"));
+  EXPECT_THAT(said, HasSubstr("--model local/small\nInstructions from AGENTS.md:\nUse tabs\n\nTASK:\nAdd\n"));
   EXPECT_THAT(said, HasSubstr(R"("baseURL": "http://host.docker.internal:4711/internal/model-gateway/local/v1")"));
   EXPECT_THAT(said, HasSubstr(R"("apiKey": "{env:LOCAL_MODEL_KEY}")"));
 }

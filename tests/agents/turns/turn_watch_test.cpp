@@ -47,6 +47,8 @@ TEST_F(TurnWatchTest, LetsOneWaitThatAsksTheUser) {
   TurnWatch watch(
       turn, generation, "claude", [&] { return asks.load(); }, times);
   EXPECT_FALSE(turn.awaitEnd(Context().within(300ms)));
+  (void)frames->pop(patience);
+  EXPECT_THAT(**frames->pop(patience), HasSubstr("Claude is waiting for your answer"));
   asks = false;
   EXPECT_TRUE(turn.awaitEnd(patience));
 }

@@ -1,8 +1,8 @@
-#include "agents/turns/codex_catalogue.h"
+#include "agents/managed/codex_catalogue.h"
 
 #include <algorithm>
 
-#include "agents/runs/agent_sign_in.h"
+#include "agents/managed/agent_sign_in.h"
 #include "base/text.h"
 
 namespace pelora::agents {

@@ -1,4 +1,4 @@
-#include "agents/turns/codex_catalogue.h"
+#include "agents/managed/codex_catalogue.h"
 
 #include <gmock/gmock.h>
 

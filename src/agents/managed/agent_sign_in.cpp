@@ -1,7 +1,8 @@
-#include "agents/runs/agent_sign_in.h"
+#include "agents/managed/agent_sign_in.h"
 
 #include <array>
 
+#include "agents/managed/agent_facts.h"
 #include "base/json.h"
 #include "base/product_settings.h"
 #include "base/text.h"
@@ -19,12 +20,9 @@ bool codexAuthFilePresent() {
   return fs::is_regular_file(file, missing) && fs::file_size(file, missing) > 0;
 }
 
-// Whether the program itself says so.
-bool cliLoginStatusOK(const Launcher& launcher, const Context& context, const CLILaunchMode& mode,
-                      const std::string& agent) {
-  std::vector<std::string> status{"status"};
-  if (agent == "codex") status.insert(status.begin(), "login");
-  auto command = cliCommand(mode, agent, status);
+bool programSaysSo(const Launcher& launcher, const Context& context, const CLILaunchMode& mode,
+                   const std::string& agent) {
+  auto command = cliCommand(mode, agent, factsOf(agent).statusArguments);
   command.environment = launcher.environmentFor(mode);
   command.folder = "/";  // away from any repository, whose settings the program might follow
   return run(context.within(8s), command).succeeded().has_value();
@@ -56,8 +54,7 @@ bool cliSignedIn(Launcher& launcher, const Context& context, std::string_view na
   if (!text::isOneOf(agent, std::array{"claude", "codex", "cursor"})) return false;
   auto mode = launcher.resolveCLILaunch(context, agent);
   if (!mode.found) return false;
-  bool tells = agent == "codex" || agent == "cursor";
-  if (tells && cliLoginStatusOK(launcher, context, mode, agent)) return true;
+  if (programSaysSo(launcher, context, mode, agent)) return true;
   if (agent == "codex") return mode.viaWSL ? hasFileInWSL(context, mode, ".codex/auth.json") : codexAuthFilePresent();
   if (agent == "cursor") return false;
   return mode.viaWSL ? hasFileInWSL(context, mode, ".claude/.credentials.json") : !readClaudeOAuthToken().empty();

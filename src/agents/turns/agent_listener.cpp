@@ -1,0 +1,34 @@
+#include "agents/turns/agent_listener.h"
+
+#include "base/text.h"
+
+namespace pelora::agents {
+
+void AgentListener::hear(std::string_view line) {
+  auto said = output_.read(line);
+  if (!said.session.empty()) session_ = said.session;
+  if (said.ofTheProgram) ofTheProgram_.add(said.text);
+  if (!said.progress.empty()) {
+    passOn();
+    audience_.progress(said.progress);
+  }
+  text_ += isCodex_ && audience_.onlyAnswers ? text::trim(said.answer) : said.text;
+}
+
+void AgentListener::passOn() { tell(std::exchange(text_, {})); }
+
+// Codex writes about itself there.
+void AgentListener::hearError(std::string_view line) {
+  auto text = std::string(line) + "\n";
+  ofTheProgram_.add(text);
+  isCodex_ ? untold_.add(text) : tell(text);
+}
+
+void AgentListener::tell(std::string_view text) {
+  constexpr std::size_t most = 16 << 20;
+  if (text.empty()) return;
+  if ((told_ += text.size()) <= most) return audience_.text(text);
+  program_.cancel(Error("the agent's answer had no end", endlessAnswer));
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "agents/managed/output_tail.h"
+#include "agents/runs/agent_output.h"
+#include "base/context.h"
+
+namespace pelora::agents {
+
+inline constexpr ErrorKind endlessAnswer{"endless answer"};
+
+// Hears what an agent's program says in one turn, line by line, and passes on what is for people. Its two outputs may
+// be heard on a thread each.
+class AgentListener {
+ public:
+  struct Audience {
+    std::function<void(std::string_view text)> text;
+    std::function<void(std::string_view what)> progress;
+    bool onlyAnswers = false;  // of codex its last words, not what it says on the way
+  };
+
+  // Ends `program` when it says more than anybody could read.
+  AgentListener(std::string_view agent, Context program, Audience audience)
+      : isCodex_(agent == "codex"), program_(std::move(program)), audience_(std::move(audience)), output_(agent) {}
+
+  void hear(std::string_view line);
+  void passOn();  // the text of the lines since the last call
+  void hearError(std::string_view line);
+
+  const std::string& session() const { return session_; }  // as the program calls it; empty when it hasn't
+  bool hasSpoken() const { return told_ > 0; }
+
+  // By which a failure is explained: what the program, not its model, has said; and what of that nobody was told.
+  std::string ofTheProgram() const { return ofTheProgram_.text(); }
+  std::string untold() const { return untold_.text(); }
+
+ private:
+  void tell(std::string_view text);
+
+  const bool isCodex_;
+  const Context program_;
+  const Audience audience_;
+  AgentOutput output_;
+  std::string session_, text_;
+  OutputTail ofTheProgram_, untold_;
+  std::atomic<std::size_t> told_ = 0;  // bytes
+};
+
+}  // namespace pelora::agents
