@@ -14,4 +14,19 @@ bool isShell(std::string_view program);  // "bash", "/bin/zsh"
 std::optional<std::string> withoutShell(std::string_view command);
 std::optional<std::string> withoutShell(const std::vector<std::string>& words);
 
+struct ShellWord {
+  std::string text;     // without its quotes
+  bool isFixed = true;  // false: variables, commands or patterns stand in it, as they were written
+};
+
+// One program with its arguments. Variables set for it and words such as "if" and "do" are left out.
+struct ShellCommand {
+  std::vector<ShellWord> words;
+  std::vector<ShellWord> writesTo;  // files
+};
+
+// Every command that may run in a line or script, in their order; those within `$(…)` come behind the one that they
+// are part of. None when it can't be read, which is also so for the rarer forms, such as "case".
+std::optional<std::vector<ShellCommand>> shellCommands(std::string_view script);
+
 }  // namespace pelora

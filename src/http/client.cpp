@@ -274,6 +274,9 @@ Error Exchange::failure(CURLcode code) const {
     case CURLE_WEIRD_SERVER_REPLY: return at(Error("no HTTP answer"));
     case CURLE_PEER_FAILED_VERIFICATION:
     case CURLE_SSL_CONNECT_ERROR: return at(Error(text::lower(reason_)));
+    case CURLE_OUT_OF_MEMORY:  // what curl says of an endless line, too
+      if (!hasHead_) return at(Error("head of the answer too long", errors::tooLarge));
+      [[fallthrough]];
     default: return at(Error(text::lower(::curl_easy_strerror(code))));  // curl's longer texts may tell a password
   }
 }

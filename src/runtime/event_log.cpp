@@ -98,15 +98,17 @@ Result<std::vector<EventEnvelope>> Store::readEvents(const Context& context, con
 }
 
 Result<std::vector<EventEnvelope>> Store::lastMessages(const Context& context, const Account& account,
-                                                       const std::string& sessionID, std::size_t mostBytes) {
+                                                       const std::string& sessionID, std::uint64_t before,
+                                                       std::size_t mostBytes) {
   std::vector<EventEnvelope> messages;
   // SQLite itself would rather look through all the pieces between them.
   auto query = fmt::format(R"(SELECT {} FROM ai_runtime_events event INDEXED BY ai_runtime_messages {} AND
-                                event.kind = 'message.completed'
+                                event.kind = 'message.completed' AND event.sequence < ?
                               ORDER BY event.sequence DESC)",
                            eventColumns, ofSession);
   TRY(bridge_.database().read(
-      context, {std::move(query), {sessionID, account.service, account.tenantID, account.userID}}, [&](const Row& row) {
+      context, {std::move(query), {sessionID, account.service, account.tenantID, account.userID, before}},
+      [&](const Row& row) {
         auto message = eventOf(row, sessionID);
         if (message.data.role == "system") return true;
         auto& text = message.data.text;

@@ -186,10 +186,11 @@ class Store {
                                                 const std::string& sessionID, std::uint64_t after, int limit,
                                                 std::size_t mostBytes);
 
-  // The last messages of users and assistants, in order, as many as have `mostBytes` of text together. Of the first one
-  // there may be only a beginning.
+  // The last messages of users and assistants below the sequence `before`, in order, as many as have `mostBytes` of
+  // text together. Of the first one there may be only a beginning.
   Result<std::vector<EventEnvelope>> lastMessages(const Context& context, const Account& account,
-                                                  const std::string& sessionID, std::size_t mostBytes);
+                                                  const std::string& sessionID, std::uint64_t before,
+                                                  std::size_t mostBytes);
 
   // Wakes `waiter` after each change of the session's events and turns, until the handle goes. Read after each wake,
   // and once before the first wait.

@@ -79,21 +79,25 @@ Result<Told> Turns::whatWasTold(const Context& context, const AbandonedTurn& aba
 Result<ExecutionRequest> Turns::requestToGoOn(const AbandonedTurn& abandoned, const Told& told, LiveTurns::Stay& stay) {
   if (!canGoOn(abandoned, told, stay.turn())) return fail("nobody knows how far it has come");
   const auto& at = abandoned.at;
+  const auto& requestID = abandoned.turn.requestID;
   auto wanted = stay.turn().wanted;
   auto request = *abandoned.request;
-  TRY(store_.takeOverTurn(at, abandoned.turn.requestID,
-                          progressEvent("Pelora was restarted and is going on with this request.")));
-  auto provider = TRY(adapters_.resolve(wanted, request.providerInstanceID));
-  if (!provider.instance.ready()) return fail("its provider is not ready");
   if (accountOf(*bridge_.config()) != at.account) return fail("its user has signed out");
-  TRY(authorizeExecution(wanted, bridge_, at.account, request.permissionPosture));
-  if (provider.instance.capabilities.resume) request.resumeCursor = TRY(store_.nativeSessionRef(wanted, at));
+  auto reference = TRY(store_.nativeSessionRef(wanted, at));
   if (abandoned.turn.effectStarted) {
-    if (request.resumeCursor.empty()) return fail("its agent can't be asked how far it has come");
+    if (reference.empty()) return fail("its agent can't be asked how far it has come");
     request.input = continuation;
     request.attachments.clear();
   }
-  TRY(store_.countRecovery(at, abandoned.turn.requestID));
+  auto goingOn = progressEvent("Pelora was restarted and is going on with this request.");
+  auto takeOver = [&] { return store_.takeOverTurn(at, requestID, goingOn); };
+  TRY(keepTrying(wanted, bridge_, "take over an interrupted turn", takeOver));
+  auto provider = TRY(adapters_.resolve(wanted, request.providerInstanceID));
+  if (!provider.instance.ready()) return fail("its provider is not ready");
+  TRY(authorizeExecution(wanted, bridge_, at.account, request.permissionPosture));
+  if (provider.instance.capabilities.resume) request.resumeCursor = std::move(reference);
+  auto count = [&] { return store_.countRecovery(at, requestID); };
+  TRY(keepTrying(wanted, bridge_, "count a turn's recovery", count));
   stay.setProvider(std::move(provider));
   return request;
 }

@@ -81,17 +81,16 @@ Result<std::string> withEarlierConversation(const Context& context, Store& store
                                             const ExecutionRequest& request) {
   auto turn = TRY(store.findTurn(context, at.account, at.sessionID, request.requestID));
   if (!turn) return resourceNotFound();
-  auto said = saidBy(request);
-  auto messages = TRY(store.lastMessages(context, at.account, at.sessionID, mostEarlierBytes + said.size()));
+  auto now = turn->firstSequence - 1;  // what the user says in this turn
+  auto messages = TRY(store.lastMessages(context, at.account, at.sessionID, now, mostEarlierBytes));
   std::string conversation;
   for (const auto& message : messages) {
-    if (message.sequence + 1 >= turn->firstSequence) break;  // what the user says now
     auto speaker = message.data.role == "user" ? "User" : "Assistant";
     conversation += fmt::format("{}: {}\n\n", speaker, text::trim(message.data.text));
   }
   if (conversation.empty()) return request.input;
   return fmt::format("Conversation so far:\n\n{}User: {}\n\nRespond to the most recent user message above.\n",
-                     conversation, said);
+                     conversation, saidBy(request));
 }
 
 std::string saidBy(const ExecutionRequest& request) {

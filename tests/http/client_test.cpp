@@ -106,6 +106,7 @@ TEST(Client, ReadsAnswers) {
 }
 
 TEST(Client, TellsWhatWentWrongButNoSecret) {
+  const auto endless = "HTTP/1.1 200 OK\r\nX: " + std::string(200'000, 'x') + "\r\n\r\n";
   const struct {
     std::string_view answer, error;
     const ErrorKind& kind = errors::other;
@@ -114,6 +115,7 @@ TEST(Client, TellsWhatWentWrongButNoSecret) {
       {"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nabc", "H: connection closed in the middle of the answer",
        errors::closed},
       {"SSH-2.0-OpenSSH\r\n", "H: no HTTP answer"},
+      {endless, "H: head of the answer too long", errors::tooLarge},
       {"HTTP/1.1 200 OK\r\n\r\nfive!", "answer longer than 4 bytes", errors::tooLarge},
   };
   for (const auto& [answer, expected, kind] : cases) {

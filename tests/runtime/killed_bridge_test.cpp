@@ -90,7 +90,8 @@ class Client {
 
   // False when the bridge doesn't answer.
   bool takeTurn(const Context& context) {
-    auto body = fmt::format(R"({{"requestId":"{}","input":"hello"}})", turn_);
+    const int turn = turn_;
+    auto body = fmt::format(R"({{"requestId":"{}","input":"hello"}})", turn);
     std::uint64_t last = 0;
     bool answered = false;
     auto look = [&](const http::ServerEvent& event) -> Result<> {
@@ -111,13 +112,13 @@ class Client {
     auto patience = context.within(std::chrono::milliseconds(std::uniform_int_distribution(1, 40)(random_)));
     auto reply = http::fetch(patience, post("/" + session_ + "/turn", body), http::eachEvent(look));
     EXPECT_TRUE(!reply || reply->status == 200) << reply->body;
-    if (answered && patience.ended() && chance(4)) stopTurn(context);
+    if (answered && patience.ended() && chance(4)) stopTurn(context, turn);
     return answered || reply || patience.ended();
   }
 
-  void stopTurn(const Context& context) const {
+  void stopTurn(const Context& context, int turn) const {
     auto reply = http::fetch(context, post("/" + session_ + "/stop", ""));
-    if (reply && reply->status == 200) note(folder_, fmt::format("stopped chat:{} {}", number_, turn_));
+    if (reply && reply->status == 200) note(folder_, fmt::format("stopped chat:{} {}", number_, turn));
   }
 
   bool chance(int of) { return std::uniform_int_distribution(1, of)(random_) == 1; }

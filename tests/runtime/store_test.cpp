@@ -197,9 +197,10 @@ TEST_F(StoreTest, ARequestHasOneTurnAndATurnOneEnd) {
   EXPECT_TRUE(need(next.abandonedTurns(context)).empty());
   EXPECT_TRUE(store.completeTurn(at, "r9", "failed").error().is(errors::notFound));
 
-  auto said = need(store.lastMessages(context, account, at.sessionID, 6));
+  auto said = need(store.lastMessages(context, account, at.sessionID, 4, 6));
   ASSERT_EQ(said.size(), 2u);
   EXPECT_EQ(said[0].data.text + " " + said[1].data.text, "hell hi");  // as much as fits
+  EXPECT_EQ(need(store.lastMessages(context, account, at.sessionID, 3, 6)).size(), 1u);
 }
 
 TEST_F(StoreTest, WhatATurnAsksIsAnsweredOnce) {

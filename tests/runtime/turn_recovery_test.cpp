@@ -30,6 +30,18 @@ class TurnRecoveryTest : public testing::Test {
     while (daemon.ask("GET", session).body.find(last) == std::string::npos) std::this_thread::yield();
   }
 
+  // The session of a turn that had said half when its bridge ended.
+  std::string cutOff() const {
+    agent->then(sayHalf);
+    auto daemon = start();
+    auto session = daemon->admit();
+    std::jthread turn([&] { take(*daemon, session); });
+    awaitEvents(*daemon, session, 2);
+    daemon->end();
+    turn.join();
+    return session;
+  }
+
   fakes::Cloud cloud;
   fakes::Folder folder;
   std::shared_ptr<fakes::ScriptedAdapter> agent = std::make_shared<fakes::ScriptedAdapter>();
@@ -52,6 +64,16 @@ TEST_F(TurnRecoveryTest, AnInterruptedTurnGoesOnOnce) {
                           "message.completed assistant half", StartsWith("error bridge_restarted"),
                           "status.changed interrupted", "done interrupted"));
   EXPECT_THAT(agent->told(), ElementsAre("start: hello", goOn));
+}
+
+TEST_F(TurnRecoveryTest, NobodyIsToldThatAModelWithoutMemoryGoesOn) {
+  agent->nativeSessionRef = "";
+  auto session = cutOff();
+  auto daemon = start();
+  daemon->startLoops();
+  EXPECT_THAT(take(*daemon, session),
+              ElementsAre("message.completed assistant half", StartsWith("error bridge_restarted"),
+                          "status.changed interrupted", "done interrupted"));
 }
 
 TEST_F(TurnRecoveryTest, NobodyGetsARequestTwice) {
@@ -113,14 +135,8 @@ TEST_F(TurnRecoveryTest, NobodyGetsARequestTwice) {
 }
 
 TEST_F(TurnRecoveryTest, ATurnCanBeStoppedBeforeItsAgentIsThere) {
-  agent->then(sayHalf);
-  auto daemon = start();
-  auto session = daemon->admit();
-  std::jthread turn([&] { take(*daemon, session); });
-  awaitEvents(*daemon, session, 2);
-  daemon->end();
-  turn.join();
-  daemon = std::make_unique<TurnsDaemon>(folder.path(), cloud.apiBase(), agent, TurnRunner::Limits{});
+  auto session = cutOff();
+  auto daemon = std::make_unique<TurnsDaemon>(folder.path(), cloud.apiBase(), agent, TurnRunner::Limits{});
   need(daemon->adapters.close());  // they are being made
   fakes::Recorder stop;
   std::jthread impatient([&] { stop = daemon->ask("POST", session + "/stop"); });

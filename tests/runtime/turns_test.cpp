@@ -130,6 +130,22 @@ TEST_F(TurnsTest, TellsTheAgentWhatItNeeds) {
   EXPECT_THAT(got[2].instructions, testing::StartsWith("You are Pelora"));
 }
 
+TEST_F(TurnsTest, ALongRequestBringsNoMoreOfTheConversationBefore) {
+  std::size_t got = 0;
+  agent->nativeSessionRef = "";
+  agent->then([](Stage& stage) { stage.say(std::string(200'000, 'a')); });
+  agent->then([&](Stage& stage) {
+    got = stage.request.input.size();
+    stage.say("Hi");
+  });
+  auto session = daemon.admit();
+  take(session);
+  const std::string input(500'000, 'b');  // more than an event keeps
+  daemon.ask("POST", session + "/turn", fmt::format(R"({{"requestId":"r2","input":"{}"}})", input));
+  EXPECT_GT(got, input.size() + 23'000);
+  EXPECT_LT(got, input.size() + 25'000);
+}
+
 TEST_F(TurnsTest, AnAgentGoesOnWithItsSessionAsLongAsItRemembersIt) {
   auto session = daemon.admit();
   take(session, "r1");

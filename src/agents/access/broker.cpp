@@ -55,6 +55,15 @@ struct NoticeBody {
   }
 };
 
+// Pages show the command of a shell, and of any other call only the reason: that has to tell what it is for.
+std::string reasonToShow(const PermissionRuling& ruling, const PermissionSignals& signals) {
+  constexpr std::size_t longest = 1000;
+  auto subject = text::onOneLine(signals.subject);
+  if (subject.empty()) return ruling.reason;
+  auto start = text::cutBytes(subject, longest);
+  return fmt::format("{} Asked for: {}{}", ruling.reason, start, start.size() < subject.size() ? "..." : "");
+}
+
 }  // namespace
 
 PermissionDecision Broker::ask(const Context& context, const Asker& asker, const std::string& tool,
@@ -64,11 +73,12 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
   auto ruling = rule(signals);
   if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .reason = ruling.reason};
 
-  auto signature = sessionSignature(signals);
+  auto signature = sessionSignature(signals, ruling.isFloor);
+  auto reason = reasonToShow(ruling, signals);
   auto decision = hold(context, asker,
                        {.kind = "permission",
                         .signals = std::move(signals),
-                        .reason = std::move(ruling.reason),
+                        .reason = std::move(reason),
                         .signature = std::move(signature)});
   if (!decision.allowed()) return decision;
   // While the user thought, the rules may have changed. The user may have changed the arguments, too.
@@ -103,7 +113,7 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
     NoticeBody body{.command = runtime::sanitizeApprovalCommand(question.signals.command),
                     .kind = question.kind,
                     .question = question.question,
-                    .reason = question.reason,
+                    .reason = runtime::sanitizeApprovalCommand(question.reason),
                     .reqID = question.reqID,
                     .runRef = asker.genKey,
                     .tool = question.signals.tool};
@@ -121,12 +131,17 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
 
   auto decision = pending->decision.pop(context);
   answered.cancel();
-  if (!decision) {
-    std::lock_guard lock(mutex_);
-    // A decision that was taken in the last moment counts: the user has been told so.
-    if (std::erase(pending_, pending) == 0) decision = pending->decision.poll();
+  if (!decision && !withdraw(pending)) {
+    decision = pending->decision.poll();  // taken in the last moment: the user has been told so
+  } else if (!decision && generation && !generation->isDone()) {
+    generation->record("status", R"({"message":"The agent no longer waits for your answer."})");
   }
   return decision.value_or(PermissionDecision{.reason = "Run stopped before a decision was made."});
+}
+
+bool Broker::withdraw(const std::shared_ptr<Pending>& pending) {
+  std::lock_guard lock(mutex_);
+  return std::erase(pending_, pending) > 0;
 }
 
 bool Broker::resolve(std::string_view reqID, PermissionDecision decision) {

@@ -84,6 +84,7 @@ class Broker {
   struct Pending;
 
   PermissionDecision hold(const Context& context, const Asker& asker, Question question);
+  bool withdraw(const std::shared_ptr<Pending>& pending);  // false when it has been decided
 
   Bridge& bridge_;
   RulesetInForce rules_;

@@ -10,7 +10,7 @@ namespace {
 using Rules = std::vector<PermissionRule>;
 using Tools = std::vector<std::string>;
 
-std::shared_ptr<const re2::RE2> pattern(const char* text) { return std::make_shared<const re2::RE2>(text); }
+std::shared_ptr<const re2::RE2> pattern(const std::string& text) { return std::make_shared<const re2::RE2>(text); }
 
 const Tools shell = {"Bash"};
 const Tools readOnlyTools = {"Read", "Glob", "Grep", "LS", "NotebookRead"};
@@ -23,13 +23,19 @@ const Tools videoAutoAllowTools = {"video_search_documents", "mcp__pelora__video
                                    "video_transcribe",       "mcp__pelora__video_transcribe"};
 
 Rules safetyFloor() {
-  // Options may stand between "git" and what it shall do: git -C folder push.
-  auto push = pattern(R"(\bgit(?:\s+(?:-[cC]\s+\S+|-\S+))*\s+push\b)");
-  auto protectedBranch =
-      pattern(R"(\bgit(?:\s+(?:-[cC]\s+\S+|-\S+))*\s+(?:checkout|switch|reset|commit|merge|rebase)\b)"
-              R"(.*\b(?:main|master|trunk|develop|production|prod)\b)");
-  auto destructiveDelete = pattern(R"re((?s)(?:^|[^\w-])rm\s(?:.*\s)?-(?:\w*[rRf]\w*|-recursive|-force)\b)re"
-                                   R"re(.*(?:[\s"'](?:/|~|\.\.)|\$\{?HOME))re");
+  // Both are for single commands, as they are judged, where no options stand behind "git".
+  auto push = pattern(R"(^git\s+(?:push|send-pack|subtree\s+push)\b)");
+  const std::string branch =
+      R"((?:refs/heads/|heads/|origin/|upstream/)?(?:main|master|trunk|develop|production|prod)(?:[~^@:]\S*)?)";
+  const std::string end = R"((?:\s|$))";
+  const std::string changes[] = {
+      // But not "main -- file", which only takes a file from there.
+      R"((?:checkout|switch)(?:\s+-\S+)*\s+)" + branch + R"((?:$|\s+(?:[^-\s]|-[^-]|--\S)))",
+      R"((?:reset|rebase)(?:\s[^;&|]*)?\s)" + branch + end,
+      R"(branch(?:\s+-\S+)*\s+(?:-[fdDmMC]+|--force|--delete|--move)(?:\s+-\S+)*\s+)" + branch + end,
+      R"((?:update-ref|symbolic-ref\s+HEAD)(?:\s+-\S+)*\s+)" + branch + end,
+  };
+  auto protectedBranch = pattern(fmt::format(R"(^git\s+(?:{}))", fmt::join(changes, "|")));
   return {
       {{.tools = shell, .command = push},
        "deny",
@@ -37,11 +43,14 @@ Rules safetyFloor() {
       {{.tools = shell, .command = protectedBranch},
        "deny",
        "Never operate on a protected branch (main, master, ...)."},
-      {{.tools = shell, .command = destructiveDelete},
+      {{.tools = shell, .changesOutside = "delete"},
        "ask",
        "Destructive delete outside the worktree needs your confirmation."},
       {{.pathScope = "secrets"}, "ask", "Touching credentials (.env, ~/.ssh, ~/.aws, tokens) always asks."},
       {{.tools = editTools, .pathScope = "outside-worktree"},
+       "ask",
+       "Writing outside the isolated worktree needs your confirmation."},
+      {{.tools = shell, .changesOutside = "write"},
        "ask",
        "Writing outside the isolated worktree needs your confirmation."},
   };

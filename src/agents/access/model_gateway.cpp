@@ -17,6 +17,16 @@ constexpr std::string_view hopHeaders[] = {
     "connection", "keep-alive",          "transfer-encoding", "te", "trailer", "upgrade", "proxy-connection",
     "expect",     "proxy-authorization", "proxy-authenticate"};
 
+// In lower case: those above, and what the sender names as such itself.
+std::vector<std::string> hopHeadersOf(const http::Headers& headers) {
+  std::vector<std::string> names(std::begin(hopHeaders), std::end(hopHeaders));
+  for (const auto& [name, value] : headers) {
+    if (!text::sameIgnoringCase(name, "Connection")) continue;
+    for (auto named : text::split(value, ",")) names.push_back(text::lower(text::trim(named)));
+  }
+  return names;
+}
+
 struct Destination {
   std::string service, path;
 };
@@ -46,10 +56,11 @@ Presented grantIn(const http::Headers& headers) {
 
 http::Headers headersFor(const http::Headers& received, const std::string& credential, bool asKey) {
   http::Headers headers;
+  auto ofHop = hopHeadersOf(received);
   for (const auto& [name, value] : received) {
     auto lower = text::lower(name);
     bool ours = lower == "authorization" || lower == keyHeader || lower == "host" || lower == "content-length";
-    if (!ours && !text::isOneOf(lower, hopHeaders)) headers.add(name, value);
+    if (!ours && !text::isOneOf(lower, ofHop)) headers.add(name, value);
   }
   if (asKey) {
     headers.set(keyHeader, credential);
@@ -68,9 +79,10 @@ void attachBody(http::ClientRequest& call, const http::Request& request) {
 }
 
 void startReply(http::ResponseWriter& reply, const http::ClientResponse& answer) {
+  auto ofHop = hopHeadersOf(answer.headers);
   for (const auto& [name, value] : answer.headers) reply.headers().remove(name);
   for (const auto& [name, value] : answer.headers) {
-    if (!text::isOneOf(text::lower(name), hopHeaders)) reply.headers().add(name, value);
+    if (!text::isOneOf(text::lower(name), ofHop)) reply.headers().add(name, value);
   }
   reply.start(answer.status);
 }
@@ -142,7 +154,11 @@ Result<std::string> ModelGateway::issue(std::string_view runID, std::string_view
 
 void ModelGateway::revoke(std::string_view runID) {
   std::lock_guard lock(mutex_);
-  std::erase_if(grants_, [&](const auto& entry) { return entry.second.runID == text::trim(runID); });
+  std::erase_if(grants_, [&](const auto& entry) {
+    if (entry.second.runID != text::trim(runID)) return false;
+    entry.second.access.life.cancel();
+    return true;
+  });
 }
 
 std::optional<ModelGateway::Access> ModelGateway::redeem(std::string_view grant, std::string_view service) {
@@ -178,9 +194,11 @@ void ModelGateway::handle(http::Request& request, http::ResponseWriter& reply) {
   if (!request.query.empty()) call.url += "?" + request.query;
   if (!http::parseURL(call.url)) return http::writeText(reply, 502, "invalid provider target");
   attachBody(call, request);
-  auto forwarded = forward(request.context, call, reply);
+  auto context = request.context.child();
+  auto revoked = access->life.onCancel([&] { context.cancel(); });
+  auto forwarded = forward(context, call, reply);
   if (forwarded) return;
-  if (!request.context.ended()) bridge_.logf("model gateway: {}", forwarded.error().text());
+  if (!context.ended()) bridge_.logf("model gateway: {}", forwarded.error().text());
   http::writeText(reply, 502, "provider request failed");
 }
 

@@ -27,11 +27,12 @@ class ModelGateway {
   Result<std::string> issue(std::string_view runID, std::string_view service, std::string_view credential,
                             Duration lifetime, int requests, std::string address = {});
 
-  // Ends all grants of a run that is over.
+  // Ends all grants of a run that is over, with the requests that still use them.
   void revoke(std::string_view runID);
 
   struct Access {
     std::string address, credential;
+    Context life = {};  // ends when the grant is revoked
   };
   // What is behind a grant, which is one request poorer afterwards.
   std::optional<Access> redeem(std::string_view grant, std::string_view service);

@@ -72,6 +72,20 @@ Result<std::vector<PermissionRule>> compileRules(std::vector<RuleJSON> rules) {
   return compiled;
 }
 
+bool matchesCommand(const re2::RE2& pattern, bool allows, const PermissionSignals& signals) {
+  const auto& steps = signals.shell.steps;
+  auto isFound = [&](const ShellStep& step) { return re2::RE2::PartialMatch(step.text, pattern); };
+  bool isInLine = re2::RE2::PartialMatch(signals.command, pattern);
+  if (!allows || !signals.isShell()) return isInLine || std::any_of(steps.begin(), steps.end(), isFound);
+  auto first = std::find_if(steps.begin(), steps.end(),
+                            [](const ShellStep& step) { return step.weight != ShellStep::Weight::preparing; });
+  if (first == steps.end()) return false;
+  if (steps.size() == 1 && isInLine) return true;
+  return isFound(*first) && std::all_of(first, steps.end(), [&](const ShellStep& step) {
+           return step.weight != ShellStep::Weight::full || isFound(step);
+         });
+}
+
 bool matches(const PermissionRule& rule, const PermissionSignals& signals) {
   const auto& match = rule.match;
   auto isTool = [&](const std::string& tool) { return text::sameIgnoringCase(tool, signals.tool); };
@@ -81,7 +95,8 @@ bool matches(const PermissionRule& rule, const PermissionSignals& signals) {
   if (!match.pathScope.empty() && fitting == 0) return false;
   if (!match.pathScope.empty() && rule.verdict == "allow" && fitting < std::ssize(scopes)) return false;
   if (match.network && *match.network != signals.network) return false;
-  if (match.command && !re2::RE2::PartialMatch(signals.command, *match.command)) return false;
+  if (match.command && !matchesCommand(*match.command, rule.verdict == "allow", signals)) return false;
+  if (!match.changesOutside.empty() && match.changesOutside != signals.shell.changesOutside) return false;
   return match.sizeOver <= 0 || signals.writeSize > match.sizeOver;
 }
 
@@ -102,13 +117,14 @@ PermissionPosture normalizePosture(std::string_view name) { return knownPosture(
 PermissionRuling evaluate(const PermissionRuleset& ruleset, std::string_view posture,
                           const PermissionSignals& signals) {
   auto* rule = firstMatch(ruleset.safetyFloor, signals);
+  bool isFloor = rule != nullptr;
   auto rules = ruleset.postures.find(normalizePosture(posture));
   if (!rule && rules != ruleset.postures.end()) rule = firstMatch(rules->second, signals);
   if (!rule) return {};
-  if (rule->verdict == "allow" && signals.isIncomplete) {
+  if (rule->verdict == "allow" && (signals.isIncomplete || !signals.shell.isClear)) {
     return {"ask", "Not all of this call is known; confirm to let it run."};
   }
-  return {rule->verdict, rule->reason};
+  return {rule->verdict, rule->reason, isFloor};
 }
 
 Result<PermissionRuleset> parseRuleset(std::string_view text) {

@@ -26,8 +26,10 @@ struct RuleMatch {
   std::vector<std::string> tools;  // any of them, in any case
   PathScope pathScope;             // of a path that the call names; to be allowed, all must be there
   std::optional<bool> network;
-  std::shared_ptr<const re2::RE2> command;  // found anywhere in the shell command
-  std::int64_t sizeOver = 0;                // bytes to be written
+  // Found anywhere in the shell line or in one of its commands; to be allowed, in each of them.
+  std::shared_ptr<const re2::RE2> command;
+  std::string changesOutside;  // as the signals have it
+  std::int64_t sizeOver = 0;   // bytes to be written
 };
 
 struct PermissionRule {
@@ -50,6 +52,7 @@ PermissionPosture normalizePosture(std::string_view name);  // "auto" for any ot
 struct PermissionRuling {
   PermissionVerdict verdict = "ask";
   std::string reason = "No matching rule; asking to be safe.";
+  bool isFloor = false;  // from a rule that holds in every posture
 };
 PermissionRuling evaluate(const PermissionRuleset& ruleset, std::string_view posture, const PermissionSignals& signals);
 

@@ -2,7 +2,6 @@
 
 #include <re2/re2.h>
 
-#include "base/files.h"
 #include "base/shell_command.h"
 #include "runtime/protocol/display_text.h"
 
@@ -11,35 +10,6 @@ namespace pelora::agents {
 namespace {
 
 using re2::RE2;
-
-constexpr std::string_view secretPathMarkers[] = {
-    ".env",    ".ssh",       ".aws",  ".gcp", "credentials",      ".netrc",
-    "id_rsa",  "id_ed25519", ".pem",  ".key", ".git-credentials", ".npmrc",
-    ".pypirc", ".kube",      "secret"};
-
-bool looksSecret(std::string_view text) {
-  auto lowered = text::lower(text);
-  return std::any_of(std::begin(secretPathMarkers), std::end(secretPathMarkers),
-                     [&](std::string_view marker) { return lowered.find(marker) != lowered.npos; });
-}
-
-std::string withSlashes(std::string_view path) { return text::replaceAll(std::string(path), "\\", "/"); }
-
-bool startsWithDrive(std::string_view path) {
-  static const RE2 drive(R"(^[A-Za-z]:[/\\])");
-  return RE2::PartialMatch(path, drive);
-}
-
-std::string cleaned(std::string_view path) {
-  auto clean = fs::path(withSlashes(path)).lexically_normal().string();
-  if (clean.size() > 1 && clean.ends_with('/')) clean.pop_back();
-  return clean;
-}
-
-bool touchesOutside(std::string_view command) {
-  static const RE2 elsewhere(R"(~|\$HOME|(?:^|\s)/(?:usr|etc|bin|sbin|var|root|opt|lib|boot|dev|sys|proc|home)\b)");
-  return RE2::PartialMatch(command, elsewhere);
-}
 
 std::string textOf(const ToolInput& input, std::string_view name) {
   auto found = input.find(std::string(name));
@@ -60,21 +30,40 @@ std::vector<std::string> pathsIn(const ToolInput& input) {
   return paths;
 }
 
-void readCommand(const std::string& given, PermissionSignals& signals) {
-  static const RE2 reaches(R"(\b(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp)\b)");
+void readCommand(const std::string& given, std::string_view worktreeDir, PermissionSignals& signals) {
   signals.command = withoutShell(given).value_or(given);
   signals.isIncomplete = text::isBlank(given) || runtime::isCutCommand(given);
-  signals.network = RE2::PartialMatch(signals.command, reaches);
-  if (looksSecret(signals.command)) signals.pathScopes.push_back("secrets");
-  signals.pathScopes.push_back(touchesOutside(signals.command) ? "outside-worktree" : "inside-worktree");
+  signals.shell = readShellCall(signals.command, worktreeDir);
+  signals.network = signals.shell.network;
+  if (signals.shell.touchesSecrets) signals.pathScopes.push_back("secrets");
+  signals.pathScopes.push_back(signals.shell.touchesOutside ? "outside-worktree" : "inside-worktree");
 }
 
-// The program that a command starts, behind variables that are set for it.
-std::string headOf(std::string_view command) {
-  static const RE2 head(R"(^(?:\s*[^\s=/\\]+=\S*)*\s*(\S*))");
-  std::string program;
-  RE2::PartialMatch(command, head, &program);
-  return program;
+// A search reads whatever lies below its folder and has a name that fits.
+void readSearch(const ToolInput& input, bool isForNames, std::string_view worktreeDir, PermissionSignals& signals) {
+  auto folder = textOf(input, "path"), names = textOf(input, isForNames ? "pattern" : "glob");
+  if (names.empty()) names = textOf(input, "include");
+  if (names.starts_with('!')) names.clear();  // which are left out
+  if (looksForSecrets(names)) signals.pathScopes.push_back("secrets");
+  if (isForNames) {
+    // The pattern may lead elsewhere by itself.
+    bool isAbsolute = names.starts_with('/') || names.starts_with('~');
+    if (!isAbsolute && !folder.empty()) names = fmt::format("{}/{}", folder, names);
+    auto end = names.rfind('/', names.find_first_of("*?[{"));
+    folder = end == names.npos ? "" : names.substr(0, std::max<std::size_t>(end, 1));
+    names.erase(0, end == names.npos ? 0 : end + 1);
+    if (!folder.empty() && !liesInside(folder, worktreeDir)) signals.pathScopes.push_back("outside-worktree");
+  }
+  if (!folder.empty() && holdsSecrets(folder, names)) signals.pathScopes.push_back("secrets");
+}
+
+std::string subjectOf(const ToolInput& input) {
+  auto subjects = pathsIn(input);
+  for (auto name : {"url", "query", "pattern", "glob", "include"}) {
+    if (auto text = textOf(input, name); !text.empty()) subjects.push_back(std::move(text));
+  }
+  if (subjects.empty() && !input.empty()) return json::encode(input);
+  return text::join(subjects, ", ");
 }
 
 }  // namespace
@@ -92,42 +81,35 @@ PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input,
   constexpr std::string_view webTools[] = {"webfetch", "web_fetch", "websearch", "web_search"};
   PermissionSignals signals{.tool = tool, .isIncomplete = text::isBlank(tool)};
   if (signals.isShell()) {
-    readCommand(textOf(input, "command"), signals);
-  } else if (text::isOneOf(text::lower(tool), webTools)) {
+    readCommand(textOf(input, "command"), worktreeDir, signals);
+    return signals;
+  }
+  signals.subject = subjectOf(input);
+  if (text::isOneOf(text::lower(tool), webTools)) {
     signals.network = true;
   } else {
     for (const auto& path : pathsIn(input)) signals.pathScopes.push_back(classifyPath(path, worktreeDir));
     signals.writeSize = std::int64_t(textOf(input, "content").size());
+    bool isForNames = text::sameIgnoringCase(tool, "Glob");
+    if (isForNames || text::sameIgnoringCase(tool, "Grep")) readSearch(input, isForNames, worktreeDir, signals);
   }
   return signals;
 }
 
-PathScope classifyPath(std::string_view path, std::string_view worktreeDir) {
-  if (looksSecret(path)) return "secrets";
-  bool inHome = path == "~" || path.starts_with("~/");  // agents put the home folder in its place
-  if (worktreeDir.empty() || inHome) return "outside-worktree";
-  auto isWindows = [](std::string_view text) { return text.find('\\') != text.npos || startsWithDrive(text); };
-  bool isAbsolute = path.starts_with('/') || path.starts_with('\\') || startsWithDrive(path);
-  auto worktree = cleaned(worktreeDir);
-  auto place = cleaned(isAbsolute ? std::string(path) : fmt::format("{}/{}", worktree, path));
-  if (isWindows(path) || isWindows(worktreeDir)) {
-    worktree = text::lower(worktree);
-    place = text::lower(place);
+std::string sessionSignature(const PermissionSignals& signals, bool alone) {
+  if (signals.isIncomplete || signals.shell.changesOutside == "delete") return {};
+  auto scope = signals.primaryScope();
+  if (!signals.isShell()) {
+    if (!alone) return fmt::format("{}:{}", signals.tool, scope);
+    return signals.subject.empty() ? "" : fmt::format("{}:{}:{}", signals.tool, scope, signals.subject);
   }
-  return place == worktree || place.starts_with(worktree + "/") ? "inside-worktree" : "outside-worktree";
-}
-
-std::string sessionSignature(const PermissionSignals& signals) {
-  if (signals.isIncomplete) return {};
-  if (!signals.isShell()) return fmt::format("{}:{}", signals.tool, signals.primaryScope());
-  static const RE2 deletes(R"re((?:^|[^\w-])rm\s|\bgit\s.*\bclean\b|-delete\b)re");
-  if (RE2::PartialMatch(signals.command, deletes)) return {};
-  constexpr std::string_view runners[] = {"sudo", "doas",  "env",  "xargs",   "eval",   "exec",
-                                          "time", "nohup", "nice", "timeout", "command"};
-  auto head = headOf(signals.command);
-  bool runsOthers =
-      isShell(head) || text::isOneOf(head, runners) || signals.command.find_first_of(";&|<>`$(\n") != std::string::npos;
-  return fmt::format("Bash:{}:{}", runsOthers ? signals.command : head, signals.primaryScope());
+  constexpr std::string_view runners[] = {"sudo", "doas", "watch", "parallel"};
+  const auto& steps = signals.shell.steps;
+  bool isOne =
+      steps.size() == 1 && signals.shell.isClear && signals.command.find_first_of(";&|<>`$(\n") == std::string::npos;
+  auto program = isOne ? steps[0].text.substr(0, steps[0].text.find(' ')) : "";
+  bool isAlike = isOne && !alone && !isShell(program) && !text::isOneOf(program, runners);
+  return fmt::format("Bash:{}:{}", isAlike ? program : signals.command, scope);
 }
 
 }  // namespace pelora::agents

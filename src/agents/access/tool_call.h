@@ -6,11 +6,11 @@
 #include <string_view>
 #include <vector>
 
+#include "agents/access/path_scope.h"
+#include "agents/access/shell_call.h"
 #include "base/json.h"
 
 namespace pelora::agents {
-
-using PathScope = std::string;  // "inside-worktree", "outside-worktree", "secrets"
 
 using ToolInput = std::map<std::string, json::Raw>;  // a tool's arguments by their names
 
@@ -18,6 +18,8 @@ using ToolInput = std::map<std::string, json::Raw>;  // a tool's arguments by th
 struct PermissionSignals {
   std::string tool;
   std::string command;        // of the shell tool: what runs in the end, without a shell around it
+  ShellCall shell;            // what that does
+  std::string subject;        // of another tool: the files or the address that it is for
   bool isIncomplete = false;  // more would happen than is known here
   std::vector<PathScope> pathScopes;
   bool network = false;
@@ -30,11 +32,9 @@ struct PermissionSignals {
 // Arguments that are missing or of another type only leave signals empty.
 PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input, std::string_view worktreeDir);
 
-// Looks at the text alone. Without a worktree everything is outside.
-PathScope classifyPath(std::string_view path, std::string_view worktreeDir);
-
 // What calls have in common that are allowed together for a session: "Bash:npm:inside-worktree". Empty for a call that
-// the user must see each time. A command line of several commands is only like itself.
-std::string sessionSignature(const PermissionSignals& signals);
+// the user must see each time. A command line of several commands is only like itself, and so is, when `alone`, any
+// call.
+std::string sessionSignature(const PermissionSignals& signals, bool alone = false);
 
 }  // namespace pelora::agents

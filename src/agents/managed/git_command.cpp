@@ -28,6 +28,8 @@ Environment gitEnvironment(const Variables& overrides) {
   return environment;
 }
 
+std::string said(const Finished& finished) { return std::string(text::trim(finished.output + finished.errorOutput)); }
+
 }  // namespace
 
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
@@ -36,10 +38,11 @@ Finished gitRun(const Context& context, const fs::path& folder, std::vector<std:
   std::vector<std::string> guarded{"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"};
   if (arguments.front() != "push") guarded.insert(guarded.end(), {"-c", "core.hooksPath=/dev/null"});
   guarded.insert(guarded.end(), arguments.begin(), arguments.end());
-  return run(
-      context,
-      {.program = "git", .arguments = std::move(guarded), .folder = folder, .environment = gitEnvironment(overrides)},
-      input);
+  Command command{
+      .program = "git", .arguments = std::move(guarded), .folder = folder, .environment = gitEnvironment(overrides)};
+  // One that is killed leaves its locks in the user's repository. Only the network can keep it for long.
+  command.clearsUp = !text::isOneOf(arguments.front(), std::array{"clone", "fetch", "ls-remote", "push", "remote"});
+  return run(context, command, input);
 }
 
 Context untilDone(const Context& context) {
@@ -48,23 +51,45 @@ Context untilDone(const Context& context) {
 }
 
 std::string gitWords(const Finished& finished) {
-  return std::string(text::trim(finished.output + finished.errorOutput));
+  auto words = said(finished);
+  auto succeeded = finished.succeeded();
+  return words.empty() && !succeeded ? succeeded.error().text() : words;
+}
+
+Result<std::string> answerOf(const Finished& finished) {
+  if (auto succeeded = finished.succeeded(); !succeeded) {
+    const auto& error = succeeded.error();
+    return fail(error.kind(), "{} ({})", error.text(), said(finished));
+  }
+  return std::string(text::trim(finished.output));
+}
+
+Result<> successOf(const Finished& finished) {
+  auto succeeded = finished.succeeded();
+  if (succeeded) return {};
+  return fail(succeeded.error().kind(), "{}: {}", succeeded.error().text(), said(finished));
 }
 
 Result<std::string> gitAnswer(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                               const Variables& overrides, std::string_view input) {
-  auto finished = gitRun(context, folder, std::move(arguments), overrides, input);
-  if (auto succeeded = finished.succeeded(); !succeeded) {
-    const auto& error = succeeded.error();
-    return fail(error.kind(), "{} ({})", error.text(), gitWords(finished));
-  }
-  return std::string(text::trim(finished.output));
+  return answerOf(gitRun(context, folder, std::move(arguments), overrides, input));
 }
 
 Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder) {
   auto branch = TRY(gitAnswer(context, folder, {"branch", "--show-current"}));
   if (branch.empty()) return fail("detached HEAD; check out a branch first");
   return branch;
+}
+
+fs::path checkoutOf(const Context& context, const fs::path& folder) {
+  auto top = gitAnswer(context, folder, {"rev-parse", "--show-toplevel"});
+  return top ? fs::path(*top) : folder;
+}
+
+Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder) {
+  constexpr Duration longest = 5min;  // an agent may have left a pipe where git looks for a file
+  return gitAnswer(context.within(longest), folder,
+                   {"status", "--porcelain", "--untracked-files=normal", "--ignore-submodules=dirty"});
 }
 
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::vector<std::string>& entries) {

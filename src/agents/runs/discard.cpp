@@ -1,8 +1,10 @@
 #include "agents/runs/discard.h"
 
 #include "agents/managed/git_command.h"
+#include "agents/runs/lost_references.h"
 #include "agents/runs/revisions.h"
 #include "agents/runs/run_manifests.h"
+#include "agents/runs/submodules.h"
 #include "agents/runs/worktrees.h"
 #include "base/secrets.h"
 #include "base/text.h"
@@ -39,7 +41,10 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
   auto folder = worktreesFolder(*bridge.config());
   if (worktree.empty() || worktree.parent_path() != folder) return {};  // none, or somebody else's
   bool isLinked = isWorktree(context, run, worktree);
-  if (isLinked) TRY(keepDetachedCommits(context, worktree));
+  if (isLinked) {
+    TRY(keepDetachedCommits(context, worktree));
+    TRY(keepSubmoduleCommits(context, run, worktree));
+  }
   auto rest = folder / fmt::format("{}{}", removed, randomHex(8));
   std::error_code failed;
   fs::rename(worktree, rest, failed);
@@ -66,15 +71,11 @@ bool isKnown(const RunRegistry& runs, const fs::path& worktree) {
 // Whether nothing would be lost with the worktree.
 bool isCommitted(const Context& context, const RunRecord& run) {
   if (isWorktree(context, run, run.worktreeDir)) {
-    auto changes = uncommittedChanges(context, run, run.worktreeDir);
-    return changes && changes->empty();
+    auto changes = uncommittedChanges(context, run.worktreeDir);
+    return changes && changes->empty() && !hasSubmodules(context, run.worktreeDir);
   }
   std::error_code unreadable;
-  bool isEmpty = true;
-  for (fs::directory_iterator entry(run.worktreeDir, unreadable), end; entry != end; entry.increment(unreadable)) {
-    isEmpty = isEmpty && entry->path().filename() == manifestName;
-  }
-  return isEmpty && !unreadable;
+  return fs::is_empty(run.worktreeDir, unreadable) && !unreadable;
 }
 
 void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
@@ -96,7 +97,7 @@ void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, ht
 }  // namespace
 
 Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run) {
-  auto turn = TRY(run.lifecycle.take(context));
+  auto held = TRY(run.lifecycle.take(context));
   auto record = run.record();
   if (!text::isBlank(record.location)) return fail("the run's workspace belongs to its conversation");
   if (isUsed(runs, record)) return fail(stillRunning, "stop the run before discarding it");
@@ -110,6 +111,12 @@ void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& run
     const auto& worktree = entry.path();
     auto name = worktree.filename().string();
     if (name.starts_with(removed)) deleteAll(context, worktree);
+    if (worktree.extension() == referenceNote && !isUsed(runs, {.id = worktree.stem()})) {
+      (void)keepLostReferences(context, worktree);
+    }
+    if (auto folder = fs::path(worktree).replace_extension(); worktree.extension() == ".json" && !fs::exists(folder)) {
+      forgetManifest(folder);  // somebody has deleted it by hand
+    }
     if (!name.starts_with("run-") || !entry.is_directory(unreadable) || isKnown(runs, worktree)) continue;
     auto run = readManifest(worktree);
     if (run && !isOld(*run)) continue;

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "agents/adapters/stray_processes.h"
+#include "base/paths.h"
 #include "base/text.h"
 #include "http/sockets.h"
 

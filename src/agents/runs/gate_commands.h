@@ -4,7 +4,6 @@
 #include <string_view>
 
 #include "agents/runs/agent_run.h"
-#include "base/paths.h"
 
 // The commands with which a workspace is built and tested.
 namespace pelora::agents {

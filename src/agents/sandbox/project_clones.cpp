@@ -55,14 +55,13 @@ struct Git {
 
   // The error is the first complaint of git, after `what`.
   static Result<> outcomeOf(const Finished& done, std::string_view what) {
-    auto succeeded = done.succeeded();
-    if (succeeded) return {};
+    if (done.succeeded()) return {};
     auto words = gitWords(done);
     auto lines = text::split(words, "\n");
     auto isComplaint = [](auto line) { return line.starts_with("fatal: ") || line.starts_with("error: "); };
     auto first = std::find_if(lines.begin(), lines.end(), isComplaint);
     if (first == lines.end()) first = lines.begin();
-    return fail("{} failed: {}", what, words.empty() ? succeeded.error().text() : *first);
+    return fail("{} failed: {}", what, *first);
   }
 };
 
@@ -79,7 +78,7 @@ Result<> checkOut(const Git& git, const fs::path& folder, const std::string& bra
   auto remote = "origin/" + branch;
   TRY(git.run(folder, {"checkout", "--quiet", "--no-overwrite-ignore", branch, "--"}, "git checkout " + branch));
   // Commits that only this clone has lose their branch, but stay.
-  auto own = commitOf(git.context, folder, "HEAD");
+  auto own = TRY(commitOf(git.context, folder, "HEAD"));
   if (!gitRun(git.context, folder, {"merge-base", "--is-ancestor", own, remote}).succeeded()) {
     TRY(keepCommit(git.context, folder, branch, own));
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agents/managed/git_command.h"
+#include "agents/runs/worktrees.h"
 #include "base/paths.h"
 #include "base/text.h"
 
@@ -17,20 +18,15 @@ struct GitFolders {
   fs::path own, common;
 };
 
-fs::path folderAt(const fs::path& base, std::string_view path) {
-  auto folder = (base / path).lexically_normal();
+fs::path clean(const fs::path& path) {
+  auto folder = path.lexically_normal();
   return folder.has_filename() ? folder : folder.parent_path();  // without a "/" at its end
 }
 
 Result<GitFolders> gitFoldersOf(const fs::path& worktree) {
-  constexpr std::string_view label = "gitdir:";
-  auto content = TRY(files::read(worktree / ".git", longestPointer));
-  auto pointer = text::trim(content);
-  if (pointer.starts_with(label)) pointer = text::trim(pointer.substr(label.size()));
-  if (pointer.empty()) return fail("malformed .git file in {}", worktree.string());
-  auto own = folderAt(worktree, pointer);
+  auto own = clean(TRY(gitFolderOf(worktree)));
   auto common = files::read(own / "commondir", longestPointer).value_or("");
-  return GitFolders{own, folderAt(own, text::trim(common))};
+  return GitFolders{own, clean(own / text::trim(common))};
 }
 
 bool isWord(std::string_view value) {

@@ -33,6 +33,7 @@ class BrokerTest : public testing::Test {
   // The next request that the user sees.
   json::Value shown() {
     auto frame = watching->pop(patience);
+    while (frame && (*frame)->starts_with("event: status")) frame = watching->pop(patience);
     if (!frame) throw std::runtime_error("nothing was shown");
     constexpr std::string_view head = "event: permission_request\ndata: ";
     EXPECT_TRUE((*frame)->starts_with(head)) << **frame;
@@ -92,11 +93,35 @@ TEST_F(BrokerTest, WhatIsAllowedForASessionCoversCallsAlike) {
   }
 }
 
-TEST_F(BrokerTest, EachDeletionIsAskedFor) {
-  for (auto line : {"rm -rf build", "rm -rf /Users/me/Documents"}) {
-    auto asked = ask(line);
-    EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "allow", .scope = "session"}));
-    EXPECT_EQ(asked.get().scope, "once") << "the agent must not remember it, either";
+// What the floor asks about is allowed for the session as it stands, and for nothing like it; deletions never are.
+TEST_F(BrokerTest, AGrantOfWhatIsDelicateCoversNothingElse) {
+  auto file = [](const char* path) { return ToolInput{{"file_path", {json::encode(std::string_view(path))}}}; };
+  const struct {
+    const char* tool;
+    ToolInput allowed, other;
+    const char *scope, *shown;
+  } cases[] = {
+      {"Write", file("/home/me/made.txt"), file("/home/me/.bashrc"), "session", "Asked for: /home/me/made.txt"},
+      {"Read", file(".env.example"), file("/home/me/.ssh/id_rsa"), "session", "Asked for: .env.example"},
+      {"Bash", command("cat .env"), command("cat ~/.aws/credentials"), "session", "Touching credentials"},
+      {"Bash", command("rm -rf build"), command("rm -rf /home/me"), "session", "Unrecognised command"},
+      {"Bash", command("rm -rf /home/me/a"), command("rm -rf /home/me/a"), "once", "Destructive delete"},
+  };
+  for (const auto& [tool, allowed, other, scope, reason] : cases) {
+    auto call = [&, tool = tool](const ToolInput& input) {
+      return std::async(std::launch::async, [&, tool] { return broker.ask(patience, run, tool, input); });
+    };
+    auto asked = call(allowed);
+    auto request = shown();
+    EXPECT_THAT(std::string(request["reason"]), HasSubstr(reason));
+    EXPECT_TRUE(broker.resolve(std::string(request["reqId"]), {.verdict = "allow", .scope = "session"}));
+    EXPECT_EQ(asked.get().scope, scope) << "the agent must not take it for more, either";
+    if (scope == std::string("session")) {
+      EXPECT_EQ(call(allowed).get().reason, "Allowed for this session.");
+    }
+    auto next = call(other);
+    EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "deny"}));
+    EXPECT_FALSE(next.get().allowed());
   }
 }
 
@@ -114,6 +139,7 @@ TEST_F(BrokerTest, AStoppedRunGetsNothing) {
   id = shownID();
   caller.cancel();
   EXPECT_EQ(left.get().reason, "Run stopped before a decision was made.");
+  EXPECT_THAT(**watching->pop(patience), HasSubstr("no longer waits"));
   EXPECT_FALSE(broker.resolve(id, {.verdict = "allow"}));
 }
 

@@ -53,6 +53,8 @@ TEST_F(GatewayTest, PutsTheRealKeyInTheGrantsPlace) {
     seen += request.body().value_or("");
     reply.headers().set("Content-Encoding", "gzip");
     reply.headers().set("Retry-After", "7");
+    reply.headers().set("Connection", "X-Back");
+    reply.headers().set("X-Back", "1");
     reply.start(429);
     (void)reply.write("as it came");
   };
@@ -68,17 +70,20 @@ TEST_F(GatewayTest, PutsTheRealKeyInTheGrantsPlace) {
     http::PlainClient client(front.port());
     auto grant = grantFor(service);
     ask(client, "POST", service + "/v1/a%2Fb?q=%20+c",
-        fmt::format("{}{}\r\nX-Beta: 1\r\nConnection: keep-alive\r\nContent-Length: 2\r\n", header, grant));
+        fmt::format("{}{}\r\nX-Beta: 1\r\nConnection: keep-alive, X-Hop\r\nX-Hop: 1\r\nContent-Length: 2\r\n", header,
+                    grant));
     client.send("hi");
     auto reply = client.readAnswer();
     EXPECT_EQ(reply.status(), "429");
     EXPECT_THAT(reply.head, HasSubstr("Content-Encoding: gzip\r\n"));
     EXPECT_THAT(reply.head, HasSubstr("Retry-After: 7\r\n"));
+    EXPECT_THAT(reply.head, Not(HasSubstr("X-Back")));
     EXPECT_EQ(reply.body, "as it came");
 
     EXPECT_THAT(seen, testing::StartsWith("POST /v1/a%2Fb?q=%20+c\n"));
     EXPECT_THAT(seen, testing::EndsWith("hi"));
     EXPECT_THAT(seen, HasSubstr("x-beta: 1\n"));
+    EXPECT_THAT(seen, Not(HasSubstr("x-hop")));
     EXPECT_THAT(seen, HasSubstr(expected));
     EXPECT_THAT(seen, Not(HasSubstr(absent)));
     EXPECT_THAT(seen, Not(HasSubstr(grant)));
@@ -117,18 +122,20 @@ TEST_F(GatewayTest, TakesTheKeyToNoOtherServer) {
   EXPECT_FALSE(asked);
 }
 
-TEST_F(GatewayTest, EndsWithItsCaller) {
+TEST_F(GatewayTest, EndsWithItsCallerAndItsRun) {
   Queue<std::string> ended(1);
   answer = [&](http::Request& request, http::ResponseWriter& reply) {
     http::startEventStream(reply);
     (void)request.context.sleep(1h);
     ended.offer("ended");
   };
-  http::PlainClient client(front.port());
-  ask(client, "GET", "anthropic/v1/x", bearer("anthropic"));
-  client.readUntil("\r\n\r\n");
-  client.hangUp();
-  EXPECT_TRUE(ended.pop(Context().within(20s)));
+  for (bool hangsUp : {true, false}) {
+    http::PlainClient client(front.port());
+    ask(client, "GET", "anthropic/v1/x", bearer("anthropic"));
+    client.readUntil("\r\n\r\n");
+    hangsUp ? client.hangUp() : gateway.revoke("run-1");
+    EXPECT_TRUE(ended.pop(Context().within(20s))) << hangsUp;
+  }
 }
 
 TEST_F(GatewayTest, AnAnswerThatBreaksOffDoesNotPassForWhole) {

@@ -47,6 +47,7 @@ TEST(Ruleset, JudgesCommands) {
       {"auto-outward", "cd x; git -C ../y --no-pager push", "deny", "never pushes"},
       {"auto-outward", "git stash push", "allow", "Auto-approved"},
       {"auto", "git rebase develop", "deny", "protected branch"},
+      {"auto-outward", "git commit -m 'Teach git push to main'", "allow", "Auto-approved"},
       {"auto-outward", "cat .env", "ask", "credentials"},
       {"auto-outward", "rm -fr ~/cache", "ask", "Destructive"},
       {"auto", "npm test && rm -v -Rf \"/Users/me/Documents\"", "ask", "Destructive"},
@@ -79,6 +80,17 @@ TEST(Ruleset, JudgesOtherTools) {
       {"auto-outward", "WebFetch", argument("url", "https://x"), "allow"},
       {"auto", "mcp__pelora__video_transcribe", {}, "allow"},
       {"auto-outward", "", {}, "ask"},
+      // A search reads what lies below its folder.
+      {"auto", "Grep", {{"path", {R"("~")"}}, {"glob", {R"("**/id_*")"}}}, "ask"},
+      {"auto", "Grep", argument("path", "/"), "ask"},
+      {"auto", "Grep", {{"path", {R"("~")"}}, {"glob", {R"("*.cpp")"}}}, "allow"},
+      {"auto", "Grep", argument("glob", "*.{cpp,h}"), "allow"},
+      {"auto", "Grep", argument("glob", "!**/.env"), "allow"},
+      {"auto", "Glob", argument("pattern", "~/.s*/*"), "ask"},
+      {"auto", "Glob", argument("pattern", "src/**/*.ts"), "allow"},
+      {"ask", "Glob", {{"path", {R"("src")"}}, {"pattern", {R"("../../*")"}}}, "ask"},
+      {"auto", "Read", argument("file_path", "/home/me/.codex/auth.json"), "ask"},
+      {"auto", "Read", argument("file_path", "/Users/me/Library/Application Support/Pelora/config.json"), "ask"},
   };
   for (const auto& [posture, tool, input, verdict] : cases) {
     auto ruling = evaluate(defaultRuleset(), posture, deriveSignals(tool, input, "/w/repo"));
@@ -112,13 +124,32 @@ TEST(Ruleset, AllowsTogetherOnlyWhatIsAlike) {
       {"npm test; terraform apply", "Bash:npm test; terraform apply:inside-worktree"},
       {"bash x.sh", "Bash:bash x.sh:inside-worktree"},
       {"sudo reboot", "Bash:sudo reboot:inside-worktree"},
-      {"rm -rf build", ""},
-      {"cd x && \\rm y", ""},
-      {"find . -name x -delete", ""},
+      {"! terraform apply", "Bash:terraform:inside-worktree"},
+      {"find . -name x -exec ./y {} +", "Bash:find . -name x -exec ./y {} +:inside-worktree"},
+      {"rm build/x.o", "Bash:rm:inside-worktree"},
+      {"find . -name x -delete", "Bash:find:inside-worktree"},
+      {"cd .. && \\rm -r y", ""},
+      {"find / -name x -delete", ""},
       {"", ""},
   };
   for (auto [command, signature] : cases) EXPECT_EQ(sessionSignature(run(command)), signature);
   EXPECT_EQ(sessionSignature(deriveSignals("WebFetch", {}, "")), "WebFetch:inside-worktree");
+}
+
+// The service's rules are written for whole lines, and forbid what they have always forbidden.
+TEST(Ruleset, TheServicesPatternsSeeTheLineAndEachCommand) {
+  auto ruleset = parseRuleset(R"({"safetyFloor": [{"command": "terraform\\s+destroy", "verdict": "deny"},
+                                                  {"command": "x; y", "verdict": "deny"}],
+                                  "postures": {"auto": [{"command": "^\\s*(?:\\w+=\\S*\\s+)*(?:terraform|make)\\b",
+                                                         "verdict": "allow"},
+                                                        {"command": "^psql -c \"select", "verdict": "allow"}]}})");
+  ASSERT_TRUE(ruleset) << ruleset.error().text();
+  const std::pair<const char*, const char*> cases[] = {
+      {"echo terraform destroy", "deny"}, {"cd a; terraform 'destroy'", "deny"},         {"x; y", "deny"},
+      {"A=1 terraform plan", "allow"},    {"make && terraform plan | tee log", "allow"}, {"make && frob", "ask"},
+      {R"(psql -c "select 1")", "allow"},
+  };
+  for (auto [command, verdict] : cases) EXPECT_EQ(evaluate(*ruleset, "auto", run(command)).verdict, verdict) << command;
 }
 
 TEST(Ruleset, OneFaultRefusesAll) {

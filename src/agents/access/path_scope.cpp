@@ -1,0 +1,121 @@
+#include "agents/access/path_scope.h"
+
+#include <fnmatch.h>
+#include <re2/re2.h>
+
+#include "base/product_settings.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+using re2::RE2;
+
+constexpr std::string_view secretPathMarkers[] = {
+    ".env", ".ssh", ".aws", ".gcp", "credentials", ".netrc", "id_rsa", "id_ed25519", ".pem", ".key", ".git-credentials",
+    ".npmrc", ".pypirc", ".kube", "secret",
+    // Sign-ins of agents, those of this program, and what the system tells of a process's variables.
+    "codex/auth.json", "opencode/auth.json", "cursor/auth.json", ".claude.json", "pelora/config.json", "/environ"};
+
+// Below the user's home.
+constexpr std::string_view secretFiles[] = {".ssh/id_rsa",
+                                            ".ssh/id_ed25519",
+                                            ".aws/credentials",
+                                            ".netrc",
+                                            ".git-credentials",
+                                            ".npmrc",
+                                            ".pypirc",
+                                            ".kube/config",
+                                            ".codex/auth.json",
+                                            ".env",
+                                            ".claude/.credentials.json",
+                                            ".claude.json",
+                                            ".local/share/opencode/auth.json",
+                                            ".config/gcloud/credentials.db",
+                                            "Library/Application Support/Pelora/config.json"};
+
+std::string withSlashes(std::string_view path) { return text::replaceAll(std::string(path), "\\", "/"); }
+
+bool startsWithDrive(std::string_view path) {
+  static const RE2 drive(R"(^[A-Za-z]:[/\\])");
+  return RE2::PartialMatch(path, drive);
+}
+
+std::string cleaned(std::string_view path) {
+  auto clean = fs::path(withSlashes(path)).lexically_normal().string();
+  if (clean.size() > 1 && clean.ends_with('/')) clean.pop_back();
+  return clean;
+}
+
+bool isBelow(std::string_view path, std::string_view folder) {
+  return path == folder || folder == "/" || (path.starts_with(folder) && path.substr(folder.size()).starts_with('/'));
+}
+
+bool fits(const std::string& name, const std::string& pattern) {
+  return ::fnmatch(pattern.c_str(), name.c_str(), FNM_PERIOD) == 0;
+}
+
+// The names in a pattern for paths, one for each folder and each choice in braces.
+std::vector<std::string> namesIn(std::string_view pattern) {
+  std::vector<std::string> names;
+  for (auto rest = text::lower(withSlashes(pattern)); !rest.empty();) {
+    auto end = std::min(rest.find_first_of("/{},"), rest.size());
+    if (end > 0) names.push_back(rest.substr(0, end));
+    rest.erase(0, end + 1);
+  }
+  return names;
+}
+
+}  // namespace
+
+bool looksSecret(std::string_view text) {
+  auto lowered = text::lower(withSlashes(text));
+  return std::any_of(std::begin(secretPathMarkers), std::end(secretPathMarkers),
+                     [&](std::string_view marker) { return lowered.find(marker) != lowered.npos; });
+}
+
+bool looksForSecrets(std::string_view pattern) {
+  if (looksSecret(pattern)) return true;
+  const std::string secrets[] = {".env",       ".ssh",  ".aws",   ".netrc",           "id_rsa",
+                                 "id_ed25519", "x.pem", "x.key",  ".git-credentials", ".npmrc",
+                                 ".pypirc",    ".kube", ".codex", "credentials"};
+  auto names = namesIn(pattern);
+  return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
+    if (std::count(name.begin(), name.end(), '*') > 4) return true;  // takes too long to tell
+    auto letters = std::count_if(name.begin(), name.end(), [](char c) { return c != '*' && c != '?'; });
+    if (letters == std::ssize(name) || letters < (name.starts_with('.') ? 1 : 2)) return false;
+    return std::any_of(std::begin(secrets), std::end(secrets), [&](const auto& secret) { return fits(secret, name); });
+  });
+}
+
+bool holdsSecrets(std::string_view folder, std::string_view names) {
+  auto home = product::homeFolder().string();
+  auto place = cleaned(folder.starts_with('~') ? home + std::string(folder.substr(1)) : std::string(folder));
+  auto wanted = namesIn(names);
+  return std::any_of(std::begin(secretFiles), std::end(secretFiles), [&](std::string_view file) {
+    auto name = text::lower(file.substr(file.rfind('/') + 1));
+    bool isWanted = wanted.empty() || ::fnmatch(wanted.back().c_str(), name.c_str(), 0) == 0;
+    return isWanted && isBelow(fmt::format("{}/{}", home, file), place);
+  });
+}
+
+bool liesInside(std::string_view path, std::string_view worktreeDir) {
+  if (worktreeDir.empty() || path.starts_with("~/") || path == "~") return false;  // agents put the home in its place
+  auto isWindows = [](std::string_view text) { return text.find('\\') != text.npos || startsWithDrive(text); };
+  bool isAbsolute = path.starts_with('/') || path.starts_with('\\') || startsWithDrive(path);
+  auto worktree = cleaned(worktreeDir);
+  auto place = cleaned(isAbsolute ? std::string(path) : fmt::format("{}/{}", worktree, path));
+  if (isWindows(path) || isWindows(worktreeDir)) {
+    worktree = text::lower(worktree);
+    place = text::lower(place);
+  }
+  return isBelow(place, worktree);
+}
+
+PathScope classifyPath(std::string_view path, std::string_view worktreeDir) {
+  if (looksSecret(path)) return "secrets";
+  return liesInside(path, worktreeDir) ? "inside-worktree" : "outside-worktree";
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace pelora::agents {
+
+// One program that a shell line runs.
+struct ShellStep {
+  // What prepares, such as "cd", tells nothing of a line. What is minor may stand beside a command that is allowed.
+  enum class Weight { preparing, minor, full };
+
+  std::string text;  // "git push origin" for `env A=1 /usr/bin/git -C folder 'push' origin`
+  Weight weight = Weight::full;
+};
+
+// What a shell line does, as far as its text tells.
+struct ShellCall {
+  std::vector<ShellStep> steps;
+  bool isClear = true;          // false: other things may run than `steps` tells
+  bool network = false;         // it reaches out
+  bool touchesSecrets = false;  // keys or sign-ins
+  bool touchesOutside = false;  // places outside the worktree
+  std::string changesOutside;   // "delete" or "write" for what it does there
+};
+
+ShellCall readShellCall(std::string_view line, std::string_view worktreeDir);
+
+}  // namespace pelora::agents

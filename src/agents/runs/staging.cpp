@@ -1,0 +1,127 @@
+#include "agents/runs/staging.h"
+
+#include <sys/stat.h>
+
+#include "agents/managed/git_command.h"
+#include "agents/runs/dependencies.h"
+#include "agents/runs/revisions.h"
+#include "base/paths.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+Result<> updateIndex(const Context& context, const fs::path& worktree, std::vector<std::string> arguments,
+                     std::string_view input = {}) {
+  arguments.insert(arguments.begin(), "update-index");
+  TRY(gitAnswer(context, worktree, std::move(arguments), {}, input));
+  return {};
+}
+
+// Whether the user has it so, or the agent has made it known as one.
+bool isSubmodule(const Context& context, const RunRecord& run, const fs::path& worktree, const fs::path& repository) {
+  auto base = baseRevision(context, worktree, run.baseBranch);
+  if (gitAnswer(context, worktree, {"ls-tree", base, "--", repository}).value_or("").starts_with("160000")) return true;
+  auto modules = gitAnswer(context, worktree, {"config", "--file", ".gitmodules", "--get-regexp", "path$"});
+  auto lines = text::split(modules.value_or(""), "\n");
+  return std::any_of(lines.begin(), lines.end(), [&](auto line) { return line.ends_with(" " + repository.string()); });
+}
+
+// Of a repository within the worktree, as project generators make one, git would note the last commit's number and
+// none of the files. It looks for those once it knows one there, even one that doesn't exist.
+Result<> adoptRepository(const Context& context, const fs::path& worktree, const fs::path& repository) {
+  if (gitRun(context, worktree, {"check-ignore", "--quiet", "--", repository}).succeeded()) return {};
+  TRY(updateIndex(context, worktree, {"--force-remove", "--", repository}));
+  auto empty = TRY(gitAnswer(context, worktree, {"hash-object", "/dev/null"}));
+  auto file = fmt::format("100644,{},{}/.pelora-agent", empty, repository.string());
+  return updateIndex(context, worktree, {"--add", "--cacheinfo", std::move(file)});
+}
+
+// Files that were in the user's folder before the run. They come to light when a `.gitignore` changes, and may be
+// secrets. What git knows the content of is no such file: whole folders move with the times of their files.
+std::vector<std::string> earlierFiles(const Context& context, const RunRecord& run, const fs::path& checkout) {
+  auto listed = gitRun(context, checkout, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
+  std::vector<std::string> found;
+  std::string names;
+  for (auto name : text::split(listed, std::string_view("\0", 1))) {
+    struct stat status {};
+    if (name.empty() || ::lstat((checkout / name).c_str(), &status) != 0) continue;
+    if (Time::at(status.st_ctim.tv_sec, status.st_ctim.tv_nsec) >= run.startedAt) continue;
+    names += fmt::format("{}\n", found.emplace_back(name));
+  }
+  if (found.empty()) return found;
+  auto contents = gitRun(context, checkout, {"hash-object", "--stdin-paths"}, {}, names).output;
+  auto known = gitRun(context, checkout, {"cat-file", "--batch-check=%(objecttype)"}, {}, contents).output;
+  auto types = text::split(known, "\n");
+  std::size_t next = 0;
+  std::erase_if(found, [&](const auto&) { return next < types.size() && types[next++] == "blob"; });
+  return found;
+}
+
+// As much as can be staged. Submodules are asked for their commit only: more would run what their settings name.
+Result<> stageChanges(const Context& context, const RunRecord& run, const fs::path& worktree, bool isUsers = false) {
+  std::vector<std::string> add{"-c", "core.safecrlf=false", "add", "--all", "--ignore-errors", "--", ":/"};
+  Result<> staged;
+  auto note = [&](Result<> step) {
+    if (staged) staged = std::move(step);
+  };
+  for (const auto& repository : repositoriesIn(worktree)) {
+    bool isModule = isSubmodule(context, run, worktree, repository);
+    if (isModule) add.push_back(":(exclude,literal)" + repository.string());
+    note(isModule ? updateIndex(context, worktree, {"--add", "--", repository})
+                  : adoptRepository(context, worktree, repository));
+  }
+  std::string earlier;
+  for (const auto& name : isUsers ? earlierFiles(context, run, worktree) : std::vector<std::string>()) {
+    earlier += name + '\0';
+  }
+  note(successOf(gitRun(context, worktree, std::move(add))));
+  if (!earlier.empty()) note(updateIndex(context, worktree, {"--force-remove", "-z", "--stdin"}, earlier));
+  return staged;
+}
+
+// Git would wait for ever at a pipe called ".gitignore".
+void removePipes(const fs::path& worktree) {
+  std::error_code unreadable;
+  for (fs::recursive_directory_iterator entry(worktree, unreadable), end; entry != end; entry.increment(unreadable)) {
+    bool isPipe = entry->is_fifo(unreadable) && entry->path().filename().native().starts_with(".git");
+    if (isPipe) fs::remove(entry->path(), unreadable);
+  }
+}
+
+// An agent that is stopped within a git command leaves the lock of its index. The user, who may be at work there too,
+// holds one for a moment only.
+bool dropLock(const Context& context, const fs::path& worktree) {
+  auto named = gitAnswer(context, worktree, {"rev-parse", "--git-path", "index.lock"});
+  if (!named) return false;
+  std::error_code none;
+  auto made = fs::last_write_time(worktree / *named, none);
+  if (none) return false;
+  return context.sleep(made + 1s - fs::file_time_type::clock::now()) && files::remove(worktree / *named);
+}
+
+}  // namespace
+
+Result<> stageInWorktree(const Context& context, const RunRecord& run, const fs::path& worktree) {
+  removePipes(worktree);
+  auto staged = stageChanges(context, run, worktree);
+  if (!staged && dropLock(context, worktree)) staged = stageChanges(context, run, worktree);
+  return staged;
+}
+
+Result<> stageInCheckout(const Context& context, const RunRecord& run, const fs::path& checkout) {
+  auto staged = stageChanges(context, run, checkout, true);
+  if (!staged && context.sleep(1s)) staged = stageChanges(context, run, checkout, true);  // git serves one at a time
+  return staged;
+}
+
+bool isMerging(const Context& context, const fs::path& checkout) {
+  auto conflicts = gitAnswer(context, checkout, {"ls-files", "--unmerged"});
+  auto git = gitAnswer(context, checkout, {"rev-parse", "--absolute-git-dir"});
+  if (!conflicts || !git || !conflicts->empty()) return true;
+  constexpr std::array signs = {"MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD"};
+  return std::any_of(signs.begin(), signs.end(), [&](auto sign) { return fileExists(fs::path(*git) / sign); });
+}
+
+}  // namespace pelora::agents
