@@ -229,8 +229,11 @@ void Runs::collectLeftWork(const Context& context) {
     if (!run->fits(isLeft)) continue;
     auto held = run->lifecycle.take(context);
     auto record = run->record();
-    auto isInUse = [&](const RunRecord& other) { return other.running() && shareWorkspace(other, record); };
-    if (!held || !isLeft(record) || registry_.any(isInUse)) continue;
+    auto runs = registry_.all();
+    bool isInUse = std::any_of(runs.begin(), runs.end(), [&](const auto& other) {
+      return other->fits(&RunRecord::running) && shareWorkspace(other->record(), record);
+    });
+    if (!held || !isLeft(record) || isInUse) continue;
     Generation told(record.cli, nullptr);  // to the AI session, where the run would seem to go on
     bindCodeAgentRuntime(bridge_, store_, told, record, {});
     auto collected = collectChanges(bridge_, context.within(collectingTime), *run,
