@@ -36,6 +36,12 @@ void deleteAll(const Context& context, const fs::path& path) {
   fs::remove(path, failed);
 }
 
+void deleteFolder(const Context& context, const fs::path& folder) {
+  deleteAll(context, folder);
+  std::error_code failed;
+  if (!context.ended()) fs::remove_all(folder, failed);  // what lies too deep to have a path
+}
+
 // The folder of 50,000 files takes seconds to delete, so it only loses its name here.
 Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
@@ -54,7 +60,7 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
   }
   forgetWorktree(context.detached(), isLinked ? rest : fs::path(run.workspace), worktree);
   forgetManifest(worktree);
-  (void)bridge.tasks().start("delete worktree", [rest](const Context& context) { deleteAll(context, rest); });
+  (void)bridge.tasks().start("delete worktree", [rest](const Context& context) { deleteFolder(context, rest); });
   return {};
 }
 
@@ -115,7 +121,7 @@ void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& run
     if (context.ended()) return;
     const auto& worktree = entry.path();
     auto name = worktree.filename().string();
-    if (name.starts_with(removed)) deleteAll(context, worktree);
+    if (name.starts_with(removed)) deleteFolder(context, worktree);
     if (worktree.extension() == referenceNote && !isUsed(runs, {.id = worktree.stem()})) {
       (void)keepLostReferences(context, worktree);
     }

@@ -2,10 +2,13 @@
 
 #include <sys/stat.h>
 
+#include <set>
+
 #include "agents/managed/git_command.h"
 #include "agents/runs/dependencies.h"
 #include "agents/runs/gate_commands.h"
 #include "agents/runs/revisions.h"
+#include "agents/runs/submodules.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -66,7 +69,10 @@ Result<> stageChanges(const Context& context, const RunRecord& run, const fs::pa
   auto note = [&](Result<> step) {
     if (staged) staged = std::move(step);
   };
-  for (const auto& repository : repositoriesIn(worktree)) {
+  auto repositories = repositoriesIn(worktree), known = submodulesIn(context, worktree);
+  std::set<fs::path> all(repositories.begin(), repositories.end());
+  all.insert(known.begin(), known.end());
+  for (const auto& repository : all) {
     bool isModule = isSubmodule(context, run, worktree, repository);
     if (isModule) add.push_back(":(exclude,literal)" + repository.string());
     note(isModule ? updateIndex(context, worktree, {"--add", "--", repository})
@@ -90,15 +96,26 @@ void removePipes(const fs::path& worktree) {
   }
 }
 
-// An agent that is stopped within a git command leaves the lock of its index. The user, who may be at work there too,
-// holds one for a moment only.
+bool isOpen(const fs::path& file) {
+  std::error_code unreadable;
+  for (const auto& process : fs::directory_iterator("/proc", unreadable)) {
+    for (const auto& descriptor : fs::directory_iterator(process.path() / "fd", unreadable)) {
+      if (fs::read_symlink(descriptor.path(), unreadable) == file) return true;
+    }
+  }
+  return false;
+}
+
+// An agent that is stopped within a git command leaves the lock of its index. Git has it open while it works, and for a
+// last moment not.
 bool dropLock(const Context& context, const fs::path& worktree) {
   auto named = gitAnswer(context, worktree, {"rev-parse", "--git-path", "index.lock"});
   if (!named) return false;
   std::error_code none;
-  auto made = fs::last_write_time(worktree / *named, none);
-  if (none) return false;
-  return context.sleep(made + 1s - fs::file_time_type::clock::now()) && files::remove(worktree / *named);
+  auto lock = fs::canonical(worktree / *named, none);
+  auto made = fs::last_write_time(lock, none);
+  if (none || !context.sleep(made + 1s - fs::file_time_type::clock::now())) return false;
+  return !isOpen(lock) && files::remove(lock);
 }
 
 }  // namespace

@@ -1,24 +1,23 @@
 #include "agents/runs/submodules.h"
 
 #include "agents/managed/git_command.h"
-#include "agents/runs/dependencies.h"
 #include "agents/runs/gate_commands.h"
 #include "agents/runs/revisions.h"
+#include "base/text.h"
 
 namespace pelora::agents {
 
-namespace {
-
-// Those that are checked out, by their paths.
 std::vector<fs::path> submodulesIn(const Context& context, const fs::path& worktree) {
-  auto modules = repositoriesIn(worktree);
-  std::erase_if(modules, [&](const fs::path& repository) {
-    return !gitAnswer(context, worktree, {"ls-tree", "HEAD", "--", repository}).value_or("").starts_with("160000");
-  });
+  auto listed = gitRun(context, worktree, {"ls-files", "-z", "--stage"}).output;  // "160000 <commit> 0\t<path>"
+  std::vector<fs::path> modules;
+  std::error_code missing;
+  for (auto entry : text::split(listed, std::string_view("\0", 1))) {
+    if (!entry.starts_with("160000 ")) continue;
+    fs::path path = entry.substr(entry.find('\t') + 1);
+    if (fs::exists(fs::symlink_status(worktree / path / ".git", missing))) modules.push_back(std::move(path));
+  }
   return modules;
 }
-
-}  // namespace
 
 bool hasSubmodules(const Context& context, const fs::path& worktree) {
   auto stored = gitAnswer(context, worktree, {"rev-parse", "--git-path", "modules"});
