@@ -89,6 +89,14 @@ bool isCommitted(const Context& context, const RunRecord& run) {
   return fs::is_empty(run.worktreeDir, unreadable) && !unreadable;
 }
 
+// What belonged to a run that a killed process has left, or to a worktree that somebody has deleted by hand.
+void clearFile(const Context& context, const RunRegistry& runs, const fs::path& file) {
+  auto worktree = fs::path(file).replace_extension();
+  if (file.extension() == ".json" && !fs::exists(worktree)) forgetManifest(worktree);
+  bool isLeft = file.extension() == referenceNote && !isUsed(runs, {.id = file.stem()});
+  if (isLeft) (void)keepLostReferences(context, file);
+}
+
 void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
   auto run = requestedRun(request, reply, runs);
   if (!run) return;
@@ -122,12 +130,7 @@ void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& run
     const auto& worktree = entry.path();
     auto name = worktree.filename().string();
     if (name.starts_with(removed)) deleteFolder(context, worktree);
-    if (worktree.extension() == referenceNote && !isUsed(runs, {.id = worktree.stem()})) {
-      (void)keepLostReferences(context, worktree);
-    }
-    if (auto folder = fs::path(worktree).replace_extension(); worktree.extension() == ".json" && !fs::exists(folder)) {
-      forgetManifest(folder);  // somebody has deleted it by hand
-    }
+    if (entry.is_regular_file(unreadable)) clearFile(context, runs, worktree);
     if (!name.starts_with("run-") || !entry.is_directory(unreadable) || isKnown(runs, worktree)) continue;
     auto run = readManifest(worktree);
     if (run && !isOld(*run)) continue;
