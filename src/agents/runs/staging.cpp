@@ -17,7 +17,7 @@ namespace {
 
 Result<> updateIndex(const Context& context, const fs::path& worktree, std::vector<std::string> arguments,
                      std::string_view input = {}) {
-  arguments.insert(arguments.begin(), "update-index");
+  arguments.insert(arguments.begin(), {"-c", "core.safecrlf=false", "update-index"});
   TRY(gitAnswer(context, worktree, std::move(arguments), {}, input));
   return {};
 }
@@ -41,30 +41,32 @@ Result<> adoptRepository(const Context& context, const fs::path& worktree, const
   return updateIndex(context, worktree, {"--add", "--cacheinfo", std::move(file)});
 }
 
-// Files that were in the user's folder before the run. They come to light when a `.gitignore` changes, and may be
-// secrets. What git knows the content of is no such file: whole folders move with the times of their files.
-std::vector<std::string> earlierFiles(const Context& context, const RunRecord& run, const fs::path& checkout) {
+// New files in the user's folder, each with "\0" after it. Those that were there before the run come to light when a
+// `.gitignore` changes, and may be secrets. When git knows the content of one it is no such file: whole folders move
+// with the times of their files.
+std::string newFiles(const Context& context, const RunRecord& run, const fs::path& checkout) {
   auto listed = gitRun(context, checkout, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
-  std::vector<std::string> found;
-  std::string names;
+  std::string found, earlier;
   for (auto name : text::split(listed, std::string_view("\0", 1))) {
     struct stat status {};
-    if (name.empty() || ::lstat((checkout / name).c_str(), &status) != 0) continue;
-    if (Time::at(status.st_ctim.tv_sec, status.st_ctim.tv_nsec) >= run.startedAt) continue;
-    names += fmt::format("{}\n", found.emplace_back(name));
+    if (name.empty() || name.ends_with('/') || ::lstat((checkout / name).c_str(), &status) != 0) continue;
+    bool isNew = Time::at(status.st_ctim.tv_sec, status.st_ctim.tv_nsec) >= run.startedAt;
+    (isNew ? found : earlier).append(name).push_back(isNew ? '\0' : '\n');
   }
-  if (found.empty()) return found;
-  auto contents = gitRun(context, checkout, {"hash-object", "--stdin-paths"}, {}, names).output;
+  if (earlier.empty()) return found;
+  auto contents = gitRun(context, checkout, {"hash-object", "--stdin-paths"}, {}, earlier).output;
   auto known = gitRun(context, checkout, {"cat-file", "--batch-check=%(objecttype)"}, {}, contents).output;
-  auto types = text::split(known, "\n");
-  std::size_t next = 0;
-  std::erase_if(found, [&](const auto&) { return next < types.size() && types[next++] == "blob"; });
+  auto names = text::split(earlier, "\n"), types = text::split(known, "\n");
+  for (std::size_t i = 0; i < std::min(names.size(), types.size()); ++i) {
+    if (types[i] == "blob") found.append(names[i]).push_back('\0');
+  }
   return found;
 }
 
 // As much as can be staged. Submodules are asked for their commit only: more would run what their settings name.
 Result<> stageChanges(const Context& context, const RunRecord& run, const fs::path& worktree, bool isUsers = false) {
-  std::vector<std::string> add{"-c", "core.safecrlf=false", "add", "--all", "--ignore-errors", "--", ":/"};
+  std::vector<std::string> add{"-c", "core.safecrlf=false", "add", isUsers ? "--update" : "--all", "--ignore-errors"};
+  add.insert(add.end(), {"--", ":/"});
   Result<> staged;
   auto note = [&](Result<> step) {
     if (staged) staged = std::move(step);
@@ -78,12 +80,8 @@ Result<> stageChanges(const Context& context, const RunRecord& run, const fs::pa
     note(isModule ? updateIndex(context, worktree, {"--add", "--", repository})
                   : adoptRepository(context, worktree, repository));
   }
-  std::string earlier;
-  for (const auto& name : isUsers ? earlierFiles(context, run, worktree) : std::vector<std::string>()) {
-    earlier += name + '\0';
-  }
   note(successOf(gitRun(context, worktree, std::move(add))));
-  if (!earlier.empty()) note(updateIndex(context, worktree, {"--force-remove", "-z", "--stdin"}, earlier));
+  if (isUsers) note(updateIndex(context, worktree, {"--add", "-z", "--stdin"}, newFiles(context, run, worktree)));
   return staged;
 }
 
