@@ -28,6 +28,8 @@ Environment gitEnvironment(const Variables& overrides) {
   return environment;
 }
 
+std::string said(const Finished& finished) { return std::string(text::trim(finished.output + finished.errorOutput)); }
+
 }  // namespace
 
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
@@ -49,13 +51,15 @@ Context untilDone(const Context& context) {
 }
 
 std::string gitWords(const Finished& finished) {
-  return std::string(text::trim(finished.output + finished.errorOutput));
+  auto words = said(finished);
+  auto succeeded = finished.succeeded();
+  return words.empty() && !succeeded ? succeeded.error().text() : words;
 }
 
 Result<std::string> answerOf(const Finished& finished) {
   if (auto succeeded = finished.succeeded(); !succeeded) {
     const auto& error = succeeded.error();
-    return fail(error.kind(), "{} ({})", error.text(), gitWords(finished));
+    return fail(error.kind(), "{} ({})", error.text(), said(finished));
   }
   return std::string(text::trim(finished.output));
 }
@@ -63,7 +67,7 @@ Result<std::string> answerOf(const Finished& finished) {
 Result<> successOf(const Finished& finished) {
   auto succeeded = finished.succeeded();
   if (succeeded) return {};
-  return fail(succeeded.error().kind(), "{}: {}", succeeded.error().text(), gitWords(finished));
+  return fail(succeeded.error().kind(), "{}: {}", succeeded.error().text(), said(finished));
 }
 
 Result<std::string> gitAnswer(const Context& context, const fs::path& folder, std::vector<std::string> arguments,

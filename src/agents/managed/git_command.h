@@ -18,7 +18,7 @@ Finished gitRun(const Context& context, const fs::path& folder, std::vector<std:
 // pass for somebody's work.
 Context untilDone(const Context& context);
 
-// All that git had to say, for messages.
+// All that git had to say, for messages; of one that failed in silence, how it ended.
 std::string gitWords(const Finished& finished);
 
 // The same as a result: its output without white space around it, or an error with its words.

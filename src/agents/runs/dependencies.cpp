@@ -8,6 +8,7 @@
 #include "agents/managed/git_command.h"
 #include "agents/runs/gate_commands.h"
 #include "agents/runs/revisions.h"
+#include "base/paths.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -19,11 +20,6 @@ constexpr auto hidingFile = ".gitignore";  // hides a folder from git, and itsel
 constexpr std::array dependencyManifests = {"package.json",   "pnpm-lock.yaml",  "yarn.lock",  "package-lock.json",
                                             "go.mod",         "go.sum",          "Cargo.toml", "Cargo.lock",
                                             "pyproject.toml", "requirements.txt"};
-
-bool isThere(const fs::path& path) {
-  std::error_code unreadable;
-  return fs::exists(fs::symlink_status(path, unreadable));
-}
 
 // Shows `look` the folders and links below `root`, and whatever is called ".git". Enters folders if it says so.
 using Look = std::function<bool(const fs::path& parent, std::string_view name)>;

@@ -2,7 +2,6 @@
 
 #include "agents/managed/git_command.h"
 #include "agents/runs/lost_references.h"
-#include "agents/runs/requested_run.h"
 #include "agents/runs/revisions.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/submodules.h"
@@ -65,18 +64,14 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
 }
 
 bool isUsed(const RunRegistry& runs, const RunRecord& run) {
-  auto all = runs.list();
-  return std::any_of(all.begin(), all.end(), [&](const RunRecord& other) {
+  return runs.any([&](const RunRecord& other) {
     bool isShared = !run.worktreeDir.empty() && other.worktreeDir == run.worktreeDir;
     return other.running() && (isShared || other.id == run.id);
   });
 }
 
 bool isKnown(const RunRegistry& runs, const fs::path& worktree) {
-  auto all = runs.list();
-  return std::any_of(all.begin(), all.end(), [&](const RunRecord& run) {
-    return run.id == worktree.filename() || run.worktreeDir == worktree;
-  });
+  return runs.any([&](const RunRecord& run) { return run.id == worktree.filename() || run.worktreeDir == worktree; });
 }
 
 // Whether nothing would be lost with the worktree.
@@ -98,7 +93,7 @@ void clearFile(const Context& context, const RunRegistry& runs, const fs::path& 
 }
 
 void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
-  auto run = requestedRun(request, reply, runs);
+  auto run = findRequestedRun(request, reply, runs);
   if (!run) return;
   if (!text::isBlank(run->record().location)) {
     return http::writeError(reply, 409,
@@ -116,7 +111,7 @@ void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, ht
 }  // namespace
 
 Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run) {
-  auto turn = TRY(run.lifecycle.take(context));
+  auto held = TRY(run.lifecycle.take(context));
   auto record = run.record();
   if (!text::isBlank(record.location)) return fail("the run's workspace belongs to its conversation");
   if (isUsed(runs, record)) return fail(stillRunning, "stop the run before discarding it");
@@ -145,7 +140,8 @@ void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& run
 }
 
 void addDiscardRoute(Room& room, Bridge& bridge, RunRegistry& runs) {
-  room.answer("/code-agent/discard", [&](auto& request, auto& reply) { handleDiscard(bridge, runs, request, reply); });
+  auto discard = [&](auto& request, auto& reply) { handleDiscard(bridge, runs, request, reply); };
+  room.answer("/code-agent/discard", http::only("POST", discard));
 }
 
 }  // namespace pelora::agents

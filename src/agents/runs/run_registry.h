@@ -4,6 +4,7 @@
 #include <map>
 
 #include "agents/runs/agent_run.h"
+#include "http/message.h"
 
 namespace pelora::agents {
 
@@ -27,12 +28,18 @@ class RunRegistry {
   std::shared_ptr<AgentRun> get(const std::string& id) const;
   std::vector<std::shared_ptr<AgentRun>> all() const;
   std::vector<RunRecord> list() const;  // newest first
+  long count(const std::function<bool(const RunRecord& run)>& isMeant) const;
+  bool any(const std::function<bool(const RunRecord& run)>& isMeant) const;
 
  private:
   std::atomic<std::uint64_t> lastNumber_ = 0;
   mutable std::mutex mutex_;
   std::map<std::string, std::shared_ptr<AgentRun>> runs_;
 };
+
+// The run that a request names: {"RunID": "run-7"}. Null when the request has been refused.
+std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply,
+                                           const RunRegistry& runs);
 
 // Whether both are one folder, by their names or on the disk. Letter case doesn't count.
 bool sameWorkspacePath(const fs::path& left, const fs::path& right);

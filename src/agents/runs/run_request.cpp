@@ -54,7 +54,7 @@ Result<> checkContainers(const Config& config, const RunRegistry& runs, const Mo
   }
   TRY(checkModel(access));
   auto most = mostRunsInContainers(config);
-  if (runsInContainers(runs) < most) return {};
+  if (activeSandboxRuns(runs) < most) return {};
   return fail(tooManyRuns,
               "the sandbox is already running {} task(s); wait for one to finish or raise the limit in settings", most);
 }
@@ -76,6 +76,8 @@ Result<std::string> branchFor(const RunRequest& request, std::uint64_t number) {
   for (const auto& name : {branch, request.baseBranch}) {
     if (!name.empty() && !isRevisionName(name)) return fail("not the name of a branch: {}", name);
   }
+  if (branch.starts_with("refs/"))
+    return fail("not the name of a branch: {}", branch);  // git would put that below them
   return branch;
 }
 
@@ -92,10 +94,8 @@ std::string baseBranchFor(const RunRegistry& runs, const RunRecord& run) {
 
 }  // namespace
 
-long runsInContainers(const RunRegistry& runs) {
-  auto all = runs.list();
-  return std::count_if(all.begin(), all.end(),
-                       [](const RunRecord& run) { return run.running() && run.transport == sandboxTransport; });
+long activeSandboxRuns(const RunRegistry& runs) {
+  return runs.count([](const RunRecord& run) { return run.running() && run.transport == sandboxTransport; });
 }
 
 long mostRunsInContainers(const Config& config) {
@@ -151,7 +151,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
   access.serviceTier = normalizeServiceTier(access.cli, access.serviceTier);
   auto run = std::make_shared<AgentRun>(std::move(record),
                                         RunOrder{.access = std::move(access), .images = std::move(request.images)});
-  run->installCredentials(std::move(credentials));
+  run->installCredentialState(std::move(credentials));
   return run;
 }
 

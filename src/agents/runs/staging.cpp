@@ -6,9 +6,9 @@
 
 #include "agents/managed/git_command.h"
 #include "agents/runs/dependencies.h"
-#include "agents/runs/gate_commands.h"
 #include "agents/runs/revisions.h"
 #include "agents/runs/submodules.h"
+#include "base/paths.h"
 #include "base/text.h"
 
 namespace pelora::agents {

@@ -1,8 +1,8 @@
 #include "agents/runs/submodules.h"
 
 #include "agents/managed/git_command.h"
-#include "agents/runs/gate_commands.h"
 #include "agents/runs/revisions.h"
+#include "base/paths.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -10,11 +10,10 @@ namespace pelora::agents {
 std::vector<fs::path> submodulesIn(const Context& context, const fs::path& worktree) {
   auto listed = gitRun(context, worktree, {"ls-files", "-z", "--stage"}).output;  // "160000 <commit> 0\t<path>"
   std::vector<fs::path> modules;
-  std::error_code missing;
   for (auto entry : text::split(listed, std::string_view("\0", 1))) {
     if (!entry.starts_with("160000 ")) continue;
     fs::path path = entry.substr(entry.find('\t') + 1);
-    if (fs::exists(fs::symlink_status(worktree / path / ".git", missing))) modules.push_back(std::move(path));
+    if (isThere(worktree / path / ".git")) modules.push_back(std::move(path));
   }
   return modules;
 }
@@ -28,7 +27,7 @@ Result<> keepSubmoduleCommits(const Context& context, const RunRecord& run, cons
   auto checkout = checkoutOf(context, run.workspace);
   for (const auto& module : submodulesIn(context, worktree)) {
     auto commit = TRY(commitOf(context, worktree / module, "HEAD"));
-    auto keeper = fs::exists(checkout / module / ".git") ? checkout / module : checkout;
+    auto keeper = isThere(checkout / module / ".git") ? checkout / module : checkout;
     if (commit.empty() || gitRun(context, keeper, {"cat-file", "-e", commit}).succeeded()) continue;
     TRY_IN("keep commits of " + module.string(),
            gitAnswer(context, keeper,

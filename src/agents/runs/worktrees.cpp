@@ -39,15 +39,12 @@ Result<> addWorktree(const Context& context, const fs::path& repository, const f
 
 // Whether git finds the repository from here, and the repository this folder.
 bool isLinked(const fs::path& worktree) {
-  constexpr std::string_view prefix = "gitdir: ";
   std::error_code unreadable;
   auto file = worktree / ".git";
   if (!fs::is_regular_file(fs::symlink_status(file, unreadable))) return false;
-  auto pointer = files::read(file, longestPointer).value_or("");
-  if (!pointer.starts_with(prefix)) return false;
-  auto registration = worktree / text::trim(pointer).substr(prefix.size());
-  auto back = files::read(registration / "gitdir", longestPointer);
-  return back && fs::equivalent(registration / text::trim(*back), file, unreadable);
+  auto registration = gitFolderOf(worktree);
+  auto back = registration ? files::read(*registration / "gitdir", longestPointer) : fail(registration.error());
+  return back && fs::equivalent(*registration / text::trim(*back), file, unreadable);
 }
 
 // Writes the pointer of a worktree anew. `git worktree repair` does so for all that the repository thinks it has: for
@@ -72,6 +69,15 @@ LentFolders dependenciesFor(const Context& context, const RunRecord& run) {
 }  // namespace
 
 fs::path worktreesFolder(const Config& config) { return config.dataFolder() / "worktrees"; }
+
+Result<fs::path> gitFolderOf(const fs::path& worktree) {
+  constexpr std::string_view label = "gitdir:";
+  auto content = TRY(files::read(worktree / ".git", longestPointer));
+  auto pointer = text::trim(content);
+  if (pointer.starts_with(label)) pointer = text::trim(pointer.substr(label.size()));
+  if (pointer.empty()) return fail("malformed .git file in {}", worktree.string());
+  return worktree / pointer;
+}
 
 Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path repository = run.workspace;

@@ -23,6 +23,9 @@ void lendDependencies(const Context& context, const RunRecord& run, const fs::pa
 // Drops a repository's memory of a worktree whose folder has gone. One that is there goes with all it holds.
 void forgetWorktree(const Context& context, const fs::path& repository, const fs::path& worktree);
 
+// Where git keeps what belongs to a worktree alone, as the worktree itself tells.
+Result<fs::path> gitFolderOf(const fs::path& worktree);
+
 // Whether the folder still is a worktree of the run's repository. Agents delete its `.git` or write another place into
 // it; where that can be mended, it is.
 bool isWorktree(const Context& context, const RunRecord& run, const fs::path& folder);
