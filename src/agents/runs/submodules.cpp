@@ -26,13 +26,16 @@ bool hasSubmodules(const Context& context, const fs::path& worktree) {
 Result<> keepSubmoduleCommits(const Context& context, const RunRecord& run, const fs::path& worktree) {
   auto checkout = checkoutOf(context, run.workspace);
   for (const auto& module : submodulesIn(context, worktree)) {
-    auto commit = TRY(commitOf(context, worktree / module, "HEAD"));
-    auto keeper = isThere(checkout / module / ".git") ? checkout / module : checkout;
-    if (commit.empty() || gitRun(context, keeper, {"cat-file", "-e", commit}).succeeded()) continue;
-    TRY_IN("keep commits of " + module.string(),
-           gitAnswer(context, keeper,
-                     {"fetch", "--quiet", "--no-tags", "--no-write-fetch-head", "--no-recurse-submodules",
-                      worktree / module, fmt::format("HEAD:refs/pelora-agent/kept/{}/{}", run.id, commit)}));
+    auto commit = commitOf(context, worktree / module, "HEAD");
+    if (!commit && context.ended()) return fail(commit.error());
+    if (!commit || commit->empty()) continue;  // what an agent has broken has none
+    bool isOwn = isThere(checkout / module / ".git");
+    auto keeper = isOwn ? checkout / module : checkout;
+    if (gitRun(context, keeper, {"cat-file", "-e", *commit}).succeeded()) continue;
+    std::vector<std::string> fetch{"fetch", "--quiet", "--no-tags", "--no-write-fetch-head", "--no-recurse-submodules"};
+    if (!isOwn) fetch.push_back("--update-shallow");  // it may have its last commits only
+    fetch.insert(fetch.end(), {worktree / module, fmt::format("HEAD:refs/pelora-agent/kept/{}/{}", run.id, *commit)});
+    TRY_IN("keep commits of " + module.string(), gitAnswer(context, keeper, std::move(fetch)));
   }
   return {};
 }
