@@ -92,23 +92,18 @@ Result<std::string> uncommittedChanges(const Context& context, const fs::path& f
                    {"status", "--porcelain", "--untracked-files=normal", "--ignore-submodules=dirty"});
 }
 
-Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::vector<std::string>& entries) {
+Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry) {
   auto named = TRY(gitAnswer(context, worktree, {"rev-parse", "--git-path", "info/exclude"}));
   if (named.empty()) return fail("git exclude path is empty");
   auto file = worktree / named;  // an absolute one stays as it is
   auto content = files::read(file).value_or("");
   auto lines = text::split(content, "\n");
-  std::string added;
-  for (const auto& entry : entries) {
-    bool isThere = std::any_of(lines.begin(), lines.end(), [&](auto line) { return text::trim(line) == entry; });
-    if (!isThere) added += entry + "\n";
-  }
-  if (added.empty()) return {};
+  if (std::any_of(lines.begin(), lines.end(), [&](auto line) { return text::trim(line) == entry; })) return {};
   TRY(files::makeFolders(file.parent_path(), 0755));
   Descriptor exclude(::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644));
   if (!exclude) return fail(Error::ofSystem(errno).in(file.string()));
-  // In one piece and on lines of its own, whoever else writes there at the same time.
-  return files::writeAll(exclude.number(), "\n" + added);
+  // In one piece and on a line of its own, whoever else writes there at the same time.
+  return files::writeAll(exclude.number(), fmt::format("\n{}\n", entry));
 }
 
 Result<> validateWorkspace(const fs::path& workspace) {

@@ -43,11 +43,8 @@ fs::path checkoutOf(const Context& context, const fs::path& folder);
 // counts, but for changes within submodules: their own settings would name programs that run for the answer.
 Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder);
 
-// Hides files or folders of a worktree from git, for all worktrees of its repository.
-Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::vector<std::string>& entries);
-inline Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry) {
-  return excludeFromGit(context, worktree, std::vector{entry});
-}
+// Hides files or folders from git, in the user's checkout and all worktrees of its repository.
+Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry);
 
 // Whether agents can work there: it must be a folder.
 Result<> validateWorkspace(const fs::path& workspace);

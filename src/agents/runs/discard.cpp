@@ -35,6 +35,12 @@ void deleteAll(const Context& context, const fs::path& path) {
   fs::remove(path, failed);
 }
 
+void deleteFolder(const Context& context, const fs::path& folder) {
+  deleteAll(context, folder);
+  std::error_code failed;
+  if (!context.ended()) fs::remove_all(folder, failed);  // what lies too deep to have a path
+}
+
 // The folder of 50,000 files takes seconds to delete, so it only loses its name here.
 Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
@@ -53,7 +59,7 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
   }
   forgetWorktree(context.detached(), isLinked ? rest : fs::path(run.workspace), worktree);
   forgetManifest(worktree);
-  (void)bridge.tasks().start("delete worktree", [rest](const Context& context) { deleteAll(context, rest); });
+  (void)bridge.tasks().start("delete worktree", [rest](const Context& context) { deleteFolder(context, rest); });
   return {};
 }
 
@@ -76,6 +82,14 @@ bool isCommitted(const Context& context, const RunRecord& run) {
   }
   std::error_code unreadable;
   return fs::is_empty(run.worktreeDir, unreadable) && !unreadable;
+}
+
+// What belonged to a run that a killed process has left, or to a worktree that somebody has deleted by hand.
+void clearFile(const Context& context, const RunRegistry& runs, const fs::path& file) {
+  auto worktree = fs::path(file).replace_extension();
+  if (file.extension() == ".json" && !fs::exists(worktree)) forgetManifest(worktree);
+  bool isLeft = file.extension() == referenceNote && !isUsed(runs, {.id = file.stem()});
+  if (isLeft) (void)keepLostReferences(context, file);
 }
 
 void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
@@ -110,13 +124,8 @@ void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& run
     if (context.ended()) return;
     const auto& worktree = entry.path();
     auto name = worktree.filename().string();
-    if (name.starts_with(removed)) deleteAll(context, worktree);
-    if (worktree.extension() == referenceNote && !isUsed(runs, {.id = worktree.stem()})) {
-      (void)keepLostReferences(context, worktree);
-    }
-    if (auto folder = fs::path(worktree).replace_extension(); worktree.extension() == ".json" && !fs::exists(folder)) {
-      forgetManifest(folder);  // somebody has deleted it by hand
-    }
+    if (name.starts_with(removed)) deleteFolder(context, worktree);
+    if (entry.is_regular_file(unreadable)) clearFile(context, runs, worktree);
     if (!name.starts_with("run-") || !entry.is_directory(unreadable) || isKnown(runs, worktree)) continue;
     auto run = readManifest(worktree);
     if (run && !isOld(*run)) continue;

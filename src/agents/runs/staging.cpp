@@ -2,9 +2,12 @@
 
 #include <sys/stat.h>
 
+#include <set>
+
 #include "agents/managed/git_command.h"
 #include "agents/runs/dependencies.h"
 #include "agents/runs/revisions.h"
+#include "agents/runs/submodules.h"
 #include "base/paths.h"
 #include "base/text.h"
 
@@ -14,7 +17,7 @@ namespace {
 
 Result<> updateIndex(const Context& context, const fs::path& worktree, std::vector<std::string> arguments,
                      std::string_view input = {}) {
-  arguments.insert(arguments.begin(), "update-index");
+  arguments.insert(arguments.begin(), {"-c", "core.safecrlf=false", "update-index"});
   TRY(gitAnswer(context, worktree, std::move(arguments), {}, input));
   return {};
 }
@@ -38,46 +41,47 @@ Result<> adoptRepository(const Context& context, const fs::path& worktree, const
   return updateIndex(context, worktree, {"--add", "--cacheinfo", std::move(file)});
 }
 
-// Files that were in the user's folder before the run. They come to light when a `.gitignore` changes, and may be
-// secrets. What git knows the content of is no such file: whole folders move with the times of their files.
-std::vector<std::string> earlierFiles(const Context& context, const RunRecord& run, const fs::path& checkout) {
+// New files in the user's folder, each with "\0" after it. Those that were there before the run come to light when a
+// `.gitignore` changes, and may be secrets. When git knows the content of one it is no such file: whole folders move
+// with the times of their files.
+std::string newFiles(const Context& context, const RunRecord& run, const fs::path& checkout) {
   auto listed = gitRun(context, checkout, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
-  std::vector<std::string> found;
-  std::string names;
+  std::string found, earlier;
   for (auto name : text::split(listed, std::string_view("\0", 1))) {
     struct stat status {};
-    if (name.empty() || ::lstat((checkout / name).c_str(), &status) != 0) continue;
-    if (Time::at(status.st_ctim.tv_sec, status.st_ctim.tv_nsec) >= run.startedAt) continue;
-    names += fmt::format("{}\n", found.emplace_back(name));
+    if (name.empty() || name.ends_with('/') || ::lstat((checkout / name).c_str(), &status) != 0) continue;
+    bool isNew = Time::at(status.st_ctim.tv_sec, status.st_ctim.tv_nsec) >= run.startedAt;
+    (isNew ? found : earlier).append(name).push_back(isNew ? '\0' : '\n');
   }
-  if (found.empty()) return found;
-  auto contents = gitRun(context, checkout, {"hash-object", "--stdin-paths"}, {}, names).output;
+  if (earlier.empty()) return found;
+  auto contents = gitRun(context, checkout, {"hash-object", "--stdin-paths"}, {}, earlier).output;
   auto known = gitRun(context, checkout, {"cat-file", "--batch-check=%(objecttype)"}, {}, contents).output;
-  auto types = text::split(known, "\n");
-  std::size_t next = 0;
-  std::erase_if(found, [&](const auto&) { return next < types.size() && types[next++] == "blob"; });
+  auto names = text::split(earlier, "\n"), types = text::split(known, "\n");
+  for (std::size_t i = 0; i < std::min(names.size(), types.size()); ++i) {
+    if (types[i] == "blob") found.append(names[i]).push_back('\0');
+  }
   return found;
 }
 
 // As much as can be staged. Submodules are asked for their commit only: more would run what their settings name.
 Result<> stageChanges(const Context& context, const RunRecord& run, const fs::path& worktree, bool isUsers = false) {
-  std::vector<std::string> add{"-c", "core.safecrlf=false", "add", "--all", "--ignore-errors", "--", ":/"};
+  std::vector<std::string> add{"-c", "core.safecrlf=false", "add", isUsers ? "--update" : "--all", "--ignore-errors"};
+  add.insert(add.end(), {"--", ":/"});
   Result<> staged;
   auto note = [&](Result<> step) {
     if (staged) staged = std::move(step);
   };
-  for (const auto& repository : repositoriesIn(worktree)) {
+  auto repositories = repositoriesIn(worktree), known = submodulesIn(context, worktree);
+  std::set<fs::path> all(repositories.begin(), repositories.end());
+  all.insert(known.begin(), known.end());
+  for (const auto& repository : all) {
     bool isModule = isSubmodule(context, run, worktree, repository);
     if (isModule) add.push_back(":(exclude,literal)" + repository.string());
     note(isModule ? updateIndex(context, worktree, {"--add", "--", repository})
                   : adoptRepository(context, worktree, repository));
   }
-  std::string earlier;
-  for (const auto& name : isUsers ? earlierFiles(context, run, worktree) : std::vector<std::string>()) {
-    earlier += name + '\0';
-  }
   note(successOf(gitRun(context, worktree, std::move(add))));
-  if (!earlier.empty()) note(updateIndex(context, worktree, {"--force-remove", "-z", "--stdin"}, earlier));
+  if (isUsers) note(updateIndex(context, worktree, {"--add", "-z", "--stdin"}, newFiles(context, run, worktree)));
   return staged;
 }
 
@@ -90,15 +94,26 @@ void removePipes(const fs::path& worktree) {
   }
 }
 
-// An agent that is stopped within a git command leaves the lock of its index. The user, who may be at work there too,
-// holds one for a moment only.
+bool isOpen(const fs::path& file) {
+  std::error_code unreadable;
+  for (const auto& process : fs::directory_iterator("/proc", unreadable)) {
+    for (const auto& descriptor : fs::directory_iterator(process.path() / "fd", unreadable)) {
+      if (fs::read_symlink(descriptor.path(), unreadable) == file) return true;
+    }
+  }
+  return false;
+}
+
+// An agent that is stopped within a git command leaves the lock of its index. Git has it open while it works, and for a
+// last moment not.
 bool dropLock(const Context& context, const fs::path& worktree) {
   auto named = gitAnswer(context, worktree, {"rev-parse", "--git-path", "index.lock"});
   if (!named) return false;
   std::error_code none;
-  auto made = fs::last_write_time(worktree / *named, none);
-  if (none) return false;
-  return context.sleep(made + 1s - fs::file_time_type::clock::now()) && files::remove(worktree / *named);
+  auto lock = fs::canonical(worktree / *named, none);
+  auto made = fs::last_write_time(lock, none);
+  if (none || !context.sleep(made + 1s - fs::file_time_type::clock::now())) return false;
+  return !isOpen(lock) && files::remove(lock);
 }
 
 }  // namespace

@@ -5,6 +5,9 @@
 // Work in the submodules of a worktree. It lies there alone: the branch has nothing of it but the number of a commit.
 namespace pelora::agents {
 
+// Those that are checked out, by their paths. Git itself tells, as an agent may hide one from who only looks around.
+std::vector<fs::path> submodulesIn(const Context& context, const fs::path& worktree);
+
 // Whether some have been there, perhaps with work that would be lost with the worktree.
 bool hasSubmodules(const Context& context, const fs::path& worktree);
 

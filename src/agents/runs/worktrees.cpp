@@ -91,13 +91,17 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
   auto worktree = worktreesFolder(*bridge.config()) / run.id;
   auto made =
       makeWorktree(bridge, context, run, worktree, {"--no-track", replaced.empty() ? "-b" : "-B", run.branch, start});
+  if (made && !replaced.empty()) {
+    bridge.logf("[code-agent] {} begins anew; its former commits stay at {}", run.branch, replaced);
+  }
   if (made) return worktree;
   // The branch as it was, unless somebody has worked on it meanwhile. Git takes an empty old value for any.
-  auto begun = commitOf(context.detached(), repository, start).value_or("");
-  if (begun.empty()) return fail(made.error());
+  auto begun = commitOf(context.detached(), repository, start);
+  if (!begun) return fail(made.error());
+  if (begun->empty()) return fail("base branch {} was not found locally or on origin", text::quote(run.baseBranch));
   (void)gitRun(context.detached(), repository,
-               replaced.empty() ? std::vector{std::string("update-ref"), std::string("-d"), branch, begun}
-                                : std::vector{std::string("update-ref"), branch, replaced, begun});
+               replaced.empty() ? std::vector{std::string("update-ref"), std::string("-d"), branch, *begun}
+                                : std::vector{std::string("update-ref"), branch, replaced, *begun});
   return fail(made.error());
 }
 

@@ -141,6 +141,7 @@ TEST_F(RunChanges, RunNothingThatASubmoduleNames) {
   user.git({"config", "filter.x.clean", "touch " + trap.string()}, module);
   user.write(module / "page", "22");
   user.write(worktree / "code", "new\n");
+  fs::permissions(worktree / "vendor", fs::perms::owner_write | fs::perms::owner_exec);  // which hides the module
   fakes::need(collect(*run));
   EXPECT_FALSE(fs::exists(trap));
   EXPECT_THAT(run->record().files, testing::ElementsAre("code"));
