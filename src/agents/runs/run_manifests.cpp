@@ -48,6 +48,7 @@ bool isOld(const RunRecord& run) {
 
 void restoreCodeAgentRuns(const Config& config, RunRegistry& runs) {
   files::removeLeftovers(worktreesFolder(config), Draft::prefix);
+  runs.noteNumbersIn(worktreesFolder(config));
   std::set<fs::path> worktrees;
   std::error_code unreadable;
   for (const auto& entry : fs::directory_iterator(worktreesFolder(config), unreadable)) {

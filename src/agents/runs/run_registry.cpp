@@ -1,6 +1,7 @@
 #include "agents/runs/run_registry.h"
 
 #include <algorithm>
+#include <fstream>
 
 #include "base/text.h"
 #include "http/replies.h"
@@ -20,6 +21,16 @@ struct NamedRun {
 };
 
 }  // namespace
+
+std::uint64_t RunRegistry::nextNumber() {
+  auto number = ++lastNumber_;
+  if (notes_.empty()) return number;
+  auto note = [&](std::uint64_t number) { return notes_ / fmt::format("run-{}.number", number); };
+  (void)files::makeFolders(notes_, 0755);
+  std::ofstream(note(number)).flush();  // not waiting for the disk
+  (void)files::remove(note(number - 1));
+  return number;
+}
 
 void RunRegistry::skipNumber(std::uint64_t number) {
   auto last = lastNumber_.load();

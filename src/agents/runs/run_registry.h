@@ -12,9 +12,12 @@ namespace pelora::agents {
 class RunRegistry {
  public:
   // For a new run: "run-7" is the id of the seventh. No number comes twice.
-  std::uint64_t nextNumber() { return ++lastNumber_; }
+  std::uint64_t nextNumber();
   // One that an earlier process has given, as folders on the disk show.
   void skipNumber(std::uint64_t number);
+  // Leaves the last number there as the name of a file, "run-7.number". Not every run leaves anything else on the disk,
+  // but pages still show it. To be told before the first run.
+  void noteNumbersIn(fs::path folder) { notes_ = std::move(folder); }
 
   void put(std::shared_ptr<AgentRun> run);
 
@@ -33,6 +36,7 @@ class RunRegistry {
 
  private:
   std::atomic<std::uint64_t> lastNumber_ = 0;
+  fs::path notes_;
   mutable std::mutex mutex_;
   std::map<std::string, std::shared_ptr<AgentRun>> runs_;
 };

@@ -70,14 +70,28 @@ Result<> checkProgram(Launcher& launcher, const Context& context, const ModelAcc
   return checkModel(access);
 }
 
-Result<std::string> branchFor(const RunRequest& request, std::uint64_t number) {
-  auto branch = request.branch.empty() ? deriveBranchName(request.task, number) : request.branch;
+// The branch on which the request's thread has worked last; empty when it is new or none.
+std::string threadBranch(const RunRegistry& runs, const RunRequest& request) {
+  RunRecord turn{
+      .workspace = request.workspace, .location = request.location, .conversationID = request.conversationID};
+  if (!isThreadTurn(turn) || !text::isBlank(request.transport)) return {};  // each one in a container begins anew
+  for (const auto& earlier : runs.list()) {
+    bool sameThread = earlier.conversationID == turn.conversationID && earlier.location == turn.location &&
+                      earlier.workspace == turn.workspace && earlier.transport.empty();
+    if (sameThread) return earlier.branch;
+  }
+  return {};
+}
+
+Result<std::string> branchFor(const RunRegistry& runs, const RunRequest& request, std::uint64_t number) {
+  auto branch = request.branch.empty() ? threadBranch(runs, request) : request.branch;
+  if (branch.empty()) branch = deriveBranchName(request.task, number);
   if (isProtectedBranch(branch)) return fail("refusing to operate directly on a protected branch: {}", branch);
   for (const auto& name : {branch, request.baseBranch}) {
     if (!name.empty() && !isRevisionName(name)) return fail("not the name of a branch: {}", name);
   }
-  if (branch.starts_with("refs/"))
-    return fail("not the name of a branch: {}", branch);  // git would put that below them
+  // Git would put such a one below the others: "refs/heads/refs/heads/main".
+  if (branch.starts_with("refs/")) return fail("not the name of a branch: {}", branch);
   return branch;
 }
 
@@ -118,7 +132,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
   auto transport = text::lower(text::trim(request.transport));
   TRY(transport.empty() ? checkProgram(launcher, context, access) : checkContainers(*bridge.config(), runs, access));
   auto number = runs.nextNumber();
-  auto branch = TRY(branchFor(request, number));
+  auto branch = TRY(branchFor(runs, request, number));
 
   auto engine = TRY(engineBackend(bridge, access));
   RunCredentials credentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge, access)),

@@ -65,7 +65,7 @@ TEST_F(RunManifests, BringRunsBack) {
   forged.worktreeDir = user.repository;
   forged.finishedAt = Time::at(1);
   user.write(worktrees / "run-1.json", json::encode(forged));
-  EXPECT_EQ(restored(), "3");
+  EXPECT_EQ(restored(), "5");  // though nothing else is left of the fourth
   EXPECT_FALSE(fs::exists(worktrees / "run-1"));
   EXPECT_EQ(user.git({"status", "--porcelain"}), "");
 }

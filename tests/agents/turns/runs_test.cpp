@@ -206,10 +206,12 @@ TEST_F(RunsTest, TellWhyTheyDontBegin) {
 
 TEST_F(RunsTest, GoOnWithWhatEarlierTurnsOfAThreadHaveBegun) {
   program("path/claude", "echo \"$*\" >> \"$HOME/started\"; echo more >> code");
-  auto thread = R"(,"Location":"checkout","ConversationID":42,"Branch":"thread")";
-  follow(start(thread));
+  auto thread = R"(,"Location":"checkout","ConversationID":42)";
+  auto first = start(thread);
+  follow(first);
   auto second = start(thread);
   follow(second);
+  EXPECT_EQ(look(second)["branch"], look(first)["branch"]);
   EXPECT_EQ(look(second)["baseBranch"], "main");
   EXPECT_THAT(std::string(look(second)["diffStat"]), HasSubstr("2 insertions"));
   auto started = read("started");
