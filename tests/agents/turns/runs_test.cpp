@@ -220,6 +220,22 @@ TEST_F(RunsTest, GoOnWithWhatEarlierTurnsOfAThreadHaveBegun) {
   EXPECT_THAT(started, HasSubstr("--resume " + started.substr(session + 13, 36)));
 }
 
+TEST_F(RunsTest, GoOnAfterATurnThatFailedHalfway) {
+  program("path/claude", R"(
+for word; do case "$word" in --resume|--session-id) printf '%s ' "$word" >> "$HOME/started";; esac; done
+case "$*" in *--resume*) [ -e "$HOME/forgotten" ] && { echo "No conversation found" >&2; exit 1; };; esac
+echo '{"type":"system","subtype":"init","session_id":"s"}'
+echo '{"type":"assistant","message":{"content":[{"type":"text","text":"Half"}]}}'
+exit 1)");
+  auto turn = [&] { follow(start(R"(,"Location":"worktree","ConversationID":42,"Branch":"thread")")); };
+  turn();
+  turn();
+  write("forgotten", "");
+  turn();
+  turn();
+  EXPECT_EQ(read("started"), "--session-id --resume --resume --session-id ");
+}
+
 // A run that belongs to an AI session is done by the agent's adapter, and the session tells all that has happened.
 class SessionRunsTest : public RunsTest {
  protected:
@@ -279,6 +295,23 @@ TEST_F(SessionRunsTest, AskTheUserInTheRunsName) {
   EXPECT_THAT(follow(run), HasSubstr("For " + run));
   EXPECT_THAT(agent->told(), ElementsAre("start: Add it", "allow session: a", "answer q: Blue"));
   EXPECT_FALSE(runs.whoAsks(run));
+}
+
+TEST_F(SessionRunsTest, KeepTheAgentsSessionWhenItIsOutOfOrder) {
+  program("path/claude", "");
+  auto turn = [&] {
+    return follow(RunsTest::start(fmt::format(R"(,"RuntimeSessionID":"{}","RuntimeSegmentID":"{}","ConversationID":42,)"
+                                              R"("Location":"worktree","Branch":"thread")",
+                                              at.sessionID, at.segmentID)));
+  };
+  turn();
+  agent->broken = true;
+  EXPECT_THAT(turn(), AllOf(HasSubstr("claude exited: the agent doesn't listen"), Not(HasSubstr("session expired")),
+                            Not(HasSubstr("Proposed changes"))));
+  agent->broken = false;
+  turn();
+  EXPECT_THAT(agent->told(),
+              ElementsAre("start: Add it", testing::StartsWith("resume "), testing::StartsWith("resume ")));
 }
 
 TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {
