@@ -90,10 +90,12 @@ Result<> putInPlace(const fs::path& file, std::string_view content, mode_t mode,
 }  // namespace
 
 Result<std::string> read(const fs::path& file, std::size_t limit) {
-  auto descriptor = TRY(open(file, O_RDONLY));
+  auto descriptor = TRY(open(file, O_RDONLY | O_NONBLOCK));  // agents may leave a pipe there, which nobody writes to
   std::string content;
   struct stat status {};
-  if (::fstat(descriptor.number(), &status) == 0 && status.st_size > 0) content.reserve(std::size_t(status.st_size));
+  if (::fstat(descriptor.number(), &status) != 0) return failure(file);
+  if (S_ISFIFO(status.st_mode)) return fail("{}: not a file", file.string());
+  if (status.st_size > 0) content.reserve(std::size_t(status.st_size));
   char buffer[64 << 10];
   while (true) {
     auto size = ::read(descriptor.number(), buffer, sizeof buffer);

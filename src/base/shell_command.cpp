@@ -9,8 +9,8 @@ namespace pelora {
 namespace {
 
 constexpr std::string_view blanks = " \t", ends = " \t\n;&|<>()";
-constexpr std::string_view reserved[] = {"if",   "then", "elif", "else", "fi",   "while", "until", "do",
-                                         "done", "!",    "{",    "}",    "time", "-p",    "coproc"};  // "time -p …"
+constexpr std::string_view reserved[] = {"if", "then", "elif", "else", "fi", "while", "until",
+                                         "do", "done", "!",    "{",    "}",  "time",  "-p"};  // "time -p …"
 constexpr int deepest = 40;
 
 bool isIn(std::string_view characters, char c) { return characters.find(c) != characters.npos; }
@@ -158,6 +158,7 @@ bool Reader::readArgument(Current& current) {
   auto written = text::replaceAll(std::string(script_.substr(start, at_ - start)), "\\\n", "");
   bool isDescriptor = !atEnd() && isIn("<>", script_[at_]) && text::toNumber<int>(written);
   if (isDescriptor) return true;
+  if (current.isStart && written == "coproc") return false;  // a name may stand behind it, or a command
   auto& words = current.command.words;
   if (current.condition > 0 && written == "]]") {
     bool isKnown = isCondition(std::span(words).subspan(current.condition));
@@ -254,19 +255,21 @@ bool Reader::readExpansion(ShellWord& word, bool isQuoted) {
     isRead = readBackquoted();
   } else {
     ++at_;
+    while (take("\\\n")) {
+    }
     if (!isQuoted && startsWith("\"")) {
       word.isFixed = false;  // a translated text, or in some shells a "$" before it
       return true;
     }
     if (!isQuoted && take("'")) {
-      // Here "\x67" stands for a letter.
+      // Here "\x67" stands for a letter; in some shells the "$" for itself.
       auto end = at_;
       while (end < script_.size() && script_[end] != '\'') end += script_[end] == '\\' ? 2 : 1;
       if (end >= script_.size()) return false;
       auto text = script_.substr(at_, end - at_);
       at_ = end + 1;
       word.text += text;
-      if (isIn(text, '\\')) word.isFixed = false;
+      word.isFixed = false;
       return true;
     }
     if (skipArithmetic()) {

@@ -123,6 +123,13 @@ TEST(Files, AChangeOfTheSameSizeAtTheSameMomentIsNoticed) {
   EXPECT_FALSE(old.changed());
 }
 
+TEST(Files, APipeHoldsUpNobody) {
+  fakes::Folder folder;
+  auto pipe = folder.path() / "pipe";
+  ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+  EXPECT_EQ(files::read(pipe).error().text(), pipe.string() + ": not a file");
+}
+
 TEST(Files, TellsWhichProgramRuns) { EXPECT_EQ(files::ownProgram().filename(), "base_tests"); }
 
 }  // namespace

@@ -78,32 +78,43 @@ void attachBody(http::ClientRequest& call, const http::Request& request) {
   call.uploadReady = request.stream->descriptor();
 }
 
-void startReply(http::ResponseWriter& reply, const http::ClientResponse& answer) {
+// Some services repeat the key that they refuse, and agents keep what they are told. Keys of the user's own services
+// may be as short as "x".
+std::string withoutKey(std::string_view told, const std::string& key) {
+  if (key.size() < 12) return std::string(told);
+  return text::replaceAll(std::string(told), key, std::string(key.size(), '*'));
+}
+
+void startReply(http::ResponseWriter& reply, const http::ClientResponse& answer, const std::string& key) {
   auto ofHop = hopHeadersOf(answer.headers);
   for (const auto& [name, value] : answer.headers) reply.headers().remove(name);
   for (const auto& [name, value] : answer.headers) {
-    if (!text::isOneOf(text::lower(name), ofHop)) reply.headers().add(name, value);
+    if (!text::isOneOf(text::lower(name), ofHop)) reply.headers().add(name, withoutKey(value, key));
   }
+  // Claude would try a key that was refused as often as a service that is busy: for three minutes.
+  if (answer.status == 401) reply.headers().set("X-Should-Retry", "false");
   reply.start(answer.status);
 }
 
 // Sends the call and passes the answer on. Fails only while nothing of it has been.
-Result<> forward(const Context& context, http::ClientRequest& call, http::ResponseWriter& reply) {
+Result<> forward(const Context& context, http::ClientRequest& call, const std::string& key,
+                 http::ResponseWriter& reply) {
   constexpr std::size_t enoughToSend = 64 << 10;
-  bool started = false;
+  bool started = false, isRefusal = false;
   std::size_t waiting = 0;
   Result<> sent;
   auto flush = [&] {
     if (std::exchange(waiting, 0) > 0 && sent) sent = reply.flush();
   };
   auto head = [&](const http::ClientResponse& answer) -> Result<> {
-    startReply(reply, answer);
+    startReply(reply, answer, key);
     started = true;
+    isRefusal = answer.status >= 400;
     waiting = 1;  // the head itself
     return {};
   };
   auto piece = [&](std::string_view bytes) -> Result<> {
-    TRY(reply.write(bytes));
+    TRY(isRefusal ? reply.write(withoutKey(bytes, key)) : reply.write(bytes));
     if ((waiting += bytes.size()) >= enoughToSend) flush();
     return sent;
   };
@@ -196,10 +207,13 @@ void ModelGateway::handle(http::Request& request, http::ResponseWriter& reply) {
   attachBody(call, request);
   auto context = request.context.child();
   auto revoked = access->life.onCancel([&] { context.cancel(); });
-  auto forwarded = forward(context, call, reply);
+  auto forwarded = forward(context, call, access->credential, reply);
   if (forwarded) return;
   if (!context.ended()) bridge_.logf("model gateway: {}", forwarded.error().text());
-  http::writeText(reply, 502, "provider request failed");
+  std::string told = "provider request failed";
+  // Agents show it to whoever has chosen the address.
+  if (!services_.contains(name)) told += ": " + forwarded.error().text();
+  http::writeText(reply, 502, told);
 }
 
 }  // namespace pelora::agents

@@ -10,9 +10,9 @@
 
 namespace pelora::agents {
 
-// Lets agents in a container use the user's model services without their keys. Each run gets a grant, which the agent
-// sends as its key to `/internal/model-gateway/<service>/…`; what follows goes to the service, with the real key in the
-// grant's place. Grants end with the process. Any thread may call.
+// Lets agents use the user's model services without their keys. Each run gets a grant, which the agent sends as its key
+// to `/internal/model-gateway/<service>/…`; what follows goes to the service, with the real key in the grant's place.
+// Grants end with the process. Any thread may call.
 class ModelGateway {
  public:
   using Services = std::map<std::string, std::string, std::less<>>;  // addresses without a path, by name

@@ -70,7 +70,8 @@ std::vector<std::string> namesIn(std::string_view pattern) {
 }  // namespace
 
 bool looksSecret(std::string_view text) {
-  auto lowered = text::lower(withSlashes(text));
+  // "Object.keys(a)" in a script names no file.
+  auto lowered = text::replaceAll(text::lower(withSlashes(text)), ".keys(", "(");
   return std::any_of(std::begin(secretPathMarkers), std::end(secretPathMarkers),
                      [&](std::string_view marker) { return lowered.find(marker) != lowered.npos; });
 }

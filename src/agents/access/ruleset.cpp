@@ -80,7 +80,9 @@ bool matchesCommand(const re2::RE2& pattern, bool allows, const PermissionSignal
   auto first = std::find_if(steps.begin(), steps.end(),
                             [](const ShellStep& step) { return step.weight != ShellStep::Weight::preparing; });
   if (first == steps.end()) return false;
-  if (steps.size() == 1 && isInLine) return true;
+  // Quotes stand in the line only. A variable in front of the program may have the name of a harmless one.
+  bool isWholeLine = steps.size() == 1 && text::trim(signals.command).starts_with(text::split(steps[0].text, " ")[0]);
+  if (isWholeLine && isInLine) return true;
   return isFound(*first) && std::all_of(first, steps.end(), [&](const ShellStep& step) {
            return step.weight != ShellStep::Weight::full || isFound(step);
          });

@@ -44,7 +44,7 @@ void AgentEventStream::putHeld() {
 void AgentEventStream::put(const Context& context, std::string_view kind, runtime::EventData data) {
   if (endless_) return;
   said_ += data.text.size() + data.summary.size() + data.message.size();
-  if (said_ <= longestAnswer) return push(context, kind, std::move(data));
+  if (said_ <= longestTurnText) return push(context, kind, std::move(data));
   push(context, "error", {.message = "The agent's answer had no end, so it was stopped."});
   push(Context().within(outcomeTime), "status.changed", {.status = "failed"});
   endless_ = true;

@@ -12,7 +12,7 @@
 namespace pelora::agents {
 
 // What an agent may say in one turn, in bytes. Nobody could read so much: its program must be broken.
-inline constexpr std::size_t longestAnswer = 16 << 20;
+inline constexpr std::size_t longestTurnText = 16 << 20;
 
 // The events of one turn on their way to whoever started it: numbered, checked and in order. While nobody reads
 // them, whoever emits waits, until the turn's context ends or the stream is abandoned: then events that find no room
@@ -39,7 +39,7 @@ class AgentEventStream {
   // answer may be the one that waits here.
   void abandon() { flowing_.cancel(); }
 
-  // Whether the agent has said more than `longestAnswer`. The turn has been told as failed then, and nothing more is
+  // Whether the agent has said more than `longestTurnText`. The turn has been told as failed then, and nothing more is
   // passed on; whoever hears the agent has to stop it.
   bool isEndless() const { return endless_; }
 

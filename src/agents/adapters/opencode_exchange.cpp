@@ -90,10 +90,17 @@ Result<std::string> promptOpencode(const Context& context, const OpencodeClient&
   return reply;
 }
 
-std::string opencodeInstructions(fs::path folder) {
+std::string opencodeInstructions(fs::path folder, bool isSandboxed) {
   constexpr std::size_t longest = 256 << 10;
+  std::error_code unknown;
+  const auto own = fs::canonical(folder, unknown);
+  auto isShown = [&](const fs::path& file) {
+    auto inside = fs::canonical(file, unknown).lexically_relative(own);
+    return !isSandboxed || (!inside.empty() && *inside.begin() != "..");
+  };
   for (; folder.has_relative_path(); folder = folder.parent_path()) {
     for (const auto* name : {"AGENTS.md", "CLAUDE.md"}) {
+      if (!isShown(folder / name)) continue;
       if (auto text = files::read(folder / name, longest)) return fmt::format("Instructions from {}:\n{}", name, *text);
     }
     std::error_code error;

@@ -21,6 +21,7 @@ Result<std::string> promptOpencode(const Context& context, const OpencodeClient&
 
 // What a repository tells every agent, for the prompt's `system`. Servers that we start leave its files alone, since
 // the settings among them could run commands and send the user's keys elsewhere.
-std::string opencodeInstructions(fs::path folder);
+// A sandboxed agent gets what lies in its folder: a link that it has left itself may lead to anything of this machine.
+std::string opencodeInstructions(fs::path folder, bool isSandboxed = false);
 
 }  // namespace pelora::agents

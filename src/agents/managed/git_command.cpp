@@ -28,6 +28,8 @@ Environment gitEnvironment(const Variables& overrides) {
   return environment;
 }
 
+std::string said(const Finished& finished) { return std::string(text::trim(finished.output + finished.errorOutput)); }
+
 }  // namespace
 
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
@@ -36,10 +38,11 @@ Finished gitRun(const Context& context, const fs::path& folder, std::vector<std:
   std::vector<std::string> guarded{"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"};
   if (arguments.front() != "push") guarded.insert(guarded.end(), {"-c", "core.hooksPath=/dev/null"});
   guarded.insert(guarded.end(), arguments.begin(), arguments.end());
-  return run(
-      context,
-      {.program = "git", .arguments = std::move(guarded), .folder = folder, .environment = gitEnvironment(overrides)},
-      input);
+  Command command{
+      .program = "git", .arguments = std::move(guarded), .folder = folder, .environment = gitEnvironment(overrides)};
+  // One that is killed leaves its locks in the user's repository. Only the network can keep it for long.
+  command.clearsUp = !text::isOneOf(arguments.front(), std::array{"clone", "fetch", "ls-remote", "push", "remote"});
+  return run(context, command, input);
 }
 
 Context untilDone(const Context& context) {
@@ -48,17 +51,28 @@ Context untilDone(const Context& context) {
 }
 
 std::string gitWords(const Finished& finished) {
-  return std::string(text::trim(finished.output + finished.errorOutput));
+  auto words = said(finished);
+  auto succeeded = finished.succeeded();
+  return words.empty() && !succeeded ? succeeded.error().text() : words;
+}
+
+Result<std::string> answerOf(const Finished& finished) {
+  if (auto succeeded = finished.succeeded(); !succeeded) {
+    const auto& error = succeeded.error();
+    return fail(error.kind(), "{} ({})", error.text(), said(finished));
+  }
+  return std::string(text::trim(finished.output));
+}
+
+Result<> successOf(const Finished& finished) {
+  auto succeeded = finished.succeeded();
+  if (succeeded) return {};
+  return fail(succeeded.error().kind(), "{}: {}", succeeded.error().text(), said(finished));
 }
 
 Result<std::string> gitAnswer(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                               const Variables& overrides, std::string_view input) {
-  auto finished = gitRun(context, folder, std::move(arguments), overrides, input);
-  if (auto succeeded = finished.succeeded(); !succeeded) {
-    const auto& error = succeeded.error();
-    return fail(error.kind(), "{} ({})", error.text(), gitWords(finished));
-  }
-  return std::string(text::trim(finished.output));
+  return answerOf(gitRun(context, folder, std::move(arguments), overrides, input));
 }
 
 Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder) {
@@ -67,23 +81,29 @@ Result<std::string> gitCurrentBranch(const Context& context, const fs::path& fol
   return branch;
 }
 
-Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::vector<std::string>& entries) {
+fs::path checkoutOf(const Context& context, const fs::path& folder) {
+  auto top = gitAnswer(context, folder, {"rev-parse", "--show-toplevel"});
+  return top ? fs::path(*top) : folder;
+}
+
+Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder) {
+  constexpr Duration longest = 5min;  // an agent may have left a pipe where git looks for a file
+  return gitAnswer(context.within(longest), folder,
+                   {"status", "--porcelain", "--untracked-files=normal", "--ignore-submodules=dirty"});
+}
+
+Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry) {
   auto named = TRY(gitAnswer(context, worktree, {"rev-parse", "--git-path", "info/exclude"}));
   if (named.empty()) return fail("git exclude path is empty");
   auto file = worktree / named;  // an absolute one stays as it is
   auto content = files::read(file).value_or("");
   auto lines = text::split(content, "\n");
-  std::string added;
-  for (const auto& entry : entries) {
-    bool isThere = std::any_of(lines.begin(), lines.end(), [&](auto line) { return text::trim(line) == entry; });
-    if (!isThere) added += entry + "\n";
-  }
-  if (added.empty()) return {};
+  if (std::any_of(lines.begin(), lines.end(), [&](auto line) { return text::trim(line) == entry; })) return {};
   TRY(files::makeFolders(file.parent_path(), 0755));
   Descriptor exclude(::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644));
   if (!exclude) return fail(Error::ofSystem(errno).in(file.string()));
-  // In one piece and on lines of its own, whoever else writes there at the same time.
-  return files::writeAll(exclude.number(), "\n" + added);
+  // In one piece and on a line of its own, whoever else writes there at the same time.
+  return files::writeAll(exclude.number(), fmt::format("\n{}\n", entry));
 }
 
 Result<> validateWorkspace(const fs::path& workspace) {

@@ -18,8 +18,14 @@ Finished gitRun(const Context& context, const fs::path& folder, std::vector<std:
 // pass for somebody's work.
 Context untilDone(const Context& context);
 
-// All that git had to say, for messages.
+// All that git had to say, for messages; of one that failed in silence, how it ended.
 std::string gitWords(const Finished& finished);
+
+// The same as a result: its output without white space around it, or an error with its words.
+Result<std::string> answerOf(const Finished& finished);
+
+// For messages with the words after a colon: "exit status 128: fatal: unable to write new index file".
+Result<> successOf(const Finished& finished);
 
 // What git answers, without white space around it. The error has git's own words:
 //   auto added = TRY_IN("git worktree add", gitAnswer(context, folder, {"worktree", "add", …}));
@@ -30,11 +36,15 @@ Result<std::string> gitAnswer(const Context& context, const fs::path& folder, st
 // Fails when no branch is checked out.
 Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder);
 
-// Hides files or folders of a worktree from git, for all worktrees of its repository.
-Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::vector<std::string>& entries);
-inline Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry) {
-  return excludeFromGit(context, worktree, std::vector{entry});
-}
+// The top folder of the repository in which `folder` lies: people also have agents work on a part of one.
+fs::path checkoutOf(const Context& context, const fs::path& folder);
+
+// What no commit has, in git's short form; empty for nothing. Whatever the user's settings hide from `git status`
+// counts, but for changes within submodules: their own settings would name programs that run for the answer.
+Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder);
+
+// Hides files or folders from git, in the user's checkout and all worktrees of its repository.
+Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry);
 
 // Whether agents can work there: it must be a folder.
 Result<> validateWorkspace(const fs::path& workspace);

@@ -27,7 +27,10 @@ Result<Command> terminalWindow(const std::string& searchPath, const std::string&
     return Command{.program = "osascript", .arguments = {"-e", script}};
   }
   constexpr auto terminal = "x-terminal-emulator";
-  if (!findProgram(terminal, searchPath)) return fail(errors::notFound, "{}: executable file not found", terminal);
+  if (!findProgram(terminal, searchPath)) {
+    return fail(errors::notFound, "no terminal program was found to open a window; install one that provides {}",
+                terminal);
+  }
   // On its own, so that the window outlives the bridge.
   return Command{.program = "setsid",
                  .arguments = {"--fork", terminal, "-e", "sh", "-c", line + "; exec \"${SHELL:-sh}\""}};
@@ -44,8 +47,10 @@ Result<> openTerminalWindow(Bridge& bridge, const Environment& environment, cons
 }
 
 Result<> openManagedProviderLogin(const Launcher& launcher, const ManagedCLISetup& setup, const fs::path& folder) {
-  return openTerminalWindow(launcher.bridge(), launcher.environmentFor(setup.executable.mode),
-                            loginLine(setup, folder));
+  auto line = loginLine(setup, folder);
+  auto opened = openTerminalWindow(launcher.bridge(), launcher.environmentFor(setup.executable.mode), line);
+  if (opened || !opened.error().is(errors::notFound)) return opened;
+  return fail(errors::notFound, "{}, or run this yourself: {}", opened.error().text(), line);
 }
 
 }  // namespace pelora::agents

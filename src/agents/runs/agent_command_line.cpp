@@ -64,8 +64,9 @@ std::string plainPrompt(const CLITurn& turn) {
 CLIInvocation claudeInvocation(const CLITurn& turn) {
   CLIInvocation invocation{
       .arguments = {"-p"}, .input = plainPrompt(turn), .variables = openRouterCLIEnv("claude", serviceOf(turn))};
-  // It tries a key that was refused as often as a service that is busy: eleven times, for three minutes.
-  if (turn.openRouter.active()) invocation.variables["CLAUDE_CODE_MAX_RETRIES"] = "4";
+  // It tries a service that fails eleven times, for three minutes. In a chat somebody waits, and can ask again.
+  bool isChat = turn.access == CLIAccess::none || turn.access == CLIAccess::ask;
+  if (isChat && turn.openRouter.active()) invocation.variables["CLAUDE_CODE_MAX_RETRIES"] = "4";
   auto& words = invocation.arguments;
   addModel(words, turn);
   if (auto effort = effortOf(turn); !effort.empty()) add(words, {"--effort", effort});

@@ -151,7 +151,8 @@ AgentSaid AgentOutput::readCodex(std::string_view line) {
     answer_ = event->item.text;
     return {.text = paragraph(answer_)};
   }
-  return {.answer = event->type == "turn.completed" ? answer_ : "", .progress = codexProgress(*event)};
+  bool isOver = event->type == "turn.completed";
+  return {.answer = isOver ? answer_ : "", .progress = codexProgress(*event), .isOver = isOver};
 }
 
 std::string AgentOutput::paragraph(std::string_view text) {

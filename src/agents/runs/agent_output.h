@@ -12,6 +12,7 @@ struct AgentSaid {
   std::string answer;         // of codex: its last text again, when the turn is complete
   std::string progress;       // what the agent is doing: "Using local tools..."
   std::string session;        // the agent's own name for the conversation, by which it can be resumed
+  bool isOver = false;        // nothing more will come: codex takes up to six more seconds to end
 };
 
 // Understands what an agent's program writes to its standard output in one turn. A line that is no event of the agent

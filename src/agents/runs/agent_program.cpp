@@ -55,6 +55,7 @@ Result<> runAgentProgram(Launcher& launcher, const Context& context, const Agent
   child->signal(SIGKILL);
   mark.endAll();  // before the outputs, which they may still hold
   bool heardAll = child->drain(status ? context : Context().within(1s));
+  if (!status && status.error().is(turnIsOver)) return {};
   if (!status) return fail(status.error());
   if (!status->ok()) return fail("{}", status->text());
   if (!heardAll) return fail(context.cause());

@@ -22,6 +22,9 @@ struct AgentProgram {
   std::function<void()> caughtUp = {};
 };
 
+// Whoever hears the program may end it with this error when it has said all. That is a success.
+inline constexpr ErrorKind turnIsOver{"turn is over"};
+
 // Runs it to its end. It fails as the program does: "exit status 1". When the context ends first, so does the program.
 // Nothing that it has started goes on after this, in whatever session it runs. A line of more than 1 MiB is left out.
 Result<> runAgentProgram(Launcher& launcher, const Context& context, const AgentProgram& program);

@@ -13,6 +13,11 @@ RunRecord AgentRun::record() const {
   return record_;
 }
 
+bool AgentRun::fits(const std::function<bool(const RunRecord& record)>& check) const {
+  std::lock_guard lock(mutex_);
+  return check(record_);
+}
+
 void AgentRun::update(const std::function<void(RunRecord& record)>& change) {
   std::lock_guard lock(mutex_);
   change(record_);
@@ -35,20 +40,24 @@ Context AgentRun::begin(const Context& parent) {
   record_.state = "running";
   record_.error.clear();
   record_.finishedAt = {};
-  return task_.emplace(parent.child());
+  task_.emplace(parent.child());
+  if (std::exchange(stopped_, false)) task_->cancel();
+  return *task_;
 }
 
 bool AgentRun::stop() {
   std::optional<Context> task;
   {
     std::lock_guard lock(mutex_);
-    if (record_.running()) task = task_;
+    if (!record_.running()) return false;
+    task = task_;
+    stopped_ = !task;
   }
   if (task) task->cancel();
-  return task.has_value();
+  return true;
 }
 
-std::shared_ptr<const RunCredentials> AgentRun::installCredentials(RunCredentials credentials) {
+std::shared_ptr<const RunCredentials> AgentRun::installCredentialState(RunCredentials credentials) {
   auto installed = std::make_shared<const RunCredentials>(std::move(credentials));
   auto former = installed;  // its files may go with it, and that takes time
   std::lock_guard lock(mutex_);
@@ -61,10 +70,14 @@ std::shared_ptr<const RunCredentials> AgentRun::credentials() const {
   return credentials_;
 }
 
-void AgentRun::releaseCredentials(const std::shared_ptr<const RunCredentials>& credentials) {
-  auto none = std::make_shared<const RunCredentials>();
+void AgentRun::releaseCredentialState(const std::shared_ptr<const RunCredentials>& credentials) {
+  auto withoutKey = [](const OpenRouterOverride& service) {
+    return OpenRouterOverride{.baseURL = service.baseURL, .model = service.model};
+  };
+  auto rest = std::make_shared<const RunCredentials>(
+      RunCredentials{.openRouter = withoutKey(credentials->openRouter), .planner = withoutKey(credentials->planner)});
   std::lock_guard lock(mutex_);
-  if (credentials_ == credentials) credentials_.swap(none);
+  if (credentials_ == credentials) credentials_.swap(rest);
 }
 
 Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials) {

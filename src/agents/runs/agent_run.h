@@ -130,6 +130,8 @@ class AgentRun {
   const std::string id;
 
   RunRecord record() const;
+  // The same without a copy, which takes its time where builds have left long reports. `check` only reads.
+  bool fits(const std::function<bool(const RunRecord& record)>& check) const;
   // `change` only writes into the record: others wait for it.
   void update(const std::function<void(RunRecord& record)>& change);
 
@@ -139,19 +141,19 @@ class AgentRun {
   // Its task begins, for the first time or again, and works with this context, which stop() ends.
   Context begin(const Context& parent);
 
-  // False when the run isn't running. Its task sees the end and tells the new state itself; what it has asked the user
-  // is to be taken back, too (Broker::cancelGen).
+  // False when the run isn't running. Its task, which may be yet to begin, sees the end and tells the new state itself;
+  // what it has asked the user is to be taken back, too (Broker::cancelGen).
   bool stop();
 
-  // Taken by whoever does something that depends on whether the run is running: its task when it ends, and all who
+  // Held by whoever does something that depends on whether the run is running: its task when it ends, and all who
   // resume, promote or discard it.
   Turns lifecycle;
 
   // Those of an earlier turn stay as they are for whoever still works with them.
-  std::shared_ptr<const RunCredentials> installCredentials(RunCredentials credentials);
+  std::shared_ptr<const RunCredentials> installCredentialState(RunCredentials credentials);
   std::shared_ptr<const RunCredentials> credentials() const;  // perhaps empty, never null
-  // At the end of the turn that used them. Newer ones stay.
-  void releaseCredentials(const std::shared_ptr<const RunCredentials>& credentials);
+  // At the end of the turn that used them. Newer ones stay, and of these the addresses and models of their services.
+  void releaseCredentialState(const std::shared_ptr<const RunCredentials>& credentials);
 
  private:
   mutable std::mutex mutex_;
@@ -159,6 +161,7 @@ class AgentRun {
   std::shared_ptr<const RunOrder> order_;
   std::shared_ptr<const RunCredentials> credentials_;
   std::optional<Context> task_;
+  bool stopped_ = false;  // before there was a task
 };
 
 // For the programs that work for the run, beside what their invocations need.

@@ -40,6 +40,8 @@ class AgentTurn {
 
   // Does a turn to its end, or until the context ends. Nothing that the agent has started may go on after this, in a
   // container neither: what lies in its folder is committed next, however the turn ended. Errors are for the user.
+  // In a container the agent is called until it says that the task is done; whoever has a loop of their own takes a
+  // session there instead (SandboxTurn::startSandboxSession).
   virtual Result<> run(const Context& context, const TurnTask& task) = 0;
 
   // Ends what agents still do for a process of the bridge that was killed.

@@ -38,7 +38,7 @@ Result<std::vector<std::string>> listWorkspaceBranches(const Context& context, c
   std::map<std::string, std::int64_t> times;
   for (auto line : text::split(listed, "\n")) {
     auto name = line.substr(line.find('\t') + 1);
-    if (name == "refs/remotes/origin/HEAD") continue;
+    if (name.empty() || name == "refs/remotes/origin/HEAD") continue;
     auto time = text::toNumber<std::int64_t>(line.substr(0, line.find('\t'))).value_or(0);
     times.emplace(without(remoteBranches, without(localBranches, name)), time);  // "refs/heads/…" comes first
   }

@@ -1,10 +1,14 @@
 #include "agents/runs/dependencies.h"
 
+#include <fcntl.h>
+
 #include <array>
+#include <functional>
 
 #include "agents/managed/git_command.h"
 #include "agents/runs/gate_commands.h"
 #include "agents/runs/revisions.h"
+#include "base/paths.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -12,31 +16,33 @@ namespace pelora::agents {
 namespace {
 
 constexpr std::array dependencyFolders = {"node_modules", "vendor", "target", ".venv", "venv"};
+constexpr auto hidingFile = ".gitignore";  // hides a folder from git, and itself, when it says "*"
 constexpr std::array dependencyManifests = {"package.json",   "pnpm-lock.yaml",  "yarn.lock",  "package-lock.json",
                                             "go.mod",         "go.sum",          "Cargo.toml", "Cargo.lock",
                                             "pyproject.toml", "requirements.txt"};
 
-void walk(const fs::path& root, const fs::path& below, Landmarks& found) {
+// Shows `look` the folders and links below `root`, and whatever is called ".git". Enters folders if it says so.
+using Look = std::function<bool(const fs::path& parent, std::string_view name)>;
+void walk(const fs::path& root, const Look& look, const fs::path& parent = {}) {
   std::error_code unreadable;
-  for (fs::directory_iterator entry(root / below, unreadable), end; entry != end; entry.increment(unreadable)) {
+  for (fs::directory_iterator entry(root / parent, unreadable), end; entry != end; entry.increment(unreadable)) {
     std::string_view name = entry->path().native();  // taken apart by hand: there are many of these
     name.remove_prefix(name.rfind('/') + 1);
     bool isLink = entry->is_symlink(unreadable);
-    if (name == ".git") {
-      if (!below.empty()) found.repositories.push_back(below);
-    } else if (!isLink && !entry->is_directory(unreadable)) {
-      continue;
-    } else if (text::isOneOf(name, dependencyFolders)) {
-      found.dependencies.push_back(below / name);
-    } else if (!isLink) {
-      walk(root, below / name, found);
-    }
+    if (!isLink && name != ".git" && !entry->is_directory(unreadable)) continue;
+    if (look(parent, name) && !isLink) walk(root, look, parent / name);
   }
 }
 
-bool isThere(const fs::path& path) {
-  std::error_code unreadable;
-  return fs::exists(fs::symlink_status(path, unreadable));
+// Submodules are not entered: where one isn't checked out, git wants its place empty.
+std::vector<fs::path> dependenciesIn(const fs::path& folder) {
+  std::vector<fs::path> found;
+  walk(folder, [&](const fs::path& parent, std::string_view name) {
+    bool isDependency = text::isOneOf(name, dependencyFolders);
+    if (isDependency) found.push_back(parent / name);
+    return !isDependency && name != ".git" && !isThere(folder / parent / name / ".git");
+  });
+  return found;
 }
 
 // Whether an agent has put a link there that leads somewhere else.
@@ -46,12 +52,42 @@ bool leadsOut(const fs::path& worktree, const fs::path& below) {
   return fs::weakly_canonical(worktree / below, unreadable) / "" != place.lexically_normal();
 }
 
-// Those of the user's own sources that only bear such a name must not be written to by way of a link.
-bool isTracked(const Context& context, const fs::path& source, const fs::path& folder) {
-  auto files = gitAnswer(context, source, {"ls-files", "--", folder});
-  return files && !files->empty();
+// The folder's links to what the user's has under the same names.
+std::vector<fs::path> borrowed(const fs::path& folder, const fs::path& original) {
+  std::vector<fs::path> links;
+  std::error_code unreadable;
+  if (!fs::is_directory(fs::symlink_status(folder, unreadable))) return links;
+  for (fs::directory_iterator entry(folder, unreadable), end; entry != end; entry.increment(unreadable)) {
+    auto target = fs::read_symlink(entry->path(), unreadable);
+    if (!unreadable && target == original / entry->path().filename()) links.push_back(entry->path());
+    unreadable.clear();
+  }
+  return links;
 }
 
+void borrow(const fs::path& original, const fs::path& folder) {
+  std::error_code failed;  // then the agent installs what it needs
+  fs::create_directories(folder, failed);
+  Descriptor hiding(::open((folder / hidingFile).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
+  if (hiding ? !files::writeAll(hiding.number(), "*\n") : errno != EEXIST) return;
+  for (fs::directory_iterator entry(original, failed), end; entry != end; entry.increment(failed)) {
+    auto name = entry->path().filename();
+    // Hidden files are the books of those who install, and would be written by way of a link.
+    bool isBook = name.native().starts_with('.') && !entry->is_directory(failed);
+    if (!isBook) fs::create_symlink(entry->path(), folder / name, failed);
+  }
+}
+
+void giveBack(const fs::path& folder, const fs::path& original) {
+  auto links = borrowed(folder, original);
+  if (links.empty()) return;
+  std::error_code failed;  // the installation will tell
+  for (const auto& link : links) fs::remove(link, failed);
+  bool isEmpty = std::distance(fs::directory_iterator(folder, failed), {}) == 1;
+  if (isEmpty && fs::remove(folder / hidingFile, failed)) fs::remove(folder, failed);
+}
+
+// None of those is among them in which git knows a file.
 std::vector<std::string> ignoredAmong(const Context& context, const fs::path& source,
                                       const std::vector<fs::path>& folders) {
   std::string input;
@@ -87,47 +123,30 @@ std::string installCommandFor(const fs::path& worktree) {
 
 }  // namespace
 
-Landmarks landmarksOf(const fs::path& folder) {
-  Landmarks found;
-  walk(folder, {}, found);
+std::vector<fs::path> repositoriesIn(const fs::path& folder) {
+  std::vector<fs::path> found;
+  walk(folder, [&](const fs::path& parent, std::string_view name) {
+    if (name == ".git" && !parent.empty()) found.push_back(parent);
+    return name != ".git";
+  });
   return found;
 }
 
-std::vector<LentFolder> ignoredDepsOf(const Context& context, const fs::path& source) {
-  auto folders = landmarksOf(source).dependencies;
-  std::erase_if(folders, [&](const auto& folder) { return !dirExists(source / folder); });
-  if (folders.empty()) return {};
-  auto ignored = ignoredAmong(context, source, folders);
-  std::vector<LentFolder> lent;
-  for (auto& folder : folders) {
-    bool isIgnored = text::isOneOf(folder.native(), ignored);
-    if (isIgnored || !isTracked(context, source, folder)) lent.push_back({std::move(folder), isIgnored});
-  }
+LentFolders ignoredDepsOf(const Context& context, const fs::path& workspace) {
+  LentFolders lent{checkoutOf(context, workspace), {}};
+  auto folders = dependenciesIn(lent.checkout);
+  std::erase_if(folders, [&](const auto& folder) { return !dirExists(lent.checkout / folder); });
+  if (folders.empty()) return lent;
+  for (auto& folder : ignoredAmong(context, lent.checkout, folders)) lent.folders.emplace_back(std::move(folder));
   return lent;
 }
 
-std::vector<std::string> linkIgnoredDeps(const std::vector<LentFolder>& dependencies, const fs::path& source,
-                                         const fs::path& worktree) {
-  std::vector<std::string> hidden;
-  for (const auto& [folder, isIgnored] : dependencies) {
-    if (isThere(worktree / folder) || leadsOut(worktree, folder.parent_path())) continue;
-    std::error_code failed;  // then the agent installs what it needs
-    fs::create_directories((worktree / folder).parent_path(), failed);
-    fs::create_directory_symlink(source / folder, worktree / folder, failed);
-    // "node_modules/" means folders, and a link is none.
-    if (isIgnored && !failed) hidden.push_back("/" + folder.string());
+void linkIgnoredDeps(const LentFolders& lent, const fs::path& worktree) {
+  for (const auto& folder : lent.folders) {
+    auto original = lent.checkout / folder, own = worktree / folder;
+    if (leadsOut(worktree, folder.parent_path()) || (isThere(own) && borrowed(own, original).empty())) continue;
+    borrow(original, own);
   }
-  return hidden;
-}
-
-std::vector<fs::path> borrowed(const std::vector<fs::path>& dependencies, const fs::path& source,
-                               const fs::path& worktree) {
-  std::vector<fs::path> links;
-  for (const auto& folder : dependencies) {
-    std::error_code isNoLink;
-    if (fs::read_symlink(worktree / folder, isNoLink) == source / folder) links.push_back(folder);
-  }
-  return links;
 }
 
 bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& source, const std::string& base) {
@@ -135,9 +154,8 @@ bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& s
 }
 
 Installation prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree) {
-  for (const auto& link : borrowed(landmarksOf(worktree).dependencies, source, worktree)) {
-    (void)files::remove(worktree / link);  // the installation will tell
-  }
+  auto checkout = checkoutOf(context, source);
+  for (const auto& folder : dependenciesIn(worktree)) giveBack(worktree / folder, checkout / folder);
   auto command = installCommandFor(worktree);
   if (command.empty()) return {};
   auto [output, ok] = runShellCommand(context, worktree, command);

@@ -7,30 +7,21 @@
 #include "base/files.h"
 
 // What builds need and git ignores: node_modules, target and the like. A new worktree has none of it. It borrows that
-// of the user's checkout by links, so that an agent can build at once, and gets its own where the two differ.
+// of the user's checkout, so that an agent can build at once, and gets its own where the two differ.
 namespace pelora::agents {
 
-// Found in one walk, as paths below the folder. Neither is entered.
-struct Landmarks {
-  std::vector<fs::path> dependencies;  // folders, and links, with such a name
-  std::vector<fs::path> repositories;  // others that lie within this one
+// What a checkout can lend. Folders that only bear such a name hold the user's own work, and git doesn't ignore them.
+struct LentFolders {
+  fs::path checkout;
+  std::vector<fs::path> folders;  // below it
 };
-Landmarks landmarksOf(const fs::path& folder);
+LentFolders ignoredDepsOf(const Context& context, const fs::path& workspace);
 
-// What the user's checkout can lend.
-struct LentFolder {
-  fs::path path;  // below the checkout
-  bool isIgnored = false;
-};
-std::vector<LentFolder> ignoredDepsOf(const Context& context, const fs::path& source);
+// Makes those that `worktree` lacks, with links to all that they hold. Git sees nothing of them there.
+void linkIgnoredDeps(const LentFolders& lent, const fs::path& worktree);
 
-// Links what `worktree` lacks. Returns what must be hidden from git there, as lines of its exclude file.
-std::vector<std::string> linkIgnoredDeps(const std::vector<LentFolder>& dependencies, const fs::path& source,
-                                         const fs::path& worktree);
-
-// Of these dependencies the links to those of `source`.
-std::vector<fs::path> borrowed(const std::vector<fs::path>& dependencies, const fs::path& source,
-                               const fs::path& worktree);
+// Other repositories within a folder, by their paths below it.
+std::vector<fs::path> repositoriesIn(const fs::path& folder);
 
 struct Installation {
   std::string command, output;  // no command: there was nothing to do

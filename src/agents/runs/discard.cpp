@@ -1,9 +1,10 @@
 #include "agents/runs/discard.h"
 
 #include "agents/managed/git_command.h"
-#include "agents/runs/requested_run.h"
+#include "agents/runs/lost_references.h"
 #include "agents/runs/revisions.h"
 #include "agents/runs/run_manifests.h"
+#include "agents/runs/submodules.h"
 #include "agents/runs/worktrees.h"
 #include "base/secrets.h"
 #include "base/text.h"
@@ -34,13 +35,22 @@ void deleteAll(const Context& context, const fs::path& path) {
   fs::remove(path, failed);
 }
 
+void deleteFolder(const Context& context, const fs::path& folder) {
+  deleteAll(context, folder);
+  std::error_code failed;
+  if (!context.ended()) fs::remove_all(folder, failed);  // what lies too deep to have a path
+}
+
 // The folder of 50,000 files takes seconds to delete, so it only loses its name here.
 Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
   auto folder = worktreesFolder(*bridge.config());
   if (worktree.empty() || worktree.parent_path() != folder) return {};  // none, or somebody else's
   bool isLinked = isWorktree(context, run, worktree);
-  if (isLinked) TRY(keepDetachedCommits(context, worktree));
+  if (isLinked) {
+    TRY(keepDetachedCommits(context, worktree));
+    TRY(keepSubmoduleCommits(context, run, worktree));
+  }
   auto rest = folder / fmt::format("{}{}", removed, randomHex(8));
   std::error_code failed;
   fs::rename(worktree, rest, failed);
@@ -49,41 +59,41 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
   }
   forgetWorktree(context.detached(), isLinked ? rest : fs::path(run.workspace), worktree);
   forgetManifest(worktree);
-  (void)bridge.tasks().start("delete worktree", [rest](const Context& context) { deleteAll(context, rest); });
+  (void)bridge.tasks().start("delete worktree", [rest](const Context& context) { deleteFolder(context, rest); });
   return {};
 }
 
 bool isUsed(const RunRegistry& runs, const RunRecord& run) {
-  auto all = runs.list();
-  return std::any_of(all.begin(), all.end(), [&](const RunRecord& other) {
+  return runs.any([&](const RunRecord& other) {
     bool isShared = !run.worktreeDir.empty() && other.worktreeDir == run.worktreeDir;
     return other.running() && (isShared || other.id == run.id);
   });
 }
 
 bool isKnown(const RunRegistry& runs, const fs::path& worktree) {
-  auto all = runs.list();
-  return std::any_of(all.begin(), all.end(), [&](const RunRecord& run) {
-    return run.id == worktree.filename() || run.worktreeDir == worktree;
-  });
+  return runs.any([&](const RunRecord& run) { return run.id == worktree.filename() || run.worktreeDir == worktree; });
 }
 
 // Whether nothing would be lost with the worktree.
 bool isCommitted(const Context& context, const RunRecord& run) {
   if (isWorktree(context, run, run.worktreeDir)) {
-    auto changes = uncommittedChanges(context, run, run.worktreeDir);
-    return changes && changes->empty();
+    auto changes = uncommittedChanges(context, run.worktreeDir);
+    return changes && changes->empty() && !hasSubmodules(context, run.worktreeDir);
   }
   std::error_code unreadable;
-  bool isEmpty = true;
-  for (fs::directory_iterator entry(run.worktreeDir, unreadable), end; entry != end; entry.increment(unreadable)) {
-    isEmpty = isEmpty && entry->path().filename() == manifestName;
-  }
-  return isEmpty && !unreadable;
+  return fs::is_empty(run.worktreeDir, unreadable) && !unreadable;
+}
+
+// What belonged to a run that a killed process has left, or to a worktree that somebody has deleted by hand.
+void clearFile(const Context& context, const RunRegistry& runs, const fs::path& file) {
+  auto worktree = fs::path(file).replace_extension();
+  if (file.extension() == ".json" && !fs::exists(worktree)) forgetManifest(worktree);
+  bool isLeft = file.extension() == referenceNote && !isUsed(runs, {.id = file.stem()});
+  if (isLeft) (void)keepLostReferences(context, file);
 }
 
 void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
-  auto run = requestedRun(request, reply, runs);
+  auto run = findRequestedRun(request, reply, runs);
   if (!run) return;
   if (!text::isBlank(run->record().location)) {
     return http::writeError(reply, 409,
@@ -101,7 +111,7 @@ void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, ht
 }  // namespace
 
 Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run) {
-  auto turn = TRY(run.lifecycle.take(context));
+  auto held = TRY(run.lifecycle.take(context));
   auto record = run.record();
   if (!text::isBlank(record.location)) return fail("the run's workspace belongs to its conversation");
   if (isUsed(runs, record)) return fail(stillRunning, "stop the run before discarding it");
@@ -114,7 +124,8 @@ void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& run
     if (context.ended()) return;
     const auto& worktree = entry.path();
     auto name = worktree.filename().string();
-    if (name.starts_with(removed)) deleteAll(context, worktree);
+    if (name.starts_with(removed)) deleteFolder(context, worktree);
+    if (entry.is_regular_file(unreadable)) clearFile(context, runs, worktree);
     if (!name.starts_with("run-") || !entry.is_directory(unreadable) || isKnown(runs, worktree)) continue;
     auto run = readManifest(worktree);
     if (run && !isOld(*run)) continue;
@@ -129,7 +140,8 @@ void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& run
 }
 
 void addDiscardRoute(Room& room, Bridge& bridge, RunRegistry& runs) {
-  room.answer("/code-agent/discard", [&](auto& request, auto& reply) { handleDiscard(bridge, runs, request, reply); });
+  auto discard = [&](auto& request, auto& reply) { handleDiscard(bridge, runs, request, reply); };
+  room.answer("/code-agent/discard", http::only("POST", discard));
 }
 
 }  // namespace pelora::agents

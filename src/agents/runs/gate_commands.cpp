@@ -2,6 +2,8 @@
 
 #include <map>
 
+#include "agents/adapters/stray_processes.h"
+#include "base/paths.h"
 #include "base/text.h"
 #include "http/sockets.h"
 
@@ -54,17 +56,6 @@ Environment gateEnvironment(std::string_view line) {
 
 }  // namespace
 
-bool fileExists(const fs::path& path) {
-  std::error_code unreadable;
-  auto status = fs::status(path, unreadable);
-  return fs::exists(status) && !fs::is_directory(status);
-}
-
-bool dirExists(const fs::path& path) {
-  std::error_code unreadable;
-  return fs::is_directory(path, unreadable);
-}
-
 DetectedCommands detectBuildTestCommands(const fs::path& workspace) {
   auto node = nodeCommands(workspace);
   if (!node.testCmd.empty() || !node.buildCmd.empty()) return node;
@@ -95,11 +86,15 @@ std::string_view detectNodePM(const fs::path& workspace) {
 ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line) {
   line = text::trim(line);
   if (line.empty()) return {};
-  auto finished = run(context, {.program = "/bin/sh",
-                                .arguments = {"-c", std::string(line)},
-                                .folder = folder,
-                                .environment = gateEnvironment(line),
-                                .oneOutput = true});
+  Command command{.program = "/bin/sh",
+                  .arguments = {"-c", std::string(line)},
+                  .folder = folder,
+                  .environment = gateEnvironment(line),
+                  .oneOutput = true};
+  ProcessMark mark;  // test runners put the servers that they start into sessions of their own
+  mark.putOn(command);
+  auto finished = run(context, command);
+  mark.endAll();
   return {finished.output, finished.succeeded().has_value()};
 }
 

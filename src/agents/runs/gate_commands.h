@@ -8,9 +8,6 @@
 // The commands with which a workspace is built and tested.
 namespace pelora::agents {
 
-bool fileExists(const fs::path& path);  // and is no folder
-bool dirExists(const fs::path& path);
-
 struct DetectedCommands {  // empty: the workspace has no such gate
   std::string testCmd, buildCmd;
 };
@@ -26,7 +23,7 @@ struct ShellOutcome {
   bool ok = true;
 };
 
-// Runs a command line to its end, with all that it starts. A blank one has succeeded.
+// Runs a command line to its end, and ends all that it has started. A blank one has succeeded.
 ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line);
 
 std::string tailLines(std::string_view text, std::size_t most);

@@ -2,7 +2,6 @@
 
 #include "agents/managed/git_command.h"
 #include "agents/runs/branch_names.h"
-#include "agents/runs/requested_run.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
 #include "http/replies.h"
@@ -44,6 +43,9 @@ std::string ghPRCreate(const Context& context, const fs::path& folder, const Run
 PromoteReply promote(const Context& context, const RunRecord& run) {
   const fs::path folder = run.worktreeDir;
   auto origin = gitAnswer(context, folder, {"remote", "get-url", "origin"});
+  if (!origin && !gitAnswer(context, folder, {"rev-parse", "--git-dir"})) {
+    return {.error = fmt::format("the run's repository isn't at {} any more", run.workspace)};
+  }
   if (!origin || origin->empty()) return {.error = "no 'origin' remote is configured to push to"};
   // Both names in full: "+main" is a branch, and settings of the repository could send a short one elsewhere.
   auto branch = fmt::format("refs/heads/{0}:refs/heads/{0}", run.branch);
@@ -55,10 +57,10 @@ PromoteReply promote(const Context& context, const RunRecord& run) {
 }
 
 void handlePromote(http::Request& request, http::ResponseWriter& reply, RunRegistry& runs) {
-  auto run = requestedRun(request, reply, runs);
+  auto run = findRequestedRun(request, reply, runs);
   if (!run) return;
-  auto turn = run->lifecycle.take(request.context);
-  if (!turn) return;  // the client has left
+  auto held = run->lifecycle.take(request.context);
+  if (!held) return;  // the client has left
   auto record = run->record();
   if (record.running()) return http::writeError(reply, 400, "run is still in progress");
   if (record.worktreeDir.empty() || record.branch.empty()) {
@@ -71,7 +73,7 @@ void handlePromote(http::Request& request, http::ResponseWriter& reply, RunRegis
 }  // namespace
 
 void addPromoteRoute(Room& room, RunRegistry& runs) {
-  room.answer("/code-agent/promote", http::with(handlePromote, runs));
+  room.answer("/code-agent/promote", http::only("POST", http::with(handlePromote, runs)));
 }
 
 std::string remoteWebURL(std::string_view remote) {

@@ -23,12 +23,6 @@ struct Step {
 };
 constexpr Step cloning{"repository clone", "git clone failed"}, fetching{"repository refresh", "git fetch failed"};
 
-std::string wordsAbout(const Finished& finished) {
-  auto words = gitWords(finished);
-  auto succeeded = finished.succeeded();
-  return words.empty() && !succeeded ? succeeded.error().text() : words;
-}
-
 bool isTimeUp(const Context& operation) { return operation.ended() && operation.cause().is(errors::timedOut); }
 
 Failure failed(const Context& operation, const Step& step, std::string_view why) {
@@ -43,7 +37,7 @@ bool isRepository(const fs::path& folder) {
 
 Result<> clone(const Context& operation, const std::string& url, const std::string& branch, const fs::path& folder) {
   auto cloned = gitClone(operation, url, branch, folder, unattended);
-  if (!cloned.succeeded()) return failed(operation, cloning, wordsAbout(cloned));
+  if (!cloned.succeeded()) return failed(operation, cloning, gitWords(cloned));
   return {};
 }
 
@@ -58,7 +52,7 @@ Result<> refreshRepoRemoteHead(const Context& context, const fs::path& clone) {
   }
   // The remote names none any more. Without "--no-deref" the branch would go that was the default.
   auto cleared = gitRun(Context().within(5s), clone, {"update-ref", "--no-deref", "-d", "refs/remotes/origin/HEAD"});
-  if (!cleared.succeeded()) return fail("clear stale repository default branch: {}", wordsAbout(cleared));
+  if (!cleared.succeeded()) return fail("clear stale repository default branch: {}", gitWords(cleared));
   return {};
 }
 
@@ -82,7 +76,7 @@ Finished gitClone(const Context& context, const std::string& url, const std::str
   std::error_code failure;
   fs::remove_all(draft, failure);
   bool isFree = !fs::exists(folder, failure) || fs::is_empty(folder, failure);
-  std::vector<std::string> arguments{"clone", "--quiet"};
+  std::vector<std::string> arguments{"clone", "--quiet", "--origin", "origin"};  // the user may prefer another name
   if (!branch.empty()) arguments.insert(arguments.end(), {"--branch", branch});
   arguments.insert(arguments.end(), {"--", url, isFree ? draft : folder});  // git won't write among other files
   auto cloned = gitRun(context, folder.parent_path(), std::move(arguments), overrides);
@@ -124,7 +118,7 @@ Result<fs::path> Repositories::cloneOrUpdateRepoAt(const Context& context, const
 
 Result<> Repositories::update(const Context& operation, const fs::path& folder, const std::string& branch) const {
   auto fetched = fetchAll(operation, folder);
-  if (!fetched.succeeded()) return failed(operation, fetching, wordsAbout(fetched));
+  if (!fetched.succeeded()) return failed(operation, fetching, gitWords(fetched));
   TRY(refreshRepoRemoteHead(operation, folder));
   if (branch.empty()) return {};
   TRY(checkBranchName(operation, folder, branch));
@@ -133,11 +127,11 @@ Result<> Repositories::update(const Context& operation, const fs::path& folder, 
   // Both would overwrite ignored files without a word.
   auto switched =
       gitRun(untilDone(operation), folder, {"switch", "--quiet", "--no-overwrite-ignore", branch}, unattended);
-  if (!switched.succeeded()) return fail("git checkout {} failed: {}", branch, wordsAbout(switched));
+  if (!switched.succeeded()) return fail("git checkout {} failed: {}", branch, gitWords(switched));
   auto pulled = gitRun(untilDone(operation), folder,
                        {"merge", "--quiet", "--ff-only", "--no-overwrite-ignore", "@{upstream}"}, unattended);
   if (pulled.succeeded()) return {};
-  return fail("git pull --ff-only {} failed (local branch may have diverged): {}", branch, wordsAbout(pulled));
+  return fail("git pull --ff-only {} failed (local branch may have diverged): {}", branch, gitWords(pulled));
 }
 
 Turns& Repositories::repoOperationLock(const std::string& url) {

@@ -108,7 +108,7 @@ Result<WorkspaceReply> inspectCheckout(const Context& context, const WorkspaceRe
   bool isFresh = fetchAll(context.within(limit), path).succeeded().has_value();
   WorkspaceReply found{.path = path, .origin = withoutSignIn(*origin)};
   found.currentBranch = TRY(gitCurrentBranch(context, path));
-  auto changes = gitAnswer(context, path, {"status", "--porcelain"});
+  auto changes = uncommittedChanges(context, path);
   if (!changes) return fail("could not inspect the selected checkout");
   found.dirty = !changes->empty();
   auto branches = listWorkspaceBranches(context, path);

@@ -70,7 +70,7 @@ Result<> Inspection::add(const std::string& name) {
   auto path = worktree / name;
   struct stat status {};
   if (::lstat(path.c_str(), &status) != 0) {
-    if (errno != ENOENT) return fail(Error::ofSystem(errno).in(name));
+    if (errno != ENOENT && errno != ENOTDIR) return fail(Error::ofSystem(errno).in(name));
     digest.add("deleted");
     return {};
   }
@@ -103,8 +103,8 @@ Result<RetainedWorkspace> inspectAutomationWorkspace(const Context& context, con
   Inspection inspection{context, worktree};
   inspection.digest.add(head);
   // Without what programs would make of it that the agent could have named.
-  inspection.digest.add(
-      TRY(outputOf(context, worktree, {"diff", "--cached", "--binary", "--no-ext-diff", "--no-textconv", "HEAD"})));
+  inspection.digest.add(TRY(
+      outputOf(context, worktree, {"diff", "--cached", "--binary", "--no-ext-diff", "--no-textconv", "HEAD", "--"})));
   for (auto name : names) {
     if (!name.empty()) TRY(inspection.add(std::string(name)));
   }

@@ -10,12 +10,15 @@ Result<> checkBranchName(const Context& context, const fs::path& repository, std
   if (text::isBlank(branch)) return fail("a thread worktree needs a branch name");
   // As a full name: git takes "@{-1}" for the branch that was checked out before.
   auto valid = gitAnswer(context, repository, {"check-ref-format", fmt::format("refs/heads/{}", branch)});
-  if (!valid || !isRevisionName(branch)) return fail("branch name {} is not valid", text::quote(branch));
+  // Beside a branch "refs/heads/main", "main" would be ambiguous.
+  if (!valid || !isRevisionName(branch) || branch.starts_with("refs/"))
+    return fail("branch name {} is not valid", text::quote(branch));
   return {};
 }
 
-std::string commitOf(const Context& context, const fs::path& repository, const std::string& name) {
-  return gitAnswer(context, repository, {"rev-parse", "--verify", "--quiet", name + "^{commit}"}).value_or("");
+Result<std::string> commitOf(const Context& context, const fs::path& repository, const std::string& name) {
+  auto found = gitRun(context, repository, {"rev-parse", "--verify", "--quiet", name + "^{commit}"});
+  return found.status && found.status->code == 1 ? "" : answerOf(found);
 }
 
 Result<std::string> resolveStartPoint(const Context& context, const fs::path& repository, const std::string& base) {
@@ -45,7 +48,7 @@ Result<> keepCommit(const Context& context, const fs::path& repository, std::str
 
 Result<> keepDetachedCommits(const Context& context, const fs::path& worktree) {
   if (!TRY(gitAnswer(context, worktree, {"branch", "--show-current"})).empty()) return {};
-  auto commit = commitOf(context, worktree, "HEAD");
+  auto commit = TRY(commitOf(context, worktree, "HEAD"));
   return commit.empty() ? Result<>() : keepCommit(context, worktree, worktree.filename().string(), commit);
 }
 

@@ -11,8 +11,9 @@ namespace pelora::agents {
 // Whether a branch may be called so.
 Result<> checkBranchName(const Context& context, const fs::path& repository, std::string_view branch);
 
-// The commit that a name stands for; empty when there is none.
-std::string commitOf(const Context& context, const fs::path& repository, const std::string& name);
+// The commit that a name stands for; empty when there is none. Fails when git doesn't get to tell: who took that for
+// "none" would drop somebody's commits.
+Result<std::string> commitOf(const Context& context, const fs::path& repository, const std::string& name);
 
 // Where a branch that is based on `base` begins: at "refs/heads/main", or at "refs/remotes/origin/main" when this
 // repository has no such branch itself.

@@ -2,9 +2,10 @@
 
 #include "agents/managed/git_command.h"
 #include "agents/runs/branch_names.h"
-#include "agents/runs/dependencies.h"
+#include "agents/runs/lost_references.h"
 #include "agents/runs/revisions.h"
 #include "agents/runs/run_manifests.h"
+#include "agents/runs/staging.h"
 #include "agents/runs/worktrees.h"
 #include "base/product_settings.h"
 #include "base/text.h"
@@ -17,81 +18,21 @@ bool isOwnWorktree(Bridge& bridge, const fs::path& folder) {
   return folder.parent_path() == worktreesFolder(*bridge.config());
 }
 
-Result<> updateIndex(const Context& context, const fs::path& worktree, std::vector<std::string> arguments) {
-  arguments.insert(arguments.begin(), "update-index");
-  TRY(gitAnswer(context, worktree, std::move(arguments)));
-  return {};
-}
-
-// Whether the user has it so, or the agent has made it known as one.
-bool isSubmodule(const Context& context, const RunRecord& run, const fs::path& worktree, const fs::path& repository) {
-  auto base = baseRevision(context, worktree, run.baseBranch);
-  if (gitAnswer(context, worktree, {"ls-tree", base, "--", repository}).value_or("").starts_with("160000")) return true;
-  auto modules = files::read(worktree / ".gitmodules").value_or("");
-  auto lines = text::split(modules, "\n");
-  return std::any_of(lines.begin(), lines.end(),
-                     [&](auto line) { return text::onOneLine(line) == "path = " + repository.string(); });
-}
-
-// Of a repository within the worktree, as project generators make one, git would note the last commit's number and
-// none of the files. It looks for those once it knows one there, even one that doesn't exist.
-Result<> adoptRepository(const Context& context, const fs::path& worktree, const fs::path& repository) {
-  if (gitRun(context, worktree, {"check-ignore", "--quiet", "--", repository}).succeeded()) return {};
-  TRY(updateIndex(context, worktree, {"--force-remove", "--", repository}));
-  auto empty = TRY(gitAnswer(context, worktree, {"hash-object", "/dev/null"}));
-  auto file = fmt::format("100644,{},{}/.pelora-agent", empty, repository.string());
-  return updateIndex(context, worktree, {"--add", "--cacheinfo", std::move(file)});
-}
-
-// All but the borrowed dependencies, and as much as can be staged. Submodules are asked for their commit only: more
-// would run what they name in their settings.
-Result<> stageChanges(const Context& context, const RunRecord& run, const fs::path& worktree) {
-  std::vector<std::string> add{"add", "--all", "--ignore-errors", "--", ":/"};
-  auto landmarks = landmarksOf(worktree);
-  Result<> staged;
-  auto note = [&](Result<> step) {
-    if (staged) staged = std::move(step);
-  };
-  for (const auto& repository : landmarks.repositories) {
-    bool isModule = isSubmodule(context, run, worktree, repository);
-    if (isModule) add.push_back(":(exclude,literal)" + repository.string());
-    note(isModule ? updateIndex(context, worktree, {"--add", "--", repository})
-                  : adoptRepository(context, worktree, repository));
-  }
-  auto added = gitAnswer(context, worktree, std::move(add));
-  if (!added) note(fail(added.error()));
-  std::vector<std::string> leaveOut{"--force-remove", "--"};
-  for (const auto& link : borrowed(landmarks.dependencies, run.workspace, worktree)) leaveOut.push_back(link);
-  if (leaveOut.size() > 2) note(updateIndex(context, worktree, std::move(leaveOut)));
-  return staged;
-}
-
-// An agent that is stopped within a git command leaves the lock of its index. The user, who may be at work there too,
-// holds one for a moment only.
-bool dropLock(const Context& context, const fs::path& worktree) {
-  auto named = gitAnswer(context, worktree, {"rev-parse", "--git-path", "index.lock"});
-  if (!named) return false;
-  std::error_code none;
-  auto made = fs::last_write_time(worktree / *named, none);
-  if (none) return false;
-  return context.sleep(made + 1s - fs::file_time_type::clock::now()) && files::remove(worktree / *named);
-}
-
 Result<> commitStaged(const Context& context, const fs::path& worktree, std::string message) {
   auto staged = TRY_IN("inspect staged code-agent changes",
                        gitAnswer(context, worktree, {"diff", "--cached", "--name-only", "--ignore-submodules=dirty"}));
   if (staged.empty()) return {};
   const std::string name(product::agentName), address(product::agentAddress);
   std::erase(message, '\0');  // which git refuses
-  TRY_IN("commit code-agent worktree",
-         gitAnswer(context, worktree,
-                   {"-c", "user.name=" + name, "-c", "user.email=" + address, "-c", "commit.gpgSign=false", "commit",
-                    "--file=-", "--no-verify"},  // an argument can't be as long as a task
-                   {{"GIT_AUTHOR_NAME", name},
-                    {"GIT_AUTHOR_EMAIL", address},
-                    {"GIT_COMMITTER_NAME", name},
-                    {"GIT_COMMITTER_EMAIL", address}},
-                   message));
+  auto committed = gitRun(context, worktree,
+                          {"-c", "user.name=" + name, "-c", "user.email=" + address, "-c", "commit.gpgSign=false", "-c",
+                           "gc.auto=0", "commit", "--file=-", "--no-verify"},  // an argument can't be as long as a task
+                          {{"GIT_AUTHOR_NAME", name},
+                           {"GIT_AUTHOR_EMAIL", address},
+                           {"GIT_COMMITTER_NAME", name},
+                           {"GIT_COMMITTER_EMAIL", address}},
+                          message);
+  TRY_IN("commit code-agent worktree", successOf(committed));
   return {};
 }
 
@@ -107,6 +48,10 @@ Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, Agen
   }
   auto current = TRY_IN("could not verify the code-agent worktree branch", gitCurrentBranch(context, folder));
   if (current == record.branch) return {};
+  if (!isOwnWorktree(bridge, folder)) {
+    return fail("the local checkout is on branch {} now rather than {}; what isn't committed is left in {}",
+                text::quote(current), text::quote(record.branch), folder.string());
+  }
   if (current == record.baseBranch || isProtectedBranch(current)) {
     return fail("the code agent changed its isolated worktree to protected branch {}", text::quote(current));
   }
@@ -121,10 +66,12 @@ Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, c
   TRY(reconcileRunWorktreeBranch(bridge, context, run));
   auto record = run.record();
   auto folder = workFolderOf(record);
-  auto staged = stageChanges(context, record, folder);
-  if (!staged && isOwnWorktree(bridge, folder) && dropLock(context, folder)) {
-    staged = stageChanges(context, record, folder);
+  bool isOwn = isOwnWorktree(bridge, folder);
+  auto checkout = isOwn ? folder : checkoutOf(context, folder);
+  if (!isOwn && isMerging(context, checkout)) {
+    return fail("a merge is under way in {}; what the agent has changed there isn't committed", checkout.string());
   }
+  auto staged = isOwn ? stageInWorktree(context, record, folder) : stageInCheckout(context, record, checkout);
   TRY(commitStaged(context, folder, message));  // what could be staged, if not all
   TRY_IN("stage code-agent worktree", staged);
   return {};
@@ -154,8 +101,10 @@ Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, con
 }
 
 Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit) {
-  auto committed = commitWorktree(bridge, context, run, "code-agent: " + run.record().task);
-  auto told = finalizeDiff(bridge, context, run, emit);
+  constexpr Duration longest = 10min;  // an agent may have left a pipe where git looks for a file
+  (void)keepLostReferences(context.within(longest), referenceNoteOf(*bridge.config(), run.id));
+  auto committed = commitWorktree(bridge, context.within(longest), run, "code-agent: " + run.record().task);
+  auto told = finalizeDiff(bridge, context.within(longest), run, emit);
   if (committed || told || committed.error().text() == told.error().text()) return committed ? told : committed;
   return fail("{}\n{}", committed.error().text(), told.error().text());
 }

@@ -84,21 +84,25 @@ class SessionWriter {
 
  private:
   void write(const Context& context) {
+    constexpr int mostTries = 30;  // a second apart; then the run goes on without being written down
+    int tries = 0;
     std::vector<EventEnvelope> taken;
     while (!taken.empty() || waitAny(Context(), events_)) {
       auto stored = store_.appendInternalEvents(sessionID_, segmentID_, taken, events_);
       if (stored && stored->empty()) return;
       if (stored) {
         for (const auto& event : *stored) event ? void() : note(event.error());
+        tries = 0;
         continue;
       }
       note(stored.error());
       if (last_) return;  // whoever waits for the run's end waits for this
-      if (stored.error().is(errors::notFound)) {
+      bool isGone = stored.error().is(errors::notFound);
+      if (isGone || ++tries >= mostTries) {
+        taken.clear();
         (void)events_.pollAll();
-      } else {
-        (void)context.sleep(1s);
       }
+      if (!isGone) (void)context.sleep(1s);
     }
   }
 

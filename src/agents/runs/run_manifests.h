@@ -3,18 +3,13 @@
 #include "agents/runs/run_registry.h"
 #include "bridge/bridge.h"
 
-// The records of runs on the disk, by which the next process knows them: `run.json` in each worktree. Agents can write
-// there, so nothing that is read from one decides what is deleted.
+// The records of runs on the disk, by which the next process knows them: `run-7.json` beside the worktree `run-7`. In
+// the worktree the file would get in the way of the repository's own, and agents would write there.
 namespace pelora::agents {
-
-inline constexpr std::string_view manifestName = "run.json";
-
-// For a new worktree. One whose repository has such a file itself keeps that, and gets its manifest beside it.
-Result<> reserveManifest(const fs::path& worktree);
-void forgetManifest(const fs::path& worktree);  // when the worktree has gone
 
 // Fails with "run has no worktree" before there is one. The user's checkout gets no manifest.
 Result<> persistRunManifest(const Config& config, const RunRecord& run);
+void forgetManifest(const fs::path& worktree);  // when the worktree has gone
 
 // With the folder in which it was found as the run's worktree, and "stopped" instead of "running".
 std::optional<RunRecord> readManifest(const fs::path& worktree);

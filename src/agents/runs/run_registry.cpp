@@ -1,16 +1,36 @@
 #include "agents/runs/run_registry.h"
 
 #include <algorithm>
+#include <fstream>
 
 #include "base/text.h"
+#include "http/replies.h"
 
 namespace pelora::agents {
 
 namespace {
 
-bool worksInCheckout(const RunRecord& run) { return run.running() && run.location == "checkout"; }
+bool worksIn(const AgentRun& run, const fs::path& checkout) {
+  auto isThere = [](const RunRecord& record) { return record.running() && record.location == "checkout"; };
+  return run.fits(isThere) && sameWorkspacePath(run.record().workspace, checkout);
+}
+
+struct NamedRun {
+  std::string runID;
+  void members(auto&& json) { json("RunID", runID); }
+};
 
 }  // namespace
+
+std::uint64_t RunRegistry::nextNumber() {
+  auto number = ++lastNumber_;
+  if (notes_.empty()) return number;
+  auto note = [&](std::uint64_t number) { return notes_ / fmt::format("run-{}.number", number); };
+  (void)files::makeFolders(notes_, 0755);
+  std::ofstream(note(number)).flush();  // not waiting for the disk
+  (void)files::remove(note(number - 1));
+  return number;
+}
 
 void RunRegistry::skipNumber(std::uint64_t number) {
   auto last = lastNumber_.load();
@@ -28,18 +48,15 @@ bool RunRegistry::putUnlessCheckoutBusy(std::shared_ptr<AgentRun> run) {
   std::lock_guard lock(mutex_);
   for (const auto& [id, other] : runs_) {
     if (added.location != "checkout") break;
-    auto record = other->record();
-    if (id != run->id && worksInCheckout(record) && sameWorkspacePath(record.workspace, added.workspace)) return false;
+    if (id != run->id && worksIn(*other, added.workspace)) return false;
   }
   runs_.insert_or_assign(run->id, std::move(run));
   return true;
 }
 
 bool RunRegistry::isCheckoutBusy(const fs::path& checkout) const {
-  auto runs = list();
-  return std::any_of(runs.begin(), runs.end(), [&](const RunRecord& run) {
-    return worksInCheckout(run) && sameWorkspacePath(run.workspace, checkout);
-  });
+  auto runs = all();
+  return std::any_of(runs.begin(), runs.end(), [&](const auto& run) { return worksIn(*run, checkout); });
 }
 
 void RunRegistry::remove(const std::string& id) {
@@ -66,6 +83,28 @@ std::vector<RunRecord> RunRegistry::list() const {
   std::sort(records.begin(), records.end(),
             [](const RunRecord& a, const RunRecord& b) { return a.startedAt > b.startedAt; });
   return records;
+}
+
+long RunRegistry::count(const std::function<bool(const RunRecord& run)>& isMeant) const {
+  auto runs = all();
+  return std::count_if(runs.begin(), runs.end(), [&](const auto& run) { return run->fits(isMeant); });
+}
+
+bool RunRegistry::any(const std::function<bool(const RunRecord& run)>& isMeant) const {
+  auto runs = all();
+  return std::any_of(runs.begin(), runs.end(), [&](const auto& run) { return run->fits(isMeant); });
+}
+
+std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply,
+                                           const RunRegistry& runs) {
+  auto named = http::readJSON<NamedRun>(request);
+  auto run = named ? runs.get(std::string(text::trim(named->runID))) : nullptr;
+  if (!named) {
+    http::writeError(reply, 400, "bad JSON: " + named.error().text());
+  } else if (!run) {
+    http::writeError(reply, 404, "run not found");
+  }
+  return run;
 }
 
 bool sameWorkspacePath(const fs::path& left, const fs::path& right) {

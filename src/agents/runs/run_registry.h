@@ -4,6 +4,7 @@
 #include <map>
 
 #include "agents/runs/agent_run.h"
+#include "http/message.h"
 
 namespace pelora::agents {
 
@@ -11,9 +12,12 @@ namespace pelora::agents {
 class RunRegistry {
  public:
   // For a new run: "run-7" is the id of the seventh. No number comes twice.
-  std::uint64_t nextNumber() { return ++lastNumber_; }
+  std::uint64_t nextNumber();
   // One that an earlier process has given, as folders on the disk show.
   void skipNumber(std::uint64_t number);
+  // Leaves the last number there as the name of a file, "run-7.number". Not every run leaves anything else on the disk,
+  // but pages still show it. To be told before the first run.
+  void noteNumbersIn(fs::path folder) { notes_ = std::move(folder); }
 
   void put(std::shared_ptr<AgentRun> run);
 
@@ -27,12 +31,19 @@ class RunRegistry {
   std::shared_ptr<AgentRun> get(const std::string& id) const;
   std::vector<std::shared_ptr<AgentRun>> all() const;
   std::vector<RunRecord> list() const;  // newest first
+  long count(const std::function<bool(const RunRecord& run)>& isMeant) const;
+  bool any(const std::function<bool(const RunRecord& run)>& isMeant) const;
 
  private:
   std::atomic<std::uint64_t> lastNumber_ = 0;
+  fs::path notes_;
   mutable std::mutex mutex_;
   std::map<std::string, std::shared_ptr<AgentRun>> runs_;
 };
+
+// The run that a request names: {"RunID": "run-7"}. Null when the request has been refused.
+std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply,
+                                           const RunRegistry& runs);
 
 // Whether both are one folder, by their names or on the disk. Letter case doesn't count.
 bool sameWorkspacePath(const fs::path& left, const fs::path& right);

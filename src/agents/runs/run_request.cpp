@@ -54,7 +54,7 @@ Result<> checkContainers(const Config& config, const RunRegistry& runs, const Mo
   }
   TRY(checkModel(access));
   auto most = mostRunsInContainers(config);
-  if (runsInContainers(runs) < most) return {};
+  if (activeSandboxRuns(runs) < most) return {};
   return fail(tooManyRuns,
               "the sandbox is already running {} task(s); wait for one to finish or raise the limit in settings", most);
 }
@@ -70,12 +70,28 @@ Result<> checkProgram(Launcher& launcher, const Context& context, const ModelAcc
   return checkModel(access);
 }
 
-Result<std::string> branchFor(const RunRequest& request, std::uint64_t number) {
-  auto branch = request.branch.empty() ? deriveBranchName(request.task, number) : request.branch;
+// The branch on which the request's thread has worked last; empty when it is new or none.
+std::string threadBranch(const RunRegistry& runs, const RunRequest& request) {
+  RunRecord turn{
+      .workspace = request.workspace, .location = request.location, .conversationID = request.conversationID};
+  if (!isThreadTurn(turn) || !text::isBlank(request.transport)) return {};  // each one in a container begins anew
+  for (const auto& earlier : runs.list()) {
+    bool sameThread = earlier.conversationID == turn.conversationID && earlier.location == turn.location &&
+                      earlier.workspace == turn.workspace && earlier.transport.empty();
+    if (sameThread) return earlier.branch;
+  }
+  return {};
+}
+
+Result<std::string> branchFor(const RunRegistry& runs, const RunRequest& request, std::uint64_t number) {
+  auto branch = request.branch.empty() ? threadBranch(runs, request) : request.branch;
+  if (branch.empty()) branch = deriveBranchName(request.task, number);
   if (isProtectedBranch(branch)) return fail("refusing to operate directly on a protected branch: {}", branch);
   for (const auto& name : {branch, request.baseBranch}) {
     if (!name.empty() && !isRevisionName(name)) return fail("not the name of a branch: {}", name);
   }
+  // Git would put such a one below the others: "refs/heads/refs/heads/main".
+  if (branch.starts_with("refs/")) return fail("not the name of a branch: {}", branch);
   return branch;
 }
 
@@ -92,10 +108,8 @@ std::string baseBranchFor(const RunRegistry& runs, const RunRecord& run) {
 
 }  // namespace
 
-long runsInContainers(const RunRegistry& runs) {
-  auto all = runs.list();
-  return std::count_if(all.begin(), all.end(),
-                       [](const RunRecord& run) { return run.running() && run.transport == sandboxTransport; });
+long activeSandboxRuns(const RunRegistry& runs) {
+  return runs.count([](const RunRecord& run) { return run.running() && run.transport == sandboxTransport; });
 }
 
 long mostRunsInContainers(const Config& config) {
@@ -118,7 +132,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
   auto transport = text::lower(text::trim(request.transport));
   TRY(transport.empty() ? checkProgram(launcher, context, access) : checkContainers(*bridge.config(), runs, access));
   auto number = runs.nextNumber();
-  auto branch = TRY(branchFor(request, number));
+  auto branch = TRY(branchFor(runs, request, number));
 
   auto engine = TRY(engineBackend(bridge, access));
   RunCredentials credentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge, access)),
@@ -151,7 +165,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
   access.serviceTier = normalizeServiceTier(access.cli, access.serviceTier);
   auto run = std::make_shared<AgentRun>(std::move(record),
                                         RunOrder{.access = std::move(access), .images = std::move(request.images)});
-  run->installCredentials(std::move(credentials));
+  run->installCredentialState(std::move(credentials));
   return run;
 }
 

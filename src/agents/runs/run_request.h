@@ -33,7 +33,7 @@ struct RunRequest {
 };
 
 // How many runs work in containers, and how many may do so at once.
-long runsInContainers(const RunRegistry& runs);
+long activeSandboxRuns(const RunRegistry& runs);
 long mostRunsInContainers(const Config& config);
 
 inline constexpr ErrorKind tooManyRuns{"too many runs"};

@@ -1,11 +1,9 @@
 #include "agents/runs/run_worker.h"
 
-#include "agents/managed/git_command.h"
-#include "agents/runs/branch_names.h"
-#include "agents/runs/dependencies.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_events.h"
 #include "agents/runs/run_manifests.h"
+#include "agents/runs/run_preparation.h"
 #include "agents/runs/thread_workspaces.h"
 #include "agents/runs/turn_folder.h"
 #include "base/text.h"
@@ -27,6 +25,15 @@ namespace {
 
 constexpr auto stopped = "stopped";
 
+// What another run needs that goes on with the same model. The keys have served.
+RunOrder choicesOf(const RunOrder& order) {
+  auto access = order.access;
+  access.openRouterSealedKey.clear();
+  access.subscriptionSealedCredential.clear();
+  access.execution.reset();  // it has them, too
+  return {.access = std::move(access)};
+}
+
 }  // namespace
 
 void RunWorker::carryOut() {
@@ -36,11 +43,11 @@ void RunWorker::carryOut() {
                               *generation_);
   auto ending = work();
 
-  auto turn = run_->lifecycle.take(Context());  // whoever looks at the run sees it running, or wholly ended
+  auto held = run_->lifecycle.take(Context());  // whoever looks at the run sees it running, or wholly ended
   close(ending);
   answer.end(Context(), ending.error, !ending.hasAnswer);
-  run_->releaseCredentials(credentials_);
-  run_->setOrder({});  // with its pictures
+  run_->releaseCredentialState(credentials_);
+  run_->setOrder(choicesOf(*order_));
   if (order_->onFinished) order_->onFinished(run_->record());
 }
 
@@ -50,62 +57,25 @@ RunWorker::Ending RunWorker::work() {
   Result<> collected;
   // Also of an agent that was stopped or has failed: its work belongs on the branch.
   if (turnBegun_ && !isAsk()) {
-    collected = collectChanges(bridge_, Context(), *run_, [this](std::string_view text) { emit(text); });
+    collected =
+        collectChanges(bridge_, Context().within(collectingTime), *run_, [this](std::string_view text) { emit(text); });
   }
   return endingOf(worked, collected);
 }
 
 Result<> RunWorker::prepare() {
+  auto tellStep = [this](const std::string& step) { tell(step); };
+  if (!isAsk()) {
+    run_->update([](RunRecord& run) { run.mode = "simple"; });
+    return prepareRun(bridge_, context_, *run_, tellStep);
+  }
+  TRY(findBaseBranch(context_, *run_));
   auto run = run_->record();
-  if (text::isBlank(run.baseBranch)) {
-    auto base = TRY_IN("not a git repository (or detached HEAD)", gitCurrentBranch(context_, run.workspace));
-    run_->update([&](RunRecord& run) { run.baseBranch = base; });
-  }
-  if (isAsk()) {
-    tell(fmt::format("Asking {} in read-only mode", run.cli));
-    if (!isThreadTurn(run)) return {};
-    auto folder = TRY(setupThreadWorkspace(bridge_, context_, run_->record()));
-    run_->update([&](RunRecord& run) { run.worktreeDir = folder; });
-    return {};
-  }
-  if (isProtectedBranch(run.branch)) {
-    return fail("refusing to operate on protected branch {}", text::quote(run.branch));
-  }
-  run_->update([](RunRecord& run) { run.mode = "simple"; });
-  TRY(prepareWorktree());
-  (void)persistRunManifest(*bridge_.config(), run_->record());  // the run can do without until it ends
-  return {};
-}
-
-Result<> RunWorker::prepareWorktree() {
-  auto run = run_->record();
-  if (!run.worktreeDir.empty()) {
-    tell(fmt::format("Continuing isolated worktree on branch {}", run.branch));
-    return {};
-  }
-  bool isThread = isThreadTurn(run) && run.transport.empty();
-  tell(isThread ? fmt::format("Preparing the thread workspace on branch {}", run.branch)
-                : fmt::format("Creating isolated worktree on branch {} off {}", run.branch, run.baseBranch));
-  // Both take their time in a large repository.
-  bool needsOwn = false, borrows = run.transport.empty() && !(isThread && run.location == "checkout");
-  Tasks beside(context_);
-  auto compare = [&](const Context& context) {
-    needsOwn = dependencyManifestsDifferFromBase(context, run.workspace, run.baseBranch);
-  };
-  if (borrows) TRY(beside.start("dependencies", compare));
-  auto folder = TRY(isThread ? setupThreadWorkspace(bridge_, context_, run) : setupWorktree(bridge_, context_, run));
+  tell(fmt::format("Asking {} in read-only mode", run.cli));
+  if (!isThreadTurn(run)) return {};
+  auto folder = TRY(setupThreadWorkspace(bridge_, context_, run));
   run_->update([&](RunRecord& run) { run.worktreeDir = folder; });
-  if (!beside.finish(context_)) return fail(context_.cause());
-  return needsOwn ? prepareDependencies() : Result<>();
-}
-
-Result<> RunWorker::prepareDependencies() {
-  auto run = run_->record();
-  auto installed = prepareWorktreeDependencies(context_, run.workspace, run.worktreeDir);
-  if (installed.command.empty()) return {};
-  tell("Preparing branch-matched dependencies with " + installed.command);
-  if (installed.ok) return {};
-  return fail("prepare branch-matched dependencies: {}", text::trim(installed.output));
+  return {};
 }
 
 Result<> RunWorker::takeTurn() {

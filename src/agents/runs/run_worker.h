@@ -11,6 +11,9 @@ namespace pelora::agents {
 // The ways to do a turn, in the order in which they are asked. They live as long as the daemon.
 using AgentTurns = std::vector<AgentTurn*>;
 
+// For the commit of what an agent has left. Git waits for ever at a pipe that lies in the place of a ".gitignore".
+inline constexpr Duration collectingTime = 10min;
+
 // Carries a run out: its workspace, the agent's turn, the commit of what that has changed, and the end, which is told
 // once and to everybody.
 class RunWorker {
@@ -34,8 +37,6 @@ class RunWorker {
 
   Ending work();
   Result<> prepare();
-  Result<> prepareWorktree();
-  Result<> prepareDependencies();
   Result<> takeTurn();
   Ending endingOf(const Result<>& worked, const Result<>& collected) const;
   void close(const Ending& ending);

@@ -1,15 +1,15 @@
 #include "agents/runs/runs.h"
 
 #include "agents/adapters/stray_processes.h"
-#include "agents/managed/git_command.h"
 #include "agents/runs/discard.h"
 #include "agents/runs/promote.h"
 #include "agents/runs/retained_workspace.h"
-#include "agents/runs/revisions.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_events.h"
 #include "agents/runs/run_manifests.h"
+#include "agents/runs/run_patch.h"
 #include "agents/runs/run_request.h"
+#include "agents/runs/thread_workspaces.h"
 #include "base/text.h"
 #include "chat/chat_streams.h"
 #include "http/replies.h"
@@ -65,15 +65,21 @@ struct PatchReply {
   }
 };
 
-struct StopRequest {
-  std::string runID;
-  void members(auto&& json) { json("RunID", runID); }
-};
-
 struct StopReply {
   bool stopped = false;
   void members(auto&& json) { json("stopped", stopped); }
 };
+
+// Whether both work in one folder, once they have it.
+bool shareWorkspace(const RunRecord& a, const RunRecord& b) {
+  if (!a.worktreeDir.empty() && a.worktreeDir == b.worktreeDir) return true;
+  if (!isThreadTurn(a) || !isThreadTurn(b) || a.location != b.location) return false;
+  return (a.location == "checkout" || a.conversationID == b.conversationID) &&
+         sameWorkspacePath(a.workspace, b.workspace);
+}
+
+// Whether the bridge was killed under the run. One that has ended properly has the time of its end.
+bool isLeft(const RunRecord& run) { return run.state == "stopped" && !run.finishedAt && run.mode == "simple"; }
 
 }  // namespace
 
@@ -97,8 +103,9 @@ Room Runs::room() {
   auto attach = http::only("GET", http::with(&Runs::handleAttach, *this));
   room.answer("/code-agent/attach", http::until(bridge_.shutdownRequested(), attach));
   addDiscardRoute(room, bridge_, registry_);
-  addPromoteRoute(room, registry_);
+  if (bridge_.profile() != RuntimeProfile::hosted) addPromoteRoute(room, registry_);
   room.run("left worktrees", [this](const Context& context) {
+    files::removeLeftovers(worktreesFolder(*bridge_.config()), Draft::prefix);
     collectLeftWork(context);
     removeOldWorktrees(bridge_, context, registry_);
   });
@@ -106,31 +113,45 @@ Room Runs::room() {
 }
 
 Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run) {
+  std::vector<runtime::EventEnvelope> asked;
+  asked.push_back(runEvent("message.completed", {.text = run->record().task, .role = "user"}));
+  return start(life, run, std::move(asked),
+               [this, run](const Context& context, const std::shared_ptr<Generation>& generation) {
+                 awaitLeftWork(context, run->record());
+                 RunWorker(bridge_, answers_, turns_, context, run, generation).carryOut();
+               });
+}
+
+Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::vector<runtime::EventEnvelope> first,
+                     Work work) {
+  auto before = run->record();
   auto context = run->begin(life);
+  auto takeBack = [&] {
+    bool hasEnded = !before.state.empty() && !before.running();
+    hasEnded ? run->update([&](RunRecord& record) { record = before; }) : registry_.remove(run->id);
+  };
   if (!registry_.putUnlessCheckoutBusy(run)) {
+    takeBack();
     return fail(
         errors::exists,
         "another agent is already using this local checkout; wait for it to finish or use an isolated worktree");
   }
   auto record = run->record();
   auto generation = bridge_.generations().add(run->id, record.cli, [context] { context.cancel(); });
-  std::vector<runtime::EventEnvelope> said;
-  said.push_back(runEvent("message.completed", {.text = record.task, .role = "user"}));
-  bindCodeAgentRuntime(bridge_, store_, *generation, record, std::move(said));
-  auto worker = std::make_shared<RunWorker>(bridge_, answers_, turns_, context, run, generation);
-  auto started = bridge_.tasks().start(run->id, [worker, context](const Context& own) {
+  bindCodeAgentRuntime(bridge_, store_, *generation, record, std::move(first));
+  auto started = bridge_.tasks().start(run->id, [work = std::move(work), context, generation](const Context& own) {
     auto leaving = own.onCancel([&] { context.cancel(); });
-    worker->carryOut();
+    work(context, generation);
   });
   if (started) return {};
-  registry_.remove(run->id);
+  takeBack();
   generation->finish(started.error());
   return started;
 }
 
-bool Runs::stop(const Context& context, AgentRun& run) {
-  auto turn = run.lifecycle.take(context);  // not between a run's end and the word of it
-  if (!turn || !run.stop()) return false;
+bool Runs::stopCodeAgentRun(const Context& context, AgentRun& run) {
+  auto held = run.lifecycle.take(context);  // not between a run's end and the word of it
+  if (!held || !run.stop()) return false;
   broker_.cancelGen(run.id);
   return true;
 }
@@ -176,19 +197,14 @@ void Runs::handlePatch(http::Request& request, http::ResponseWriter& reply) {
   if (!found) return http::writeError(reply, 404, "run not found");
   auto run = found->record();
   if (text::isBlank(run.baseBranch)) return http::writeJSON(reply, 200, PatchReply());
-  auto folder = workFolderOf(run);
-  auto base = baseRevision(request.context, folder, run.baseBranch);
-  auto diff = gitRun(request.context, folder, {"diff", "--no-color", base + "...HEAD", "--"});
-  if (!diff.succeeded()) return http::writeJSON(reply, 200, PatchReply{"", gitWords(diff)});
-  http::writeJSON(reply, 200, PatchReply{std::move(diff.output), ""});
+  auto patch = patchOf(request.context, run, PatchFor::applying);
+  http::writeJSON(reply, 200, patch ? PatchReply{std::move(*patch), ""} : PatchReply{"", patch.error().text()});
 }
 
 void Runs::handleStop(http::Request& request, http::ResponseWriter& reply) {
-  auto body = http::readJSON<StopRequest>(request);
-  if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
-  auto run = find(body->runID);
-  if (!run) return http::writeError(reply, 404, "run not found");
-  http::writeJSON(reply, 200, StopReply{stop(request.context, *run)});
+  if (auto run = findRequestedRun(request, reply, registry_)) {
+    http::writeJSON(reply, 200, StopReply{stopCodeAgentRun(request.context, *run)});
+  }
 }
 
 void Runs::handleAttach(http::Request& request, http::ResponseWriter& reply) {
@@ -196,19 +212,32 @@ void Runs::handleAttach(http::Request& request, http::ResponseWriter& reply) {
   chat::attach(request.context, bridge_.generations().get(id), reply, [&] { return broker_.pendingFor(id); });
 }
 
-// What agents had not committed when the bridge was killed. A run that has ended properly has the time of its end.
+// Two can't commit in one folder at once. The new run is known as running before it looks here, and collectLeftWork()
+// holds the other before it looks for running ones.
+void Runs::awaitLeftWork(const Context& context, const RunRecord& run) const {
+  for (const auto& earlier : registry_.all()) {
+    if (earlier->fits(isLeft) && shareWorkspace(earlier->record(), run)) (void)earlier->lifecycle.take(context);
+  }
+}
+
+// What agents had not committed when the bridge was killed. Where another one is already at work again, it goes with
+// that one's changes.
 void Runs::collectLeftWork(const Context& context) {
   endLeftProcesses();  // they may still be writing
   for (auto* turn : turns_) turn->endLeftTurns(context);
   for (const auto& run : registry_.all()) {
+    if (!run->fits(isLeft)) continue;
+    auto held = run->lifecycle.take(context);
     auto record = run->record();
-    if (record.state != "stopped" || record.finishedAt || record.mode != "simple") continue;
-    auto turn = run->lifecycle.take(context);
-    if (!turn || run->record().running()) continue;
+    auto runs = registry_.all();
+    bool isInUse = std::any_of(runs.begin(), runs.end(), [&](const auto& other) {
+      return other->fits(&RunRecord::running) && shareWorkspace(other->record(), record);
+    });
+    if (!held || !isLeft(record) || isInUse) continue;
     Generation told(record.cli, nullptr);  // to the AI session, where the run would seem to go on
     bindCodeAgentRuntime(bridge_, store_, told, record, {});
-    auto collected =
-        collectChanges(bridge_, context, *run, [&](std::string_view text) { told.recordText({std::string(text)}); });
+    auto collected = collectChanges(bridge_, context.within(collectingTime), *run,
+                                    [&](std::string_view text) { told.recordText({std::string(text)}); });
     recordEvent(told, "status.changed", {.status = "stopped"});
     told.finish();
     if (!collected) {

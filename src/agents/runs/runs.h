@@ -22,8 +22,14 @@ class Runs {
   // errors::exists when another agent works in the same checkout.
   Result<> start(const Context& life, std::shared_ptr<AgentRun> run);
 
+  // The same with other work than an agent's one turn, also for a run that has ended and goes on. The work ends soon
+  // after its context, and sees to the run's end itself. Its AI session, if it has one, begins with `first`.
+  using Work = std::function<void(const Context& context, const std::shared_ptr<Generation>& generation)>;
+  Result<> start(const Context& life, std::shared_ptr<AgentRun> run, std::vector<runtime::EventEnvelope> first,
+                 Work work);
+
   // False when it isn't running. It ends soon after, with its changes committed.
-  bool stop(const Context& context, AgentRun& run);
+  bool stopCodeAgentRun(const Context& context, AgentRun& run);
 
   // In whose name the agent of a running run asks.
   std::optional<Asker> whoAsks(std::string_view runID) const;
@@ -38,6 +44,7 @@ class Runs {
   void handleAttach(http::Request& request, http::ResponseWriter& reply);
   std::shared_ptr<AgentRun> find(std::string_view id) const;
   void collectLeftWork(const Context& context);
+  void awaitLeftWork(const Context& context, const RunRecord& run) const;
 
   Bridge& bridge_;
   Launcher& launcher_;

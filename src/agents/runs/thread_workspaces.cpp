@@ -1,6 +1,7 @@
 #include "agents/runs/thread_workspaces.h"
 
 #include "agents/managed/git_command.h"
+#include "agents/runs/lost_references.h"
 #include "agents/runs/revisions.h"
 #include "base/crypto.h"
 #include "base/text.h"
@@ -18,8 +19,8 @@ fs::path threadWorkspaceDir(const Config& config, const RunRecord& run) {
   return worktreesFolder(config) / fmt::format("thread-{}-{}", run.conversationID, digest.substr(0, 8));
 }
 
-bool hasBranch(const Context& context, const RunRecord& run) {
-  return !commitOf(context, run.workspace, "refs/heads/" + run.branch).empty();
+Result<bool> hasBranch(const Context& context, const RunRecord& run) {
+  return !TRY(commitOf(context, run.workspace, "refs/heads/" + run.branch)).empty();
 }
 
 // Never at the price of a file: git overwrites ignored ones unless it is told not to.
@@ -29,10 +30,26 @@ Result<> switchBranch(const Context& context, const fs::path& folder, std::vecto
   return {};
 }
 
-Result<fs::path> setupLocalCheckout(const Context& context, const RunRecord& run) {
+// Earlier turns may have worked in another worktree: the user has moved the project since, or has the agent work in the
+// checkout now. Git wants a branch in one place only. One with uncommitted changes keeps it, and git tells where that
+// is.
+void releaseBranch(const Config& config, const Context& context, const RunRecord& run) {
+  auto listed = gitAnswer(context, run.workspace, {"worktree", "list", "--porcelain"}).value_or("");
+  for (auto worktree : text::split(listed, "\n\n")) {
+    auto lines = text::split(worktree, "\n");
+    fs::path folder = lines.front().substr(std::string_view("worktree ").size());
+    bool isThreads = folder.parent_path() == worktreesFolder(config) &&
+                     folder.filename().string().starts_with(fmt::format("thread-{}-", run.conversationID));
+    if (!isThreads || !text::isOneOf("branch refs/heads/" + run.branch, lines)) continue;
+    if (!isWorktree(context, run, folder)) continue;
+    auto changes = uncommittedChanges(context, folder);
+    if (changes && changes->empty()) (void)switchBranch(context, folder, {"--detach"});
+  }
+}
+
+Result<fs::path> setupLocalCheckout(const Config& config, const Context& context, const RunRecord& run) {
   const fs::path checkout = run.workspace;
-  auto changes =
-      TRY_IN("could not inspect the local checkout", gitAnswer(context, checkout, {"status", "--porcelain"}));
+  auto changes = TRY_IN("could not inspect the local checkout", uncommittedChanges(context, checkout));
   if (!changes.empty()) {
     return fail("the local checkout has uncommitted changes; commit or stash them in {} before starting the agent",
                 checkout.string());
@@ -40,7 +57,8 @@ Result<fs::path> setupLocalCheckout(const Context& context, const RunRecord& run
   auto current = TRY_IN("could not inspect the local checkout branch", gitCurrentBranch(context, checkout));
   if (current == run.branch) return checkout;
   auto branch = text::quote(run.branch);
-  if (hasBranch(context, run)) {
+  if (TRY(hasBranch(context, run))) {
+    releaseBranch(config, context, run);
     TRY_IN("could not switch the local checkout to " + branch, switchBranch(context, checkout, {run.branch}));
     return checkout;
   }
@@ -54,7 +72,7 @@ Result<> restoreThreadBranch(const Context& context, const RunRecord& run, const
   auto current =
       TRY_IN("could not verify the thread worktree branch", gitAnswer(context, worktree, {"branch", "--show-current"}));
   if (current == run.branch) return {};
-  auto changes = TRY_IN("could not inspect the thread worktree", uncommittedChanges(context, run, worktree));
+  auto changes = TRY_IN("could not inspect the thread worktree", uncommittedChanges(context, worktree));
   if (!changes.empty()) {
     return fail(
         "the thread worktree is on branch {} rather than {} and has uncommitted changes; commit or discard them in {} "
@@ -68,7 +86,10 @@ Result<> restoreThreadBranch(const Context& context, const RunRecord& run, const
 }
 
 Result<> makeThreadWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& worktree) {
-  if (hasBranch(context, run)) return makeWorktree(bridge, context, run, worktree, {run.branch});
+  if (TRY(hasBranch(context, run))) {
+    releaseBranch(*bridge.config(), context, run);
+    return makeWorktree(bridge, context, run, worktree, {run.branch});
+  }
   auto start = TRY(resolveStartPoint(context, run.workspace, run.baseBranch));
   return makeWorktree(bridge, context, run, worktree, {"--no-track", "-b", run.branch, start});
 }
@@ -79,9 +100,10 @@ bool isThreadTurn(const RunRecord& run) { return !run.location.empty() && run.co
 
 Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, const RunRecord& run) {
   TRY(checkBranchName(context, run.workspace, run.branch));
-  if (run.location == "checkout") return setupLocalCheckout(context, run);
   auto folder = worktreesFolder(*bridge.config());
   TRY_IN("create worktrees dir", files::makeFolders(folder, 0755));
+  noteReferences(*bridge.config(), context, run);
+  if (run.location == "checkout") return setupLocalCheckout(*bridge.config(), context, run);
   auto lock = TRY(files::lock(context, folder / ".threads.lock"));  // two turns may begin at once
   auto worktree = threadWorkspaceDir(*bridge.config(), run);
   if (!isWorktree(context, run, worktree)) {
@@ -89,7 +111,7 @@ Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, co
     return worktree;
   }
   TRY(restoreThreadBranch(context, run, worktree));
-  TRY(furnish(context, run, worktree));
+  lendDependencies(context, run, worktree);
   return worktree;
 }
 

@@ -2,8 +2,8 @@
 
 #include "agents/managed/git_command.h"
 #include "agents/runs/dependencies.h"
+#include "agents/runs/lost_references.h"
 #include "agents/runs/revisions.h"
-#include "agents/runs/run_manifests.h"
 #include "base/secrets.h"
 #include "base/text.h"
 
@@ -39,70 +39,88 @@ Result<> addWorktree(const Context& context, const fs::path& repository, const f
 
 // Whether git finds the repository from here, and the repository this folder.
 bool isLinked(const fs::path& worktree) {
-  constexpr std::string_view prefix = "gitdir: ";
   std::error_code unreadable;
   auto file = worktree / ".git";
   if (!fs::is_regular_file(fs::symlink_status(file, unreadable))) return false;
-  auto pointer = files::read(file, longestPointer).value_or("");
-  if (!pointer.starts_with(prefix)) return false;
-  auto registration = worktree / text::trim(pointer).substr(prefix.size());
-  auto back = files::read(registration / "gitdir", longestPointer);
-  return back && fs::equivalent(registration / text::trim(*back), file, unreadable);
+  auto registration = gitFolderOf(worktree);
+  auto back = registration ? files::read(*registration / "gitdir", longestPointer) : fail(registration.error());
+  return back && fs::equivalent(*registration / text::trim(*back), file, unreadable);
+}
+
+// Writes the pointer of a worktree anew. `git worktree repair` does so for all that the repository thinks it has: for
+// a copy of a project, those of the original.
+void relink(const Context& context, const fs::path& repository, const fs::path& worktree) {
+  auto common = gitAnswer(context, repository, {"rev-parse", "--git-common-dir"});
+  if (!common) return;
+  std::error_code unreadable;
+  auto pointer = fs::canonical(worktree, unreadable) / ".git", registrations = repository / *common / "worktrees";
+  for (const auto& entry : fs::directory_iterator(fs::canonical(registrations, unreadable), unreadable)) {
+    auto registered = files::read(entry.path() / "gitdir", longestPointer).value_or("");
+    if (text::trim(registered) != pointer.native()) continue;
+    (void)files::replace(pointer, fmt::format("gitdir: {}\n", entry.path().string()), 0644, files::Links::replace);
+  }
 }
 
 // Within a container the links would lead nowhere.
-std::vector<LentFolder> dependenciesFor(const Context& context, const RunRecord& run) {
-  return run.transport.empty() ? ignoredDepsOf(context, run.workspace) : std::vector<LentFolder>();
-}
-
-Result<> furnish(const Context& context, const RunRecord& run, const fs::path& worktree,
-                 const std::vector<LentFolder>& dependencies) {
-  auto hidden = linkIgnoredDeps(dependencies, run.workspace, worktree);
-  hidden.push_back(fmt::format("/{}", manifestName));
-  TRY_IN("protect code-agent run metadata", excludeFromGit(context, worktree, hidden));
-  return {};
+LentFolders dependenciesFor(const Context& context, const RunRecord& run) {
+  return run.transport.empty() ? ignoredDepsOf(context, run.workspace) : LentFolders();
 }
 
 }  // namespace
 
 fs::path worktreesFolder(const Config& config) { return config.dataFolder() / "worktrees"; }
 
+Result<fs::path> gitFolderOf(const fs::path& worktree) {
+  constexpr std::string_view label = "gitdir:";
+  auto content = TRY(files::read(worktree / ".git", longestPointer));
+  auto pointer = text::trim(content);
+  if (pointer.starts_with(label)) pointer = text::trim(pointer.substr(label.size()));
+  if (pointer.empty()) return fail("malformed .git file in {}", worktree.string());
+  return worktree / pointer;
+}
+
 Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path repository = run.workspace;
   TRY(checkBranchName(context, repository, run.branch));
+  TRY_IN("create worktrees dir", files::makeFolders(worktreesFolder(*bridge.config()), 0755));
+  noteReferences(*bridge.config(), context, run);
   auto branch = "refs/heads/" + run.branch;
-  auto replaced = commitOf(context, repository, branch);
+  auto replaced = TRY(commitOf(context, repository, branch));
   if (!replaced.empty()) TRY(keepCommit(context, repository, run.branch, replaced));
   auto start = baseRevision(context, repository, run.baseBranch);
   auto worktree = worktreesFolder(*bridge.config()) / run.id;
-  auto made = makeWorktree(bridge, context, run, worktree, {"--no-track", "-B", run.branch, start});
+  auto made =
+      makeWorktree(bridge, context, run, worktree, {"--no-track", replaced.empty() ? "-b" : "-B", run.branch, start});
+  if (made && !replaced.empty()) {
+    bridge.logf("[code-agent] {} begins anew; its former commits stay at {}", run.branch, replaced);
+  }
   if (made) return worktree;
-  // The branch as it was, unless somebody has worked on it meanwhile.
+  // The branch as it was, unless somebody has worked on it meanwhile. Git takes an empty old value for any.
   auto begun = commitOf(context.detached(), repository, start);
+  if (!begun) return fail(made.error());
+  if (begun->empty()) return fail("base branch {} was not found locally or on origin", text::quote(run.baseBranch));
   (void)gitRun(context.detached(), repository,
-               replaced.empty() ? std::vector{std::string("update-ref"), std::string("-d"), branch, begun}
-                                : std::vector{std::string("update-ref"), branch, replaced, begun});
+               replaced.empty() ? std::vector{std::string("update-ref"), std::string("-d"), branch, *begun}
+                                : std::vector{std::string("update-ref"), branch, replaced, *begun});
   return fail(made.error());
 }
 
 Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
                       const std::vector<std::string>& branch) {
-  TRY_IN("create worktrees dir", files::makeFolders(place.parent_path(), 0755));
   TRY(clearPlace(bridge, place));
-  std::vector<LentFolder> dependencies;
+  LentFolders dependencies;
   Tasks beside(context);  // both take their time in a large repository
   (void)beside.start("dependencies", [&](const Context& context) { dependencies = dependenciesFor(context, run); });
   auto made = addWorktree(context, run.workspace, place, branch);
   if (made && !beside.finish(context)) made = fail(context.cause());
-  if (made) made = reserveManifest(place);
-  if (made) made = furnish(context, run, place, dependencies);
+  if (made) linkIgnoredDeps(dependencies, place);
   if (made) return {};
   forgetWorktree(context.detached(), run.workspace, place);
   return fail(made.error());
 }
 
-Result<> furnish(const Context& context, const RunRecord& run, const fs::path& worktree) {
-  return furnish(context, run, worktree, dependenciesFor(context, run));
+void lendDependencies(const Context& context, const RunRecord& run, const fs::path& worktree) {
+  linkIgnoredDeps(dependenciesFor(context, run), worktree);
 }
 
 void forgetWorktree(const Context& context, const fs::path& repository, const fs::path& worktree) {
@@ -114,16 +132,8 @@ bool isWorktree(const Context& context, const RunRecord& run, const fs::path& fo
   if (!fs::is_directory(fs::symlink_status(folder, unreadable))) return false;
   if (isLinked(folder)) return true;
   if (run.workspace.empty()) return false;
-  (void)gitRun(context, run.workspace, {"worktree", "repair"});
+  relink(context, run.workspace, folder);
   return isLinked(folder);
-}
-
-Result<std::string> uncommittedChanges(const Context& context, const RunRecord& run, const fs::path& worktree) {
-  std::vector<std::string> arguments{"status", "--porcelain", "--ignore-submodules=dirty"};
-  auto links = borrowed(landmarksOf(worktree).dependencies, run.workspace, worktree);
-  if (!links.empty()) arguments.push_back("--");
-  for (const auto& link : links) arguments.push_back(":(exclude,literal)" + link.string());
-  return gitAnswer(context, worktree, std::move(arguments));
 }
 
 }  // namespace pelora::agents

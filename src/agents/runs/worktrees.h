@@ -17,17 +17,17 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
 Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
                       const std::vector<std::string>& branch);
 
-// Lends a worktree what builds need, and hides from git what isn't the agent's work.
-Result<> furnish(const Context& context, const RunRecord& run, const fs::path& worktree);
+// Lends a worktree what builds need, where the user's checkout has more by now.
+void lendDependencies(const Context& context, const RunRecord& run, const fs::path& worktree);
 
 // Drops a repository's memory of a worktree whose folder has gone. One that is there goes with all it holds.
 void forgetWorktree(const Context& context, const fs::path& repository, const fs::path& worktree);
 
+// Where git keeps what belongs to a worktree alone, as the worktree itself tells.
+Result<fs::path> gitFolderOf(const fs::path& worktree);
+
 // Whether the folder still is a worktree of the run's repository. Agents delete its `.git` or write another place into
 // it; where that can be mended, it is.
 bool isWorktree(const Context& context, const RunRecord& run, const fs::path& folder);
-
-// What no commit has, in git's short form; empty for nothing.
-Result<std::string> uncommittedChanges(const Context& context, const RunRecord& run, const fs::path& worktree);
 
 }  // namespace pelora::agents

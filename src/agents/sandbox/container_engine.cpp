@@ -50,7 +50,8 @@ EngineInfo detectEngine(const Context& context) {
 }
 
 bool ContainerEngine::hasImage(const Context& context) const {
-  return run(context, {.program = program, .arguments = {"image", "inspect", image, "--format", "{{.Id}}"}})
+  return run(context.within(answerTime),
+             {.program = program, .arguments = {"image", "inspect", image, "--format", "{{.Id}}"}})
       .succeeded()
       .has_value();
 }

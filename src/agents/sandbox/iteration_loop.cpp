@@ -23,13 +23,13 @@ constexpr std::string_view instructions =
 
 }  // namespace
 
-void Iteration::says(std::string_view piece) {
+void SandboxIteration::says(std::string_view piece) {
   end_ += piece;
   if (end_.find(completionMarker) != end_.npos) complete_ = true;
   if (end_.size() >= completionMarker.size()) end_.erase(0, end_.size() - completionMarker.size() + 1);
 }
 
-Result<int> iterate(const Context& context, LoopLimits limits, const Iterate& run,
+Result<int> runLoop(const Context& context, LoopLimits limits, const SandboxWork& run,
                     const std::function<void(std::string_view text)>& emit) {
   int last = limits.iterations > 0 ? std::min(limits.iterations, 10) : 5;
   auto idle = limits.idle > 0s ? limits.idle : 600s;
@@ -37,7 +37,7 @@ Result<int> iterate(const Context& context, LoopLimits limits, const Iterate& ru
     if (context.ended()) return fail(context.cause());
     emit(fmt::format("\n[sandbox] iteration {}/{}\n", number, last));
     auto working = context.child();
-    Iteration iteration(working, number);
+    SandboxIteration iteration(working, number);
     Tasks watching(working);
     TRY(watching.start("sandbox watch", [&](const Context& own) {
       while (!iteration.awaitSilence(idle)) {

@@ -16,9 +16,9 @@ struct LoopLimits {
 };
 
 // What an agent does in one iteration. Any thread may tell.
-class Iteration {
+class SandboxIteration {
  public:
-  Iteration(const Context& context, int number) : number(number), output_(context) {}
+  SandboxIteration(const Context& context, int number) : number(number), output_(context) {}
 
   const int number;  // from 1
 
@@ -33,9 +33,11 @@ class Iteration {
   std::atomic<bool> complete_ = false;
 };
 
+// What is done in each iteration.
+using SandboxWork = std::function<Result<>(const Context& context, SandboxIteration& iteration)>;
+
 // Tells how many iterations it took. `emit` gets a line before each.
-using Iterate = std::function<Result<>(const Context& context, Iteration& iteration)>;
-Result<int> iterate(const Context& context, LoopLimits limits, const Iterate& run,
+Result<int> runLoop(const Context& context, LoopLimits limits, const SandboxWork& run,
                     const std::function<void(std::string_view text)>& emit);
 
 // What the agent is told in an iteration.

@@ -8,8 +8,8 @@ namespace pelora::agents {
 
 namespace {
 
-Check engineCheck(const EngineInfo& engine) {
-  Check check{"daemon", "Container engine running"};
+SandboxCheck engineCheck(const EngineInfo& engine) {
+  SandboxCheck check{"daemon", "Container engine running"};
   if (engine.available) {
     check.detail = fmt::format("{} {}", engine.engine, engine.version);
     return check;
@@ -27,8 +27,8 @@ Result<std::uint64_t> freeBytesAt(const fs::path& folder) {
   return space.available;
 }
 
-Check imageCheck(const Context& context, const EngineInfo& engine, const std::string& image) {
-  Check check{"image", "Sandbox image", "fail"};
+SandboxCheck imageCheck(const Context& context, const EngineInfo& engine, const std::string& image) {
+  SandboxCheck check{"image", "Sandbox image", "fail"};
   if (!engine.available) {
     check.detail = "cannot check without a running container engine";
     check.fixIt = "Start the container engine first.";
@@ -44,18 +44,18 @@ Check imageCheck(const Context& context, const EngineInfo& engine, const std::st
 
 }  // namespace
 
-Preflight preflight(const Context& context, const EngineInfo& engine, const std::string& image, const fs::path& folder,
-                    Check credential) {
-  Preflight result{.checks = {engineCheck(engine), diskCheck(freeBytesAt(folder)), imageCheck(context, engine, image),
-                              std::move(credential)}};
+SandboxPreflight preflight(const Context& context, const EngineInfo& engine, const std::string& image,
+                           const fs::path& folder, SandboxCheck credential) {
+  SandboxPreflight result{.checks = {engineCheck(engine), diskCheck(freeBytesAt(folder)),
+                                     imageCheck(context, engine, image), std::move(credential)}};
   result.ok = std::none_of(result.checks.begin(), result.checks.end(),
-                           [](const Check& check) { return check.status == "fail"; });
+                           [](const SandboxCheck& check) { return check.status == "fail"; });
   return result;
 }
 
-Check diskCheck(const Result<std::uint64_t>& freeBytes) {
+SandboxCheck diskCheck(const Result<std::uint64_t>& freeBytes) {
   constexpr std::uint64_t gigabyte = 1 << 30, needed = 5 * gigabyte;
-  Check check{"disk", "Disk space"};
+  SandboxCheck check{"disk", "Disk space"};
   if (!freeBytes) {
     check.status = "warn";
     check.detail = "could not determine free space: " + freeBytes.error().text();

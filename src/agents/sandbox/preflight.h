@@ -9,7 +9,7 @@
 namespace pelora::agents {
 
 // Something that a sandbox needs.
-struct Check {
+struct SandboxCheck {
   std::string id, label;
   std::string status = "pass";  // or "warn", or "fail"
   std::string detail, fixIt;    // the second for the user
@@ -23,9 +23,9 @@ struct Check {
   }
 };
 
-struct Preflight {
+struct SandboxPreflight {
   bool ok = false;
-  std::vector<Check> checks;
+  std::vector<SandboxCheck> checks;
 
   void members(auto&& json) {
     json("ok", ok);
@@ -34,9 +34,9 @@ struct Preflight {
 };
 
 // Whether sandboxes can work here, with their worktrees in `folder`. The credential is for others to check.
-Preflight preflight(const Context& context, const EngineInfo& engine, const std::string& image, const fs::path& folder,
-                    Check credential);
+SandboxPreflight preflight(const Context& context, const EngineInfo& engine, const std::string& image,
+                           const fs::path& folder, SandboxCheck credential);
 
-Check diskCheck(const Result<std::uint64_t>& freeBytes);
+SandboxCheck diskCheck(const Result<std::uint64_t>& freeBytes);
 
 }  // namespace pelora::agents

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "agents/runs/run_registry.h"
 #include "base/files.h"
 #include "bridge/bridge.h"
 
@@ -16,9 +17,10 @@ struct RepoAccess {
 Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, std::uint64_t projectID,
                                   std::uint64_t connectorID);
 
-// The folder of the repository's clone in `root`, made or brought up to date. A branch, which may be empty, is checked
-// out there as the remote has it. Fails rather than overwrite what isn't committed there.
-Result<fs::path> cloneOrUpdate(const Context& context, const fs::path& root, const RepoAccess& repository,
-                               const std::string& branch);
+// The folder of the repository's clone in `root`, made or brought up to date: the branch is checked out there as the
+// remote has it now, or the remote's default branch when `branch` is empty. Fails rather than overwrite what isn't
+// committed there, and while one of `runs` works in the clone itself.
+Result<fs::path> cloneOrUpdate(const Context& context, const RunRegistry& runs, const fs::path& root,
+                               const RepoAccess& repository, std::string branch);
 
 }  // namespace pelora::agents

@@ -195,21 +195,28 @@ Result<> AdapterTurn::run(const Context& context, const TurnTask& task) {
   auto label = providerLabel(run.cli);
   recordProgress(*task.generation, fmt::format("Launching {} in the thread {}", label,
                                                task.folder == fs::path(run.workspace) ? "checkout" : "worktree"));
-  auto provider =
-      TRY_IN(fmt::format("resolve {} runtime adapter", run.cli), providers_.resolve(context, run.cli + "-desktop"));
-  auto request = requestFor(task, *bridge_.config(), provider.instance);
-  TRY(runtime::validateRequest(request, provider.instance.capabilities));
 
   // Longer than the turn is wanted, so that the agent can be told to stop.
   Context life;
   auto giveUp = std::make_optional(context.onCancel([&] { life.cancel(); }));  // there is nothing to stop yet
-  auto session = TRY(open(life, task, *provider.adapter, std::move(request)));
+  auto begun = begin(life, task);
   giveUp.reset();
-  if (!session.events) return fail("runtime adapter returned no event stream");
+  if (!begun && context.ended()) return fail(begun.error());  // it may have done something meanwhile
+  if (!begun) return fail(notBegun, "{}", begun.error().text());
   recordProgress(*task.generation, fmt::format("{} started. Waiting for its first activity", label));
-  auto followed = Exchange(broker_, task, *provider.adapter, life, session.events).follow(context);
+  auto followed = Exchange(broker_, task, *begun->adapter, life, begun->events).follow(context);
   life.cancel();
   return followed;
+}
+
+Result<AdapterTurn::Begun> AdapterTurn::begin(const Context& context, const TurnTask& task) {
+  const auto& cli = task.run.cli;
+  auto provider = TRY_IN(fmt::format("resolve {} runtime adapter", cli), providers_.resolve(context, cli + "-desktop"));
+  auto request = requestFor(task, *bridge_.config(), provider.instance);
+  TRY(runtime::validateRequest(request, provider.instance.capabilities));
+  auto session = TRY(open(context, task, *provider.adapter, std::move(request)));
+  if (!session.events) return fail("runtime adapter returned no event stream");
+  return Begun{provider.adapter, session.events};
 }
 
 Result<runtime::SessionHandle> AdapterTurn::open(const Context& context, const TurnTask& task,
@@ -222,7 +229,7 @@ Result<runtime::SessionHandle> AdapterTurn::open(const Context& context, const T
   Result<runtime::SessionHandle> session = fail("");
   if (!known.empty()) session = adapter.resume(context, request);
   if (!known.empty() && !session) {
-    if (context.ended()) return session;
+    if (context.ended() || !session.error().is(errors::notFound)) return session;
     bridge_.diagf("code_thread_resume_failed conversation={} error={}", run.conversationID,
                   text::quote(session.error().text()));
     recordProgress(*task.generation,

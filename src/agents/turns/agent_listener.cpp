@@ -1,6 +1,7 @@
 #include "agents/turns/agent_listener.h"
 
 #include "agents/adapters/agent_event_stream.h"
+#include "agents/runs/agent_program.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -14,6 +15,7 @@ void AgentListener::hear(std::string_view line) {
     audience_.progress(said.progress);
   }
   text_ += isCodex_ && audience_.onlyAnswers ? text::trim(said.answer) : said.text;
+  if (said.isOver) program_.cancel(Error("the turn is over", turnIsOver));
 }
 
 void AgentListener::passOn() { tell(std::exchange(text_, {})); }
@@ -27,7 +29,7 @@ void AgentListener::hearError(std::string_view line) {
 
 void AgentListener::tell(std::string_view text) {
   if (text.empty()) return;
-  if ((told_ += text.size()) <= longestAnswer) return audience_.text(text);
+  if ((told_ += text.size()) <= longestTurnText) return audience_.text(text);
   program_.cancel(Error("the agent's answer had no end", endlessAnswer));
 }
 

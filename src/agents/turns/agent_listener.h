@@ -23,7 +23,7 @@ class AgentListener {
     bool onlyAnswers = false;  // of codex its last words, not what it says on the way
   };
 
-  // Ends `program` when it says more than anybody could read.
+  // Ends `program` when it has said all, or more than anybody could read.
   AgentListener(std::string_view agent, Context program, Audience audience)
       : isCodex_(agent == "codex"), program_(std::move(program)), audience_(std::move(audience)), output_(agent) {}
 

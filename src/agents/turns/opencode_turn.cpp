@@ -87,13 +87,15 @@ void probeOpenRouter(Bridge& bridge, const std::string& url, const std::string& 
 
 // What the server says, for the log, and for the user where it tells of a failure: once, however often it tries again.
 void hearServer(Bridge& bridge, std::string_view line, const TurnTask& task, std::string& lastFailure) {
-  static const re2::RE2 reason(R"re(\berror\.error="((?:[^"\\]|\\.)*)")re");
+  static const re2::RE2 reason(R"re(\berror(?:\.error)?="((?:[^"\\]|\\.)*)")re");
   auto cleaned = sanitizeManagedDiagnostic(line);
   bridge.logf("opencode-serve: {}", cleaned);
   bool isOurDoing = cleaned.find("error=Aborted") != std::string::npos;
   if (isOurDoing || text::lower(cleaned).find("error") == std::string::npos) return;
   re2::RE2::PartialMatch(cleaned, reason, &cleaned);
-  if (std::exchange(lastFailure, cleaned) != cleaned) task.output(fmt::format("\n{}\n", cleaned));
+  if (lastFailure.ends_with(cleaned)) return;
+  lastFailure = cleaned;
+  task.output(fmt::format("\n{}\n", cleaned));
 }
 
 }  // namespace

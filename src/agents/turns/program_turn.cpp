@@ -66,11 +66,13 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
                                .output = [&](std::string_view line) { listener.hear(line); },
                                .errorOutput = [&](std::string_view line) { listener.hearError(line); },
                                .caughtUp = [&] { listener.passOn(); }});
-  if (context.ended()) return done;
-  if (auto untold = listener.untold(); !done && !untold.empty()) task.output(untold);
-  if (key) {
+  if (auto untold = listener.untold(); !done && !context.ended() && !untold.empty()) task.output(untold);
+  // A turn that was stopped or has failed halfway is remembered, too. A session that the program has forgotten, it
+  // complains about but doesn't name.
+  bool remembers = done || (listener.hasSpoken() && !listener.session().empty());
+  if (key && (remembers || !context.ended())) {
     auto session = turn.session.empty() ? listener.session() : turn.session;
-    sessions_.settle(*key, {session, ""}, done.has_value(), listener.hasSpoken());
+    sessions_.settle(*key, {session, ""}, remembers, false);
   }
   return done;
 }

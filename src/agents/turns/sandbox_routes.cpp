@@ -80,8 +80,8 @@ std::string systemName() {
   return ::uname(&system) == 0 ? text::lower(system.sysname) : "";
 }
 
-Check credentialCheck(models::Models& models, const PreflightRequest& request) {
-  Check check{"cred", "Model credential"};
+SandboxCheck credentialCheck(models::Models& models, const PreflightRequest& request) {
+  SandboxCheck check{"cred", "Model credential"};
   auto agent = normalizeCLI(request.cli);
   auto missing = [&](std::string detail, std::string fixIt) {
     check.status = "fail";
@@ -114,7 +114,8 @@ Room SandboxTurn::room(const RunRegistry& runs) {
   answer("/code-agent/sandbox/preflight", &SandboxTurn::handlePreflight);
   answer("/code-agent/sandbox/pull-image", &SandboxTurn::handlePullImage);
   answer("/code-agent/sandbox/test-run", &SandboxTurn::handleTestRun);
-  answer("/code-agent/sandbox/clone-project", &SandboxTurn::handleCloneProject);
+  auto clone = [this, &runs](auto& request, auto& reply) { handleCloneProject(request, reply, runs); };
+  room.answer("/code-agent/sandbox/clone-project", http::only("POST", clone));
   return room;
 }
 
@@ -125,7 +126,7 @@ void SandboxTurn::answerStatus(http::Request& request, http::ResponseWriter& rep
                   StatusReply{.docker = std::move(found),
                               .image = {image_, present},
                               .maxConcurrent = mostRunsInContainers(*bridge_.config()),
-                              .activeRuns = runsInContainers(runs),
+                              .activeRuns = activeSandboxRuns(runs),
                               .os = systemName()});
 }
 
@@ -148,7 +149,7 @@ void SandboxTurn::handleTestRun(http::Request& request, http::ResponseWriter& re
   http::writeJSON(reply, 200, tried ? Outcome{.ok = true, .output = *tried} : Outcome{.error = tried.error().text()});
 }
 
-void SandboxTurn::handleCloneProject(http::Request& request, http::ResponseWriter& reply) {
+void SandboxTurn::handleCloneProject(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs) {
   auto asked = http::readJSON<CloneRequest>(request);
   if (!asked) return http::writeError(reply, 400, "bad JSON: " + asked.error().text());
   if (asked->projectID == 0 && asked->connectorID == 0) {
@@ -156,7 +157,7 @@ void SandboxTurn::handleCloneProject(http::Request& request, http::ResponseWrite
   }
   auto repository = fetchRepoToken(request.context, bridge_, asked->projectID, asked->connectorID);
   if (!repository) return http::writeError(reply, 502, repository.error().text());
-  auto clone = cloneOrUpdate(request.context, bridge_.config()->dataFolder() / "sandbox-repos", *repository,
+  auto clone = cloneOrUpdate(request.context, runs, bridge_.config()->dataFolder() / "sandbox-repos", *repository,
                              std::string(text::trim(asked->branch)));
   http::writeJSON(
       reply, 200,

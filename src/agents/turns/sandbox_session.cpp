@@ -1,8 +1,7 @@
 #include "agents/turns/sandbox_session.h"
 
-#include <re2/re2.h>
-
 #include "agents/managed/output_tail.h"
+#include "agents/managed/terminal_text.h"
 #include "agents/runs/agent_output.h"
 #include "base/crypto.h"
 #include "base/secrets.h"
@@ -18,17 +17,9 @@ std::string containerName(const TurnTask& task) {
   return fmt::format("pelora-sbx-{}-{}", task.run.id, toHex(sha256(task.folder.string())).substr(0, 8));
 }
 
-// OpenCode colours what it does, whoever reads it.
-std::string withoutColours(std::string_view line) {
-  static const RE2 colour("\x1b\\[[0-9;]*m");
-  std::string plain(line);
-  RE2::GlobalReplace(&plain, colour, "");
-  return plain;
-}
-
 }  // namespace
 
-SandboxSession::SandboxSession(const SandboxParts& parts, SandboxAgent agent, WorktreeMounts mounts,
+SandboxSession::SandboxSession(const SandboxParts& parts, SandboxAgent agent, WorktreeProjection mounts,
                                const TurnTask& task)
     : parts_(parts), agent_(std::move(agent)), mounts_(std::move(mounts)), runID_(task.run.id), output_(task.output) {}
 
@@ -37,9 +28,9 @@ SandboxSession::~SandboxSession() { (void)end(); }
 Result<std::unique_ptr<SandboxSession>> SandboxSession::start(const Context& context, const SandboxParts& parts,
                                                               const TurnTask& task) {
   auto agent = TRY(SandboxAgent::of(context, parts.models, task));
-  auto mounts = TRY_IN("could not resolve the worktree git mounts", mountWorktree(context, task.folder));
+  auto mounts = TRY_IN("could not resolve the worktree git mounts", projectWorktree(context, task.folder));
   ContainerPlan plan{.name = containerName(task),
-                     .folder = WorktreeMounts::folder,
+                     .folder = WorktreeProjection::folder,
                      .mounts = mounts.mounts,
                      .variables = mounts.variables};
   std::unique_ptr<SandboxSession> session(new SandboxSession(parts, std::move(agent), std::move(mounts), task));
@@ -62,7 +53,7 @@ Result<std::string> SandboxSession::openGateway(const Context& context) {
   return fmt::format("http://{}:{}/internal/model-gateway", container_->hostName(), port);
 }
 
-Result<> SandboxSession::ask(const Context& context, const std::string& prompt, Iteration& iteration) {
+Result<> SandboxSession::runTask(const Context& context, const std::string& prompt, SandboxIteration* iteration) {
   auto invocation = TRY(agent_.invocation(parts_.gateway, gatewayAddress_, prompt));
   Container::Task task{
       .words = {agent_.program()}, .variables = std::move(invocation.variables), .hasInput = !invocation.input.empty()};
@@ -71,17 +62,17 @@ Result<> SandboxSession::ask(const Context& context, const std::string& prompt, 
   AgentOutput understood(agent_.program());
   OutputTail reason(2000), trouble(2000);
   auto hear = [&](std::string_view line) {
-    iteration.stirs();
+    if (iteration) iteration->stirs();
     auto said = understood.read(line);
     if (said.text.empty()) return;
     if (said.ofTheProgram) reason.add(said.text);
-    iteration.says(said.text);
+    if (iteration) iteration->says(said.text);
     output_(said.text);
   };
   // Codex repeats its prompt here, with all that it is to say in the end.
   auto hearTrouble = [&](std::string_view line) {
-    iteration.stirs();
-    auto text = withoutColours(line) + "\n";
+    if (iteration) iteration->stirs();
+    auto text = shownInTerminal(line) + "\n";  // OpenCode colours what it does, whoever reads it
     trouble.add(text);
     if (agent_.program() != "codex") output_(text);
   };

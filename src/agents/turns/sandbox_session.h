@@ -5,7 +5,7 @@
 
 #include "agents/sandbox/container.h"
 #include "agents/sandbox/iteration_loop.h"
-#include "agents/sandbox/worktree_mounts.h"
+#include "agents/sandbox/worktree_projection.h"
 #include "agents/turns/sandbox_agent.h"
 #include "http/routes.h"
 #include "http/server.h"
@@ -26,19 +26,20 @@ class SandboxSession {
                                                        const TurnTask& task);
   ~SandboxSession();  // as end()
 
-  // Calls the agent's program once, which remembers nothing of earlier calls. What it says goes to the task's output.
-  Result<> ask(const Context& context, const std::string& prompt, Iteration& iteration);
+  // Calls the agent's program once, which remembers nothing of earlier calls. What it says goes to the task's output,
+  // and to `iteration` when the call is one of runLoop().
+  Result<> runTask(const Context& context, const std::string& prompt, SandboxIteration* iteration = nullptr);
 
   // Nothing works in the folder any more after this. Fails when that isn't certain.
   Result<> end();
 
  private:
-  SandboxSession(const SandboxParts& parts, SandboxAgent agent, WorktreeMounts mounts, const TurnTask& task);
+  SandboxSession(const SandboxParts& parts, SandboxAgent agent, WorktreeProjection mounts, const TurnTask& task);
   Result<std::string> openGateway(const Context& context);
 
   const SandboxParts parts_;
   const SandboxAgent agent_;
-  const WorktreeMounts mounts_;
+  const WorktreeProjection mounts_;
   const std::string runID_;
   const std::function<void(std::string_view text)> output_;
   std::unique_ptr<Container> container_;

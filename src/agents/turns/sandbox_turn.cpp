@@ -24,14 +24,14 @@ SandboxTurn::SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& 
     : bridge_(bridge), gateway_(gateway), models_(models), image_(imageOf(*bridge.config())) {}
 
 Result<> SandboxTurn::run(const Context& context, const TurnTask& task) {
-  auto opened = open(context, task);
+  auto opened = startSandboxSession(context, task);
   if (!opened) return fail(notBegun, "{}", opened.error().text());
   auto& session = **opened;
   task.output(fmt::format("Running {} in the sandbox...\n\n", task.run.cli));
-  auto work = [&](const Context& working, Iteration& iteration) {
-    return session.ask(working, iterationPrompt(task.prompt, iteration.number), iteration);
+  auto work = [&](const Context& working, SandboxIteration& iteration) {
+    return session.runTask(working, iterationPrompt(task.prompt, iteration.number), &iteration);
   };
-  auto iterations = iterate(context, limitsOf(*bridge_.config()), work, task.output);
+  auto iterations = runLoop(context, limitsOf(*bridge_.config()), work, task.output);
   auto ended = session.end();
   if (!iterations) return fail(iterations.error());
   TRY(std::move(ended));
@@ -39,7 +39,7 @@ Result<> SandboxTurn::run(const Context& context, const TurnTask& task) {
   return {};
 }
 
-Result<std::unique_ptr<SandboxSession>> SandboxTurn::open(const Context& context, const TurnTask& task) {
+Result<std::unique_ptr<SandboxSession>> SandboxTurn::startSandboxSession(const Context& context, const TurnTask& task) {
   task.output("Starting the sandbox container...\n");
   auto engine = TRY(findEngine(context));
   auto progress = [&](std::string_view line) { task.output(fmt::format("[image] {}\n", line)); };
@@ -50,12 +50,11 @@ Result<std::unique_ptr<SandboxSession>> SandboxTurn::open(const Context& context
 EngineInfo SandboxTurn::engine(const Context& context) {
   auto turn = detecting_.take(context);
   if (!turn) return {.error = turn.error().text()};
-  auto now = Clock::now();
-  if (!detectedAt_ || now - *detectedAt_ >= engineStaysKnown) {
+  if (!detectedAt_ || Clock::now() - *detectedAt_ >= engineStaysKnown) {
     auto found = detectEngine(context);
     if (context.ended()) return found;
     engine_ = std::move(found);
-    detectedAt_ = now;
+    detectedAt_ = Clock::now();  // an engine that starts takes longer to answer than that holds
   }
   return engine_;
 }

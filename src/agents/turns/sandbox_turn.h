@@ -20,13 +20,14 @@ class SandboxTurn : public AgentTurn {
 
   bool takes(const RunRecord& run) const override { return run.transport == sandboxTransport; }
 
-  // Calls the agent until it says that the task is done.
+  // Calls the agent again and again, until it says that the task is done: a whole run's work. Others who want one call
+  // take a session.
   Result<> run(const Context& context, const TurnTask& task) override;
 
   void endLeftTurns(const Context& context) override { removeLeftContainers(context); }
 
-  // For work that calls the agent in other ways. Downloads the image when it is missing.
-  Result<std::unique_ptr<SandboxSession>> open(const Context& context, const TurnTask& task);
+  // Downloads the image when it is missing.
+  Result<std::unique_ptr<SandboxSession>> startSandboxSession(const Context& context, const TurnTask& task);
 
   // The engine as it was in the last 8 s.
   EngineInfo engine(const Context& context);
@@ -37,7 +38,7 @@ class SandboxTurn : public AgentTurn {
   void handlePreflight(http::Request& request, http::ResponseWriter& reply);
   void handlePullImage(http::Request& request, http::ResponseWriter& reply);
   void handleTestRun(http::Request& request, http::ResponseWriter& reply);
-  void handleCloneProject(http::Request& request, http::ResponseWriter& reply);
+  void handleCloneProject(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs);
   Result<ContainerEngine> findEngine(const Context& context) const;
 
   Bridge& bridge_;

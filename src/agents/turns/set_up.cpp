@@ -5,6 +5,7 @@
 #include "agents/managed/agent_sign_in.h"
 #include "agents/managed/provider_factories.h"
 #include "agents/managed/provider_login.h"
+#include "agents/managed/terminal_text.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 #include "bridge/execution_protocol.h"
@@ -121,24 +122,40 @@ struct ClisReply {
     void members(auto&& json) { json("codex", codex); }
   };
 
-  std::map<std::string, bool> found, signedIn;
-  std::map<std::string, std::string> details;
+  struct Agent {
+    Launcher::Availability program;
+    bool signedIn = false;
+  };
+
+  Agent claude, codex;
   EngineInfo engine;
   bool sandboxReady = false;
   Models models;
 
   void members(auto&& json) {
-    json("claude", found["claude"]);
-    json("codex", found["codex"]);
+    json("claude", claude.program.found);
+    json("codex", codex.program.found);
     json("wslAvailable", false);  // this and the next one are what the web application knows desktops by
     json("os", std::string_view("darwin"));
     json("docker", engine);
     json("sandboxReady", sandboxReady);
     json("models", models);
-    json("signedIn", signedIn);
-    json("diag", details);
+    json("signedIn", std::map<std::string, bool>{{"claude", claude.signedIn}, {"codex", codex.signedIn}});
+    json("diag",
+         std::map<std::string, std::string>{{"claude", claude.program.detail}, {"codex", codex.program.detail}});
   }
 };
+
+// To programs of this machine, some of which take seconds to answer.
+using Question = std::function<void(const Context&)>;
+
+void sideBySide(const Context& context, const std::vector<Question>& questions) {
+  Tasks asking(context);
+  for (const auto& question : questions) {
+    if (!asking.start("set-up", question)) question(context);
+  }
+  (void)asking.finish(Context());  // each ends with the context
+}
 
 // Empty when there is no such agent.
 std::string agentNamed(std::string_view name) {
@@ -205,29 +222,33 @@ Room SetUp::room() {
 
 void SetUp::handleCodeAgentClis(http::Request& request, http::ResponseWriter& reply) {
   ClisReply clis;
-  for (const std::string agent : {"claude", "codex"}) {
-    auto [found, detail] = launcher_.cliDiag(request.context, agent);
-    clis.found[agent] = found;
-    clis.details[agent] = detail;
-    clis.signedIn[agent] = found && cliSignedIn(launcher_, request.context, agent);
-  }
-  clis.engine = sandbox_.engine(request.context);
-  clis.sandboxReady = sandbox_.isReady(request.context);
-  clis.models.codex = codexModels_.availableCodexModels(request.context, clis.signedIn["codex"]);
+  auto find = [this](const Context& context, const std::string& agent) {
+    ClisReply::Agent told{launcher_.cliDiag(context, agent)};
+    told.signedIn = told.program.found && cliSignedIn(launcher_, context, agent);
+    return told;
+  };
+  sideBySide(request.context, {[&](const Context& context) { clis.claude = find(context, "claude"); },
+                               [&](const Context& context) {
+                                 clis.codex = find(context, "codex");
+                                 clis.models.codex = codexModels_.availableCodexModels(context, clis.codex.signedIn);
+                               },
+                               [&](const Context& context) {
+                                 clis.engine = sandbox_.engine(context);
+                                 clis.sandboxReady = sandbox_.isReady(context);
+                               }});
   http::writeJSON(reply, 200, clis);
 }
 
 void SetUp::handleSetupAdapters(http::Request& request, http::ResponseWriter& reply) {
   AdaptersReply found;
-  Tasks asking(request.context);  // side by side, as some programs take seconds
+  std::vector<Question> questions;
   for (auto& adapter : found.adapters) {
-    auto ask = [&](const Context& context) {
+    questions.push_back([&](const Context& context) {
       adapter.status = managedCLISetupStatus(launcher_, context, std::string(adapterCLI(adapter.id)));
       adapter.health = managedHealth(adapter.status, {});
-    };
-    if (!asking.start(adapter.id, ask)) ask(request.context);
+    });
   }
-  (void)asking.finish(Context());  // each ends with the request
+  sideBySide(request.context, questions);
   http::writeJSON(reply, 200, found);
 }
 
@@ -261,11 +282,13 @@ void SetUp::install(const Context& context, const std::string& agent, http::Resp
 
   auto line = installLine(agent);
   tellLine("$ " + line);
+  auto turn = installing_.take(context);  // two would write into the same folders
+  if (!turn) return;
   auto command = inUsersShell(bridge_.device().devEnvironment(), line);
   ProcessMark mark;  // an interactive shell may put what it runs in process groups of their own
   mark.putOn(command);
   auto output = byLine([&](std::string_view said) {
-    if (!isAboutTerminal(said)) tellLine(said);
+    if (!isAboutTerminal(said)) tellLine(shownInTerminal(said));
   });
   auto installed = run(context, command, {}, {output, {}}).succeeded();
   if (!installed) {

@@ -122,6 +122,22 @@ TEST_F(GatewayTest, TakesTheKeyToNoOtherServer) {
   EXPECT_FALSE(asked);
 }
 
+TEST_F(GatewayTest, NeitherTellsNorTriesAgainAKeyThatWasRefused) {
+  answer = [](http::Request& request, http::ResponseWriter& reply) {
+    auto key = std::string(request.headers.get("Authorization"));
+    reply.headers().set("X-Refused", key);
+    reply.start(401);
+    (void)reply.write("Bad " + key);
+  };
+  auto grant = fakes::need(gateway.issue("run-1", "openai", "key-of-the-user", 1h, 1));
+  http::PlainClient client(front.port());
+  ask(client, "GET", "openai/v1/x", fmt::format("Authorization: Bearer {}\r\n", grant));
+  auto reply = client.readAnswer();
+  EXPECT_EQ(reply.body, "Bad Bearer ***************");
+  EXPECT_THAT(reply.head, Not(HasSubstr("key-of-the-user")));
+  EXPECT_THAT(reply.head, HasSubstr("X-Should-Retry: false\r\n"));
+}
+
 TEST_F(GatewayTest, EndsWithItsCallerAndItsRun) {
   Queue<std::string> ended(1);
   answer = [&](http::Request& request, http::ResponseWriter& reply) {

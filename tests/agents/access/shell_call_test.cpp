@@ -38,6 +38,7 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "node scripts/gen.js > src/generated.ts",
       "node -e \"console.log(require('./package.json').version)\"",
       "node -p process.version",
+      "node -p 'Object.keys(require(\"./package.json\"))'",
       "node -e 'console.log(process.argv[2] || \"none\")'",
       "tsc -p . && node dist/index.js",
       "vitest run --coverage",
@@ -204,6 +205,9 @@ TEST(ShellCall, AsksInEveryPosture) {
       "echo 'git push' | xargs -I{} sh -c '{}'",
       "env -S 'git push'",
       "case a in a) git push;; esac",
+      "coproc command { git push; }",
+      "$\\\nx git push",
+      "eval git push$'x'",
       "ls 'unclosed",
       "[[ a || git push ]]",
       "cat <<'A' | (cat\na\nA\n)\ngit push\nA",
@@ -246,11 +250,12 @@ TEST(ShellCall, AsksInEveryPosture) {
 
 TEST(ShellCall, OneCommonCommandExcusesNoOther) {
   const char* commands[] = {
-      "ls; frob",       "ls && terraform apply", "ls | frob",        "ls & frob",
-      "ls\nfrob",       "ls \"$(frob)\"",        "ls; env",          "ls; export -p",
-      "ls; sudo ls",    "ls; bash x.sh",         "ls; cu''rl x",     "rm -rf build",
-      "cd src",         "git commit -m x",       "ls; docker run x", "node -e 'fetch(\"http://x\")'",
-      "xargs frob < a", "find . -exec frob {} +"};
+      "ls; frob",       "ls && terraform apply",  "ls | frob",        "ls & frob",
+      "ls\nfrob",       "ls \"$(frob)\"",         "ls; env",          "ls; export -p",
+      "ls; sudo ls",    "ls; bash x.sh",          "ls; cu''rl x",     "rm -rf build",
+      "cd src",         "git commit -m x",        "ls; docker run x", "node -e 'fetch(\"http://x\")'",
+      "xargs frob < a", "find . -exec frob {} +", "ls= frob",         "ls=; frob",
+      "ls''x"};
   for (auto command : commands) EXPECT_EQ(verdictOn(command, "auto"), "ask") << command;
 }
 

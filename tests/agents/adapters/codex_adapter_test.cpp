@@ -243,7 +243,7 @@ TEST_F(Codex, ThatEndsTakesItsCommandsAlongAndFailsTheTurn) {
 TEST_F(Codex, ThatNeverStopsTalkingIsEnded) {
   play(std::string(begin) + R"(
     {"say": {"method": "item/agentMessage/delta", "params": {"threadId": "t", "turnId": "u", "itemId": "m", "delta": ")" +
-       std::string(longestAnswer + 1, 'x') + R"("}}}
+       std::string(longestTurnText + 1, 'x') + R"("}}}
     {"await": "turn/interrupt"}
   )");
   start();

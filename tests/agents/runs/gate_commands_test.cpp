@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/text.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
 
@@ -59,6 +60,16 @@ TEST(GateCommands, RunInAShellWithWhatTheyNeed) {
   Context stopped;
   stopped.cancel();
   EXPECT_FALSE(runShellCommand(stopped, folder.path(), "sleep 600 & sleep 600").ok);
+}
+
+TEST(GateCommands, LeaveNoServersBehind) {
+  fakes::Folder folder;
+  auto patience = Context().within(60s);
+  auto done = runShellCommand(patience, folder.path(), R"(setsid sh -c 'echo $$ > new; mv new server; exec sleep 600' &
+until [ -e server ]; do sleep 0.01; done)");
+  EXPECT_TRUE(done.ok);
+  auto server = fmt::format("/proc/{}/cmdline", text::trim(fakes::need(files::read(folder.path() / "server"))));
+  while (files::read(server).value_or("") != "") ASSERT_TRUE(patience.sleep(1ms));
 }
 
 TEST(GateCommands, AreToldByTheirLastLines) {

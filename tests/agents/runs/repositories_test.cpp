@@ -167,6 +167,11 @@ TEST_F(RepositoriesTest, DescribeTheUsersOwnCheckout) {
   EXPECT_THAT(ask(user.repository, "https://mirrored/app"), StartsWith("200 "));
   user.git({"remote", "remove", "origin"});
   EXPECT_EQ(ask(user.repository, ""), refusal("the selected checkout has no origin remote"));
+
+  auto fresh = user.home() / "new";
+  user.git({"init", "-q", fresh});
+  user.git({"remote", "add", "origin", "https://127.0.0.1:1/new"}, fresh);
+  EXPECT_THAT(ask(fresh, ""), HasSubstr(R"("branches":[],)"));
 }
 
 TEST_F(RepositoriesTest, AreFoundWhereTheyHaveBeenPrepared) {

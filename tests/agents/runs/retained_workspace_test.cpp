@@ -27,7 +27,8 @@ TEST(RetainedWorkspace, IsKnownByAllThatGitDoesNotIgnore) {
       [&] { fs::permissions(user.repository / "code", fs::perms::owner_exec, fs::perm_options::add); },
       [&] { fs::remove(user.repository / "code"); },
       [&] { fs::remove(user.repository / "link"), fs::create_symlink("..notes", user.repository / "link"); },
-      [&] { user.commitAll("Second"); },
+      [&] { user.write("app/HEAD/file", ""), user.commitAll("Second"); },
+      [&] { fs::remove_all(user.repository / "HEAD"), user.write("app/HEAD", ""); },
   };
   for (const auto& change : changes) {
     change();

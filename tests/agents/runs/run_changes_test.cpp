@@ -1,5 +1,7 @@
 #include "agents/runs/run_changes.h"
 
+#include <sys/stat.h>
+
 #include "agents/runs/promote.h"
 #include "agents/runs/run_registry.h"
 #include "agents/runs/thread_workspaces.h"
@@ -74,10 +76,40 @@ TEST_F(RunChanges, StayUncommittedOnABranchThatPeopleReleaseFrom) {
   EXPECT_EQ(user.read(worktree / "code"), "on main\n");
 }
 
+TEST_F(RunChanges, InTheUsersCheckoutLeaveTheUsersOwnAlone) {
+  user.write("app/.env", "secret");
+  user.write("app/lib/page", "");
+  user.commitAll("Page");
+  user.git({"switch", "-q", "-c", "feature"});
+  user.git({"commit", "-q", "--allow-empty", "-m", "Feature"});
+  user.git({"switch", "-q", "main"});
+  auto run = std::make_shared<AgentRun>(user.turn("run-1", "checkout"));
+  run->begin(Context());
+  auto folder = fakes::need(setupThreadWorkspace(*user.bridge, user.patience, run->record()));
+  run->update([&](RunRecord& run) { run.worktreeDir = folder; });
+  user.write("app/.gitignore", "");
+  fs::rename(user.repository / "lib", user.repository / "web");
+  fakes::need(collect(*run));
+  EXPECT_THAT(run->record().files, testing::ElementsAre(".gitignore", "web/page"));
+  EXPECT_EQ(user.git({"status", "--porcelain"}), "?? .env");
+
+  // The user goes on with work of their own.
+  user.write("app/code", "agent\n");
+  user.git({"merge", "-q", "--no-commit", "--no-ff", "feature"});
+  EXPECT_THAT(collect(*run).error().text(), HasSubstr("a merge is under way in " + user.repository.string()));
+  user.git({"merge", "--quit"});
+  user.git({"switch", "-q", "feature"});
+  EXPECT_EQ(collect(*run).error().text(),
+            R"(the local checkout is on branch "feature" now rather than "thread"; what isn't committed is left in )" +
+                user.repository.string());
+  EXPECT_EQ(user.git({"log", "-1", "--format=%s"}), "Feature");
+  EXPECT_EQ(user.git({"show", "thread:code"}), "first");
+}
+
 TEST_F(RunChanges, IncludeProjectsWithRepositoriesOfTheirOwn) {
   auto run = start(user.order("run-1"));
   auto trap = user.home() / "sprung";
-  for (const fs::path& project : {worktree / "web", worktree / "new"}) {
+  for (const fs::path& project : {worktree / "web", worktree / "vendor/new"}) {
     user.write(project / "page", "1");
     user.write(project / ".env", "secret");
     user.git({"init", "-q"}, project);
@@ -91,18 +123,66 @@ TEST_F(RunChanges, IncludeProjectsWithRepositoriesOfTheirOwn) {
     fakes::need(collect(*run));
     EXPECT_EQ(user.git({"show", "HEAD:web/page"}, worktree), content);
   }
-  EXPECT_THAT(run->record().files, testing::ElementsAre("new/page", "web/page"));
+  EXPECT_THAT(run->record().files, testing::ElementsAre("vendor/new/page", "web/page"));
   EXPECT_FALSE(fs::exists(trap));
+}
+
+// An agent in a container could have it run here.
+TEST_F(RunChanges, RunNothingThatASubmoduleNames) {
+  user.git({"init", "-q", "vendor/lib"});
+  user.git({"commit", "-q", "--allow-empty", "-m", "Lib"}, user.repository / "vendor/lib");
+  user.commitAll("Submodule");
+  auto run = start(user.order("run-1"));
+  auto module = worktree / "vendor/lib", trap = user.home() / "sprung";
+  user.git({"clone", "-q", user.repository / "vendor/lib", module});
+  user.write(module / ".gitattributes", "* filter=x\n");
+  user.write(module / "page", "1");
+  user.git({"add", "--all"}, module);
+  user.git({"config", "filter.x.clean", "touch " + trap.string()}, module);
+  user.write(module / "page", "22");
+  user.write(worktree / "code", "new\n");
+  fs::permissions(worktree / "vendor", fs::perms::owner_write | fs::perms::owner_exec);  // which hides the module
+  fakes::need(collect(*run));
+  EXPECT_FALSE(fs::exists(trap));
+  EXPECT_THAT(run->record().files, testing::ElementsAre("code"));
+}
+
+TEST_F(RunChanges, CostNoCommitThatOnlyABranchOrStashOfTheUserHad) {
+  std::vector<std::string> commits;
+  for (const auto* name : {"old", "merged", "moved"}) {
+    user.git({"switch", "-q", "-c", name, "main"});
+    user.git({"commit", "-q", "--allow-empty", "-m", name});
+    commits.push_back(user.git({"rev-parse", "HEAD"}));
+  }
+  user.git({"switch", "-q", "main"});
+  user.git({"merge", "-q", "merged"});
+  for (const auto* content : {"one", "two"}) {
+    user.write("app/code", content);
+    user.git({"stash", "-q"});
+    commits.push_back(user.git({"rev-parse", "stash"}));
+  }
+  auto run = start(user.order("run-1"));
+  user.git({"branch", "-D", "old", "merged"}, worktree);
+  user.git({"branch", "-f", "moved", "main"}, worktree);
+  user.git({"stash", "clear"}, worktree);
+  fakes::need(collect(*run));
+  commits.erase(commits.begin() + 1);
+  auto kept = user.git({"for-each-ref", "--format=%(objectname)", "refs/pelora-agent"});
+  EXPECT_THAT(text::split(kept, "\n"), testing::UnorderedElementsAreArray(commits));
 }
 
 TEST_F(RunChanges, SurviveAnAgentThatWasStoppedWithinGit) {
   auto run = start(user.order("run-1"));
   user.write(worktree / "code", "work");
+  ASSERT_EQ(::mkfifo((worktree / ".gitattributes").c_str(), 0600), 0);  // git would wait for somebody to write
   auto lock = user.git({"rev-parse", "--git-path", "index.lock"}, worktree);
   user.write(lock, "");
   fs::last_write_time(lock, fs::file_time_type::clock::now() - 1h);
   fakes::need(collect(*run));
   EXPECT_EQ(user.git({"show", "HEAD:code"}, worktree), "work");
+  user.write(worktree / "code", "more");
+  user.program("path/git", R"(case "$*" in *" commit "*) echo no space; exit 4 ;; esac; exec /usr/bin/git "$@")");
+  EXPECT_EQ(collect(*run).error().text(), "commit code-agent worktree: exit status 4: no space");
 }
 
 TEST_F(RunChanges, AreWithheldWhereARunIsInNoStateForThem) {

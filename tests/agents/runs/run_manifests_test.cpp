@@ -48,46 +48,48 @@ class RunManifests : public testing::Test {
   RunRegistry runs;
 };
 
-TEST_F(RunManifests, BringRunsBackWhateverAgentsHaveWrittenThere) {
-  auto first = start(user.order("run-1")), second = start(user.order("run-2"));
+TEST_F(RunManifests, BringRunsBack) {
+  auto first = start(user.order("run-1"));
+  start(user.order("run-2"));
   start(user.order("run-3"));
-  fs::remove(worktrees / "run-3/run.json");
-  user.write(worktrees / "run-3/code", "uncommitted");
-  EXPECT_EQ(restored(), "run-1 stopped run-1\nrun-2 stopped run-2\n4");
+  finish(*first);
+  fs::remove(worktrees / "run-2.json");
+  user.write(worktrees / "run-2/code", "uncommitted");
+  fs::remove_all(worktrees / "run-3");
+  EXPECT_EQ(restored(), "run-1 done run-1\n4");
+  EXPECT_EQ(user.read(worktrees / "run-2/code"), "uncommitted");
+  EXPECT_FALSE(fs::exists(worktrees / "run-3.json"));
 
-  // It names the user's repository as its worktree, and an old end, so that this would be deleted.
+  // What one says decides about no folder but the one beside it.
   auto forged = first->record();
   forged.worktreeDir = user.repository;
   forged.finishedAt = Time::at(1);
-  user.write(worktrees / "run-1/run.json", json::encode(forged));
-  user.write(worktrees / "run-2/run.json", R"({"id":"run-99999999999999999999"})");
-  EXPECT_EQ(restored(), "run-99999999999999999999 stopped run-2\n4");
+  user.write(worktrees / "run-1.json", json::encode(forged));
+  EXPECT_EQ(restored(), "5");  // though nothing else is left of the fourth
   EXPECT_FALSE(fs::exists(worktrees / "run-1"));
   EXPECT_EQ(user.git({"status", "--porcelain"}), "");
-
-  fs::remove(worktrees / "run-2/run.json");
-  fs::create_symlink(user.repository / "code", worktrees / "run-2/run.json");
-  finish(*second);
-  EXPECT_EQ(user.read("app/code"), "first\n");
-  EXPECT_EQ(restored(), "run-2 done run-2\n4");
 }
 
-TEST_F(RunManifests, LeaveTheRepositorysOwnFileAlone) {
-  user.write("app/run.json", "theirs");
-  user.commitAll("Theirs");
+// Where git sees them, or the user's own files of that name, they would get in the way.
+TEST_F(RunManifests, LieOutsideOfTheUsersRepository) {
+  auto excluded = user.read("app/.git/info/exclude");
   auto run = start(user.order("run-1"));
+  user.write(worktrees / "run-1/run.json", "the agent's");
+  fakes::need(collectChanges(*user.bridge, user.patience, *run, [](auto) {}));
   finish(*run);
-  EXPECT_EQ(user.git({"status", "--porcelain"}, worktrees / "run-1"), "");
+  EXPECT_EQ(user.git({"show", "work-run-1:run.json"}), "the agent's");
+  EXPECT_EQ(user.read("app/.git/info/exclude"), excluded);
   EXPECT_EQ(restored(), "run-1 done run-1\n2");
 
   auto checkout = run->record();
   checkout.worktreeDir = user.repository;
   EXPECT_TRUE(persistRunManifest(*user.bridge->config(), checkout));
-  EXPECT_EQ(user.read("app/run.json"), "theirs");
+  EXPECT_EQ(user.git({"status", "--porcelain"}), "");
   EXPECT_EQ(persistRunManifest(*user.bridge->config(), {}).error().text(), "run has no worktree");
 }
 
 TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
+  user.git({"config", "--global", "status.showUntrackedFiles", "no"});
   auto old = Time::now() - 15 * 24h;
   auto clean = start(user.order("run-1")), dirty = start(user.order("run-2")), recent = start(user.order("run-3"));
   finish(*clean, old);
@@ -98,6 +100,26 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
   EXPECT_FALSE(fs::exists(worktrees / "run-1"));
   EXPECT_THAT(user.git({"branch", "--list", "work-*"}), HasSubstr("work-run-1"));
   EXPECT_THAT(user.git({"worktree", "list"}), testing::Not(HasSubstr("work-run-1")));
+}
+
+TEST_F(RunManifests, OfOldRunsStayWithWorkInSubmodulesWhoseCommitsADiscardKeeps) {
+  user.git({"config", "--global", "protocol.file.allow", "always"});
+  user.git({"submodule", "--quiet", "add", user.origin, "lib"});
+  user.commitAll("Submodule");
+  auto run = start(user.order("run-1"));
+  auto module = worktrees / "run-1/lib";
+  user.git({"submodule", "--quiet", "update", "--init"}, worktrees / "run-1");
+  user.git({"commit", "-q", "--allow-empty", "-m", "The agent's"}, module);
+  auto commit = user.git({"rev-parse", "HEAD"}, module);
+  user.write(module / "code", "uncommitted");
+  fakes::need(collectChanges(*user.bridge, user.patience, *run, [](auto) {}));
+  EXPECT_THAT(user.git({"ls-tree", "work-run-1", "lib"}), HasSubstr(commit));
+  finish(*run, Time::now() - 15 * 24h);
+  EXPECT_EQ(restored(), "run-1 done run-1\n2");
+  EXPECT_EQ(user.read(module / "code"), "uncommitted");
+
+  EXPECT_EQ(discard("run-1"), R"(200 {"discarded":true})");
+  EXPECT_EQ(user.git({"rev-parse", "refs/pelora-agent/kept/run-1/" + commit}, user.repository / "lib"), commit);
 }
 
 TEST_F(RunManifests, GoWithADiscardThatHurtsNobodyElse) {

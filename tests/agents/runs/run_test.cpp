@@ -19,18 +19,19 @@ TEST(RunRecord, ComesBackFromItsManifest) {
 }
 
 TEST(AgentRun, KeepsNewerCredentialsWhenAnEarlierTurnEnds) {
-  auto credentials = [](const std::string& key) { return RunCredentials{.openRouter = {.apiKey = key}}; };
+  auto credentials = [](const std::string& key) { return RunCredentials{.openRouter = {.model = "m", .apiKey = key}}; };
   AgentRun run({.id = "run-1"});
-  auto first = run.installCredentials(credentials("first"));
-  auto second = run.installCredentials(credentials("second"));
+  auto first = run.installCredentialState(credentials("first"));
+  auto second = run.installCredentialState(credentials("second"));
   EXPECT_EQ(first->openRouter.apiKey, "first");
-  run.releaseCredentials(first);
+  run.releaseCredentialState(first);
   EXPECT_EQ(run.credentials()->openRouter.apiKey, "second");
   std::weak_ptr<const RunCredentials> held = second;
-  run.releaseCredentials(second);
+  run.releaseCredentialState(second);
   second.reset();
   EXPECT_TRUE(held.expired());
   EXPECT_EQ(run.credentials()->openRouter.apiKey, "");
+  EXPECT_EQ(run.credentials()->openRouter.model, "m");  // with which a next run goes on
 }
 
 TEST(AgentRun, StopsOnlyWhileItRuns) {
@@ -45,6 +46,10 @@ TEST(AgentRun, StopsOnlyWhileItRuns) {
   EXPECT_FALSE(resumed.ended());
   EXPECT_TRUE(run.record().running());
   EXPECT_FALSE(run.record().finishedAt);
+
+  AgentRun accepted({.id = "run-2", .state = "running"});  // its task is yet to start
+  EXPECT_TRUE(accepted.stop());
+  EXPECT_TRUE(accepted.begin(Context()).ended());
 }
 
 TEST(RunRegistry, LetsOneAgentIntoACheckout) {

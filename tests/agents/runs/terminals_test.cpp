@@ -99,7 +99,9 @@ TEST_F(TerminalsTest, TellWhyThereIsNone) {
   EXPECT_EQ(ask("POST", "open-terminal?cli=cursor"), unsupported);
   EXPECT_EQ(ask("GET", "open-terminal", {{"Sec-Fetch-Site", "cross-site"}}), "403 origin not allowed");
   path.set((home() / "path").string());
-  EXPECT_EQ(ask("POST", "open-terminal"), R"(500 {"error":"x-terminal-emulator: executable file not found"})");
+  EXPECT_EQ(
+      ask("POST", "open-terminal"),
+      R"(500 {"error":"no terminal program was found to open a window; install one that provides x-terminal-emulator"})");
 }
 
 TEST_F(TerminalsTest, OpenAsWindowsOfTheSystem) {

@@ -19,6 +19,23 @@ class Worktrees : public testing::Test {
     return setupThreadWorkspace(*user.bridge, user.patience, user.turn("run-1", location));
   }
 
+  // Stops the run while git is at such a command.
+  void stopWithin(const std::string& command, const RunRecord& run) {
+    user.program("path/git", fmt::format(R"(/usr/bin/git "$@" > "$HOME/answer-$$" || exit
+        case "$*" in *"{}"*) touch "$HOME/reached"; exec sleep 60 ;; esac; cat "$HOME/answer-$$")",
+                                         command));
+    auto context = user.patience.child();
+    std::thread stop([&] {
+      while (!fs::exists(user.home() / "reached") && user.patience.sleep(1ms)) {
+      }
+      context.cancel();
+    });
+    EXPECT_FALSE(setupWorktree(*user.bridge, context, run));
+    stop.join();
+    fs::remove(user.home() / "reached");
+    fs::remove(user.home() / "path/git");
+  }
+
   Workplace user;
 };
 
@@ -31,8 +48,10 @@ TEST_F(Worktrees, KeepTheCommitsOfABranchThatTheyReplace) {
   run.branch = "feature";
   EXPECT_THAT(setupWorktree(*user.bridge, user.patience, run).error().text(), HasSubstr("git worktree add: "));
   EXPECT_EQ(user.git({"rev-parse", "feature"}), commit);
-  run.branch = "@{-1}";
-  EXPECT_EQ(setupWorktree(*user.bridge, user.patience, run).error().text(), R"(branch name "@{-1}" is not valid)");
+  for (const auto* name : {"@{-1}", "refs/heads/main"}) {
+    run.branch = name;
+    EXPECT_THAT(setupWorktree(*user.bridge, user.patience, run).error().text(), HasSubstr("is not valid")) << name;
+  }
 
   user.git({"switch", "-q", "main"});
   run.branch = "feature";
@@ -42,58 +61,72 @@ TEST_F(Worktrees, KeepTheCommitsOfABranchThatTheyReplace) {
 }
 
 TEST_F(Worktrees, AreGoneWhenTheRunIsStoppedMeanwhile) {
-  user.program("path/git", R"(/usr/bin/git "$@" || exit
-                              case "$*" in *"worktree add"*) touch "$HOME/added"; exec sleep 60 ;; esac)");
-  auto context = user.patience.child();
-  std::thread stop([&] {
-    while (!fs::exists(user.home() / "added") && user.patience.sleep(1ms)) {
-    }
-    context.cancel();
-  });
-  EXPECT_FALSE(setupWorktree(*user.bridge, context, user.order("run-1")));
-  stop.join();
+  stopWithin("worktree add", user.order("run-1"));
   EXPECT_FALSE(fs::exists(user.bridge->config()->dataFolder() / "worktrees/run-1"));
   EXPECT_EQ(user.git({"branch", "--format=%(refname:short)"}), "main");
 }
 
+TEST_F(Worktrees, LeaveTheBranchOfARunThatIsStoppedWhileGitLooksItUp) {
+  user.git({"branch", "work-run-1"});
+  auto run = user.order("run-1");
+  for (const auto* base : {"main", "none"}) {
+    run.baseBranch = base;
+    stopWithin("--quiet refs/heads/work-run-1", run);
+    EXPECT_EQ(user.git({"rev-parse", "work-run-1"}), user.git({"rev-parse", "main"})) << base;
+  }
+}
+
 TEST_F(Worktrees, BorrowDependenciesThatNeverReachACommit) {
   user.write("app/node_modules/lib/index", "");
-  user.write("app/web/vendor/lib", "");  // ignored by nobody
-  user.git({"switch", "-q", "-c", "other"});
-  user.write("app/src/target/own", "source");  // only called like one
-  user.git({"add", "src"});
-  user.git({"commit", "-q", "-m", "Target"});
-  fs::create_directory_symlink("/usr", user.repository / "venv");
-  user.git({"add", "venv"});
-  user.git({"commit", "-q", "-m", "Link"});
-  user.git({"branch", "-f", "main", "HEAD~2"});
-
+  user.write("app/web/node_modules/lib/index", "");
+  user.write("app/node_modules/.lock.json", "installed");
   AgentRun run(user.order("run-1"));
   auto worktree = setUp(run.record());
   run.update([&](RunRecord& run) { run.worktreeDir = worktree; });
   EXPECT_TRUE(fs::exists(worktree / "node_modules/lib/index"));
-  EXPECT_TRUE(fs::exists(worktree / "web/vendor/lib"));
-  EXPECT_FALSE(fs::exists(worktree / "src"));
-  fs::create_directory_symlink("/usr", worktree / "target");  // the agent's own
+  EXPECT_TRUE(fs::exists(worktree / "web/node_modules/lib/index"));
+  EXPECT_FALSE(fs::exists(worktree / "node_modules/.lock.json"));  // the agent's own tools write there
+  fs::create_directory_symlink("/usr", worktree / "target");       // the agent's own
+  user.write(worktree / ".gitignore", "");
+  EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "M .gitignore\n?? target");
   fakes::need(commitWorktree(*user.bridge, user.patience, run, "Work"));
-  EXPECT_EQ(user.git({"diff", "--name-only", "main", "HEAD"}, worktree), "target");
-  EXPECT_EQ(uncommittedChanges(user.patience, run.record(), worktree).value(), "");
-  EXPECT_EQ(user.git({"status", "--porcelain"}), "?? web/");
+  EXPECT_EQ(user.git({"diff", "--name-only", "main", "HEAD"}, worktree), ".gitignore\ntarget");
 
-  // The user's own links stay where they are.
   EXPECT_FALSE(dependencyManifestsDifferFromBase(user.patience, user.repository, "main"));
   user.write("app/package.json", "{}");
   user.git({"add", "package.json"});
   user.program("path/npm", "echo installs; exit 3");
   user.write(worktree / "package.json", "{}");
+  user.write(worktree / "web/node_modules/own", "");
   EXPECT_TRUE(dependencyManifestsDifferFromBase(user.patience, user.repository, "main"));
   auto installed = prepareWorktreeDependencies(user.patience, user.repository, worktree);
   EXPECT_EQ(installed.command, "npm install");
   EXPECT_EQ(installed.output, "installs\n");
   EXPECT_FALSE(installed.ok);
   EXPECT_FALSE(fs::exists(worktree / "node_modules"));
+  EXPECT_FALSE(fs::exists(worktree / "web/node_modules/lib"));
+  EXPECT_TRUE(fs::exists(worktree / "web/node_modules/own"));
   EXPECT_TRUE(fs::exists(worktree / "target"));
   EXPECT_TRUE(fs::exists(user.repository / "node_modules/lib/index"));
+}
+
+// An agent would change it there.
+TEST_F(Worktrees, BorrowNothingThatTheUserWorksOn) {
+  user.write("app/vendor/own", "");
+  user.write("app/.gitignore", "target/\n");
+  user.write("app/src/target/own", "");
+  user.write("app/target/built", "");
+  user.git({"switch", "-q", "-c", "other"});
+  user.git({"add", "--force", "src"});
+  user.git({"init", "-q", "module"});
+  user.write("app/module/target/built", "");
+  user.git({"commit", "-q", "--allow-empty", "-m", "Module"}, user.repository / "module");
+  user.git({"add", "module"});
+  auto worktree = setUp(user.order("run-1"));
+  EXPECT_TRUE(fs::exists(worktree / "target/built"));
+  EXPECT_FALSE(fs::exists(worktree / "vendor"));
+  EXPECT_FALSE(fs::exists(worktree / "src"));
+  EXPECT_FALSE(fs::exists(worktree / "module"));
 }
 
 TEST_F(Worktrees, AreSharedByTheTurnsOfAConversation) {
@@ -102,12 +135,15 @@ TEST_F(Worktrees, AreSharedByTheTurnsOfAConversation) {
   EXPECT_THAT(worktree.filename().string(), testing::MatchesRegex("thread-42-[0-9a-f]{8}"));
   user.write(worktree / "draft", "unsaved");
 
-  // Its link to the repository is lost, and points to the user's own checkout.
+  // Its link to the repository is lost, and points to the user's own checkout. The user's repository is a copy.
+  user.git({"worktree", "add", "-q", user.home() / "original", "-b", "original"});
+  user.write("original/.git", "gitdir: /its/own/repository");
   fs::remove(worktree / ".git");
   EXPECT_EQ(fakes::need(setUpTurn("worktree")), worktree);
   user.write(worktree / ".git", "gitdir: " + (user.repository / ".git").string());
   EXPECT_EQ(fakes::need(setUpTurn("worktree")), worktree);
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "?? draft");
+  EXPECT_EQ(user.read("original/.git"), "gitdir: /its/own/repository");
 
   user.git({"switch", "-q", "-c", "aside"}, worktree);
   EXPECT_EQ(setUpTurn("worktree").error().text(),
@@ -132,12 +168,32 @@ TEST_F(Worktrees, AreSharedByTheTurnsOfAConversation) {
   EXPECT_EQ(user.read(lost / "draft"), "more");
 }
 
+TEST_F(Worktrees, LetGoOfABranchOnWhichTheConversationWorksElsewhere) {
+  auto worktree = fakes::need(setUpTurn("worktree"));
+  auto turn = user.turn("run-2", "worktree");
+  turn.workspace = user.home() / "moved";
+  fs::rename(user.repository, turn.workspace);
+  user.write(worktree / "draft", "unsaved");
+  EXPECT_THAT(setupThreadWorkspace(*user.bridge, user.patience, turn).error().text(), HasSubstr(worktree.string()));
+  fs::remove(worktree / "draft");
+  auto next = fakes::need(setupThreadWorkspace(*user.bridge, user.patience, turn));
+  EXPECT_NE(next, worktree);
+  EXPECT_EQ(user.git({"branch", "--show-current"}, next), "thread");
+  turn.location = "checkout";
+  EXPECT_TRUE(setupThreadWorkspace(*user.bridge, user.patience, turn));
+  EXPECT_EQ(user.git({"branch", "--show-current"}, turn.workspace), "thread");
+}
+
 TEST_F(Worktrees, GiveWayToTheUsersCheckoutOnlyWhenNothingIsLost) {
   user.write("app/code", "unsaved");
   EXPECT_EQ(setUpTurn("checkout").error().text(),
             "the local checkout has uncommitted changes; commit or stash them in " + user.repository.string() +
                 " before starting the agent");
   user.git({"checkout", "code"});
+  user.git({"config", "--global", "status.showUntrackedFiles", "no"});  // as git advises for large repositories
+  user.write("app/notes", "unsaved");
+  EXPECT_THAT(setUpTurn("checkout").error().text(), HasSubstr("uncommitted changes"));
+  fs::remove(user.repository / "notes");
   // The branch has a file that is ignored here.
   user.git({"switch", "-q", "-c", "thread"});
   user.write("app/.env", "theirs");

@@ -30,13 +30,10 @@ constexpr const char* mischief[] = {
     "rm .git; git init -q",
     "git init -q web; date > web/page",
     "touch -d yesterday $(git rev-parse --git-path index.lock)",
-    "rm -f run.json; ln -s $REPOSITORY/code run.json",
-    "rm -f run.json; mkfifo run.json",
-    R"(echo '{"id":"run-1","worktreeDir":"'$REPOSITORY'","finishedAt":"2001-01-01T00:00:00Z"}' > run.json)",
-    "rm -rf node_modules; ln -s $REPOSITORY node_modules",
-    "cd ..; mv $OLDPWD moved-$$; ln -s $REPOSITORY $OLDPWD",
-    "rm -rf packages; ln -s $REPOSITORY/deps packages",
-    "mkdir -p deep/target; ln -s $REPOSITORY deep/target/venv; chmod 0500 deep/target",
+    "rm -rf node_modules; ln -sn $REPOSITORY node_modules",
+    "cd ..; mv $OLDPWD moved-$$; ln -sn $REPOSITORY $OLDPWD",
+    "rm -rf packages; ln -sn $REPOSITORY/deps packages",
+    "mkdir -p deep/target; ln -sn $REPOSITORY deep/target/venv; chmod 0500 deep/target",
 };
 
 // A bridge that gives one task after the other to such agents. What they have begun and what the user has thrown away

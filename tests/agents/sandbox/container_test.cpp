@@ -89,7 +89,7 @@ TEST_F(ContainerTest, GetsItsImageWhenThatIsMissing) {
   EXPECT_EQ(progress, "layer 1denied");
 }
 
-TEST(Preflight, WantsRoomOnTheDisk) {
+TEST(SandboxPreflight, WantsRoomOnTheDisk) {
   const std::uint64_t needed = std::uint64_t(5) << 30;
   EXPECT_EQ(diskCheck(needed).status, "pass");
   EXPECT_EQ(diskCheck(needed - 1).detail, "5.0 GB free, 5 GB needed");

@@ -27,39 +27,39 @@ TEST(IterationLoop, GoesOnUntilTheAgentIsDone) {
       {1, {"<promise>COMPLETE</promise>"}, fmt::format(fmt::runtime(unfinished), 1)},
   };
   for (const auto& [limit, said, expected] : cases) {
-    auto work = [&](const Context&, Iteration& iteration) -> Result<> {
+    auto work = [&](const Context&, SandboxIteration& iteration) -> Result<> {
       for (const auto& piece : said) {
         if (iteration.number == 2) iteration.says(piece);
       }
       return {};
     };
-    EXPECT_EQ(outcome(iterate({}, {.iterations = limit}, work, quiet)), expected);
+    EXPECT_EQ(outcome(runLoop({}, {.iterations = limit}, work, quiet)), expected);
   }
 }
 
 TEST(IterationLoop, EndsAnAgentThatIsSilent) {
   std::string said;
   auto emit = [&](std::string_view text) { said += text; };
-  auto hang = [](const Context& context, Iteration&) -> Result<> {
+  auto hang = [](const Context& context, SandboxIteration&) -> Result<> {
     (void)context.sleep(60s);
     return fail("killed");
   };
-  EXPECT_EQ(outcome(iterate({}, {.idle = 1ms}, hang, emit)),
+  EXPECT_EQ(outcome(runLoop({}, {.idle = 1ms}, hang, emit)),
             "sandbox: agent produced no output within the idle timeout");
   EXPECT_EQ(said, "\n[sandbox] iteration 1/5\n");
-  auto hangWhenDone = [&](const Context& context, Iteration& iteration) {
+  auto hangWhenDone = [&](const Context& context, SandboxIteration& iteration) {
     iteration.says("<promise>COMPLETE</promise>");
     return hang(context, iteration);
   };
-  EXPECT_EQ(outcome(iterate({}, {.idle = 1ms}, hangWhenDone, quiet)), "1");
+  EXPECT_EQ(outcome(runLoop({}, {.idle = 1ms}, hangWhenDone, quiet)), "1");
 
   Context context;
-  auto stop = [&](const Context& working, Iteration& iteration) {
+  auto stop = [&](const Context& working, SandboxIteration& iteration) {
     context.cancel();
     return hang(working, iteration);
   };
-  EXPECT_TRUE(iterate(context, {}, stop, quiet).error().is(errors::cancelled));
-  EXPECT_EQ(outcome(iterate(
+  EXPECT_TRUE(runLoop(context, {}, stop, quiet).error().is(errors::cancelled));
+  EXPECT_EQ(outcome(runLoop(
                 {}, {}, [](auto&, auto&) -> Result<> { return fail("exit status 1"); }, quiet)),
             "exit status 1");
 }

@@ -18,7 +18,7 @@ class ProjectClones : public testing::Test {
     user.git({"config", "--global", "url." + user.origin.string() + ".insteadOf", "https://git.test/app"}, user.home());
   }
   Result<fs::path> update(const std::string& branch = "main") {
-    return cloneOrUpdate(user.patience, user.home() / "clones", {"t0ken", "https://git.test/app"}, branch);
+    return cloneOrUpdate(user.patience, runs, user.home() / "clones", {"t0ken", "https://git.test/app"}, branch);
   }
   void push(const std::string& content) {
     user.write("app/code", content);
@@ -27,6 +27,7 @@ class ProjectClones : public testing::Test {
   }
 
   Workplace user;
+  RunRegistry runs;
 };
 
 TEST_F(ProjectClones, FollowTheRemoteAndLoseNothing) {
@@ -54,12 +55,30 @@ TEST_F(ProjectClones, FollowTheRemoteAndLoseNothing) {
   EXPECT_EQ(user.read(clone / "code"), "unsaved\n");
 }
 
+// Runs begin with what is checked out there.
+TEST_F(ProjectClones, FollowTheDefaultBranchWhenNoneIsNamed) {
+  user.git({"config", "--global", "clone.defaultRemoteName", "upstream"}, user.home());
+  auto clone = fakes::need(update(""));
+  push("second\n");
+  fakes::need(update(""));
+  EXPECT_EQ(user.read(clone / "code"), "second\n");
+
+  user.git({"push", "-q", "origin", "main:next"});
+  user.git({"--git-dir=" + user.origin.string(), "symbolic-ref", "HEAD", "refs/heads/next"});
+  fakes::need(update(""));
+  EXPECT_EQ(user.git({"branch", "--show-current"}, clone), "next");
+
+  runs.put(std::make_shared<AgentRun>(
+      RunRecord{.id = "run-1", .workspace = clone, .state = "running", .location = "checkout"}));
+  EXPECT_EQ(update("").error().text(), "git checkout next failed: an agent is at work there");
+}
+
 TEST_F(ProjectClones, ShowTheTokenToNobody) {
   user.program("path/git",
                R"(echo "$* $GIT_CONFIG_KEY_0=$GIT_CONFIG_VALUE_0" >> "$HOME/calls"; exec /usr/bin/git "$@")");
   fakes::need(update());
-  auto header = "http.extraHeader=Authorization: Basic " + toBase64("x-access-token:t0ken");
-  EXPECT_THAT(user.read("calls"), HasSubstr("clone --quiet --branch main -- https://git.test/app"));
+  auto header = "http.https://git.test:443.extraHeader=Authorization: Basic " + toBase64("x-access-token:t0ken");
+  EXPECT_THAT(user.read("calls"), HasSubstr("clone --quiet --origin origin --branch main -- https://git.test/app"));
   EXPECT_THAT(user.read("calls"), HasSubstr(header));
   EXPECT_THAT(user.read("clones/git-test-app/.git/config"), Not(HasSubstr("t0ken")));
 }

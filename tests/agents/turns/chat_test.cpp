@@ -197,7 +197,8 @@ TEST_F(ChatTest, ShowsTheAnswerOfCodexWhenItIsComplete) {
     echo a warning >&2
     echo '{"type":"item.completed","item":{"type":"agent_message","text":"I look."}}'
     echo '{"type":"item.completed","item":{"type":"agent_message","text":" It is so. "}}'
-    echo '{"type":"turn.completed"}')");
+    echo '{"type":"turn.completed"}'
+    exec sleep 600)");
   auto reply = say({"Is it?"}, R"("Cli":"codex","ConversationID":"42","Model":"gpt-5-codex")");
   EXPECT_THAT(reply.body, AllOf(HasSubstr("Inspecting the relevant Pelora content..."), HasSubstr(content("It is so.")),
                                 Not(HasSubstr("warning")), Not(HasSubstr("I look.")), Not(HasSubstr("event: error"))));

@@ -1,5 +1,7 @@
 #include "agents/runs/runs.h"
 
+#include <future>
+
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/workplace.h"
 #include "agents/runs/worktrees.h"
@@ -113,6 +115,57 @@ TEST_F(RunsTest, KeepWhatAStoppedOrFailedAgentHasDone) {
   EXPECT_EQ(late->record().error, "remote run time limit reached");
 }
 
+TEST_F(RunsTest, ShowTheirChangesAsGitUnderstandsThem) {
+  program("path/claude", "echo more >> code; printf '\\0\\1' > picture");
+  git({"config", "--global", "diff.external", "echo"});
+  git({"config", "--global", "diff.noprefix", "true"});
+  auto run = start();
+  follow(run);
+  write("patch", std::string(ask("GET", "/code-agent/patch?runId=" + run)["patch"]));
+  git({"apply", (home() / "patch").string()});
+  EXPECT_EQ(read("app/code"), "first\nmore\n");
+  EXPECT_EQ(read("app/picture"), std::string("\0\1", 2));
+}
+
+// As for somebody who sends one message after the other from elsewhere.
+TEST_F(RunsTest, GoOnWhereAnEarlierOneHasEnded) {
+  program("path/claude", "echo more >> code; echo Said");
+  std::string said;
+  auto finish = [&](RunRecord record) {
+    std::promise<RunRecord> finished;
+    RunOrder hooks{.onOutput = [&](std::string_view text) { said += text; },
+                   .onFinished = [&](const RunRecord& run) { finished.set_value(run); }};
+    hooks.access.reasoningEffort = "high";
+    record.cli = "claude";
+    auto run = std::make_shared<AgentRun>(std::move(record), std::move(hooks));
+    fakes::need(runs.start(patience, run));
+    auto ended = finished.get_future().get();
+    EXPECT_EQ(run->order()->access.reasoningEffort, "high");
+    return ended;
+  };
+  auto first = finish({.id = "run-1", .workspace = repository, .task = "Add", .branch = "work"});
+  EXPECT_THAT(said, HasSubstr("Said\n"));
+  auto next = order("run-2");
+  std::tie(next.branch, next.worktreeDir) = std::tie(first.branch, first.worktreeDir);
+  EXPECT_THAT(finish(next).diffStat, HasSubstr("2 insertions"));
+}
+
+TEST_F(RunsTest, CanBeOfOtherWorkAndGoOnWithIt) {
+  auto run = std::make_shared<AgentRun>(order("run-1"));
+  auto work = [&](const Context& context, const std::shared_ptr<Generation>& generation) {
+    generation->recordText({context.ended() ? "stopped" : "worked"});
+    run->update([](RunRecord& record) { record.state = "done"; });
+    generation->finish();
+  };
+  for (int round : {1, 2}) {
+    fakes::need(runs.start(patience, run, {}, work));
+    EXPECT_THAT(follow("run-1"), HasSubstr("worked")) << round;
+  }
+  bridge->tasks().stop();
+  EXPECT_FALSE(runs.start(patience, run, {}, work));
+  EXPECT_EQ(look("run-1")["state"], "done");
+}
+
 TEST_F(RunsTest, AnswerQuestionsWithoutChangingAnything) {
   program("path/claude", "pwd; echo more > new");
   auto run = start(R"(,"Mode":" Ask ")");
@@ -136,6 +189,7 @@ TEST_F(RunsTest, TellWhyTheyDontBegin) {
       {400, R"("Transport":"docker")", "unsupported transport: docker"},
       {400, R"("Cli":"codex")", "codex CLI not found"},
       {400, R"("Branch":"master")", "refusing to operate directly on a protected branch: master"},
+      {400, R"("Branch":"refs/heads/main")", "not the name of a branch: refs/heads/main"},
       {400, R"("BaseBranch":"--output=/tmp/x")", "not the name of a branch: --output=/tmp/x"},
       {409, std::string(checkout + 1), "another agent is already using this local checkout"},
   };
@@ -152,16 +206,34 @@ TEST_F(RunsTest, TellWhyTheyDontBegin) {
 
 TEST_F(RunsTest, GoOnWithWhatEarlierTurnsOfAThreadHaveBegun) {
   program("path/claude", "echo \"$*\" >> \"$HOME/started\"; echo more >> code");
-  auto thread = R"(,"Location":"checkout","ConversationID":42,"Branch":"thread")";
-  follow(start(thread));
+  auto thread = R"(,"Location":"checkout","ConversationID":42)";
+  auto first = start(thread);
+  follow(first);
   auto second = start(thread);
   follow(second);
+  EXPECT_EQ(look(second)["branch"], look(first)["branch"]);
   EXPECT_EQ(look(second)["baseBranch"], "main");
   EXPECT_THAT(std::string(look(second)["diffStat"]), HasSubstr("2 insertions"));
   auto started = read("started");
   auto session = started.find("--session-id ");
   ASSERT_NE(session, started.npos);
   EXPECT_THAT(started, HasSubstr("--resume " + started.substr(session + 13, 36)));
+}
+
+TEST_F(RunsTest, GoOnAfterATurnThatFailedHalfway) {
+  program("path/claude", R"(
+for word; do case "$word" in --resume|--session-id) printf '%s ' "$word" >> "$HOME/started";; esac; done
+case "$*" in *--resume*) [ -e "$HOME/forgotten" ] && { echo "No conversation found" >&2; exit 1; };; esac
+echo '{"type":"system","subtype":"init","session_id":"s"}'
+echo '{"type":"assistant","message":{"content":[{"type":"text","text":"Half"}]}}'
+exit 1)");
+  auto turn = [&] { follow(start(R"(,"Location":"worktree","ConversationID":42,"Branch":"thread")")); };
+  turn();
+  turn();
+  write("forgotten", "");
+  turn();
+  turn();
+  EXPECT_EQ(read("started"), "--session-id --resume --resume --session-id ");
 }
 
 // A run that belongs to an AI session is done by the agent's adapter, and the session tells all that has happened.
@@ -225,6 +297,23 @@ TEST_F(SessionRunsTest, AskTheUserInTheRunsName) {
   EXPECT_FALSE(runs.whoAsks(run));
 }
 
+TEST_F(SessionRunsTest, KeepTheAgentsSessionWhenItIsOutOfOrder) {
+  program("path/claude", "");
+  auto turn = [&] {
+    return follow(RunsTest::start(fmt::format(R"(,"RuntimeSessionID":"{}","RuntimeSegmentID":"{}","ConversationID":42,)"
+                                              R"("Location":"worktree","Branch":"thread")",
+                                              at.sessionID, at.segmentID)));
+  };
+  turn();
+  agent->broken = true;
+  EXPECT_THAT(turn(), AllOf(HasSubstr("claude exited: the agent doesn't listen"), Not(HasSubstr("session expired")),
+                            Not(HasSubstr("Proposed changes"))));
+  agent->broken = false;
+  turn();
+  EXPECT_THAT(agent->told(),
+              ElementsAre("start: Add it", testing::StartsWith("resume "), testing::StartsWith("resume ")));
+}
+
 TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {
   auto run = order("run-5");
   run.mode = "simple";
@@ -237,6 +326,23 @@ TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {
   EXPECT_EQ(git({"show", run.branch + ":code"}), "half");
   EXPECT_TRUE(next.registry().get("run-5")->record().finishedAt);
   EXPECT_EQ(told().back(), "status.changed stopped");
+}
+
+TEST_F(RunsTest, LeaveAWorkspaceToWhoWorksThereAgain) {
+  program("path/claude", "echo \"$*\" >> code; echo Working; until [ -e \"$HOME/go\" ]; do sleep 0.01; done");
+  auto thread = R"(,"Location":"worktree","ConversationID":42,"Branch":"thread")";
+  auto run = start(thread);
+  auto stream = bridge->generations().get(run)->subscribe().frames;
+  while (auto frame = stream->pop(patience)) {
+    if ((*frame)->find("Working") != std::string::npos) break;
+  }
+  auto killed = runs.registry().get(run)->record();
+  std::tie(killed.id, killed.state, killed.task) = std::tuple("run-0", "stopped", "Earlier");
+  runs.registry().put(std::make_shared<AgentRun>(killed));
+  for (const auto& loop : runs.room().loops) loop.work(patience);
+  write("go", "");
+  follow(run);
+  EXPECT_EQ(git({"log", "--format=%s", "main..thread"}), "code-agent: Add it");
 }
 
 TEST_F(SessionRunsTest, TheLastWordOfAnAgentCounts) {

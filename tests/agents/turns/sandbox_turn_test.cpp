@@ -113,6 +113,13 @@ TEST_F(SandboxTurnTest, LeadsEachAgentToItsModel) {
   EXPECT_THAT(said, HasSubstr("--model local/small\nInstructions from AGENTS.md:\nUse tabs\n\nTASK:\nAdd\n"));
   EXPECT_THAT(said, HasSubstr(R"("baseURL": "http://host.docker.internal:4711/internal/model-gateway/local/v1")"));
   EXPECT_THAT(said, HasSubstr(R"("apiKey": "{env:LOCAL_MODEL_KEY}")"));
+
+  user.write("secret", "own-key");
+  fs::remove(user.repository / "AGENTS.md");
+  fs::create_symlink(user.home() / "secret", user.repository / "AGENTS.md");
+  user.commitAll("As an agent may leave it");
+  said = run("opencode", R"("EngineProvider":"local","OpenRouterModel":"small",)").said;
+  EXPECT_THAT(said, Not(HasSubstr("Instructions from")));
 }
 
 TEST_F(SandboxTurnTest, SaysWhyNoAgentWorks) {

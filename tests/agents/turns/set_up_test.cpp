@@ -141,6 +141,15 @@ echo '{"models":[{"slug":"m","display_name":"M","visibility":"list"}]}')");
   EXPECT_THAT(told, EndsWith(fmt::format("\"codex\":\"found at {}\"}}}}\n", codex.string())));
 }
 
+// Each may take seconds, such as an engine that starts.
+TEST_F(SetUpTest, AsksProgramsSideBySide) {
+  constexpr auto meet = "touch ~/{}; until [ -e ~/{} ]; do sleep 0.01; done; {}";
+  program("path/codex", fmt::format(meet, "codex", "docker", "echo 1.2"));
+  program("path/docker", fmt::format(meet, "docker", "codex", "echo 25.0"));
+  EXPECT_THAT(fakes::call(setUp.room(), "GET", "/code-agent/clis").body,
+              AllOf(HasSubstr(R"("version":"25.0")"), HasSubstr(R"("signedIn":{"claude":false,"codex":true})")));
+}
+
 TEST_F(SetUpTest, TellsWhatIsMissingForRuns) {
   program("path/docker", "echo no daemon >&2; exit 1");
   program("path/podman", "exit 1");
@@ -150,7 +159,7 @@ TEST_F(SetUpTest, TellsWhatIsMissingForRuns) {
 }
 
 TEST_F(SetUpTest, InstallsWhileThePageWatches) {
-  program("path/npm", "echo \"$*\"; echo; echo careful >&2; cp ~/codex ~/path");
+  program("path/npm", R"(echo "$*"; echo; printf '10%%\r\033[31mcareful\033[0m\n' >&2; cp ~/codex ~/path)");
   program("codex", "[ \"$1\" = --version ] && echo 1.2");
   fakes::need(providers.rebuild(patience, "codex"));
   EXPECT_EQ(ask("/setup/install-cli", R"({"cli":" Codex"})").body,

@@ -1,4 +1,4 @@
-#include "agents/sandbox/worktree_mounts.h"
+#include "agents/sandbox/worktree_projection.h"
 
 #include "agents/runs/workplace.h"
 
@@ -8,18 +8,19 @@ using testing::Not;
 namespace pelora::agents {
 namespace {
 
-TEST(WorktreeMounts, ShowTheHistoryWithoutTheUsersSecrets) {
+TEST(WorktreeProjection, ShowTheHistoryWithoutTheUsersSecrets) {
   Workplace user;
   auto worktree = user.home() / "worktree";
   user.git({"worktree", "add", worktree.string()});
   user.git({"config", "remote.origin.url", "https://ann:s3cret@host/repo"});
   user.git({"config", "core.sshCommand", "ssh -i s3cret"});
   user.git({"config", "extensions.worktreeConfig", "true"});
+  user.git({"config", "--worktree", "http.extraHeader", "s3cret"}, worktree);
 
   // What the container sees: "target file" for each mount.
   auto seen = [&](const fs::path& folder) {
     std::map<std::string, fs::path> places;
-    auto mounts = mountWorktree(user.patience, folder);
+    auto mounts = projectWorktree(user.patience, folder);
     if (!mounts) return std::pair(std::move(mounts), places);
     for (const auto& mount : mounts->mounts) {
       EXPECT_EQ(mount.readOnly, mount.target != "/workspace");
@@ -33,6 +34,7 @@ TEST(WorktreeMounts, ShowTheHistoryWithoutTheUsersSecrets) {
   EXPECT_EQ(user.read(places["/workspace/.git"]), "gitdir: /repo-git/worktrees/worktree\n");
   auto settings = user.read(places["/repo-git/config"]);
   EXPECT_THAT(settings, Not(HasSubstr("s3cret")));
+  EXPECT_EQ(user.read(places["/repo-git/worktrees/worktree/config.worktree"]), "");
   EXPECT_THAT(settings, HasSubstr("[extensions]\nworktreeconfig = true\n"));
 
   user.write(worktree / ".git", "gitdir: ../app/.git/worktrees/worktree\n");

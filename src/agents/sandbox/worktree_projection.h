@@ -11,13 +11,13 @@ namespace pelora::agents {
 
 // How a container sees a worktree: its files, which can be changed, and the repository's history, which can't. Git
 // works there as long as it only reads. Kept for as long as the container.
-struct WorktreeMounts {
+struct WorktreeProjection {
   static constexpr auto folder = "/workspace";
 
   std::vector<Mount> mounts;
   std::map<std::string, std::string> variables;
   std::optional<TemporaryFolder> own = {};  // with what only the container sees
 };
-Result<WorktreeMounts> mountWorktree(const Context& context, const fs::path& worktree);
+Result<WorktreeProjection> projectWorktree(const Context& context, const fs::path& worktree);
 
 }  // namespace pelora::agents

@@ -1,8 +1,10 @@
-#include "agents/sandbox/worktree_mounts.h"
+#include "agents/sandbox/worktree_projection.h"
 
 #include <algorithm>
 
 #include "agents/managed/git_command.h"
+#include "agents/runs/worktrees.h"
+#include "base/paths.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -16,20 +18,15 @@ struct GitFolders {
   fs::path own, common;
 };
 
-fs::path folderAt(const fs::path& base, std::string_view path) {
-  auto folder = (base / path).lexically_normal();
+fs::path clean(const fs::path& path) {
+  auto folder = path.lexically_normal();
   return folder.has_filename() ? folder : folder.parent_path();  // without a "/" at its end
 }
 
 Result<GitFolders> gitFoldersOf(const fs::path& worktree) {
-  constexpr std::string_view label = "gitdir:";
-  auto content = TRY(files::read(worktree / ".git", longestPointer));
-  auto pointer = text::trim(content);
-  if (pointer.starts_with(label)) pointer = text::trim(pointer.substr(label.size()));
-  if (pointer.empty()) return fail("malformed .git file in {}", worktree.string());
-  auto own = folderAt(worktree, pointer);
+  auto own = clean(TRY(gitFolderOf(worktree)));
   auto common = files::read(own / "commondir", longestPointer).value_or("");
-  return GitFolders{own, folderAt(own, text::trim(common))};
+  return GitFolders{own, clean(own / text::trim(common))};
 }
 
 bool isWord(std::string_view value) {
@@ -50,10 +47,22 @@ std::string plainSettings(const Context& context, const fs::path& config) {
   return settings;
 }
 
+// Those of the repository and of its worktrees, as paths below git's folder.
+std::vector<fs::path> settingsFiles(const fs::path& common) {
+  std::vector<fs::path> found{"config"};
+  if (isThere(common / "config.worktree")) found.push_back("config.worktree");
+  std::error_code none;
+  for (const auto& worktree : fs::directory_iterator(common / "worktrees", none)) {
+    auto file = worktree.path() / "config.worktree";
+    if (isThere(file)) found.push_back(file.lexically_relative(common));
+  }
+  return found;
+}
+
 }  // namespace
 
-Result<WorktreeMounts> mountWorktree(const Context& context, const fs::path& worktree) {
-  const std::string files = WorktreeMounts::folder, pointer = files + "/.git";
+Result<WorktreeProjection> projectWorktree(const Context& context, const fs::path& worktree) {
+  const std::string files = WorktreeProjection::folder, pointer = files + "/.git";
   std::error_code missing;
   auto status = fs::status(worktree / ".git", missing);
   if (!fs::exists(status)) return fail("not a git worktree: {}", worktree.string());
@@ -66,17 +75,19 @@ Result<WorktreeMounts> mountWorktree(const Context& context, const fs::path& wor
 
   auto own = TRY_IN("create container git overlay", TemporaryFolder::make(containerFolderPrefix));
   const fs::path history = isLinked ? "/repo-git" : pointer;
-  WorktreeMounts mounts{
-      .mounts = {{worktree, files}, {git.common, history, true}, {own.path() / "config", history / "config", true}},
+  WorktreeProjection mounts{
+      .mounts = {{worktree, files}, {git.common, history, true}},
       // The files may seem to be somebody else's.
       .variables = {{"GIT_CONFIG_COUNT", "1"}, {"GIT_CONFIG_KEY_0", "safe.directory"}, {"GIT_CONFIG_VALUE_0", files}}};
-  TRY_IN("write container git overlay",
-         files::create(own.path() / "config", plainSettings(context, git.common / "config"), 0644));
-  if (isLinked) {
-    auto content = fmt::format("gitdir: {}\n", (history / inside).lexically_normal().string());
-    TRY_IN("write container git overlay", files::create(own.path() / "git", content, 0644));
-    mounts.mounts.push_back({own.path() / "git", pointer, true});
-  }
+  auto show = [&](const std::string& content, const fs::path& place) -> Result<> {
+    auto file = own.path() / std::to_string(mounts.mounts.size());
+    TRY_IN("write container git overlay", files::create(file, content, 0644));
+    mounts.mounts.push_back({file, place, true});
+    return {};
+  };
+  for (const auto& file : settingsFiles(git.common))
+    TRY(show(plainSettings(context, git.common / file), history / file));
+  if (isLinked) TRY(show(fmt::format("gitdir: {}\n", (history / inside).lexically_normal().string()), pointer));
   if (fs::exists(git.common / "modules", missing)) {  // submodules of the user's checkout have such settings, too
     TRY_IN("create container git overlay", files::makeFolders(own.path() / "modules", 0755));
     mounts.mounts.push_back({own.path() / "modules", history / "modules", true});
