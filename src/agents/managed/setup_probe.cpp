@@ -2,12 +2,15 @@
 
 #include <re2/re2.h>
 
+#include "agents/adapters/stray_processes.h"
 #include "base/text.h"
 #include "runtime/protocol/version_range.h"
 
 namespace pelora::agents {
 
 namespace {
+
+constexpr auto unfinishedVersionCheck = "CLI version check did not finish in time";
 
 bool tellsSignIn(const Finished& finished, const AgentFacts& agent) {
   static const RE2 none(R"((?i)not authenticated|not logged in|login required|no credentials|\b0 credentials)");
@@ -41,30 +44,29 @@ ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
   constexpr auto countsAtMost = 15min;
   std::unique_lock lock(mutex_);
   auto age = Clock::now() - keptAt_;
-  if (!kept_ || age > countsAtMost) {
-    lock.unlock();
-    return renewed(context);
-  }
-  auto last = *kept_;
-  if (age < times_.holds) return last;
-  if (!renewal_ && asking_.start("agent set-up", [this](const Context& own) { renewed(own); })) renewal_.emplace();
-  auto renewal = renewal_.value_or(Context());
+  if (age > countsAtMost) kept_.reset();
+  if (kept_ && age < times_.holds) return *kept_;
+  if (!renewal_ && asking_.start("agent set-up", [this](const Context& own) { renew(own); })) renewal_.emplace();
+  auto last = kept_;
+  auto renewal = renewal_;
   lock.unlock();
-  if (last.authenticated || !renewal.awaitEnd(context.within(times_.patience))) return last;
+  if (last && last->authenticated) return *last;
+  if (renewal) (void)renewal->awaitEnd(last ? context.within(times_.patience) : context);
   lock.lock();
-  return *kept_;
+  if (kept_) return *kept_;
+  return {.verified = setup_.executable.verified, .message = unfinishedVersionCheck};
 }
 
-ManagedSetupStatus ManagedSetupProbe::renewed(const Context& context) {
+void ManagedSetupProbe::renew(const Context& context) {
   auto status = askProgram(context);
-  if (context.ended()) return status;  // it tells of the caller's haste, not of the program
   std::unique_lock lock(mutex_);
-  kept_ = status;
-  keptAt_ = Clock::now();
+  if (!context.ended()) {  // otherwise it tells of this program's end, not of the agent
+    kept_ = std::move(status);
+    keptAt_ = Clock::now();
+  }
   auto renewal = std::exchange(renewal_, std::nullopt);
   lock.unlock();
   if (renewal) renewal->cancel();
-  return status;
 }
 
 ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
@@ -75,7 +77,7 @@ ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
   };
   if (!setup_.executable.mode.found) return unusable("CLI is not installed");
   auto version = ask(context.within(8s), {"--version"});
-  if (tookTooLong(version)) return unusable("CLI version check did not finish in time");
+  if (tookTooLong(version)) return unusable(unfinishedVersionCheck);
   if (!version.succeeded()) return unusable("CLI version check failed");
   status.version = runtime::extractCLIField(version.errorOutput + "\n" + version.output);
   if (setup_.helper && setup_.helper->empty()) return unusable("Managed Claude helper is not installed");
@@ -98,6 +100,7 @@ Finished ManagedSetupProbe::ask(const Context& context, const std::vector<std::s
   };
   // Away from any repository, whose settings the program might follow.
   auto command = managedCLICommand(launcher_, setup_.executable, arguments, setup_.variables, "/");
+  ProcessMark().putOn(command);  // one that hangs would outlive this program when that is killed
   auto finished = run(context, command, {}, {begin(output), begin(errorOutput)});
   finished.output = std::move(output);
   finished.errorOutput = std::move(errorOutput);

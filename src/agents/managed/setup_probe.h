@@ -31,8 +31,8 @@ struct ManagedSetupStatus {
   bool operator==(const ManagedSetupStatus&) const = default;
 };
 
-// Asks the program itself, which takes a second or two, and up to 18 s when it hangs. After that it is asked in the
-// background, and its last answer counts meanwhile. Any thread may call.
+// Asks the program itself, which takes a second or two, and up to 18 s when it hangs. That goes on when a caller has
+// waited long enough, and the last answer counts meanwhile. Any thread may call.
 class ManagedSetupProbe {
  public:
   struct Times {
@@ -47,7 +47,7 @@ class ManagedSetupProbe {
   ManagedSetupStatus status(const Context& context);
 
  private:
-  ManagedSetupStatus renewed(const Context& context);
+  void renew(const Context& context);
   ManagedSetupStatus askProgram(const Context& context) const;
   Finished ask(const Context& context, const std::vector<std::string>& arguments) const;
 
@@ -57,7 +57,7 @@ class ManagedSetupProbe {
   std::mutex mutex_;
   std::optional<ManagedSetupStatus> kept_;
   Clock::time_point keptAt_;
-  std::optional<Context> renewal_;  // in the background; ends with its answer
+  std::optional<Context> renewal_;  // while the program is asked; ends with its answer
   Tasks asking_;                    // last: they use the rest
 };
 

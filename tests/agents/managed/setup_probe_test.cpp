@@ -56,13 +56,12 @@ TEST_F(SetUp, UnderstandsWhatTheProgramsSay) {
   }
 }
 
-TEST_F(SetUp, KeepsAnAnswerForAMomentButNoneThatTheCallerCutShort) {
-  install("codex", "echo asked >> \"$HOME/log\"; [ -e \"$HOME/hang\" ] && sleep 100; echo 1.0", ":");
-  program("hang", "");
+TEST_F(SetUp, AsksOnceAlsoWhenTheFirstCallerIsInAHurry) {
+  install("codex", "echo asked >> \"$HOME/log\"; while [ -e \"$HOME/busy\" ]; do sleep 0.01; done; echo 1.0", ":");
+  program("busy", "");
   ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value());
   EXPECT_EQ(probe.status(patience.within(1ms)).message, "CLI version check did not finish in time");
-  fs::remove(home() / "hang");
-  fs::remove(home() / "log");
+  fs::remove(home() / "busy");
   for (int i = 0; i < 2; ++i) EXPECT_EQ(probe.status(patience).version, "1.0");
   EXPECT_EQ(files::read(home() / "log").value(), "asked\n");
 }
