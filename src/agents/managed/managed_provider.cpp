@@ -42,7 +42,7 @@ Result<runtime::ProviderInstance> ManagedProviderAdapter::describe(const Context
     return instance;
   }
   if (catalogue.refreshing) return instance;
-  if (!catalogue.lastAttemptAt) return refreshCatalogue(context);
+  if (!catalogue.lastAttemptAt) return refreshCatalogue(context.within(refreshTime));
   if (catalogue.lastSuccessfulAt) {
     bool isTime = catalogue.stale && olderThan(catalogue.lastAttemptAt, options_.retryAfter);
     catalogue.refreshing = isTime && !refreshInBackground().ended();

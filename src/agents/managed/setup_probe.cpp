@@ -49,8 +49,9 @@ ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
   if (!renewal_ && asking_.start("agent set-up", [this](const Context& own) { renew(own); })) renewal_.emplace();
   auto last = kept_;
   auto renewal = renewal_;
+  bool comesInTime = took_ < times_.patience;
   lock.unlock();
-  if (last && last->authenticated) return *last;
+  if (last && (last->authenticated || !comesInTime)) return *last;
   if (renewal) (void)renewal->awaitEnd(last ? context.within(times_.patience) : context);
   lock.lock();
   if (kept_) return *kept_;
@@ -58,11 +59,13 @@ ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
 }
 
 void ManagedSetupProbe::renew(const Context& context) {
+  auto begin = Clock::now();
   auto status = askProgram(context);
   std::unique_lock lock(mutex_);
   if (!context.ended()) {  // otherwise it tells of this program's end, not of the agent
     kept_ = std::move(status);
     keptAt_ = Clock::now();
+    took_ = keptAt_ - begin;
   }
   auto renewal = std::exchange(renewal_, std::nullopt);
   lock.unlock();

@@ -57,6 +57,7 @@ class ManagedSetupProbe {
   std::mutex mutex_;
   std::optional<ManagedSetupStatus> kept_;
   Clock::time_point keptAt_;
+  Duration took_{};                 // nobody waits again for one that hangs
   std::optional<Context> renewal_;  // while the program is asked; ends with its answer
   Tasks asking_;                    // last: they use the rest
 };
