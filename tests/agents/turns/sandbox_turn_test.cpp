@@ -97,6 +97,16 @@ Review the branch and open a pull request to promote it. The agent does not push
   EXPECT_FALSE(gateway.redeem(grant, "anthropic")) << "the run is over";
 }
 
+TEST_F(SandboxTurnTest, WaitsForNoProgramWhoseTurnIsOver) {
+  user.program("path/codex", R"(
+echo '{"type":"item.completed","item":{"type":"agent_message","text":"<promise>COMPLETE</promise>"}}'
+echo '{"type":"turn.completed"}'
+exec sleep 600)");
+  auto [run, said] = this->run("codex");
+  EXPECT_EQ(run.state, "done") << run.error;
+  EXPECT_THAT(said, HasSubstr("completed in 1 iteration(s)"));
+}
+
 TEST_F(SandboxTurnTest, TellsThatTheModelCannotBeReached) {
   auto gate = user.home() / "gate";
   ASSERT_EQ(::mkfifo(gate.c_str(), 0600), 0);
