@@ -9,7 +9,7 @@ namespace pelora::agents {
 void AgentListener::hear(std::string_view line) {
   auto said = output_.read(line);
   if (!said.session.empty()) session_ = said.session;
-  if (said.ofTheProgram) ofTheProgram_.add(said.text);
+  if (said.ofTheProgram) remarks_.add(said.text);
   if (!said.progress.empty()) {
     passOn();
     audience_.progress(said.progress);
@@ -23,8 +23,13 @@ void AgentListener::passOn() { tell(std::exchange(text_, {})); }
 // Codex writes about itself there.
 void AgentListener::hearError(std::string_view line) {
   auto text = std::string(line) + "\n";
-  ofTheProgram_.add(text);
-  isCodex_ ? untold_.add(text) : tell(text);
+  complaints_.add(text);
+  if (!isCodex_) tell(text);
+}
+
+std::string AgentListener::reason() const {
+  auto remarks = remarks_.text();
+  return std::string(text::trim(text::isBlank(remarks) ? complaints_.text() : remarks));
 }
 
 void AgentListener::tell(std::string_view text) {

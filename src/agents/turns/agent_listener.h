@@ -34,9 +34,9 @@ class AgentListener {
   const std::string& session() const { return session_; }  // as the program calls it; empty when it hasn't
   bool hasSpoken() const { return told_ > 0; }
 
-  // By which a failure is explained: what the program, not its model, has said; and what of that nobody was told.
-  std::string ofTheProgram() const { return ofTheProgram_.text(); }
-  std::string untold() const { return untold_.text(); }
+  // By which a failure is explained: what the program, not its model, has said; and of that what tells the reason.
+  std::string ofTheProgram() const { return remarks_.text() + complaints_.text(); }
+  std::string reason() const;
 
  private:
   void tell(std::string_view text);
@@ -46,7 +46,7 @@ class AgentListener {
   const Audience audience_;
   AgentOutput output_;
   std::string session_, text_;
-  OutputTail ofTheProgram_, untold_;
+  OutputTail remarks_{2000}, complaints_{2000};  // on its output, and on the one for errors
   std::atomic<std::size_t> told_ = 0;  // bytes
 };
 

@@ -66,7 +66,6 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
                                .output = [&](std::string_view line) { listener.hear(line); },
                                .errorOutput = [&](std::string_view line) { listener.hearError(line); },
                                .caughtUp = [&] { listener.passOn(); }});
-  if (auto untold = listener.untold(); !done && !context.ended() && !untold.empty()) task.output(untold);
   // A turn that was stopped or has failed halfway is remembered, too. A session that the program has forgotten, it
   // complains about but doesn't name.
   bool remembers = done || (listener.hasSpoken() && !listener.session().empty());
@@ -74,7 +73,9 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
     auto session = turn.session.empty() ? listener.session() : turn.session;
     sessions_.settle(*key, {session, ""}, remembers, false);
   }
-  return done;
+  auto reason = listener.reason();
+  if (done || context.ended() || reason.empty()) return done;
+  return fail("{}: {}", done.error().text(), reason);
 }
 
 }  // namespace pelora::agents

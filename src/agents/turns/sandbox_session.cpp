@@ -3,6 +3,7 @@
 #include "agents/managed/output_tail.h"
 #include "agents/managed/terminal_text.h"
 #include "agents/runs/agent_output.h"
+#include "agents/runs/run_events.h"
 #include "base/crypto.h"
 #include "base/secrets.h"
 #include "base/text.h"
@@ -21,7 +22,12 @@ std::string containerName(const TurnTask& task) {
 
 SandboxSession::SandboxSession(const SandboxParts& parts, SandboxAgent agent, WorktreeProjection mounts,
                                const TurnTask& task)
-    : parts_(parts), agent_(std::move(agent)), mounts_(std::move(mounts)), runID_(task.run.id), output_(task.output) {}
+    : parts_(parts),
+      agent_(std::move(agent)),
+      mounts_(std::move(mounts)),
+      runID_(task.run.id),
+      output_(task.output),
+      generation_(task.generation) {}
 
 SandboxSession::~SandboxSession() { (void)end(); }
 
@@ -61,9 +67,12 @@ Result<> SandboxSession::runTask(const Context& context, const std::string& prom
 
   AgentOutput understood(agent_.program());
   OutputTail reason(2000), trouble(2000);
+  auto working = context.child();
   auto hear = [&](std::string_view line) {
     if (iteration) iteration->stirs();
     auto said = understood.read(line);
+    if (!said.progress.empty()) recordProgress(*generation_, said.progress);
+    if (said.isOver) working.cancel();
     if (said.text.empty()) return;
     if (said.ofTheProgram) reason.add(said.text);
     if (iteration) iteration->says(said.text);
@@ -76,7 +85,8 @@ Result<> SandboxSession::runTask(const Context& context, const std::string& prom
     trouble.add(text);
     if (agent_.program() != "codex") output_(text);
   };
-  auto called = run(context, container_->command(task), invocation.input, {byLine(hear), byLine(hearTrouble)});
+  auto called = run(working, container_->command(task), invocation.input, {byLine(hear), byLine(hearTrouble)});
+  if (working.ended() && !context.ended()) return {};
   auto succeeded = called.succeeded();
   auto words = text::isBlank(reason.text()) ? trouble.text() : reason.text();
   if (succeeded || context.ended() || text::isBlank(words)) return succeeded;

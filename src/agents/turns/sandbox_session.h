@@ -42,6 +42,7 @@ class SandboxSession {
   const WorktreeProjection mounts_;
   const std::string runID_;
   const std::function<void(std::string_view text)> output_;
+  const std::shared_ptr<Generation> generation_;
   std::unique_ptr<Container> container_;
   std::string gatewayAddress_;
   http::RouteTable routes_;

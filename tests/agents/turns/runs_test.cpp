@@ -115,6 +115,16 @@ TEST_F(RunsTest, KeepWhatAStoppedOrFailedAgentHasDone) {
   EXPECT_EQ(late->record().error, "remote run time limit reached");
 }
 
+TEST_F(RunsTest, TellWhyTheirAgentFailed) {
+  program("path/claude", "echo warned >&2; echo 'Credit balance is too low'; exit 1");
+  program("path/codex", "echo 'no such model' >&2; exit 1");
+  for (auto [agent, why] : {std::pair("claude", "Credit balance is too low"), std::pair("codex", "no such model")}) {
+    auto run = start(fmt::format(R"(,"Cli":"{}")", agent));
+    follow(run);
+    EXPECT_EQ(look(run)["error"], fmt::format("{} exited: exit status 1: {}", agent, why));
+  }
+}
+
 TEST_F(RunsTest, ShowTheirChangesAsGitUnderstandsThem) {
   program("path/claude", "echo more >> code; printf '\\0\\1' > picture");
   git({"config", "--global", "diff.external", "echo"});

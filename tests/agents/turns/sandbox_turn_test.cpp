@@ -1,5 +1,9 @@
 #include "agents/turns/sandbox_turn.h"
 
+#include <sys/stat.h>
+
+#include <fstream>
+
 #include "agents/runs/runs.h"
 #include "agents/runs/workplace.h"
 #include "agents/sandbox/engine.h"
@@ -91,6 +95,33 @@ Review the branch and open a pull request to promote it. The agent does not push
   EXPECT_EQ(given.substr(grant.size()), " http://host.docker.internal:4711/internal/model-gateway/anthropic");
   EXPECT_NE(grant, "own-sign-in");
   EXPECT_FALSE(gateway.redeem(grant, "anthropic")) << "the run is over";
+}
+
+TEST_F(SandboxTurnTest, WaitsForNoProgramWhoseTurnIsOver) {
+  user.program("path/codex", R"(
+echo '{"type":"item.completed","item":{"type":"agent_message","text":"<promise>COMPLETE</promise>"}}'
+echo '{"type":"turn.completed"}'
+exec sleep 600)");
+  auto [run, said] = this->run("codex");
+  EXPECT_EQ(run.state, "done") << run.error;
+  EXPECT_THAT(said, HasSubstr("completed in 1 iteration(s)"));
+}
+
+TEST_F(SandboxTurnTest, TellsThatTheModelCannotBeReached) {
+  auto gate = user.home() / "gate";
+  ASSERT_EQ(::mkfifo(gate.c_str(), 0600), 0);
+  user.program("path/claude", fmt::format(R"(read open < '{}'
+echo '{{"type":"system","subtype":"api_retry","attempt":1,"max_retries":10}}'
+echo "<promise>COMPLETE</promise>")",
+                                          gate.string()));
+  fakes::call(runs.room(), "POST", "/code-agent/run",
+              fmt::format(R"({{"Cli":"claude","Workspace":"{}","Task":"Add","Transport":"local-sandbox"}})",
+                          user.repository.string()));
+  auto frames = user.bridge->generations().get("run-1")->subscribe().frames;
+  std::ofstream(gate) << "\n";
+  std::string told;
+  while (auto frame = frames->pop(Context())) told += **frame;
+  EXPECT_THAT(told, HasSubstr("trying again (1 of 10)"));
 }
 
 TEST_F(SandboxTurnTest, LeadsEachAgentToItsModel) {
