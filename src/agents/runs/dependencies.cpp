@@ -7,6 +7,7 @@
 
 #include "agents/managed/git_command.h"
 #include "agents/runs/gate_commands.h"
+#include "agents/runs/python_environment.h"
 #include "agents/runs/revisions.h"
 #include "base/paths.h"
 #include "base/text.h"
@@ -219,7 +220,12 @@ LentFolders ignoredDepsOf(const Context& context, const fs::path& workspace) {
 void linkIgnoredDeps(const LentFolders& lent, const fs::path& worktree) {
   for (const auto& folder : lent.folders) {
     Pair pair{lent.checkout, lent.checkout / folder, worktree / folder};
-    if (!leadsOut(worktree, folder.parent_path()) && (!isThere(pair.own) || isBorrower(pair))) borrow(pair);
+    if (leadsOut(worktree, folder.parent_path())) continue;
+    if (isPythonEnvironment(pair.original)) {
+      if (!isThere(pair.own)) lendPythonEnvironment(lent.checkout, worktree, folder);
+    } else if (!isThere(pair.own) || isBorrower(pair)) {
+      borrow(pair);
+    }
   }
 }
 
@@ -229,7 +235,9 @@ bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& s
 
 Installation prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree) {
   auto checkout = checkoutOf(context, source);
-  for (const auto& folder : dependenciesIn(worktree)) giveBack({checkout, checkout / folder, worktree / folder});
+  for (const auto& folder : dependenciesIn(worktree)) {
+    if (!isPythonEnvironment(worktree / folder)) giveBack({checkout, checkout / folder, worktree / folder});
+  }
   auto command = installCommandFor(worktree);
   if (command.empty()) return {};
   auto [output, ok] = runShellCommand(context, worktree, command);

@@ -132,6 +132,22 @@ TEST_F(Worktrees, HavePackagesOfTheProjectAndProgramsOfTheirOwn) {
   EXPECT_FALSE(fs::exists(worktree / "node_modules"));
 }
 
+TEST_F(Worktrees, HavePythonEnvironmentsThatImportTheAgentsCode) {
+  const auto original = user.repository / ".venv";
+  const fs::path packages = "lib/python3.11/site-packages";
+  user.write("app/.gitignore", ".venv/\n");
+  user.write(original / "pyvenv.cfg", "home = /usr/bin\n");
+  user.write(original / packages / "app.pth", user.repository.string() + "/src");
+  user.write(original / packages / "other.pth", user.repository.string() + "-old/src");
+  user.write(original / "bin/app", "#!" + (original / "bin/python").string() + "\nimport app\n");
+  auto worktree = setUp(user.order("run-1")), own = worktree / ".venv";
+  EXPECT_EQ(user.read(own / packages / "app.pth"), (worktree / "src").string());
+  EXPECT_EQ(user.read(own / packages / "other.pth"), user.repository.string() + "-old/src");
+  EXPECT_EQ(user.read(own / packages / "00-checkout.pth"), (original / packages).string() + "\n");
+  auto line = fmt::format("'''exec' \"{}\" \"$0\" \"$@\"\n", (own / "bin/python").string());
+  EXPECT_EQ(user.read(own / "bin/app"), "#!/bin/sh\n" + line + "' '''\nimport app\n");
+}
+
 // An agent would change it there.
 TEST_F(Worktrees, BorrowNothingThatTheUserWorksOn) {
   user.write("app/vendor/own", "");
