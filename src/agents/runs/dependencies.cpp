@@ -16,9 +16,8 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr std::array dependencyFolders = {"node_modules", "vendor", ".venv", "venv"};
-// What is built there would take the place of what the user has built, and pass for it.
 constexpr auto buildFolder = "target";
+constexpr std::array dependencyFolders = {"node_modules", "vendor", buildFolder, ".venv", "venv"};
 constexpr auto hidingFile = ".gitignore";  // hides a folder from git, and itself, when it says "*"
 constexpr std::array dependencyManifests = {"package.json",   "pnpm-lock.yaml",  "yarn.lock",  "package-lock.json",
                                             "go.mod",         "go.sum",          "Cargo.toml", "Cargo.lock",
@@ -43,7 +42,7 @@ std::vector<fs::path> dependenciesIn(const fs::path& folder) {
   walk(folder, [&](const fs::path& parent, std::string_view name) {
     bool isDependency = text::isOneOf(name, dependencyFolders);
     if (isDependency) found.push_back(parent / name);
-    return !isDependency && name != buildFolder && name != ".git" && !isThere(folder / parent / name / ".git");
+    return !isDependency && name != ".git" && !isThere(folder / parent / name / ".git");
   });
   return found;
 }
@@ -147,7 +146,9 @@ void borrow(const Pair& folder) {
   std::error_code failed;
   fs::create_directories(folder.own, failed);
   Descriptor hiding(::open((folder.own / hidingFile).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
-  if (hiding ? bool(files::writeAll(hiding.number(), "*\n")) : errno == EEXIST) fill(folder);
+  bool isHidden = hiding ? bool(files::writeAll(hiding.number(), "*\n")) : errno == EEXIST;
+  // What an agent builds would take the place of what the user has built, and pass for it.
+  if (isHidden && folder.own.filename() != buildFolder) fill(folder);
 }
 
 void giveBack(const Pair& folder) {

@@ -161,7 +161,7 @@ TEST_F(Worktrees, BorrowNothingThatTheUserWorksOn) {
   user.git({"commit", "-q", "--allow-empty", "-m", "Module"}, user.repository / "module");
   user.git({"add", "module"});
   auto worktree = setUp(user.order("run-1"));
-  EXPECT_FALSE(fs::exists(worktree / "target"));
+  EXPECT_FALSE(fs::exists(worktree / "target/built"));
   EXPECT_FALSE(fs::exists(worktree / "vendor"));
   EXPECT_FALSE(fs::exists(worktree / "src"));
   EXPECT_FALSE(fs::exists(worktree / "module"));
