@@ -196,6 +196,11 @@ TEST_F(Worktrees, AreSharedByTheTurnsOfAConversation) {
   EXPECT_EQ(user.git({"branch", "--show-current"}, worktree), "thread");
   EXPECT_THAT(user.git({"for-each-ref", "refs/pelora-agent"}), HasSubstr(commit));
 
+  commit = user.git({"rev-parse", "HEAD"}, worktree);
+  user.git({"branch", "-m", "thread", "users"});
+  ASSERT_TRUE(setUpTurn("worktree"));
+  EXPECT_EQ(user.git({"rev-parse", "thread"}, worktree), commit);
+
   // A repository of the agent's own can't be mended, and is kept.
   fs::remove(worktree / ".git");
   user.git({"init", "-q"}, worktree);
