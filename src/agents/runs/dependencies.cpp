@@ -63,40 +63,41 @@ struct Pair {
 };
 
 // Whether installations put packages and programs into the folder, beside those that are there.
-bool isShelf(const fs::path& folder) {
-  constexpr std::array names = {".bin", ".pnpm", ".store", "node_modules"};
+bool isShelf(const fs::directory_entry& folder) {
+  const auto& path = folder.path().native();
+  auto name = std::string_view(path).substr(path.rfind('/') + 1);
   std::error_code unreadable;
-  auto name = folder.filename().string();
-  bool isNamedSo = text::isOneOf(name, names) || name.starts_with('@') || folder.parent_path().filename() == "vendor";
-  return isNamedSo && fs::is_directory(fs::symlink_status(folder, unreadable));
+  bool isNamedSo = name == ".bin" || name.starts_with('@') || folder.path().parent_path().filename() == "vendor";
+  return isNamedSo && !folder.is_symlink(unreadable) && folder.is_directory(unreadable);
 }
 
 // Where the worktree's link for something of the user's leads: there, but for links within the project. A workspace has
 // those for its packages, and the agent's tests are to run what the agent writes.
 fs::path linkFor(const Pair& entry) {
+  constexpr auto store = "/node_modules/.";  // of all packages, to which links lead from where they are used
   std::error_code isNone;
   auto target = fs::read_symlink(entry.original, isNone);
   if (isNone) return entry.original;
   auto place = (entry.original.parent_path() / target).lexically_normal();
-  bool isWithin = !place.lexically_relative(entry.checkout).native().starts_with("..");
+  bool isWithin = place.native().starts_with(entry.checkout.native() + "/") &&
+                  place.native().find(store, entry.checkout.native().size()) == std::string::npos;
   return isWithin ? place.lexically_relative(entry.original.parent_path()) : entry.original;
 }
 
-// Small files are copied: tools write into them, and some tell by their own place where the project is.
-std::optional<std::string> copyFor(const Pair& entry) {
+// Small files are copied: some tell by their own place where the project is. Programs are many, and don't.
+bool isCopied(const fs::path& file) {
   constexpr std::size_t largest = 1 << 20;
   std::error_code unreadable;
-  if (!fs::is_regular_file(fs::symlink_status(entry.original, unreadable))) return {};
-  auto content = files::read(entry.original, largest);
-  return content ? std::optional(std::move(*content)) : std::nullopt;
+  return file.parent_path().filename() != ".bin" && fs::is_regular_file(fs::symlink_status(file, unreadable)) &&
+         fs::file_size(file, unreadable) <= largest;
 }
 
 bool isBorrowed(const Pair& entry) {
   std::error_code isNone;
   auto target = fs::read_symlink(entry.own, isNone);
   if (!isNone) return target == linkFor(entry);
-  auto copy = copyFor(entry);
-  return copy && copyFor({entry.checkout, entry.own, entry.own}) == copy;
+  return isCopied(entry.original) && isCopied(entry.own) &&
+         files::read(entry.original).value_or("") == files::read(entry.own).value_or("");
 }
 
 // What the worktree's folder has from the user's.
@@ -106,7 +107,7 @@ std::vector<fs::path> borrowed(const Pair& folder) {
   if (!fs::is_directory(fs::symlink_status(folder.own, unreadable))) return found;
   for (fs::directory_iterator entry(folder.own, unreadable), end; entry != end; entry.increment(unreadable)) {
     auto below = folder / entry->path().filename();
-    if (isShelf(below.own)) {
+    if (isShelf(*entry)) {
       auto more = borrowed(below);
       found.insert(found.end(), more.begin(), more.end());
     } else if (isBorrowed(below)) {
@@ -118,10 +119,14 @@ std::vector<fs::path> borrowed(const Pair& folder) {
 
 // An installation of the agent's has the same files and links within the project, but none to the user's packages.
 bool isBorrower(const Pair& folder) {
-  auto found = borrowed(folder);
-  std::error_code isNone;
-  return std::any_of(found.begin(), found.end(),
-                     [&](const auto& path) { return fs::read_symlink(path, isNone).is_absolute(); });
+  std::error_code unreadable;
+  if (!fs::is_directory(fs::symlink_status(folder.own, unreadable))) return false;
+  for (fs::directory_iterator entry(folder.own, unreadable), end; entry != end; entry.increment(unreadable)) {
+    auto below = folder / entry->path().filename();
+    if (isShelf(*entry) && isBorrower(below)) return true;
+    if (entry->is_symlink(unreadable) && fs::read_symlink(below.own, unreadable) == below.original) return true;
+  }
+  return false;
 }
 
 void fill(const Pair& folder) {
@@ -130,11 +135,11 @@ void fill(const Pair& folder) {
   if (!fs::is_directory(fs::symlink_status(folder.own, failed))) return;  // a link may lead to the user's
   for (fs::directory_iterator entry(folder.original, failed), end; entry != end; entry.increment(failed)) {
     auto below = folder / entry->path().filename();
-    if (isShelf(below.original)) {
+    if (isShelf(*entry)) {
       fill(below);
     } else if (below.own.filename().native().starts_with('.') || isThere(below.own)) {
-      continue;  // the books and caches of those who install
-    } else if (copyFor(below)) {
+      continue;  // the books, stores and caches of those who install
+    } else if (entry->is_regular_file(failed) && isCopied(below.original)) {
       fs::copy_file(below.original, below.own, failed);
     } else {
       fs::create_symlink(linkFor(below), below.own, failed);
