@@ -54,8 +54,9 @@ class Signal {
 struct Workplace {
   Workplace() {
     std::ofstream(home.path() / "claude") << R"(#!/bin/sh
-case "$*" in *Begin*|*Print*) echo > "$HOME/begun";; *) exit;; esac
-case "$*" in *Begin*) exit;; esac
+case "$*" in Print) task=Print;; *-p*) read -r task;; *) exit;; esac
+echo > "$HOME/begun"
+case "$task" in *Begin*) exit;; esac
 read go < "$HOME/go"
 i=0
 while [ $i -lt )" << lines << R"( ]; do

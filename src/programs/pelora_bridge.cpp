@@ -8,6 +8,7 @@
 #include "agents/access/permission_tools.h"
 #include "agents/access/ruleset.h"
 #include "agents/access/subscription.h"
+#include "agents/adapters/codex_snapshots.h"
 #include "agents/adapters/stray_processes.h"
 #include "agents/managed/providers.h"
 #include "agents/runs/repositories.h"
@@ -75,8 +76,11 @@ Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skil
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema()}));
+  auto guard = agents::guardAgainstKill();
+  if (!guard) bridge.logf("agents would outlive a kill: {}", guard.error().text());
   auto sweep = [](const Context&) {
     agents::endLeftProcesses();
+    agents::removeLeftCodexSnapshots();
     agents::removeLeftSubscriptions();
     agents::removeLeftTurnFolders();
   };

@@ -177,6 +177,22 @@ TEST(AdapterRegistry, WaitsForProvidersThatAreStillBeingMade) {
   EXPECT_TRUE(registry.adapters().empty());
 }
 
+TEST(AdapterRegistry, ASlowProviderHoldsUpNobodyElse) {
+  AdapterRegistry registry(10ms);
+  Context context;
+  for (const auto* id : {"a", "b", "c"}) registry.expect({.id = id, .label = id});
+  need(registry.add(context, std::make_shared<DescribedAdapter>("b")));
+  EXPECT_FALSE(registry.resolve(context.within(1ms), "a"));
+  auto all = need(registry.instances(context));
+  ASSERT_EQ(all.size(), 3u);
+  EXPECT_EQ(all[0].health.state, "updating");
+  EXPECT_TRUE(all[0].catalogue->refreshing && all[1].ready());
+
+  registry.complete();  // without those that could not be made
+  EXPECT_EQ(need(registry.instances(context)).size(), 1u);
+  EXPECT_TRUE(registry.resolve(context, "a").error().is(errors::notFound));
+}
+
 TEST(ManagedVersions, CompareByTheirNumbers) {
   const std::tuple<std::string, std::string, int> cases[] = {
       {"1.2", "1.2.0", 0},           {"2.1.224", "2.1.99", 1}, {"1.18.2-beta.3", "1.18.2", 0},

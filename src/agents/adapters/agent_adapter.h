@@ -4,6 +4,9 @@
 
 namespace pelora::agents {
 
+// The program had ended before the turn began: another adapter can do it.
+inline constexpr ErrorKind programEnded{"program ended"};
+
 // One of the user's agent programs as somebody who does AI turns.
 class AgentAdapter : public runtime::Adapter {
  public:

@@ -42,6 +42,15 @@ void AgentEventStream::putHeld() {
 }
 
 void AgentEventStream::put(const Context& context, std::string_view kind, runtime::EventData data) {
+  if (endless_) return;
+  said_ += data.text.size() + data.summary.size() + data.message.size();
+  if (said_ <= longestTurnText) return push(context, kind, std::move(data));
+  push(context, "error", {.message = "The agent's answer had no end, so it was stopped."});
+  push(Context().within(outcomeTime), "status.changed", {.status = "failed"});
+  endless_ = true;
+}
+
+void AgentEventStream::push(const Context& context, std::string_view kind, runtime::EventData data) {
   runtime::EventEnvelope event{.eventID = eventID_(++sequence_),
                                .logicalConversationID = conversationID_,
                                .segmentID = segmentID_,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <string>
@@ -9,6 +10,9 @@
 #include "runtime/protocol/adapter.h"
 
 namespace pelora::agents {
+
+// What an agent may say in one turn, in bytes. Nobody could read so much: its program must be broken.
+inline constexpr std::size_t longestTurnText = 16 << 20;
 
 // The events of one turn on their way to whoever started it: numbered, checked and in order. While nobody reads
 // them, whoever emits waits, until the turn's context ends or the stream is abandoned: then events that find no room
@@ -35,12 +39,17 @@ class AgentEventStream {
   // answer may be the one that waits here.
   void abandon() { flowing_.cancel(); }
 
+  // Whether the agent has said more than `longestTurnText`. The turn has been told as failed then, and nothing more is
+  // passed on; whoever hears the agent has to stop it.
+  bool isEndless() const { return endless_; }
+
   void close() { events_->close(); }
 
   const std::shared_ptr<runtime::EventQueue>& events() const { return events_; }
 
  private:
   void put(const Context& context, std::string_view kind, runtime::EventData data);
+  void push(const Context& context, std::string_view kind, runtime::EventData data);
   void putHeld();
 
   const Context flowing_;
@@ -48,7 +57,10 @@ class AgentEventStream {
   const EventID eventID_;
   const std::shared_ptr<runtime::EventQueue> events_;
 
+  std::atomic<bool> endless_ = false;
+
   Turns order_;  // for what follows
+  std::size_t said_ = 0;
   std::uint64_t sequence_ = 0;
   StreamedAnswer answer_;
   std::string role_;

@@ -198,6 +198,7 @@ Result<std::vector<ClaudeAttachment>> ClaudeAdapter::attachmentsOf(const Context
     if (!options_.attachment) return fail("Claude attachments are unavailable");
     if (reference.kind != "image" && reference.kind != "pdf") return fail("Claude attachment kind is unsupported");
     auto file = options_.attachment(context, reference);
+    if (!file && file.error().is(unusableFile)) return fail(file.error());
     if (!file) return fail("Claude attachment could not be prepared");
     ClaudeAttachment attachment{reference.kind, file->mediaType, toBase64(file->bytes)};
     TRY(checkAttachment(attachment, reference));
@@ -214,6 +215,7 @@ void ClaudeAdapter::hear(ClaudeTurn& turn, const ClaudeEvent& event) {
     return helper_->allow(event.sessionID, asked->requestID);
   }
   turn.hear(event);
+  if (turn.events.isEndless()) turn.life.cancel();
 }
 
 Result<> ClaudeAdapter::goOn(const Turn& turn, const std::string& sessionID, const std::string& resumes) {

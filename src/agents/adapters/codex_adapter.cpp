@@ -128,7 +128,10 @@ void CodexAdapter::hear(const RPCMessage& message) {
   auto news = json::decode<CodexNews>(message.params.text);
   if (news) {
     for (const auto& turn : turns_.all()) {
-      if (turn->concerns(*news)) return turn->hear(message, *news);
+      if (!turn->concerns(*news)) continue;
+      turn->hear(message, *news);
+      if (turn->events.isEndless()) codex_->close();
+      return;
     }
   }
   if (message.id.text.empty()) {
@@ -169,6 +172,7 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
   if (!tools) return fail(sanitizeCodexError(tools.error()));
 
   endEarlier(context, request.segmentID, threadID);
+  if (!usable()) return fail(programEnded, "Codex has ended");  // it couldn't be stopped otherwise
   auto parameters = codexThreadParameters(request, options_.workingDirectory);
   parameters.threadID = threadID;
   if (!tools->command.empty()) parameters.config = configWith(*tools);

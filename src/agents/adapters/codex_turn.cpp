@@ -9,7 +9,7 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr Duration interruptTime = 10s, cleanUpTime = 5s;
+constexpr Duration namingTime = 5s, interruptTime = 10s, cleanUpTime = 5s;
 
 struct TurnEntry {
   struct Failure {
@@ -105,6 +105,7 @@ void CodexTurn::bind(const std::string& turnID) {
     turnID_ = turnID;
   }
   bound_ = true;
+  named.cancel();
   diagnostic_(fmt::format("codex_turn_bound resume={} thread={} turn={}", resumed_, text::quote(threadID),
                           text::quote(turnID)));
   for (const auto& [message, news] : std::exchange(early_, {})) hear(message, news);
@@ -129,6 +130,8 @@ Result<> CodexTurn::steer(const Context& context, const std::string& input) {
 
 Result<> CodexTurn::interrupt(const Context& context) {
   events.abandon();
+  // One that takes so long to take a turn would take none after this, either.
+  if (!named.awaitEnd(context.within(namingTime))) return fail("Codex hasn't taken the turn");
   // Refused before codex has begun; but not every version tells when it has.
   Result<> stopped = fail("Codex hasn't begun");
   for (auto patience : {1s, 9s}) {
@@ -185,6 +188,7 @@ void CodexTurn::endSilently() {
 
 void CodexTurn::finish() {
   over.cancel();
+  named.cancel();
   started.cancel();  // for whoever waits for the right moment
 }
 

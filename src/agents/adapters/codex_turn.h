@@ -46,7 +46,8 @@ class CodexTurn {
 
   // What a turn goes through, in this order: codex gives it a name, which bind() tells; it has `started`; it is `over`
   // and its outcome is told; cleanUp(); it is `closed`. One that fails or is stopped early is `over` at once, and
-  // counts as `started`, so that nobody waits for that.
+  // counts as `named` and `started`, so that nobody waits for that.
+  const Context named;
   const Context started;  // ends when codex has begun: from then on the turn can be steered and interrupted
   const Context over;     // ends when codex has done with it
   const Context closed;   // ends after close()

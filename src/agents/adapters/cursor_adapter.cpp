@@ -181,8 +181,12 @@ void CursorAdapter::hear(const RPCMessage& message) {
                   ? turns_.find([&](const CursorTurn& one) { return one.knows(about.toolCallID); })
                   : turns_.find([&](const CursorTurn& one) { return one.sessionID == about.sessionID; });
   if (auto all = turns_.all(); !turn && about.sessionID.empty() && all.size() == 1) turn = all.front();
-  if (turn) return turn->hear(message);
-  if (!message.id.text.empty()) (void)cursor_->refuse(message.id, unsupportedRequest);
+  if (turn) {
+    turn->hear(message);
+    if (turn->events.isEndless()) cursor_->close();
+  } else if (!message.id.text.empty()) {
+    (void)cursor_->refuse(message.id, unsupportedRequest);
+  }
 }
 
 Result<runtime::ProviderInstance> CursorAdapter::describe(const Context& context) {

@@ -130,8 +130,9 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
     return fail("OpenCode resume requires a native session reference");
   auto address = options_.server(context);
   if (!address) return fail("OpenCode is unavailable");
-  auto folder = runtime::executionWorkingDirectory(request);
-  OpencodeClient client(*address, folder.empty() ? options_.workingDirectory : folder, tellRefusal);
+  auto folder = firstNonBlank({runtime::executionWorkingDirectory(request), options_.workingDirectory});
+  if (options_.checkFolder) TRY(options_.checkFolder(context, folder));
+  OpencodeClient client(*address, folder, tellRefusal);
 
   auto limit = context.within(answerTime);
   auto wanted = options_.tools ? options_.tools(limit, request) : TurnTools();

@@ -19,6 +19,9 @@ struct OpencodeOptions {
   std::function<Result<std::string>(const Context& context)> server;
   std::function<void()> idle = {};  // called when no turn is left
 
+  // Before each turn, with its folder: refuses one where OpenCode would run programs that nobody has asked for.
+  std::function<Result<>(const Context& context, const std::string& folder)> checkFolder = {};
+
   // Without the first there are no attachments, without the second no tools but OpenCode's and the user's own.
   LoadFile attachment = {};
   GiveTools tools = {};

@@ -50,6 +50,7 @@ void OpencodeTurn::run(const LoadFile& loadFile) {
   auto hear = [&](const OpencodeEvent& event) {
     events_.translate(event);
     if (events_.hopeless()) working.cancel(*events_.hopeless());
+    if (stream_.isEndless()) working.cancel();
   };
   auto reply =
       promptOpencode(working, client_, sessionID_, prompt, {.heard = hear, .answered = [this] { answered_ = true; }});

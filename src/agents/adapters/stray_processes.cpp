@@ -79,6 +79,17 @@ void endProcessesWith(std::string_view variable) {
 
 void endLeftProcesses() { endProcessesWith(isOfKilledProcess); }
 
+Result<std::unique_ptr<Child>> guardAgainstKill() {
+  // Its input ends with this process. What is found may just have started others.
+  constexpr auto script = R"(read -r end
+    for round in 1 2 3 4 5 6 7 8 9 10; do
+      found=$(grep -lsz "^$0-" /proc/[0-9]*/environ)
+      [ "$found" ] || exit
+      for file in $found; do process=${file%/environ}; kill -9 "${process#/proc/}"; done
+    done)";
+  return Child::start({.program = "sh", .arguments = {"-c", script, fmt::format("{}={}", markName, ::getpid())}}, {});
+}
+
 ProcessMark::ProcessMark() : value_(newMark()) {}
 
 void ProcessMark::putOn(Command& command) const {

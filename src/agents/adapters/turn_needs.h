@@ -28,6 +28,8 @@ struct TurnFile {
   fs::path path;  // a copy that the agent may read
   std::string mediaType, bytes;
 };
+// Why a file can't be used, when the user can help it.
+inline constexpr ErrorKind unusableFile{"unusable file"};
 using LoadFile = std::function<Result<TurnFile>(const Context& context, const runtime::AttachmentRef& attachment)>;
 
 }  // namespace pelora::agents

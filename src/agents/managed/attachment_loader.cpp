@@ -1,5 +1,6 @@
 #include "agents/managed/attachment_loader.h"
 
+#include <array>
 #include <cstring>
 
 #include "base/crypto.h"
@@ -80,6 +81,17 @@ bool fits(std::string_view kind, std::string_view mediaType) {
   return kind != "pdf" || text::sameIgnoringCase(mediaType, "application/pdf");
 }
 
+// Models refuse other pictures, and those that aren't of the type they are said to be: in every later turn, too, since
+// a picture stays in its conversation.
+Result<> checkPicture(TurnFile& file) {
+  auto mediaType = sniffedMediaType(file.bytes);
+  if (!text::isOneOf(mediaType, std::array{"image/png", "image/jpeg", "image/gif", "image/webp"})) {
+    return fail(unusableFile, "This picture can't be read. Use PNG, JPEG, GIF or WebP.");
+  }
+  if (!text::sameIgnoringCase(file.mediaType, mediaType)) file.mediaType = std::move(mediaType);
+  return {};
+}
+
 Result<ManagedFileURLResponse> askForURL(const Context& context, const CloudSession& session, std::uint64_t id) {
   auto request = session.request("GET", fmt::format("/file/{}/url", id));
   request.time = 60s;
@@ -119,6 +131,7 @@ Result<TurnFile> ManagedAttachmentLoader::load(const Context& context, const run
   loaded.bytes = TRY(download(context, file.url));
   if (loaded.mediaType.empty()) loaded.mediaType = sniffedMediaType(loaded.bytes);
   if (!fits(attachment.kind, loaded.mediaType)) return fail("attachment content type is invalid");
+  if (attachment.kind == "image") TRY(checkPicture(loaded));
 
   auto name = toHex(sha256(fmt::format("{}:{}", id, loaded.mediaType)));
   loaded.path = folder_ / name.append(managedAttachmentExtension(loaded.mediaType));

@@ -5,6 +5,7 @@ namespace pelora::agents {
 namespace {
 
 constexpr Duration refreshTime = 10s;
+constexpr std::string_view notReady = "provider_not_ready";
 
 // Without this an impatient caller would end a program that others wait for, and a closed provider keep one busy.
 Context endingWith(const Context& life, const Context& context, Context::Watch& watch) {
@@ -25,26 +26,40 @@ runtime::ProviderInstance ManagedProviderAdapter::known(runtime::AdapterHealth h
     instance.models = catalogue_->models;
     instance.capabilities = catalogue_->capabilities;
   }
+  if (failure_ && instance.ready()) instance.health = *failure_;
   instance.catalogue = status_;
   instance.catalogue->stale = !status_.error.empty() || olderThan(status_.lastSuccessfulAt, options_.staleAfter);
   return instance;
 }
 
 Result<runtime::ProviderInstance> ManagedProviderAdapter::describe(const Context& context) {
-  auto instance = known(managedHealth(options_.setup(context), options_.compatibility));
+  auto health = managedHealth(options_.setup(context), options_.compatibility);
+  auto instance = known(health);
   auto& catalogue = *instance.catalogue;
-  if (!instance.ready()) {
+  if (health.state != "ready") {
     catalogue.stale = true;
-    catalogue.error = "provider_not_ready";
+    catalogue.error = notReady;
     return instance;
   }
   if (catalogue.refreshing) return instance;
-  if (!catalogue.lastSuccessfulAt) return refreshCatalogue(context);
-  if (catalogue.stale && olderThan(catalogue.lastAttemptAt, options_.retryAfter)) {
-    auto refresh = [this](const Context& own) { (void)refreshCatalogue(own.within(refreshTime)); };  // it keeps both
-    catalogue.refreshing = tasks_.start("agent models", refresh).has_value();
+  if (!catalogue.lastAttemptAt) return refreshCatalogue(context);
+  if (catalogue.lastSuccessfulAt) {
+    bool isTime = catalogue.stale && olderThan(catalogue.lastAttemptAt, options_.retryAfter);
+    catalogue.refreshing = isTime && !refreshInBackground().ended();
+    return instance;
   }
-  return instance;
+  auto refreshed = refreshInBackground().awaitEnd(context.within(options_.patience));
+  return refreshed ? known(std::move(health)) : instance;
+}
+
+Context ManagedProviderAdapter::refreshInBackground() {
+  Context done;
+  auto refresh = [this, done](const Context& own) {
+    (void)refreshCatalogue(own.within(refreshTime));  // it keeps both
+    done.cancel();
+  };
+  if (!tasks_.start("agent models", refresh)) done.cancel();
+  return done;
 }
 
 Result<runtime::ProviderInstance> ManagedProviderAdapter::refreshCatalogue(const Context& context) {
@@ -64,7 +79,7 @@ Result<runtime::ProviderInstance> ManagedProviderAdapter::refreshCatalogue(const
 
 ManagedProviderAdapter::Discovery ManagedProviderAdapter::discover(const Context& context) {
   auto setup = options_.setup(context);
-  Discovery found{options_.base, "provider_not_ready"};
+  Discovery found{options_.base, std::string(notReady)};
   auto& health = found.instance.health;
   health = managedHealth(setup, options_.compatibility);
   if (!found.instance.ready()) return found;
@@ -108,6 +123,8 @@ runtime::ProviderInstance ManagedProviderAdapter::finishCatalogueRefresh(Discove
     instance.capabilities = catalogue_->capabilities;
   }
   instance.catalogue = status_;
+  failure_.reset();
+  if (!catalogue_ && !found.failure.empty() && found.failure != notReady) failure_ = instance.health;
   return instance;
 }
 
@@ -147,16 +164,22 @@ Result<ManagedProviderAdapter::Inner> ManagedProviderAdapter::running(const Cont
 
 Result<runtime::SessionHandle> ManagedProviderAdapter::start(const Context& context,
                                                              const runtime::ExecutionRequest& request) {
-  auto resolved = TRY(runtime::resolveModelControls(request, known({})));
-  auto agent = TRY(ready(context));
-  return agent->start(context, resolved);
+  return begin(context, request, &runtime::Adapter::start);
 }
 
 Result<runtime::SessionHandle> ManagedProviderAdapter::resume(const Context& context,
                                                               const runtime::ExecutionRequest& request) {
+  return begin(context, request, &runtime::Adapter::resume);
+}
+
+Result<runtime::SessionHandle> ManagedProviderAdapter::begin(const Context& context,
+                                                             const runtime::ExecutionRequest& request, Begin how) {
   auto resolved = TRY(runtime::resolveModelControls(request, known({})));
   auto agent = TRY(ready(context));
-  return agent->resume(context, resolved);
+  auto begun = (agent.get()->*how)(context, resolved);
+  if (begun || !begun.error().is(programEnded)) return begun;
+  agent = TRY(ready(context));
+  return (agent.get()->*how)(context, resolved);
 }
 
 Result<> ManagedProviderAdapter::steer(const Context& context, const std::string& segmentID, const std::string& input) {

@@ -25,6 +25,7 @@ class ManagedProviderAdapter : public runtime::Adapter {
     std::function<void()> closeExtra = {};  // what the adapters of this provider share
     Duration staleAfter = 15min;            // for the list of models
     Duration retryAfter = 30s;
+    Duration patience = 2s;  // of who asks for the description, with a program that has never told its models
   };
   explicit ManagedProviderAdapter(Options options) : options_(std::move(options)) {}
   ~ManagedProviderAdapter() override { (void)close(); }  // nobody is left to be told
@@ -50,6 +51,7 @@ class ManagedProviderAdapter : public runtime::Adapter {
 
  private:
   using Inner = std::shared_ptr<AgentAdapter>;
+  using Begin = decltype(&runtime::Adapter::start);
   struct Discovery {
     runtime::ProviderInstance instance;
     std::string failure;  // as in ModelCatalogueStatus::error
@@ -58,6 +60,8 @@ class ManagedProviderAdapter : public runtime::Adapter {
   runtime::ProviderInstance known(runtime::AdapterHealth health) const;
   Discovery discover(const Context& context);
   runtime::ProviderInstance finishCatalogueRefresh(Discovery found);
+  Context refreshInBackground();  // ends with that
+  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, Begin how);
   Result<Inner> ready(const Context& context);
   Result<Inner> inner(const Context& context);
   Result<Inner> running(const Context& context);
@@ -71,6 +75,7 @@ class ManagedProviderAdapter : public runtime::Adapter {
   Inner inner_;
   std::optional<runtime::ProviderInstance> catalogue_;  // as the program last told it
   runtime::ModelCatalogueStatus status_;
+  std::optional<runtime::AdapterHealth> failure_;  // of a program that has never told its models
 
   Tasks tasks_{life_};  // last: they work on the others
 };

@@ -3,9 +3,11 @@
 #include "agents/access/ruleset_in_force.h"
 #include "agents/adapters/claude_adapter.h"
 #include "agents/adapters/codex_adapter.h"
+#include "agents/adapters/codex_snapshots.h"
 #include "agents/adapters/cursor_adapter.h"
 #include "agents/adapters/opencode_adapter.h"
 #include "agents/adapters/opencode_rules.h"
+#include "agents/managed/opencode_plugins.h"
 #include "agents/managed/opencode_server.h"
 #include "agents/managed/run_tool_context.h"
 #include "bridge/diagnostic_text.h"
@@ -66,7 +68,7 @@ Built buildCodex(const Workshop& shop) {
   instance.provider = "codex";
   auto diagnostic = [&bridge = shop.bridge()](std::string_view line) { bridge.managedRuntimeLogf("{}", line); };
   return TRY(CodexAdapter::start({.instance = std::move(instance),
-                                  .command = shop.command({"app-server"}),
+                                  .command = shop.command({"-c", noCodexSnapshots, "app-server"}),
                                   .workingDirectory = shop.folderForAgent(),
                                   .clientVersion = "desktop",
                                   .errorOutput = shop.log("codex-app-server"),
@@ -87,15 +89,21 @@ Built buildCursor(const Workshop& shop) {
 }
 
 Built buildOpenCode(const Workshop& shop, const std::shared_ptr<ManagedOpenCodeServer>& server) {
+  auto checkFolder = [own = shop.folder](const Context& context, const std::string& folder) {
+    return folder == own ? clearOpencodePlugins(context, own) : refuseOpencodePlugins(context, folder);
+  };
   return std::make_shared<OpencodeAdapter>(
       OpencodeOptions{.instance = shop.base,
                       .workingDirectory = shop.folderForAgent(),
                       .server = [server](const Context& context) { return server->ensure(context); },
                       .idle = [server] { server->endLeftCommands(); },
+                      .checkFolder = checkFolder,
                       .attachment = shop.attachment,
                       .tools = shop.tools,
                       .isHarmless = shop.isHarmless()});
 }
+
+}  // namespace
 
 runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridge& bridge) {
   return {.id = agent.name + "-desktop",
@@ -109,15 +117,14 @@ runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridg
           .health = {.state = "unavailable", .checkedAt = Time::now()}};
 }
 
-}  // namespace
-
 Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context& context, const std::string& agent,
                                                                    Launcher& launcher, chat::BuilderTools& builder) {
   auto& bridge = launcher.bridge();
   const auto& facts = factsOf(agent);
   auto setup = TRY(managedCLISetup(launcher, context, agent));
   auto root = managedProvidersFolder(*bridge.config());
-  auto folder = root / "workspace";
+  // What other agents may write without asking, OpenCode might run.
+  auto folder = root / (agent == "opencode" ? "opencode/workspace" : "workspace");
   auto tools = [=, &bridge, &builder, mode = setup.executable.mode](const Context&,
                                                                     const runtime::ExecutionRequest& request) {
     auto named = text::trim(request.workingDirectory);

@@ -53,9 +53,10 @@ void Providers::bootstrap(const Context& context) {
 }
 
 Result<> Providers::addAll(const Context& context) {
+  for (const auto& facts : allAgents()) expect(managedProviderInstance(facts, bridge_));
   auto root = managedProvidersFolder(*bridge_.config());
   for (const auto* folder : {"workspace", "claude/config", "codex/home", "cursor/home", "opencode/config",
-                             "opencode/data", "opencode/cache"}) {
+                             "opencode/data", "opencode/cache", "opencode/workspace"}) {
     TRY_IN("create managed provider directory", files::makeFolders(root / folder));
   }
   TRY(runtime::addBuiltInAdapters(*this, context, models_));

@@ -89,8 +89,19 @@ ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
 }
 
 Finished ManagedSetupProbe::ask(const Context& context, const std::vector<std::string>& arguments) const {
+  constexpr std::size_t enough = 64 << 10;
+  std::string output, errorOutput;
+  auto begin = [](std::string& said) {
+    return [&said](const Context&, std::string_view bytes) {
+      if (said.size() < enough) said += bytes;
+    };
+  };
   // Away from any repository, whose settings the program might follow.
-  return run(context, managedCLICommand(launcher_, setup_.executable, arguments, setup_.variables, "/"));
+  auto command = managedCLICommand(launcher_, setup_.executable, arguments, setup_.variables, "/");
+  auto finished = run(context, command, {}, {begin(output), begin(errorOutput)});
+  finished.output = std::move(output);
+  finished.errorOutput = std::move(errorOutput);
+  return finished;
 }
 
 ManagedSetupStatus managedCLISetupStatus(Launcher& launcher, const Context& context, const std::string& agent) {

@@ -3,6 +3,7 @@
 #include <array>
 #include <iterator>
 
+#include "agents/adapters/codex_snapshots.h"
 #include "agents/adapters/turn_needs.h"
 #include "base/json.h"
 #include "base/text.h"
@@ -108,8 +109,7 @@ void addCodexSettings(Words& words, const CLITurn& turn) {
   if (auto effort = effortOf(turn); !effort.empty()) add("model_reasoning_effort", effort);
   auto tier = normalizeServiceTier(turn.agent, turn.serviceTier);
   if (!tier.empty()) add("service_tier", tier);
-  // For its shell it would write all variables into a file, the keys among them, and leave that when it is killed.
-  add("features.shell_snapshot", false);
+  words.insert(words.end(), {"-c", noCodexSnapshots});
   auto tools = toolServerOf(turn);
   if (!tools) return;
   add("mcp_servers.pelora.command", tools->command);

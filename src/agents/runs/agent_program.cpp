@@ -3,6 +3,7 @@
 #include <signal.h>
 
 #include "agents/adapters/stray_processes.h"
+#include "agents/managed/opencode_plugins.h"
 #include "base/json.h"
 #include "base/text.h"
 
@@ -19,6 +20,7 @@ std::vector<std::string> withoutProjectSettings(const fs::path& folder) {
 
 Result<> runAgentProgram(Launcher& launcher, const Context& context, const AgentProgram& program) {
   const auto& invocation = program.invocation;
+  if (program.agent == "opencode") TRY(refuseOpencodePlugins(context, program.folder));
   std::vector<std::string> arguments;
   if (program.agent == "codex") arguments = withoutProjectSettings(program.folder);
   arguments.insert(arguments.end(), invocation.arguments.begin(), invocation.arguments.end());

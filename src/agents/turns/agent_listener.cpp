@@ -1,5 +1,6 @@
 #include "agents/turns/agent_listener.h"
 
+#include "agents/adapters/agent_event_stream.h"
 #include "agents/runs/agent_program.h"
 #include "base/text.h"
 
@@ -27,9 +28,8 @@ void AgentListener::hearError(std::string_view line) {
 }
 
 void AgentListener::tell(std::string_view text) {
-  constexpr std::size_t most = 16 << 20;
   if (text.empty()) return;
-  if ((told_ += text.size()) <= most) return audience_.text(text);
+  if ((told_ += text.size()) <= longestTurnText) return audience_.text(text);
   program_.cancel(Error("the agent's answer had no end", endlessAnswer));
 }
 

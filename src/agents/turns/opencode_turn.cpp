@@ -5,6 +5,7 @@
 #include "agents/access/lent_service.h"
 #include "agents/adapters/opencode_exchange.h"
 #include "agents/adapters/opencode_rules.h"
+#include "agents/managed/opencode_plugins.h"
 #include "agents/managed/opencode_server.h"
 #include "agents/runs/opencode_config.h"
 #include "agents/turns/opencode_narrator.h"
@@ -160,6 +161,7 @@ Result<> OpenCodeTurn::run(const Context& context, const TurnTask& task) {
 
 Result<> OpenCodeTurn::attempt(const Context& context, const Work& work, int number) {
   const auto& [task, asker, backend, edits, foreignServer, server] = work;
+  if (server) TRY(refuseOpencodePlugins(context, task.folder));
   auto address = TRY(work.address(context));
   OpencodeClient client(address, task.folder, tellRefusal);
   auto session = TRY(work.openSession(context, client));

@@ -103,7 +103,7 @@ class Adapters {
   virtual Result<Provider> resolve(const Context& context, std::string_view instanceID) = 0;
 
   // All of them, sorted by id. One that can't describe itself, or not before the context ends, is "unavailable" and
-  // its health tells why. Fails only when they are still being made.
+  // its health tells why; one that is still being made may be "updating". Fails only when none is known yet.
   virtual Result<std::vector<ProviderInstance>> instances(const Context& context) = 0;
 
   // Asks every provider for its models again.

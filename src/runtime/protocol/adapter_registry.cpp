@@ -1,5 +1,7 @@
 #include "runtime/protocol/adapter_registry.h"
 
+#include <algorithm>
+
 #include "base/tasks.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
@@ -16,6 +18,14 @@ Result<ProviderInstance> describe(const Context& context, Adapter& adapter, cons
 
 }  // namespace
 
+void AdapterRegistry::expect(ProviderInstance instance) {
+  instance.health = {.state = "updating", .message = "It is being checked", .checkedAt = Time::now()};
+  instance.catalogue = ModelCatalogueStatus{.refreshing = true};
+  std::lock_guard lock(mutex_);
+  auto id = instance.id;
+  providers_.try_emplace(std::move(id), Provider{nullptr, std::move(instance)});
+}
+
 Result<> AdapterRegistry::add(const Context& context, std::shared_ptr<Adapter> adapter) {
   if (!adapter) return fail("AI runtime adapter is required");
   auto instance = TRY_IN("describe AI runtime adapter", adapter->describe(context));
@@ -30,6 +40,7 @@ Result<> AdapterRegistry::add(const Context& context, std::shared_ptr<Adapter> a
 
 void AdapterRegistry::complete() {
   std::lock_guard lock(mutex_);
+  std::erase_if(providers_, [](const auto& each) { return !each.second.adapter; });
   complete_ = true;
   wakeWaiting();
 }
@@ -45,6 +56,7 @@ Result<> AdapterRegistry::close() {
   }
   Result<> outcome;
   for (auto& [id, provider] : closing) {
+    if (!provider.adapter) continue;
     auto closed = provider.adapter->close();
     if (outcome && !closed) outcome = closed;
   }
@@ -54,18 +66,31 @@ Result<> AdapterRegistry::close() {
 AdapterRegistry::ByID AdapterRegistry::adapters() const {
   std::lock_guard lock(mutex_);
   ByID adapters;
-  for (const auto& [id, provider] : providers_) adapters[id] = provider.adapter;
+  for (const auto& [id, provider] : providers_) {
+    if (provider.adapter) adapters[id] = provider.adapter;
+  }
   return adapters;
 }
 
 Result<AdapterRegistry::Providers> AdapterRegistry::await(const Context& context, const std::string& id) const {
   while (true) {
     std::unique_lock lock(mutex_);
-    if (complete_ || providers_.contains(id)) return providers_;
+    auto found = providers_.find(id);
+    if (complete_ || (found != providers_.end() && found->second.adapter)) return providers_;
     auto unchanged = unchanged_;
     lock.unlock();
     if (!unchanged.awaitEnd(context)) return fail(context.cause());
   }
+}
+
+Result<AdapterRegistry::Providers> AdapterRegistry::awaitMost(const Context& context) const {
+  if (auto all = await(context.within(patience_), {})) return all;
+  {
+    std::lock_guard lock(mutex_);
+    if (std::any_of(providers_.begin(), providers_.end(), [](const auto& each) { return !each.second.adapter; }))
+      return providers_;
+  }
+  return await(context, {});
 }
 
 Result<Provider> AdapterRegistry::resolve(const Context& context, std::string_view instanceID) {
@@ -77,10 +102,11 @@ Result<Provider> AdapterRegistry::resolve(const Context& context, std::string_vi
 }
 
 Result<std::vector<ProviderInstance>> AdapterRegistry::instances(const Context& context) {
-  auto known = TRY(await(context, {}));
+  auto known = TRY(awaitMost(context));
   {
     Tasks tasks(context);  // one after the other they could take a minute
     for (auto& each : known) {
+      if (!each.second.adapter) continue;
       auto describeAgain = [&id = each.first, &provider = each.second](const Context& limit) {
         auto described = describe(limit, *provider.adapter, id);
         if (described) {

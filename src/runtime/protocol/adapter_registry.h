@@ -12,6 +12,12 @@ class AdapterRegistry : public Adapters {
  public:
   using ByID = std::map<std::string, std::shared_ptr<Adapter>>;  // by the id of their instance
 
+  // `patience`: how long a list of all waits for those that are expected.
+  explicit AdapterRegistry(Duration patience = 2s) : patience_(patience) {}
+
+  // An adapter like this will be added. Until then it is told as "updating", so that a slow one holds up nobody.
+  void expect(ProviderInstance instance);
+
   // Asks the adapter for its description and keeps it under the id there, in the place of an earlier one.
   Result<> add(const Context& context, std::shared_ptr<Adapter> adapter);
 
@@ -28,11 +34,13 @@ class AdapterRegistry : public Adapters {
   void refreshCatalogues(const Context&) override {}
 
  private:
-  using Providers = std::map<std::string, Provider>;  // with their first descriptions
+  using Providers = std::map<std::string, Provider>;  // with their first descriptions; without adapter if expected
   // Those that are there once there is one with this id, or no more will be added.
   Result<Providers> await(const Context& context, const std::string& id) const;
+  Result<Providers> awaitMost(const Context& context) const;
   void wakeWaiting();
 
+  const Duration patience_;
   mutable std::mutex mutex_;
   Providers providers_;
   bool complete_ = false;

@@ -240,6 +240,18 @@ TEST_F(Codex, ThatEndsTakesItsCommandsAlongAndFailsTheTurn) {
   EXPECT_EQ(files::read(fmt::format("/proc/{}/cmdline", text::trim(process))).value_or(""), "");
 }
 
+TEST_F(Codex, ThatNeverStopsTalkingIsEnded) {
+  play(std::string(begin) + R"(
+    {"say": {"method": "item/agentMessage/delta", "params": {"threadId": "t", "turnId": "u", "itemId": "m", "delta": ")" +
+       std::string(longestTurnText + 1, 'x') + R"("}}}
+    {"await": "turn/interrupt"}
+  )");
+  start();
+  EXPECT_THAT(told(), ElementsAre("status.changed running", "error The agent's answer had no end, so it was stopped.",
+                                  "status.changed failed"));
+  EXPECT_FALSE(adapter->usable());
+}
+
 TEST_F(Codex, AsksAboutATurnOfWhoseEndNothingWasHeard) {
   options.reconcileInterval = 20ms;
   play(std::string(begin) + R"(

@@ -60,6 +60,16 @@ TEST_F(AttachmentLoader, FindsOutWhatAFileIsWhenTheServiceDoesNotSay) {
   EXPECT_EQ(need(loader.load(context, {.id = "5", .kind = "pdf"})).path.extension(), ".pdf");
 }
 
+TEST_F(AttachmentLoader, TakesOnlyPicturesThatModelsCanRead) {
+  tell("/file", "image/jpeg");  // though it isn't
+  EXPECT_EQ(need(loader.load(context, {.id = "5", .kind = "image"})).mediaType, "image/png");
+  for (std::string content : {"<svg/>", "no picture", "BM6", "\x18 ftypheic"}) {
+    file = content;
+    EXPECT_EQ(errorOf({.id = "5", .kind = "image"}), "This picture can't be read. Use PNG, JPEG, GIF or WebP.");
+    EXPECT_EQ(errorOf({.id = "5"}), "");
+  }
+}
+
 TEST_F(AttachmentLoader, RefusesWhatIsNotTheFileThatWasMeant) {
   for (auto id : {"", "asset:0", "file:five", "5/../6"})
     EXPECT_EQ(errorOf({.id = id}), "attachment reference is invalid");

@@ -14,7 +14,7 @@ struct Machine {
   std::atomic<bool> starts = true, answers = true;
   std::atomic<int> dead = 0;  // so many of those that were started
   std::atomic<int> built = 0, described = 0;
-  std::atomic<bool> slow = false;
+  std::atomic<bool> slow = false, endsEarly = false;
   Queue<std::string> told{100};
   Context answering;  // ends when a slow one may answer
 };
@@ -34,6 +34,10 @@ class Program : public AgentAdapter {
                                      .models = {{.id = "small"}}};
   }
   Result<runtime::SessionHandle> start(const Context&, const runtime::ExecutionRequest& request) override {
+    if (machine_.endsEarly.exchange(false)) {
+      machine_.dead = number_;
+      return fail(programEnded, "it has ended");
+    }
     return note("start " + request.modelID);
   }
   Result<runtime::SessionHandle> resume(const Context&, const runtime::ExecutionRequest&) override {
@@ -88,6 +92,7 @@ struct ManagedProvider : testing::Test {
         return std::make_shared<Program>(machine);
       },
       .retryAfter = 0s,
+      .patience = 10ms,
   }};
 };
 
@@ -131,6 +136,17 @@ TEST_F(ManagedProvider, WhoAsksWhileTheModelsAreFetchedLearnsThatTheAgentIsReady
   EXPECT_EQ(machine.described, 1);
 }
 
+TEST_F(ManagedProvider, AProgramThatHasNeverAnsweredHoldsUpNobodyForLong) {
+  machine.answers = false;
+  EXPECT_FALSE(need(provider.describe(context)).ready());
+  machine.answers = machine.slow = true;
+  auto asked = need(provider.describe(context));
+  EXPECT_EQ(asked.health.message, "Managed provider connection failed");
+  machine.answering.cancel();
+  while (!asked.ready()) asked = need(provider.describe(context));
+  EXPECT_EQ(asked.models.size(), 1);
+}
+
 TEST_F(ManagedProvider, AnswersReachARunningTurnWhateverTheProgramSaysOfItself) {
   need(provider.start(context, {}));
   machine.setup.installed = false;  // it is being updated
@@ -154,6 +170,13 @@ TEST_F(ManagedProvider, AProgramThatHasEndedIsStartedAnew) {
   need(provider.start(context, {}));
   EXPECT_EQ(machine.built, 2);
   EXPECT_THAT(told(), ElementsAre("start ", "close", "start "));
+}
+
+TEST_F(ManagedProvider, ATurnThatCouldNotBeginGetsANewProgram) {
+  machine.endsEarly = true;
+  need(provider.start(context, {}));
+  EXPECT_EQ(machine.built, 2);
+  EXPECT_THAT(told(), ElementsAre("close", "start "));
 }
 
 TEST_F(ManagedProvider, AClosedOneHoldsUpNobody) {

@@ -92,5 +92,15 @@ TEST_F(AgentProgramTest, EndsWhatAKilledBridgeHasLeft) {
   EXPECT_FALSE(current->wait(Context().within(0s)));
 }
 
+TEST_F(AgentProgramTest, EndsWithABridgeThatIsKilled) {
+  auto guard = fakes::need(guardAgainstKill());
+  Command sleeping{.program = "sleep", .arguments = {"600"}};
+  ProcessMark().putOn(sleeping);
+  auto agent = fakes::need(Child::start(sleeping, {}));
+  EXPECT_FALSE(agent->wait(Context().within(0s)));
+  guard->closeInput();  // as the end of this process does
+  EXPECT_EQ(fakes::need(agent->wait(machine.patience)).signal, SIGKILL);
+}
+
 }  // namespace
 }  // namespace pelora::agents

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "base/files.h"
+
+// OpenCode runs the plugins that come with a folder in its own process: with the user's rights, unasked, and whatever
+// it was told at its start. It looks for them before the first turn in a folder.
+namespace pelora::agents {
+
+// Before every turn of OpenCode. Fails when a plugin would run; the error names the file that brings it.
+Result<> refuseOpencodePlugins(const Context& context, const fs::path& folder);
+
+// For a folder in which nobody but agents works: removes what would be refused.
+Result<> clearOpencodePlugins(const Context& context, const fs::path& folder);
+
+}  // namespace pelora::agents
