@@ -166,6 +166,8 @@ TEST_F(RunChanges, CostNoCommitThatOnlyABranchOrStashOfTheUserHad) {
   user.git({"branch", "-f", "moved", "main"}, worktree);
   user.git({"stash", "clear"}, worktree);
   fakes::need(collect(*run));
+  EXPECT_THAT(said, HasSubstr("To have it back: git stash store "));
+  EXPECT_THAT(said, HasSubstr("To have them back: git branch old-kept "));
   commits.erase(commits.begin() + 1);
   auto kept = user.git({"for-each-ref", "--format=%(objectname)", "refs/pelora-agent"});
   EXPECT_THAT(text::split(kept, "\n"), testing::UnorderedElementsAreArray(commits));
