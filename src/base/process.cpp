@@ -428,8 +428,9 @@ Finished run(const Context& context, const Command& command, std::string_view in
   (*child)->closeInput();
   finished.status = (*child)->wait(context);
   if (!finished.status) {
-    (*child)->signal(SIGTERM);  // git would leave its locks behind
-    (void)(*child)->wait(Context().within(1s));
+    auto soon = Context().within(1s);
+    (*child)->signal(SIGTERM);  // git would leave its locks behind, and so would those that it has started
+    if ((*child)->wait(soon)) (void)(*child)->drain(soon);
     (*child)->signal(SIGKILL);
     (*child)->drain(Context().within(1s));
   } else if (!(*child)->drain(context)) {

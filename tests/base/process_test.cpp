@@ -68,6 +68,12 @@ TEST(Process, IsEndedAtItsTimeLimitAndKeepsWhatItWrote) {
   EXPECT_TRUE(ends(finished.errorOutput));
 }
 
+TEST(Process, LetsItsHelpersTidyUpAtItsTimeLimit) {
+  constexpr auto helper = "trap 'for i in $(seq 50); do env true; done; echo tidy' TERM; sleep 1000 & wait";
+  auto finished = run(Context().within(200ms), shell(fmt::format("({}) & exec sleep 1000", helper)));
+  EXPECT_EQ(finished.output, "tidy\n");
+}
+
 TEST(Process, LeavesItsHelpersAloneOnceItHasEnded) {
   auto finished = run(patience(), shell("sleep 1000 & echo $!"));  // which holds both outputs
   EXPECT_TRUE(finished.succeeded());

@@ -7,6 +7,7 @@
 
 #include "agents/managed/git_command.h"
 #include "agents/runs/gate_commands.h"
+#include "agents/runs/python_environment.h"
 #include "agents/runs/revisions.h"
 #include "base/paths.h"
 #include "base/text.h"
@@ -15,7 +16,8 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr std::array dependencyFolders = {"node_modules", "vendor", "target", ".venv", "venv"};
+constexpr auto buildFolder = "target";
+constexpr std::array dependencyFolders = {"node_modules", "vendor", buildFolder, ".venv", "venv"};
 constexpr auto hidingFile = ".gitignore";  // hides a folder from git, and itself, when it says "*"
 constexpr std::array dependencyManifests = {"package.json",   "pnpm-lock.yaml",  "yarn.lock",  "package-lock.json",
                                             "go.mod",         "go.sum",          "Cargo.toml", "Cargo.lock",
@@ -52,39 +54,119 @@ bool leadsOut(const fs::path& worktree, const fs::path& below) {
   return fs::weakly_canonical(worktree / below, unreadable) / "" != place.lexically_normal();
 }
 
-// The folder's links to what the user's has under the same names.
-std::vector<fs::path> borrowed(const fs::path& folder, const fs::path& original) {
-  std::vector<fs::path> links;
+// A folder of the user's checkout and the one in its place in the worktree.
+struct Pair {
+  const fs::path& checkout;
+  fs::path original, own;
+
+  Pair operator/(const fs::path& name) const { return {checkout, original / name, own / name}; }
+};
+
+// Whether installations put packages and programs into the folder, beside those that are there.
+bool isShelf(const fs::directory_entry& folder) {
+  const auto& path = folder.path().native();
+  auto name = std::string_view(path).substr(path.rfind('/') + 1);
   std::error_code unreadable;
-  if (!fs::is_directory(fs::symlink_status(folder, unreadable))) return links;
-  for (fs::directory_iterator entry(folder, unreadable), end; entry != end; entry.increment(unreadable)) {
-    auto target = fs::read_symlink(entry->path(), unreadable);
-    if (!unreadable && target == original / entry->path().filename()) links.push_back(entry->path());
-    unreadable.clear();
-  }
-  return links;
+  bool isNamedSo = name == ".bin" || name.starts_with('@') || folder.path().parent_path().filename() == "vendor";
+  return isNamedSo && !folder.is_symlink(unreadable) && folder.is_directory(unreadable);
 }
 
-void borrow(const fs::path& original, const fs::path& folder) {
+// Where the worktree's link for something of the user's leads: there, but for links within the project. A workspace has
+// those for its packages, and the agent's tests are to run what the agent writes.
+fs::path linkFor(const Pair& entry) {
+  constexpr auto store = "/node_modules/.";  // of all packages, to which links lead from where they are used
+  std::error_code isNone;
+  auto target = fs::read_symlink(entry.original, isNone);
+  if (isNone) return entry.original;
+  auto place = (entry.original.parent_path() / target).lexically_normal();
+  bool isWithin = place.native().starts_with(entry.checkout.native() + "/") &&
+                  place.native().find(store, entry.checkout.native().size()) == std::string::npos;
+  return isWithin ? place.lexically_relative(entry.original.parent_path()) : entry.original;
+}
+
+// Small files are copied: some tell by their own place where the project is. Programs are many, and don't.
+bool isCopied(const fs::path& file) {
+  constexpr std::size_t largest = 1 << 20;
+  std::error_code unreadable;
+  return file.parent_path().filename() != ".bin" && fs::is_regular_file(fs::symlink_status(file, unreadable)) &&
+         fs::file_size(file, unreadable) <= largest;
+}
+
+bool isBorrowed(const Pair& entry) {
+  std::error_code isNone;
+  auto target = fs::read_symlink(entry.own, isNone);
+  if (!isNone) return target == linkFor(entry);
+  return isCopied(entry.original) && isCopied(entry.own) &&
+         files::read(entry.original).value_or("") == files::read(entry.own).value_or("");
+}
+
+// What the worktree's folder has from the user's.
+std::vector<fs::path> borrowed(const Pair& folder) {
+  std::vector<fs::path> found;
+  std::error_code unreadable;
+  if (!fs::is_directory(fs::symlink_status(folder.own, unreadable))) return found;
+  for (fs::directory_iterator entry(folder.own, unreadable), end; entry != end; entry.increment(unreadable)) {
+    auto below = folder / entry->path().filename();
+    if (isShelf(*entry)) {
+      auto more = borrowed(below);
+      found.insert(found.end(), more.begin(), more.end());
+    } else if (isBorrowed(below)) {
+      found.push_back(below.own);
+    }
+  }
+  return found;
+}
+
+// An installation of the agent's has the same files and links within the project, but none to the user's packages.
+bool isBorrower(const Pair& folder) {
+  std::error_code unreadable;
+  if (!fs::is_directory(fs::symlink_status(folder.own, unreadable))) return false;
+  for (fs::directory_iterator entry(folder.own, unreadable), end; entry != end; entry.increment(unreadable)) {
+    auto below = folder / entry->path().filename();
+    if (isShelf(*entry) && isBorrower(below)) return true;
+    if (entry->is_symlink(unreadable) && fs::read_symlink(below.own, unreadable) == below.original) return true;
+  }
+  return false;
+}
+
+void fill(const Pair& folder) {
   std::error_code failed;  // then the agent installs what it needs
-  fs::create_directories(folder, failed);
-  Descriptor hiding(::open((folder / hidingFile).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
-  if (hiding ? !files::writeAll(hiding.number(), "*\n") : errno != EEXIST) return;
-  for (fs::directory_iterator entry(original, failed), end; entry != end; entry.increment(failed)) {
-    auto name = entry->path().filename();
-    // Hidden files are the books of those who install, and would be written by way of a link.
-    bool isBook = name.native().starts_with('.') && !entry->is_directory(failed);
-    if (!isBook) fs::create_symlink(entry->path(), folder / name, failed);
+  fs::create_directory(folder.own, failed);
+  if (!fs::is_directory(fs::symlink_status(folder.own, failed))) return;  // a link may lead to the user's
+  for (fs::directory_iterator entry(folder.original, failed), end; entry != end; entry.increment(failed)) {
+    auto below = folder / entry->path().filename();
+    if (isShelf(*entry)) {
+      fill(below);
+    } else if (below.own.filename().native().starts_with('.') || isThere(below.own)) {
+      continue;  // the books, stores and caches of those who install
+    } else if (entry->is_regular_file(failed) && isCopied(below.original)) {
+      fs::copy_file(below.original, below.own, failed);
+    } else {
+      fs::create_symlink(linkFor(below), below.own, failed);
+    }
   }
 }
 
-void giveBack(const fs::path& folder, const fs::path& original) {
-  auto links = borrowed(folder, original);
-  if (links.empty()) return;
+void borrow(const Pair& folder) {
+  std::error_code failed;
+  fs::create_directories(folder.own, failed);
+  Descriptor hiding(::open((folder.own / hidingFile).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
+  bool isHidden = hiding ? bool(files::writeAll(hiding.number(), "*\n")) : errno == EEXIST;
+  // What an agent builds would take the place of what the user has built, and pass for it.
+  if (isHidden && folder.own.filename() != buildFolder) fill(folder);
+}
+
+void giveBack(const Pair& folder) {
+  auto found = borrowed(folder);
+  if (found.empty()) return;
   std::error_code failed;  // the installation will tell
-  for (const auto& link : links) fs::remove(link, failed);
-  bool isEmpty = std::distance(fs::directory_iterator(folder, failed), {}) == 1;
-  if (isEmpty && fs::remove(folder / hidingFile, failed)) fs::remove(folder, failed);
+  for (const auto& path : found) {
+    fs::remove(path, failed);
+    for (auto shelf = path.parent_path(); shelf != folder.own && fs::remove(shelf, failed);)
+      shelf = shelf.parent_path();
+  }
+  bool isEmpty = std::distance(fs::directory_iterator(folder.own, failed), {}) == 1;
+  if (isEmpty && fs::remove(folder.own / hidingFile, failed)) fs::remove(folder.own, failed);
 }
 
 // None of those is among them in which git knows a file.
@@ -143,9 +225,13 @@ LentFolders ignoredDepsOf(const Context& context, const fs::path& workspace) {
 
 void linkIgnoredDeps(const LentFolders& lent, const fs::path& worktree) {
   for (const auto& folder : lent.folders) {
-    auto original = lent.checkout / folder, own = worktree / folder;
-    if (leadsOut(worktree, folder.parent_path()) || (isThere(own) && borrowed(own, original).empty())) continue;
-    borrow(original, own);
+    Pair pair{lent.checkout, lent.checkout / folder, worktree / folder};
+    if (leadsOut(worktree, folder.parent_path())) continue;
+    if (isPythonEnvironment(pair.original)) {
+      if (!isThere(pair.own)) lendPythonEnvironment(lent.checkout, worktree, folder);
+    } else if (!isThere(pair.own) || isBorrower(pair)) {
+      borrow(pair);
+    }
   }
 }
 
@@ -155,7 +241,9 @@ bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& s
 
 Installation prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree) {
   auto checkout = checkoutOf(context, source);
-  for (const auto& folder : dependenciesIn(worktree)) giveBack(worktree / folder, checkout / folder);
+  for (const auto& folder : dependenciesIn(worktree)) {
+    if (!isPythonEnvironment(worktree / folder)) giveBack({checkout, checkout / folder, worktree / folder});
+  }
   auto command = installCommandFor(worktree);
   if (command.empty()) return {};
   auto [output, ok] = runShellCommand(context, worktree, command);

@@ -6,7 +6,7 @@
 #include "base/context.h"
 #include "base/files.h"
 
-// What builds need and git ignores: node_modules, target and the like. A new worktree has none of it. It borrows that
+// What builds need and git ignores: node_modules, vendor and the like. A new worktree has none of it. It borrows that
 // of the user's checkout, so that an agent can build at once, and gets its own where the two differ.
 namespace pelora::agents {
 
@@ -17,7 +17,7 @@ struct LentFolders {
 };
 LentFolders ignoredDepsOf(const Context& context, const fs::path& workspace);
 
-// Makes those that `worktree` lacks, with links to all that they hold. Git sees nothing of them there.
+// Makes those that `worktree` lacks, with links to the packages in them. Git sees nothing of them there.
 void linkIgnoredDeps(const LentFolders& lent, const fs::path& worktree);
 
 // Other repositories within a folder, by their paths below it.

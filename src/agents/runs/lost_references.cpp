@@ -34,6 +34,17 @@ bool isReachable(const Context& context, const fs::path& repository, const std::
   return !gitAnswer(context, repository, std::move(search)).value_or("").empty();
 }
 
+// Agents often stash and pop: with nothing to stash, they pop what the user has stashed.
+std::string howToRestore(std::string_view name, const std::string& commit) {
+  if (name == "stash") {
+    return fmt::format(
+        "\nA stash entry of the repository went away while the agent worked. To have it back: git stash store {}\n",
+        commit);
+  }
+  return fmt::format("\nBranch {0} lost commits while the agent worked. To have them back: git branch {0}-kept {1}\n",
+                     name, commit);
+}
+
 }  // namespace
 
 fs::path referenceNoteOf(const Config& config, std::string_view runID) {
@@ -47,7 +58,7 @@ void noteReferences(const Config& config, const Context& context, const RunRecor
   (void)files::replace(referenceNoteOf(config, run.id), json::encode(Note{run.workspace, std::move(*references)}));
 }
 
-Result<> keepLostReferences(const Context& context, const fs::path& note) {
+Result<> keepLostReferences(const Context& context, const fs::path& note, const TellLoss& tell) {
   auto before = TRY(json::decode<Note>(TRY(files::read(note))));
   auto left = TRY(referencesOf(context, before.repository));
   auto lines = text::split(left, "\n");
@@ -56,7 +67,9 @@ Result<> keepLostReferences(const Context& context, const fs::path& note) {
     auto space = std::min(line.find(' '), line.size());
     std::string commit(line.substr(0, space));
     if (same.contains(line) || isReachable(context, before.repository, commit)) continue;
-    TRY(keepCommit(context, before.repository, text::trim(line.substr(space)), commit));
+    auto name = text::trim(line.substr(space));
+    TRY(keepCommit(context, before.repository, name, commit));
+    if (tell) tell(howToRestore(name, commit));
   }
   return files::remove(note);
 }

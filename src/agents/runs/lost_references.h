@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "agents/runs/agent_run.h"
 #include "bridge/bridge.h"
 
@@ -13,7 +15,8 @@ fs::path referenceNoteOf(const Config& config, std::string_view runID);
 
 void noteReferences(const Config& config, const Context& context, const RunRecord& run);
 
-// Once the run has ended. The note goes.
-Result<> keepLostReferences(const Context& context, const fs::path& note);
+// Once the run has ended. The note goes. `tell` gets how the user has each back.
+using TellLoss = std::function<void(std::string_view text)>;
+Result<> keepLostReferences(const Context& context, const fs::path& note, const TellLoss& tell = {});
 
 }  // namespace pelora::agents

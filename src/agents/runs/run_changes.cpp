@@ -102,7 +102,7 @@ Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, con
 
 Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit) {
   constexpr Duration longest = 10min;  // an agent may have left a pipe where git looks for a file
-  (void)keepLostReferences(context.within(longest), referenceNoteOf(*bridge.config(), run.id));
+  (void)keepLostReferences(context.within(longest), referenceNoteOf(*bridge.config(), run.id), emit);
   auto committed = commitWorktree(bridge, context.within(longest), run, "code-agent: " + run.record().task);
   auto told = finalizeDiff(bridge, context.within(longest), run, emit);
   if (committed || told || committed.error().text() == told.error().text()) return committed ? told : committed;

@@ -104,24 +104,33 @@ bool isOpen(const fs::path& file) {
   return false;
 }
 
-// An agent that is stopped within a git command leaves the lock of its index. Git has it open while it works, and for a
-// last moment not.
-bool dropLock(const Context& context, const fs::path& worktree) {
-  auto named = gitAnswer(context, worktree, {"rev-parse", "--git-path", "index.lock"});
-  if (!named) return false;
-  std::error_code none;
-  auto lock = fs::canonical(worktree / *named, none);
-  auto made = fs::last_write_time(lock, none);
-  if (none || !context.sleep(made + 1s - fs::file_time_type::clock::now())) return false;
-  return !isOpen(lock) && files::remove(lock);
+// An agent that is stopped within a git command leaves its locks: in the worktree, and that of its branch with the
+// user's, where it would keep `git gc` from working. Git has one open while it writes, and for a last moment not.
+bool dropLocks(const Context& context, const RunRecord& run, const fs::path& worktree) {
+  auto branch = fmt::format("refs/heads/{}.lock", run.branch);
+  auto answer =
+      gitAnswer(context, worktree,
+                {"rev-parse", "--git-path", "index.lock", "--git-path", "HEAD.lock", "--git-path", std::move(branch)});
+  auto names = answer.value_or("");
+  bool dropped = false;
+  for (auto name : text::split(names, "\n")) {
+    std::error_code none;
+    auto lock = fs::canonical(worktree / name, none);
+    auto made = fs::last_write_time(lock, none);
+    if (none || !context.sleep(made + 1s - fs::file_time_type::clock::now())) continue;
+    if (!isOpen(lock) && files::remove(lock)) dropped = true;
+  }
+  return dropped;
 }
 
 }  // namespace
 
 Result<> stageInWorktree(const Context& context, const RunRecord& run, const fs::path& worktree) {
   removePipes(worktree);
+  (void)dropLocks(context, run, worktree);
   auto staged = stageChanges(context, run, worktree);
-  if (!staged && dropLock(context, worktree)) staged = stageChanges(context, run, worktree);
+  // What has escaped its end may have left another one meanwhile.
+  if (!staged && dropLocks(context, run, worktree)) staged = stageChanges(context, run, worktree);
   return staged;
 }
 

@@ -80,8 +80,11 @@ Result<> restoreThreadBranch(const Context& context, const RunRecord& run, const
         text::quote(current), text::quote(run.branch), worktree.string());
   }
   TRY(keepDetachedCommits(context, worktree));
+  // One that the user has renamed, or deleted after a merge, begins again where the conversation is.
+  auto branch =
+      TRY(hasBranch(context, run)) ? std::vector{run.branch} : std::vector<std::string>{"--create", run.branch};
   TRY_IN("could not return the thread worktree to " + text::quote(run.branch),
-         switchBranch(context, worktree, {run.branch}));
+         switchBranch(context, worktree, std::move(branch)));
   return {};
 }
 

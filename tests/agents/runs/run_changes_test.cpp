@@ -166,6 +166,8 @@ TEST_F(RunChanges, CostNoCommitThatOnlyABranchOrStashOfTheUserHad) {
   user.git({"branch", "-f", "moved", "main"}, worktree);
   user.git({"stash", "clear"}, worktree);
   fakes::need(collect(*run));
+  EXPECT_THAT(said, HasSubstr("To have it back: git stash store "));
+  EXPECT_THAT(said, HasSubstr("To have them back: git branch old-kept "));
   commits.erase(commits.begin() + 1);
   auto kept = user.git({"for-each-ref", "--format=%(objectname)", "refs/pelora-agent"});
   EXPECT_THAT(text::split(kept, "\n"), testing::UnorderedElementsAreArray(commits));
@@ -175,9 +177,11 @@ TEST_F(RunChanges, SurviveAnAgentThatWasStoppedWithinGit) {
   auto run = start(user.order("run-1"));
   user.write(worktree / "code", "work");
   ASSERT_EQ(::mkfifo((worktree / ".gitattributes").c_str(), 0600), 0);  // git would wait for somebody to write
-  auto lock = user.git({"rev-parse", "--git-path", "index.lock"}, worktree);
-  user.write(lock, "");
-  fs::last_write_time(lock, fs::file_time_type::clock::now() - 1h);
+  for (const auto* name : {"index.lock", "HEAD.lock", "refs/heads/work-run-1.lock"}) {
+    auto lock = user.git({"rev-parse", "--git-path", name}, worktree);
+    user.write(lock, "");
+    fs::last_write_time(lock, fs::file_time_type::clock::now() - 1h);
+  }
   fakes::need(collect(*run));
   EXPECT_EQ(user.git({"show", "HEAD:code"}, worktree), "work");
   user.write(worktree / "code", "more");

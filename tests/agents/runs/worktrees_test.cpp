@@ -110,20 +110,58 @@ TEST_F(Worktrees, BorrowDependenciesThatNeverReachACommit) {
   EXPECT_TRUE(fs::exists(user.repository / "node_modules/lib/index"));
 }
 
+TEST_F(Worktrees, HavePackagesOfTheProjectAndProgramsOfTheirOwn) {
+  user.write("app/packages/core/index", "user's");
+  user.commitAll("Packages");
+  user.write("app/node_modules/lib/run", "");
+  user.write("app/node_modules/@app/lib/index", "");
+  user.write("app/node_modules/.bin/script", "");
+  fs::create_symlink("../../packages/core", user.repository / "node_modules/@app/core");
+  fs::create_symlink("../lib/run", user.repository / "node_modules/.bin/lib");
+  auto worktree = setUp(user.order("run-1"));
+  user.write(worktree / "packages/core/index", "agent's");
+  EXPECT_EQ(user.read(worktree / "node_modules/@app/core/index"), "agent's");
+  EXPECT_TRUE(fs::exists(worktree / "node_modules/@app/lib/index"));
+  for (const auto* removed : {".bin/lib", "@app/core"}) {
+    EXPECT_TRUE(fs::remove(worktree / "node_modules" / removed)) << removed;
+    EXPECT_TRUE(fs::exists(user.repository / "node_modules" / removed)) << removed;
+  }
+  user.write(worktree / "package.json", "{}");
+  user.program("path/npm", "exit 0");
+  EXPECT_TRUE(prepareWorktreeDependencies(user.patience, user.repository, worktree).ok);
+  EXPECT_FALSE(fs::exists(worktree / "node_modules"));
+}
+
+TEST_F(Worktrees, HavePythonEnvironmentsThatImportTheAgentsCode) {
+  const auto original = user.repository / ".venv";
+  const fs::path packages = "lib/python3.11/site-packages";
+  user.write("app/.gitignore", ".venv/\n");
+  user.write(original / "pyvenv.cfg", "home = /usr/bin\n");
+  user.write(original / packages / "app.pth", user.repository.string() + "/src");
+  user.write(original / packages / "other.pth", user.repository.string() + "-old/src");
+  user.write(original / "bin/app", "#!" + (original / "bin/python").string() + "\nimport app\n");
+  auto worktree = setUp(user.order("run-1")), own = worktree / ".venv";
+  EXPECT_EQ(user.read(own / packages / "app.pth"), (worktree / "src").string());
+  EXPECT_EQ(user.read(own / packages / "other.pth"), user.repository.string() + "-old/src");
+  EXPECT_EQ(user.read(own / packages / "00-checkout.pth"), (original / packages).string() + "\n");
+  auto line = fmt::format("'''exec' \"{}\" \"$0\" \"$@\"\n", (own / "bin/python").string());
+  EXPECT_EQ(user.read(own / "bin/app"), "#!/bin/sh\n" + line + "' '''\nimport app\n");
+}
+
 // An agent would change it there.
 TEST_F(Worktrees, BorrowNothingThatTheUserWorksOn) {
   user.write("app/vendor/own", "");
-  user.write("app/.gitignore", "target/\n");
-  user.write("app/src/target/own", "");
-  user.write("app/target/built", "");
+  user.write("app/.gitignore", "target/\nnode_modules/\n");
+  user.write("app/src/node_modules/own", "");
+  user.write("app/target/built", "");  // what the agent builds there would pass for the user's
   user.git({"switch", "-q", "-c", "other"});
   user.git({"add", "--force", "src"});
   user.git({"init", "-q", "module"});
-  user.write("app/module/target/built", "");
+  user.write("app/module/node_modules/lib/index", "");
   user.git({"commit", "-q", "--allow-empty", "-m", "Module"}, user.repository / "module");
   user.git({"add", "module"});
   auto worktree = setUp(user.order("run-1"));
-  EXPECT_TRUE(fs::exists(worktree / "target/built"));
+  EXPECT_FALSE(fs::exists(worktree / "target/built"));
   EXPECT_FALSE(fs::exists(worktree / "vendor"));
   EXPECT_FALSE(fs::exists(worktree / "src"));
   EXPECT_FALSE(fs::exists(worktree / "module"));
@@ -157,6 +195,11 @@ TEST_F(Worktrees, AreSharedByTheTurnsOfAConversation) {
   ASSERT_TRUE(setUpTurn("worktree"));
   EXPECT_EQ(user.git({"branch", "--show-current"}, worktree), "thread");
   EXPECT_THAT(user.git({"for-each-ref", "refs/pelora-agent"}), HasSubstr(commit));
+
+  commit = user.git({"rev-parse", "HEAD"}, worktree);
+  user.git({"branch", "-m", "thread", "users"});
+  ASSERT_TRUE(setUpTurn("worktree"));
+  EXPECT_EQ(user.git({"rev-parse", "thread"}, worktree), commit);
 
   // A repository of the agent's own can't be mended, and is kept.
   fs::remove(worktree / ".git");
