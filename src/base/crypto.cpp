@@ -59,9 +59,11 @@ std::string Sha256::digest() const {
 }
 
 std::string sha256(std::string_view bytes) {
-  Sha256 hash;
-  hash.add(bytes);
-  return hash.digest();
+  // Looked up each time, it would cost more than a short text.
+  static const auto* algorithm = ::EVP_MD_fetch(nullptr, "SHA256", nullptr);
+  std::string digest(32, '\0');
+  ::EVP_Digest(bytes.data(), bytes.size(), bytesOf(digest), nullptr, algorithm, nullptr);
+  return digest;
 }
 
 Result<std::string> sha256OfFile(const Context& context, const fs::path& file) {

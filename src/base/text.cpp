@@ -142,8 +142,13 @@ std::string replacePaths(std::string_view text, const std::function<std::string(
 }
 
 std::string quote(std::string_view text) {
+  auto isPlain = [](char c) { return c >= ' ' && c <= '~' && c != '"' && c != '\\'; };
   std::string quoted = "\"";
-  while (!text.empty()) {
+  while (true) {
+    auto plain = std::find_if_not(text.begin(), text.end(), isPlain);  // mostly all of it
+    quoted.append(text.begin(), plain);
+    text.remove_prefix(plain - text.begin());
+    if (text.empty()) break;
     auto before = text;
     auto c = takeCharacter(text);
     bool broken = c == replacement && before.size() - text.size() == 1;

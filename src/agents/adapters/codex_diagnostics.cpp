@@ -38,14 +38,17 @@ std::string_view shapeOf(std::string_view value) {
 
 std::string hashOf(std::string_view text) { return text.empty() ? "" : toHex(sha256(text).substr(0, 6)); }
 
-std::string turnIDOf(const CodexNews& news) {
-  return news.turnID.empty() ? json::decode<Item>(news.turn.text).value_or(Item()).id : news.turnID;
+Item itemIn(const json::Raw& value) {
+  if (value.text.empty()) return {};  // as in each piece of an answer, of which there are many
+  return json::decode<Item>(value.text).value_or(Item());
 }
+
+std::string turnIDOf(const CodexNews& news) { return news.turnID.empty() ? itemIn(news.turn).id : news.turnID; }
 
 }  // namespace
 
 std::string codexNewsLine(const RPCMessage& message, const CodexNews& news, bool accepted) {
-  auto item = json::decode<Item>(news.item.text).value_or(Item());
+  auto item = itemIn(news.item);
   return fmt::format(
       "codex_rpc_route result={} method={} thread={} turn={} item={} item_id={} delta_chars={} delta_hash={} "
       "item_text_chars={} item_text_hash={}",
