@@ -165,7 +165,8 @@ void CodexTurn::hear(const RPCMessage& message, const CodexNews& news) {
   // The end of a command may be told after that of its turn.
   bool inTime = !ended_ || message.method == "item/completed";
   bool accepted = inTime && (isOfSubAgent(news) || !isOfAnotherTurn(message, news));
-  diagnostic_(codexNewsLine(message, news, accepted));
+  // The pieces of one long answer would push all else out of the log. Its whole text comes at its end.
+  if (!accepted || news.delta.empty()) diagnostic_(codexNewsLine(message, news, accepted));
   if (accepted) isOfSubAgent(news) ? hearOfSubAgent(message, news) : translate(message, news);
 }
 

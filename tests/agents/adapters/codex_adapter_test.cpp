@@ -156,7 +156,7 @@ TEST_F(Codex, LeavesATraceOfWhatItSaysWithoutTheWords) {
   options.diagnostic = [this](std::string_view line) { traces.emplace_back(line); };
   play(std::string(begin) + R"(
     {"say": {"method": "item/agentMessage/delta", "params": {"threadId": "t", "turnId": "u", "itemId": "m", "delta": "hidden"}}}
-    {"say": {"method": "warning", "params": {"threadId": "another"}}}
+    {"say": {"method": "warning", "params": {"threadId": "another", "delta": "hidden"}}}
     {"say": {"id": 6, "method": "applyPatchApproval", "params": {"threadId": "another"}}}
     {"await": ""}
     {"say": {"id": 7, "method": "execCommandApproval", "params": {"threadId": "t", "command": ["hidden"], "reason": ""}}}
@@ -173,8 +173,7 @@ TEST_F(Codex, LeavesATraceOfWhatItSaysWithoutTheWords) {
       ElementsAre(
           R"(codex_turn_bound resume=false thread="t" turn="u")",
           R"(codex_rpc_route result=accepted method="turn/started" thread="t" turn="u")" + nothing,
-          R"(codex_rpc_route result=accepted method="item/agentMessage/delta" thread="t" turn="u" item="" item_id="m" delta_chars=6 delta_hash="e564b4081d7a" item_text_chars=0 item_text_hash="")",
-          R"(codex_rpc_route result=dropped method="warning" thread="another" turn="")" + nothing,
+          R"(codex_rpc_route result=dropped method="warning" thread="another" turn="" item="" item_id="" delta_chars=6 delta_hash="e564b4081d7a" item_text_chars=0 item_text_hash="")",
           R"(codex_server_request_route result=dropped method="applyPatchApproval" thread="another" turn="" fields="threadId")",
           R"(codex_approval_request method="execCommandApproval" request="7" fields="command,reason,threadId" command_shape="array" reason_present=false cwd_present=false permissions_present=false session_available=true)",
           R"(codex_rpc_route result=accepted method="turn/completed" thread="t" turn="u")" + nothing));
