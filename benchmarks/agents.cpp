@@ -2,7 +2,7 @@
 
 #include <sys/resource.h>
 
-#include "agents/adapters/codex_adapter.h"
+#include "agents/adapters/codex/codex_adapter.h"
 #include "base/text.h"
 #include "fakes/need.h"
 #include "fakes/scripted_agent.h"

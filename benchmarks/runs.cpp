@@ -6,9 +6,9 @@
 #include <fstream>
 #include <thread>
 
-#include "agents/managed/git_command.h"
+#include "agents/repositories/git_command.h"
 #include "agents/runs/run_manifests.h"
-#include "agents/runs/worktrees.h"
+#include "agents/worktrees/worktrees.h"
 #include "base/json_value.h"
 #include "fakes/need.h"
 #include "fakes/variable.h"

@@ -16,6 +16,8 @@
 
 namespace pelora {
 
+using Variables = std::map<std::string, std::string>;  // of an environment, by name
+
 // Environment variables for a child process.
 class Environment {
  public:

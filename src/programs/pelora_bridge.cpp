@@ -8,21 +8,21 @@
 #include "agents/access/permission_tools.h"
 #include "agents/access/ruleset.h"
 #include "agents/access/subscription.h"
-#include "agents/adapters/codex_snapshots.h"
-#include "agents/adapters/stray_processes.h"
-#include "agents/managed/providers.h"
-#include "agents/runs/repositories.h"
+#include "agents/adapters/codex/codex_snapshots.h"
+#include "agents/chat/chat.h"
+#include "agents/chat/edit_proposals.h"
+#include "agents/providers/providers.h"
+#include "agents/providers/set_up.h"
+#include "agents/providers/terminals.h"
+#include "agents/repositories/repositories.h"
 #include "agents/runs/runs.h"
-#include "agents/runs/terminals.h"
-#include "agents/runs/turn_folder.h"
+#include "agents/sandbox/sandbox_turn.h"
 #include "agents/turns/adapter_turn.h"
-#include "agents/turns/chat.h"
-#include "agents/turns/edit_proposals.h"
-#include "agents/turns/opencode_turn.h"
 #include "agents/turns/program_turn.h"
-#include "agents/turns/sandbox_turn.h"
-#include "agents/turns/set_up.h"
+#include "agents/turns/server_turn.h"
+#include "agents/turns/turn_folder.h"
 #include "base/product_settings.h"
+#include "base/stray_processes.h"
 #include "base/version.h"
 #include "bridge/bridge.h"
 #include "bridge/bundled_tools.h"
@@ -76,10 +76,10 @@ Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skil
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema()}));
-  auto guard = agents::guardAgainstKill();
+  auto guard = guardAgainstKill();
   if (!guard) bridge.logf("agents would outlive a kill: {}", guard.error().text());
   auto sweep = [](const Context&) {
-    agents::endLeftProcesses();
+    endLeftProcesses();
     agents::removeLeftCodexSnapshots();
     agents::removeLeftSubscriptions();
     agents::removeLeftTurnFolders();
@@ -103,7 +103,8 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   agents::SandboxTurn sandboxTurn(bridge, gateway, models);
   agents::Runs runs(bridge, launcher, broker, answers, store,
                     {&sandboxTurn, &adapterTurn, &openCodeTurn, &programTurn});
-  agents::Repositories repositories(bridge, runs.registry());
+  auto isCheckoutBusy = [&](const fs::path& checkout) { return runs.registry().isCheckoutBusy(checkout); };
+  agents::Repositories repositories(bridge, isCheckoutBusy);
   agents::Chat agentChat(bridge, launcher, broker, gateway, wiki, skills, answers, builder);
   agents::Terminals terminals(launcher);
   agents::SetUp setUp(bridge, launcher, providers, codexModels, sandboxTurn);

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "agents/access/model_gateway.h"
-#include "agents/access/openrouter_override.h"
+#include "agents/access/model_service.h"
 
 namespace pelora::agents {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "agents/access/sealed_credential.h"
-#include "agents/adapters/stray_processes.h"
 #include "base/json_value.h"
+#include "base/stray_processes.h"
 #include "base/text.h"
 
 namespace pelora::agents {

@@ -8,9 +8,9 @@
 #include <string>
 #include <string_view>
 
-#include "agents/adapters/stray_processes.h"
 #include "base/json_items.h"
 #include "base/process.h"
+#include "base/stray_processes.h"
 
 namespace pelora::agents {
 

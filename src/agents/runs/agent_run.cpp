@@ -80,11 +80,4 @@ void AgentRun::releaseCredentialState(const std::shared_ptr<const RunCredentials
   if (credentials_ == credentials) credentials_.swap(rest);
 }
 
-Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials) {
-  auto variables = credentials.subscription.variables;
-  variables["PELORA_RUN_ID"] = run.id;
-  if (run.conversationID != 0) variables["PELORA_CONVERSATION_ID"] = std::to_string(run.conversationID);
-  return variables;
-}
-
 }  // namespace pelora::agents

@@ -1,7 +1,7 @@
 #include "agents/runs/promote.h"
 
-#include "agents/managed/git_command.h"
-#include "agents/runs/branch_names.h"
+#include "agents/repositories/branch_names.h"
+#include "agents/repositories/git_command.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
 #include "http/replies.h"

@@ -2,7 +2,7 @@
 
 #include <sys/stat.h>
 
-#include "agents/managed/git_command.h"
+#include "agents/repositories/git_command.h"
 #include "base/crypto.h"
 #include "base/secrets.h"
 #include "base/text.h"

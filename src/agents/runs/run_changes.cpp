@@ -1,12 +1,12 @@
 #include "agents/runs/run_changes.h"
 
-#include "agents/managed/git_command.h"
-#include "agents/runs/branch_names.h"
-#include "agents/runs/lost_references.h"
-#include "agents/runs/revisions.h"
+#include "agents/repositories/branch_names.h"
+#include "agents/repositories/git_command.h"
+#include "agents/repositories/revisions.h"
 #include "agents/runs/run_manifests.h"
-#include "agents/runs/staging.h"
-#include "agents/runs/worktrees.h"
+#include "agents/worktrees/lost_references.h"
+#include "agents/worktrees/staging.h"
+#include "agents/worktrees/worktrees.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 

@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "agents/runs/worktrees.h"
+#include "agents/worktrees/worktrees.h"
 
 namespace pelora::agents {
 

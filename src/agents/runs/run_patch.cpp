@@ -1,7 +1,7 @@
 #include "agents/runs/run_patch.h"
 
-#include "agents/managed/git_command.h"
-#include "agents/runs/revisions.h"
+#include "agents/repositories/git_command.h"
+#include "agents/repositories/revisions.h"
 #include "agents/runs/run_changes.h"
 
 namespace pelora::agents {

@@ -1,10 +1,10 @@
 #include "agents/runs/run_preparation.h"
 
-#include "agents/managed/git_command.h"
-#include "agents/runs/branch_names.h"
-#include "agents/runs/dependencies.h"
+#include "agents/repositories/branch_names.h"
+#include "agents/repositories/git_command.h"
 #include "agents/runs/run_manifests.h"
-#include "agents/runs/thread_workspaces.h"
+#include "agents/worktrees/dependencies.h"
+#include "agents/worktrees/thread_workspaces.h"
 #include "base/tasks.h"
 #include "base/text.h"
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fstream>
 
+#include "agents/repositories/git_command.h"
 #include "base/text.h"
 #include "http/replies.h"
 
@@ -105,16 +106,6 @@ std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::Respons
     http::writeError(reply, 404, "run not found");
   }
   return run;
-}
-
-bool sameWorkspacePath(const fs::path& left, const fs::path& right) {
-  std::error_code unreadable;
-  if (fs::equivalent(left, right, unreadable)) return true;
-  auto name = [&](const fs::path& path) {
-    auto clean = (fs::absolute(path, unreadable) / "").lexically_normal();
-    return text::lower(clean.string());
-  };
-  return name(left) == name(right);
 }
 
 }  // namespace pelora::agents

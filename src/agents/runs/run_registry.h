@@ -45,7 +45,4 @@ class RunRegistry {
 std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply,
                                            const RunRegistry& runs);
 
-// Whether both are one folder, by their names or on the disk. Letter case doesn't count.
-bool sameWorkspacePath(const fs::path& left, const fs::path& right);
-
 }  // namespace pelora::agents

@@ -3,11 +3,11 @@
 #include <array>
 
 #include "agents/access/ruleset.h"
-#include "agents/managed/git_command.h"
-#include "agents/runs/agent_command_line.h"
-#include "agents/runs/branch_names.h"
-#include "agents/runs/opencode_backend.h"
-#include "agents/runs/thread_workspaces.h"
+#include "agents/repositories/branch_names.h"
+#include "agents/repositories/git_command.h"
+#include "agents/turns/agent_command_line.h"
+#include "agents/turns/opencode_backend.h"
+#include "agents/worktrees/thread_workspaces.h"
 #include "base/text.h"
 
 namespace pelora::agents {

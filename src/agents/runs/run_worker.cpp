@@ -1,11 +1,11 @@
 #include "agents/runs/run_worker.h"
 
 #include "agents/runs/run_changes.h"
-#include "agents/runs/run_events.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/run_preparation.h"
-#include "agents/runs/thread_workspaces.h"
-#include "agents/runs/turn_folder.h"
+#include "agents/turns/run_events.h"
+#include "agents/turns/turn_folder.h"
+#include "agents/worktrees/thread_workspaces.h"
 #include "base/text.h"
 #include "chat/answer_underway.h"
 

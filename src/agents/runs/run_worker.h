@@ -3,7 +3,7 @@
 #include <optional>
 #include <vector>
 
-#include "agents/runs/agent_turn.h"
+#include "agents/runs/agent_run.h"
 #include "chat/answers.h"
 
 namespace pelora::agents {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agents/managed/launcher.h"
+#include "agents/cli/launcher.h"
 #include "agents/runs/run_registry.h"
 #include "agents/runs/run_worker.h"
 #include "bridge/room.h"

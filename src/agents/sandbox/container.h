@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "agents/managed/output_tail.h"
+#include "agents/cli/output_tail.h"
 #include "agents/sandbox/container_engine.h"
 #include "base/process.h"
 #include "base/queue.h"

@@ -2,7 +2,7 @@
 
 #include <re2/re2.h>
 
-#include "agents/managed/output_tail.h"
+#include "agents/cli/output_tail.h"
 #include "base/process.h"
 #include "base/text.h"
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "agents/managed/git_command.h"
-#include "agents/runs/worktrees.h"
+#include "agents/repositories/git_command.h"
+#include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
 #include "base/text.h"
 

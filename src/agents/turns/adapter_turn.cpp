@@ -2,8 +2,8 @@
 
 #include <array>
 
-#include "agents/runs/agent_command_line.h"
-#include "agents/runs/run_events.h"
+#include "agents/turns/agent_command_line.h"
+#include "agents/turns/run_events.h"
 #include "base/secrets.h"
 #include "base/text.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agents/runs/agent_turn.h"
+#include "agents/turns/agent_turn.h"
 #include "runtime/store.h"
 
 namespace pelora::agents {

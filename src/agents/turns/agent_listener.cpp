@@ -1,7 +1,7 @@
 #include "agents/turns/agent_listener.h"
 
 #include "agents/adapters/agent_event_stream.h"
-#include "agents/runs/agent_program.h"
+#include "agents/turns/agent_program.h"
 #include "base/text.h"
 
 namespace pelora::agents {

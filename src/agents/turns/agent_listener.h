@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-#include "agents/managed/output_tail.h"
-#include "agents/runs/agent_output.h"
+#include "agents/cli/output_tail.h"
+#include "agents/turns/agent_output.h"
 #include "base/context.h"
 
 namespace pelora::agents {

@@ -2,8 +2,7 @@
 
 namespace pelora::agents {
 
-std::optional<std::string> AgentSessions::find(const Key& key, const std::vector<AgentChatMessage>& messages) {
-  auto said = saidByUser(messages);
+std::optional<std::string> AgentSessions::find(const Key& key, const std::vector<std::string_view>& said) {
   std::lock_guard lock(mutex_);
   auto found = sessions_.find(key);
   if (found == sessions_.end()) return {};

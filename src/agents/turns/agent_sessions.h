@@ -4,9 +4,10 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
+#include <vector>
 
-#include "agents/turns/chat_request.h"
 #include "bridge/account.h"
 
 namespace pelora::agents {
@@ -22,8 +23,8 @@ class AgentSessions {
   };
 
   // None when the user has said something since that it hasn't heard, to another agent or in a turn that was broken
-  // off, or has taken back all that it has heard. Without messages there is nothing to compare.
-  std::optional<std::string> find(const Key& key, const std::vector<AgentChatMessage>& messages);
+  // off, or has taken back all that it has heard. `said` is all of it; without any there is nothing to compare.
+  std::optional<std::string> find(const Key& key, const std::vector<std::string_view>& said);
 
   // After a turn that nobody broke off. Next time the agent goes on with the session if the turn succeeded. One in
   // which it said nothing may have failed because the program has forgotten the session.

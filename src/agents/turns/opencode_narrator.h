@@ -5,7 +5,7 @@
 #include <string>
 
 #include "agents/access/broker.h"
-#include "agents/adapters/opencode_hearing.h"
+#include "agents/adapters/opencode/opencode_hearing.h"
 #include "agents/turns/stall_watch.h"
 #include "base/tasks.h"
 

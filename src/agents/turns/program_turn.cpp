@@ -1,10 +1,10 @@
 #include "agents/turns/program_turn.h"
 
 #include "agents/access/lent_service.h"
-#include "agents/managed/run_tool_context.h"
-#include "agents/runs/run_events.h"
-#include "agents/runs/turn_folder.h"
 #include "agents/turns/agent_listener.h"
+#include "agents/turns/run_events.h"
+#include "agents/turns/run_tool_context.h"
+#include "agents/turns/turn_folder.h"
 #include "base/secrets.h"
 
 namespace pelora::agents {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "agents/access/openrouter_override.h"
+#include "agents/access/model_service.h"
 #include "fakes/sealed.h"
 
 namespace pelora::agents {

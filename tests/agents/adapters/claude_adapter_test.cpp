@@ -1,4 +1,4 @@
-#include "agents/adapters/claude_adapter.h"
+#include "agents/adapters/claude/claude_adapter.h"
 
 #include "fakes/need.h"
 #include "fakes/scripted_agent.h"

@@ -1,4 +1,4 @@
-#include "agents/adapters/claude_helper.h"
+#include "agents/adapters/claude/claude_helper.h"
 
 #include "base/queue.h"
 #include "fakes/need.h"

@@ -1,8 +1,8 @@
-#include "agents/adapters/codex_adapter.h"
+#include "agents/adapters/codex/codex_adapter.h"
 
 #include "agent_turn.h"
-#include "agents/adapters/codex_command.h"
-#include "agents/adapters/codex_message_assembly.h"
+#include "agents/adapters/codex/codex_command.h"
+#include "agents/adapters/codex/codex_message_assembly.h"
 #include "base/text.h"
 
 using testing::Contains;

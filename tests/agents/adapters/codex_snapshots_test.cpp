@@ -1,4 +1,4 @@
-#include "agents/adapters/codex_snapshots.h"
+#include "agents/adapters/codex/codex_snapshots.h"
 
 #include "fakes/folder.h"
 #include "fakes/need.h"

@@ -1,4 +1,4 @@
-#include "agents/adapters/cursor_adapter.h"
+#include "agents/adapters/cursor/cursor_adapter.h"
 
 #include "agent_turn.h"
 

@@ -1,5 +1,5 @@
-#include "agents/adapters/opencode_adapter.h"
-#include "agents/adapters/opencode_models.h"
+#include "agents/adapters/opencode/opencode_adapter.h"
+#include "agents/adapters/opencode/opencode_models.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
 #include "fakes/opencode_server.h"

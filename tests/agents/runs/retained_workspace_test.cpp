@@ -1,6 +1,6 @@
 #include "agents/runs/retained_workspace.h"
 
-#include "workplace.h"
+#include "agents/workplace.h"
 
 namespace pelora::agents {
 namespace {

@@ -4,9 +4,9 @@
 
 #include "agents/runs/promote.h"
 #include "agents/runs/run_registry.h"
-#include "agents/runs/thread_workspaces.h"
+#include "agents/workplace.h"
+#include "agents/worktrees/thread_workspaces.h"
 #include "fakes/call.h"
-#include "workplace.h"
 
 using testing::HasSubstr;
 

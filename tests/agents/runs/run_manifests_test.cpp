@@ -2,9 +2,9 @@
 
 #include "agents/runs/discard.h"
 #include "agents/runs/run_changes.h"
-#include "agents/runs/worktrees.h"
+#include "agents/workplace.h"
+#include "agents/worktrees/worktrees.h"
 #include "fakes/call.h"
-#include "workplace.h"
 
 using testing::HasSubstr;
 

@@ -1,4 +1,3 @@
-#include "agents/runs/branch_names.h"
 #include "agents/runs/run_registry.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
@@ -80,26 +79,6 @@ TEST(RunRegistry, ListsNewRunsFirstAndGivesNoNumberTwice) {
   runs.skipNumber(41);
   runs.skipNumber(3);
   EXPECT_EQ(runs.nextNumber(), 42);
-}
-
-TEST(BranchNames, AreMadeOfTheTask) {
-  struct Case {
-    std::string_view task, slug;
-  };
-  const Case cases[] = {{" Add: the LOGIN form!!", "add-the-login-form"},
-                        {"...", "task"},
-                        {"one two three four five six abc de", "one-two-three-four-five-six-abc"}};
-  for (auto [task, slug] : cases) {
-    auto name = deriveBranchName(task, 7);
-    EXPECT_EQ(name.substr(0, name.size() - 36), fmt::format("pelora-agent/{}-7-", slug));
-  }
-}
-
-TEST(BranchNames, ProtectWhatPeopleReleaseFrom) {
-  for (const auto* name : {"main", " PRODUCTION", "trunk"}) EXPECT_TRUE(isProtectedBranch(name)) << name;
-  for (const auto* name : {"main2", "feature/main", ""}) EXPECT_FALSE(isProtectedBranch(name)) << name;
-  EXPECT_FALSE(isRevisionName("--output=/etc/passwd"));
-  EXPECT_TRUE(isRevisionName("feature/a-b"));
 }
 
 }  // namespace

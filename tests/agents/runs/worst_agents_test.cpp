@@ -5,12 +5,12 @@
 #include <thread>
 
 #include "agents/runs/discard.h"
-#include "agents/runs/gate_commands.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_manifests.h"
-#include "agents/runs/thread_workspaces.h"
+#include "agents/workplace.h"
+#include "agents/worktrees/project_commands.h"
+#include "agents/worktrees/thread_workspaces.h"
 #include "fakes/process.h"
-#include "workplace.h"
 
 namespace pelora::agents {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "agents/managed/machine.h"
+#include "agents/machine.h"
 
 namespace pelora::agents {
 

@@ -1,6 +1,6 @@
 #include "agents/sandbox/worktree_projection.h"
 
-#include "agents/runs/workplace.h"
+#include "agents/workplace.h"
 
 using testing::HasSubstr;
 using testing::Not;

@@ -1,0 +1,82 @@
+#include "agents/access/model_service.h"
+
+#include <algorithm>
+
+#include "agents/access/sealed_credential.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::string_view version = "/v1";
+
+// Errors call the key `name`; why it can't be opened is logged behind `log`.
+Result<OpenRouterOverride> openService(Bridge& bridge, const ModelAccess& access, std::string_view name,
+                                       std::string_view log) {
+  auto opened = TRY(openCredential(bridge, access.openRouterSealedKey, name, log));
+  OpenRouterOverride service{.baseURL = std::string(text::trim(access.openRouterBaseURL)),
+                             .model = std::string(text::trim(access.openRouterModel)),
+                             .apiKey = std::string(text::trim(opened))};
+  wipe(opened);
+  if (service.apiKey.empty()) return fail("{} is empty", name);
+  return service;
+}
+
+}  // namespace
+
+bool OpenRouterOverride::active() const { return !text::isBlank(apiKey) && !text::isBlank(baseURL); }
+
+std::string normalizeEngineProvider(std::string_view word) {
+  auto name = text::lower(text::trim(word));
+  if (name == "local" || name == "subscription" || name == "opencode-go") return name;
+  if (name == "native") return "subscription";
+  return name == "opencode" ? "opencode-go" : "openrouter";
+}
+
+Result<OpenRouterOverride> resolveOpenRouterOverride(Bridge& bridge, const ModelAccess& access) {
+  auto baseURL = text::trim(access.openRouterBaseURL), sealedKey = text::trim(access.openRouterSealedKey);
+  if (baseURL.empty() && sealedKey.empty()) return {};
+  if (baseURL.empty() || sealedKey.empty()) return fail("OpenRouter execution credential is incomplete");
+  return openService(bridge, access, "the OpenRouter execution credential",
+                     "openrouter: could not unseal the delivered key (re-register this device?)");
+}
+
+Result<OpenRouterOverride> unsealOpenRouter(Bridge& bridge, const ModelAccess& access) {
+  if (text::isBlank(access.openRouterBaseURL) || text::isBlank(access.openRouterSealedKey)) {
+    return fail("the selected opencode backend requires a sealed credential");
+  }
+  return openService(bridge, access, "the selected opencode credential",
+                     "opencode: could not unseal the OpenRouter key (re-register this device?)");
+}
+
+// Claude adds the version to an address by itself, codex doesn't. Other services' addresses are for the user to know.
+std::string openRouterAddress(std::string_view cli, std::string_view baseURL) {
+  auto base = baseURL;
+  while (base.ends_with('/')) base.remove_suffix(1);
+  auto unversioned = openRouterAPIBase.substr(0, openRouterAPIBase.size() - version.size());
+  if (base != openRouterAPIBase && base != unversioned) return std::string(baseURL);
+  return std::string(cli == "claude" ? unversioned : openRouterAPIBase);
+}
+
+std::map<std::string, std::string> openRouterCLIEnv(std::string_view cli, const OpenRouterOverride& service) {
+  if (!service.active()) return {};
+  if (cli == "codex") return {{"OPENROUTER_API_KEY", service.apiKey}};
+  if (cli != "claude") return {};
+  return {{"ANTHROPIC_BASE_URL", openRouterAddress(cli, service.baseURL)},
+          {"ANTHROPIC_AUTH_TOKEN", service.apiKey},
+          {"ANTHROPIC_API_KEY", ""},  // one that this process has would be sent instead
+          {"ANTHROPIC_MODEL", service.model}};
+}
+
+std::vector<std::string> openRouterCLIArgs(std::string_view cli, const OpenRouterOverride& service) {
+  if (cli != "codex" || !service.active()) return {};
+  return {"-c",      "model_provider=openrouter",
+          "-c",      R"(model_providers.openrouter.name="OpenRouter")",
+          "-c",      "model_providers.openrouter.base_url=" + text::quote(openRouterAddress(cli, service.baseURL)),
+          "-c",      R"(model_providers.openrouter.env_key="OPENROUTER_API_KEY")",
+          "-c",      R"(model_providers.openrouter.wire_api="responses")",
+          "--model", service.model};
+}
+
+}  // namespace pelora::agents

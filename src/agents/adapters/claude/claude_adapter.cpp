@@ -1,0 +1,329 @@
+#include "agents/adapters/claude/claude_adapter.h"
+
+#include <re2/re2.h>
+
+#include "agents/adapters/claude/claude_words.h"
+#include "base/secrets.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::string_view protocolVersion = "1";
+constexpr std::string_view incompatible = "Claude helper protocol is incompatible";
+
+// The helper kills a claude that doesn't end within 2 s. One that needs longer than this hangs itself. Whoever stops a
+// turn waits 5 s.
+constexpr Duration stopTime = 4s;
+constexpr Duration closeTime = 3s;  // for all turns to end in peace
+
+// Of their Base64 text.
+constexpr std::size_t largestAttachment = 32 << 20, largestAttachments = 64 << 20;
+
+constexpr std::string_view allowing[] = {"allow", "approve", "approved"};
+constexpr std::string_view denying[] = {"deny", "reject", "rejected"};
+
+struct Health {
+  std::string_view state, message;
+};
+
+constexpr Health unusualHealth[] = {
+    {"degraded", "Claude is degraded"},
+    {"updating", "Claude is updating"},
+    {"unavailable", "Claude is unavailable"},
+    {"authentication-required", "Claude authentication is required"},
+};
+
+runtime::AdapterHealth healthOf(const ClaudeHelperInfo& info) {
+  runtime::AdapterHealth health{.state = "ready", .version = info.version, .protocolVersion = info.protocolVersion};
+  if (info.protocolVersion != protocolVersion) health.state = "degraded", health.message = incompatible;
+  auto word = text::lower(text::trim(info.health));
+  for (const auto& [state, message] : unusualHealth) {
+    if (word == state) health.state = state, health.message = message;
+  }
+  return health;
+}
+
+bool isPath(const std::string& id) {
+  static const RE2 windowsPath(R"re((?i)\b[a-z]:[\\/][^\s"'<>]+)re");
+  return id.starts_with('/') || RE2::PartialMatch(id, windowsPath);
+}
+
+std::vector<runtime::ModelDescriptor> safeModels(std::vector<runtime::ModelDescriptor> models) {
+  std::vector<runtime::ModelDescriptor> safe;
+  for (auto& model : models) {
+    model.id = text::trim(model.id);
+    if (model.id.empty() || isPath(model.id)) continue;
+    model.label = firstNonBlank({sanitizeText(model.label, {}), model.id});
+    auto effort =
+        runtime::modelSelectControl("reasoningEffort", "Effort", model.reasoningEfforts, model.defaultReasoningEffort);
+    model.reasoningEfforts.clear();
+    for (const auto& option : effort.options) model.reasoningEfforts.push_back(option.id);
+    model.speedTiers.clear();
+    model.controls.clear();
+    if (!effort.options.empty()) model.controls.push_back(std::move(effort));
+    safe.push_back(std::move(model));
+  }
+  return safe;
+}
+
+Result<> checkAttachment(const ClaudeAttachment& attachment, const runtime::AttachmentRef& reference) {
+  const auto& [kind, mediaType, data] = attachment;
+  if (kind != reference.kind || text::isBlank(mediaType) || text::isBlank(data)) {
+    return fail("Claude attachment materialization is invalid");
+  }
+  bool fits = kind == "image" ? mediaType.starts_with("image/") : mediaType == "application/pdf";
+  if (!fits) return fail("Claude attachment media type is invalid");
+  if (data.size() > largestAttachment) return fail("Claude attachment exceeds the supported size");
+  return {};
+}
+
+Leave Posture::*askedFor(const ClaudePermission& permission) {
+  constexpr std::string_view editing[] = {"Edit", "Write", "MultiEdit", "NotebookEdit"};
+  constexpr std::string_view web[] = {"WebFetch", "WebSearch"};
+  if (!permission.command.empty()) return &Posture::commands;
+  if (text::isOneOf(permission.action, editing)) return &Posture::edits;
+  return text::isOneOf(permission.action, web) ? &Posture::web : &Posture::others;
+}
+
+template <class T>
+Result<T> sanitized(Result<T> result) {
+  if (!result) return fail(claude::sanitizeError(result.error()));
+  return result;
+}
+
+}  // namespace
+
+Result<std::shared_ptr<ClaudeAdapter>> ClaudeAdapter::start(ClaudeOptions options) {
+  TRY_IN("Claude provider instance", runtime::validateInstance(options.instance));
+  if (text::isBlank(options.workingDirectory)) return fail("Claude adapter configuration is incomplete");
+  bool takesFiles = bool(options.attachment);
+  options.instance.capabilities = {.modelControls = true,
+                                   .textOutput = true,
+                                   .tools = true,
+                                   .structuredOutput = true,
+                                   .imageInput = takesFiles,
+                                   .pdfInput = takesFiles,
+                                   .sessions = true,
+                                   .resume = true,
+                                   .steer = true,
+                                   .interrupt = true,
+                                   .approvals = true,
+                                   .questions = true};
+  auto helper = TRY(ClaudeHelper::start(options.command, options.errorOutput));
+  return std::shared_ptr<ClaudeAdapter>(new ClaudeAdapter(std::move(options), std::move(helper)));
+}
+
+Result<runtime::ProviderInstance> ClaudeAdapter::describe(const Context& context) {
+  auto info = helper_->describe(context);
+  auto instance = options_.instance;
+  auto now = Time::now();
+  if (info) {
+    instance.health = healthOf(*info);
+    instance.models = safeModels(std::move(info->models));
+  } else {
+    instance.health = {.state = "unavailable", .message = "Claude is unavailable"};
+  }
+  instance.health.checkedAt = now;
+  if (info && info->protocolVersion == protocolVersion) protocolVerified_ = true;
+  if (instance.ready()) {
+    instance.catalogue = runtime::ModelCatalogueStatus{.known = true, .lastSuccessfulAt = now, .lastAttemptAt = now};
+  }
+  return instance;
+}
+
+Result<> ClaudeAdapter::ensureProtocol(const Context& context) {
+  if (protocolVerified_) return {};
+  auto info = helper_->describe(context);
+  if (!info) return fail("Claude is unavailable");
+  if (info->protocolVersion != protocolVersion) return fail("{}", incompatible);
+  protocolVerified_ = true;
+  return {};
+}
+
+Result<runtime::SessionHandle> ClaudeAdapter::start(const Context& context, const runtime::ExecutionRequest& request) {
+  return begin(context, request, false);
+}
+
+Result<runtime::SessionHandle> ClaudeAdapter::resume(const Context& context, const runtime::ExecutionRequest& request) {
+  return begin(context, request, true);
+}
+
+Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, const runtime::ExecutionRequest& request,
+                                                    bool resumed) {
+  if (!request.serviceTier.empty()) return fail("Claude helper does not support speed selection");
+  TRY(runtime::validateRequest(request, options_.instance.capabilities));
+  TRY(ensureProtocol(context));
+  if (resumed && text::isBlank(request.resumeCursor)) return fail("Claude resume requires a native session reference");
+
+  auto folder = runtime::executionWorkingDirectory(request);
+  ClaudeTurnRequest message{.segmentID = request.segmentID,
+                            .sessionID = resumed ? request.resumeCursor : "",
+                            .workingDirectory = folder.empty() ? options_.workingDirectory : folder,
+                            .model = request.modelID,
+                            .reasoningEffort = request.reasoningEffort,
+                            .permissionPosture = request.permissionPosture,
+                            .workspaceAccess = request.workspaceAccess,
+                            .instructions = request.instructions,
+                            .input = request.input,
+                            .response = request.response};
+  auto attachments = TRY(attachmentsOf(context, request));
+  if (!attachments.empty()) message.attachments = std::move(attachments);
+  TurnTools tools;
+  if (options_.tools) tools = TRY(sanitized(options_.tools(context, request)));
+  if (!tools.command.empty()) {
+    message.toolServers = {{"pelora", {.command = tools.command.front(), .arguments = tools.arguments()}}};
+  }
+
+  auto resumes = message.sessionID;
+  auto turn = std::make_shared<ClaudeTurn>(context, request, resumes, std::move(tools.held));
+  auto added = turns_.addUnless([&](const ClaudeTurn& other) { return turn->excludes(other); }, turn);
+  if (!added) return fail("Claude session is already active");
+  turn->events.emit("status.changed", {.status = "running"});
+  auto heard = [this, turn](const ClaudeEvent& event) { hear(*turn, event); };
+  auto sessionID = sanitized(helper_->begin(turn->life, std::move(message), heard));
+  auto begun = sessionID ? goOn(turn, *sessionID, resumes) : Result<>(fail(sessionID.error()));
+  if (!begun) {
+    end(turn);
+    return fail(begun.error());
+  }
+  return runtime::SessionHandle{.nativeSessionRef = *sessionID, .events = turn->events.events()};
+}
+
+Result<std::vector<ClaudeAttachment>> ClaudeAdapter::attachmentsOf(const Context& context,
+                                                                   const runtime::ExecutionRequest& request) const {
+  std::vector<ClaudeAttachment> attachments;
+  std::size_t size = 0;
+  for (const auto& reference : request.attachments) {
+    if (!options_.attachment) return fail("Claude attachments are unavailable");
+    if (reference.kind != "image" && reference.kind != "pdf") return fail("Claude attachment kind is unsupported");
+    auto file = options_.attachment(context, reference);
+    if (!file && file.error().is(unusableFile)) return fail(file.error());
+    if (!file) return fail("Claude attachment could not be prepared");
+    ClaudeAttachment attachment{reference.kind, file->mediaType, toBase64(file->bytes)};
+    TRY(checkAttachment(attachment, reference));
+    size += attachment.data.size();
+    if (size > largestAttachments) return fail("Claude attachments exceed the supported request size");
+    attachments.push_back(std::move(attachment));
+  }
+  return attachments;
+}
+
+void ClaudeAdapter::hear(ClaudeTurn& turn, const ClaudeEvent& event) {
+  const auto& asked = event.permission;
+  if (asked && goesUnasked(turn.request, askedFor(*asked), asked->command, options_.isHarmless)) {
+    return helper_->allow(event.sessionID, asked->requestID);
+  }
+  turn.hear(event);
+  if (turn.events.isEndless()) turn.life.cancel();
+}
+
+Result<> ClaudeAdapter::goOn(const Turn& turn, const std::string& sessionID, const std::string& resumes) {
+  if (text::isBlank(sessionID)) return fail("Claude returned an invalid session");
+  turn->setSessionID(sessionID);
+  Result<> goesOn = fail("Claude resumed an unexpected session");
+  if (resumes.empty() || resumes == sessionID) {
+    goesOn = tasks_.start("claude turn", [this, turn, sessionID](auto&) { attend(turn, sessionID); });
+  }
+  if (goesOn) return {};
+  turn->life.cancel();
+  attend(turn, sessionID);
+  return goesOn;
+}
+
+void ClaudeAdapter::attend(const Turn& turn, const std::string& sessionID) {
+  if (!turn->over.awaitEnd(turn->life)) {
+    auto stopped = helper_->stop(Context().within(stopTime), sessionID);
+    if (!stopped && stopped.error().is(errors::timedOut)) helper_->close();
+  }
+  end(turn);
+}
+
+// The segment is free before its events end: whoever reads them may start the next turn at once.
+void ClaudeAdapter::end(const Turn& turn) {
+  turns_.remove(turn);
+  turn->close();
+}
+
+ClaudeAdapter::Turn ClaudeAdapter::find(const std::string& segmentID) const {
+  return turns_.find([&](const ClaudeTurn& turn) { return turn.request.segmentID == segmentID; });
+}
+
+Result<ClaudeAdapter::Turn> ClaudeAdapter::active(const std::string& segmentID) const {
+  auto turn = find(segmentID);
+  if (!turn || turn->sessionID().empty()) return fail("Claude execution segment is not active");
+  return turn;
+}
+
+Result<> ClaudeAdapter::steer(const Context& context, const std::string& segmentID, const std::string& input) {
+  auto turn = TRY(active(segmentID));
+  if (text::isBlank(input)) return fail("Claude steer message is required");
+  return sanitized(helper_->steer(context, turn->sessionID(), input));
+}
+
+Result<> ClaudeAdapter::interrupt(const Context& context, const std::string& segmentID) {
+  auto turn = TRY(active(segmentID));
+  return sanitized(helper_->interrupt(context, turn->sessionID()));
+}
+
+Result<> ClaudeAdapter::stop(const Context& context, const std::string& segmentID) {
+  auto turn = find(segmentID);
+  if (!turn) return {};
+  turn->life.cancel();
+  if (!turn->closed.awaitEnd(context)) return fail(context.cause());
+  return {};
+}
+
+Result<> ClaudeAdapter::resolveApproval(const Context& context, const std::string& segmentID,
+                                        const runtime::ApprovalResolution& resolution) {
+  const auto& [requestID, decision, scope] = resolution;
+  auto turn = find(segmentID);
+  auto asked = turn ? turn->waiting.take(requestID, Interaction::approval) : std::nullopt;
+  if (!asked) return fail("Claude interaction request is not pending");
+  auto answered = [&]() -> Result<> {
+    auto word = text::lower(text::trim(decision));
+    bool allows = text::isOneOf(word, allowing);
+    if (!allows && !text::isOneOf(word, denying)) return fail("Claude approval decision is unsupported");
+    bool forSession = scope == "session" || scope == "always";
+    return sanitized(helper_->resolvePermission(context, turn->sessionID(), requestID, allows ? "allow" : "deny",
+                                                forSession ? "session" : "once"));
+  }();
+  if (!answered) {
+    turn->waiting.add(requestID, Interaction::approval, std::move(*asked));
+    return answered;
+  }
+  turn->events.emit("approval.resolved",
+                    {.approval = runtime::ApprovalEvent{
+                         .requestID = requestID, .action = asked->what, .decision = decision, .scope = scope}});
+  return {};
+}
+
+Result<> ClaudeAdapter::resolveQuestion(const Context& context, const std::string& segmentID,
+                                        const runtime::QuestionResolution& resolution) {
+  const auto& requestID = resolution.requestID;
+  auto turn = find(segmentID);
+  auto asked = turn ? turn->waiting.take(requestID, Interaction::question) : std::nullopt;
+  if (!asked) return fail("Claude interaction request is not pending");
+  auto answer = wordsOf(resolution.answer, asked->options);
+  auto answered = text::isBlank(answer)
+                      ? Result<>(fail("Claude question answer is required"))
+                      : sanitized(helper_->resolveQuestion(context, turn->sessionID(), requestID, answer));
+  if (!answered) {
+    turn->waiting.add(requestID, Interaction::question, std::move(*asked));
+    return answered;
+  }
+  turn->events.emit("question.resolved",
+                    {.question = runtime::QuestionEvent{
+                         .requestID = requestID, .prompt = asked->what, .answer = sanitizeText(answer, {})}});
+  return {};
+}
+
+Result<> ClaudeAdapter::close() {
+  for (const auto& turn : turns_.all()) turn->life.cancel();
+  tasks_.finish(Context().within(closeTime));
+  helper_->close();
+  tasks_.stop();
+  return {};
+}
+
+}  // namespace pelora::agents

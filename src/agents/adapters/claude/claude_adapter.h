@@ -1,0 +1,76 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+
+#include "agents/adapters/agent_adapter.h"
+#include "agents/adapters/claude/claude_helper.h"
+#include "agents/adapters/claude/claude_turn.h"
+#include "agents/adapters/posture.h"
+#include "agents/adapters/running_turns.h"
+#include "agents/adapters/turn_needs.h"
+#include "base/tasks.h"
+
+namespace pelora::agents {
+
+struct ClaudeOptions {
+  runtime::ProviderInstance instance;  // as it shall describe itself; what it can do, it says itself
+  Command command;                     // the helper
+  std::string workingDirectory;        // for turns that name none; as claude sees it
+  AgentProcess::Log errorOutput;
+
+  // Without the first there are no attachments, without the second no tools but claude's and the user's own.
+  LoadFile attachment;
+  GiveTools tools;
+  IsHarmless isHarmless = {};  // without it each command is asked for that isn't allowed as such
+};
+
+// Does AI turns with the user's `claude`. Requests come with their model controls resolved: a helper that was started
+// anew has told no models yet.
+class ClaudeAdapter : public AgentAdapter {
+ public:
+  static Result<std::shared_ptr<ClaudeAdapter>> start(ClaudeOptions options);
+  ~ClaudeAdapter() override { (void)close(); }
+
+  bool usable() const override { return !helper_->ended(); }
+
+  Result<runtime::ProviderInstance> describe(const Context& context) override;
+  Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
+  Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
+  Result<> steer(const Context& context, const std::string& segmentID, const std::string& input) override;
+  Result<> interrupt(const Context& context, const std::string& segmentID) override;
+  Result<> stop(const Context& context, const std::string& segmentID) override;
+  Result<> resolveApproval(const Context& context, const std::string& segmentID,
+                           const runtime::ApprovalResolution& resolution) override;
+  Result<> resolveQuestion(const Context& context, const std::string& segmentID,
+                           const runtime::QuestionResolution& resolution) override;
+  Result<> close() override;
+
+ private:
+  using Turn = std::shared_ptr<ClaudeTurn>;
+
+  ClaudeAdapter(ClaudeOptions options, std::unique_ptr<ClaudeHelper> helper)
+      : options_(std::move(options)), helper_(std::move(helper)) {}
+
+  Result<> ensureProtocol(const Context& context);
+  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, bool resumed);
+  Result<std::vector<ClaudeAttachment>> attachmentsOf(const Context& context,
+                                                      const runtime::ExecutionRequest& request) const;
+  void hear(ClaudeTurn& turn, const ClaudeEvent& event);
+  Result<> goOn(const Turn& turn, const std::string& sessionID, const std::string& resumes);
+  void attend(const Turn& turn, const std::string& sessionID);
+  void end(const Turn& turn);
+  Turn find(const std::string& segmentID) const;
+  Result<Turn> active(const std::string& segmentID) const;
+
+  const ClaudeOptions options_;
+  const std::unique_ptr<ClaudeHelper> helper_;
+
+  RunningTurns<ClaudeTurn> turns_;
+  std::atomic<bool> protocolVerified_ = false;
+
+  Tasks tasks_;  // one a turn, which waits for its end
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,181 @@
+#include "agents/adapters/claude/claude_helper.h"
+
+#include "agents/adapters/claude/claude_words.h"
+#include "base/queue.h"
+#include "runtime/protocol/adapter.h"
+
+namespace pelora::agents {
+
+namespace {
+
+struct HelperError {
+  std::string code, message;
+
+  void members(auto&& json) {
+    json("code", code);
+    json("message", message);
+  }
+};
+
+// An answer, or an event.
+struct Line {
+  std::string type, id, turn, sessionID;
+  bool ok = false;
+  std::optional<HelperError> error;
+  json::Raw info;
+  ClaudeEvent event;
+
+  void members(auto&& json) {
+    json("type", type);
+    json("id", id);
+    json("segmentId", turn);
+    json("nativeSessionRef", sessionID);
+    json("ok", ok);
+    json("error", error);
+    json("info", info);
+    json("event", event);
+  }
+};
+
+struct Begin : ClaudeTurnRequest {
+  std::string op, id;
+
+  void members(auto&& json) {
+    json("op", op);
+    json("id", id);
+    ClaudeTurnRequest::members(json);
+  }
+};
+
+// What the bridge takes from an answer: the name of a conversation, or the helper's description of itself.
+Result<std::string> resultOf(const Line& line) {
+  if (line.error && line.error->code == "forgotten") return runtime::forgottenSession("Claude");
+  if (line.error) return fail("{}: {}", line.error->code, line.error->message);
+  if (!line.ok) return fail("managed Claude helper request failed");
+  return line.info.text.empty() ? line.sessionID : line.info.text;
+}
+
+}  // namespace
+
+bool ClaudeEvent::isLast() const {
+  return type == "error" || (type == "status" && runtime::isTerminalRuntimeStatus(claude::canonicalStatus(status)));
+}
+
+Result<std::unique_ptr<ClaudeHelper>> ClaudeHelper::start(const Command& command, AgentProcess::Log log) {
+  std::unique_ptr<ClaudeHelper> helper(new ClaudeHelper);
+  helper->process_ = TRY(AgentProcess::start(command, "managed Claude helper", std::move(log)));
+  auto* self = helper.get();
+  self->process_->listen({[self](std::string_view line) { return self->hear(line); }, [self] { self->failTurns(); }});
+  return helper;
+}
+
+Result<> ClaudeHelper::hear(std::string_view text) {
+  auto line = TRY(json::decode<Line>(text));
+  line.event.sessionID = line.sessionID;
+  if (line.type == "event") hearEvent(line.turn, line.event);
+  if (line.type == "response") process_->answer(line.id, resultOf(line));
+  return {};
+}
+
+void ClaudeHelper::hearEvent(const std::string& turn, const ClaudeEvent& event) {
+  std::shared_ptr<const Heard> heard;
+  {
+    std::lock_guard lock(mutex_);
+    auto found = turns_.find(turn);
+    if (found == turns_.end()) return;
+    heard = found->second;
+    if (event.isLast()) turns_.erase(found);
+  }
+  (*heard)(event);
+}
+
+void ClaudeHelper::failTurns() {
+  std::unique_lock lock(mutex_);
+  auto turns = std::exchange(turns_, {});
+  lock.unlock();
+  for (const auto& [turn, heard] : turns) (*heard)({.type = "error"});
+}
+
+Result<std::string> ClaudeHelper::call(const Context& context, std::string op, Members members) {
+  auto id = newID();
+  members["op"] = std::move(op);
+  members["id"] = id;
+  return process_->ask(context, id, json::encode(members));
+}
+
+Result<ClaudeHelperInfo> ClaudeHelper::describe(const Context& context) {
+  auto info = TRY(call(context, "describe", {}));
+  return json::decode<ClaudeHelperInfo>(info);
+}
+
+Result<std::string> ClaudeHelper::begin(const Context& context, ClaudeTurnRequest request, Heard heard) {
+  Begin message{std::move(request), {}, newID()};
+  message.op = message.sessionID.empty() ? "start" : "resume";
+  // Told apart from an earlier turn of the segment that nobody waited for.
+  message.segmentID += "#" + message.id;
+  {
+    std::lock_guard lock(mutex_);
+    turns_[message.segmentID] = std::make_shared<Heard>(std::move(heard));
+  }
+  auto answers = std::make_shared<Queue<Result<std::string>>>(1);
+  process_->ask(message.id, json::encode(message), [this, answers](Result<std::string> sessionID) {
+    if (!answers->offer(sessionID) && sessionID) tell("stop", {{"nativeSessionRef", *sessionID}});
+  });
+  auto answer = answers->pop(context);
+  if (answer && *answer) return std::move(*answer);
+  {
+    std::lock_guard lock(mutex_);
+    turns_.erase(message.segmentID);
+  }
+  if (answer) return fail(answer->error());
+  answers->close();
+  auto late = answers->poll();
+  if (late && *late) tell("stop", {{"nativeSessionRef", **late}});
+  if (!message.sessionID.empty()) tell("stop", {{"nativeSessionRef", message.sessionID}});
+  return fail(context.cause());
+}
+
+// Without waiting for the answer.
+void ClaudeHelper::tell(std::string op, Members members) {
+  auto id = newID();
+  members["op"] = std::move(op);
+  members["id"] = id;
+  process_->ask(id, json::encode(members), [](auto&&) {});
+}
+
+Result<> ClaudeHelper::steer(const Context& context, const std::string& sessionID, const std::string& message) {
+  TRY(call(context, "steer", {{"nativeSessionRef", sessionID}, {"message", message}}));
+  return {};
+}
+
+Result<> ClaudeHelper::interrupt(const Context& context, const std::string& sessionID) {
+  TRY(call(context, "interrupt", {{"nativeSessionRef", sessionID}}));
+  return {};
+}
+
+Result<> ClaudeHelper::resolvePermission(const Context& context, const std::string& sessionID,
+                                         const std::string& requestID, const std::string& decision,
+                                         const std::string& scope) {
+  TRY(call(context, "permission.resolve",
+           {{"nativeSessionRef", sessionID}, {"requestId", requestID}, {"decision", decision}, {"scope", scope}}));
+  return {};
+}
+
+void ClaudeHelper::allow(const std::string& sessionID, const std::string& requestID) {
+  tell("permission.resolve",
+       {{"nativeSessionRef", sessionID}, {"requestId", requestID}, {"decision", "allow"}, {"scope", "once"}});
+}
+
+Result<> ClaudeHelper::resolveQuestion(const Context& context, const std::string& sessionID,
+                                       const std::string& requestID, const std::string& answer) {
+  TRY(call(context, "question.resolve",
+           {{"nativeSessionRef", sessionID}, {"requestId", requestID}, {"answer", answer}}));
+  return {};
+}
+
+Result<> ClaudeHelper::stop(const Context& context, const std::string& sessionID) {
+  TRY(call(context, "stop", {{"nativeSessionRef", sessionID}}));
+  return {};
+}
+
+}  // namespace pelora::agents

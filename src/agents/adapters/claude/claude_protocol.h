@@ -1,0 +1,154 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "runtime/protocol/execution_request.h"
+#include "runtime/protocol/provider_instance.h"
+#include "runtime/protocol/runtime_event.h"
+
+// What the bridge and the helper that drives `claude` (in `helper`) say to each other.
+namespace pelora::agents {
+
+// A tool server that claude starts for a turn.
+struct ClaudeToolServer {
+  std::string type = "stdio", command;
+  std::vector<std::string> arguments;
+  std::map<std::string, std::string> environment;
+
+  void members(auto&& json) {
+    json("type", type);
+    json("command", command);
+    json("args", arguments, json::OmitEmpty);
+    json("env", environment, json::OmitEmpty);
+  }
+};
+
+struct ClaudeAttachment {
+  std::string kind;  // "image" or "pdf"
+  std::string mediaType;
+  std::string data;  // in Base64
+
+  void members(auto&& json) {
+    json("kind", kind);
+    json("mediaType", mediaType);
+    json("data", data);
+  }
+};
+
+struct ClaudeTurnRequest {
+  std::string segmentID, sessionID, workingDirectory, model, reasoningEffort, permissionPosture, workspaceAccess,
+      instructions, input;
+  std::optional<std::vector<ClaudeAttachment>> attachments;
+  runtime::ResponseContract response;
+  std::map<std::string, ClaudeToolServer> toolServers;
+
+  void members(auto&& json) {
+    json("segmentId", segmentID);
+    json("nativeSessionRef", sessionID);  // of the conversation that goes on
+    json("cwd", workingDirectory);
+    json("model", model);
+    json("reasoningEffort", reasoningEffort);
+    json("permissionPosture", permissionPosture);
+    json("workspaceAccess", workspaceAccess, json::OmitEmpty);
+    json("instructions", instructions);
+    json("input", input);
+    json("attachments", attachments);
+    json("response", response);
+    json("mcpServers", toolServers, json::OmitEmpty);
+  }
+};
+
+struct ClaudeHelperInfo {
+  std::string version, protocolVersion, health;
+  std::vector<runtime::ModelDescriptor> models;
+
+  void members(auto&& json) {
+    json("version", version);
+    json("protocolVersion", protocolVersion);
+    json("health", health);
+    json("models", models);
+  }
+};
+
+struct ClaudeTool {
+  std::string id, name, status;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("name", name);
+    json("status", status);
+  }
+};
+
+struct ClaudePermission {
+  std::string requestID, action, reason, command, workingDirectory;
+
+  void members(auto&& json) {
+    json("requestId", requestID);
+    json("action", action);
+    json("reason", reason);
+    json("command", command);
+    json("workingDirectory", workingDirectory);
+  }
+};
+
+struct ClaudeQuestion {
+  std::string requestID, prompt;
+  std::vector<std::string> options;
+
+  void members(auto&& json) {
+    json("requestId", requestID);
+    json("prompt", prompt);
+    json("options", options);
+  }
+};
+
+struct ClaudeUsage {
+  std::int64_t inputTokens = 0, outputTokens = 0, cachedTokens = 0, costMicros = 0;
+  std::optional<runtime::CacheSplit> cacheSplit;
+  std::int64_t contextInputTokens = 0, contextCachedTokens = 0, contextMaxTokens = 0;  // 0: unknown
+
+  void members(auto&& json) {
+    json("inputTokens", inputTokens);
+    json("outputTokens", outputTokens);
+    json("cachedTokens", cachedTokens);
+    json("costMicros", costMicros);
+    json("cacheSplit", cacheSplit);
+    json("contextInputTokens", contextInputTokens);
+    json("contextCachedTokens", contextCachedTokens);
+    json("contextMaxTokens", contextMaxTokens);
+  }
+};
+
+// What happens in a turn. Each type has members of its own.
+struct ClaudeEvent {
+  std::string type, text, summary, status, code;
+  std::optional<ClaudeTool> tool;
+  std::optional<ClaudePermission> permission;
+  std::optional<ClaudeQuestion> question;
+  std::optional<ClaudeUsage> usage;
+  json::Raw structured;   // the answer, where it had to be JSON
+  std::string sessionID;  // whose event it is: claude's own name for the conversation
+
+  bool isLast() const;  // the turn is over, and nothing of it is left
+
+  void members(auto&& json) {
+    json("type", type);
+    json("text", text);
+    json("summary", summary);
+    json("status", status);
+    json("code", code);
+    json("tool", tool);
+    json("permission", permission);
+    json("question", question);
+    json("usage", usage);
+    json("structured", structured);
+  }
+};
+
+}  // namespace pelora::agents

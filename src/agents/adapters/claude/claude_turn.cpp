@@ -1,0 +1,151 @@
+#include "agents/adapters/claude/claude_turn.h"
+
+#include "agents/adapters/claude/claude_words.h"
+#include "base/json_value.h"
+#include "runtime/protocol/display_text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+std::string clean(std::string_view text) { return sanitizeText(text, {.characters = 8000}); }
+
+// Each text by itself, so that it stays JSON.
+json::Value cleanValue(json::Value value, const std::vector<std::string>& roots) {
+  if (value.is_string()) return runtime::sanitizeTextValueForWorkspace(value.get_ref<std::string&>(), roots);
+  if (value.is_structured()) {
+    for (auto& part : value) part = cleanValue(std::move(part), roots);
+  }
+  return value;
+}
+
+std::string answerOf(const ClaudeEvent& event, const runtime::ExecutionRequest& request) {
+  auto structured = json::decode<json::Value>(event.structured.text);
+  if (!structured || structured->is_null()) return sanitizeTextForWorkspace(event.text, request);
+  return json::encode(cleanValue(std::move(*structured), {request.workingDirectory, request.nativeWorkingDirectory}));
+}
+
+runtime::UsageEvent usageOf(const ClaudeUsage& usage) {
+  auto split = usage.cacheSplit;
+  bool fits = split && split->readTokens >= 0 && split->writeTokens >= 0 &&
+              split->readTokens + split->writeTokens == usage.cachedTokens;
+  bool knowsContext = usage.contextInputTokens > 0;
+  return {.inputTokens = usage.inputTokens,
+          .outputTokens = usage.outputTokens,
+          .cachedTokens = usage.cachedTokens,
+          .costMicros = usage.costMicros,
+          .currency = "USD",
+          .cacheSplit = fits ? split : std::nullopt,
+          .contextInputTokens =
+              knowsContext ? usage.contextInputTokens : usage.inputTokens + usage.outputTokens + usage.cachedTokens,
+          .contextCachedTokens = knowsContext ? usage.contextCachedTokens : usage.cachedTokens,
+          .contextMaxTokens = usage.contextMaxTokens};
+}
+
+}  // namespace
+
+ClaudeTurn::ClaudeTurn(const Context& context, runtime::ExecutionRequest asked, std::string sessionID,
+                       std::shared_ptr<void> held)
+    : request(std::move(asked)),
+      life(context.child()),
+      events(life, request, [this](auto sequence) { return fmt::format("{}:{}", request.segmentID, sequence); }),
+      sessionID_(std::move(sessionID)),
+      held_(std::move(held)) {}
+
+std::string ClaudeTurn::sessionID() const {
+  std::lock_guard lock(mutex_);
+  return sessionID_;
+}
+
+void ClaudeTurn::setSessionID(std::string sessionID) {
+  std::lock_guard lock(mutex_);
+  sessionID_ = std::move(sessionID);
+}
+
+bool ClaudeTurn::excludes(const ClaudeTurn& other) const {
+  auto conversation = sessionID();
+  return request.segmentID == other.request.segmentID || (!conversation.empty() && conversation == other.sessionID());
+}
+
+void ClaudeTurn::hear(const ClaudeEvent& event) {
+  auto status = std::string(claude::canonicalStatus(event.type == "error" ? "failed" : event.status));
+  if (event.type == "error") {
+    events.emit("error",
+                {.message = std::string(claude::providerError(event.code)), .code = claude::safeCode(event.code)});
+  }
+  if (event.isLast()) {
+    events.emitOutcome(status);
+    over.cancel();
+  } else if (event.type == "status") {
+    events.emit("status.changed", {.status = status});
+  } else {
+    tell(event);
+  }
+}
+
+void ClaudeTurn::tell(const ClaudeEvent& event) {
+  const auto& type = event.type;
+  if (type == "text.delta") {
+    events.emitDelta(event.text);
+  } else if (type == "message.completed") {
+    events.emit(type, {.text = answerOf(event, request)});
+  } else if (type == "progress") {
+    events.emit("progress.updated", {.summary = clean(event.summary)});
+  } else if (type == "plan.updated" || type == "reasoning.summary") {
+    events.emit(type, {.summary = clean(event.summary)});
+  } else if (type.starts_with("tool.") && event.tool) {
+    const auto& [id, name, status] = *event.tool;
+    events.emit(type, {.tool = runtime::ToolEvent{
+                           .callID = clean(id), .name = clean(name), .summary = claude::safeStatus(status)}});
+  } else if (type == "usage" && event.usage) {
+    events.emit("usage.updated", {.usage = usageOf(*event.usage)});
+  } else if (type == "permission.requested" && event.permission) {
+    askApproval(*event.permission);
+  } else if (type == "question.requested" && event.question) {
+    askQuestion(*event.question);
+  }
+}
+
+bool ClaudeTurn::isNew(const std::string& requestID, Interaction kind, ClaudeAsked asked) {
+  if (text::isBlank(requestID)) return false;
+  auto other = waiting.add(requestID, kind, std::move(asked));
+  if (other && *other != kind) {
+    events.emit("error", {.message = "Claude interaction request conflicted", .code = "interaction_conflict"});
+  }
+  return !other;
+}
+
+void ClaudeTurn::askApproval(const ClaudePermission& permission) {
+  auto action = firstNonBlank({clean(permission.action), "tool use"});
+  if (!isNew(permission.requestID, Interaction::approval, {action})) return;
+  auto folder = firstNonBlank({permission.workingDirectory, runtime::executionWorkingDirectory(request)});
+  events.emit("approval.requested",
+              {.approval = runtime::ApprovalEvent{.requestID = permission.requestID,
+                                                  .action = action,
+                                                  .reason = clean(permission.reason),
+                                                  .command = runtime::sanitizeApprovalCommand(permission.command),
+                                                  .workingDirectory = runtime::approvalWorkingDirectory(folder),
+                                                  .supportsSession = true}});
+}
+
+void ClaudeTurn::askQuestion(const ClaudeQuestion& question) {
+  auto prompt = firstNonBlank({clean(question.prompt), "Claude needs more information."});
+  runtime::QuestionEvent shown{.requestID = question.requestID, .prompt = prompt};
+  ClaudeAsked asked{prompt};
+  for (std::size_t i = 0; i < question.options.size(); ++i) {
+    auto label = clean(question.options[i]);
+    if (label.empty()) continue;
+    shown.options.push_back({.id = fmt::format("option-{}", i + 1), .label = label});
+    asked.options.push_back({.id = shown.options.back().id, .label = question.options[i]});
+  }
+  if (!isNew(question.requestID, Interaction::question, std::move(asked))) return;
+  events.emit("question.requested", {.question = std::move(shown)});
+}
+
+void ClaudeTurn::close() {
+  held_.reset();
+  events.close();
+  closed.cancel();
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,344 @@
+#include "agents/adapters/codex/codex_adapter.h"
+
+#include <algorithm>
+
+#include "agents/adapters/codex/codex_call.h"
+#include "agents/adapters/codex/codex_diagnostics.h"
+#include "agents/adapters/codex/codex_models.h"
+#include "agents/adapters/codex/codex_turn_parameters.h"
+#include "base/json_value.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr int supportedProtocol = 1;
+
+struct GreetingReply {
+  std::string protocolVersion;
+
+  void members(auto&& json) { json("protocolVersion", protocolVersion); }
+};
+
+struct OpenedThread {
+  struct Status {
+    std::string type;
+
+    void members(auto&& json) { json("type", type); }
+  };
+  struct Turn {
+    std::string id, status;
+
+    void members(auto&& json) {
+      json("id", id);
+      json("status", status);
+    }
+  };
+  struct Thread {
+    std::string id;
+    Status status;
+    std::vector<Turn> turns;
+
+    void members(auto&& json) {
+      json("id", id);
+      json("status", status);
+      json("turns", turns);
+    }
+  };
+  Thread thread;
+
+  void members(auto&& json) { json("thread", thread); }
+};
+
+struct StartedTurn {
+  struct Turn {
+    std::string id;
+
+    void members(auto&& json) { json("id", id); }
+  };
+  Turn turn;
+
+  void members(auto&& json) { json("turn", turn); }
+};
+
+int majorOf(std::string_view version) {
+  version = text::trim(version);
+  if (version.starts_with('v')) version.remove_prefix(1);
+  return text::toNumber<int>(version.substr(0, version.find('.'))).value_or(0);
+}
+
+// As in codex's own configuration file.
+json::Raw configWith(const TurnTools& tools) {
+  json::Value server{{"command", tools.command.front()},
+                     {"args", tools.arguments()},
+                     {"default_tools_approval_mode", "approve"},
+                     {"tool_timeout_sec", longestToolCall}};
+  return {json::encode(json::Value{{"mcp_servers", {{"pelora", std::move(server)}}}})};
+}
+
+}  // namespace
+
+Result<std::shared_ptr<CodexAdapter>> CodexAdapter::start(CodexOptions options) {
+  TRY_IN("Codex provider instance", runtime::validateInstance(options.instance));
+  if (options.instance.provider != "codex") return fail("Codex adapter requires a Codex provider instance");
+  if (text::isBlank(options.workingDirectory)) return fail("Codex managed working directory is required");
+  options.instance.capabilities.modelControls = true;
+  auto codex = TRY(JSONRPCProcess::start(options.command, options.errorOutput));
+  std::shared_ptr<CodexAdapter> adapter(new CodexAdapter(std::move(options), std::move(codex)));
+  adapter->greet();
+  return adapter;
+}
+
+CodexAdapter::CodexAdapter(CodexOptions options, std::unique_ptr<JSONRPCProcess> codex)
+    : options_(std::move(options)), codex_(std::move(codex)) {}
+
+CodexAdapter::~CodexAdapter() { (void)close(); }
+
+Result<> CodexAdapter::close() {
+  for (const auto& turn : turns_.all()) turn->endSilently();
+  codex_->close();
+  attending_.stop();
+  return {};
+}
+
+void CodexAdapter::greet() {
+  codex_->listen({[this](const RPCMessage& message) { hear(message); }, [this] { hearEnd(); }});
+  const json::Value hello = {
+      {"clientInfo", {{"name", "pelora"}, {"title", "Pelora"}, {"version", options_.clientVersion}}},
+      {"capabilities", {{"experimentalApi", true}}}};
+  codex_->callThen("initialize", hello, [this](const Result<std::string>& reply) { greeting_.end(greeted(reply)); });
+}
+
+Result<> CodexAdapter::greeted(const Result<std::string>& reply) {
+  auto greeting = JSONRPCProcess::decoded<GreetingReply>(reply);
+  if (!greeting) return fail(sanitizeCodexError(greeting.error()));
+  if (majorOf(greeting->protocolVersion) > supportedProtocol) {
+    return fail("Codex app-server protocol {} is newer than supported major {}",
+                sanitizeText(greeting->protocolVersion, {.bytes = 40}), supportedProtocol);
+  }
+  return codex_->notify("initialized", json::Value::object());
+}
+
+Result<> CodexAdapter::awaitGreeting(const Context& context) { return greeting_.await(context, *codex_, "Codex"); }
+
+bool CodexAdapter::usable() const { return !codex_->ended(); }
+
+void CodexAdapter::hear(const RPCMessage& message) {
+  auto news = json::decode<CodexNews>(message.params.text);
+  if (news) {
+    for (const auto& turn : turns_.all()) {
+      if (!turn->concerns(*news)) continue;
+      turn->hear(message, *news);
+      if (turn->events.isEndless()) codex_->close();
+      return;
+    }
+  }
+  if (message.id.text.empty()) {
+    if (news) options_.diagnostic(codexNewsLine(message, *news, false));
+    return;
+  }
+  options_.diagnostic(codexStrayRequestLine(message, news.value_or(CodexNews())));
+  // An agent that gets no answer waits for ever.
+  (void)codex_->refuse(message.id, unsupportedRequest);
+}
+
+void CodexAdapter::hearEnd() {
+  for (const auto& turn : turns_.all()) turn->endFailed("Codex ended before it had finished.");
+}
+
+Result<runtime::ProviderInstance> CodexAdapter::describe(const Context& context) {
+  TRY(awaitGreeting(context));
+  auto models = TRY(callCodex<CodexModelList>(*codex_, context, "model/list", json::Value{{"includeHidden", false}}));
+  return describeCodex(options_.instance, models);
+}
+
+Result<runtime::SessionHandle> CodexAdapter::start(const Context& context, const runtime::ExecutionRequest& request) {
+  return begin(context, request, {});
+}
+
+Result<runtime::SessionHandle> CodexAdapter::resume(const Context& context, const runtime::ExecutionRequest& request) {
+  if (text::isBlank(request.resumeCursor)) return fail("Codex resume cursor is required");
+  return begin(context, request, std::string(text::trim(request.resumeCursor)));
+}
+
+Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const runtime::ExecutionRequest& request,
+                                                   std::string threadID) {
+  TRY(runtime::validateRequest(request, options_.instance.capabilities));
+  TRY(checkCodexPosture(request));
+  TRY(awaitGreeting(context));
+  auto images = TRY(imagesOf(context, request));
+  auto tools = options_.tools ? options_.tools(context, request) : TurnTools();
+  if (!tools) return fail(sanitizeCodexError(tools.error()));
+
+  endEarlier(context, request.segmentID, threadID);
+  if (!usable()) return fail(programEnded, "Codex has ended");  // it couldn't be stopped otherwise
+  auto parameters = codexThreadParameters(request, options_.workingDirectory);
+  parameters.threadID = threadID;
+  if (!tools->command.empty()) parameters.config = configWith(*tools);
+  bool resumed = !threadID.empty();
+  threadID = TRY(openThread(context, std::move(parameters)));
+
+  auto turn = std::make_shared<CodexTurn>(context, *codex_, request, std::move(threadID), resumed, options_.diagnostic);
+  turns_.add(turn);
+  auto attended = attending_.start("codex turn", [this, turn, held = std::move(tools->held)](const Context&) mutable {
+    attend(turn, std::move(held));
+  });
+  if (!attended) {
+    turns_.remove(turn);
+    return fail(attended.error());
+  }
+  TRY(startTurn(context, turn, images));
+  return runtime::SessionHandle{turn->threadID, turn->events.events()};
+}
+
+Result<std::vector<std::string>> CodexAdapter::imagesOf(const Context& context,
+                                                        const runtime::ExecutionRequest& request) const {
+  std::vector<std::string> images;
+  for (const auto& attachment : request.attachments) {
+    if (!options_.attachment) return fail("Codex attachment resolver is not configured");
+    if (attachment.kind != "image") return fail("Codex only accepts image attachments");
+    auto file = options_.attachment(context, attachment);
+    if (!file) return fail(sanitizeCodexError(file.error()));
+    images.push_back(file->path);
+  }
+  return images;
+}
+
+Result<> CodexAdapter::stopTurn(const Context& context, const Turn& turn) {
+  auto stopped = turn->interrupt(context);
+  if (stopped) {
+    turn->endInterrupted();
+  } else {
+    turn->life.cancel();  // whoever attends the turn has more time
+  }
+  (void)turn->closed.awaitEnd(context);
+  return stopped;
+}
+
+// There is one turn at a time in a segment, and in a thread.
+void CodexAdapter::endEarlier(const Context& context, const std::string& segmentID, const std::string& threadID) {
+  for (const auto& turn : turns_.all()) {
+    if (turn->request.segmentID != segmentID && turn->threadID != threadID) continue;
+    (void)stopTurn(context, turn);
+  }
+}
+
+// Starts a thread, or goes on with one.
+Result<std::string> CodexAdapter::openThread(const Context& context, CodexThreadParameters parameters) {
+  const auto& threadID = parameters.threadID;
+  bool isLoaded = false;
+  {
+    std::lock_guard lock(mutex_);
+    isLoaded = loadedThreads_.contains(threadID);
+  }
+  if (isLoaded && !parameters.config.text.empty()) unloadCodexThread(*codex_, context.within(10s), threadID);
+  parameters.config = withoutProjectSettings(parameters.config, parameters.workingDirectory);
+
+  auto open = [&] {
+    return callCodex<OpenedThread>(*codex_, context, threadID.empty() ? "thread/start" : "thread/resume", parameters);
+  };
+  auto opened = open();
+  if (!opened && !threadID.empty() && opened.error().text().find("archived") != std::string::npos) {
+    TRY(callCodex(*codex_, context, "thread/unarchive", CodexTurnID{threadID, {}}));
+    opened = open();
+  }
+  if (!opened && opened.error().text().find("no rollout found") != std::string::npos) {
+    return runtime::forgottenSession("Codex");
+  }
+  if (!opened) return fail(opened.error());
+  auto thread = std::move(opened->thread);
+  thread.id = text::trim(thread.id);
+  if (thread.id.empty()) return fail("Codex returned an empty thread identifier");
+
+  // What is asked now would join a turn that still runs, and its own end would never come.
+  for (const auto& turn : thread.turns) {
+    if (thread.status.type != "active" || turn.status != "inProgress") continue;
+    (void)callCodex(*codex_, context, "turn/interrupt", CodexTurnID{thread.id, turn.id});  // it may end just now
+  }
+  std::lock_guard lock(mutex_);
+  loadedThreads_.insert(thread.id);
+  return std::move(thread.id);
+}
+
+Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images) {
+  auto outcomes = std::make_shared<Queue<Result<>>>(1);
+  // What codex tells next may be of this turn already, so it is bound before that is heard.
+  codex_->callThen("turn/start", codexTurnParameters(turn->request, turn->threadID, images),
+                   [turn, outcomes](const Result<std::string>& reply) {
+                     auto started = JSONRPCProcess::decoded<StartedTurn>(reply);
+                     std::string id(text::trim(started ? started->turn.id : ""));
+                     Result<> outcome;
+                     if (!started) outcome = fail(sanitizeCodexError(started.error()));
+                     if (started && id.empty()) outcome = fail("Codex returned an empty turn identifier");
+                     if (!outcome) turn->endSilently();
+                     outcomes->offer(outcome);
+                     if (outcome) turn->bind(id);
+                   });
+  auto inTime = context.within(60s);
+  auto outcome = outcomes->pop(inTime);
+  if (outcome && *outcome) return {};
+  if (outcome) {
+    (void)turn->closed.awaitEnd(context);
+    return *outcome;
+  }
+  // Whoever attends the turn stops it as soon as codex lets that happen.
+  if (context.ended()) return fail(sanitizeCodexError(context.cause()));
+  codex_->close();
+  return fail(errors::timedOut, "Codex doesn't answer");
+}
+
+// Stays with a turn until all of it has ended, and only then lets its events end.
+void CodexAdapter::attend(const Turn& turn, std::shared_ptr<void> held) {
+  while (!turn->over.awaitEnd(turn->life.within(options_.reconcileInterval)) && !turn->life.ended()) {
+    turn->reconcile();
+  }
+  // Nobody wants it any more. What can't be stopped otherwise ends with codex.
+  if (!turn->over.ended() && !turn->interrupt(Context())) codex_->close();
+  turn->cleanUp();
+  held.reset();
+  turns_.remove(turn);
+  turn->close();
+}
+
+Result<CodexAdapter::Turn> CodexAdapter::turnOf(const std::string& segmentID) const {
+  auto turn =
+      turns_.find([&](const CodexTurn& one) { return one.request.segmentID == segmentID && !one.over.ended(); });
+  if (turn) return turn;
+  return fail("Codex execution segment is not active");
+}
+
+Result<> CodexAdapter::steer(const Context& context, const std::string& segmentID, const std::string& input) {
+  auto turn = TRY(turnOf(segmentID));
+  return turn->steer(context, input);
+}
+
+Result<> CodexAdapter::interrupt(const Context& context, const std::string& segmentID) {
+  auto turn = TRY(turnOf(segmentID));
+  TRY(turn->interrupt(context));
+  turn->endInterrupted();
+  (void)turn->closed.awaitEnd(context);
+  return {};
+}
+
+Result<> CodexAdapter::stop(const Context& context, const std::string& segmentID) {
+  Result<> stopped;
+  for (const auto& turn : turns_.all()) {
+    if (turn->request.segmentID == segmentID) stopped = stopTurn(context, turn);
+  }
+  return stopped;
+}
+
+Result<> CodexAdapter::resolveApproval(const Context&, const std::string& segmentID,
+                                       const runtime::ApprovalResolution& resolution) {
+  auto turn = turnOf(segmentID);
+  return turn ? (*turn)->resolveApproval(resolution) : fail("Codex interaction request is not pending");
+}
+
+Result<> CodexAdapter::resolveQuestion(const Context&, const std::string& segmentID,
+                                       const runtime::QuestionResolution& resolution) {
+  auto turn = turnOf(segmentID);
+  return turn ? (*turn)->resolveQuestion(resolution) : fail("Codex interaction request is not pending");
+}
+
+}  // namespace pelora::agents

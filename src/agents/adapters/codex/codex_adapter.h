@@ -1,0 +1,88 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "agents/adapters/agent_adapter.h"
+#include "agents/adapters/agent_call.h"
+#include "agents/adapters/codex/codex_turn.h"
+#include "agents/adapters/codex/codex_turn_parameters.h"
+#include "agents/adapters/running_turns.h"
+#include "agents/adapters/turn_needs.h"
+#include "base/tasks.h"
+
+namespace pelora::agents {
+
+struct CodexOptions {
+  runtime::ProviderInstance instance;  // of the provider "codex"
+  Command command;                     // codex app-server
+  std::string workingDirectory;        // for turns that name none; as codex sees it
+  std::string clientVersion = "unknown";
+  AgentProcess::Log errorOutput;  // lines for the logs; neither holds what was talked about
+  AgentProcess::Log diagnostic = [](std::string_view) {};
+
+  // Without the first there can't be images, without the second no tools but codex's and the user's own.
+  LoadFile attachment;
+  GiveTools tools;
+
+  Duration reconcileInterval = 10s;  // after which a running turn is asked whether it still runs
+};
+
+// The user's codex as a provider. One process of it serves all sessions, for as long as the adapter lives. Requests
+// come with their model controls resolved: a process that was started anew has told no models yet.
+class CodexAdapter : public AgentAdapter {
+ public:
+  // Starts codex, and doesn't wait for its answer.
+  static Result<std::shared_ptr<CodexAdapter>> start(CodexOptions options);
+  ~CodexAdapter() override;
+
+  bool usable() const override;
+  Result<runtime::ProviderInstance> describe(const Context& context) override;
+  Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
+  Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
+  Result<> steer(const Context& context, const std::string& segmentID, const std::string& input) override;
+  Result<> interrupt(const Context& context, const std::string& segmentID) override;
+  Result<> stop(const Context& context, const std::string& segmentID) override;
+  Result<> resolveApproval(const Context& context, const std::string& segmentID,
+                           const runtime::ApprovalResolution& resolution) override;
+  Result<> resolveQuestion(const Context& context, const std::string& segmentID,
+                           const runtime::QuestionResolution& resolution) override;
+  Result<> close() override;
+
+ private:
+  using Turn = std::shared_ptr<CodexTurn>;
+
+  CodexAdapter(CodexOptions options, std::unique_ptr<JSONRPCProcess> codex);
+  void greet();
+  Result<> greeted(const Result<std::string>& reply);
+  Result<> awaitGreeting(const Context& context);
+  void hear(const RPCMessage& message);
+  void hearEnd();
+
+  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
+                                       std::string threadID);
+  Result<std::vector<std::string>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
+  static Result<> stopTurn(const Context& context, const Turn& turn);
+  void endEarlier(const Context& context, const std::string& segmentID, const std::string& threadID);
+  Result<std::string> openThread(const Context& context, CodexThreadParameters parameters);
+  Result<> startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images);
+  void attend(const Turn& turn, std::shared_ptr<void> held);
+
+  Result<Turn> turnOf(const std::string& segmentID) const;
+
+  const CodexOptions options_;
+  Greeting greeting_;
+  RunningTurns<CodexTurn> turns_;
+
+  std::mutex mutex_;
+  std::set<std::string> loadedThreads_;  // by this process of codex
+
+  std::unique_ptr<JSONRPCProcess> codex_;
+  Tasks attending_;  // one for each turn
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,236 @@
+// What codex asks the user in a turn, and the answers.
+#include "agents/adapters/codex/codex_call.h"
+#include "agents/adapters/codex/codex_command.h"
+#include "agents/adapters/codex/codex_diagnostics.h"
+#include "agents/adapters/codex/codex_turn.h"
+#include "agents/adapters/posture.h"
+#include "base/json_value.h"
+#include "base/text.h"
+#include "runtime/protocol/display_text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+struct Asked {
+  struct Option {
+    std::string label;
+
+    void members(auto&& json) { json("label", label); }
+  };
+  struct Question {
+    std::string id, question, header;
+    std::vector<Option> options;
+
+    void members(auto&& json) {
+      json("id", id);
+      json("question", question);
+      json("header", header);
+      json("options", options);
+    }
+  };
+  std::string requestID, approvalID, callID, itemID, reason, workingDirectory;
+  json::Raw command, permissions;
+  std::vector<json::Raw> decisions;  // texts, and objects for what nobody can choose here
+  std::vector<Question> questions;
+
+  void members(auto&& json) {
+    json("requestId", requestID);
+    json("approvalId", approvalID);
+    json("callId", callID);
+    json("itemId", itemID);
+    json("reason", reason);
+    json("command", command);
+    json("cwd", workingDirectory);
+    json("permissions", permissions);
+    json("availableDecisions", decisions);
+    json("questions", questions);
+  }
+};
+
+// What a tool server asks, or codex itself before it has the server run a tool.
+struct Elicitation {
+  struct Form {
+    std::map<std::string, json::Raw> properties;
+
+    void members(auto&& json) { json("properties", properties); }
+  };
+  struct About {
+    json::Raw persist, parameters;
+
+    void members(auto&& json) {
+      json("persist", persist);
+      json("tool_params", parameters);
+    }
+  };
+  std::string server, message;
+  std::optional<Form> form;
+  About about;
+
+  void members(auto&& json) {
+    json("serverName", server);
+    json("message", message);
+    json("requestedSchema", form);
+    json("_meta", about);
+  }
+};
+
+std::string_view actionOf(std::string_view method) {
+  constexpr std::pair<std::string_view, std::string_view> actions[] = {
+      {"item/commandExecution/requestApproval", "command execution"},
+      {"item/fileRead/requestApproval", "file read"},
+      {"item/fileChange/requestApproval", "file change"},
+      {"item/permissions/requestApproval", "permission grant"},
+      {"execCommandApproval", "command execution"},
+      {"applyPatchApproval", "file change"}};
+  for (const auto& [name, action] : actions) {
+    if (name == method) return action;
+  }
+  return {};
+}
+
+bool supportsSession(const std::vector<json::Raw>& decisions) {
+  constexpr std::string_view forSession[] = {"acceptforsession", "approveforsession", "alwaysallow"};
+  for (const auto& decision : decisions) {
+    auto word = text::lower(json::decode<std::string>(decision.text).value_or(""));
+    std::erase_if(word, [](char c) { return c == '_' || c == '-' || c == ' '; });
+    if (text::isOneOf(word, forSession)) return true;
+  }
+  return decisions.empty();
+}
+
+// As codex wrote them, with their positions as ids. Those must not pass for the labels of other options, since an
+// answer may be either.
+std::vector<runtime::QuestionOption> optionsOf(const Asked::Question& question) {
+  std::vector<runtime::QuestionOption> options;
+  for (const auto& option : question.options) options.push_back({std::to_string(options.size()), option.label});
+  bool areNumbers = std::any_of(options.begin(), options.end(), [](const auto& option) {
+    return text::toNumber<int>(text::trim(option.label)).has_value();
+  });
+  for (auto& option : options) {
+    if (areNumbers) option.id.insert(0, "option ");
+  }
+  return options;
+}
+
+json::Raw presentIn(const json::Raw& value) { return value.text == "null" ? json::Raw() : value; }
+
+std::string textOf(const json::Raw& id) { return json::decode<std::string>(id.text).value_or(id.text); }
+
+std::string idOf(const Asked& asked, const RPCMessage& message) {
+  return firstNonBlank({asked.requestID, asked.approvalID, asked.callID, textOf(message.id), asked.itemID});
+}
+
+// In the words of codex.
+std::string_view decisionOf(const runtime::ApprovalResolution& resolution) {
+  if (resolution.decision == "allow" || resolution.decision == "accept") return "accept";
+  return resolution.decision == "cancel" ? "cancel" : "decline";
+}
+
+Failure notPending() { return fail("Codex interaction request is not pending"); }
+
+}  // namespace
+
+void CodexTurn::hearRequest(const RPCMessage& message) {
+  const auto& method = message.method;
+  bool isQuestion = method == "item/tool/requestUserInput" || method == "tool/requestUserInput";
+  bool asked = !ended_ && (isQuestion                                  ? askQuestion(message)
+                           : method == "mcpServer/elicitation/request" ? askForToolServer(message)
+                                                                       : askApproval(message));
+  if (!asked) (void)codex_.refuse(message.id, unsupportedRequest);
+}
+
+// Only the first question counts; its own id is that of the answer, too.
+bool CodexTurn::askQuestion(const RPCMessage& message) {
+  constexpr std::string_view usual = "Codex needs more information.";
+  auto asked = json::decode<Asked>(message.params.text);
+  if (!asked) return false;
+  const auto first = asked->questions.empty() ? Asked::Question() : asked->questions.front();
+  auto id = firstNonBlank({first.id, idOf(*asked, message)});
+  runtime::QuestionEvent question{.prompt = sanitizeAgentText(firstNonBlank({first.question, first.header, usual})),
+                                  .options = optionsOf(first)};
+  question.requestID = waiting_.keep(id, message.id.text, Interaction::question,
+                                     {.id = message.id, .questionID = id, .options = question.options});
+  for (auto& option : question.options) option.label = sanitizeAgentText(option.label);
+  events.emit("question.requested", {.question = std::move(question)});
+  return true;
+}
+
+bool CodexTurn::askApproval(const RPCMessage& message) {
+  auto asked = json::decode<Asked>(message.params.text);
+  auto action = actionOf(message.method);
+  if (!asked || action.empty()) return false;
+  ask(message, {.id = message.id, .permissions = presentIn(asked->permissions)},
+      {.requestID = idOf(*asked, message),
+       .action = std::string(action),
+       .reason = sanitizeAgentText(firstNonBlank({asked->reason, changedFiles_[asked->itemID]})),
+       .command = codexCommand(asked->command),
+       .workingDirectory = runtime::approvalWorkingDirectory(asked->workingDirectory),
+       .supportsSession = supportsSession(asked->decisions)});
+  return true;
+}
+
+// Whoever wants more than a yes sends a form, or a page to open. Nobody can fill in or open that here.
+bool CodexTurn::askForToolServer(const RPCMessage& message) {
+  auto asked = json::decode<Elicitation>(message.params.text);
+  bool wantsOnlyAYes = asked && asked->form && asked->form->properties.empty();
+  if (!wantsOnlyAYes || postureOf(request).others == Leave::no) return false;
+  auto action = "mcp__" + asked->server;  // as permission rules name it
+  for (const auto& [id, call] : serverCalls_) {
+    bool isMeant = call.server == asked->server && asked->message.find('"' + call.tool + '"') != std::string::npos;
+    if (isMeant) action = fmt::format("mcp__{}__{}", call.server, call.tool);
+  }
+  ask(message, {.id = message.id, .ofToolServer = true},
+      {.requestID = textOf(message.id),
+       .action = std::move(action),
+       .reason = sanitizeAgentText(asked->message + "\n" + presentIn(asked->about.parameters).text),
+       .supportsSession = asked->about.persist.text.find("\"session\"") != std::string::npos});
+  return true;
+}
+
+void CodexTurn::ask(const RPCMessage& message, const Request& request, runtime::ApprovalEvent approval) {
+  // Codex and its sub-agents may choose the same ids.
+  approval.requestID = waiting_.keep(approval.requestID, message.id.text, Interaction::approval, request);
+  diagnostic_(codexApprovalLine(message, approval));
+  events.emit("approval.requested", {.approval = std::move(approval)});
+}
+
+Result<> CodexTurn::resolveApproval(const runtime::ApprovalResolution& resolution) {
+  auto request = waiting_.take(resolution.requestID, Interaction::approval);
+  if (!request) return notPending();
+  auto decision = decisionOf(resolution);
+  bool allowed = decision == "accept", forSession = allowed && resolution.scope == "session";
+  if (!request->permissions.text.empty()) return grant(*request, allowed, forSession);
+  json::Value answer{{"decision", forSession ? "acceptForSession" : decision}};
+  if (request->ofToolServer) {
+    answer = {{"action", decision}, {"content", allowed ? json::Value::object() : json::Value()}};
+    if (forSession) answer["_meta"] = {{"persist", "session"}};
+  }
+  return answerWith(request->id, answer);
+}
+
+Result<> CodexTurn::grant(const Request& request, bool allowed, bool forSession) {
+  auto granted = json::Value::object();
+  if (allowed) granted = json::Value::parse(request.permissions.text, nullptr, false);
+  bool valid = granted.is_object();
+  if (!valid) granted = json::Value::object();
+  auto scope = forSession && !granted.empty() ? "session" : "turn";
+  TRY(answerWith(request.id, {{"permissions", granted}, {"scope", scope}}));
+  if (!valid) return fail("Codex returned an invalid permission request");
+  return {};
+}
+
+Result<> CodexTurn::resolveQuestion(const runtime::QuestionResolution& resolution) {
+  auto request = waiting_.take(resolution.requestID, Interaction::question);
+  if (!request) return notPending();
+  auto answer = json::Value::array({wordsOf(resolution.answer, request->options)});
+  return answerWith(request->id, {{"answers", {{request->questionID, {{"answers", std::move(answer)}}}}}});
+}
+
+Result<> CodexTurn::answerWith(const json::Raw& id, const json::Value& answer) {
+  auto answered = codex_.respond(id, answer);
+  if (!answered) return fail(sanitizeCodexError(answered.error()));
+  return {};
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,285 @@
+// What codex tells about a turn, as events.
+#include "agents/adapters/codex/codex_call.h"
+#include "agents/adapters/codex/codex_command.h"
+#include "agents/adapters/codex/codex_diagnostics.h"
+#include "agents/adapters/codex/codex_turn.h"
+#include "base/text.h"
+#include "runtime/protocol/display_text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+struct WithID {
+  std::string id;
+
+  void members(auto&& json) { json("id", id); }
+};
+
+struct Item {
+  struct Change {
+    std::string path;
+
+    void members(auto&& json) { json("path", path); }
+  };
+  std::string id, type, status, text, tool, server, workingDirectory, output, agentThreadID;
+  json::Raw command;
+  std::vector<Change> changes;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("type", type);
+    json("status", status);
+    json("text", text);
+    json("tool", tool);
+    json("server", server);
+    json("command", command);
+    json("cwd", workingDirectory);
+    json("aggregatedOutput", output);
+    json("agentThreadId", agentThreadID);
+    json("changes", changes);
+  }
+};
+
+struct Plan {
+  struct Step {
+    std::string step, status;
+
+    void members(auto&& json) {
+      json("step", step);
+      json("status", status);
+    }
+  };
+  std::string explanation;
+  std::vector<Step> plan;
+
+  void members(auto&& json) {
+    json("explanation", explanation);
+    json("plan", plan);
+  }
+};
+
+struct Usage {
+  struct Counts {
+    std::int64_t input = 0, output = 0, cached = 0;
+
+    void members(auto&& json) {
+      json("inputTokens", input);
+      json("outputTokens", output);
+      json("cachedInputTokens", cached);
+    }
+  };
+  struct Tokens {
+    std::optional<Counts> last;
+    Counts total;
+    std::int64_t contextWindow = 0;
+
+    void members(auto&& json) {
+      json("last", last);
+      json("total", total);
+      json("modelContextWindow", contextWindow);
+    }
+  };
+  Tokens tokens;
+
+  void members(auto&& json) { json("tokenUsage", tokens); }
+};
+
+struct Trouble {
+  struct Failure {
+    std::string message;
+
+    void members(auto&& json) { json("message", message); }
+  };
+  Failure error;
+  bool willRetry = false;
+
+  void members(auto&& json) {
+    json("error", error);
+    json("willRetry", willRetry);
+  }
+};
+
+// Empty for an item that is no tool's.
+std::string toolNameOf(const Item& item) {
+  const std::map<std::string_view, std::string> names = {
+      {"commandExecution", "command"},
+      {"fileChange", "file-change"},
+      {"imageView", "image-view"},
+      {"webSearch", "web-search"},
+      {"mcpToolCall", firstNonBlank({item.tool, item.server, "mcp-tool"})},
+      {"collabToolCall", firstNonBlank({item.tool, "collaboration"})},
+      {"collabAgentToolCall", firstNonBlank({item.tool, "collaboration"})},
+      {"dynamicToolCall", firstNonBlank({item.tool, "dynamic-tool"})}};
+  auto found = names.find(item.type);
+  return found == names.end() ? "" : found->second;
+}
+
+runtime::ToolEvent toolEventOf(const Item& item) {
+  runtime::ToolEvent tool{.callID = firstNonBlank({item.id, "unknown"}),
+                          .name = toolNameOf(item),
+                          .summary = firstNonBlank({item.status, "unknown"})};
+  if (item.type == "commandExecution") {
+    tool.command = sanitizeAgentText(codexCommand(item.command));
+    tool.workingDirectory = runtime::approvalWorkingDirectory(item.workingDirectory);
+  }
+  return tool;
+}
+
+std::string show(const Plan& plan) {
+  std::vector<std::string> lines;
+  if (auto explanation = sanitizeAgentText(plan.explanation); !explanation.empty()) lines.push_back(explanation);
+  for (const auto& [step, status] : plan.plan) {
+    lines.push_back(fmt::format("[{}] {}", firstNonBlank({status, "unknown"}), sanitizeAgentText(step)));
+  }
+  return text::join(lines, "\n");
+}
+
+runtime::UsageEvent usageEventOf(const Usage::Tokens& tokens) {
+  const auto& latest = tokens.last ? *tokens.last : tokens.total;
+  return {.inputTokens = tokens.total.input,
+          .outputTokens = tokens.total.output,
+          .cachedTokens = tokens.total.cached,
+          .contextInputTokens = latest.input + latest.output,
+          .contextCachedTokens = latest.cached,
+          .contextMaxTokens = tokens.contextWindow};
+}
+
+// Codex passes on the model service's answer, which may be JSON with the message inside.
+std::string messageOf(std::string_view error) {
+  auto inner = json::decode<Trouble>(error);
+  return sanitizeAgentText(inner && !inner->error.message.empty() ? inner->error.message : error);
+}
+
+template <class Parameters>
+Parameters parametersOf(const json::Raw& text) {
+  return json::decode<Parameters>(text.text).value_or(Parameters());
+}
+
+}  // namespace
+
+void CodexTurn::hear(const RPCMessage& message, const CodexNews& news) {
+  if (!bound_) return early_.emplace_back(message, news), void();
+  if (!message.id.text.empty()) return hearRequest(message);
+  if (message.method == "mcpServer/startupStatus/updated") hasToolServers_ = true;
+  // The end of a command may be told after that of its turn.
+  bool inTime = !ended_ || message.method == "item/completed";
+  bool accepted = inTime && (isOfSubAgent(news) || !isOfAnotherTurn(message, news));
+  // The pieces of one long answer would push all else out of the log. Its whole text comes at its end.
+  if (!accepted || news.delta.empty()) diagnostic_(codexNewsLine(message, news, accepted));
+  if (accepted) isOfSubAgent(news) ? hearOfSubAgent(message, news) : translate(message, news);
+}
+
+bool CodexTurn::isOfAnotherTurn(const RPCMessage& message, const CodexNews& news) const {
+  if (message.method == "turn/started") return false;
+  auto id = news.turnID.empty() ? parametersOf<WithID>(news.turn).id : news.turnID;
+  return id.empty() ? resumed_ && !started.ended() : id != turnID();
+}
+
+void CodexTurn::hearOfSubAgent(const RPCMessage& message, const CodexNews& news) {
+  bool begins = message.method == "turn/started";
+  if (begins || message.method == "turn/completed") {
+    std::lock_guard lock(mutex_);
+    subAgents_[news.threadID] = begins ? parametersOf<WithID>(news.turn).id : "";
+  } else if (message.method == "item/completed") {
+    if (auto item = parametersOf<Item>(news.item); !item.agentThreadID.empty()) {
+      std::lock_guard lock(mutex_);
+      subAgents_.emplace(item.agentThreadID, "");
+    }
+  }
+}
+
+void CodexTurn::translate(const RPCMessage& message, const CodexNews& news) {
+  const auto& method = message.method;
+  if (method == "item/agentMessage/delta") {
+    std::string next;
+    {
+      std::lock_guard lock(mutex_);
+      next = answer_.add(news.itemID, news.delta);
+    }
+    if (!next.empty()) events.emitDelta(next);
+  } else if (method == "turn/started") {
+    begin(parametersOf<WithID>(news.turn).id);
+    events.emit("status.changed", {.status = "running"});
+  } else if (method == "item/started" || method == "item/completed") {
+    hearItem(news.item, method == "item/completed");
+  } else if (method == "item/plan/delta") {
+    events.emit("plan.updated", {.summary = sanitizeAgentText(news.delta)});
+  } else if (method == "turn/plan/updated") {
+    events.emit("plan.updated", {.summary = show(parametersOf<Plan>(message.params))});
+  } else if (method == "item/reasoning/summaryTextDelta") {
+    events.emit("reasoning.summary", {.summary = sanitizeAgentText(news.delta)});
+  } else if (method == "thread/tokenUsage/updated") {
+    events.emit("usage.updated", {.usage = usageEventOf(parametersOf<Usage>(message.params).tokens)});
+  } else if (method == "warning") {
+    events.emit("progress.updated", {.summary = sanitizeAgentText(firstNonBlank({news.message, "Codex warning"}))});
+  } else if (method == "error") {
+    hearError(message.params);
+  } else if (method == "turn/completed") {
+    endAsTold(news.turn);
+  }
+}
+
+void CodexTurn::hearItem(const json::Raw& raw, bool completed) {
+  auto item = json::decode<Item>(raw.text);
+  if (!item) return;
+  if (!item->agentThreadID.empty()) {
+    std::lock_guard lock(mutex_);
+    subAgents_.emplace(item->agentThreadID, "");
+  }
+  if (completed && item->type == "agentMessage" && !item->text.empty()) {
+    std::lock_guard lock(mutex_);
+    return answer_.complete(item->id, item->text);
+  }
+  if (completed && item->type == "plan" && !item->text.empty()) {
+    return events.emit("plan.updated", {.summary = sanitizeAgentText(item->text)});
+  }
+  for (const auto& change : item->changes) {
+    auto path = runtime::repositoryPathDisplay(change.path, {request.workingDirectory, request.nativeWorkingDirectory});
+    auto& files = changedFiles_[item->id];
+    if (!completed) files += (files.empty() ? "" : ", ") + path;
+  }
+  if (item->type == "mcpToolCall") {
+    completed ? void(serverCalls_.erase(item->id)) : void(serverCalls_[item->id] = {item->server, item->tool});
+  }
+  if (toolNameOf(*item).empty()) return;
+
+  auto tool = toolEventOf(*item);
+  trackTool(item->id, !completed);
+  if (!completed) return events.emit("tool.started", {.tool = std::move(tool)});
+  if (item->type == "commandExecution") tool.result = sanitizeAgentText(item->output);
+  bool failed = item->status == "failed" || item->status == "declined";
+  events.emit(failed ? "tool.failed" : "tool.completed", {.tool = std::move(tool)});
+}
+
+void CodexTurn::trackTool(const std::string& itemID, bool runs) {
+  bool last = false;
+  {
+    std::lock_guard lock(mutex_);
+    runs ? void(runningTools_.insert(itemID)) : void(runningTools_.erase(itemID));
+    last = runningTools_.empty() && over.ended();
+  }
+  if (last) toolsDone_.cancel();
+}
+
+void CodexTurn::hearError(const json::Raw& parameters) {
+  auto trouble = parametersOf<Trouble>(parameters);
+  if (!trouble.willRetry) return emitError(firstNonBlank({trouble.error.message, "Codex reported an error."}));
+  {
+    std::lock_guard lock(mutex_);
+    answer_.startAgain();
+  }
+  events.emit("progress.updated", {.summary = messageOf(trouble.error.message)});
+}
+
+// A final error comes twice: by itself, and with the end of the turn.
+void CodexTurn::emitError(std::string_view error) {
+  auto message = messageOf(error);
+  {
+    std::lock_guard lock(mutex_);
+    if (std::exchange(lastError_, message) == message) return;
+  }
+  events.emit("error", {.message = message, .code = "provider"});
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,236 @@
+#include "agents/adapters/codex/codex_turn.h"
+
+#include "agents/adapters/codex/codex_call.h"
+#include "base/crypto.h"
+#include "base/stray_processes.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr Duration namingTime = 5s, interruptTime = 10s, cleanUpTime = 5s;
+
+struct TurnEntry {
+  struct Failure {
+    std::string message;
+
+    void members(auto&& json) { json("message", message); }
+  };
+  std::string id, status;
+  std::optional<Failure> error;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("status", status);
+    json("error", error);
+  }
+};
+
+struct ThreadReading {
+  struct Thread {
+    std::vector<json::Raw> turns;
+
+    void members(auto&& json) { json("turns", turns); }
+  };
+  Thread thread;
+
+  void members(auto&& json) { json("thread", thread); }
+};
+
+struct ThreadQuestion {
+  std::string threadID;
+  bool includeTurns = true;
+
+  void members(auto&& json) {
+    json("threadId", threadID);
+    json("includeTurns", includeTurns);
+  }
+};
+
+struct Steering {
+  struct Text {
+    std::string type, text;
+
+    void members(auto&& json) {
+      json("type", type);
+      json("text", text);
+    }
+  };
+  std::string threadID, turnID;
+  std::vector<Text> input;
+
+  void members(auto&& json) {
+    json("threadId", threadID);
+    json("expectedTurnId", turnID);
+    json("input", input);
+  }
+};
+
+AgentEventStream::EventID eventIDs(const runtime::ExecutionRequest& request) {
+  std::string prefix = "codex-";
+  for (unsigned char byte : sha256(request.segmentID + '\0' + request.requestID).substr(0, 8)) {
+    prefix += fmt::format("{:02x}", byte);
+  }
+  return [prefix](std::uint64_t sequence) { return fmt::format("{}-{}", prefix, sequence); };
+}
+
+}  // namespace
+
+CodexTurn::CodexTurn(const Context& context, JSONRPCProcess& codex, runtime::ExecutionRequest asked, std::string thread,
+                     bool resumed, AgentProcess::Log diagnostic)
+    : request(std::move(asked)),
+      threadID(std::move(thread)),
+      life(context.child()),
+      events(life, request, eventIDs(request)),
+      codex_(codex),
+      resumed_(resumed),
+      diagnostic_(std::move(diagnostic)) {}
+
+std::string CodexTurn::turnID() const {
+  std::lock_guard lock(mutex_);
+  return turnID_;
+}
+
+bool CodexTurn::concerns(const CodexNews& news) const {
+  auto thread = firstNonBlank({news.threadID, news.conversationID});
+  if (thread == threadID) return true;
+  std::lock_guard lock(mutex_);
+  return thread.empty() ? !news.turnID.empty() && news.turnID == turnID_ : subAgents_.contains(thread);
+}
+
+void CodexTurn::bind(const std::string& turnID) {
+  {
+    std::lock_guard lock(mutex_);
+    turnID_ = turnID;
+  }
+  bound_ = true;
+  named.cancel();
+  diagnostic_(fmt::format("codex_turn_bound resume={} thread={} turn={}", resumed_, text::quote(threadID),
+                          text::quote(turnID)));
+  for (const auto& [message, news] : std::exchange(early_, {})) hear(message, news);
+}
+
+void CodexTurn::begin(const std::string& turnID) {
+  if (!turnID.empty()) {
+    std::lock_guard lock(mutex_);
+    turnID_ = turnID;
+    answer_ = {};
+  }
+  started.cancel();
+}
+
+Result<> CodexTurn::steer(const Context& context, const std::string& input) {
+  if (text::isBlank(input)) return fail("Codex steer input is required");
+  (void)started.awaitEnd(context.within(interruptTime));  // refused before that
+  const Steering steering{threadID, turnID(), {{"text", input}}};
+  TRY(callCodex(codex_, context, "turn/steer", steering));
+  return {};
+}
+
+Result<> CodexTurn::interrupt(const Context& context) {
+  events.abandon();
+  // One that takes so long to take a turn would take none after this, either.
+  if (!named.awaitEnd(context.within(namingTime))) return fail("Codex hasn't taken the turn");
+  // Refused before codex has begun; but not every version tells when it has.
+  Result<> stopped = fail("Codex hasn't begun");
+  for (auto patience : {1s, 9s}) {
+    (void)started.awaitEnd(context.within(patience));
+    if (over.ended()) return {};
+    auto last = started.ended();
+    interrupting_ = true;
+    auto reply = callCodex(codex_, context, "turn/interrupt", CodexTurnID{threadID, turnID()}, interruptTime);
+    if (reply) return {};
+    interrupting_ = codex_.ended();
+    stopped = fail(reply.error());
+    if (last) break;
+  }
+  if (over.awaitEnd(context.within(1s))) return {};  // it had just ended by itself
+  return stopped;
+}
+
+void CodexTurn::endAsTold(const json::Raw& turn) {
+  auto told = json::decode<TurnEntry>(turn.text).value_or(TurnEntry());
+  constexpr std::string_view interrupted[] = {"interrupted", "canceled", "cancelled"};
+  bool failed = told.status == "failed";
+  end(failed                                    ? "failed"
+      : text::isOneOf(told.status, interrupted) ? "interrupted"
+                                                : "completed",
+      firstNonBlank({told.error ? told.error->message : "", failed ? "Codex turn failed." : ""}));
+}
+
+void CodexTurn::endFailed(std::string_view why) { end("failed", why); }
+
+void CodexTurn::end(std::string_view status, std::string_view error) {
+  if (interrupting_ && status != "completed") return endInterrupted();
+  if (ended_.exchange(true)) return;
+  std::string answer;
+  {
+    std::lock_guard lock(mutex_);
+    answer = answer_.text();
+  }
+  events.emit("message.completed", {.text = sanitizeTextForWorkspace(answer, request)});
+  if (!error.empty()) emitError(error);
+  events.emitOutcome(status);
+  finish();
+}
+
+void CodexTurn::endInterrupted() {
+  if (ended_.exchange(true)) return;
+  events.emitOutcome("interrupted");
+  finish();
+}
+
+void CodexTurn::endSilently() {
+  ended_ = true;
+  finish();
+}
+
+void CodexTurn::finish() {
+  over.cancel();
+  named.cancel();
+  started.cancel();  // for whoever waits for the right moment
+}
+
+void CodexTurn::reconcile() {
+  auto id = turnID();
+  if (id.empty()) return;
+  auto note = [&](std::string_view result, std::string_view name, std::string_view value) {
+    diagnostic_(fmt::format("codex_turn_reconcile result={} thread={} turn={} {}={}", result, text::quote(threadID),
+                            text::quote(id), name, text::quote(value)));
+  };
+  auto reading = codex_.call<ThreadReading>(life.within(interruptTime), "thread/read", ThreadQuestion{threadID});
+  if (!reading) return note("provider_error", "error", sanitizeCodexError(reading.error()).text());
+  constexpr std::string_view ends[] = {"completed", "failed", "interrupted", "canceled", "cancelled"};
+  for (const auto& turn : reading->thread.turns) {
+    auto entry = json::decode<TurnEntry>(turn.text);
+    if (!entry || entry->id != id || !text::isOneOf(text::lower(text::trim(entry->status)), ends)) continue;
+    note("settled", "status", entry->status);
+    return endAsTold(turn);
+  }
+}
+
+void CodexTurn::cleanUp() {
+  auto inTime = Context().within(cleanUpTime);
+  std::map<std::string, std::string> threads;
+  bool toolsRun = false;
+  {
+    std::lock_guard lock(mutex_);
+    threads = subAgents_;
+    toolsRun = !runningTools_.empty();
+  }
+  for (const auto& [thread, turn] : threads) {
+    if (!turn.empty()) (void)codex_.call(inTime, "turn/interrupt", CodexTurnID{thread, turn});
+  }
+  threads.emplace(threadID, "");
+  for (const auto& [thread, turn] : threads) endProcessesWith("CODEX_THREAD_ID=" + thread);
+  if (toolsRun && !codex_.ended()) (void)toolsDone_.awaitEnd(Context().within(1s));
+  if (hasToolServers_) unloadCodexThread(codex_, inTime, threadID);
+}
+
+void CodexTurn::close() {
+  events.close();
+  closed.cancel();
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,139 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "agents/adapters/agent_event_stream.h"
+#include "agents/adapters/codex/codex_message_assembly.h"
+#include "agents/adapters/json_rpc_process.h"
+#include "agents/adapters/waiting_requests.h"
+
+namespace pelora::agents {
+
+// What news of codex's have in common. Most lack most of it.
+struct CodexNews {
+  std::string threadID, conversationID, turnID, itemID, delta, message;
+  json::Raw item, turn;
+
+  void members(auto&& json) {
+    json("threadId", threadID);
+    json("conversationId", conversationID);
+    json("turnId", turnID);
+    json("itemId", itemID);
+    json("delta", delta);
+    json("message", message);
+    json("item", item);
+    json("turn", turn);
+  }
+};
+
+// One turn of a codex thread, with the sub-agents that it starts. What codex tells about it becomes events, and what
+// it asks waits here for the user's answer. Any thread may call; hear() and bind() are for the one that reads.
+class CodexTurn {
+ public:
+  // `resumed`: the thread may still tell about earlier turns. `diagnostic` takes lines for the log.
+  CodexTurn(const Context& context, JSONRPCProcess& codex, runtime::ExecutionRequest request, std::string threadID,
+            bool resumed, AgentProcess::Log diagnostic);
+
+  const runtime::ExecutionRequest request;
+  const std::string threadID;
+  const Context life;  // ends with whoever started the turn, at any time; then it is interrupted
+
+  // What a turn goes through, in this order: codex gives it a name, which bind() tells; it has `started`; it is `over`
+  // and its outcome is told; cleanUp(); it is `closed`. One that fails or is stopped early is `over` at once, and
+  // counts as `named` and `started`, so that nobody waits for that.
+  const Context named;
+  const Context started;  // ends when codex has begun: from then on the turn can be steered and interrupted
+  const Context over;     // ends when codex has done with it
+  const Context closed;   // ends after close()
+
+  AgentEventStream events;
+
+  bool concerns(const CodexNews& news) const;
+
+  // News and requests are kept until bind() tells which turn of the thread this is.
+  void hear(const RPCMessage& message, const CodexNews& news);
+  void bind(const std::string& turnID);
+
+  Result<> steer(const Context& context, const std::string& input);
+  // Succeeds when codex has stopped, or had done so already.
+  Result<> interrupt(const Context& context);
+  Result<> resolveApproval(const runtime::ApprovalResolution& resolution);
+  Result<> resolveQuestion(const runtime::QuestionResolution& resolution);
+
+  // How the turn ended. Only the first to tell is heard.
+  void endAsTold(const json::Raw& turn);  // by codex
+  void endFailed(std::string_view why);
+  void endInterrupted();
+  void endSilently();
+
+  // Asks codex whether the turn has ended without a word.
+  void reconcile();
+
+  // Ends what the turn has left running: sub-agents, commands, tool servers.
+  void cleanUp();
+
+  // The last step: the events end.
+  void close();
+
+ private:
+  struct Request {
+    json::Raw id, permissions = {};
+    bool ofToolServer = false;
+    std::string questionID = {};
+    std::vector<runtime::QuestionOption> options = {};
+  };
+  struct ServerCall {
+    std::string server, tool;
+  };
+
+  std::string turnID() const;
+  bool isOfAnotherTurn(const RPCMessage& message, const CodexNews& news) const;
+  bool isOfSubAgent(const CodexNews& news) const { return !news.threadID.empty() && news.threadID != threadID; }
+  void begin(const std::string& turnID);
+  void end(std::string_view status, std::string_view error);
+  void finish();
+
+  void translate(const RPCMessage& message, const CodexNews& news);
+  void hearOfSubAgent(const RPCMessage& message, const CodexNews& news);
+  void hearItem(const json::Raw& item, bool completed);
+  void trackTool(const std::string& itemID, bool runs);
+  void hearError(const json::Raw& parameters);
+  void emitError(std::string_view message);
+
+  void hearRequest(const RPCMessage& message);
+  bool askQuestion(const RPCMessage& message);  // these three: false when nobody can answer it
+  bool askApproval(const RPCMessage& message);
+  bool askForToolServer(const RPCMessage& message);
+  void ask(const RPCMessage& message, const Request& request, runtime::ApprovalEvent approval);
+  Result<> grant(const Request& request, bool allowed, bool forSession);
+  Result<> answerWith(const json::Raw& id, const json::Value& answer);
+
+  JSONRPCProcess& codex_;
+  const bool resumed_;
+  const AgentProcess::Log diagnostic_;
+  std::atomic<bool> ended_ = false;         // shortly before `over`, while the outcome is told
+  std::atomic<bool> interrupting_ = false;  // codex is asked to stop: a failure is no news then
+  std::atomic<bool> hasToolServers_ = false;
+  WaitingRequests<Request> waiting_;
+
+  // For the thread that reads.
+  bool bound_ = false;
+  std::vector<std::pair<RPCMessage, CodexNews>> early_;
+  std::map<std::string, std::string> changedFiles_;  // by item
+  std::map<std::string, ServerCall> serverCalls_;    // of tools, while they run; by item
+
+  const Context toolsDone_;   // ends with the last tool, if that comes after the turn's end
+  mutable std::mutex mutex_;  // for what follows
+  std::string turnID_, lastError_;
+  std::set<std::string> runningTools_;
+  std::map<std::string, std::string> subAgents_;  // the turn that each thread is at; empty when it has done
+  CodexMessageAssembly answer_;
+};
+
+}  // namespace pelora::agents

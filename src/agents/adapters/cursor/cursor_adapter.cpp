@@ -1,0 +1,362 @@
+#include "agents/adapters/cursor/cursor_adapter.h"
+
+#include "base/json_value.h"
+#include "base/secrets.h"
+#include "base/stray_processes.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr int protocolVersion = 1;
+constexpr std::string_view signInMethod = "cursor_login";
+
+struct CursorGreeting {
+  struct Method {
+    std::string id;
+
+    void members(auto&& json) { json("id", id); }
+  };
+  struct Capabilities {
+    struct Prompts {
+      bool image = false;
+
+      void members(auto&& json) { json("image", image); }
+    };
+    bool loadSession = false;
+    Prompts prompts;
+
+    void members(auto&& json) {
+      json("loadSession", loadSession);
+      json("promptCapabilities", prompts);
+    }
+  };
+  struct Agent {
+    std::string version;
+
+    void members(auto&& json) { json("version", version); }
+  };
+  std::int64_t protocolVersion = 0;
+  Capabilities capabilities;
+  Agent agent;
+  std::vector<Method> methods;
+
+  void members(auto&& json) {
+    json("protocolVersion", protocolVersion);
+    json("agentCapabilities", capabilities);
+    json("agentInfo", agent);
+    json("authMethods", methods);
+  }
+
+  bool offersSignIn() const {
+    return std::any_of(methods.begin(), methods.end(), [](const Method& method) { return method.id == signInMethod; });
+  }
+};
+
+struct About {
+  std::string sessionID, toolCallID;
+
+  void members(auto&& json) {
+    json("sessionId", sessionID);
+    json("toolCallId", toolCallID);
+  }
+};
+
+struct ModelList {
+  struct Model {
+    std::string value, name;
+
+    void members(auto&& json) {
+      json("value", value);
+      json("name", name);
+    }
+  };
+  std::vector<Model> models;
+
+  void members(auto&& json) { json("models", models); }
+};
+
+struct OpenedSession {
+  struct Option {
+    std::string id, category;
+
+    void members(auto&& json) {
+      json("id", id);
+      json("category", category);
+    }
+  };
+  std::string id;
+  std::vector<Option> options;
+
+  void members(auto&& json) {
+    json("sessionId", id);
+    json("configOptions", options);
+  }
+
+  // The name of the option that chooses the model.
+  std::string modelOption() const {
+    for (const auto& [id, category] : options) {
+      if (category == "model" && !text::isBlank(id)) return std::string(text::trim(id));
+    }
+    return "model";
+  }
+};
+
+runtime::RuntimeCapabilities withoutGreeting() {
+  return {.textOutput = true, .tools = true, .sessions = true, .interrupt = true, .approvals = true, .questions = true};
+}
+
+// All members stand there, also where they are empty: agents differ in what they can do without.
+json::Value valueOf(const TurnTools& tools, const ProcessMark& mark) {
+  if (tools.command.empty()) return json::Value::array();
+  auto [name, value] = mark.variable();
+  return {{{"name", "pelora"},
+           {"command", tools.command.front()},
+           {"args", tools.arguments()},
+           {"env", json::Value::array({{{"name", name}, {"value", value}}})}}};
+}
+
+// The tool servers of a turn. Cursor would let them run as long as itself.
+struct RunningTools {
+  explicit RunningTools(std::shared_ptr<void> needed) : held(std::move(needed)) {}
+  ~RunningTools() { mark.endAll(); }
+
+  const std::shared_ptr<void> held;
+  const ProcessMark mark;
+};
+
+}  // namespace
+
+Result<std::shared_ptr<CursorAdapter>> CursorAdapter::start(CursorOptions options) {
+  TRY_IN("Cursor provider instance", runtime::validateInstance(options.instance));
+  if (options.instance.provider != "cursor") return fail("Cursor adapter requires a Cursor provider instance");
+  if (text::isBlank(options.workingDirectory)) return fail("Cursor managed working directory is required");
+  auto cursor = TRY(JSONRPCProcess::start(options.command, options.errorOutput));
+  std::shared_ptr<CursorAdapter> adapter(new CursorAdapter(std::move(options), std::move(cursor)));
+  adapter->greet();
+  return adapter;
+}
+
+CursorAdapter::CursorAdapter(CursorOptions options, std::unique_ptr<JSONRPCProcess> cursor)
+    : options_(std::move(options)), capabilities_(withoutGreeting()), cursor_(std::move(cursor)) {}
+
+CursorAdapter::~CursorAdapter() { (void)close(); }
+
+Result<> CursorAdapter::close() {
+  for (const auto& turn : turns_.all()) turn->life.cancel();
+  cursor_->close();
+  attending_.stop();
+  return {};
+}
+
+void CursorAdapter::greet() {
+  cursor_->listen({[this](const RPCMessage& message) { hear(message); }, {}});
+  const json::Value hello = {
+      {"protocolVersion", protocolVersion},
+      {"clientCapabilities", {{"fs", {{"readTextFile", false}, {"writeTextFile", false}}}, {"terminal", false}}},
+      {"clientInfo", {{"name", "pelora"}, {"title", "Pelora"}, {"version", options_.clientVersion}}}};
+  cursor_->callThen("initialize", hello, [this](const Result<std::string>& reply) {
+    auto greeting = JSONRPCProcess::decoded<CursorGreeting>(reply);
+    if (!greeting) return greeting_.end(fail(sanitizeAgentError(greeting.error(), "Cursor")));
+    if (greeting->protocolVersion != 0 && greeting->protocolVersion != protocolVersion) {
+      return greeting_.end(fail("Cursor ACP protocol version {} is unsupported", greeting->protocolVersion));
+    }
+    capabilities_.imageInput = options_.attachment && greeting->capabilities.prompts.image;
+    capabilities_.resume = options_.resumeVerified && greeting->capabilities.loadSession;
+    version_ = sanitizeText(greeting->agent.version, {.bytes = 40});
+    if (!greeting->offersSignIn()) return greeting_.end({});
+    cursor_->callThen("authenticate", json::Value{{"methodId", signInMethod}}, [this](const Result<std::string>& done) {
+      if (done) return greeting_.end({});
+      cursor_->close();  // so that another one is started when the user has signed in
+      greeting_.end(fail(sanitizeAgentError(done.error(), "Cursor")));
+    });
+  });
+}
+
+void CursorAdapter::hear(const RPCMessage& message) {
+  // Cursor's own messages name no session, at most a call of one of its tools.
+  auto about = json::decode<About>(message.params.text).value_or(About());
+  auto turn = about.sessionID.empty()
+                  ? turns_.find([&](const CursorTurn& one) { return one.knows(about.toolCallID); })
+                  : turns_.find([&](const CursorTurn& one) { return one.sessionID == about.sessionID; });
+  if (auto all = turns_.all(); !turn && about.sessionID.empty() && all.size() == 1) turn = all.front();
+  if (turn) {
+    turn->hear(message);
+    if (turn->events.isEndless()) cursor_->close();
+  } else if (!message.id.text.empty()) {
+    (void)cursor_->refuse(message.id, unsupportedRequest);
+  }
+}
+
+Result<runtime::ProviderInstance> CursorAdapter::describe(const Context& context) {
+  auto instance = options_.instance;
+  auto& health = instance.health;
+  instance.capabilities = withoutGreeting();
+  instance.models.clear();
+  health.checkedAt = Time::now();
+  if (auto greeted = awaitGreeting(context); !greeted) {
+    health.state = "unavailable";
+    health.message = greeted.error().text();
+    return instance;
+  }
+  instance.capabilities = capabilities_;
+  health.state = "ready";
+  health.protocolVersion = fmt::format("acp/{}", protocolVersion);
+  if (health.version.empty()) health.version = version_;
+
+  auto listed = call<ModelList>(context, "cursor/list_available_models", json::Value::object());
+  if (!listed) {
+    health.state = "degraded";
+    health.message = "Cursor model discovery is unavailable";
+    return instance;
+  }
+  for (const auto& [value, name] : listed->models) {
+    std::string id(text::trim(value));
+    if (!id.empty()) instance.models.push_back({.id = id, .label = firstNonBlank({name, id})});
+  }
+  return instance;
+}
+
+Result<runtime::SessionHandle> CursorAdapter::start(const Context& context, const runtime::ExecutionRequest& request) {
+  TRY(awaitGreeting(context));
+  return begin(context, request, {});
+}
+
+Result<runtime::SessionHandle> CursorAdapter::resume(const Context& context, const runtime::ExecutionRequest& request) {
+  TRY(awaitGreeting(context));
+  std::string sessionID(text::trim(request.resumeCursor));
+  if (sessionID.empty()) return fail("Cursor resume cursor is required");
+  if (!capabilities_.resume) return fail("Cursor session resume has not been verified for this CLI version");
+  return begin(context, request, std::move(sessionID));
+}
+
+Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, const runtime::ExecutionRequest& request,
+                                                    std::string sessionID) {
+  TRY(runtime::validateRequest(request, capabilities_));
+  if (!text::isBlank(request.reasoningEffort)) {
+    return fail("Cursor ACP reasoning effort selection is not supported by the verified integration");
+  }
+  auto images = TRY(imagesOf(context, request));
+  auto folder = firstNonBlank({runtime::executionWorkingDirectory(request), options_.workingDirectory});
+  json::Value parameters{{"cwd", folder}, {"mcpServers", json::Value::array()}};
+  std::shared_ptr<void> tools;
+  if (options_.tools) {
+    auto given = options_.tools(context, request);
+    if (!given) return fail(sanitizeAgentError(given.error(), "Cursor"));
+    auto running = std::make_shared<RunningTools>(std::move(given->held));
+    parameters["mcpServers"] = valueOf(*given, running->mark);
+    tools = std::move(running);
+  }
+
+  endEarlier(context, request.segmentID, sessionID);
+  OpenedSession session;
+  if (sessionID.empty()) {
+    session = TRY(call<OpenedSession>(context, "session/new", parameters));
+    sessionID = text::trim(session.id);
+    if (sessionID.empty()) return fail("Cursor returned an empty session identifier");
+  } else {
+    parameters["sessionId"] = sessionID;
+  }
+
+  auto turn = std::make_shared<CursorTurn>(context, *cursor_, request, sessionID, folder, [this](std::uint64_t) {
+    return fmt::format("cursor-event-{}", ++lastEvent_);
+  });
+  TRY(attend(turn, std::move(tools)));
+  auto prepared = [&]() -> Result<> {
+    if (session.id.empty()) {
+      auto loaded = call<OpenedSession>(turn->life, "session/load", parameters);
+      bool unknown = !loaded && text::lower(loaded.error().text()).find("not found") != std::string::npos;
+      if (unknown) return runtime::forgottenSession("Cursor");
+      session = TRY(std::move(loaded));
+    }
+    if (request.modelID.empty()) return {};
+    const json::Value choice{{"sessionId", sessionID}, {"configId", session.modelOption()}, {"value", request.modelID}};
+    TRY(call(turn->life, "session/set_config_option", choice));
+    return {};
+  }();
+  if (prepared) {
+    turn->prompt(images);
+    return runtime::SessionHandle{sessionID, turn->events.events()};
+  }
+  turn->over.cancel();
+  (void)turn->closed.awaitEnd(context);
+  return fail(prepared.error());
+}
+
+Result<std::vector<CursorImage>> CursorAdapter::imagesOf(const Context& context,
+                                                         const runtime::ExecutionRequest& request) const {
+  std::vector<CursorImage> images;
+  for (const auto& attachment : request.attachments) {
+    if (attachment.kind != "image") return fail("Cursor only accepts image attachments");
+    auto file = options_.attachment(context, attachment);
+    if (!file) return fail(sanitizeAgentError(file.error(), "Cursor"));
+    images.push_back({file->mediaType, toBase64(file->bytes)});
+  }
+  return images;
+}
+
+// There is one turn at a time in a segment, and in a session.
+void CursorAdapter::endEarlier(const Context& context, const std::string& segmentID, const std::string& sessionID) {
+  for (const auto& turn : turns_.all()) {
+    if (turn->request.segmentID != segmentID && turn->sessionID != sessionID) continue;
+    turn->life.cancel();
+    (void)turn->closed.awaitEnd(context);
+  }
+}
+
+// Stays with a turn until Cursor has done with it, and only then lets its events end.
+Result<> CursorAdapter::attend(const Turn& turn, std::shared_ptr<void> tools) {
+  turns_.add(turn);
+  auto attended = attending_.start("cursor turn", [this, turn, tools = std::move(tools)](const Context&) mutable {
+    if (!turn->over.awaitEnd(turn->life)) halt(*turn);
+    tools.reset();
+    turns_.remove(turn);
+    if (turns_.all().empty()) cursor_->endLeftCommands();
+    turn->close();
+  });
+  if (!attended) turns_.remove(turn);
+  return attended;
+}
+
+void CursorAdapter::halt(CursorTurn& turn) {
+  auto inTime = Context().within(options_.haltTime);
+  while (!inTime.ended()) {
+    turn.tellToStop();
+    if (turn.over.awaitEnd(inTime.within(options_.haltTime / 10))) return;
+  }
+  cursor_->close();  // what it does can't be stopped otherwise
+  (void)turn.over.awaitEnd(Context());
+}
+
+CursorAdapter::Turn CursorAdapter::turnOf(const std::string& segmentID) const {
+  return turns_.find([&](const CursorTurn& turn) { return turn.request.segmentID == segmentID && !turn.over.ended(); });
+}
+
+Result<> CursorAdapter::steer(const Context&, const std::string&, const std::string&) {
+  return fail("Cursor ACP does not support steering an active prompt");
+}
+
+Result<> CursorAdapter::interrupt(const Context& context, const std::string& segmentID) {
+  if (!turnOf(segmentID)) return fail("Cursor execution segment is not active");
+  return stop(context, segmentID);
+}
+
+Result<> CursorAdapter::stop(const Context& context, const std::string& segmentID) {
+  endEarlier(context, segmentID, {});
+  return {};
+}
+
+Result<> CursorAdapter::resolveApproval(const Context&, const std::string& segmentID,
+                                        const runtime::ApprovalResolution& resolution) {
+  auto turn = turnOf(segmentID);
+  return turn ? turn->resolveApproval(resolution) : notPendingInCursor();
+}
+
+Result<> CursorAdapter::resolveQuestion(const Context&, const std::string& segmentID,
+                                        const runtime::QuestionResolution& resolution) {
+  auto turn = turnOf(segmentID);
+  return turn ? turn->resolveQuestion(resolution) : notPendingInCursor();
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "agents/adapters/agent_adapter.h"
+#include "agents/adapters/agent_call.h"
+#include "agents/adapters/cursor/cursor_turn.h"
+#include "agents/adapters/running_turns.h"
+#include "agents/adapters/turn_needs.h"
+#include "base/tasks.h"
+
+namespace pelora::agents {
+
+struct CursorOptions {
+  runtime::ProviderInstance instance;  // of the provider "cursor"
+  Command command;                     // cursor-agent acp
+  std::string workingDirectory;        // for turns that name none; as Cursor sees it
+  std::string clientVersion = "unknown";
+  bool resumeVerified = false;    // this version of Cursor is known to go on with a session
+  AgentProcess::Log errorOutput;  // lines for the logs
+
+  // Without the first there can't be images, without the second no tools but Cursor's and the user's own.
+  LoadFile attachment;
+  GiveTools tools;
+
+  Duration haltTime = 10s;  // in which Cursor has to stop a turn
+};
+
+// The user's Cursor as a provider. One process of it serves all sessions, for as long as the adapter lives.
+class CursorAdapter : public AgentAdapter {
+ public:
+  // Starts Cursor, and doesn't wait for its answer.
+  static Result<std::shared_ptr<CursorAdapter>> start(CursorOptions options);
+  ~CursorAdapter() override;
+
+  bool usable() const override { return !cursor_->ended(); }
+  Result<runtime::ProviderInstance> describe(const Context& context) override;
+  Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
+  Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
+  Result<> steer(const Context& context, const std::string& segmentID, const std::string& input) override;
+  Result<> interrupt(const Context& context, const std::string& segmentID) override;
+  Result<> stop(const Context& context, const std::string& segmentID) override;
+  Result<> resolveApproval(const Context& context, const std::string& segmentID,
+                           const runtime::ApprovalResolution& resolution) override;
+  Result<> resolveQuestion(const Context& context, const std::string& segmentID,
+                           const runtime::QuestionResolution& resolution) override;
+  Result<> close() override;
+
+ private:
+  using Turn = std::shared_ptr<CursorTurn>;
+
+  CursorAdapter(CursorOptions options, std::unique_ptr<JSONRPCProcess> cursor);
+  void greet();
+  Result<> awaitGreeting(const Context& context) const { return greeting_.await(context, *cursor_, "Cursor"); }
+  template <class Reply = json::Raw>
+  Result<Reply> call(const Context& context, std::string_view method, const json::Value& parameters) {
+    return callAgent<Reply>(*cursor_, "Cursor", context, method, parameters);
+  }
+  void hear(const RPCMessage& message);
+
+  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
+                                       std::string sessionID);
+  Result<std::vector<CursorImage>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
+  void endEarlier(const Context& context, const std::string& segmentID, const std::string& sessionID);
+  Result<> attend(const Turn& turn, std::shared_ptr<void> tools);
+  void halt(CursorTurn& turn);
+  Turn turnOf(const std::string& segmentID) const;
+
+  const CursorOptions options_;
+
+  Greeting greeting_;
+  runtime::RuntimeCapabilities capabilities_;  // these two are to be read after the greeting
+  std::string version_;
+
+  std::atomic<std::uint64_t> lastEvent_ = 0;
+  RunningTurns<CursorTurn> turns_;
+
+  std::unique_ptr<JSONRPCProcess> cursor_;
+  Tasks attending_;  // one for each turn
+};
+
+}  // namespace pelora::agents

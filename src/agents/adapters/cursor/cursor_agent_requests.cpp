@@ -1,0 +1,197 @@
+// What Cursor asks the user in a turn, and the answers.
+#include <set>
+
+#include "agents/adapters/agent_call.h"
+#include "agents/adapters/cursor/cursor_turn.h"
+#include "agents/adapters/posture.h"
+#include "base/json_value.h"
+#include "base/text.h"
+#include "runtime/protocol/display_text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+struct PermissionRequest {
+  struct Tool {
+    std::string callID, title, kind;
+
+    void members(auto&& json) {
+      json("toolCallId", callID);
+      json("title", title);
+      json("kind", kind);
+    }
+  };
+  Tool tool;
+  std::vector<CursorOption> options;
+
+  void members(auto&& json) {
+    json("toolCall", tool);
+    json("options", options);
+  }
+};
+
+struct Questions {
+  struct Question {
+    std::string id, prompt;
+    std::vector<runtime::QuestionOption> options;
+
+    void members(auto&& json) {
+      json("id", id);
+      json("prompt", prompt);
+      json("options", options);
+    }
+  };
+  std::vector<Question> questions;
+
+  void members(auto&& json) { json("questions", questions); }
+};
+
+struct Proposal {
+  std::string plan;
+
+  void members(auto&& json) { json("plan", plan); }
+};
+
+std::string textOf(const json::Raw& id) { return json::decode<std::string>(id.text).value_or(id.text); }
+
+// The answer that Cursor gets without the user. With leave for harmless commands it may do each thing that it asks for,
+// but only once.
+std::string unaskedOption(const runtime::ExecutionRequest& request, const std::vector<CursorOption>& options) {
+  auto commands = postureOf(request).commands;
+  if (commands == Leave::yes) return chooseCursorOption(options, "allow", "session");
+  if (commands == Leave::harmless) return chooseCursorOption(options, "allow", "once");
+  return {};
+}
+
+// Of a command it is the command itself, perhaps as Markdown.
+std::string_view titleOf(std::string_view title) {
+  title = text::trim(title);
+  bool isMarkdown = title.size() > 2 && title.starts_with('`') && title.find('`', 1) == title.size() - 1;
+  return isMarkdown ? title.substr(1, title.size() - 2) : title;
+}
+
+}  // namespace
+
+// False when nobody can answer it.
+bool CursorTurn::hearRequest(const RPCMessage& message) {
+  if (message.method == "session/request_permission") return askApproval(message);
+  if (message.method == "cursor/ask_question") return askQuestions(message);
+  if (message.method == "cursor/create_plan") return acceptPlan(message);
+  return false;
+}
+
+bool CursorTurn::askApproval(const RPCMessage& message) {
+  auto asked = json::decode<PermissionRequest>(message.params.text);
+  if (!asked) return false;
+  auto& [tool, options] = *asked;
+  if (auto option = unaskedOption(request, options); !option.empty() && !life.ended()) {
+    (void)choose(message.id, option);
+    return true;
+  }
+  auto title = titleOf(tool.title);
+  bool isCommand = text::lower(text::trim(tool.kind)) == "execute";
+  runtime::ApprovalEvent approval{
+      .requestID = firstNonBlank({textOf(message.id), tool.callID}),
+      .action = firstNonBlank({sanitizeAgentText(title), sanitizeAgentText(tool.kind), "Cursor tool request"}),
+      .command = isCommand ? runtime::sanitizeApprovalCommand(title) : "",
+      .workingDirectory = runtime::approvalWorkingDirectory(folder_),
+      .supportsSession = !chooseCursorOption(options, "allow", "session").empty()};
+  approval.requestID = waiting_.keep(approval.requestID, message.id.text, Interaction::approval,
+                                     {.id = message.id, .what = approval.action, .options = std::move(options)});
+  events.emit("approval.requested", {.approval = std::move(approval)});
+  if (life.ended()) declineAll();
+  return true;
+}
+
+bool CursorTurn::askQuestions(const RPCMessage& message) {
+  auto asked = json::decode<Questions>(message.params.text);
+  if (!asked || asked->questions.empty()) return false;
+  auto group = std::make_shared<QuestionGroup>();
+  group->open = asked->questions.size();
+  int number = 0;
+  for (auto& [id, prompt, options] : asked->questions) {
+    id = firstNonBlank({id, fmt::format("{}-{}", textOf(message.id), ++number)});
+    runtime::QuestionEvent question{
+        .prompt = firstNonBlank({sanitizeAgentText(prompt), "Cursor needs more information."}), .options = options};
+    for (auto& option : question.options) option.label = sanitizeAgentText(option.label);
+    const Asked waiting{
+        .id = message.id, .what = question.prompt, .questionID = id, .answers = std::move(options), .group = group};
+    question.requestID = waiting_.keep(id, message.id.text, Interaction::question, waiting);
+    events.emit("question.requested", {.question = std::move(question)});
+  }
+  if (life.ended()) declineAll();
+  return true;
+}
+
+bool CursorTurn::acceptPlan(const RPCMessage& message) {
+  auto proposal = json::decode<Proposal>(message.params.text);
+  if (!proposal) return false;
+  events.emit("plan.updated", {.summary = sanitizeAgentText(proposal->plan)});
+  (void)cursor_.respond(message.id, json::Value{{"accepted", true}});
+  return true;
+}
+
+Result<> CursorTurn::resolveApproval(const runtime::ApprovalResolution& resolution) {
+  const auto& [requestID, decision, scope] = resolution;
+  auto asked = waiting_.take(requestID, Interaction::approval);
+  if (!asked) return notPendingInCursor();
+  auto word = text::lower(text::trim(decision));
+  bool cancelled = word == "cancel";
+  auto option = cancelled ? "" : chooseCursorOption(asked->options, word, scope);
+  if (!cancelled && option.empty()) {
+    waiting_.add(requestID, Interaction::approval, std::move(*asked));
+    return fail("Cursor approval decision is not offered by the provider");
+  }
+  // Before Cursor goes on, as its next events may follow at once.
+  if (!cancelled) {
+    events.emit("approval.resolved",
+                {.approval = runtime::ApprovalEvent{
+                     .requestID = requestID, .action = asked->what, .decision = decision, .scope = scope}});
+  }
+  return choose(asked->id, option);
+}
+
+Result<> CursorTurn::resolveQuestion(const runtime::QuestionResolution& resolution) {
+  std::string answer(text::trim(resolution.answer));
+  if (answer.empty()) return fail("Cursor question answer is required");
+  auto asked = waiting_.take(resolution.requestID, Interaction::question);
+  if (!asked) return notPendingInCursor();
+  answer = firstNonBlank({wordsOf(answer, asked->answers), answer});  // some options have no text
+  auto answers = json::Value::object();
+  {
+    auto& group = *asked->group;
+    std::lock_guard lock(group.mutex);
+    group.answers[asked->questionID] = answer;
+    if (--group.open == 0) {
+      for (const auto& [id, given] : group.answers) answers[id] = {{"answers", json::Value::array({given})}};
+    }
+  }
+  events.emit("question.resolved",
+              {.question = runtime::QuestionEvent{
+                   .requestID = resolution.requestID, .prompt = asked->what, .answer = sanitizeAgentText(answer)}});
+  if (answers.empty()) return {};
+  auto answered = cursor_.respond(asked->id, json::Value{{"answers", std::move(answers)}});
+  if (!answered) return fail(sanitizeAgentError(answered.error(), "Cursor"));
+  return {};
+}
+
+// An empty option tells that the user has stopped the turn instead of choosing.
+Result<> CursorTurn::choose(const json::Raw& id, const std::string& option) {
+  json::Value outcome{{"outcome", option.empty() ? "cancelled" : "selected"}};
+  if (!option.empty()) outcome["optionId"] = option;
+  auto answered = cursor_.respond(id, json::Value{{"outcome", std::move(outcome)}});
+  if (!answered) return fail(sanitizeAgentError(answered.error(), "Cursor"));
+  return {};
+}
+
+void CursorTurn::declineAll() {
+  std::set<std::string> declined;
+  for (const auto& asked : waiting_.takeAll()) {
+    if (!declined.insert(asked.id.text).second) continue;
+    asked.group ? (void)cursor_.refuse(asked.id, {.code = -32800, .message = "Request cancelled"})
+                : (void)choose(asked.id, {});
+  }
+}
+
+}  // namespace pelora::agents

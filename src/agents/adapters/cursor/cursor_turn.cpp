@@ -1,0 +1,222 @@
+#include "agents/adapters/cursor/cursor_turn.h"
+
+#include "agents/adapters/agent_call.h"
+#include "base/json_value.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+struct Prompt {
+  struct Block {
+    std::string type, text = {}, mimeType = {}, data = {};
+
+    void members(auto&& json) {
+      json("type", type);
+      json("text", text, json::OmitEmpty);
+      json("mimeType", mimeType, json::OmitEmpty);
+      json("data", data, json::OmitEmpty);
+    }
+  };
+  std::string sessionID;
+  std::vector<Block> prompt;
+
+  void members(auto&& json) {
+    json("sessionId", sessionID);
+    json("prompt", prompt);
+  }
+};
+
+struct Outcome {
+  std::string stopReason;
+
+  void members(auto&& json) { json("stopReason", stopReason); }
+};
+
+struct Step {
+  std::string content, title, status;
+
+  void members(auto&& json) {
+    json("content", content);
+    json("title", title);
+    json("status", status);
+  }
+};
+
+struct Update {
+  struct Text {
+    std::string type, text;
+
+    void members(auto&& json) {
+      json("type", type);
+      json("text", text);
+    }
+  };
+  std::string type, toolCallID, title, kind, status;
+  json::Raw content;  // a text, or of a tool a list
+  std::vector<Step> entries;
+
+  void members(auto&& json) {
+    json("sessionUpdate", type);
+    json("toolCallId", toolCallID);
+    json("title", title);
+    json("kind", kind);
+    json("status", status);
+    json("content", content);
+    json("entries", entries);
+  }
+
+  std::string text() const {
+    auto text = json::decode<Text>(content.text);
+    return text && text->type == "text" ? text->text : "";
+  }
+};
+
+struct SessionUpdate {
+  Update update;
+
+  void members(auto&& json) { json("update", update); }
+};
+
+struct Todos {
+  std::vector<Step> todos;
+
+  void members(auto&& json) { json("todos", todos); }
+};
+
+std::string show(const std::vector<Step>& steps) {
+  std::vector<std::string> lines;
+  for (const auto& [content, title, status] : steps) {
+    auto text = sanitizeAgentText(firstNonBlank({content, title}));
+    if (!text.empty()) lines.push_back(fmt::format("[{}] {}", firstNonBlank({status, "unknown"}), text));
+  }
+  return text::join(lines, "\n");
+}
+
+std::string_view statusOf(std::string_view stopReason) {
+  auto reason = text::lower(text::trim(stopReason));
+  if (reason == "error" || reason == "failed") return "failed";
+  if (reason == "canceled" || reason == "cancelled") return "cancelled";
+  return "completed";
+}
+
+std::string toolNameOf(std::string_view kind, std::string_view title) {
+  constexpr std::pair<std::string_view, std::string_view> names[] = {{"edit", "file-change"},   {"move", "file-change"},
+                                                                     {"delete", "file-change"}, {"fetch", "web-fetch"},
+                                                                     {"search", "search"},      {"execute", "command"}};
+  auto word = text::lower(text::trim(kind));
+  for (const auto& [known, name] : names) {
+    if (word == known) return std::string(name);
+  }
+  return sanitizeAgentText(title);
+}
+
+}  // namespace
+
+CursorTurn::CursorTurn(const Context& context, JSONRPCProcess& cursor, runtime::ExecutionRequest asked,
+                       std::string session, std::string folder, AgentEventStream::EventID eventID)
+    : request(std::move(asked)),
+      sessionID(std::move(session)),
+      life(context.child()),
+      events(life, request, std::move(eventID)),
+      cursor_(cursor),
+      folder_(std::move(folder)) {}
+
+void CursorTurn::prompt(const std::vector<CursorImage>& images) {
+  Prompt prompt{sessionID, {}};
+  auto text = (request.instructions.empty() ? "" : request.instructions + "\n\n") + request.input;
+  if (!text.empty()) prompt.prompt.push_back({.type = "text", .text = text});
+  for (const auto& [mimeType, data] : images) {
+    prompt.prompt.push_back({.type = "image", .mimeType = mimeType, .data = data});
+  }
+  events.emit("status.changed", {.status = "running"});
+  prompted_ = true;
+  cursor_.callThen("session/prompt", prompt,
+                   [turn = shared_from_this()](const Result<std::string>& reply) { turn->end(reply); });
+}
+
+void CursorTurn::end(const Result<std::string>& reply) {
+  auto outcome = JSONRPCProcess::decoded<Outcome>(reply);
+  std::string_view status = "cancelled";
+  if (!life.ended() && outcome) {
+    events.emit("message.completed", {.text = sanitizeTextForWorkspace(answer_, request), .role = "assistant"});
+    status = statusOf(outcome->stopReason);
+  } else if (!life.ended()) {
+    events.emit("error", {.message = sanitizeAgentError(outcome.error(), "Cursor").text(), .code = "provider"});
+    status = "failed";
+  }
+  events.emitOutcome(status);
+  over.cancel();
+}
+
+void CursorTurn::tellToStop() {
+  (void)cursor_.notify("session/cancel", json::Value{{"sessionId", sessionID}});
+  declineAll();
+}
+
+void CursorTurn::close() {
+  events.close();
+  closed.cancel();
+}
+
+void CursorTurn::hear(const RPCMessage& message) {
+  if (!message.id.text.empty()) {
+    if (over.ended() || !hearRequest(message)) (void)cursor_.refuse(message.id, unsupportedRequest);
+  } else if (over.ended()) {
+    return;
+  } else if (message.method == "session/update") {
+    hearUpdate(message.params);
+  } else if (message.method == "cursor/update_todos") {
+    hearTodos(message.params);
+  }
+}
+
+void CursorTurn::hearUpdate(const json::Raw& parameters) {
+  auto told = json::decode<SessionUpdate>(parameters.text);
+  if (!told) return;
+  const auto& update = told->update;
+  if (update.type == "agent_message_chunk") {
+    hearText(update.text());
+  } else if (update.type == "agent_thought_chunk") {
+    events.emit("reasoning.summary", {.summary = sanitizeAgentText(update.text())});
+  } else if (update.type == "plan") {
+    events.emit("plan.updated", {.summary = show(update.entries)});
+  } else if (update.type == "tool_call" || update.type == "tool_call_update") {
+    hearTool(std::string(text::trim(update.toolCallID)), toolNameOf(update.kind, update.title), update.status,
+             update.type == "tool_call");
+  } else if (update.type == "user_message_chunk") {
+    apart_ = true;
+  }
+}
+
+void CursorTurn::hearText(std::string text) {
+  if (text.empty()) return;
+  bool apart = std::exchange(apart_, false) || (prompted_ && answer_.empty());
+  if (apart && last_ != '\n' && !text.starts_with('\n')) text.insert(0, "\n\n");
+  last_ = text.back();
+  if (prompted_) answer_ += text;
+  events.emitDelta(text, "assistant");
+}
+
+void CursorTurn::hearTool(const std::string& callID, std::string name, std::string_view status, bool begins) {
+  if (callID.empty()) return;
+  // Most news of a tool don't tell again what it is.
+  auto& known = toolNames_[callID];
+  if (!name.empty()) known = std::move(name);
+  const runtime::ToolEvent tool{
+      .callID = callID, .name = firstNonBlank({known, "tool"}), .summary = firstNonBlank({status, "unknown"})};
+  if (begins) {
+    apart_ = true;
+    events.emit("tool.started", {.tool = tool});
+  }
+  if (status == "completed") events.emit("tool.completed", {.tool = tool});
+  if (status == "failed") events.emit("tool.failed", {.tool = tool});
+}
+
+void CursorTurn::hearTodos(const json::Raw& parameters) {
+  auto told = json::decode<Todos>(parameters.text);
+  if (told) events.emit("plan.updated", {.summary = show(told->todos)});
+}
+
+}  // namespace pelora::agents

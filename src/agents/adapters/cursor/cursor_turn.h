@@ -1,0 +1,97 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "agents/adapters/agent_event_stream.h"
+#include "agents/adapters/cursor/cursor_approval_choice.h"
+#include "agents/adapters/json_rpc_process.h"
+#include "agents/adapters/waiting_requests.h"
+
+namespace pelora::agents {
+
+struct CursorImage {
+  std::string mimeType, data;  // in Base64
+};
+
+inline Failure notPendingInCursor() { return fail("Cursor interaction request is not pending for this session"); }
+
+// One prompt to a session of Cursor's. What Cursor tells about the session becomes events, and what it asks waits here
+// for the user's answer. Any thread may call; hear() and knows() are for the one that reads.
+class CursorTurn : public std::enable_shared_from_this<CursorTurn> {
+ public:
+  // `folder` is where it works.
+  CursorTurn(const Context& context, JSONRPCProcess& cursor, runtime::ExecutionRequest request, std::string sessionID,
+             std::string folder, AgentEventStream::EventID eventID);
+
+  const runtime::ExecutionRequest request;
+  const std::string sessionID;
+  const Context life;    // ends with whoever started the turn, and when the turn shall stop
+  const Context over;    // ends when Cursor has done with it
+  const Context closed;  // ends after close()
+
+  AgentEventStream events;
+
+  // Before that, Cursor tells again what was said in the session earlier: that becomes events, too, but is no part of
+  // the answer.
+  void prompt(const std::vector<CursorImage>& images);
+
+  void hear(const RPCMessage& message);
+  bool knows(const std::string& toolCallID) const { return toolNames_.contains(toolCallID); }
+
+  Result<> resolveApproval(const runtime::ApprovalResolution& resolution);
+  Result<> resolveQuestion(const runtime::QuestionResolution& resolution);
+
+  // Cursor may pass over this before it has begun.
+  void tellToStop();
+
+  // The last step: the events end.
+  void close();
+
+ private:
+  // Questions that came as one request, and are answered as one.
+  struct QuestionGroup {
+    std::mutex mutex;
+    std::size_t open = 0;
+    std::map<std::string, std::string> answers;
+  };
+  struct Asked {
+    json::Raw id;
+    std::string what;
+    std::vector<CursorOption> options = {};
+    std::string questionID = {};
+    std::vector<runtime::QuestionOption> answers = {};  // to choose from
+    std::shared_ptr<QuestionGroup> group = {};
+  };
+
+  void end(const Result<std::string>& reply);
+
+  void hearUpdate(const json::Raw& parameters);
+  void hearText(std::string text);
+  void hearTool(const std::string& callID, std::string name, std::string_view status, bool begins);
+  void hearTodos(const json::Raw& parameters);
+
+  bool hearRequest(const RPCMessage& message);
+  bool askApproval(const RPCMessage& message);
+  bool askQuestions(const RPCMessage& message);
+  bool acceptPlan(const RPCMessage& message);
+  void declineAll();
+  Result<> choose(const json::Raw& id, const std::string& option);
+
+  JSONRPCProcess& cursor_;
+  const std::string folder_;
+  std::atomic<bool> prompted_ = false;
+  WaitingRequests<Asked> waiting_;
+
+  // For the thread that reads.
+  std::map<std::string, std::string> toolNames_;  // by call
+  std::string answer_;
+  char last_ = '\n';    // of what has been said
+  bool apart_ = false;  // what is said next begins a paragraph
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,184 @@
+#include "agents/adapters/opencode/opencode_adapter.h"
+
+#include <algorithm>
+
+#include "agents/adapters/opencode/opencode_models.h"
+#include "agents/adapters/opencode/opencode_rules.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr Duration answerTime = 30s;
+
+bool endsWith(const std::vector<OpencodeRule>& rules, const std::vector<OpencodeRule>& end) {
+  return rules.size() >= end.size() && std::equal(end.rbegin(), end.rend(), rules.rbegin());
+}
+
+std::string tellRefusal(int status, std::string_view) {
+  return tellOpencodeRefusal(status, fmt::format("OpenCode request failed (HTTP {})", status));
+}
+
+// A new session, or the one that goes on.
+Result<std::string> openSession(const Context& context, const OpencodeClient& client,
+                                const runtime::ExecutionRequest& request, bool resumed) {
+  auto rules = opencodeRules(request);
+  if (!resumed) return TRY(client.createSession(context, "Pelora session", rules)).id;
+  std::string id(text::trim(request.resumeCursor));
+  auto session = client.session(context, id);
+  if (!session && session.error().is(errors::notFound)) return runtime::forgottenSession("OpenCode");
+  if (!session) return fail(std::move(session).error());
+  if (!endsWith(session->permission, rules)) TRY(client.permit(context, id, rules));
+  return id;
+}
+
+// The bridge as tool server of a turn, until it is dropped.
+struct AddedTools {
+  OpencodeClient client;
+  std::string name;
+  TurnTools tools;
+
+  ~AddedTools() {
+    if (!tools.command.empty()) (void)client.disconnectMCP(Context().within(3s), name);
+  }
+};
+
+Result<std::shared_ptr<AddedTools>> addTools(const Context& context, const OpencodeClient& client,
+                                             const std::string& segmentID, TurnTools tools) {
+  auto added = std::make_shared<AddedTools>(client, "pelora-" + segmentID, std::move(tools));
+  const auto& command = added->tools.command;
+  if (!command.empty()) TRY(client.addMCP(context, added->name, command));
+  return added;
+}
+
+}  // namespace
+
+OpencodeAdapter::OpencodeAdapter(OpencodeOptions options) : options_(std::move(options)) {
+  bool files = bool(options_.attachment);
+  options_.instance.capabilities = {.textOutput = true,
+                                    .tools = true,
+                                    .imageInput = files,
+                                    .pdfInput = files,
+                                    .sessions = true,
+                                    .resume = true,
+                                    .steer = true,
+                                    .interrupt = true,
+                                    .approvals = true,
+                                    .questions = true};
+}
+
+Result<runtime::ProviderInstance> OpencodeAdapter::describe(const Context& context) {
+  auto instance = options_.instance;
+  instance.health = {.state = "unavailable", .message = "OpenCode is unavailable", .checkedAt = Time::now()};
+  auto address = options_.server(context);
+  if (!address) return instance;
+  instance.health = {.state = "ready", .protocolVersion = "server-api", .checkedAt = instance.health.checkedAt};
+  OpencodeClient client(*address, options_.workingDirectory, tellRefusal);
+  auto models = discoverModels(context.within(answerTime), client);
+  if (models) {
+    instance.models = std::move(*models);
+  } else {
+    instance.health.state = "degraded";
+    instance.health.message = "OpenCode model discovery is unavailable";
+  }
+  return instance;
+}
+
+Result<runtime::SessionHandle> OpencodeAdapter::start(const Context& context,
+                                                      const runtime::ExecutionRequest& request) {
+  return begin(context, request, false);
+}
+
+Result<runtime::SessionHandle> OpencodeAdapter::resume(const Context& context,
+                                                       const runtime::ExecutionRequest& request) {
+  return begin(context, request, true);
+}
+
+Result<> OpencodeAdapter::steer(const Context& context, const std::string& segmentID, const std::string& input) {
+  return TRY(find(segmentID, opencodeNotActive))->steer(context, input);
+}
+
+Result<> OpencodeAdapter::interrupt(const Context& context, const std::string& segmentID) {
+  return TRY(find(segmentID, opencodeNotActive))->interrupt(context);
+}
+
+Result<> OpencodeAdapter::stop(const Context& context, const std::string& segmentID) {
+  auto turn = find(segmentID, opencodeNotActive);
+  return turn ? (*turn)->interrupt(context) : Result<>();
+}
+
+Result<> OpencodeAdapter::resolveApproval(const Context& context, const std::string& segmentID,
+                                          const runtime::ApprovalResolution& resolution) {
+  return TRY(find(segmentID, opencodeNotPending))->resolveApproval(context, resolution);
+}
+
+Result<> OpencodeAdapter::resolveQuestion(const Context& context, const std::string& segmentID,
+                                          const runtime::QuestionResolution& resolution) {
+  return TRY(find(segmentID, opencodeNotPending))->resolveQuestion(context, resolution);
+}
+
+Result<> OpencodeAdapter::close() {
+  tasks_.stop();
+  return {};
+}
+
+Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, const runtime::ExecutionRequest& request,
+                                                      bool resumed) {
+  TRY(runtime::validateRequest(request, options_.instance.capabilities));
+  if (resumed && text::isBlank(request.resumeCursor))
+    return fail("OpenCode resume requires a native session reference");
+  auto address = options_.server(context);
+  if (!address) return fail("OpenCode is unavailable");
+  auto folder = firstNonBlank({runtime::executionWorkingDirectory(request), options_.workingDirectory});
+  if (options_.checkFolder) TRY(options_.checkFolder(context, folder));
+  OpencodeClient client(*address, folder, tellRefusal);
+
+  auto limit = context.within(answerTime);
+  auto wanted = options_.tools ? options_.tools(limit, request) : TurnTools();
+  auto tools = wanted ? addTools(limit, client, request.segmentID, std::move(*wanted)) : fail(wanted.error());
+  if (!tools) return fail(opencodeError(tools.error()));
+  auto session = openSession(limit, client, request, resumed);
+  if (!session) return fail(opencodeError(session.error()));
+  OpencodeLeave leave{allowedIn(*session, request), options_.isHarmless};
+  auto turn =
+      std::make_shared<OpencodeTurn>(context, request, client, *session, std::move(leave), options_.workingDirectory);
+  TRY(attend(turn, std::move(*tools)));
+  return runtime::SessionHandle{*session, turn->events()};
+}
+
+// There is one turn at a time in a segment, and in a session: earlier ones end first.
+Result<> OpencodeAdapter::attend(const Turn& turn, std::shared_ptr<void> tools) {
+  auto earlier = turns_.all();
+  std::erase_if(earlier, [&](const Turn& one) { return !one->excludes(*turn); });
+  for (const auto& one : earlier) one->cancel();
+  turns_.add(turn);
+  auto started = tasks_.start("opencode turn", [=, this, tools = std::move(tools)](const Context& context) mutable {
+    auto watch = context.onCancel([turn] { turn->cancel(); });
+    for (const auto& one : earlier) (void)one->awaitClosed(Context().within(5s));
+    turn->run(options_.attachment);
+    tools.reset();
+    turns_.remove(turn);
+    if (turns_.all().empty() && options_.idle) options_.idle();
+    turn->close();
+  });
+  if (!started) turns_.remove(turn);
+  return started;
+}
+
+// Leave given in one posture doesn't hold in a stricter one.
+std::shared_ptr<OpencodeAllowances> OpencodeAdapter::allowedIn(const std::string& sessionID,
+                                                               const runtime::ExecutionRequest& request) {
+  std::lock_guard lock(mutex_);
+  auto& allowed = allowed_[fmt::format("{} {} {}", sessionID, request.permissionPosture, request.workspaceAccess)];
+  if (!allowed) allowed = std::make_shared<OpencodeAllowances>();
+  return allowed;
+}
+
+Result<OpencodeAdapter::Turn> OpencodeAdapter::find(const std::string& segmentID, const char* otherwise) const {
+  auto turn = turns_.find([&](const OpencodeTurn& one) { return one.isActive(segmentID); });
+  if (!turn) return fail("{}", otherwise);
+  return turn;
+}
+
+}  // namespace pelora::agents

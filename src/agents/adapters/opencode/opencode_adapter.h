@@ -1,0 +1,65 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "agents/adapters/agent_adapter.h"
+#include "agents/adapters/opencode/opencode_turn.h"
+#include "agents/adapters/posture.h"
+#include "agents/adapters/running_turns.h"
+#include "base/tasks.h"
+
+namespace pelora::agents {
+
+struct OpencodeOptions {
+  runtime::ProviderInstance instance;  // of the provider "opencode"
+  std::string workingDirectory;        // for turns that name none; as OpenCode sees it
+
+  // The address of its server, which runs by then and must leave alone what a repository tells it to do.
+  std::function<Result<std::string>(const Context& context)> server;
+  std::function<void()> idle = {};  // called when no turn is left
+
+  // Before each turn, with its folder: refuses one where OpenCode would run programs that nobody has asked for.
+  std::function<Result<>(const Context& context, const std::string& folder)> checkFolder = {};
+
+  // Without the first there are no attachments, without the second no tools but OpenCode's and the user's own.
+  LoadFile attachment = {};
+  GiveTools tools = {};
+  IsHarmless isHarmless = {};  // without it each command is asked for that isn't allowed as such
+};
+
+// The user's OpenCode as a provider. All turns share one server, which may be another one the next time: it finds its
+// sessions again.
+class OpencodeAdapter : public AgentAdapter {
+ public:
+  explicit OpencodeAdapter(OpencodeOptions options);
+  ~OpencodeAdapter() override { (void)close(); }
+
+  Result<runtime::ProviderInstance> describe(const Context& context) override;
+  Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
+  Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
+  Result<> steer(const Context& context, const std::string& segmentID, const std::string& input) override;
+  Result<> interrupt(const Context& context, const std::string& segmentID) override;
+  Result<> stop(const Context& context, const std::string& segmentID) override;
+  Result<> resolveApproval(const Context& context, const std::string& segmentID,
+                           const runtime::ApprovalResolution& resolution) override;
+  Result<> resolveQuestion(const Context& context, const std::string& segmentID,
+                           const runtime::QuestionResolution& resolution) override;
+  Result<> close() override;
+
+ private:
+  using Turn = std::shared_ptr<OpencodeTurn>;
+
+  Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, bool resumed);
+  Result<> attend(const Turn& turn, std::shared_ptr<void> tools);
+  std::shared_ptr<OpencodeAllowances> allowedIn(const std::string& sessionID, const runtime::ExecutionRequest& request);
+  Result<Turn> find(const std::string& segmentID, const char* otherwise) const;
+
+  OpencodeOptions options_;
+  std::mutex mutex_;
+  std::map<std::string, std::shared_ptr<OpencodeAllowances>> allowed_;  // by session and posture
+  RunningTurns<OpencodeTurn> turns_;
+  Tasks tasks_;  // last: they use the rest
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,192 @@
+#include "agents/adapters/opencode/opencode_client.h"
+
+#include "base/json_value.h"
+#include "base/text.h"
+#include "http/client.h"
+#include "http/event_stream.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::size_t longestAnswer = 64 << 20;  // the list of all models alone has more than 4 MB
+constexpr std::size_t longestRefusal = 32 << 10;
+
+// `id` takes the place of {} in the path.
+std::string pathOf(fmt::format_string<std::string> path, std::string_view id) {
+  return fmt::format(path, http::percentEncode(id));
+}
+
+json::Value bodyOf(const OpencodePrompt& prompt) {
+  auto parts = json::Value::array({{{"type", "text"}, {"text", prompt.text}}});
+  for (const auto& [mime, filename, url] : prompt.files) {
+    parts.push_back({{"type", "file"}, {"mime", mime}, {"filename", filename}, {"url", url}});
+  }
+  json::Value body{{"parts", std::move(parts)}};
+  if (!prompt.providerID.empty() && !prompt.modelID.empty()) {
+    body["model"] = {{"providerID", prompt.providerID}, {"modelID", prompt.modelID}};
+  }
+  if (!prompt.variant.empty()) body["variant"] = prompt.variant;
+  if (!prompt.system.empty()) body["system"] = prompt.system;
+  return body;
+}
+
+// As a value, since the parser of free-form JSON is needed for the bodies anyway.
+json::Value valueOf(const std::vector<OpencodeRule>& rules) {
+  auto list = json::Value::array();
+  for (const auto& [permission, pattern, action] : rules) {
+    list.push_back({{"permission", permission}, {"pattern", pattern}, {"action", action}});
+  }
+  return list;
+}
+
+}  // namespace
+
+struct OpencodeClient::Call {
+  std::string method, path;
+  json::Value body = {};
+};
+
+OpencodeClient::OpencodeClient(std::string_view address, std::string directory, Refusal refusal)
+    : address_(address.substr(0, address.find_last_not_of('/') + 1)),
+      directory_(std::move(directory)),
+      refusal_(std::move(refusal)) {}
+
+Result<OpencodeSession> OpencodeClient::createSession(const Context& context, std::string_view title,
+                                                      const std::vector<OpencodeRule>& permission) const {
+  json::Value body{{"title", title}};
+  if (!directory_.empty()) body["directory"] = directory_;
+  if (!permission.empty()) body["permission"] = valueOf(permission);
+  auto answer = TRY(ask(context, {"POST", "/session", std::move(body)}));
+  auto session = TRY_IN("new session", json::decode<OpencodeSession>(answer));
+  if (text::isBlank(session.id)) return fail("new session without an id");
+  return session;
+}
+
+Result<OpencodeSession> OpencodeClient::session(const Context& context, std::string_view id) const {
+  auto answer = TRY(get(context, pathOf("/session/{}", id)));
+  return json::decode<OpencodeSession>(answer);
+}
+
+Result<> OpencodeClient::permit(const Context& context, std::string_view sessionID,
+                                const std::vector<OpencodeRule>& permission) const {
+  TRY(ask(context, {"PATCH", pathOf("/session/{}", sessionID), {{"permission", valueOf(permission)}}}));
+  return {};
+}
+
+Result<> OpencodeClient::addMCP(const Context& context, std::string_view name,
+                                const std::vector<std::string>& command) const {
+  json::Value server{{"type", "local"}, {"command", command}, {"enabled", true}};
+  TRY(ask(context, {"POST", "/mcp", {{"name", name}, {"config", std::move(server)}}}));
+  return {};
+}
+
+Result<> OpencodeClient::disconnectMCP(const Context& context, std::string_view name) const {
+  TRY(ask(context, {"POST", pathOf("/mcp/{}/disconnect", name)}));
+  return {};
+}
+
+Result<std::string> OpencodeClient::prompt(const Context& context, std::string_view sessionID,
+                                           const OpencodePrompt& prompt) const {
+  return ask(context, {"POST", pathOf("/session/{}/message", sessionID), bodyOf(prompt)});
+}
+
+Result<> OpencodeClient::promptAsync(const Context& context, std::string_view sessionID,
+                                     const OpencodePrompt& prompt) const {
+  TRY(ask(context, {"POST", pathOf("/session/{}/prompt_async", sessionID), bodyOf(prompt)}));
+  return {};
+}
+
+Result<> OpencodeClient::abort(const Context& context, std::string_view sessionID) const {
+  TRY(ask(context, {"POST", pathOf("/session/{}/abort", sessionID)}));
+  return {};
+}
+
+Result<> OpencodeClient::replyPermission(const Context& context, std::string_view sessionID, std::string_view requestID,
+                                         std::string_view response, std::string_view message) const {
+  Call ofSession{
+      "POST", pathOf("/session/{}", sessionID) + pathOf("/permissions/{}", requestID), {{"response", response}}};
+  Call ofRequest{"POST", pathOf("/permission/{}/reply", requestID), {{"reply", response}}};
+  if (message.empty()) return firstSupported(context, {std::move(ofSession), std::move(ofRequest)});
+  ofRequest.body["message"] = message;
+  return firstSupported(context, {std::move(ofRequest), std::move(ofSession)});
+}
+
+Result<> OpencodeClient::replyQuestion(const Context& context, std::string_view requestID,
+                                       const std::vector<std::string>& answers) const {
+  json::Value body{{"answers", json::Value::array()}, {"answer", answers.empty() ? "" : answers.front()}};
+  for (const auto& answer : answers) body["answers"].push_back(json::Value::array({answer}));
+  return firstSupported(context, {{"POST", pathOf("/question/{}/reply", requestID), body},
+                                  {"POST", pathOf("/question/{}/answer", requestID), body}});
+}
+
+Result<> OpencodeClient::events(const Context& context, const OpencodeListener& listener) const {
+  auto open = [&](const http::ClientResponse& answer) -> Result<> {
+    if (!answer.succeeded()) return fail(refused(answer.status, {}));
+    if (listener.opened) listener.opened();
+    return {};
+  };
+  auto hear = [&](const http::ServerEvent& told) -> Result<> {
+    // Each line is an event, also when no empty line stands between them.
+    for (auto line : text::split(told.data, "\n")) {
+      auto event = json::decode<OpencodeEvent>(line);
+      if (event && !event->type.empty()) listener.heard(*event);
+    }
+    return {};
+  };
+  http::ClientRequest request{.url = url("/event"), .quietTime = listener.longestSilence};
+  TRY(http::fetch(context, request, open, http::eachEvent(hear)));
+  return {};
+}
+
+Result<std::string> OpencodeClient::get(const Context& context, std::string_view path) const {
+  return ask(context, {"GET", std::string(path)});
+}
+
+Result<std::string> OpencodeClient::ask(const Context& context, const Call& call) const {
+  http::ClientRequest request{.method = call.method,
+                              .url = url(call.path),
+                              .headers = {{"Content-Type", "application/json"}, {"Accept", "application/json"}},
+                              .body = call.body.is_null() ? "" : json::encode(call.body),
+                              .longestBody = longestAnswer};
+  auto answer = TRY(http::fetch(context, request));
+  if (!answer.succeeded()) return fail(refused(answer.status, answer.body));
+  return std::move(answer.body);
+}
+
+// Versions of the server differ in the paths that they know.
+Result<> OpencodeClient::firstSupported(const Context& context, const std::vector<Call>& calls) const {
+  Result<std::string> answer;
+  for (const auto& call : calls) {
+    answer = ask(context, call);
+    if (answer || !answer.error().is(errors::notFound)) break;
+  }
+  if (!answer) return fail(std::move(answer).error());
+  return {};
+}
+
+std::string OpencodeClient::url(std::string_view path) const {
+  auto url = address_ + std::string(path);
+  if (directory_.empty()) return url;
+  return url + (url.find('?') == url.npos ? '?' : '&') + "directory=" + http::percentEncode(directory_);
+}
+
+Error OpencodeClient::refused(int status, std::string_view body) const {
+  bool unknown = status == 404 || status == 405;
+  return Error(refusal_(status, text::trim(text::cutBytes(body, longestRefusal))),
+               unknown ? errors::notFound : opencodeRefused);
+}
+
+Result<> waitForOpencode(const Context& context, const std::string& address) {
+  auto limit = context.within(30s);
+  Duration time = 100ms;
+  while (true) {
+    auto answer = http::fetch(limit, {.url = address + "/global/health", .time = time});
+    if (answer && answer->status < 500) return {};
+    // A request that comes in the first moments after its port has opened is never answered.
+    if (!answer && answer.error().is(errors::timedOut)) time = std::min<Duration>(2 * time, 2s);
+    if (!limit.sleep(50ms)) return context.ended() ? fail(context.cause()) : fail("timed out after 30s");
+  }
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "agents/adapters/opencode/opencode_client.h"
+#include "base/files.h"
+
+namespace pelora::agents {
+
+struct OpencodeWitness {
+  std::function<void(const OpencodeEvent& event)> heard;  // what happens in all sessions of the folder, on one thread
+  std::function<void()> answered = {};                    // the turn is over, only its last events may still come
+};
+
+// Prompts the session and listens until the turn has ended, over as many connections as that takes. The answer is the
+// agent's last message, in JSON.
+Result<std::string> promptOpencode(const Context& context, const OpencodeClient& client, std::string_view sessionID,
+                                   const OpencodePrompt& prompt, const OpencodeWitness& witness);
+
+// What a repository tells every agent, for the prompt's `system`. Servers that we start leave its files alone, since
+// the settings among them could run commands and send the user's keys elsewhere.
+// A sandboxed agent gets what lies in its folder: a link that it has left itself may lead to anything of this machine.
+std::string opencodeInstructions(fs::path folder, bool isSandboxed = false);
+
+}  // namespace pelora::agents

@@ -1,0 +1,89 @@
+#include "agents/adapters/opencode/opencode_hearing.h"
+
+#include <algorithm>
+
+#include "agents/adapters/agent_text_cleaner.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// What parts a new message from a text before it.
+std::string_view emptyLineAfter(std::string_view text) {
+  if (text.empty() || text.ends_with("\n\n")) return {};
+  return text.ends_with('\n') ? "\n" : "\n\n";
+}
+
+}  // namespace
+
+OpencodeHearing::Speaker OpencodeHearing::speakerOf(const OpencodeEvent& event, const opencode::Properties& told) {
+  auto named = [this](const std::string& session) {
+    if (session.empty()) return Speaker::unnamed;
+    if (session == sessionID_) return Speaker::agent;
+    return subagents_.contains(session) ? Speaker::subagent : Speaker::other;
+  };
+  auto isOurs = [](Speaker speaker) { return speaker == Speaker::agent || speaker == Speaker::subagent; };
+  if (told.info.mode == "compaction" && !told.info.id.empty()) aside_.insert(told.info.id);
+  if (told.part.type == "reasoning" && !told.part.id.empty()) aside_.insert(told.part.id);
+  auto session = firstNonBlank({told.sessionID, told.part.sessionID, told.info.sessionID});
+  if (event.type == "session.created" && isOurs(named(told.info.parentID))) subagents_.insert(session);
+  auto speaker = named(session);
+  const auto& helper = told.part.state.metadata.sessionID;
+  if (isOurs(speaker) && !helper.empty()) subagents_.insert(helper);
+  return speaker;
+}
+
+std::string_view OpencodeHearing::textIn(const opencode::Properties& told) const {
+  bool isText = told.field == "text" || !told.part.type.empty();
+  const std::string* origins[] = {&told.messageID, &told.partID, &told.part.messageID, &told.part.id};
+  bool isAside = std::any_of(std::begin(origins), std::end(origins), [this](auto* id) { return aside_.contains(*id); });
+  return isText && !isAside ? told.delta : std::string_view();
+}
+
+std::string OpencodeHearing::answerIn(const opencode::Properties& told) {
+  auto text = textIn(told);
+  if (text.empty()) return {};
+  const auto& messageID = told.part.type.empty() ? told.messageID : told.part.messageID;
+  std::string added;
+  if (messageID != messageID_) {
+    earlier_ += std::exchange(message_, {});
+    messageID_ = messageID;
+    added = emptyLineAfter(earlier_);
+    earlier_ += added;
+  }
+  message_ += text;
+  return added.append(text);
+}
+
+std::string OpencodeHearing::wholeAnswer(const opencode::Reply& last) const {
+  bool isOther = !messageID_.empty() && !last.info.id.empty() && last.info.id != messageID_;
+  auto answer = isOther ? earlier_ + message_ : earlier_;
+  auto text = textOf(last);
+  if (!text.empty()) answer += emptyLineAfter(answer);
+  return answer + text;
+}
+
+std::string askedCommand(const opencode::Properties& permission) {
+  // The patterns of a command leave out where it writes to.
+  auto input = json::decode<opencode::ToolInput>(permission.metadata.text).value_or(opencode::ToolInput());
+  return firstNonBlank({input.command, permission.title, text::join(permission.patterns, "\n")});
+}
+
+std::vector<opencode::Question> askedQuestions(const opencode::Properties& asked) {
+  auto questions = asked.questions;
+  if (questions.empty()) questions.emplace_back();
+  auto& first = questions.front();
+  first.question = firstNonBlank({first.question, first.prompt, asked.question.question, asked.question.prompt});
+  return questions;
+}
+
+std::string textOf(const opencode::Reply& reply) {
+  std::string text;
+  for (const auto& part : reply.parts) {
+    if (part.type == "text") text += part.text;
+  }
+  return text;
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agents/adapters/opencode/opencode_client.h"
+#include "agents/adapters/opencode/opencode_records.h"
+
+namespace pelora::agents {
+
+// Finds the events of one turn among all that OpenCode's server tells, and the agent's answer in them. Each event is to
+// be shown to it, in order and on one thread.
+class OpencodeHearing {
+ public:
+  explicit OpencodeHearing(std::string sessionID) : sessionID_(std::move(sessionID)) {}
+
+  enum class Speaker { agent, subagent, other, unnamed };  // sub-agents have sessions of their own
+  Speaker speakerOf(const OpencodeEvent& event, const opencode::Properties& told);
+
+  // What the agent says with an event. Its thoughts and the summaries that it writes for itself don't count.
+  std::string_view textIn(const opencode::Properties& told) const;
+  // The same as it goes on with the answer: with an empty line before another message.
+  std::string answerIn(const opencode::Properties& told);
+
+  // All of it, once the last message is whole.
+  std::string wholeAnswer(const opencode::Reply& last) const;
+
+ private:
+  const std::string sessionID_;
+  std::set<std::string> subagents_;  // their sessions
+  std::set<std::string> aside_;      // messages and parts that are no answer
+  std::string messageID_, message_;  // what the agent says now
+  std::string earlier_;              // and what it has said before, in other messages of the turn
+};
+
+// What OpenCode wants to run, or wants to do otherwise.
+std::string askedCommand(const opencode::Properties& permission);
+
+// At least one, which may be empty.
+std::vector<opencode::Question> askedQuestions(const opencode::Properties& asked);
+
+// The text of the agent's last message.
+std::string textOf(const opencode::Reply& reply);
+
+}  // namespace pelora::agents

@@ -1,0 +1,152 @@
+#include "agents/adapters/opencode/opencode_turn.h"
+
+#include "agents/adapters/opencode/opencode_exchange.h"
+#include "agents/adapters/opencode/opencode_rules.h"
+#include "base/secrets.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr Duration answerTime = 10s;  // for everything but a prompt
+constexpr Duration farewellTime = 3s;
+
+// Empty for a decision that there isn't.
+std::string_view responseTo(std::string_view decision) {
+  constexpr std::string_view yes[] = {"allow", "approve", "approved"}, no[] = {"deny", "reject", "rejected"};
+  auto word = text::lower(text::trim(decision));
+  return text::isOneOf(word, yes) ? "once" : text::isOneOf(word, no) ? "reject" : "";
+}
+
+}  // namespace
+
+OpencodeTurn::OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client,
+                           std::string sessionID, OpencodeLeave leave, std::string folder)
+    : request_(std::move(request)),
+      client_(std::move(client)),
+      sessionID_(std::move(sessionID)),
+      leave_(std::move(leave)),
+      context_(context.child()),
+      stream_(context_, request_, [this](auto sequence) { return fmt::format("{}:{}", request_.segmentID, sequence); }),
+      events_(stream_, request_, std::move(folder), sessionID_, [this](const OpencodeAsked& asked) {
+        return leave_.covers(request_, asked) &&
+               client_.replyPermission(context_.within(answerTime), asked.sessionID, asked.requestID, "once");
+      }) {}
+
+bool OpencodeLeave::covers(const runtime::ExecutionRequest& request, const OpencodeAsked& asked) const {
+  auto what = opencodeAskedFor(asked.action);
+  return allowed->cover(asked) || (what && goesUnasked(request, *what, asked.command, isHarmless));
+}
+
+void OpencodeTurn::run(const LoadFile& loadFile) {
+  events_.begin();
+  auto files = loadFiles(loadFile);
+  if (!files) return context_.ended() ? stream_.emitOutcome("cancelled") : events_.fail(files.error());
+  bool instructed = !text::isBlank(request_.instructions);
+  auto prompt = promptWith(instructed ? request_.instructions + "\n\n" + request_.input : request_.input);
+  prompt.files = std::move(*files);
+  auto working = context_.child();
+  auto hear = [&](const OpencodeEvent& event) {
+    events_.translate(event);
+    if (events_.hopeless()) working.cancel(*events_.hopeless());
+    if (stream_.isEndless()) working.cancel();
+  };
+  auto reply =
+      promptOpencode(working, client_, sessionID_, prompt, {.heard = hear, .answered = [this] { answered_ = true; }});
+  if (reply) return events_.finish(*reply);
+  // The server goes on when nobody waits any more.
+  (void)client_.abort(Context().within(farewellTime), sessionID_);
+  if (context_.ended()) return stream_.emitOutcome("cancelled");
+  events_.fail(opencodeError(reply.error()));
+}
+
+void OpencodeTurn::close() {
+  context_.cancel();
+  stream_.close();
+  closed_.cancel();
+}
+
+OpencodePrompt OpencodeTurn::promptWith(std::string text) const {
+  OpencodePrompt prompt{.text = std::move(text),
+                        .variant = request_.reasoningEffort,
+                        .system = opencodeInstructions(text::trim(request_.workingDirectory))};
+  auto model = text::trim(request_.modelID);
+  if (auto slash = model.find('/'); slash != model.npos) {
+    prompt.providerID = model.substr(0, slash);
+    prompt.modelID = model.substr(slash + 1);
+  }
+  return prompt;
+}
+
+Result<std::vector<OpencodeFile>> OpencodeTurn::loadFiles(const LoadFile& loadFile) const {
+  std::vector<OpencodeFile> files;
+  for (const auto& attachment : request_.attachments) {
+    if (!loadFile) return fail("OpenCode attachments are unavailable");
+    auto file = TRY(loadFile(context_, attachment));
+    auto url = fmt::format("data:{};base64,{}", file.mediaType, toBase64(file.bytes));
+    files.push_back({file.mediaType, file.path.filename(), std::move(url)});
+  }
+  return files;
+}
+
+Result<> OpencodeTurn::interrupt(const Context& context) {
+  auto aborted = client_.abort(context.within(answerTime), sessionID_);
+  if (!aborted && isRefusal(aborted.error())) return aborted;
+  context_.cancel();
+  return {};
+}
+
+Result<> OpencodeTurn::steer(const Context& context, const std::string& input) {
+  if (answered_) return fail(opencodeNotActive);
+  if (text::isBlank(input)) return fail("OpenCode steer message is required");
+  auto sent = client_.promptAsync(context.within(answerTime), sessionID_, promptWith(input));
+  if (!sent) return fail(opencodeError(sent.error()));
+  return {};
+}
+
+Result<> OpencodeTurn::resolveApproval(const Context& context, const runtime::ApprovalResolution& resolution) {
+  auto response = responseTo(resolution.decision);
+  if (response.empty()) return fail("OpenCode approval decision is unsupported");
+  auto asked = events_.requests().take(resolution.requestID, Interaction::approval);
+  if (!asked) return fail(opencodeNotPending);
+  auto reason = response == "reject" ? opencodeRejection : "";
+  auto sent = client_.replyPermission(context.within(answerTime), asked->sessionID, asked->requestID, response, reason);
+  if (!sent) {
+    events_.requests().add(resolution.requestID, Interaction::approval, std::move(*asked));
+    return fail(opencodeError(sent.error()));
+  }
+  bool isLasting = resolution.scope == "session" || resolution.scope == "always";
+  if (response == "once" && isLasting) leave_.allowed->add(*asked);
+  stream_.emit("approval.resolved", {.approval = runtime::ApprovalEvent{.requestID = resolution.requestID,
+                                                                        .action = asked->action,
+                                                                        .decision = resolution.decision,
+                                                                        .scope = resolution.scope}});
+  return {};
+}
+
+Result<> OpencodeTurn::resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution) {
+  if (text::isBlank(resolution.answer)) return fail("OpenCode question answer is required");
+  auto asked = events_.requests().take(resolution.requestID, Interaction::question);
+  if (!asked) return fail(opencodeNotPending);
+  auto question = asked->questions[asked->answers.size()];
+  question.answer = wordsOf(resolution.answer, question.options);
+  asked->answers.push_back(question.answer);
+  bool last = asked->answers.size() == asked->questions.size();
+  auto sent = last ? client_.replyQuestion(context.within(answerTime), asked->requestID, asked->answers) : Result<>();
+  if (!sent) {
+    asked->answers.pop_back();
+    events_.requests().add(resolution.requestID, Interaction::question, std::move(*asked));
+    return fail(opencodeError(sent.error()));
+  }
+  events_.tellQuestion("question.resolved", std::move(question));
+  if (!last) events_.ask(std::move(*asked));
+  return {};
+}
+
+Error opencodeError(const Error& error) {
+  bool plain = isRefusal(error) || error.is(errors::cancelled) || error.is(errors::timedOut);
+  return plain ? error : Error("OpenCode request failed", error.kind());
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+
+#include "agents/adapters/opencode/opencode_events.h"
+#include "agents/adapters/posture.h"
+#include "agents/adapters/turn_needs.h"
+
+namespace pelora::agents {
+
+inline constexpr auto opencodeNotActive = "OpenCode session is not active";
+inline constexpr auto opencodeNotPending = "OpenCode request is not pending for this session";
+
+// What needs no word of the user.
+struct OpencodeLeave {
+  std::shared_ptr<OpencodeAllowances> allowed;  // of the session
+  IsHarmless isHarmless;
+
+  bool covers(const runtime::ExecutionRequest& request, const OpencodeAsked& asked) const;
+};
+
+// One turn: a prompt to a session of OpenCode's server, and what happens until it is answered. Any thread may call.
+class OpencodeTurn {
+ public:
+  // `folder` is where the turn works when its request names no place.
+  OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client, std::string sessionID,
+               OpencodeLeave leave, std::string folder);
+
+  // Until the turn ends, but for close().
+  void run(const LoadFile& loadFile);
+  void close();
+
+  // Fails, and the turn goes on, only when the server refuses.
+  Result<> interrupt(const Context& context);
+  Result<> steer(const Context& context, const std::string& input);
+  Result<> resolveApproval(const Context& context, const runtime::ApprovalResolution& resolution);
+  Result<> resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution);
+
+  // Without asking the server; run() sees to that.
+  void cancel() { context_.cancel(); }
+  bool awaitClosed(const Context& limit) const { return closed_.awaitEnd(limit); }
+
+  bool isActive(const std::string& segmentID) const { return request_.segmentID == segmentID && !context_.ended(); }
+  bool excludes(const OpencodeTurn& other) const {
+    return request_.segmentID == other.request_.segmentID || sessionID_ == other.sessionID_;
+  }
+  const std::shared_ptr<runtime::EventQueue>& events() const { return stream_.events(); }
+
+ private:
+  OpencodePrompt promptWith(std::string text) const;
+  Result<std::vector<OpencodeFile>> loadFiles(const LoadFile& loadFile) const;
+
+  const runtime::ExecutionRequest request_;
+  const OpencodeClient client_;
+  const std::string sessionID_;
+  const OpencodeLeave leave_;
+
+  const Context context_;
+  const Context closed_;
+  AgentEventStream stream_;
+  OpencodeEvents events_;
+  std::atomic<bool> answered_ = false;
+};
+
+// A failure of the client, as it is told to the user.
+Error opencodeError(const Error& error);
+
+}  // namespace pelora::agents

@@ -1,0 +1,52 @@
+#include "agents/chat/chat_frames.h"
+
+#include "base/json.h"
+#include "http/replies.h"
+
+namespace pelora::agents {
+
+namespace {
+
+struct StatusEvent {
+  std::string_view message;
+  void members(auto&& json) { json("message", message); }
+};
+
+struct ErrorEvent {
+  std::string_view error, code, hint, detail;
+
+  void members(auto&& json) {
+    json("error", error);
+    json("code", code);
+    json("hint", hint);
+    json("detail", detail);
+  }
+};
+
+}  // namespace
+
+void recordStatus(Generation& generation, std::string_view message) {
+  generation.record("status", json::encode(StatusEvent{message}));
+}
+
+std::string_view chatRunOutcome(const Context& turn, bool stalled, std::string_view answer) {
+  if (stalled) return "The assistant stopped responding. Please try again.";
+  if (turn.ended()) {
+    bool late = turn.cause().is(errors::timedOut);
+    return late ? "The assistant timed out before responding. Please try again." : "";
+  }
+  return text::isBlank(answer) ? noResponse : "";
+}
+
+std::string chatErrorFrameDetailed(std::string_view message, std::string_view code, std::string_view hint,
+                                   std::string_view detail) {
+  return http::eventFrame("error", json::encode(ErrorEvent{message, code, hint, detail}));
+}
+
+std::string chatErrorDetail(std::string_view said, const std::optional<Error>& error) {
+  said = text::trim(said);
+  if (!error) return std::string(said);
+  return said.empty() ? error->text() : fmt::format("{}\n{}", said, error->text());
+}
+
+}  // namespace pelora::agents

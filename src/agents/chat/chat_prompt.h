@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "agents/chat/chat_request.h"
+#include "chat/skills.h"
+#include "wiki/wiki.h"
+
+// What an agent's program is told in a turn of a chat.
+namespace pelora::agents {
+
+// How a prompt is made up, for the log. Sizes are in bytes.
+struct CLIChatPromptDiagnostics {
+  std::size_t messageCount = 0;
+  std::size_t includedMessages = 0;  // those that aren't blank
+  std::size_t userBytes = 0, assistantBytes = 0, systemBytes = 0;
+  std::size_t identityBytes = 0, groundingBytes = 0, transcriptBytes = 0;
+  std::size_t promptBytes = 0;
+  std::string promptSHA256;
+};
+
+struct CLIChatPrompt {
+  std::string text;
+  CLIChatPromptDiagnostics diagnostics;
+};
+
+// For an agent that knows nothing yet: who it is, what the wiki has on the user's question, and the conversation.
+CLIChatPrompt renderCLIChatPromptWithDiagnostics(wiki::Wiki& wiki, const Context& context,
+                                                 const std::vector<AgentChatMessage>& messages, bool disableGrounding);
+
+// For one that still has its session: only what the user has said since. Who builds is told again how.
+std::string cliChatResumePrompt(const AgentChatRequest& request);
+
+// The prompt for this request, whether its agent has a session or not.
+CLIChatPrompt promptFor(wiki::Wiki& wiki, const Context& context, const AgentChatRequest& request, bool resumed);
+
+std::string formatCLIChatPromptDiagnostics(std::string_view cli, std::string_view conversationID,
+                                           const CLIChatPromptDiagnostics& diagnostics, chat::Skills& skills);
+
+}  // namespace pelora::agents

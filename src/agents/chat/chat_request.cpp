@@ -1,0 +1,27 @@
+#include "agents/chat/chat_request.h"
+
+#include "base/text.h"
+
+namespace pelora::agents {
+
+bool AgentChatRequest::isCompletionMode() const {
+  return toolsDisabled || text::sameIgnoringCase(text::trim(mode), "complete");
+}
+
+bool isCloudConversationID(std::string_view id) { return parseLocalToolID(id) != 0; }
+
+std::vector<std::string_view> saidByUser(const std::vector<AgentChatMessage>& messages) {
+  std::vector<std::string_view> said;
+  for (const auto& message : messages) {
+    bool byUser = text::sameIgnoringCase(text::trim(message.role), "user");
+    if (byUser && !text::isBlank(message.content)) said.push_back(text::trim(message.content));
+  }
+  return said;
+}
+
+std::string_view latestCLIChatUserMessage(const std::vector<AgentChatMessage>& messages) {
+  auto said = saidByUser(messages);
+  return said.empty() ? std::string_view() : said.back();
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "agents/access/broker.h"
+#include "agents/access/model_gateway.h"
+#include "agents/access/model_service.h"
+#include "agents/access/subscription.h"
+#include "agents/chat/chat_prompt.h"
+#include "agents/chat/turn_watch.h"
+#include "agents/cli/launcher.h"
+#include "agents/turns/agent_command_line.h"
+#include "agents/turns/agent_sessions.h"
+#include "chat/answers.h"
+#include "chat/builder_tools.h"
+#include "chat/skills.h"
+#include "wiki/wiki.h"
+
+namespace pelora::agents {
+
+class AgentListener;
+
+struct ChatTimes {
+  Duration longestTurn = 1800s;
+  WatchTimes watch = {};
+};
+
+// What all chats stand on.
+struct ChatGround {
+  Bridge& bridge;
+  Launcher& launcher;
+  Broker& broker;
+  ModelGateway& gateway;
+  wiki::Wiki& wiki;
+  chat::Skills& skills;
+  chat::Answers& answers;
+  chat::BuilderTools& builder;
+  const ChatTimes times;
+  AgentSessions sessions = {};
+};
+
+// What an agent shall answer, and what it needs for that.
+struct ChatOrder {
+  AgentChatRequest request;  // as checked
+  Account account;
+  std::string conversationID;
+  fs::path folder;  // in which the agent works
+  OpenRouterOverride service;
+  SubscriptionEnvironment subscription;
+};
+
+// One turn of a chat, from the prompt to the stored answer.
+class ChatTurn {
+ public:
+  // `context` ends when the turn is stopped. Those who watch it attach to the generation.
+  ChatTurn(ChatGround& ground, const Context& context, std::shared_ptr<Generation> generation, ChatOrder order)
+      : ground_(ground), context_(context), generation_(std::move(generation)), order_(std::move(order)) {}
+
+  void run();  // returns when all is done
+
+ private:
+  struct Provisions;
+  struct Ending;
+
+  Ending askAgent();
+  Result<Provisions> provide(bool resumed);
+  Ending couldNotStart(const Error& error) const;
+  Ending runProgram(const Context& program, const CLITurn& turn, AgentListener& listener) const;
+  Ending judge(const std::optional<Error>& error, bool stalled, bool lostSession, const std::string& said) const;
+  Variables variables() const;
+  std::optional<AgentSessions::Key> sessionKey() const;
+  void logPrompt(const CLIChatPromptDiagnostics& prompt, bool resumed) const;
+
+  ChatGround& ground_;
+  const Context context_;
+  const std::shared_ptr<Generation> generation_;
+  ChatOrder order_;
+  std::string toolNonce_;
+};
+
+}  // namespace pelora::agents

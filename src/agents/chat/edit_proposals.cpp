@@ -1,0 +1,61 @@
+#include "agents/chat/edit_proposals.h"
+
+#include "bridge/daemon_calls.h"
+#include "bridge/process_context.h"
+#include "http/replies.h"
+
+namespace pelora::agents {
+
+namespace {
+
+struct EditProposal {
+  std::string conversationID;
+  json::Raw proposal;
+
+  void members(auto&& json) {
+    json("ConversationID", conversationID);
+    json("Proposal", proposal);
+  }
+};
+
+struct ToolResult {
+  json::Raw meta;
+  void members(auto&& json) { json("_meta", meta); }
+};
+
+struct Meta {
+  bool editProposal = false;
+  void members(auto&& json) { json("editProposal", editProposal); }
+};
+
+struct Taken {
+  bool ok = true;
+  void members(auto&& json) { json("ok", ok); }
+};
+
+}  // namespace
+
+Toolbox::Step surfaceEditProposals(Bridge& bridge) {
+  return [&bridge](const Context&, std::string_view tool, const json::Raw& result) {
+    if (tool != "propose_edit") return;
+    auto conversation = toolContextFromEnv().conversationID;
+    if (conversation.empty()) return;
+    auto meta = json::decode<ToolResult>(result.text).value_or(ToolResult()).meta;
+    if (!json::decode<Meta>(meta.text).value_or(Meta()).editProposal) return;
+    // Nobody would do anything about a failure.
+    (void)callDaemon(bridge, Context().within(3s), "/internal/edit-proposal",
+                     json::encode(EditProposal{std::move(conversation), std::move(meta)}));
+  };
+}
+
+void handleInternalEditProposal(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
+  auto message = http::readJSON<EditProposal>(request);
+  if (!message) return http::writeError(reply, 400, "bad JSON: " + message.error().text());
+  auto conversation = std::string(text::trim(message->conversationID));
+  auto generation = conversation.empty() ? nullptr : bridge.generations().get(conversation);
+  if (!generation || message->proposal.text.empty()) return reply.start(204);
+  generation->record("edit_proposal", json::encode(message->proposal));  // on one line
+  http::writeJSON(reply, 200, Taken());
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "agents/cli/launcher.h"
+
+// The programs that the providers of AI turns run for as long as they live.
+namespace pelora::agents {
+
+struct ManagedExecutable {
+  std::string cli;  // the agent's name
+  CLILaunchMode mode;
+  bool verified = false;  // found by the bridge, not named by the user
+};
+
+ManagedExecutable resolveManagedCLIExecutable(Launcher& launcher, const Context& context, const std::string& agent);
+
+// `variables` win over those that programs get anyway.
+Command managedCLICommand(const Launcher& launcher, const ManagedExecutable& executable,
+                          const std::vector<std::string>& arguments, const Variables& variables,
+                          const fs::path& folder);
+
+// The script that speaks with Claude, in the folder that `PELORA_CLAUDE_HELPER_DIR` names. Empty when there is none.
+fs::path resolveManagedClaudeHelper();
+
+// That script in Node.js. It is told in `PELORA_CLAUDE_CLI_PATH` which Claude to start, unless that is the one on its
+// search path.
+Result<Command> managedClaudeHelperCommand(Launcher& launcher, const Context& context, const ManagedExecutable& claude,
+                                           const fs::path& helper, Variables variables, const fs::path& folder);
+
+}  // namespace pelora::agents

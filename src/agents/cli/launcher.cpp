@@ -1,0 +1,203 @@
+#include "agents/cli/launcher.h"
+
+#include <algorithm>
+
+#include "agents/cli/agent_facts.h"
+#include "base/product_settings.h"
+#include "base/text.h"
+#include "bridge/diagnostic_text.h"
+#include "bridge/process_context.h"
+#include "runtime/protocol/version_range.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// Newer versions first.
+std::vector<fs::path> subfolders(const fs::path& folder) {
+  std::error_code unreadable;
+  std::vector<fs::path> found;
+  for (const auto& entry : fs::directory_iterator(folder, unreadable)) {
+    if (entry.is_directory(unreadable)) found.push_back(entry.path());
+  }
+  std::sort(found.begin(), found.end(), [](const fs::path& a, const fs::path& b) {
+    auto order = runtime::compareManagedVersion(a.filename().string(), b.filename().string());
+    return order == 0 ? a < b : order > 0;
+  });
+  return found;
+}
+
+// Where installers put programs, for a login shell that can't be asked.
+std::string usualFolders() {
+  auto home = product::homeFolder();
+  std::vector<std::string> folders{"/opt/homebrew/bin", "/usr/local/bin", "/usr/bin", "/bin"};
+  for (const auto* folder : {".local/bin", "bin", ".npm-global/bin", ".bun/bin", ".volta/bin", ".deno/bin",
+                             ".claude/local", ".opencode/bin"}) {
+    folders.push_back(home / folder);
+  }
+  for (const auto& version : subfolders(home / ".nvm/versions/node")) folders.push_back(version / "bin");
+  return text::join(folders, ":");
+}
+
+// The OpenCode that comes with the desktop application.
+std::optional<fs::path> stagedOpenCodeBinary() {
+  auto named = environmentVariable("OPENCODE_DIR");
+  fs::path folder = text::trim(named);
+  if (folder.empty()) return {};
+#ifdef __aarch64__
+  auto forProcessor = "opencode-arm64";
+#else
+  auto forProcessor = "opencode-x64";
+#endif
+  std::vector<fs::path> candidates;
+  for (const auto* name : {forProcessor, "opencode"}) {
+    candidates.push_back(folder / "active" / name);
+    candidates.push_back(folder / name);
+  }
+  for (const auto& version : subfolders(folder / "active")) candidates.push_back(version / "opencode");
+  for (const auto& candidate : candidates) {
+    if (auto found = findProgram(candidate.string(), {})) return found;
+  }
+  return {};
+}
+
+std::string whereItWasLookedFor(const std::string& program) {
+  constexpr std::size_t longest = 320;
+  auto text = fmt::format(
+      "{0} not found. The app's PATH is minimal when launched from the Dock, so it may miss Homebrew/npm installs. "
+      "Checked /opt/homebrew/bin, /usr/local/bin, ~/.local/bin, ~/.npm-global/bin and your login shell ({1}). "
+      "Install {0} and ensure it is on your login-shell PATH, then reopen the app.",
+      program, userShell());
+  return text.size() > longest ? std::string(text::cutBytes(text, longest)) + "..." : text;
+}
+
+}  // namespace
+
+std::string chosenProgram(const DevEnvironment& environment, std::string_view agent) {
+  return std::string(text::trim(environment.*factsOf(agent).chosenPath));
+}
+
+CLILaunchMode Launcher::resolveCLILaunch(const Context& context, std::string_view agent) {
+  auto environment = bridge_.device().devEnvironment();
+  auto chosen = chosenProgram(environment, agent);
+  auto program = cliProgramName(agent);
+  bool viaWSL = environment.target == "wsl";
+  if (viaWSL && !chosen.empty()) return {true, viaWSL, {}, environment.distro, chosen};
+  if (viaWSL || !chosen.empty()) return resolveChecked(context, program, environment, chosen);
+  auto path = program == "opencode" ? stagedOpenCodeBinary() : std::nullopt;
+  if (!path) path = findOnHost(context, program);
+  return path ? CLILaunchMode{.found = true, .hostPath = *path} : CLILaunchMode();
+}
+
+CLILaunchMode Launcher::resolveChecked(const Context& context, const std::string& program,
+                                       const DevEnvironment& environment, const std::string& chosen) {
+  CLILaunchMode mode{.found = true, .viaWSL = chosen.empty(), .distro = environment.distro, .binOverride = chosen};
+  if (!mode.viaWSL && !findProgram(chosen, {})) return {};
+  {
+    std::lock_guard lock(mutex_);
+    auto known = checked_.find(program);
+    if (known != checked_.end() && known->second == environment) return mode;
+  }
+  if (!works(context, mode, program)) return {};
+  std::lock_guard lock(mutex_);
+  checked_.insert_or_assign(program, environment);
+  return mode;
+}
+
+bool Launcher::works(const Context& context, const CLILaunchMode& mode, const std::string& program) const {
+  if (mode.viaWSL) {
+    auto look = wslLoginCommand(mode.distro, "command -v " + shellQuoted(program) + " >/dev/null 2>&1");
+    return wslProbe(context, "which-" + program, look).has_value();
+  }
+  Command version{.program = mode.binOverride, .arguments = {"--version"}, .environment = environmentFor(mode)};
+  return run(context.within(4s), version).succeeded().has_value();
+}
+
+std::optional<fs::path> Launcher::findOnHost(const Context& context, const std::string& program) {
+  auto look = [&] { return findProgram(program, environmentFor({}).get("PATH") + ":" + usualFolders()); };
+  if (auto found = look()) return found;
+  loginShell_.ask(context);
+  return look();
+}
+
+Result<fs::path> Launcher::resolveOpencodeBinary(const Context& context) {
+  auto found = stagedOpenCodeBinary();
+  if (!found) found = findOnHost(context, "opencode");
+  if (!found) return fail("opencode is not installed (set OPENCODE_DIR or put opencode on PATH)");
+  return *found;
+}
+
+Command Launcher::newCLICommand(const Context& context, std::string_view agent,
+                                const std::vector<std::string>& arguments, const Variables& extra) {
+  auto mode = resolveCLILaunch(context, agent);
+  auto command = cliCommand(mode, agent, arguments);
+  command.environment = extra.empty() ? environmentFor(mode) : cliChildEnv(mode, extra);
+  return command;
+}
+
+Environment Launcher::environmentFor(const CLILaunchMode& mode) const {
+  auto environment = Environment::ofThisProcess();
+  auto own = environment.get("PATH");
+  std::vector<std::string> folders;
+  auto add = [&](std::string_view folder) {
+    // Relative ones would lead into whatever repository the program works in.
+    if (folder.starts_with('/') && !text::isOneOf(folder, folders)) folders.emplace_back(folder);
+  };
+  // Programs of Node.js need the one that they were installed with.
+  auto beside = fs::path(mode.viaWSL ? "" : mode.program()).parent_path().string();
+  if (!text::isOneOf(beside, text::split(own, ":"))) add(beside);
+  for (const auto& path : {own, loginShell_.searchPath()}) {
+    for (auto folder : text::split(path, ":")) add(folder);
+  }
+  environment.set("PATH", text::join(folders, ":"));
+  // Agents reach their models by way of this process, which no proxy can.
+  auto direct = environment.get("NO_PROXY");
+  if (direct.empty()) direct = environment.get("no_proxy");
+  if (direct != "*") direct += direct.empty() ? "127.0.0.1" : ",127.0.0.1";
+  for (const auto* name : {"NO_PROXY", "no_proxy"}) environment.set(name, direct);
+  return environment;
+}
+
+Environment Launcher::cliChildEnv(const CLILaunchMode& mode, Variables extra) const {
+  auto environment = environmentFor(mode);
+  extra.insert_or_assign("PELORA_INTERNAL_SECRET", internalLoopbackSecret());
+  std::vector<std::string> names;
+  for (const auto& [name, value] : extra) {
+    environment.set(name, value);
+    names.push_back(name);
+  }
+  if (!mode.viaWSL) return environment;
+  // WSL passes on only what this one names.
+  auto passed = std::string(text::trim(environment.get("WSLENV")));
+  environment.set("WSLENV", (passed.empty() ? "" : passed + ":") + text::join(names, ":"));
+  return environment;
+}
+
+Launcher::Availability Launcher::cliDiag(const Context& context, std::string_view agent) {
+  auto mode = resolveCLILaunch(context, agent);
+  if (!mode.found) return {false, whereItWasLookedFor(cliProgramName(agent))};
+  if (mode.viaWSL) return {true, "found in WSL"};
+  return {true, mode.hostPath.empty() ? "found on PATH" : "found at " + mode.hostPath};
+}
+
+void Launcher::resetCLILaunchCache() {
+  loginShell_.expire();
+  std::lock_guard lock(mutex_);
+  checked_.clear();
+}
+
+Result<std::string> wslProbe(const Context& context, std::string_view label, Command command) {
+  constexpr std::size_t longestLogged = 300;
+  command.oneOutput = true;
+  auto finished = run(context.within(8s), command);
+  auto output = std::string(text::trim(finished.output));
+  auto succeeded = finished.succeeded();
+  if (succeeded) return output;
+  auto said = sanitizeManagedDiagnostic(output);  // it may have begun to show a credential
+  auto logged = std::string(text::cutBytes(said, longestLogged)) + (said.size() > longestLogged ? "..." : "");
+  logLine(fmt::format("[code-agent] wsl probe {} failed: {} | output: {}", text::quote(label), succeeded.error().text(),
+                      text::quote(logged)));
+  return fail(succeeded.error());
+}
+
+}  // namespace pelora::agents

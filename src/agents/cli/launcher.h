@@ -1,0 +1,76 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <optional>
+
+#include "agents/cli/cli_launch.h"
+#include "agents/cli/login_shell.h"
+#include "bridge/bridge.h"
+
+namespace pelora::agents {
+
+// Finds the programs of the user's agents, as their login shell would or where the developer environment says, and
+// makes the commands that start them. What the disk can tell is looked up each time, so a program is found as soon
+// as it is installed. Any thread may call.
+class Launcher {
+ public:
+  explicit Launcher(Bridge& bridge, LoginShell::Times times = {})
+      : bridge_(bridge), loginShell_(bridge.context(), times) {}
+
+  // Waits until the login shell has told its search path, or has failed to: ten seconds at most, and only the first
+  // time. For those who start agents that live for long.
+  void awaitLoginShell(const Context& context) { loginShell_.awaitFirst(context); }
+
+  // How to start the agent's program. Takes less than a millisecond for one that is there, and up to some seconds
+  // for one that isn't.
+  CLILaunchMode resolveCLILaunch(const Context& context, std::string_view agent);
+
+  // Any program of this system, such as "node".
+  std::optional<fs::path> findOnHost(const Context& context, const std::string& program);
+
+  // The one that comes with the desktop application, else the user's own.
+  Result<fs::path> resolveOpencodeBinary(const Context& context);
+
+  // The agent's program for run() or Child. With `extra` variables it also gets the secret with which its tools reach
+  // the bridge. A program that wasn't found fails to start.
+  //   auto command = launcher.newCLICommand(context, "codex", {"exec", "--", "-"}, variables);
+  //   command.folder = worktree;
+  Command newCLICommand(const Context& context, std::string_view agent, const std::vector<std::string>& arguments,
+                        const Variables& extra = {});
+
+  // What a program gets that is started for the user: this process's variables, with a search path on which it finds
+  // what the user's shell finds.
+  Environment environmentFor(const CLILaunchMode& mode) const;
+  // The same with `extra` variables and the secret.
+  Environment cliChildEnv(const CLILaunchMode& mode, Variables extra) const;
+
+  struct Availability {
+    bool found = false;
+    std::string detail;  // "found at /usr/local/bin/codex", or what to do about it
+  };
+  Availability cliDiag(const Context& context, std::string_view agent);
+
+  // After something was installed.
+  void resetCLILaunchCache();
+
+  Bridge& bridge() const { return bridge_; }
+
+ private:
+  CLILaunchMode resolveChecked(const Context& context, const std::string& program, const DevEnvironment& environment,
+                               const std::string& chosen);
+  bool works(const Context& context, const CLILaunchMode& mode, const std::string& program) const;
+
+  Bridge& bridge_;
+  LoginShell loginShell_;
+  std::mutex mutex_;
+  std::map<std::string, DevEnvironment> checked_;  // where a program has been seen to work
+};
+
+// The program that the user has named for this agent; empty when there is none.
+std::string chosenProgram(const DevEnvironment& environment, std::string_view agent);
+
+// What a command answers by way of WSL, within 8 s. A failure is logged under `label`.
+Result<std::string> wslProbe(const Context& context, std::string_view label, Command command);
+
+}  // namespace pelora::agents

@@ -1,0 +1,102 @@
+#include "agents/cli/opencode_server.h"
+
+#include "agents/adapters/opencode/opencode_client.h"
+#include "base/secrets.h"
+#include "http/sockets.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// For one that has answered before. A busy machine must not cost the turns that run there.
+constexpr auto longestSilence = 10s;
+
+// Ends when either does.
+struct EitherEnds {
+  EitherEnds(const Context& a, const Context& b)
+      : context(a.child()), watch(b.onCancel([b, context = context] { context.cancel(b.cause()); })) {}
+
+  const Context context;
+  const Context::Watch watch;
+};
+
+}  // namespace
+
+ManagedOpenCodeServer::ManagedOpenCodeServer(const Launcher& launcher, Options options)
+    : launcher_(launcher), options_(std::move(options)), life_(launcher.bridge().context().child()) {}
+
+Result<std::string> ManagedOpenCodeServer::ensure(const Context& context) {
+  EitherEnds open(context, life_);
+  auto turn = TRY(turns_.take(open.context));
+  if (open.context.ended()) return fail(open.context.cause());
+  if (server_ && answered_ && !awaitAnswer(open.context.within(longestSilence))) {
+    if (open.context.ended()) return fail(open.context.cause());
+    end();
+  }
+  if (!server_) TRY(start());
+  if (!answered_) {
+    auto answer = awaitAnswer(open.context);
+    if (!answer && !open.context.ended()) end();
+    TRY_IN("opencode did not become ready", std::move(answer));
+  }
+  answered_ = true;
+  return address_;
+}
+
+Result<> ManagedOpenCodeServer::awaitAnswer(const Context& context) const {
+  EitherEnds running(context, running_);
+  return waitForOpencode(running.context, address_);
+}
+
+Result<> ManagedOpenCodeServer::start() {
+  if (!options_.executable.mode.found) return fail("managed OpenCode binary is unavailable");
+  auto port = TRY_IN("could not allocate a port for opencode", http::portForServer());
+  // Without a password every page in a browser and every user of this machine could have it run commands.
+  auto password = randomHex(24);
+  auto variables = options_.variables;
+  variables["OPENCODE_SERVER_USERNAME"] = "opencode";
+  variables["OPENCODE_SERVER_PASSWORD"] = password;
+  // A repository's settings could run commands and send the user's keys elsewhere.
+  variables["OPENCODE_DISABLE_PROJECT_CONFIG"] = "1";
+  auto command =
+      managedCLICommand(launcher_, options_.executable,
+                        {"--pure", "serve", "--hostname", "127.0.0.1", "--port", std::to_string(port), "--print-logs"},
+                        variables, options_.folder);
+  mark_.putOn(command);
+
+  Context running;
+  auto hear = [this, running, log = byLine(options_.log)](const Context& context, std::string_view bytes) {
+    log(context, bytes);
+    if (!bytes.empty()) return;
+    running.cancel(Error("the OpenCode server has ended", errors::closed));
+    mark_.endAll();
+  };
+  server_ = TRY_IN("could not start opencode", Child::start(command, {.output = {}, .errorOutput = hear}));
+  running_ = running;
+  address_ = fmt::format("http://opencode:{}@127.0.0.1:{}", password, port);
+  answered_ = false;
+  return {};
+}
+
+void ManagedOpenCodeServer::stop() {
+  auto turn = turns_.take(Context());
+  end();
+}
+
+void ManagedOpenCodeServer::close() {
+  life_.cancel(Error("the OpenCode server is closed", errors::closed));
+  stop();
+}
+
+void ManagedOpenCodeServer::end() {
+  if (!server_) return;
+  mark_.endAll();  // first: the end of a server that hangs may take longer than the bridge has
+  server_.reset();
+}
+
+void ManagedOpenCodeServer::endLeftCommands() {
+  auto turn = turns_.take(life_);
+  if (turn && server_) mark_.endLeftBy(server_->pid());
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "agents/cli/agent_executables.h"
+#include "base/queue.h"
+#include "base/stray_processes.h"
+
+namespace pelora::agents {
+
+// The one OpenCode server that all turns of that agent share. It starts with the first call, and anew when it has
+// died or gone silent. Any thread may call.
+class ManagedOpenCodeServer {
+ public:
+  struct Options {
+    ManagedExecutable executable;
+    Variables variables;
+    fs::path folder;
+    std::function<void(std::string_view line)> log;  // what the server says
+  };
+  ManagedOpenCodeServer(const Launcher& launcher, Options options);
+  ~ManagedOpenCodeServer() { close(); }
+
+  // The server's address once it answers, with a login that only this process knows: a secret, then. A caller who
+  // stops waiting leaves the server to the next one.
+  Result<std::string> ensure(const Context& context);
+
+  // With all that its agents run. The next call starts another.
+  void stop();
+
+  // Ends what agents have left running in the background. While there is no turn, that is.
+  void endLeftCommands();
+
+  // For good. Whoever waits in ensure() fails.
+  void close();
+
+ private:
+  Result<> start();
+  void end();
+  Result<> awaitAnswer(const Context& context) const;
+
+  const Launcher& launcher_;
+  const Options options_;
+  const Context life_;
+  const ProcessMark mark_;  // the commands of agents run in sessions of their own
+
+  Turns turns_;  // taken for all that follows
+  std::unique_ptr<Child> server_;
+  Context running_;  // ends with the server
+  std::string address_;
+  bool answered_ = false;
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,159 @@
+#include "agents/providers/provider_factories.h"
+
+#include "agents/access/ruleset_in_force.h"
+#include "agents/adapters/claude/claude_adapter.h"
+#include "agents/adapters/codex/codex_adapter.h"
+#include "agents/adapters/codex/codex_snapshots.h"
+#include "agents/adapters/cursor/cursor_adapter.h"
+#include "agents/adapters/opencode/opencode_adapter.h"
+#include "agents/adapters/opencode/opencode_rules.h"
+#include "agents/cli/opencode_plugins.h"
+#include "agents/cli/opencode_server.h"
+#include "agents/turns/run_tool_context.h"
+#include "bridge/diagnostic_text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// What one agent's adapters are made of, as often as its program has to start anew.
+struct Workshop {
+  Launcher& launcher;
+  ManagedCLISetup setup;
+  runtime::ProviderInstance base;
+  fs::path folder;  // where turns work that name no place
+  LoadFile attachment;
+  GiveTools tools;
+
+  Bridge& bridge() const { return launcher.bridge(); }
+  std::string folderForAgent() const { return cliExecutablePath(setup.executable.mode, folder); }
+
+  Command command(const std::vector<std::string>& arguments) const {
+    return managedCLICommand(launcher, setup.executable, arguments, setup.variables, folder);
+  }
+
+  // By the rules in force at that moment.
+  IsHarmless isHarmless() const {
+    return [rules = std::make_shared<RulesetInForce>(bridge())](const runtime::ExecutionRequest& request,
+                                                                const std::string& command) {
+      auto call = deriveSignals("Bash", {{"command", {json::encode(command)}}}, {});
+      return evaluate(*rules->get(), request.permissionPosture, call).verdict == "allow";
+    };
+  }
+
+  AgentProcess::Log log(std::string_view program) const {
+    return [&bridge = bridge(), program](std::string_view line) {
+      bridge.managedRuntimeLogf("{}: {}", program, sanitizeManagedDiagnostic(line));
+    };
+  }
+};
+
+using Built = Result<std::shared_ptr<AgentAdapter>>;
+
+Built buildClaude(const Workshop& shop) {
+  auto helper = shop.setup.helper.value_or("");
+  auto command = TRY(managedClaudeHelperCommand(shop.launcher, shop.bridge().context(), shop.setup.executable, helper,
+                                                shop.setup.variables, shop.folder));
+  return TRY(ClaudeAdapter::start({.instance = shop.base,
+                                   .command = std::move(command),
+                                   .workingDirectory = shop.folderForAgent(),
+                                   .errorOutput = shop.log("claude-helper"),
+                                   .attachment = shop.attachment,
+                                   .tools = shop.tools,
+                                   .isHarmless = shop.isHarmless()}));
+}
+
+Built buildCodex(const Workshop& shop) {
+  auto instance = shop.base;
+  instance.provider = "codex";
+  auto diagnostic = [&bridge = shop.bridge()](std::string_view line) { bridge.managedRuntimeLogf("{}", line); };
+  return TRY(CodexAdapter::start({.instance = std::move(instance),
+                                  .command = shop.command({"-c", noCodexSnapshots, "app-server"}),
+                                  .workingDirectory = shop.folderForAgent(),
+                                  .clientVersion = "desktop",
+                                  .errorOutput = shop.log("codex-app-server"),
+                                  .diagnostic = diagnostic,
+                                  .attachment = shop.attachment,
+                                  .tools = shop.tools}));
+}
+
+Built buildCursor(const Workshop& shop) {
+  return TRY(CursorAdapter::start({.instance = shop.base,
+                                   .command = shop.command({"acp"}),
+                                   .workingDirectory = shop.folderForAgent(),
+                                   .clientVersion = "desktop",
+                                   .resumeVerified = shop.setup.executable.verified,
+                                   .errorOutput = shop.log("cursor-acp"),
+                                   .attachment = shop.attachment,
+                                   .tools = shop.tools}));
+}
+
+Built buildOpenCode(const Workshop& shop, const std::shared_ptr<ManagedOpenCodeServer>& server) {
+  auto checkFolder = [own = shop.folder](const Context& context, const std::string& folder) {
+    return folder == own ? clearOpencodePlugins(context, own) : refuseOpencodePlugins(context, folder);
+  };
+  return std::make_shared<OpencodeAdapter>(
+      OpencodeOptions{.instance = shop.base,
+                      .workingDirectory = shop.folderForAgent(),
+                      .server = [server](const Context& context) { return server->ensure(context); },
+                      .idle = [server] { server->endLeftCommands(); },
+                      .checkFolder = checkFolder,
+                      .attachment = shop.attachment,
+                      .tools = shop.tools,
+                      .isHarmless = shop.isHarmless()});
+}
+
+}  // namespace
+
+runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridge& bridge) {
+  return {.id = agent.name + "-desktop",
+          .provider = agent.provider,
+          .adapterID = agent.name,
+          .transport = "local-cli",
+          .label = agent.label,
+          .runnerID = "desktop:" + bridge.device().installID(),
+          .location = "desktop",
+          .capabilities = agent.capabilities,
+          .health = {.state = "unavailable", .checkedAt = Time::now()}};
+}
+
+Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context& context, const std::string& agent,
+                                                                   Launcher& launcher, chat::BuilderTools& builder) {
+  auto& bridge = launcher.bridge();
+  const auto& facts = factsOf(agent);
+  auto setup = TRY(managedCLISetup(launcher, context, agent));
+  auto root = managedProvidersFolder(*bridge.config());
+  // What other agents may write without asking, OpenCode might run.
+  auto folder = root / (agent == "opencode" ? "opencode/workspace" : "workspace");
+  auto tools = [=, &bridge, &builder, mode = setup.executable.mode](const Context&,
+                                                                    const runtime::ExecutionRequest& request) {
+    auto named = text::trim(request.workingDirectory);
+    return prepareManagedMCPContext(bridge, builder, agent, mode, named.empty() ? folder : fs::path(named), request);
+  };
+  auto attachment = [loader = ManagedAttachmentLoader(bridge, root)](const Context& caller,
+                                                                     const runtime::AttachmentRef& reference) {
+    return loader.load(caller, reference);
+  };
+  const Workshop shop{launcher, setup, managedProviderInstance(facts, bridge), folder, attachment, tools};
+
+  auto probe = std::make_shared<ManagedSetupProbe>(launcher, setup);
+  ManagedProviderAdapter::Options options{
+      .base = shop.base,
+      .setup = [probe](const Context& caller) { return probe->status(caller); },
+      .compatibility = facts.tried,
+  };
+  if (agent == "claude") options.build = [shop] { return buildClaude(shop); };
+  if (agent == "codex") options.build = [shop] { return buildCodex(shop); };
+  if (agent == "cursor") options.build = [shop] { return buildCursor(shop); };
+  if (agent == "opencode") {
+    auto variables = setup.variables;
+    variables["OPENCODE_CONFIG_CONTENT"] = opencodeServerSettings;
+    auto server = std::make_shared<ManagedOpenCodeServer>(
+        launcher, ManagedOpenCodeServer::Options{setup.executable, variables, folder, shop.log("opencode-runtime")});
+    options.build = [shop, server] { return buildOpenCode(shop, server); };
+    options.closeExtra = [server] { server->close(); };
+  }
+  return std::make_shared<ManagedProviderAdapter>(std::move(options));
+}
+
+}  // namespace pelora::agents

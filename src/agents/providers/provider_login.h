@@ -1,0 +1,13 @@
+#pragma once
+
+#include "agents/providers/setup_probe.h"
+
+namespace pelora::agents {
+
+// Opens a terminal window whose shell runs `line` first and is the user's then. How that goes, nobody is told.
+Result<> openTerminalWindow(Bridge& bridge, const Environment& environment, const std::string& line);
+
+// Opens one for the agent's own sign-in, which the next set-up status sees.
+Result<> openManagedProviderLogin(const Launcher& launcher, const ManagedCLISetup& setup, const fs::path& folder);
+
+}  // namespace pelora::agents

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "agents/providers/agent_provider.h"
+#include "bridge/room.h"
+#include "chat/builder_tools.h"
+#include "models/models.h"
+#include "runtime/protocol/adapter_registry.h"
+
+namespace pelora::agents {
+
+// Everybody who does AI turns here: the service's models, the user's agent programs, installed or not, and this
+// machine's models. They are made in the background, since a program may take its time to tell of itself.
+class Providers : public runtime::AdapterRegistry {
+ public:
+  Providers(Bridge& bridge, Launcher& launcher, models::Models& models, chat::BuilderTools& builder)
+      : bridge_(bridge), launcher_(launcher), models_(models), builder_(builder) {}
+
+  Room room();
+
+  // Makes them anew, in the background. What they are doing ends.
+  void rebuild();
+
+  // Makes one agent's anew, after its program was installed: "codex".
+  Result<> rebuild(const Context& context, const std::string& agent);
+
+  void refreshCatalogues(const Context& context) override;
+
+  // After the user has signed in to an agent.
+  void refreshManagedCatalogueAfterLogin(const Context& context, const std::string& agent);
+
+ private:
+  void bootstrap(const Context& context);
+  Result<> addAll(const Context& context);
+  std::shared_ptr<ManagedProviderAdapter> managed(const std::string& agent) const;
+
+  Bridge& bridge_;
+  Launcher& launcher_;
+  models::Models& models_;
+  chat::BuilderTools& builder_;
+  Turns building_;
+};
+
+}  // namespace pelora::agents

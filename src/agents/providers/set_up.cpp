@@ -1,0 +1,354 @@
+#include "agents/providers/set_up.h"
+
+#include "agents/cli/agent_facts.h"
+#include "agents/cli/agent_sign_in.h"
+#include "agents/cli/terminal_text.h"
+#include "agents/providers/provider_factories.h"
+#include "agents/providers/provider_login.h"
+#include "base/product_settings.h"
+#include "base/stray_processes.h"
+#include "base/text.h"
+#include "bridge/execution_protocol.h"
+#include "http/origins.h"
+#include "http/replies.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::string_view unsupportedAgent = "unsupported cli: expected claude, codex, or cursor";
+constexpr std::string_view unsupportedAction = "adapter action is not supported";
+
+struct SetupAdapterView {
+  std::string id, label;
+  std::vector<std::string> credentialFormats, actions;
+  ManagedSetupStatus status = {};
+  runtime::AdapterHealth health = {};
+
+  void members(auto&& json) {
+    json("id", id);
+    json("label", label);
+    json("installed", status.installed);
+    json("signed_in", status.authenticated);
+    json("credential_formats", credentialFormats, json::OmitEmpty);
+    json("actions", actions);
+    json("health", health.state, json::OmitEmpty);
+    json("version", health.version, json::OmitEmpty);
+    json("message", status.message, json::OmitEmpty);
+    json("verified", status.verified);
+  }
+};
+
+struct AdaptersReply {
+  std::vector<SetupAdapterView> adapters = {
+      {"claude-code", "Claude Code", {"claude.credentials-json.v1"}, {"install", "login", "export-credential"}},
+      {"codex-cli", "Codex CLI", {"codex.auth-json.v1"}, {"install", "login", "export-credential"}},
+      {"opencode", "OpenCode", {"opencode.api-key.v1", "openrouter.api-key.v1"}, {"login"}},
+      {"cursor-agent", "Cursor", {}, {"install", "login"}},
+  };
+  void members(auto&& json) { json("adapters", adapters); }
+};
+
+struct AdapterAction {
+  std::string adapterID, action;
+  bool consent = false;
+
+  void members(auto&& json) {
+    json("adapter_id", adapterID);
+    json("action", action);
+    json("consent", consent);
+  }
+};
+
+struct AgentChoice {
+  std::string cli;
+  bool consent = false;
+
+  void members(auto&& json) {
+    json("cli", cli);
+    json("consent", consent);
+  }
+};
+
+struct InstallFrame {
+  std::string phase;  // "running", "error", "done"
+  std::optional<std::string> line = {};
+  std::string error = {};
+
+  void members(auto&& json) {
+    json("phase", phase);
+    json("line", line, json::OmitEmpty);
+    json("error", error, json::OmitEmpty);
+  }
+};
+
+struct LoginReply {
+  bool launched = true;
+  std::string command;
+
+  void members(auto&& json) {
+    json("launched", launched);
+    json("command", command);
+  }
+};
+
+struct LoginStatusReply {
+  bool signedIn = false;
+  void members(auto&& json) { json("signedIn", signedIn); }
+};
+
+// Where an agent's program keeps the user's sign-in, and what the service calls it.
+struct Subscription {
+  std::string_view agent, file, provider, credentialType;
+};
+constexpr Subscription subscriptions[] = {
+    {"claude", ".claude/.credentials.json", "anthropic", "claude_credentials"},
+    {"codex", ".codex/auth.json", "openai", "codex_auth_json"},
+};
+
+struct SubscriptionReply {
+  std::string provider, credentialType, credential;
+
+  void members(auto&& json) {
+    json("provider", provider);
+    json("credentialType", credentialType);
+    json("credential", credential);
+  }
+};
+
+struct ClisReply {
+  struct Models {
+    std::vector<AssistantModelCapability> codex;
+    void members(auto&& json) { json("codex", codex); }
+  };
+
+  struct Agent {
+    Launcher::Availability program;
+    bool signedIn = false;
+  };
+
+  Agent claude, codex;
+  EngineInfo engine;
+  bool sandboxReady = false;
+  Models models;
+
+  void members(auto&& json) {
+    json("claude", claude.program.found);
+    json("codex", codex.program.found);
+    json("wslAvailable", false);  // this and the next one are what the web application knows desktops by
+    json("os", std::string_view("darwin"));
+    json("docker", engine);
+    json("sandboxReady", sandboxReady);
+    json("models", models);
+    json("signedIn", std::map<std::string, bool>{{"claude", claude.signedIn}, {"codex", codex.signedIn}});
+    json("diag",
+         std::map<std::string, std::string>{{"claude", claude.program.detail}, {"codex", codex.program.detail}});
+  }
+};
+
+// To programs of this machine, some of which take seconds to answer.
+using Question = std::function<void(const Context&)>;
+
+void sideBySide(const Context& context, const std::vector<Question>& questions) {
+  Tasks asking(context);
+  for (const auto& question : questions) {
+    if (!asking.start("set-up", question)) question(context);
+  }
+  (void)asking.finish(Context());  // each ends with the context
+}
+
+// Empty when there is no such agent.
+std::string agentNamed(std::string_view name) {
+  auto agent = text::lower(text::trim(name));
+  return factsOf(agent).name == agent ? agent : "";
+}
+
+std::string agentIn(const http::Request& request) {
+  return agentNamed(http::readJSON<AgentChoice>(request).value_or(AgentChoice()).cli);
+}
+
+// For any shell.
+std::string installLine(std::string_view agent) {
+  if (agent == "cursor") {
+    // Downloaded whole before any of it runs: half a script may do harm, and none would pass for a success.
+    return R"(bash -c 'script=$(curl -fsS https://cursor.com/install) && test "$script" && bash <<< "$script"')";
+  }
+  return fmt::format("npm install -g {}", agent == "codex" ? "@openai/codex" : "@anthropic-ai/claude-code");
+}
+
+// Where the agents will run.
+Command inUsersShell(const DevEnvironment& environment, const std::string& line) {
+  auto command = environment.target == "wsl" ? wslLoginCommand(environment.distro, line)
+                                             : Command{.program = userShell(), .arguments = {"-lic", line}};
+  command.folder = "/";  // away from any repository, whose settings an installer might follow
+  command.oneOutput = true;
+  return command;
+}
+
+// An interactive shell complains when it has no terminal, which is no news of the installer.
+bool isAboutTerminal(std::string_view line) {
+  return line.find(": cannot set terminal process group (") != line.npos ||
+         line.ends_with(": no job control in this shell") || line.ends_with("; job control turned off");
+}
+
+Result<std::string> readSubscriptionCredential(const Context& context, const CLILaunchMode& mode,
+                                               std::string_view file) {
+  if (!mode.viaWSL) return files::read(product::homeFolder() / file);
+  // Not by wslProbe(), which logs what a command has said that then hangs or fails.
+  auto shown = run(context.within(8s), wslLoginCommand(mode.distro, fmt::format("cat ~/{}", file)));
+  TRY(shown.succeeded());
+  return std::string(text::trim(shown.output));
+}
+
+}  // namespace
+
+Room SetUp::room() {
+  Room room;
+  room.answer("/code-agent/clis", http::only("GET", http::with(&SetUp::handleCodeAgentClis, *this)));
+  if (bridge_.profile() == RuntimeProfile::hosted) return room;
+  auto answer = [&](const char* path, const char* method, auto handle) {
+    auto handler = http::until(bridge_.shutdownRequested(), http::only(method, http::with(handle, *this)));
+    room.answer(path, http::from(http::desktopSetupOriginAllowed, http::RefusalForm::json, std::move(handler)),
+                http::OriginCheck::byHandler);
+  };
+  answer("/setup/adapters", "GET", &SetUp::handleSetupAdapters);
+  answer("/setup/adapter-action", "POST", &SetUp::handleSetupAdapterAction);
+  answer("/setup/install-cli", "POST", &SetUp::handleSetupInstallCli);
+  answer("/setup/cli-login", "POST", &SetUp::handleSetupCliLogin);
+  answer("/setup/cli-login-status", "GET", &SetUp::handleSetupCliLoginStatus);
+  answer("/setup/export-subscription", "POST", &SetUp::handleSetupExportSubscription);
+  return room;
+}
+
+void SetUp::handleCodeAgentClis(http::Request& request, http::ResponseWriter& reply) {
+  ClisReply clis;
+  auto find = [this](const Context& context, const std::string& agent) {
+    ClisReply::Agent told{launcher_.cliDiag(context, agent)};
+    told.signedIn = told.program.found && cliSignedIn(launcher_, context, agent);
+    return told;
+  };
+  sideBySide(request.context, {[&](const Context& context) { clis.claude = find(context, "claude"); },
+                               [&](const Context& context) {
+                                 clis.codex = find(context, "codex");
+                                 clis.models.codex = codexModels_.availableCodexModels(context, clis.codex.signedIn);
+                               },
+                               [&](const Context& context) {
+                                 clis.engine = sandbox_.engine(context);
+                                 clis.sandboxReady = sandbox_.isReady(context);
+                               }});
+  http::writeJSON(reply, 200, clis);
+}
+
+void SetUp::handleSetupAdapters(http::Request& request, http::ResponseWriter& reply) {
+  AdaptersReply found;
+  std::vector<Question> questions;
+  for (auto& adapter : found.adapters) {
+    questions.push_back([&](const Context& context) {
+      adapter.status = managedCLISetupStatus(launcher_, context, std::string(adapterCLI(adapter.id)));
+      adapter.health = managedHealth(adapter.status, {});
+    });
+  }
+  sideBySide(request.context, questions);
+  http::writeJSON(reply, 200, found);
+}
+
+void SetUp::handleSetupAdapterAction(http::Request& request, http::ResponseWriter& reply) {
+  auto refuse = [&](std::string_view text) { http::writeError(reply, 400, text); };
+  auto asked = http::readJSON<AdapterAction>(request);
+  if (!asked) return refuse("invalid request");
+  auto agent = agentNamed(adapterCLI(asked->adapterID));
+  auto action = text::trim(asked->action);
+  if (agent.empty()) return refuse(unsupportedAction);
+  if (action == "install") return install(request.context, agent, reply);
+  if (action == "login") return login(request.context, agent, reply);
+  if (action != "export-credential") return refuse(unsupportedAction);
+  if (agent == "cursor") return refuse("credential export is not supported for Cursor");
+  if (agent == "opencode") return refuse("credential export is not supported for OpenCode");
+  exportSubscription(request.context, agent, asked->consent, reply);
+}
+
+void SetUp::handleSetupInstallCli(http::Request& request, http::ResponseWriter& reply) {
+  install(request.context, agentIn(request), reply);
+}
+
+void SetUp::install(const Context& context, const std::string& agent, http::ResponseWriter& reply) {
+  if (agent.empty()) return http::writeError(reply, 400, unsupportedAgent);
+  if (agent == "opencode") return http::writeError(reply, 400, "OpenCode is managed by the desktop installation");
+  if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported");
+  http::startEventStream(reply);
+  // The context ends when nobody reads any more.
+  auto tell = [&](const InstallFrame& frame) { (void)http::writeSSE(reply, {}, json::encode(frame)); };
+  auto tellLine = [&](std::string_view line) { tell({.phase = "running", .line = std::string(line)}); };
+
+  auto line = installLine(agent);
+  tellLine("$ " + line);
+  auto turn = installing_.take(context);  // two would write into the same folders
+  if (!turn) return;
+  auto command = inUsersShell(bridge_.device().devEnvironment(), line);
+  ProcessMark mark;  // an interactive shell may put what it runs in process groups of their own
+  mark.putOn(command);
+  auto output = byLine([&](std::string_view said) {
+    if (!isAboutTerminal(said)) tellLine(shownInTerminal(said));
+  });
+  auto installed = run(context, command, {}, {output, {}}).succeeded();
+  if (!installed) {
+    mark.endAll();
+    return tell({.phase = "error", .error = installed.error().text()});
+  }
+  launcher_.resetCLILaunchCache();
+  auto renew = [this, agent](const Context& own) { orLog(own, agent, providers_.rebuild(own, agent)); };
+  orLog(agent, bridge_.tasks().start(agent, renew));
+  tell({.phase = "done"});
+}
+
+void SetUp::handleSetupCliLogin(http::Request& request, http::ResponseWriter& reply) {
+  login(request.context, agentIn(request), reply);
+}
+
+void SetUp::login(const Context& context, const std::string& agent, http::ResponseWriter& reply) {
+  if (agent.empty()) return http::writeError(reply, 400, unsupportedAgent);
+  auto setup = managedCLISetup(launcher_, context, agent);
+  if (!setup) return http::writeError(reply, 400, setup.error().text());
+  if (!setup->executable.mode.found) return http::writeError(reply, 404, cliNotFoundMessage(agent));
+  auto project = bridge_.device().devEnvironment().projectRoot;
+  auto folder = text::isBlank(project) ? product::homeFolder() : fs::path(text::trim(project));
+  auto opened = openManagedProviderLogin(launcher_, *setup, folder);
+  if (!opened) return http::writeError(reply, 500, opened.error().text());
+  http::writeJSON(reply, 200,
+                  LoginReply{.command = text::join(cliWords({}, agent, factsOf(agent).loginArguments), " ")});
+}
+
+void SetUp::handleSetupCliLoginStatus(http::Request& request, http::ResponseWriter& reply) {
+  auto agent = agentNamed(request.parameter("cli"));
+  if (agent.empty()) return http::writeError(reply, 400, "unsupported cli");
+  bool signedIn = managedCLISetupStatus(launcher_, request.context, agent).authenticated;
+  auto renew = [this, agent](const Context& own) { providers_.refreshManagedCatalogueAfterLogin(own, agent); };
+  if (signedIn) orLog(agent, bridge_.tasks().start(agent, renew));
+  http::writeJSON(reply, 200, LoginStatusReply{signedIn});
+}
+
+void SetUp::handleSetupExportSubscription(http::Request& request, http::ResponseWriter& reply) {
+  auto asked = http::readJSON<AgentChoice>(request);
+  if (!asked) return http::writeError(reply, 400, "invalid request");
+  exportSubscription(request.context, agentNamed(asked->cli), asked->consent, reply);
+}
+
+void SetUp::exportSubscription(const Context& context, const std::string& agent, bool consent,
+                               http::ResponseWriter& reply) {
+  auto refuse = [&](std::string_view text) { http::writeError(reply, 400, text); };
+  auto kind = std::find_if(std::begin(subscriptions), std::end(subscriptions),
+                           [&](const Subscription& one) { return one.agent == agent; });
+  if (kind == std::end(subscriptions)) return refuse("unsupported cli: expected claude or codex");
+  if (!consent) return refuse("explicit consent is required");
+  if (!managedCLISetupStatus(launcher_, context, agent).authenticated) {
+    return refuse("finish signing in before connecting this subscription");
+  }
+  auto mode = launcher_.resolveCLILaunch(context, agent);
+  auto credential = readSubscriptionCredential(context, mode, kind->file);
+  if (!credential || credential->empty()) return refuse("could not read local subscription credentials");
+  http::writeJSON(
+      reply, 200,
+      SubscriptionReply{std::string(kind->provider), std::string(kind->credentialType), std::move(*credential)});
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,142 @@
+#include "agents/providers/setup_probe.h"
+
+#include <re2/re2.h>
+
+#include "base/stray_processes.h"
+#include "base/text.h"
+#include "runtime/protocol/version_range.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr auto unfinishedVersionCheck = "CLI version check did not finish in time";
+
+bool tellsSignIn(const Finished& finished, const AgentFacts& agent) {
+  static const RE2 none(R"((?i)not authenticated|not logged in|login required|no credentials|\b0 credentials)");
+  static const RE2 byVariable(R"((?i)\b[1-9][0-9]* environment variable)");  // OpenCode counts these apart
+  auto said = finished.output + "\n" + finished.errorOutput;
+  if (!finished.succeeded() || (agent.silentWhenSignedOut && text::isBlank(said))) return false;
+  return !RE2::PartialMatch(said, none) || RE2::PartialMatch(said, byVariable);
+}
+
+bool tookTooLong(const Finished& finished) { return !finished.status && finished.status.error().is(errors::timedOut); }
+
+std::string orElse(std::string_view message, std::string_view other) {
+  return std::string(text::isBlank(message) ? other : text::trim(message));
+}
+
+}  // namespace
+
+fs::path managedProvidersFolder(const Config& config) { return config.dataFolder() / "ai-runtime" / "providers"; }
+
+Result<ManagedCLISetup> managedCLISetup(Launcher& launcher, const Context& context, const std::string& agent) {
+  const auto& facts = factsOf(agent);
+  if (facts.name != agent) return fail("desktop provider setup is unsupported");
+  ManagedCLISetup setup{.executable = resolveManagedCLIExecutable(launcher, context, agent)};
+  auto folder = managedProvidersFolder(*launcher.bridge().config()) / agent;
+  for (const auto& [variable, place] : facts.homes) setup.variables[variable] = folder / place;
+  if (facts.needsHelper) setup.helper = resolveManagedClaudeHelper();
+  return setup;
+}
+
+ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
+  constexpr auto countsAtMost = 15min;
+  std::unique_lock lock(mutex_);
+  auto age = Clock::now() - keptAt_;
+  if (age > countsAtMost) kept_.reset();
+  if (kept_ && age < times_.holds) return *kept_;
+  if (!renewal_ && asking_.start("agent set-up", [this](const Context& own) { renew(own); })) renewal_.emplace();
+  auto last = kept_;
+  auto renewal = renewal_;
+  bool comesInTime = took_ < times_.patience;
+  lock.unlock();
+  if (last && (last->authenticated || !comesInTime)) return *last;
+  if (renewal) (void)renewal->awaitEnd(last ? context.within(times_.patience) : context);
+  lock.lock();
+  if (kept_) return *kept_;
+  return {.verified = setup_.executable.verified, .message = unfinishedVersionCheck};
+}
+
+void ManagedSetupProbe::renew(const Context& context) {
+  auto begin = Clock::now();
+  auto status = askProgram(context);
+  std::unique_lock lock(mutex_);
+  if (!context.ended()) {  // otherwise it tells of this program's end, not of the agent
+    kept_ = std::move(status);
+    keptAt_ = Clock::now();
+    took_ = keptAt_ - begin;
+  }
+  auto renewal = std::exchange(renewal_, std::nullopt);
+  lock.unlock();
+  if (renewal) renewal->cancel();
+}
+
+ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
+  ManagedSetupStatus status{.verified = setup_.executable.verified};
+  auto unusable = [&](std::string message) {
+    status.message = std::move(message);
+    return status;
+  };
+  if (!setup_.executable.mode.found) return unusable("CLI is not installed");
+  auto version = ask(context.within(8s), {"--version"});
+  if (tookTooLong(version)) return unusable(unfinishedVersionCheck);
+  if (!version.succeeded()) return unusable("CLI version check failed");
+  status.version = runtime::extractCLIField(version.errorOutput + "\n" + version.output);
+  if (setup_.helper && setup_.helper->empty()) return unusable("Managed Claude helper is not installed");
+  status.installed = true;
+
+  const auto& agent = factsOf(setup_.executable.cli);
+  auto signIn = ask(context.within(10s), agent.statusArguments);
+  if (tookTooLong(signIn)) return unusable("CLI authentication check did not finish in time");
+  status.authenticated = tellsSignIn(signIn, agent);
+  return status.authenticated ? status : unusable("CLI authentication is required");
+}
+
+Finished ManagedSetupProbe::ask(const Context& context, const std::vector<std::string>& arguments) const {
+  constexpr std::size_t enough = 64 << 10;
+  std::string output, errorOutput;
+  auto begin = [](std::string& said) {
+    return [&said](const Context&, std::string_view bytes) {
+      if (said.size() < enough) said += bytes;
+    };
+  };
+  // Away from any repository, whose settings the program might follow.
+  auto command = managedCLICommand(launcher_, setup_.executable, arguments, setup_.variables, "/");
+  ProcessMark().putOn(command);  // one that hangs would outlive this program when that is killed
+  auto finished = run(context, command, {}, {begin(output), begin(errorOutput)});
+  finished.output = std::move(output);
+  finished.errorOutput = std::move(errorOutput);
+  return finished;
+}
+
+ManagedSetupStatus managedCLISetupStatus(Launcher& launcher, const Context& context, const std::string& agent) {
+  auto setup = managedCLISetup(launcher, context, agent);
+  if (!setup) return {.message = "Provider setup is unavailable"};
+  return ManagedSetupProbe(launcher, std::move(*setup)).status(context);
+}
+
+runtime::AdapterHealth managedHealth(const ManagedSetupStatus& status, const ManagedCompatibility& tried) {
+  constexpr std::size_t longestVersion = 40;
+  runtime::AdapterHealth health{.state = "ready",
+                                .version = std::string(text::cutBytes(text::trim(status.version), longestVersion)),
+                                .testedMinimum = tried.minimum,
+                                .testedMaximum = tried.maximum,
+                                .checkedAt = Time::now()};
+  if (!status.installed) {
+    health.state = "unavailable";
+    health.message = orElse(status.message, "Provider CLI is not installed");
+  } else if (!status.authenticated) {
+    health.state = "authentication-required";
+    health.message = orElse(status.message, "Provider authentication is required");
+  } else if (!status.verified) {
+    health.state = "degraded";
+    health.message = "External executable override is unverified";
+  } else if (!tried.minimum.empty() && runtime::compareManagedVersion(status.version, tried.minimum) < 0) {
+    health.state = "degraded";
+    health.message = "Provider CLI is older than the tested compatibility range";
+  }
+  return health;
+}
+
+}  // namespace pelora::agents

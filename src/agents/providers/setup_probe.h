@@ -1,0 +1,71 @@
+#pragma once
+
+#include <mutex>
+#include <optional>
+
+#include "agents/cli/agent_executables.h"
+#include "agents/cli/agent_facts.h"
+#include "base/tasks.h"
+#include "runtime/protocol/provider_instance.h"
+
+// Whether an agent's program can be used: installed, signed in, and of a version that was tried.
+namespace pelora::agents {
+
+// What was found of an agent on this machine.
+struct ManagedCLISetup {
+  ManagedExecutable executable;
+  Variables variables = {};             // homes of its own
+  std::optional<fs::path> helper = {};  // what it needs beside the program; empty when that is missing
+};
+Result<ManagedCLISetup> managedCLISetup(Launcher& launcher, const Context& context, const std::string& agent);
+
+// Where the agents have these homes: `ai-runtime/providers` in the data folder.
+fs::path managedProvidersFolder(const Config& config);
+
+struct ManagedSetupStatus {
+  bool installed = false, authenticated = false;
+  bool verified = false;  // as the executable
+  std::string version;
+  std::string message;  // why the agent can't be used
+
+  bool operator==(const ManagedSetupStatus&) const = default;
+};
+
+// Asks the program itself, which takes a second or two, and up to 18 s when it hangs. That goes on when a caller has
+// waited long enough, and the last answer counts meanwhile. Any thread may call.
+class ManagedSetupProbe {
+ public:
+  struct Times {
+    Duration holds = 3s;     // how long an answer is good enough
+    Duration patience = 4s;  // of callers, with a program that couldn't be used: it may have been mended
+  };
+  ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup, Times times)
+      : launcher_(launcher), setup_(std::move(setup)), times_(times), asking_(launcher.bridge().context()) {}
+  ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup)
+      : ManagedSetupProbe(launcher, std::move(setup), Times()) {}
+
+  ManagedSetupStatus status(const Context& context);
+
+ private:
+  void renew(const Context& context);
+  ManagedSetupStatus askProgram(const Context& context) const;
+  Finished ask(const Context& context, const std::vector<std::string>& arguments) const;
+
+  const Launcher& launcher_;
+  const ManagedCLISetup setup_;
+  const Times times_;
+  std::mutex mutex_;
+  std::optional<ManagedSetupStatus> kept_;
+  Clock::time_point keptAt_;
+  Duration took_{};                 // nobody waits again for one that hangs
+  std::optional<Context> renewal_;  // while the program is asked; ends with its answer
+  Tasks asking_;                    // last: they use the rest
+};
+
+// The status of the program that would be found now.
+ManagedSetupStatus managedCLISetupStatus(Launcher& launcher, const Context& context, const std::string& agent);
+
+// A newer version is "ready" all the same.
+runtime::AdapterHealth managedHealth(const ManagedSetupStatus& status, const ManagedCompatibility& tried);
+
+}  // namespace pelora::agents

@@ -1,0 +1,144 @@
+#include "agents/providers/terminals.h"
+
+#include "agents/cli/supported_agents.h"
+#include "agents/providers/provider_login.h"
+#include "agents/turns/agent_command_line.h"
+#include "base/queue.h"
+#include "base/text.h"
+#include "http/replies.h"
+#include "http/web_socket.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr TerminalSize firstSize{.columns = 120, .rows = 30};
+constexpr std::uint16_t longestSide = 1000;
+
+struct TerminalControl {
+  std::string type;
+  std::uint16_t cols = 0, rows = 0;
+
+  void members(auto&& json) {
+    json("type", type);
+    json("cols", cols);
+    json("rows", rows);
+  }
+};
+
+struct ErrorMessage {
+  std::string type = "error", message;
+
+  void members(auto&& json) {
+    json("type", type);
+    json("message", message);
+  }
+};
+
+struct ExitMessage {
+  std::string type = "exit";
+  int code = 0;
+
+  void members(auto&& json) {
+    json("type", type);
+    json("code", code);
+  }
+};
+
+struct OpenReply {
+  bool ok = true;
+  void members(auto&& json) { json("ok", ok); }
+};
+
+void writeTerminalText(http::WebSocket& page, const auto& message) {
+  (void)page.writeText(Context(), json::encode(message));  // the page may have left
+}
+
+Result<std::unique_ptr<Child>> startTerminalPTY(const Launcher& launcher, const CLILaunchMode& mode,
+                                                const fs::path& folder, OutputHandler output) {
+  auto command = terminalShellCommand(mode);
+  command.folder = folder;
+  command.environment = launcher.cliChildEnv(mode, {{"TERM", "xterm-256color"}});
+  command.terminal = firstSize;
+  return Child::start(command, {.output = std::move(output), .errorOutput = {}});
+}
+
+void resize(Child& shell, std::string_view message) {
+  auto control = json::decode<TerminalControl>(message).value_or(TerminalControl());
+  if (control.type != "resize" || control.cols == 0 || control.rows == 0) return;
+  shell.resize({.columns = std::min(control.cols, longestSide), .rows = std::min(control.rows, longestSide)});
+}
+
+// What the page says goes to the shell, until `open` ends or the page leaves. That is also seen while a program reads
+// nothing of what is typed; beyond some messages, that is lost then.
+void pumpTerminal(const Context& open, http::WebSocket& page, Child& shell) {
+  Queue<std::string> typed(64);
+  Tasks typing(open);
+  auto started = typing.start("terminal input", [&](const Context& context) {
+    while (auto text = typed.pop(context)) (void)shell.write(context, *text);  // its end shows in its output
+  });
+  if (!started) return;
+  while (auto message = page.read(open)) {
+    message->binary ? void(typed.offer(std::move(message->data))) : resize(shell, message->data);
+  }
+}
+
+int ptyExitCode(const Result<ExitStatus>& status) { return status && status->code ? *status->code : -1; }
+
+}  // namespace
+
+Room Terminals::room() {
+  Room room;
+  auto terminal = http::only("GET", http::with(&Terminals::handleCodeAgentTerminal, *this));
+  room.answer("/code-agent/terminal", http::until(bridge_.shutdownRequested(), terminal));
+  room.answer("/code-agent/open-terminal", http::with(&Terminals::handleCodeAgentOpenTerminal, *this));
+  return room;
+}
+
+void Terminals::handleCodeAgentTerminal(http::Request& request, http::ResponseWriter& reply) {
+  auto cli = normalizeCLI(request.parameter("cli"));
+  if (auto checked = checkSupportedCLI(cli); !checked) return http::writeError(reply, 400, checked.error().text());
+  auto accepted = http::WebSocket::accept(request, reply);
+  if (!accepted) return;
+  auto& page = **accepted;
+  auto refuse = [&](std::string message, int code, std::string_view reason) {
+    writeTerminalText(page, ErrorMessage{.message = std::move(message)});
+    page.close(code, reason);
+  };
+  auto mode = launcher_.resolveCLILaunch(request.context, cli);
+  if (!mode.found) return refuse(cliNotFoundMessage(cli), 1000, "cli not found");
+  auto folder = chatCLIWorkspace(*bridge_.config());
+  if (!folder) return refuse("could not prepare workspace: " + folder.error().text(), 1011, "workspace");
+
+  auto open = request.context.child();
+  Context silent;  // ends with the shell's output
+  auto output = [&](const Context& context, std::string_view bytes) {
+    if (bytes.empty()) silent.cancel();
+    if (bytes.empty() || !page.writeBinary(context, bytes)) open.cancel();
+  };
+  auto shell = startTerminalPTY(launcher_, mode, *folder, output);
+  if (!shell) {
+    return refuse(fmt::format("could not start a terminal for {}: {}", cli, shell.error().text()), 1011, "spawn");
+  }
+  pumpTerminal(open, page, **shell);
+  if (!silent.ended()) return;  // the page has left, or the bridge ends
+  writeTerminalText(page, ExitMessage{.code = ptyExitCode((*shell)->wait(Context().within(1s)))});
+  page.close(1000, "exited");
+}
+
+void Terminals::handleCodeAgentOpenTerminal(http::Request& request, http::ResponseWriter& reply) {
+  // Of a foreign page that asks by way of a picture, the browser tells no origin.
+  if (request.headers.get("Sec-Fetch-Site") == "cross-site" && !request.headers.has("Origin")) {
+    return http::writeText(reply, 403, "origin not allowed");
+  }
+  auto cli = normalizeCLI(request.parameter("cli"));
+  if (auto checked = checkSupportedCLI(cli); !checked) return http::writeError(reply, 400, checked.error().text());
+  auto folder = chatCLIWorkspace(*bridge_.config());
+  if (!folder) return http::writeError(reply, 500, "could not prepare workspace: " + folder.error().text());
+  auto mode = launcher_.resolveCLILaunch(request.context, cli);
+  auto opened = openTerminalWindow(bridge_, launcher_.environmentFor(mode), "cd " + shellQuoted(folder->string()));
+  if (!opened) return http::writeError(reply, 500, opened.error().text());
+  http::writeJSON(reply, 200, OpenReply());
+}
+
+}  // namespace pelora::agents

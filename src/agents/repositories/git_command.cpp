@@ -1,0 +1,127 @@
+#include "agents/repositories/git_command.h"
+
+#include <fcntl.h>
+
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// Git sets these for its hooks. A bridge that somehow began in one would work on that repository instead of those
+// it is told.
+constexpr auto repositoryVariables = {"GIT_DIR",        "GIT_WORK_TREE", "GIT_INDEX_FILE", "GIT_OBJECT_DIRECTORY",
+                                      "GIT_COMMON_DIR", "GIT_PREFIX",    "GIT_NAMESPACE"};
+
+Environment gitEnvironment(const Variables& overrides) {
+  auto isReplaced = [&](const std::string& name) {
+    return text::isOneOf(name, repositoryVariables) ||
+           std::any_of(overrides.begin(), overrides.end(),
+                       [&](const auto& override) { return text::sameIgnoringCase(override.first, name); });
+  };
+  const auto own = Environment::ofThisProcess();
+  Environment environment;
+  for (const auto& [name, value] : own.variables()) {
+    if (!isReplaced(name)) environment.set(name, value);
+  }
+  for (const auto& [name, value] : overrides) environment.set(name, value);
+  return environment;
+}
+
+std::string said(const Finished& finished) { return std::string(text::trim(finished.output + finished.errorOutput)); }
+
+}  // namespace
+
+Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                const Variables& overrides, std::string_view input) {
+  // Git asks repositories within the one at hand how they are, by way of a program that they may name.
+  std::vector<std::string> guarded{"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"};
+  if (arguments.front() != "push") guarded.insert(guarded.end(), {"-c", "core.hooksPath=/dev/null"});
+  guarded.insert(guarded.end(), arguments.begin(), arguments.end());
+  Command command{
+      .program = "git", .arguments = std::move(guarded), .folder = folder, .environment = gitEnvironment(overrides)};
+  // One that is killed leaves its locks in the user's repository. Only the network can keep it for long.
+  command.clearsUp = !text::isOneOf(arguments.front(), std::array{"clone", "fetch", "ls-remote", "push", "remote"});
+  return run(context, command, input);
+}
+
+Context untilDone(const Context& context) {
+  constexpr Duration longest = 5min;  // programs may have a part in it that fetch large files
+  return context.ended() ? context : context.detached().within(longest);
+}
+
+std::string gitWords(const Finished& finished) {
+  auto words = said(finished);
+  auto succeeded = finished.succeeded();
+  return words.empty() && !succeeded ? succeeded.error().text() : words;
+}
+
+Result<std::string> answerOf(const Finished& finished) {
+  if (auto succeeded = finished.succeeded(); !succeeded) {
+    const auto& error = succeeded.error();
+    return fail(error.kind(), "{} ({})", error.text(), said(finished));
+  }
+  return std::string(text::trim(finished.output));
+}
+
+Result<> successOf(const Finished& finished) {
+  auto succeeded = finished.succeeded();
+  if (succeeded) return {};
+  return fail(succeeded.error().kind(), "{}: {}", succeeded.error().text(), said(finished));
+}
+
+Result<std::string> gitAnswer(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                              const Variables& overrides, std::string_view input) {
+  return answerOf(gitRun(context, folder, std::move(arguments), overrides, input));
+}
+
+Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder) {
+  auto branch = TRY(gitAnswer(context, folder, {"branch", "--show-current"}));
+  if (branch.empty()) return fail("detached HEAD; check out a branch first");
+  return branch;
+}
+
+fs::path checkoutOf(const Context& context, const fs::path& folder) {
+  auto top = gitAnswer(context, folder, {"rev-parse", "--show-toplevel"});
+  return top ? fs::path(*top) : folder;
+}
+
+Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder) {
+  constexpr Duration longest = 5min;  // an agent may have left a pipe where git looks for a file
+  return gitAnswer(context.within(longest), folder,
+                   {"status", "--porcelain", "--untracked-files=normal", "--ignore-submodules=dirty"});
+}
+
+Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry) {
+  auto named = TRY(gitAnswer(context, worktree, {"rev-parse", "--git-path", "info/exclude"}));
+  if (named.empty()) return fail("git exclude path is empty");
+  auto file = worktree / named;  // an absolute one stays as it is
+  auto content = files::read(file).value_or("");
+  auto lines = text::split(content, "\n");
+  if (std::any_of(lines.begin(), lines.end(), [&](auto line) { return text::trim(line) == entry; })) return {};
+  TRY(files::makeFolders(file.parent_path(), 0755));
+  Descriptor exclude(::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644));
+  if (!exclude) return fail(Error::ofSystem(errno).in(file.string()));
+  // In one piece and on a line of its own, whoever else writes there at the same time.
+  return files::writeAll(exclude.number(), fmt::format("\n{}\n", entry));
+}
+
+Result<> validateWorkspace(const fs::path& workspace) {
+  std::error_code unreadable;
+  auto status = fs::status(workspace, unreadable);
+  if (unreadable || !fs::exists(status)) return fail("workspace not found: {}", workspace.string());
+  if (!fs::is_directory(status)) return fail("workspace is not a directory: {}", workspace.string());
+  return {};
+}
+
+bool sameWorkspacePath(const fs::path& left, const fs::path& right) {
+  std::error_code unreadable;
+  if (fs::equivalent(left, right, unreadable)) return true;
+  auto name = [&](const fs::path& path) {
+    auto clean = (fs::absolute(path, unreadable) / "").lexically_normal();
+    return text::lower(clean.string());
+  };
+  return name(left) == name(right);
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,55 @@
+#include "agents/repositories/revisions.h"
+
+#include "agents/repositories/branch_names.h"
+#include "agents/repositories/git_command.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+Result<> checkBranchName(const Context& context, const fs::path& repository, std::string_view branch) {
+  if (text::isBlank(branch)) return fail("a thread worktree needs a branch name");
+  // As a full name: git takes "@{-1}" for the branch that was checked out before.
+  auto valid = gitAnswer(context, repository, {"check-ref-format", fmt::format("refs/heads/{}", branch)});
+  // Beside a branch "refs/heads/main", "main" would be ambiguous.
+  if (!valid || !isRevisionName(branch) || branch.starts_with("refs/"))
+    return fail("branch name {} is not valid", text::quote(branch));
+  return {};
+}
+
+Result<std::string> commitOf(const Context& context, const fs::path& repository, const std::string& name) {
+  auto found = gitRun(context, repository, {"rev-parse", "--verify", "--quiet", name + "^{commit}"});
+  return found.status && found.status->code == 1 ? "" : answerOf(found);
+}
+
+Result<std::string> resolveStartPoint(const Context& context, const fs::path& repository, const std::string& base) {
+  auto name = std::string(text::trim(base));
+  if (name.empty()) return fail("a thread worktree needs a base branch");
+  const std::array places = {"refs/heads/" + name, "refs/remotes/origin/" + name};
+  auto found = gitAnswer(context, repository, {"for-each-ref", "--format=%(refname)", places[0], places[1]});
+  for (const auto& place : places) {
+    // The answer has those below it, too: "refs/heads/main/…".
+    if (found && text::isOneOf(place, text::split(*found, "\n"))) return place;
+  }
+  return fail("base branch {} was not found locally or on origin", text::quote(name));
+}
+
+std::string baseRevision(const Context& context, const fs::path& repository, const std::string& base) {
+  auto branch = resolveStartPoint(context, repository, base);
+  if (branch) return *branch;
+  return isRevisionName(base) ? base : "refs/heads/" + base;  // which git won't find, and takes for no option
+}
+
+Result<> keepCommit(const Context& context, const fs::path& repository, std::string_view name,
+                    const std::string& commit) {
+  auto reference = fmt::format("refs/pelora-agent/kept/{}/{}", name, commit);
+  TRY_IN("keep earlier commits", gitAnswer(context, repository, {"update-ref", std::move(reference), commit}));
+  return {};
+}
+
+Result<> keepDetachedCommits(const Context& context, const fs::path& worktree) {
+  if (!TRY(gitAnswer(context, worktree, {"branch", "--show-current"})).empty()) return {};
+  auto commit = TRY(commitOf(context, worktree, "HEAD"));
+  return commit.empty() ? Result<>() : keepCommit(context, worktree, worktree.filename().string(), commit);
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,168 @@
+#include <sys/utsname.h>
+
+#include "agents/cli/agent_sign_in.h"
+#include "agents/repositories/project_clones.h"
+#include "agents/runs/run_request.h"
+#include "agents/sandbox/preflight.h"
+#include "agents/sandbox/sandbox_turn.h"
+#include "base/text.h"
+#include "http/replies.h"
+#include "runtime/plain_completion.h"
+
+namespace pelora::agents {
+
+namespace {
+
+struct StatusReply {
+  struct Image {
+    std::string tag;
+    bool present = false;
+    void members(auto&& json) {
+      json("tag", tag);
+      json("present", present);
+    }
+  };
+
+  EngineInfo docker;
+  Image image;
+  long maxConcurrent = 0, activeRuns = 0;
+  std::string os;
+
+  void members(auto&& json) {
+    json("docker", docker);
+    json("image", image);
+    json("maxConcurrent", maxConcurrent);
+    json("activeRuns", activeRuns);
+    json("os", os);
+  }
+};
+
+struct PreflightRequest {
+  std::string cli, engineProvider;
+  void members(auto&& json) {
+    json("Cli", cli);
+    json("EngineProvider", engineProvider);
+  }
+};
+
+struct Outcome {
+  bool ok = false;
+  std::string error, image, output;
+  void members(auto&& json) {
+    json("ok", ok);
+    json("error", error, json::OmitEmpty);
+    json("image", image, json::OmitEmpty);
+    json("output", output, json::OmitEmpty);
+  }
+};
+
+struct CloneRequest {
+  std::uint64_t projectID = 0, connectorID = 0;
+  std::string branch;
+  void members(auto&& json) {
+    json("ProjectID", projectID);
+    json("ConnectorID", connectorID);
+    json("Branch", branch);
+  }
+};
+
+struct CloneReply {
+  std::string path, repoURL, error;
+  void members(auto&& json) {
+    json("path", path);
+    json("repoURL", repoURL, json::OmitEmpty);
+    json("error", error, json::OmitEmpty);
+  }
+};
+
+std::string systemName() {
+  utsname system{};
+  return ::uname(&system) == 0 ? text::lower(system.sysname) : "";
+}
+
+SandboxCheck credentialCheck(models::Models& models, const PreflightRequest& request) {
+  SandboxCheck check{"cred", "Model credential"};
+  auto agent = normalizeCLI(request.cli);
+  auto missing = [&](std::string detail, std::string fixIt) {
+    check.status = "fail";
+    check.detail = std::move(detail);
+    check.fixIt = std::move(fixIt);
+  };
+  if (agent == "claude" && readClaudeOAuthToken().empty()) {
+    missing("no Claude Code sign-in found on this machine",
+            "Sign in to the Claude CLI once (claude login), or pick an OpenRouter or local model backend.");
+  } else if (agent == "codex" && readCodexAPIKey().empty()) {
+    missing("no OpenAI credential found on this machine",
+            "Sign in to the Codex CLI once, or pick an OpenRouter or local model backend.");
+  } else if (agent == "opencode" && normalizeEngineProvider(request.engineProvider) != "local") {
+    check.detail = "the OpenRouter key is delivered sealed at run time";
+  } else if (agent == "opencode" && !runtime::localModelAvailable(models)) {
+    missing("no local model installed", "Install a local model under Setup, AI Configuration, Local Models.");
+  }
+  return check;
+}
+
+}  // namespace
+
+Room SandboxTurn::room(const RunRegistry& runs) {
+  Room room;
+  auto status = [this, &runs](auto& request, auto& reply) { answerStatus(request, reply, runs); };
+  room.answer("/code-agent/sandbox/status", http::only("GET", status));
+  auto answer = [&](const char* path, auto handle) {
+    room.answer(path, http::only("POST", http::with(handle, *this)));
+  };
+  answer("/code-agent/sandbox/preflight", &SandboxTurn::handlePreflight);
+  answer("/code-agent/sandbox/pull-image", &SandboxTurn::handlePullImage);
+  answer("/code-agent/sandbox/test-run", &SandboxTurn::handleTestRun);
+  auto clone = [this, &runs](auto& request, auto& reply) { handleCloneProject(request, reply, runs); };
+  room.answer("/code-agent/sandbox/clone-project", http::only("POST", clone));
+  return room;
+}
+
+void SandboxTurn::answerStatus(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs) {
+  auto found = engine(request.context);
+  bool present = found.available && ContainerEngine{found.engine, image_}.hasImage(request.context);
+  http::writeJSON(reply, 200,
+                  StatusReply{.docker = std::move(found),
+                              .image = {image_, present},
+                              .maxConcurrent = mostRunsInContainers(*bridge_.config()),
+                              .activeRuns = activeSandboxRuns(runs),
+                              .os = systemName()});
+}
+
+void SandboxTurn::handlePreflight(http::Request& request, http::ResponseWriter& reply) {
+  auto asked = http::readJSON<PreflightRequest>(request).value_or(PreflightRequest());
+  http::writeJSON(reply, 200,
+                  preflight(request.context, detectEngine(request.context), image_, bridge_.config()->dataFolder(),
+                            credentialCheck(models_, asked)));
+}
+
+void SandboxTurn::handlePullImage(http::Request& request, http::ResponseWriter& reply) {
+  auto engine = findEngine(request.context);
+  auto pulled = engine ? engine->ensureImage(request.context) : fail(engine.error());
+  http::writeJSON(reply, 200, pulled ? Outcome{.ok = true, .image = image_} : Outcome{.error = pulled.error().text()});
+}
+
+void SandboxTurn::handleTestRun(http::Request& request, http::ResponseWriter& reply) {
+  auto engine = findEngine(request.context);
+  auto tried = engine ? engine->tryImage(request.context.within(60s)) : fail(engine.error());
+  http::writeJSON(reply, 200, tried ? Outcome{.ok = true, .output = *tried} : Outcome{.error = tried.error().text()});
+}
+
+void SandboxTurn::handleCloneProject(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs) {
+  auto asked = http::readJSON<CloneRequest>(request);
+  if (!asked) return http::writeError(reply, 400, "bad JSON: " + asked.error().text());
+  if (asked->projectID == 0 && asked->connectorID == 0) {
+    return http::writeError(reply, 400, "ProjectID or ConnectorID is required");
+  }
+  auto repository = fetchRepoToken(request.context, bridge_, asked->projectID, asked->connectorID);
+  if (!repository) return http::writeError(reply, 502, repository.error().text());
+  auto isCheckoutBusy = [&](const fs::path& checkout) { return runs.isCheckoutBusy(checkout); };
+  auto clone = cloneOrUpdate(request.context, isCheckoutBusy, bridge_.config()->dataFolder() / "sandbox-repos",
+                             *repository, std::string(text::trim(asked->branch)));
+  http::writeJSON(
+      reply, 200,
+      clone ? CloneReply{.path = *clone, .repoURL = repository->url} : CloneReply{.error = clone.error().text()});
+}
+
+}  // namespace pelora::agents

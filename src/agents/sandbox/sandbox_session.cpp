@@ -1,0 +1,103 @@
+#include "agents/sandbox/sandbox_session.h"
+
+#include "agents/cli/output_tail.h"
+#include "agents/cli/terminal_text.h"
+#include "agents/turns/agent_output.h"
+#include "agents/turns/run_events.h"
+#include "base/crypto.h"
+#include "base/secrets.h"
+#include "base/text.h"
+#include "http/origins.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// Another user's bridge, or one with another data folder, counts its runs from 1, too.
+std::string containerName(const TurnTask& task) {
+  return fmt::format("pelora-sbx-{}-{}", task.run.id, toHex(sha256(task.folder.string())).substr(0, 8));
+}
+
+}  // namespace
+
+SandboxSession::SandboxSession(const SandboxParts& parts, SandboxAgent agent, WorktreeProjection mounts,
+                               const TurnTask& task)
+    : parts_(parts),
+      agent_(std::move(agent)),
+      mounts_(std::move(mounts)),
+      runID_(task.run.id),
+      output_(task.output),
+      generation_(task.generation) {}
+
+SandboxSession::~SandboxSession() { (void)end(); }
+
+Result<std::unique_ptr<SandboxSession>> SandboxSession::start(const Context& context, const SandboxParts& parts,
+                                                              const TurnTask& task) {
+  auto agent = TRY(SandboxAgent::of(context, parts.models, task));
+  auto mounts = TRY_IN("could not resolve the worktree git mounts", projectWorktree(context, task.folder));
+  ContainerPlan plan{.name = containerName(task),
+                     .folder = WorktreeProjection::folder,
+                     .mounts = mounts.mounts,
+                     .variables = mounts.variables};
+  std::unique_ptr<SandboxSession> session(new SandboxSession(parts, std::move(agent), std::move(mounts), task));
+  session->container_ = TRY(Container::start(context, parts.engine, plan));
+  session->gatewayAddress_ = TRY(session->openGateway(context));
+  return session;
+}
+
+// The bridge listens at the loopback address only. Some engines lead their containers there; else their name for this
+// machine stands for another address that it has, and there the gateway alone is opened.
+Result<std::string> SandboxSession::openGateway(const Context& context) {
+  int port = parts_.bridge.config()->bridgePort;
+  auto address = container_->hostAddress(context);
+  if (!address.empty() && !http::isLoopbackHost(address)) {
+    for (auto& route : parts_.gateway.room().routes) TRY(routes_.add(std::move(route)));
+    server_.emplace(http::guarded(routes_));
+    if (server_->listen(address)) port = server_->port();
+  }
+  if (port == 0) return fail("model credential gateway is unavailable");
+  return fmt::format("http://{}:{}/internal/model-gateway", container_->hostName(), port);
+}
+
+Result<> SandboxSession::runTask(const Context& context, const std::string& prompt, SandboxIteration* iteration) {
+  auto invocation = TRY(agent_.invocation(parts_.gateway, gatewayAddress_, prompt));
+  Container::Task task{
+      .words = {agent_.program()}, .variables = std::move(invocation.variables), .hasInput = !invocation.input.empty()};
+  task.words.insert(task.words.end(), invocation.arguments.begin(), invocation.arguments.end());
+
+  AgentOutput understood(agent_.program());
+  OutputTail reason(2000), trouble(2000);
+  auto working = context.child();
+  auto hear = [&](std::string_view line) {
+    if (iteration) iteration->stirs();
+    auto said = understood.read(line);
+    if (!said.progress.empty()) recordProgress(*generation_, said.progress);
+    if (said.isOver) working.cancel();
+    if (said.text.empty()) return;
+    if (said.ofTheProgram) reason.add(said.text);
+    if (iteration) iteration->says(said.text);
+    output_(said.text);
+  };
+  // Codex repeats its prompt here, with all that it is to say in the end.
+  auto hearTrouble = [&](std::string_view line) {
+    if (iteration) iteration->stirs();
+    auto text = shownInTerminal(line) + "\n";  // OpenCode colours what it does, whoever reads it
+    trouble.add(text);
+    if (agent_.program() != "codex") output_(text);
+  };
+  auto called = run(working, container_->command(task), invocation.input, {byLine(hear), byLine(hearTrouble)});
+  if (working.ended() && !context.ended()) return {};
+  auto succeeded = called.succeeded();
+  auto words = text::isBlank(reason.text()) ? trouble.text() : reason.text();
+  if (succeeded || context.ended() || text::isBlank(words)) return succeeded;
+  return fail("{}: {}", succeeded.error().text(), text::trim(words));
+}
+
+Result<> SandboxSession::end() {
+  parts_.gateway.revoke(runID_);
+  auto stopped = container_ ? container_->stop() : Result<>();
+  server_.reset();
+  return stopped;
+}
+
+}  // namespace pelora::agents

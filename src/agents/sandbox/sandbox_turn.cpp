@@ -1,0 +1,73 @@
+#include "agents/sandbox/sandbox_turn.h"
+
+#include "base/product_settings.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr Duration engineStaysKnown = 8s;
+
+std::string imageOf(const Config& config) {
+  auto image = text::trim(config.sandboxImage);
+  return std::string(image.empty() ? product::sandboxImage : image);
+}
+
+LoopLimits limitsOf(const Config& config) {
+  return {.iterations = config.sandboxMaxIterations, .idle = std::chrono::seconds(config.sandboxIdleTimeoutSecs)};
+}
+
+}  // namespace
+
+SandboxTurn::SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& models)
+    : bridge_(bridge), gateway_(gateway), models_(models), image_(imageOf(*bridge.config())) {}
+
+Result<> SandboxTurn::run(const Context& context, const TurnTask& task) {
+  auto opened = startSandboxSession(context, task);
+  if (!opened) return fail(notBegun, "{}", opened.error().text());
+  auto& session = **opened;
+  task.output(fmt::format("Running {} in the sandbox...\n\n", task.run.cli));
+  auto work = [&](const Context& working, SandboxIteration& iteration) {
+    return session.runTask(working, iterationPrompt(task.prompt, iteration.number), &iteration);
+  };
+  auto iterations = runLoop(context, limitsOf(*bridge_.config()), work, task.output);
+  auto ended = session.end();
+  if (!iterations) return fail(iterations.error());
+  TRY(std::move(ended));
+  task.lastWords(fmt::format("\n[sandbox] completed in {} iteration(s)\n", *iterations));
+  return {};
+}
+
+Result<std::unique_ptr<SandboxSession>> SandboxTurn::startSandboxSession(const Context& context, const TurnTask& task) {
+  task.output("Starting the sandbox container...\n");
+  auto engine = TRY(findEngine(context));
+  auto progress = [&](std::string_view line) { task.output(fmt::format("[image] {}\n", line)); };
+  TRY(engine.ensureImage(context, progress));
+  return SandboxSession::start(context, {bridge_, gateway_, models_, engine}, task);
+}
+
+EngineInfo SandboxTurn::engine(const Context& context) {
+  auto turn = detecting_.take(context);
+  if (!turn) return {.error = turn.error().text()};
+  if (!detectedAt_ || Clock::now() - *detectedAt_ >= engineStaysKnown) {
+    auto found = detectEngine(context);
+    if (context.ended()) return found;
+    engine_ = std::move(found);
+    detectedAt_ = Clock::now();  // an engine that starts takes longer to answer than that holds
+  }
+  return engine_;
+}
+
+bool SandboxTurn::isReady(const Context& context) {
+  auto found = engine(context);
+  return found.available && ContainerEngine{found.engine, image_}.hasImage(context);
+}
+
+Result<ContainerEngine> SandboxTurn::findEngine(const Context& context) const {
+  auto found = detectEngine(context);
+  if (!found.available) return fail("docker is not available: {}", found.error);
+  return ContainerEngine{found.engine, image_};
+}
+
+}  // namespace pelora::agents

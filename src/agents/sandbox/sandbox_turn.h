@@ -1,0 +1,54 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "agents/access/model_gateway.h"
+#include "agents/runs/run_registry.h"
+#include "agents/sandbox/sandbox_session.h"
+#include "agents/turns/agent_turn.h"
+#include "base/queue.h"
+
+namespace pelora::agents {
+
+// Does the turns of runs in containers, and answers the panel where the user sets these up. Any thread may call.
+class SandboxTurn : public AgentTurn {
+ public:
+  SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& models);
+
+  Room room(const RunRegistry& runs);
+
+  bool takes(const RunRecord& run) const override { return run.transport == sandboxTransport; }
+
+  // Calls the agent again and again, until it says that the task is done: a whole run's work. Others who want one call
+  // take a session.
+  Result<> run(const Context& context, const TurnTask& task) override;
+
+  void endLeftTurns(const Context& context) override { removeLeftContainers(context); }
+
+  // Downloads the image when it is missing.
+  Result<std::unique_ptr<SandboxSession>> startSandboxSession(const Context& context, const TurnTask& task);
+
+  // The engine as it was in the last 8 s.
+  EngineInfo engine(const Context& context);
+  bool isReady(const Context& context);  // with the image, too
+
+ private:
+  void answerStatus(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs);
+  void handlePreflight(http::Request& request, http::ResponseWriter& reply);
+  void handlePullImage(http::Request& request, http::ResponseWriter& reply);
+  void handleTestRun(http::Request& request, http::ResponseWriter& reply);
+  void handleCloneProject(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs);
+  Result<ContainerEngine> findEngine(const Context& context) const;
+
+  Bridge& bridge_;
+  ModelGateway& gateway_;
+  models::Models& models_;
+  const std::string image_;
+
+  Turns detecting_;
+  EngineInfo engine_;  // these two only in one's turn
+  std::optional<Clock::time_point> detectedAt_;
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,163 @@
+#include "agents/turns/agent_output.h"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "base/json.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+struct ClaudeEvent {
+  struct Part {
+    std::string type, text;
+    void members(auto&& json) {
+      json("type", type);
+      json("text", text);
+    }
+  };
+  struct Streamed {
+    std::string type;
+    Part delta;
+    void members(auto&& json) {
+      json("type", type);
+      json("delta", delta);
+    }
+  };
+  struct Message {
+    std::vector<Part> content;
+    void members(auto&& json) { json("content", content); }
+  };
+
+  std::string type, subtype, sessionID, subAgentOf, result;
+  int attempt = 0, mostAttempts = 0;  // to reach the model
+  Streamed event;
+  json::Raw message;  // of a kind that depends on the type
+
+  void members(auto&& json) {
+    json("type", type);
+    json("subtype", subtype);
+    json("session_id", sessionID);
+    json("parent_tool_use_id", subAgentOf);
+    json("result", result);
+    json("attempt", attempt);
+    json("max_retries", mostAttempts);
+    json("event", event);
+    json("message", message);
+  }
+};
+
+struct CodexEvent {
+  struct Item {
+    std::string type, name, tool, text;
+    void members(auto&& json) {
+      json("type", type);
+      json("name", name);
+      json("tool", tool);
+      json("text", text);
+    }
+  };
+  struct Failure {
+    std::string message;
+    void members(auto&& json) { json("message", message); }
+  };
+
+  std::string type, threadID;
+  Item item;
+  Failure error;
+
+  void members(auto&& json) {
+    json("type", type);
+    json("thread_id", threadID);
+    json("item", item);
+    json("error", error);
+  }
+};
+
+bool isUUID(std::string_view text) {
+  static const re2::RE2 pattern("(?i)[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}");
+  return re2::RE2::FullMatch(text, pattern);
+}
+
+template <class Event>
+std::optional<Event> eventIn(std::string_view line) {
+  line = text::trim(line);
+  if (!line.starts_with('{')) return {};
+  auto event = json::decode<Event>(line);
+  if (!event || event->type.empty()) return {};
+  return std::move(*event);
+}
+
+std::string codexProgress(const CodexEvent& event) {
+  if (event.type == "turn.started") return "Reviewing the request and current context...";
+  if (event.type == "turn.completed") return "Verifying the result...";
+  if (event.type != "item.started") return {};
+  auto called = text::lower(event.item.name + " " + event.item.tool);
+  auto names = [&](std::initializer_list<std::string_view> words) {
+    return std::any_of(words.begin(), words.end(), [&](auto word) { return called.find(word) != called.npos; });
+  };
+  if (names({"snapshot"})) return "Saving a restore point...";
+  if (names({"create", "update", "apply"})) return "Applying the requested change...";
+  if (names({"get", "list", "search", "read"})) return "Inspecting the relevant Pelora content...";
+  if (event.item.type == "command_execution") return "Using local tools...";
+  if (event.item.type == "mcp_tool_call") return "Using Pelora tools...";
+  return {};
+}
+
+}  // namespace
+
+AgentSaid AgentOutput::read(std::string_view line) {
+  if (agent_ == "codex") return readCodex(line);
+  if (agent_ == "claude") return readClaude(line);
+  return {.text = std::string(line) + "\n", .ofTheProgram = true};
+}
+
+AgentSaid AgentOutput::readClaude(std::string_view line) {
+  auto event = eventIn<ClaudeEvent>(line);
+  if (!event) return {.text = std::string(line) + "\n", .ofTheProgram = true};
+  if (!event->subAgentOf.empty()) return {};
+  if (event->subtype == "init") return {.session = event->sessionID};
+  if (event->subtype == "api_retry") {
+    return {.progress = fmt::format("The model service refuses or fails, trying again ({} of {})...", event->attempt,
+                                    event->mostAttempts)};
+  }
+  if (event->type == "stream_event" && event->event.delta.type == "text_delta") {
+    const auto& piece = event->event.delta.text;
+    return {.text = std::exchange(streaming_, true) ? piece : paragraph(piece)};
+  }
+  if (event->type == "assistant" && !std::exchange(streaming_, false)) {
+    // What claude says by itself comes only as a whole: "Not logged in".
+    AgentSaid said{.ofTheProgram = true};
+    auto message = json::decode<ClaudeEvent::Message>(event->message.text);
+    if (!message) return {};
+    for (const auto& part : message->content) said.text += part.type == "text" ? paragraph(part.text) : "";
+    return said;
+  }
+  if (event->type == "result" && !said_) return {.text = paragraph(event->result)};
+  return {};
+}
+
+AgentSaid AgentOutput::readCodex(std::string_view line) {
+  auto event = eventIn<CodexEvent>(line);
+  if (!event) return {.text = std::string(line) + "\n", .ofTheProgram = true};
+  if (event->type == "thread.started") return {.session = isUUID(event->threadID) ? event->threadID : ""};
+  if (event->type == "turn.failed") return {.text = paragraph(event->error.message), .ofTheProgram = true};
+  if (event->type == "item.completed" && event->item.type == "agent_message") {
+    answer_ = event->item.text;
+    return {.text = paragraph(answer_)};
+  }
+  bool isOver = event->type == "turn.completed";
+  return {.answer = isOver ? answer_ : "", .progress = codexProgress(*event), .isOver = isOver};
+}
+
+std::string AgentOutput::paragraph(std::string_view text) {
+  if (text.empty()) return {};
+  return (std::exchange(said_, true) ? "\n\n" : "") + std::string(text);
+}
+
+}  // namespace pelora::agents

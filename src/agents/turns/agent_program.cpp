@@ -1,0 +1,65 @@
+#include "agents/turns/agent_program.h"
+
+#include <signal.h>
+
+#include "agents/cli/opencode_plugins.h"
+#include "base/json.h"
+#include "base/stray_processes.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// As soon as codex may write in a repository, it takes over the settings there, and starts the programs that they name.
+std::vector<std::string> withoutProjectSettings(const fs::path& folder) {
+  return {"-c", fmt::format("projects={{{}={{trust_level=\"untrusted\"}}}}", json::encode(folder.string()))};
+}
+
+}  // namespace
+
+Result<> runAgentProgram(Launcher& launcher, const Context& context, const AgentProgram& program) {
+  const auto& invocation = program.invocation;
+  if (program.agent == "opencode") TRY(refuseOpencodePlugins(context, program.folder));
+  std::vector<std::string> arguments;
+  if (program.agent == "codex") arguments = withoutProjectSettings(program.folder);
+  arguments.insert(arguments.end(), invocation.arguments.begin(), invocation.arguments.end());
+  auto variables = program.variables;
+  variables.insert(invocation.variables.begin(), invocation.variables.end());
+  auto command = launcher.newCLICommand(context, program.agent, arguments, variables);
+  command.folder = program.folder;
+  // What stands in a variable, the commands of the agent can print. These two tell their tool server by a file.
+  if (program.agent == "claude" || program.agent == "codex") command.environment->unset("PELORA_INTERNAL_SECRET");
+  ProcessMark mark;
+  mark.putOn(command);
+
+  auto lines = [&](const AgentProgram::Lines& handler) {
+    if (!handler) return OutputHandler();
+    return byLine([&handler, &key = program.key](std::string_view line) {
+      // Services of the user's own take keys as short as "x".
+      bool repeats = key.size() >= 12 && line.find(key) != line.npos;
+      handler(repeats ? text::replaceAll(std::string(line), key, "[redacted]") : line);
+    });
+  };
+  auto output = lines(program.output);
+  if (output && program.caughtUp) {
+    output = [each = std::move(output), &program](const Context& context, std::string_view bytes) {
+      each(context, bytes);
+      program.caughtUp();
+    };
+  }
+  auto child = TRY(Child::start(command, {std::move(output), lines(program.errorOutput)}));
+  (void)child->write(context, invocation.input);  // a program need not read its input
+  child->closeInput();
+  auto status = child->wait(context);
+  child->signal(SIGKILL);
+  mark.endAll();  // before the outputs, which they may still hold
+  bool heardAll = child->drain(status ? context : Context().within(1s));
+  if (!status && status.error().is(turnIsOver)) return {};
+  if (!status) return fail(status.error());
+  if (!status->ok()) return fail("{}", status->text());
+  if (!heardAll) return fail(context.cause());
+  return {};
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,21 @@
+#include "agents/turns/agent_turn.h"
+
+namespace pelora::agents {
+
+Asker askerOf(const RunRecord& run, const RunOrder& order) {
+  return {.genKey = run.id,
+          .sessionKey = run.conversationID == 0 ? run.id : std::to_string(run.conversationID),
+          .posture = normalizePosture(run.posture),
+          .worktreeDir = run.worktreeDir.empty() ? run.workspace : run.worktreeDir,
+          .needsInputURL = order.needsInput.url,
+          .needsInputToken = order.needsInput.token};
+}
+
+Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials) {
+  auto variables = credentials.subscription.variables;
+  variables["PELORA_RUN_ID"] = run.id;
+  if (run.conversationID != 0) variables["PELORA_CONVERSATION_ID"] = std::to_string(run.conversationID);
+  return variables;
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,77 @@
+#pragma once
+
+#include "agents/access/broker.h"
+#include "agents/access/model_access.h"
+#include "agents/access/model_service.h"
+#include "agents/access/subscription.h"
+#include "agents/turns/chat_images.h"
+#include "agents/worktrees/run_record.h"
+#include "base/process.h"
+#include "bridge/generations.h"
+
+namespace pelora::agents {
+
+// What somebody asked for beside the record. It never leaves memory.
+struct RunOrder {
+  struct Callback {
+    std::string url, token, tenantCode;
+  };
+  ModelAccess access, plannerAccess;  // keys and sign-ins still sealed
+  std::vector<ChatImage> images;
+  Callback needsInput, terminalResult, lifecycleProfile;
+  std::function<void(std::string_view line)> onOutput;        // from several threads
+  std::function<void(const RunRecord& finished)> onFinished;  // called once
+};
+
+// What opens the way to the models, for the length of one turn. The files of a sign-in go with it.
+struct RunCredentials {
+  SubscriptionEnvironment subscription;
+  OpenRouterOverride openRouter, planner;
+};
+
+// What a run's agent is to do now, and with what.
+struct TurnTask {
+  RunRecord run;  // as it is when the turn begins
+  std::shared_ptr<const RunOrder> order;
+  std::shared_ptr<const RunCredentials> credentials;
+  fs::path folder;  // in which the agent works
+  std::string prompt;
+  std::vector<fs::path> images = {};            // they lie elsewhere
+  std::shared_ptr<Generation> generation = {};  // which all see who follow the run
+
+  // What the agent says, as text for people. From any thread.
+  std::function<void(std::string_view text)> output = {};
+  // What else is to be said when the run is done, after its changes.
+  std::function<void(std::string text)> lastWords = {};
+
+  bool isReadOnly() const { return run.mode == "ask"; }
+};
+
+// In whose name the agent of a run asks the user.
+Asker askerOf(const RunRecord& run, const RunOrder& order);
+
+// For the programs that work for the run, beside what their invocations need.
+Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials);
+
+// The error of a turn in which the agent has done nothing yet.
+inline constexpr ErrorKind notBegun{"not begun"};
+
+// A way to do the turns of runs: with the adapter of an agent, its program, in a container. Any thread may call.
+class AgentTurn {
+ public:
+  virtual ~AgentTurn() = default;
+
+  // Whether this is the way for such a run. The first that says so gets its turns.
+  virtual bool takes(const RunRecord& run) const = 0;
+
+  // Does a turn to its end, or until the context ends. Nothing that the agent has started may go on after this, in a
+  // container neither: what lies in its folder is committed next, however the turn ended. Errors are for the user.
+  // In a container the agent is called until it says that the task is done; whoever has a loop of their own takes a
+  // session there instead (SandboxTurn::startSandboxSession).
+  virtual Result<> run(const Context& context, const TurnTask& task) = 0;
+
+  // Ends what agents still do for a process of the bridge that was killed.
+  virtual void endLeftTurns(const Context&) {}
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "agents/access/model_service.h"
+#include "agents/cli/cli_launch.h"
+#include "models/models.h"
+
+// Which model an agent works with when it is OpenCode, which has none of its own, and the way to it.
+namespace pelora::agents {
+
+// As the request for a run has chosen it.
+struct EngineBackend {
+  std::string provider;        // "openrouter", "opencode-go", "local" or "subscription"; empty for other agents
+  std::string model;           // for the run's record; of a subscription "provider/model", or empty
+  OpenRouterOverride service;  // with its key opened
+};
+Result<EngineBackend> engineBackend(Bridge& bridge, const ModelAccess& access);
+
+// As OpenCode sees it.
+struct OpencodeBackend {
+  std::string providerID, modelID;  // both empty when OpenCode chooses
+  std::string modelSlug;            // "openrouter/z-ai/glm-4.7"
+  std::string baseURL;              // empty when OpenCode knows it
+  std::string reasoningEffort;
+  Variables variables;              // for its server: the one with the key, if it needs any
+  bool configured = false;          // with the user's own settings and sign-in
+  std::shared_ptr<const void> use;  // a local model's server runs for as long as this is kept
+};
+Result<OpencodeBackend> opencodeBackend(const Context& context, models::Models& models, const EngineBackend& engine,
+                                        std::string_view reasoningEffort);
+
+// A server for the local model, or for the one that the user prefers when none is named. It answers below "/v1".
+Result<models::Endpoint> startLocalEngine(const Context& context, models::Models& models, std::string_view model);
+
+}  // namespace pelora::agents

@@ -1,0 +1,103 @@
+#include "agents/turns/opencode_config.h"
+
+#include "agents/repositories/git_command.h"
+#include "agents/turns/agent_command_line.h"
+#include "agents/turns/turn_folder.h"
+#include "base/json_value.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr auto fileName = "opencode.json";
+
+struct RunConfig {
+  std::string schema = "https://opencode.ai/config.json";
+  json::Value agent;
+  std::string model;
+  OpencodePermissions permission;
+  json::Value provider;
+
+  void members(auto&& json) {
+    json("$schema", schema);
+    json("agent", agent);
+    json("model", model);
+    json("permission", permission);
+    json("provider", provider);
+    json("small_model", model);
+  }
+};
+
+// Empty for none.
+std::string effortFor(const OpencodeBackend& backend) {
+  auto effort = normalizeReasoningEffort(backend.reasoningEffort);
+  if (effort.empty()) effort = normalizeReasoningEffort(environmentVariable("OPENCODE_REASONING_EFFORT"));
+  return effort == "off" || effort == "none" ? "" : effort;
+}
+
+json::Value providerBlock(const OpencodeBackend& backend) {
+  json::Value options = json::Value::object();
+  if (!text::isBlank(backend.baseURL)) options["baseURL"] = backend.baseURL;
+  // The variable that has the key, if one is needed.
+  if (!backend.variables.empty()) options["apiKey"] = fmt::format("{{env:{}}}", backend.variables.begin()->first);
+  json::Value model = {{"name", backend.modelID}};
+  if (backend.providerID == "openrouter") {
+    // Named also without an effort: OpenCode refuses models that are newer than its own list.
+    model = json::Value::object();
+    if (auto effort = effortFor(backend); !effort.empty()) model["options"] = {{"reasoningEffort", effort}};
+    return {{"openrouter", {{"models", {{backend.modelID, model}}}, {"options", options}}}};
+  }
+  bool isLocal = backend.providerID == "local";
+  return {{backend.providerID,
+           {{"models", {{backend.modelID, model}}},
+            {"name", isLocal ? "On-device model" : "OpenCode Go"},
+            {"npm", "@ai-sdk/openai-compatible"},
+            {"options", options}}}};
+}
+
+}  // namespace
+
+std::string opencodeRunConfig(const OpencodeBackend& backend, const OpencodePermissions& permissions) {
+  json::Value model = {{"model", backend.modelSlug}};
+  return json::encode(RunConfig{.agent = {{"general", model}, {"task", model}},
+                                .model = backend.modelSlug,
+                                .permission = permissions,
+                                .provider = providerBlock(backend)},
+                      2);
+}
+
+std::string opencodeSafetyConfig(std::string_view edit) {
+  return json::encode(json::Value{
+      {"permission", {{"bash", "ask"}, {"edit", edit}, {"external_directory", "deny"}, {"webfetch", "ask"}}},
+      {"share", "disabled"}});
+}
+
+Result<OpencodeConfigFile> OpencodeConfigFile::write(const Context& context, const fs::path& folder,
+                                                     std::string content) {
+  OpencodeConfigFile file(folder / fileName, std::move(content));
+  auto written = files::create(file.path_, file.content_);
+  bool isLeft = !written && files::read(file.path_).value_or("") == file.content_;  // by a bridge that was killed
+  if (written || isLeft) {
+    // These may fail: the folder need not belong to a repository.
+    (void)excludeFromGit(context, folder, fileName);
+    std::error_code unreadable;
+    bool isUsed = fs::exists(folder / ".opencode", unreadable);  // what the agent adds there is for the repository
+    if (!isUsed) (void)excludeFromGit(context, folder, ".opencode/");
+    return file;
+  }
+  if (!written.error().is(errors::exists)) return fail(std::move(written).error());
+  auto elsewhere = TRY(makeTurnFolder());
+  file.path_ = elsewhere.path() / fileName;
+  file.elsewhere_.emplace(std::move(elsewhere));
+  TRY(files::create(file.path_, file.content_));
+  return file;
+}
+
+OpencodeConfigFile::~OpencodeConfigFile() {
+  // The agent may have been told to write settings there.
+  bool isOurs = !path_.empty() && !elsewhere_ && files::read(path_).value_or("") == content_;
+  if (isOurs) (void)files::remove(path_);
+}
+
+}  // namespace pelora::agents

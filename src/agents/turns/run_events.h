@@ -1,0 +1,21 @@
+#pragma once
+
+#include "agents/worktrees/run_record.h"
+#include "bridge/generations.h"
+#include "runtime/store.h"
+
+// What happens in a run, in the form that all AI turns have: for those who follow the run, and for the AI session that
+// it belongs to.
+namespace pelora::agents {
+
+void recordEvent(Generation& generation, std::string kind, runtime::EventData data);
+void recordProgress(Generation& generation, const std::string& what);  // "Running codex on the task"
+
+// From now on all that the generation records is stored in the run's AI session as well, if it has one, behind these
+// first events. Whoever records waits only when the disk falls far behind.
+void bindCodeAgentRuntime(Bridge& bridge, runtime::Store& store, Generation& generation, const RunRecord& run,
+                          std::vector<runtime::EventEnvelope> first);
+
+runtime::EventEnvelope runEvent(std::string kind, runtime::EventData data);
+
+}  // namespace pelora::agents

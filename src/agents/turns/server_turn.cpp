@@ -1,0 +1,206 @@
+#include "agents/turns/server_turn.h"
+
+#include <re2/re2.h>
+
+#include "agents/access/lent_service.h"
+#include "agents/adapters/opencode/opencode_exchange.h"
+#include "agents/adapters/opencode/opencode_rules.h"
+#include "agents/cli/opencode_plugins.h"
+#include "agents/cli/opencode_server.h"
+#include "agents/turns/opencode_config.h"
+#include "agents/turns/opencode_narrator.h"
+#include "base/text.h"
+#include "base/times.h"
+#include "bridge/diagnostic_text.h"
+#include "http/client.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr ErrorKind opencodeStalled{"OpenCode stalled"};
+constexpr Duration openingTime = 60s, farewellTime = 2s;
+
+std::int64_t numberFrom(const char* variable, std::int64_t otherwise) {
+  constexpr std::int64_t most = 365 * 24 * 3600;  // a year of seconds
+  auto number = text::toNumber<std::int64_t>(text::trim(environmentVariable(variable)));
+  return number && *number > 0 ? std::min(*number, most) : otherwise;
+}
+
+std::string tellRefusal(int status, std::string_view body) { return fmt::format("opencode HTTP {}: {}", status, body); }
+
+}  // namespace
+
+struct OpenCodeTurn::Work {
+  const TurnTask& task;
+  const Asker& asker;
+  const OpencodeBackend& backend;
+  std::string edits;                   // "allow" or "ask"
+  std::string foreignServer;           // that somebody else runs; empty: our own
+  ManagedOpenCodeServer* server = {};  // our own
+
+  Result<std::string> address(const Context& context) const {
+    if (server) return server->ensure(context);
+    TRY_IN("opencode did not become ready", waitForOpencode(context, foreignServer));
+    return foreignServer;
+  }
+
+  Result<std::string> openSession(const Context& context, const OpencodeClient& client) const {
+    // Our own server has been told its rules, which hold for sub-agents, too.
+    std::vector<OpencodeRule> rules;
+    runtime::ExecutionRequest asked{.permissionPosture = edits == "ask" ? "ask" : "auto-accept-edits"};
+    if (!server) rules = opencodeRules(asked, Subagents::onlyObey);
+    auto opening = context.within(openingTime);
+    auto session = client.createSession(opening, task.run.task, rules);
+    if (session) return std::move(session->id);
+    if (!opening.ended() || context.ended()) return fail(session.error().in("could not open an opencode session"));
+    return fail("opencode did not open a session within {}", durationText(openingTime));
+  }
+};
+
+namespace {
+
+// How a turn went whose last message this is.
+Result<> outcomeOf(const std::string& reply, Bridge& bridge, std::string_view session, const TurnTask& task) {
+  auto last = json::decode<opencode::Reply>(reply).value_or(opencode::Reply());
+  const auto& trouble = last.info.error;
+  if (!trouble || trouble->name.empty()) return {};
+  task.output(fmt::format("\nThe model provider returned an error: {}\n", trouble->name));
+  auto data = json::decode<opencode::TroubleData>(trouble->data.text).value_or(opencode::TroubleData());
+  auto told = sanitizeManagedDiagnostic(data.message.empty() ? trouble->data.text : data.message);
+  auto detail = text::cutBytes(told, 400);
+  bridge.logf("opencode: provider error session={} name={} detail={}", session, trouble->name, detail);
+  return fail("the model provider rejected the turn ({}): {}", trouble->name, detail);
+}
+
+// For the log only: whether the service takes the key, and how fast it is.
+void probeOpenRouter(Bridge& bridge, const std::string& url, const std::string& key) {
+  auto probe = [=, &bridge](const Context& context) {
+    auto start = Clock::now();
+    auto answer = http::fetch(context, {.url = url, .headers = {{"Authorization", "Bearer " + key}}, .time = 10s});
+    auto time = durationText(std::chrono::round<std::chrono::milliseconds>(Clock::now() - start));
+    if (answer) return bridge.logf("opencode: openrouter probe status={} latency={}", answer->status, time);
+    bridge.logf("opencode: openrouter probe failed after {}: {}", time, answer.error().text());
+  };
+  orLog("openrouter probe", bridge.tasks().start("openrouter probe", probe));
+}
+
+// What the server says, for the log, and for the user where it tells of a failure: once, however often it tries again.
+void hearServer(Bridge& bridge, std::string_view line, const TurnTask& task, std::string& lastFailure) {
+  static const re2::RE2 reason(R"re(\berror(?:\.error)?="((?:[^"\\]|\\.)*)")re");
+  auto cleaned = sanitizeManagedDiagnostic(line);
+  bridge.logf("opencode-serve: {}", cleaned);
+  bool isOurDoing = cleaned.find("error=Aborted") != std::string::npos;
+  if (isOurDoing || text::lower(cleaned).find("error") == std::string::npos) return;
+  re2::RE2::PartialMatch(cleaned, reason, &cleaned);
+  if (lastFailure.ends_with(cleaned)) return;
+  lastFailure = cleaned;
+  task.output(fmt::format("\n{}\n", cleaned));
+}
+
+}  // namespace
+
+Result<> OpenCodeTurn::run(const Context& context, const TurnTask& task) {
+  std::string foreignServer(text::trim(environmentVariable("OPENCODE_SERVE_URL")));
+  fs::path program;
+  if (foreignServer.empty()) program = TRY(launcher_.resolveOpencodeBinary(context));
+  const auto& access = task.order->access;
+  const EngineBackend engine{access.engineProvider, task.run.model, task.credentials->openRouter};
+  if (text::isBlank(engine.model) && engine.provider != "subscription") {
+    return fail("no model was selected for the opencode engine");
+  }
+  auto backend = TRY(opencodeBackend(context, models_, engine, access.reasoningEffort));
+  bridge_.logf("opencode: task start provider={} slug={} localBaseURL={} keyed={}", backend.providerID,
+               backend.modelSlug, text::quote(backend.baseURL), !backend.variables.empty());
+  if (engine.provider == "openrouter") probeOpenRouter(bridge_, openRouterProbeURL_, engine.service.apiKey);
+  LentService lent;
+  if (foreignServer.empty() && !backend.variables.empty()) {
+    auto address = backend.baseURL.empty() ? std::string(openRouterAPIBase) : backend.baseURL;
+    lent = TRY(lendService(bridge_, gateway_, "opencode", {address, backend.modelID, engine.service.apiKey}));
+    backend.baseURL = lent.service.baseURL;
+    for (auto& [name, key] : backend.variables) key = lent.service.apiKey;
+  }
+
+  auto asker = askerOf(task.run, *task.order);
+  Work work{.task = task, .asker = asker, .backend = backend, .foreignServer = std::move(foreignServer)};
+  work.edits = asker.posture == "ask" ? "ask" : "allow";
+  auto variables = backend.variables;
+  variables.merge(buildAgentEnv(task.run, *task.credentials));
+  variables["OPENCODE_CONFIG_CONTENT"] = opencodeSafetyConfig(work.edits);
+  std::optional<OpencodeConfigFile> config;
+  if (!backend.configured) {
+    auto content = opencodeRunConfig(backend, {.edit = work.edits});
+    auto written = TRY_IN("could not write the opencode config",
+                          OpencodeConfigFile::write(context, task.folder, std::move(content)));
+    config.emplace(std::move(written));
+    variables["OPENCODE_CONFIG"] = config->path();
+  }
+  std::optional<ManagedOpenCodeServer> server;
+  if (work.foreignServer.empty()) {
+    ManagedOpenCodeServer::Options options{
+        .executable = {.cli = "opencode", .mode = {.found = true, .hostPath = program}},
+        .variables = std::move(variables),
+        .folder = task.folder,
+        .log = [&, last = std::string()](std::string_view line) mutable { hearServer(bridge_, line, task, last); }};
+    work.server = &server.emplace(launcher_, std::move(options));
+  }
+
+  auto address = TRY(work.address(context));
+  bridge_.logf("opencode: serve ready on {}", address.substr(address.rfind('@') + 1));  // without the login
+  task.output(fmt::format("Running opencode with {}...\n\n",
+                          text::isBlank(engine.model) ? "your configured default model" : engine.model));
+  auto attempts = numberFrom("OPENCODE_PROMPT_ATTEMPTS", 2);
+  for (int number = 1;; ++number) {
+    auto done = attempt(context, work, number);
+    if (done || !done.error().is(opencodeStalled) || number >= attempts) return done;
+    bridge_.logf("opencode: turn stalled (attempt {}/{}), retrying with a fresh session: {}", number, attempts,
+                 done.error().text());
+    task.output("\nThe model stalled; retrying this step...\n");
+  }
+}
+
+Result<> OpenCodeTurn::attempt(const Context& context, const Work& work, int number) {
+  const auto& [task, asker, backend, edits, foreignServer, server] = work;
+  if (server) TRY(refuseOpencodePlugins(context, task.folder));
+  auto address = TRY(work.address(context));
+  OpencodeClient client(address, task.folder, tellRefusal);
+  auto session = TRY(work.openSession(context, client));
+
+  const StallWatch::Limits limits{.idle = std::chrono::seconds(numberFrom("OPENCODE_IDLE_TIMEOUT_SECS", 120)),
+                                  .whole = std::chrono::seconds(numberFrom("OPENCODE_PROMPT_TIMEOUT_SECS", 600))};
+  auto idle = durationText(limits.idle), whole = durationText(limits.whole);
+  bridge_.logf("opencode: prompt start session={} slug={} attempt={} idle={} hard={}", session, backend.modelSlug,
+               number, idle, whole);
+  auto working = context.child();
+  StallWatch watch(limits);
+  OpencodeNarrator narrator(working, {client, session, broker_, asker, task.output, watch});
+  Tasks watching(working);
+  TRY(watching.start("opencode watch", [&](const Context& own) {
+    auto stall = watch.await(own);
+    if (!stall) return;
+    if (*stall == StallWatch::Stall::idle) {
+      bridge_.logf("opencode: turn idle >{} (attempt {}) session={}", idle, number, session);
+      return working.cancel(Error(fmt::format(" after {} idle", idle), opencodeStalled));
+    }
+    bridge_.logf("opencode: prompt hit the {} hard cap (runaway turn) session={}", whole, session);
+    working.cancel(Error(fmt::format(": did not finish within {}", whole), opencodeStalled));
+  }));
+  OpencodePrompt prompt{.text = task.prompt, .providerID = backend.providerID, .modelID = backend.modelID};
+  if (server) prompt.system = opencodeInstructions(task.folder);
+  auto reply = promptOpencode(working, client, session, prompt,
+                              {.heard = [&](const OpencodeEvent& event) { narrator.hear(event); }});
+  if (reply) {
+    bridge_.logf("opencode: prompt done session={} attempt={} {}", session, number, narrator.summary());
+    return outcomeOf(*reply, bridge_, session, task);
+  }
+
+  // The agent goes on when nobody waits any more.
+  auto aborted = client.abort(Context().within(farewellTime), session);
+  if (server && !aborted && !isRefusal(aborted.error())) server->stop();
+  bool stalled = working.ended() && working.cause().is(opencodeStalled);
+  if (!stalled) return fail(reply.error().in("the opencode run failed"));
+  return fail(opencodeStalled, "opencode turn stalled{} (model {}, {})", working.cause().text(), backend.modelSlug,
+              narrator.summary());
+}
+
+}  // namespace pelora::agents

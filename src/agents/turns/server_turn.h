@@ -1,0 +1,42 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "agents/access/broker.h"
+#include "agents/access/model_gateway.h"
+#include "agents/cli/launcher.h"
+#include "agents/turns/agent_turn.h"
+#include "agents/turns/opencode_backend.h"
+
+namespace pelora::agents {
+
+// Does the turns of runs with OpenCode, each on a server of its own. A turn that stalls is stopped and begun anew, once
+// by default. Any thread may call.
+class OpenCodeTurn : public AgentTurn {
+ public:
+  OpenCodeTurn(Bridge& bridge, Launcher& launcher, Broker& broker, ModelGateway& gateway, models::Models& models,
+               std::string openRouterProbeURL = std::string(openRouterAPIBase) + "/key")
+      : bridge_(bridge),
+        launcher_(launcher),
+        broker_(broker),
+        gateway_(gateway),
+        models_(models),
+        openRouterProbeURL_(std::move(openRouterProbeURL)) {}
+
+  bool takes(const RunRecord& run) const override { return run.cli == "opencode" && run.transport.empty(); }
+  Result<> run(const Context& context, const TurnTask& task) override;
+
+ private:
+  struct Work;
+  Result<> attempt(const Context& context, const Work& work, int number);
+
+  Bridge& bridge_;
+  Launcher& launcher_;
+  Broker& broker_;
+  ModelGateway& gateway_;
+  models::Models& models_;
+  const std::string openRouterProbeURL_;
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,19 @@
+#include "agents/turns/turn_folder.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::string_view prefix = "pelora-turn-";
+
+}  // namespace
+
+Result<TemporaryFolder> makeTurnFolder() { return TemporaryFolder::make(prefix); }
+
+void removeLeftTurnFolders() {
+  std::error_code none;
+  auto folder = fs::temp_directory_path(none);
+  if (!none) files::removeLeftovers(folder, prefix);
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,110 @@
+#include "agents/worktrees/project_commands.h"
+
+#include <map>
+
+#include "base/paths.h"
+#include "base/stray_processes.h"
+#include "base/text.h"
+#include "http/sockets.h"
+
+namespace pelora::agents {
+
+namespace {
+
+struct PackageManifest {
+  std::map<std::string, json::Raw> scripts;
+
+  void members(auto&& json) { json("scripts", scripts); }
+};
+
+// "npm test", but "npm run build".
+std::string nodeScript(std::string_view manager, const std::string& script) {
+  bool isPlain = manager != "npm" || script == "test";
+  return fmt::format("{} {}{}", manager, isPlain ? "" : "run ", script);
+}
+
+DetectedCommands nodeCommands(const fs::path& workspace) {
+  auto text = files::read(workspace / "package.json");
+  auto manifest = text ? json::decode<PackageManifest>(*text) : fail(text.error());
+  if (!manifest) return {};
+  auto find = [&](const std::string& name) -> std::string {
+    for (const auto& script : {name, name + ":go"}) {
+      if (manifest->scripts.contains(script)) return nodeScript(detectNodePM(workspace), script);
+    }
+    return {};
+  };
+  return {find("test"), find("build")};
+}
+
+// Only a target at the beginning of a line, with its colon directly behind it.
+bool makeHasTarget(std::string_view makefile, std::string_view target) {
+  for (auto line : text::split(makefile, "\n")) {
+    if (line.starts_with(target) && line.substr(target.size()).starts_with(':')) return true;
+  }
+  return false;
+}
+
+// Tests in a browser start a server of their own, which must not meet the one that the user works with.
+Environment gateEnvironment(std::string_view line) {
+  auto environment = Environment::ofThisProcess();
+  auto words = text::lower(line);
+  if (words.find("playwright") == words.npos || words.find("test") == words.npos) return environment;
+  environment.set("CI", "1");
+  if (auto port = http::portForServer()) environment.set("TEST_BASE_URL", fmt::format("http://localhost:{}", *port));
+  return environment;
+}
+
+}  // namespace
+
+DetectedCommands detectBuildTestCommands(const fs::path& workspace) {
+  auto node = nodeCommands(workspace);
+  if (!node.testCmd.empty() || !node.buildCmd.empty()) return node;
+  if (fileExists(workspace / "go.mod")) return {"go test -p 1 ./...", "go build -p 2 ./..."};
+  if (fileExists(workspace / "Cargo.toml")) return {"cargo test", "cargo build"};
+  auto makefile = files::read(workspace / "Makefile").value_or("");
+  DetectedCommands make{makeHasTarget(makefile, "test") ? "make test" : "",
+                        makeHasTarget(makefile, "build") ? "make build" : ""};
+  if (!make.testCmd.empty() || !make.buildCmd.empty()) return make;
+  if (fileExists(workspace / "pyproject.toml") || fileExists(workspace / "setup.py")) return {"pytest", ""};
+  return {};
+}
+
+void pinVerificationCommands(DetectedCommands& asked, const DetectedCommands& detected, RunRecord& run) {
+  auto pin = [](std::string& command, const std::string& found) {
+    command = text::trim(text::isBlank(command) ? found : command);
+    return command;
+  };
+  run.buildCmd = pin(asked.buildCmd, detected.buildCmd);
+  run.testCmd = pin(asked.testCmd, detected.testCmd);
+}
+
+std::string_view detectNodePM(const fs::path& workspace) {
+  if (fileExists(workspace / "pnpm-lock.yaml")) return "pnpm";
+  return fileExists(workspace / "yarn.lock") ? "yarn" : "npm";
+}
+
+ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line) {
+  line = text::trim(line);
+  if (line.empty()) return {};
+  Command command{.program = "/bin/sh",
+                  .arguments = {"-c", std::string(line)},
+                  .folder = folder,
+                  .environment = gateEnvironment(line),
+                  .oneOutput = true};
+  ProcessMark mark;  // test runners put the servers that they start into sessions of their own
+  mark.putOn(command);
+  auto finished = run(context, command);
+  mark.endAll();
+  return {finished.output, finished.succeeded().has_value()};
+}
+
+std::string tailLines(std::string_view text, std::size_t most) {
+  while (text.ends_with('\n')) text.remove_suffix(1);
+  auto start = text.size();
+  for (std::size_t lines = 0; lines < most && start != text.npos; ++lines) {
+    start = start == 0 ? text.npos : text.rfind('\n', start - 1);
+  }
+  return std::string(start == text.npos ? text : text.substr(std::min(start + 1, text.size())));
+}
+
+}  // namespace pelora::agents

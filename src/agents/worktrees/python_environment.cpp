@@ -1,0 +1,95 @@
+#include "agents/worktrees/python_environment.h"
+
+#include <fcntl.h>
+
+#include "base/files.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr auto settings = "pyvenv.cfg";
+constexpr auto packagesOfUser = "00-checkout.pth";  // Python reads such files by name
+
+struct Move {
+  std::string from, to;
+
+  // A folder beside it may have a longer name that begins in the same way.
+  std::string operator()(std::string_view text) const {
+    std::string moved;
+    for (auto at = text.find(from); at != text.npos; at = text.find(from)) {
+      auto next = text.substr(at + from.size()).substr(0, 1);
+      bool isWhole = next.empty() || next.find_first_of("/'\"\r\n:;,) ") != next.npos;
+      moved.append(text.substr(0, at)).append(isWhole ? to : from);
+      text.remove_prefix(at + from.size());
+    }
+    return moved.append(text);
+  }
+};
+
+void addFile(const fs::path& file, std::string_view content, mode_t mode) {
+  Descriptor made(::open(file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+  if (made) (void)files::writeAll(made.number(), content);  // else that program is missing
+}
+
+// The first line of a script can't name a path with a space or a long one. To Python, the shell's line is a text.
+std::string withInterpreter(std::string script, const fs::path& programs) {
+  if (!script.starts_with("#!" + programs.string())) return script;
+  auto end = std::min(script.find('\n'), script.size());
+  auto line = fmt::format("#!/bin/sh\n'''exec' \"{}\" \"$0\" \"$@\"\n' '''", text::trim(script.substr(2, end - 2)));
+  return script.replace(0, end, line);
+}
+
+void lendPrograms(const Move& move, const fs::path& original, const fs::path& own) {
+  constexpr std::size_t largest = 1 << 20;
+  std::error_code failed;
+  fs::create_directory(own, failed);
+  for (fs::directory_iterator entry(original, failed), end; entry != end; entry.increment(failed)) {
+    auto place = own / entry->path().filename();
+    auto target = fs::read_symlink(entry->path(), failed);
+    auto script = failed ? files::read(entry->path(), largest) : fail("a link");
+    if (script && script->find('\0') == script->npos) {
+      addFile(place, withInterpreter(move(*script), own), 0755);
+    } else {
+      fs::create_symlink(target.empty() ? entry->path() : target, place, failed);
+    }
+    failed.clear();
+  }
+}
+
+void lendPackages(const Move& move, const fs::path& original, const fs::path& own) {
+  std::error_code failed;
+  fs::create_directories(own, failed);
+  addFile(own / packagesOfUser, original.string() + "\n", 0644);
+  for (fs::directory_iterator entry(original, failed), end; entry != end; entry.increment(failed)) {
+    auto name = entry->path().filename().string();
+    bool leadsToProjects = name.ends_with(".pth") || name.starts_with("__editable__");
+    auto content = leadsToProjects && entry->is_regular_file(failed) ? files::read(entry->path()) : fail("no text");
+    if (content) addFile(own / name, move(*content), 0644);
+  }
+}
+
+}  // namespace
+
+bool isPythonEnvironment(const fs::path& folder) {
+  std::error_code unreadable;
+  return fs::exists(folder / settings, unreadable);
+}
+
+void lendPythonEnvironment(const fs::path& checkout, const fs::path& worktree, const fs::path& folder) {
+  const Move move{checkout.string(), worktree.string()};
+  auto original = checkout / folder, own = worktree / folder;
+  std::error_code failed;
+  fs::create_directories(own, failed);
+  addFile(own / ".gitignore", "*\n", 0644);
+  addFile(own / settings, files::read(original / settings).value_or(""), 0644);
+  lendPrograms(move, original / "bin", own / "bin");
+  for (fs::directory_iterator entry(original / "lib", failed), end; entry != end; entry.increment(failed)) {
+    auto packages = fs::path("lib") / entry->path().filename() / "site-packages";
+    if (fs::is_directory(original / packages, failed)) lendPackages(move, original / packages, own / packages);
+  }
+  if (fs::is_symlink(original / "lib64", failed)) fs::create_directory_symlink("lib", own / "lib64", failed);
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "base/times.h"
+
+namespace pelora::agents {
+
+struct AcceptanceCriterion {
+  std::string id, text;
+
+  void members(auto&& json) {
+    json("ID", id);
+    json("Text", text);
+  }
+};
+
+inline constexpr std::string_view sandboxTransport = "local-sandbox";
+
+// What pages see of a run, and what its manifest keeps.
+struct RunRecord {
+  std::uint64_t localLoopTenantID = 0, localLoopRunID = 0;  // the phase of work that owns the run
+  std::string localLoopPhase;
+  std::uint64_t continuationAttemptID = 0;  // the last resume that the service asked for
+  std::string id;                           // "run-7"
+  std::string workspace;                    // the user's repository
+  std::string task, cli, baseBranch, branch;
+  std::string state = "running";  // then "done", "error" or "stopped"
+  std::string error, diffStat;
+  std::vector<std::string> files;  // that the run has changed
+  Time startedAt, finishedAt;
+  std::string mode;         // "ask", "simple", "autonomous" or "edit"
+  std::string worktreeDir;  // where the agent works, once that is prepared
+  std::string location;     // "checkout" or "worktree" for a turn of a conversation, which all share one
+  std::string transport;    // sandboxTransport in a container, else empty
+  std::uint64_t conversationID = 0;
+  std::string runtimeSessionID, runtimeSegmentID;  // where its events go, too
+  std::string spec;
+  std::vector<AcceptanceCriterion> criteria;
+  std::string planner, plannerModel, plannerReasoningEffort;
+  std::string buildCmd, testCmd;
+  json::Raw report, lifecycleEvidence;  // of builds
+  std::string posture;
+  std::string model;     // of the engine behind the agent
+  std::string cliModel;  // as named to the agent's program
+  // It began with such a credential, and can't be resumed without one.
+  bool subscriptionNeeded = false, backendCredentialNeeded = false, plannerBackendCredentialNeeded = false;
+  std::uint64_t remoteSessionID = 0;
+
+  bool running() const { return state == "running"; }
+
+  void members(auto&& json) {
+    json("localLoopTenantID", localLoopTenantID, json::OmitEmpty);
+    json("localLoopRunID", localLoopRunID, json::OmitEmpty);
+    json("localLoopPhase", localLoopPhase, json::OmitEmpty);
+    json("continuationAttemptID", continuationAttemptID, json::OmitEmpty);
+    json("id", id);
+    json("workspace", workspace);
+    json("task", task);
+    json("cli", cli);
+    json("baseBranch", baseBranch);
+    json("branch", branch);
+    json("state", state);
+    json("error", error, json::OmitEmpty);
+    json("diffStat", diffStat, json::OmitEmpty);
+    json("files", files, json::OmitEmpty);
+    json("startedAt", startedAt);
+    json("finishedAt", finishedAt);
+    json("mode", mode, json::OmitEmpty);
+    json("worktreeDir", worktreeDir, json::OmitEmpty);
+    json("location", location, json::OmitEmpty);
+    json("transport", transport, json::OmitEmpty);
+    json("conversationId", conversationID, json::OmitEmpty);
+    json("runtimeSessionId", runtimeSessionID, json::OmitEmpty);
+    json("runtimeSegmentId", runtimeSegmentID, json::OmitEmpty);
+    json("spec", spec, json::OmitEmpty);
+    json("criteria", criteria, json::OmitEmpty);
+    json("planner", planner, json::OmitEmpty);
+    json("plannerModel", plannerModel, json::OmitEmpty);
+    json("plannerReasoningEffort", plannerReasoningEffort, json::OmitEmpty);
+    json("buildCmd", buildCmd, json::OmitEmpty);
+    json("testCmd", testCmd, json::OmitEmpty);
+    json("report", report, json::OmitEmpty);
+    json("lifecycleEvidence", lifecycleEvidence, json::OmitEmpty);
+    json("posture", posture, json::OmitEmpty);
+    json("model", model, json::OmitEmpty);
+    json("cliModel", cliModel, json::OmitEmpty);
+    json("subscriptionNeeded", subscriptionNeeded, json::OmitEmpty);
+    json("backendCredentialNeeded", backendCredentialNeeded, json::OmitEmpty);
+    json("plannerBackendCredentialNeeded", plannerBackendCredentialNeeded, json::OmitEmpty);
+    json("remoteSessionId", remoteSessionID, json::OmitEmpty);
+  }
+};
+
+}  // namespace pelora::agents

@@ -1,0 +1,151 @@
+#include "agents/worktrees/staging.h"
+
+#include <sys/stat.h>
+
+#include <set>
+
+#include "agents/repositories/git_command.h"
+#include "agents/repositories/revisions.h"
+#include "agents/worktrees/dependencies.h"
+#include "agents/worktrees/submodules.h"
+#include "base/paths.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+Result<> updateIndex(const Context& context, const fs::path& worktree, std::vector<std::string> arguments,
+                     std::string_view input = {}) {
+  arguments.insert(arguments.begin(), {"-c", "core.safecrlf=false", "update-index"});
+  TRY(gitAnswer(context, worktree, std::move(arguments), {}, input));
+  return {};
+}
+
+// Whether the user has it so, or the agent has made it known as one.
+bool isSubmodule(const Context& context, const RunRecord& run, const fs::path& worktree, const fs::path& repository) {
+  auto base = baseRevision(context, worktree, run.baseBranch);
+  if (gitAnswer(context, worktree, {"ls-tree", base, "--", repository}).value_or("").starts_with("160000")) return true;
+  auto modules = gitAnswer(context, worktree, {"config", "--file", ".gitmodules", "--get-regexp", "path$"});
+  auto lines = text::split(modules.value_or(""), "\n");
+  return std::any_of(lines.begin(), lines.end(), [&](auto line) { return line.ends_with(" " + repository.string()); });
+}
+
+// Of a repository within the worktree, as project generators make one, git would note the last commit's number and
+// none of the files. It looks for those once it knows one there, even one that doesn't exist.
+Result<> adoptRepository(const Context& context, const fs::path& worktree, const fs::path& repository) {
+  if (gitRun(context, worktree, {"check-ignore", "--quiet", "--", repository}).succeeded()) return {};
+  TRY(updateIndex(context, worktree, {"--force-remove", "--", repository}));
+  auto empty = TRY(gitAnswer(context, worktree, {"hash-object", "/dev/null"}));
+  auto file = fmt::format("100644,{},{}/.pelora-agent", empty, repository.string());
+  return updateIndex(context, worktree, {"--add", "--cacheinfo", std::move(file)});
+}
+
+// New files in the user's folder, each with "\0" after it. Those that were there before the run come to light when a
+// `.gitignore` changes, and may be secrets. When git knows the content of one it is no such file: whole folders move
+// with the times of their files.
+std::string newFiles(const Context& context, const RunRecord& run, const fs::path& checkout) {
+  auto listed = gitRun(context, checkout, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
+  std::string found, earlier;
+  for (auto name : text::split(listed, std::string_view("\0", 1))) {
+    struct stat status {};
+    if (name.empty() || name.ends_with('/') || ::lstat((checkout / name).c_str(), &status) != 0) continue;
+    bool isNew = Time::at(status.st_ctim.tv_sec, status.st_ctim.tv_nsec) >= run.startedAt;
+    (isNew ? found : earlier).append(name).push_back(isNew ? '\0' : '\n');
+  }
+  if (earlier.empty()) return found;
+  auto contents = gitRun(context, checkout, {"hash-object", "--stdin-paths"}, {}, earlier).output;
+  auto known = gitRun(context, checkout, {"cat-file", "--batch-check=%(objecttype)"}, {}, contents).output;
+  auto names = text::split(earlier, "\n"), types = text::split(known, "\n");
+  for (std::size_t i = 0; i < std::min(names.size(), types.size()); ++i) {
+    if (types[i] == "blob") found.append(names[i]).push_back('\0');
+  }
+  return found;
+}
+
+// As much as can be staged. Submodules are asked for their commit only: more would run what their settings name.
+Result<> stageChanges(const Context& context, const RunRecord& run, const fs::path& worktree, bool isUsers = false) {
+  std::vector<std::string> add{"-c", "core.safecrlf=false", "add", isUsers ? "--update" : "--all", "--ignore-errors"};
+  add.insert(add.end(), {"--", ":/"});
+  Result<> staged;
+  auto note = [&](Result<> step) {
+    if (staged) staged = std::move(step);
+  };
+  auto repositories = repositoriesIn(worktree), known = submodulesIn(context, worktree);
+  std::set<fs::path> all(repositories.begin(), repositories.end());
+  all.insert(known.begin(), known.end());
+  for (const auto& repository : all) {
+    bool isModule = isSubmodule(context, run, worktree, repository);
+    if (isModule) add.push_back(":(exclude,literal)" + repository.string());
+    note(isModule ? updateIndex(context, worktree, {"--add", "--", repository})
+                  : adoptRepository(context, worktree, repository));
+  }
+  note(successOf(gitRun(context, worktree, std::move(add))));
+  if (isUsers) note(updateIndex(context, worktree, {"--add", "-z", "--stdin"}, newFiles(context, run, worktree)));
+  return staged;
+}
+
+// Git would wait for ever at a pipe called ".gitignore".
+void removePipes(const fs::path& worktree) {
+  std::error_code unreadable;
+  for (fs::recursive_directory_iterator entry(worktree, unreadable), end; entry != end; entry.increment(unreadable)) {
+    bool isPipe = entry->is_fifo(unreadable) && entry->path().filename().native().starts_with(".git");
+    if (isPipe) fs::remove(entry->path(), unreadable);
+  }
+}
+
+bool isOpen(const fs::path& file) {
+  std::error_code unreadable;
+  for (const auto& process : fs::directory_iterator("/proc", unreadable)) {
+    for (const auto& descriptor : fs::directory_iterator(process.path() / "fd", unreadable)) {
+      if (fs::read_symlink(descriptor.path(), unreadable) == file) return true;
+    }
+  }
+  return false;
+}
+
+// An agent that is stopped within a git command leaves its locks: in the worktree, and that of its branch with the
+// user's, where it would keep `git gc` from working. Git has one open while it writes, and for a last moment not.
+bool dropLocks(const Context& context, const RunRecord& run, const fs::path& worktree) {
+  auto branch = fmt::format("refs/heads/{}.lock", run.branch);
+  auto answer =
+      gitAnswer(context, worktree,
+                {"rev-parse", "--git-path", "index.lock", "--git-path", "HEAD.lock", "--git-path", std::move(branch)});
+  auto names = answer.value_or("");
+  bool dropped = false;
+  for (auto name : text::split(names, "\n")) {
+    std::error_code none;
+    auto lock = fs::canonical(worktree / name, none);
+    auto made = fs::last_write_time(lock, none);
+    if (none || !context.sleep(made + 1s - fs::file_time_type::clock::now())) continue;
+    if (!isOpen(lock) && files::remove(lock)) dropped = true;
+  }
+  return dropped;
+}
+
+}  // namespace
+
+Result<> stageInWorktree(const Context& context, const RunRecord& run, const fs::path& worktree) {
+  removePipes(worktree);
+  (void)dropLocks(context, run, worktree);
+  auto staged = stageChanges(context, run, worktree);
+  // What has escaped its end may have left another one meanwhile.
+  if (!staged && dropLocks(context, run, worktree)) staged = stageChanges(context, run, worktree);
+  return staged;
+}
+
+Result<> stageInCheckout(const Context& context, const RunRecord& run, const fs::path& checkout) {
+  auto staged = stageChanges(context, run, checkout, true);
+  if (!staged && context.sleep(1s)) staged = stageChanges(context, run, checkout, true);  // git serves one at a time
+  return staged;
+}
+
+bool isMerging(const Context& context, const fs::path& checkout) {
+  auto conflicts = gitAnswer(context, checkout, {"ls-files", "--unmerged"});
+  auto git = gitAnswer(context, checkout, {"rev-parse", "--absolute-git-dir"});
+  if (!conflicts || !git || !conflicts->empty()) return true;
+  constexpr std::array signs = {"MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD"};
+  return std::any_of(signs.begin(), signs.end(), [&](auto sign) { return fileExists(fs::path(*git) / sign); });
+}
+
+}  // namespace pelora::agents

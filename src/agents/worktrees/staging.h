@@ -1,0 +1,19 @@
+#pragma once
+
+#include "agents/worktrees/run_record.h"
+#include "base/context.h"
+#include "base/files.h"
+
+// Hands to git what an agent has left, for the next commit.
+namespace pelora::agents {
+
+// All of it, or as much as git takes when that fails. The worktree is the run's own.
+Result<> stageInWorktree(const Context& context, const RunRecord& run, const fs::path& worktree);
+
+// The same in the user's checkout, where they work beside the agent: but for what was there before the run.
+Result<> stageInCheckout(const Context& context, const RunRecord& run, const fs::path& checkout);
+
+// Whether a commit would conclude what the user is in the middle of there, or git can't tell.
+bool isMerging(const Context& context, const fs::path& checkout);
+
+}  // namespace pelora::agents

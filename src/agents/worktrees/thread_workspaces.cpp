@@ -1,0 +1,121 @@
+#include "agents/worktrees/thread_workspaces.h"
+
+#include "agents/repositories/git_command.h"
+#include "agents/repositories/revisions.h"
+#include "agents/worktrees/lost_references.h"
+#include "base/crypto.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+// One for each conversation, repository and tenant.
+fs::path threadWorkspaceDir(const Config& config, const RunRecord& run) {
+  std::error_code unknown;
+  auto path = fs::absolute(run.workspace, unknown).lexically_normal().string();
+  if (path.size() > 1 && path.ends_with('/')) path.pop_back();
+  auto digest = toHex(sha256(std::to_string(config.tenantID) + '\0' + text::lower(path)));
+  return worktreesFolder(config) / fmt::format("thread-{}-{}", run.conversationID, digest.substr(0, 8));
+}
+
+Result<bool> hasBranch(const Context& context, const RunRecord& run) {
+  return !TRY(commitOf(context, run.workspace, "refs/heads/" + run.branch)).empty();
+}
+
+// Never at the price of a file: git overwrites ignored ones unless it is told not to.
+Result<> switchBranch(const Context& context, const fs::path& folder, std::vector<std::string> branch) {
+  branch.insert(branch.begin(), {"switch", "--quiet", "--no-guess", "--no-overwrite-ignore"});
+  TRY(gitAnswer(untilDone(context), folder, std::move(branch)));
+  return {};
+}
+
+// Earlier turns may have worked in another worktree: the user has moved the project since, or has the agent work in the
+// checkout now. Git wants a branch in one place only. One with uncommitted changes keeps it, and git tells where that
+// is.
+void releaseBranch(const Config& config, const Context& context, const RunRecord& run) {
+  auto listed = gitAnswer(context, run.workspace, {"worktree", "list", "--porcelain"}).value_or("");
+  for (auto worktree : text::split(listed, "\n\n")) {
+    auto lines = text::split(worktree, "\n");
+    fs::path folder = lines.front().substr(std::string_view("worktree ").size());
+    bool isThreads = folder.parent_path() == worktreesFolder(config) &&
+                     folder.filename().string().starts_with(fmt::format("thread-{}-", run.conversationID));
+    if (!isThreads || !text::isOneOf("branch refs/heads/" + run.branch, lines)) continue;
+    if (!isWorktree(context, run, folder)) continue;
+    auto changes = uncommittedChanges(context, folder);
+    if (changes && changes->empty()) (void)switchBranch(context, folder, {"--detach"});
+  }
+}
+
+Result<fs::path> setupLocalCheckout(const Config& config, const Context& context, const RunRecord& run) {
+  const fs::path checkout = run.workspace;
+  auto changes = TRY_IN("could not inspect the local checkout", uncommittedChanges(context, checkout));
+  if (!changes.empty()) {
+    return fail("the local checkout has uncommitted changes; commit or stash them in {} before starting the agent",
+                checkout.string());
+  }
+  auto current = TRY_IN("could not inspect the local checkout branch", gitCurrentBranch(context, checkout));
+  if (current == run.branch) return checkout;
+  auto branch = text::quote(run.branch);
+  if (TRY(hasBranch(context, run))) {
+    releaseBranch(config, context, run);
+    TRY_IN("could not switch the local checkout to " + branch, switchBranch(context, checkout, {run.branch}));
+    return checkout;
+  }
+  auto start = TRY(resolveStartPoint(context, checkout, run.baseBranch));
+  TRY_IN("could not create local branch " + branch,
+         switchBranch(context, checkout, {"--no-track", "--create", run.branch, start}));
+  return checkout;
+}
+
+Result<> restoreThreadBranch(const Context& context, const RunRecord& run, const fs::path& worktree) {
+  auto current =
+      TRY_IN("could not verify the thread worktree branch", gitAnswer(context, worktree, {"branch", "--show-current"}));
+  if (current == run.branch) return {};
+  auto changes = TRY_IN("could not inspect the thread worktree", uncommittedChanges(context, worktree));
+  if (!changes.empty()) {
+    return fail(
+        "the thread worktree is on branch {} rather than {} and has uncommitted changes; commit or discard them in {} "
+        "to continue",
+        text::quote(current), text::quote(run.branch), worktree.string());
+  }
+  TRY(keepDetachedCommits(context, worktree));
+  // One that the user has renamed, or deleted after a merge, begins again where the conversation is.
+  auto branch =
+      TRY(hasBranch(context, run)) ? std::vector{run.branch} : std::vector<std::string>{"--create", run.branch};
+  TRY_IN("could not return the thread worktree to " + text::quote(run.branch),
+         switchBranch(context, worktree, std::move(branch)));
+  return {};
+}
+
+Result<> makeThreadWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& worktree) {
+  if (TRY(hasBranch(context, run))) {
+    releaseBranch(*bridge.config(), context, run);
+    return makeWorktree(bridge, context, run, worktree, {run.branch});
+  }
+  auto start = TRY(resolveStartPoint(context, run.workspace, run.baseBranch));
+  return makeWorktree(bridge, context, run, worktree, {"--no-track", "-b", run.branch, start});
+}
+
+}  // namespace
+
+bool isThreadTurn(const RunRecord& run) { return !run.location.empty() && run.conversationID != 0; }
+
+Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, const RunRecord& run) {
+  TRY(checkBranchName(context, run.workspace, run.branch));
+  auto folder = worktreesFolder(*bridge.config());
+  TRY_IN("create worktrees dir", files::makeFolders(folder, 0755));
+  noteReferences(*bridge.config(), context, run);
+  if (run.location == "checkout") return setupLocalCheckout(*bridge.config(), context, run);
+  auto lock = TRY(files::lock(context, folder / ".threads.lock"));  // two turns may begin at once
+  auto worktree = threadWorkspaceDir(*bridge.config(), run);
+  if (!isWorktree(context, run, worktree)) {
+    TRY(makeThreadWorktree(bridge, context, run, worktree));
+    return worktree;
+  }
+  TRY(restoreThreadBranch(context, run, worktree));
+  lendDependencies(context, run, worktree);
+  return worktree;
+}
+
+}  // namespace pelora::agents

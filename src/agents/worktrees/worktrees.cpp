@@ -1,0 +1,139 @@
+#include "agents/worktrees/worktrees.h"
+
+#include "agents/repositories/git_command.h"
+#include "agents/repositories/revisions.h"
+#include "agents/worktrees/dependencies.h"
+#include "agents/worktrees/lost_references.h"
+#include "base/secrets.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::size_t longestPointer = 64 << 10;
+
+// Whatever lies in the place of a new worktree may be somebody's work.
+Result<> clearPlace(Bridge& bridge, const fs::path& place) {
+  std::error_code failed;
+  auto status = fs::symlink_status(place, failed);
+  if (!fs::exists(status) || (fs::is_directory(status) && fs::is_empty(place, failed))) return {};
+  auto lost = place.parent_path() / "lost";
+  TRY(files::makeFolders(lost, 0755));
+  auto kept = lost / fmt::format("{}-{}", place.filename().string(), randomHex(4));
+  fs::rename(place, kept, failed);
+  if (failed) return fail("{} is in the way: {}", place.string(), text::lower(failed.message()));
+  bridge.logf("[code-agent] what lay in {} is now in {}", place.string(), kept.string());
+  return {};
+}
+
+Result<> addWorktree(const Context& context, const fs::path& repository, const fs::path& worktree,
+                     const std::vector<std::string>& branch) {
+  std::vector<std::string> arguments{"-c", "checkout.workers=0", "worktree", "add"};  // one a core
+  arguments.insert(arguments.end(), branch.begin(), branch.end());
+  arguments.insert(arguments.end() - 1, worktree.string());  // before the commit or branch
+  forgetWorktree(context, repository, worktree);             // one that somebody has deleted by hand
+  TRY_IN("git worktree add", gitAnswer(context, repository, std::move(arguments)));
+  return {};
+}
+
+// Whether git finds the repository from here, and the repository this folder.
+bool isLinked(const fs::path& worktree) {
+  std::error_code unreadable;
+  auto file = worktree / ".git";
+  if (!fs::is_regular_file(fs::symlink_status(file, unreadable))) return false;
+  auto registration = gitFolderOf(worktree);
+  auto back = registration ? files::read(*registration / "gitdir", longestPointer) : fail(registration.error());
+  return back && fs::equivalent(*registration / text::trim(*back), file, unreadable);
+}
+
+// Writes the pointer of a worktree anew. `git worktree repair` does so for all that the repository thinks it has: for
+// a copy of a project, those of the original.
+void relink(const Context& context, const fs::path& repository, const fs::path& worktree) {
+  auto common = gitAnswer(context, repository, {"rev-parse", "--git-common-dir"});
+  if (!common) return;
+  std::error_code unreadable;
+  auto pointer = fs::canonical(worktree, unreadable) / ".git", registrations = repository / *common / "worktrees";
+  for (const auto& entry : fs::directory_iterator(fs::canonical(registrations, unreadable), unreadable)) {
+    auto registered = files::read(entry.path() / "gitdir", longestPointer).value_or("");
+    if (text::trim(registered) != pointer.native()) continue;
+    (void)files::replace(pointer, fmt::format("gitdir: {}\n", entry.path().string()), 0644, files::Links::replace);
+  }
+}
+
+// Within a container the links would lead nowhere.
+LentFolders dependenciesFor(const Context& context, const RunRecord& run) {
+  return run.transport.empty() ? ignoredDepsOf(context, run.workspace) : LentFolders();
+}
+
+}  // namespace
+
+fs::path worktreesFolder(const Config& config) { return config.dataFolder() / "worktrees"; }
+
+Result<fs::path> gitFolderOf(const fs::path& worktree) {
+  constexpr std::string_view label = "gitdir:";
+  auto content = TRY(files::read(worktree / ".git", longestPointer));
+  auto pointer = text::trim(content);
+  if (pointer.starts_with(label)) pointer = text::trim(pointer.substr(label.size()));
+  if (pointer.empty()) return fail("malformed .git file in {}", worktree.string());
+  return worktree / pointer;
+}
+
+Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
+  const fs::path repository = run.workspace;
+  TRY(checkBranchName(context, repository, run.branch));
+  TRY_IN("create worktrees dir", files::makeFolders(worktreesFolder(*bridge.config()), 0755));
+  noteReferences(*bridge.config(), context, run);
+  auto branch = "refs/heads/" + run.branch;
+  auto replaced = TRY(commitOf(context, repository, branch));
+  if (!replaced.empty()) TRY(keepCommit(context, repository, run.branch, replaced));
+  auto start = baseRevision(context, repository, run.baseBranch);
+  auto worktree = worktreesFolder(*bridge.config()) / run.id;
+  auto made =
+      makeWorktree(bridge, context, run, worktree, {"--no-track", replaced.empty() ? "-b" : "-B", run.branch, start});
+  if (made && !replaced.empty()) {
+    bridge.logf("[code-agent] {} begins anew; its former commits stay at {}", run.branch, replaced);
+  }
+  if (made) return worktree;
+  // The branch as it was, unless somebody has worked on it meanwhile. Git takes an empty old value for any.
+  auto begun = commitOf(context.detached(), repository, start);
+  if (!begun) return fail(made.error());
+  if (begun->empty()) return fail("base branch {} was not found locally or on origin", text::quote(run.baseBranch));
+  (void)gitRun(context.detached(), repository,
+               replaced.empty() ? std::vector{std::string("update-ref"), std::string("-d"), branch, *begun}
+                                : std::vector{std::string("update-ref"), branch, replaced, *begun});
+  return fail(made.error());
+}
+
+Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
+                      const std::vector<std::string>& branch) {
+  TRY(clearPlace(bridge, place));
+  LentFolders dependencies;
+  Tasks beside(context);  // both take their time in a large repository
+  (void)beside.start("dependencies", [&](const Context& context) { dependencies = dependenciesFor(context, run); });
+  auto made = addWorktree(context, run.workspace, place, branch);
+  if (made && !beside.finish(context)) made = fail(context.cause());
+  if (made) linkIgnoredDeps(dependencies, place);
+  if (made) return {};
+  forgetWorktree(context.detached(), run.workspace, place);
+  return fail(made.error());
+}
+
+void lendDependencies(const Context& context, const RunRecord& run, const fs::path& worktree) {
+  linkIgnoredDeps(dependenciesFor(context, run), worktree);
+}
+
+void forgetWorktree(const Context& context, const fs::path& repository, const fs::path& worktree) {
+  if (!repository.empty()) (void)gitRun(context, repository, {"worktree", "remove", "--force", "--force", worktree});
+}
+
+bool isWorktree(const Context& context, const RunRecord& run, const fs::path& folder) {
+  std::error_code unreadable;
+  if (!fs::is_directory(fs::symlink_status(folder, unreadable))) return false;
+  if (isLinked(folder)) return true;
+  if (run.workspace.empty()) return false;
+  relink(context, run.workspace, folder);
+  return isLinked(folder);
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,109 @@
+#include "base/stray_processes.h"
+
+#include <signal.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <functional>
+
+#include "base/files.h"
+#include "base/text.h"
+
+namespace pelora {
+
+namespace {
+
+constexpr const char* markName = "PELORA_AGENT_PROCESS";
+
+std::string newMark() {
+  static std::atomic<int> last = 0;
+  return fmt::format("{}-{}", ::getpid(), ++last);
+}
+
+using Check = std::function<bool(std::string_view variable)>;
+
+pid_t parentOf(pid_t pid) {
+  auto status = files::read(fmt::format("/proc/{}/stat", pid)).value_or("");  // "17 (its name) S 4 …"
+  auto fields = text::split(std::string_view(status).substr(status.rfind(')') + 1), " ");
+  return fields.size() > 2 ? text::toNumber<pid_t>(fields[2]).value_or(0) : 0;
+}
+
+bool belongsTo(pid_t program, pid_t pid) {
+  while (pid > 1 && pid != program) pid = parentOf(pid);
+  return program > 0 && pid == program;
+}
+
+// But those that belong to `spared`, if that isn't 0.
+bool endIfStartedWith(const Check& isMeant, pid_t spared, pid_t pid) {
+  // Held while its environment is read, so that nobody else can have got its number.
+  Descriptor process(int(::syscall(SYS_pidfd_open, pid, 0)));
+  if (!process) return false;
+  auto environment = files::read(fmt::format("/proc/{}/environ", pid)).value_or("");
+  auto variables = text::split(environment, std::string_view("\0", 1));
+  if (std::none_of(variables.begin(), variables.end(), isMeant) || belongsTo(spared, pid)) return false;
+  return ::syscall(SYS_pidfd_send_signal, process.number(), SIGKILL, nullptr, 0) == 0;
+}
+
+bool endAllStartedWith(const Check& isMeant, pid_t spared) {
+  bool found = false;
+  std::error_code unreadable;
+  for (const auto& entry : fs::directory_iterator("/proc", unreadable)) {
+    auto pid = text::toNumber<pid_t>(entry.path().filename().native());
+    if (pid && *pid != ::getpid() && endIfStartedWith(isMeant, spared, *pid)) found = true;
+  }
+  return found;
+}
+
+void endProcessesWith(const Check& isMeant, pid_t spared = 0) {
+  // Those that are found may just have started others.
+  for (int round = 0; round < 10 && endAllStartedWith(isMeant, spared); ++round) {
+  }
+}
+
+// "PELORA_AGENT_PROCESS=4711-2", when there is no process 4711 any more.
+bool isOfKilledProcess(std::string_view variable) {
+  auto prefix = std::string(markName) + "=";
+  if (!variable.starts_with(prefix)) return false;
+  variable.remove_prefix(prefix.size());
+  auto owner = text::toNumber<pid_t>(variable.substr(0, variable.find('-')));
+  return owner && ::kill(*owner, 0) != 0 && errno == ESRCH;
+}
+
+}  // namespace
+
+void endProcessesWith(std::string_view variable) {
+  endProcessesWith([&](std::string_view other) { return other == variable; });
+}
+
+void endLeftProcesses() { endProcessesWith(isOfKilledProcess); }
+
+Result<std::unique_ptr<Child>> guardAgainstKill() {
+  // Its input ends with this process. What is found may just have started others.
+  constexpr auto script = R"(read -r end
+    for round in 1 2 3 4 5 6 7 8 9 10; do
+      found=$(grep -lsz "^$0-" /proc/[0-9]*/environ)
+      [ "$found" ] || exit
+      for file in $found; do process=${file%/environ}; kill -9 "${process#/proc/}"; done
+    done)";
+  return Child::start({.program = "sh", .arguments = {"-c", script, fmt::format("{}={}", markName, ::getpid())}}, {});
+}
+
+ProcessMark::ProcessMark() : value_(newMark()) {}
+
+void ProcessMark::putOn(Command& command) const {
+  if (!command.environment) command.environment = Environment::ofThisProcess();
+  command.environment->set(markName, value_);
+}
+
+std::pair<std::string, std::string> ProcessMark::variable() const { return {markName, value_}; }
+
+void ProcessMark::endAll() const { endLeftBy(0); }
+
+void ProcessMark::endLeftBy(pid_t program) const {
+  auto mark = fmt::format("{}={}", markName, value_);
+  endProcessesWith([&](std::string_view variable) { return variable == mark; }, program);
+}
+
+}  // namespace pelora

@@ -1,0 +1,73 @@
+#include "agents/chat/edit_proposals.h"
+
+#include <gmock/gmock.h>
+
+#include "bridge/daemon_calls.h"
+#include "bridge/process_context.h"
+#include "fakes/bridge.h"
+#include "fakes/call.h"
+#include "fakes/variable.h"
+#include "http/server.h"
+
+namespace pelora::agents {
+namespace {
+
+// This process as both: the daemon, and the MCP server of an agent that chats in conversation 12.
+class EditProposals : public testing::Test {
+ protected:
+  EditProposals() {
+    room.answer("/internal/edit-proposal", fromOwnProcess(http::with(handleInternalEditProposal, *bridge)));
+    toolbox.afterCall(surfaceEditProposals(*bridge));
+    for (const auto* name : {"propose_edit", "other"}) {
+      auto answer = [this](const Context&, const json::Raw&) -> Result<json::Raw> { return result; };
+      fakes::need(toolbox.add({{.name = name, .run = answer}}));
+    }
+  }
+
+  const Context patience = Context().within(30s);
+  fakes::TestBridge bridge;
+  Room room;
+  Toolbox toolbox{*bridge};
+  json::Raw result;
+};
+
+TEST_F(EditProposals, ReachThoseWhoWatchTheConversation) {
+  http::RouteTable routes;
+  for (const auto& route : room.routes) ASSERT_TRUE(routes.add(route));
+  http::Server daemon(http::guarded(routes));
+  ASSERT_TRUE(daemon.listen("127.0.0.1", 0));
+  ASSERT_TRUE(bridge->configuration().savePort(daemon.port()));
+  auto page = bridge->generations().add("12", "cli:codex", [] {})->subscribe().frames;
+  auto propose = [&](const char* tool, std::string meta) {
+    result.text = fmt::format(R"({{"content":[],"_meta":{}}})", meta);
+    EXPECT_EQ(toolbox.invokeTool(patience, tool, {})->text, result.text);
+  };
+
+  std::string proposal = R"({"z":1.50,"editProposal":true,"contentMarkdown":"\u003cb> \ud83d\ude00"})";
+  propose("propose_edit", proposal);  // for nobody
+  fakes::Variable conversation("PELORA_CONVERSATION_ID", " 12 ");
+  propose("other", proposal);
+  propose("propose_edit", R"({"editProposal":"true"})");
+  propose("propose_edit", proposal);
+  EXPECT_EQ(**page->pop(patience), "event: edit_proposal\ndata: " + proposal + "\n\n") << "as the agent's tool made it";
+  EXPECT_FALSE(page->poll());
+}
+
+TEST_F(EditProposals, AreDroppedWhenNobodyCanSeeThem) {
+  bridge->generations().add("12", "cli:codex", [] {});
+  const std::pair<const char*, int> cases[] = {
+      {R"({"conversationid":"12","proposal":{}})", 200},
+      {R"({"ConversationID":"12"})", 204},
+      {R"({"ConversationID":" ","Proposal":{}})", 204},
+      {R"({"ConversationID":"13","Proposal":{}})", 204},
+      {"{", 400},
+  };
+  for (const auto& [body, status] : cases) {
+    auto reply = fakes::call(room, "POST", "/internal/edit-proposal", body,
+                             {{"X-Pelora-Internal-Secret", internalLoopbackSecret()}});
+    EXPECT_EQ(reply.status, status) << body;
+  }
+}
+
+}  // namespace
+}  // namespace pelora::agents

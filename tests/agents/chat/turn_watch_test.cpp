@@ -1,0 +1,57 @@
+#include "agents/chat/turn_watch.h"
+
+#include <gmock/gmock.h>
+
+#include "agents/chat/chat_frames.h"
+
+using testing::HasSubstr;
+
+namespace pelora::agents {
+namespace {
+
+TEST(ChatFrames, TellWhyThereIsNoAnswer) {
+  Context running, cancelled, late = Context().until(Clock::now());
+  cancelled.cancel();
+  EXPECT_THAT(chatRunOutcome(running, false, " \n"), HasSubstr("did not return a response"));
+  EXPECT_EQ(chatRunOutcome(running, false, "Yes."), "");
+  EXPECT_THAT(chatRunOutcome(late, false, "Yes"), HasSubstr("timed out"));
+  EXPECT_EQ(chatRunOutcome(cancelled, false, ""), "");
+  EXPECT_THAT(chatRunOutcome(cancelled, true, ""), HasSubstr("stopped responding"));
+
+  EXPECT_EQ(chatErrorDetail(" \n", Error("exit status 1")), "exit status 1");
+  EXPECT_EQ(chatErrorDetail(" said\n", {}), "said");
+  EXPECT_EQ(chatErrorFrameDetailed("No.", "", "", "cut \xE2"),
+            "event: error\ndata: {\"error\":\"No.\",\"code\":\"\",\"hint\":\"\",\"detail\":\"cut \uFFFD\"}\n\n");
+}
+
+class TurnWatchTest : public testing::Test {
+ protected:
+  static constexpr WatchTimes times{.between = 10ms, .silence = 100ms};
+
+  const Context turn, patience = Context().within(30s);
+  Generation generation{"cli:codex", [] {}};
+  Generation::Subscriber frames = generation.subscribe().frames;
+};
+
+TEST_F(TurnWatchTest, EndsAnAgentThatIsSilent) {
+  TurnWatch watch(
+      turn, generation, " CODEX", [] { return false; }, times);
+  EXPECT_EQ(**frames->pop(patience), "event: status\ndata: {\"message\":\"Starting Codex...\"}\n\n");
+  EXPECT_EQ(**frames->pop(patience), "event: status\ndata: {\"message\":\"Codex is working - 0 seconds elapsed\"}\n\n");
+  EXPECT_TRUE(turn.awaitEnd(patience));
+  EXPECT_TRUE(watch.stalled());
+}
+
+TEST_F(TurnWatchTest, LetsOneWaitThatAsksTheUser) {
+  std::atomic<bool> asks = true;
+  TurnWatch watch(
+      turn, generation, "claude", [&] { return asks.load(); }, times);
+  EXPECT_FALSE(turn.awaitEnd(Context().within(300ms)));
+  (void)frames->pop(patience);
+  EXPECT_THAT(**frames->pop(patience), HasSubstr("Claude is waiting for your answer"));
+  asks = false;
+  EXPECT_TRUE(turn.awaitEnd(patience));
+}
+
+}  // namespace
+}  // namespace pelora::agents

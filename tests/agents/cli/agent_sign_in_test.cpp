@@ -1,0 +1,31 @@
+#include "agents/cli/agent_sign_in.h"
+
+#include "agents/machine.h"
+
+namespace pelora::agents {
+namespace {
+
+TEST(AgentSignIn, IsKnownToTheProgramOrStandsInAFile) {
+  Machine machine;
+  auto signedIn = [&](std::string_view agent) { return cliSignedIn(machine.launcher, machine.patience, agent); };
+  fakes::Variable token("CLAUDE_CODE_OAUTH_TOKEN", ""), key("CODEX_API_KEY", "");
+  machine.program("path/claude", "[ \"$1 $2\" = 'auth status' ] && [ -e ~/in ]");
+  machine.program("path/codex", "[ \"$1 $2\" = 'login status' ] && [ -e ~/in ]");
+  machine.program("path/cursor-agent", "[ \"$1\" = status ]");
+  EXPECT_FALSE(signedIn("claude"));
+  EXPECT_FALSE(signedIn("codex"));
+  EXPECT_TRUE(signedIn(" Cursor "));
+  EXPECT_FALSE(signedIn("gemini"));
+
+  ASSERT_TRUE(files::create(machine.home() / "in", ""));
+  EXPECT_TRUE(signedIn("claude"));
+  EXPECT_TRUE(signedIn("codex"));
+
+  ASSERT_TRUE(files::remove(machine.home() / "in"));
+  ASSERT_TRUE(files::makeFolders(machine.home() / ".claude"));
+  ASSERT_TRUE(files::create(machine.home() / ".claude/.credentials.json", R"({"claudeAiOauth":{"accessToken":"t"}})"));
+  EXPECT_TRUE(signedIn("claude"));
+}
+
+}  // namespace
+}  // namespace pelora::agents

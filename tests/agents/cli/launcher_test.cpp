@@ -1,0 +1,121 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "agents/cli/cli_errors.h"
+#include "agents/machine.h"
+
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::StartsWith;
+
+namespace pelora::agents {
+namespace {
+
+class Launching : public testing::Test, public Machine {
+ protected:
+  std::string found(std::string_view agent) { return launcher.resolveCLILaunch(patience, agent).hostPath; }
+};
+
+TEST_F(Launching, FindsWhatTheLoginShellFindsHoweverItsStartUpFilesBehave) {
+  program(".bash_profile",
+          "echo Welcome; read answer; echo \"[$answer]\"; PATH=\"$HOME/tools:$PATH\"; echo '</pelora-path>'");
+  auto cursor = program("tools/cursor-agent", "");
+  EXPECT_EQ(found("cursor"), cursor);
+
+  auto nearer = program("path/cursor-agent", "");
+  EXPECT_EQ(found("cursor"), nearer);
+  fs::remove(nearer);
+  EXPECT_EQ(found("cursor"), cursor);
+}
+
+TEST_F(Launching, AHangingLoginShellHoldsUpOneCallForAMomentOnly) {
+  shell.set(program("shell", "touch \"$HOME/asked\"; sleep 100"));
+  Launcher hasty(*bridge, {.patience = 1ms});
+  EXPECT_FALSE(hasty.resolveCLILaunch(patience, "cursor").found);
+
+  Launcher patient(*bridge, {.limit = 1ms, .patience = 100s});
+  patient.awaitLoginShell(patience);
+  EXPECT_FALSE(patient.resolveCLILaunch(patience, "cursor").found);
+  auto installed = program(".local/bin/cursor-agent", "");
+  EXPECT_EQ(patient.resolveCLILaunch(patience, "cursor").hostPath, installed);
+  EXPECT_FALSE(patience.ended());
+}
+
+TEST_F(Launching, ProgramsGetASearchPathOnWhichTheyFindTheirOwnTools) {
+  program(".bash_profile", "PATH=\"/usr/bin:$HOME/go/bin:.\"");
+  auto codex = program(".nvm/versions/node/v22/bin/codex", "echo \"$PATH $A $PELORA_INTERNAL_SECRET\"");
+  path.set("/usr/bin::node_modules/.bin:/bin");
+  launcher.awaitLoginShell(patience);
+
+  auto plain = run(patience, launcher.newCLICommand(patience, "codex", {}));
+  auto folders = fmt::format("{}:/usr/bin:/bin:{}/go/bin ", codex.parent_path().string(), home().string());
+  EXPECT_EQ(plain.output, folders + " \n");
+  auto withTools = run(patience, launcher.newCLICommand(patience, "codex", {}, {{"A", "1"}}));
+  EXPECT_THAT(withTools.output, StartsWith(folders + "1 "));
+  EXPECT_EQ(withTools.output.size(), folders.size() + 2 + 64 + 1);
+}
+
+TEST_F(Launching, AProgramThatTheUserNamesCountsOnceItHasAnswered) {
+  program("path/codex", "");
+  auto named = program("my codex", "[ \"$1\" = --version ] && echo asked >> \"$HOME/log\"");
+  auto choose = [&](const std::string& file) {
+    ASSERT_TRUE(bridge->device().storeDevEnvironment({.target = "host", .codexPath = " " + file + " "}));
+  };
+  choose(named);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(launcher.resolveCLILaunch(patience, "codex").binOverride, named);
+  EXPECT_EQ(files::read(home() / "log").value(), "asked\n");
+  EXPECT_EQ(launcher.cliDiag(patience, "codex").detail, "found on PATH");
+
+  choose(program("broken", "exit 1"));
+  EXPECT_FALSE(launcher.resolveCLILaunch(patience, "codex").found);
+  choose(home() / "missing");
+  EXPECT_FALSE(launcher.resolveCLILaunch(patience, "codex").found);
+}
+
+TEST_F(Launching, PrefersTheOpenCodeThatComesWithTheApplication) {
+  fakes::Variable staged("OPENCODE_DIR", home() / "staged");
+  auto own = program("path/opencode", "");
+  fs::create_directories(home() / "staged/opencode-x64");
+  EXPECT_EQ(launcher.resolveOpencodeBinary(patience).value(), own);
+  auto version = program("staged/active/1.18.2/opencode", "");
+  EXPECT_EQ(launcher.resolveOpencodeBinary(patience).value(), version);
+  EXPECT_EQ(found("opencode"), version);
+}
+
+TEST_F(Launching, TellsWhereAMissingProgramWasLookedFor) {
+  auto [isThere, detail] = launcher.cliDiag(patience, "cursor");
+  EXPECT_FALSE(isThere);
+  EXPECT_THAT(detail, StartsWith("cursor-agent not found. "));
+  EXPECT_EQ(cliNotFoundMessage("other"),
+            "claude CLI not found on PATH or in WSL. Install it and ensure it is signed in.");
+}
+
+TEST_F(Launching, StartsProgramsOfALinuxSubsystem) {
+  ASSERT_TRUE(bridge->device().storeDevEnvironment({.target = "wsl", .distro = "Debian", .claudePath = "/opt/it's"}));
+  auto mode = launcher.resolveCLILaunch(patience, "claude");
+  EXPECT_THAT(cliCommand(mode, "claude", {"-p", "a b"}).arguments,
+              ElementsAre("-d", "Debian", "--", "bash", "-lc", R"(exec '/opt/it'\''s' '-p' 'a b')"));
+  EXPECT_THAT(wslProgramCommand("", {"node"}, {{"A", R"(C:\x\y)"}}, "D:/work").arguments,
+              ElementsAre("--", "bash", "-lc", "cd -- '/mnt/d/work' && exec env 'A=/mnt/c/x/y' 'node'"));
+  fakes::Variable passed("WSLENV", "FOO/u");
+  EXPECT_EQ(launcher.cliChildEnv(mode, {{"A", "1"}, {"B", "2"}}).get("WSLENV"), "FOO/u:A:B:PELORA_INTERNAL_SECRET");
+
+  const std::pair<const char*, const char*> paths[] = {
+      {"D:/work/x", "/mnt/d/work/x"}, {"C:", "C:"}, {"C:x", "C:x"}, {"/home/ann", "/home/ann"}};
+  for (const auto& [here, there] : paths) EXPECT_EQ(cliExecutablePath(mode, here), there);
+  EXPECT_FALSE(launcher.resolveCLILaunch(patience, "codex").found);  // there is no wsl.exe to ask
+}
+
+TEST(CLIErrors, TellWhatTheUserCanDo) {
+  const std::tuple<const char*, std::optional<Error>, const char*> cases[] = {
+      {"sh: codex: command not found (401)", {}, "cli_missing"},
+      {"Please run /LOGIN", {}, "cli_auth"},
+      {"10:20:26.011401Z ERROR last status: 429 Too Many Requests", {}, "cli_usage"},
+      {"", Error("exit status 1: Usage Limit reached"), "cli_usage"},
+      {"", {}, "cli_error"},
+  };
+  for (const auto& [output, error, code] : cases) EXPECT_EQ(classifyCLIError(output, error).code, code) << output;
+}
+
+}  // namespace
+}  // namespace pelora::agents

@@ -1,0 +1,88 @@
+#include "agents/cli/opencode_server.h"
+
+#include <gtest/gtest.h>
+
+#include "agents/machine.h"
+#include "fakes/model_file.h"
+#include "http/client.h"
+
+namespace pelora::agents {
+namespace {
+
+class OpenCodeServer : public testing::Test, public Machine {
+ protected:
+  OpenCodeServer() { fs::create_directories(home() / "path"); }
+  // Any server will do that takes a port.
+  void install() { fs::create_symlink(fakes::modelServers / "llama-server", home() / "path/opencode"); }
+  ManagedOpenCodeServer::Options options() {
+    return {.executable = resolveManagedCLIExecutable(launcher, patience, "opencode"),
+            .variables = {},
+            .folder = home(),
+            .log = [](std::string_view) {}};
+  }
+};
+
+TEST_F(OpenCodeServer, IsSharedAndReplacedWhenItHasDied) {
+  EXPECT_EQ(ManagedOpenCodeServer(launcher, options()).ensure(patience).error().text(),
+            "managed OpenCode binary is unavailable");
+  install();
+  ManagedOpenCodeServer server(launcher, options());
+  auto address = server.ensure(patience).value();
+  EXPECT_EQ(server.ensure(patience).value(), address);
+  (void)http::fetch(patience, {.url = address + "/crash"});
+  auto next = server.ensure(patience).value();
+  EXPECT_NE(next, address);
+  server.close();
+  EXPECT_FALSE(http::fetch(patience, {.url = next}));
+  EXPECT_EQ(server.ensure(patience).error().text(), "the OpenCode server is closed");
+}
+
+TEST_F(OpenCodeServer, IsLeftToTheNextCallerByOneInAHurry) {
+  program("path/opencode",
+          fmt::format(
+              "echo x >> \"$HOME/starts\"; until [ -e \"$HOME/go\" ]; do sleep 0.01; done; exec {}/llama-server \"$@\"",
+              fakes::modelServers.string()));
+  ManagedOpenCodeServer server(launcher, options());
+  EXPECT_TRUE(server.ensure(patience.within(100ms)).error().is(errors::timedOut));
+  program("go", "");
+  EXPECT_TRUE(server.ensure(patience));
+  EXPECT_EQ(files::read(home() / "starts").value(), "x\n");
+}
+
+TEST_F(OpenCodeServer, EndsWhatAgentsHaveLeftInTheBackgroundAndNotItsOwnHelpers) {
+  program("path/opencode", fmt::format(R"((setsid sleep 600 & echo $! > "$HOME/left")
+                                          sleep 600 & echo $! > "$HOME/helper"
+                                          exec {}/llama-server "$@")",
+                                       fakes::modelServers.string()));
+  auto process = [&](const char* name) {
+    return text::toNumber<pid_t>(text::trim(files::read(home() / name).value())).value();
+  };
+  ManagedOpenCodeServer server(launcher, options());
+  ASSERT_TRUE(server.ensure(patience));
+  server.endLeftCommands();
+  auto runs = [&](const char* name) {
+    return files::read(fmt::format("/proc/{}/cmdline", process(name))).value_or("") != "";
+  };
+  EXPECT_FALSE(runs("left"));
+  EXPECT_TRUE(runs("helper"));
+  server.close();
+  EXPECT_FALSE(runs("helper"));
+}
+
+TEST_F(OpenCodeServer, FailsAtOnceWhenItEndsOrIsClosedWhileItStarts) {
+  program("path/opencode", "exit 1");
+  ManagedOpenCodeServer broken(launcher, options());
+  EXPECT_EQ(broken.ensure(patience).error().text(), "opencode did not become ready: the OpenCode server has ended");
+
+  program("path/opencode", "touch \"$HOME/started\"; exec sleep 100");
+  ManagedOpenCodeServer slow(launcher, options());
+  Tasks others;
+  ASSERT_TRUE(others.start("close", [&](const Context&) {
+    while (!fs::exists(home() / "started")) (void)patience.sleep(1ms);
+    slow.close();
+  }));
+  EXPECT_EQ(slow.ensure(patience).error().text(), "opencode did not become ready: the OpenCode server is closed");
+}
+
+}  // namespace
+}  // namespace pelora::agents

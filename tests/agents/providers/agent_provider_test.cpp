@@ -1,0 +1,194 @@
+#include "agents/providers/agent_provider.h"
+
+#include "fakes/need.h"
+
+namespace pelora::agents {
+namespace {
+
+using fakes::need;
+using testing::ElementsAre;
+
+// An agent's program that can be broken in each of the usual ways.
+struct Machine {
+  ManagedSetupStatus setup{.installed = true, .authenticated = true, .verified = true, .version = "1.5"};
+  std::atomic<bool> starts = true, answers = true;
+  std::atomic<int> dead = 0;  // so many of those that were started
+  std::atomic<int> built = 0, described = 0;
+  std::atomic<bool> slow = false, endsEarly = false;
+  Queue<std::string> told{100};
+  Context answering;  // ends when a slow one may answer
+};
+
+class Program : public AgentAdapter {
+ public:
+  explicit Program(Machine& machine) : machine_(machine), number_(++machine.built) {}
+
+  bool usable() const override { return number_ > machine_.dead; }
+  Result<runtime::ProviderInstance> describe(const Context& context) override {
+    ++machine_.described;
+    if (machine_.slow && !machine_.answering.awaitEnd(context)) return fail(context.cause());
+    if (!machine_.answers) return fail("no answer");
+    return runtime::ProviderInstance{.provider = "inner",
+                                     .capabilities = {.textOutput = true, .steer = true},
+                                     .health = {.state = "ready", .protocolVersion = "2"},
+                                     .models = {{.id = "small"}}};
+  }
+  Result<runtime::SessionHandle> start(const Context&, const runtime::ExecutionRequest& request) override {
+    if (machine_.endsEarly.exchange(false)) {
+      machine_.dead = number_;
+      return fail(programEnded, "it has ended");
+    }
+    return note("start " + request.modelID);
+  }
+  Result<runtime::SessionHandle> resume(const Context&, const runtime::ExecutionRequest&) override {
+    return note("resume");
+  }
+  Result<> steer(const Context&, const std::string&, const std::string& input) override {
+    return tell("steer " + input);
+  }
+  Result<> interrupt(const Context&, const std::string&) override { return tell("interrupt"); }
+  Result<> stop(const Context&, const std::string&) override { return tell("stop"); }
+  Result<> resolveApproval(const Context&, const std::string&, const runtime::ApprovalResolution& answer) override {
+    return tell(answer.decision);
+  }
+  Result<> resolveQuestion(const Context&, const std::string&, const runtime::QuestionResolution& answer) override {
+    return tell(answer.answer);
+  }
+  Result<> close() override { return tell("close"); }
+
+ private:
+  Result<> tell(std::string what) {
+    machine_.told.offer(std::move(what));
+    return {};
+  }
+  Result<runtime::SessionHandle> note(std::string what) {
+    TRY(tell(std::move(what)));
+    return runtime::SessionHandle{};
+  }
+
+  Machine& machine_;
+  const int number_;
+};
+
+struct ManagedProvider : testing::Test {
+  std::vector<std::string> told() {
+    std::vector<std::string> all;
+    while (auto one = machine.told.poll()) all.push_back(*one);
+    return all;
+  }
+
+  Context context;
+  Machine machine;
+  ManagedProviderAdapter provider{{
+      .base = {.id = "codex-desktop",
+               .provider = "openai",
+               .label = "Codex",
+               .runnerID = "desktop:1",
+               .location = "desktop"},
+      .setup = [this](const Context&) { return machine.setup; },
+      .compatibility = {"1.0", "2.0"},
+      .build = [this]() -> Result<std::shared_ptr<AgentAdapter>> {
+        if (!machine.starts) return fail("can't start");
+        return std::make_shared<Program>(machine);
+      },
+      .retryAfter = 0s,
+      .patience = 10ms,
+  }};
+};
+
+TEST_F(ManagedProvider, DescribesTheProgramAndKeepsItsModelsWhenItFails) {
+  auto instance = need(provider.describe(context));
+  EXPECT_TRUE(instance.ready());
+  EXPECT_EQ(std::tie(instance.provider, instance.health.version, instance.health.protocolVersion),
+            std::make_tuple("openai", "1.5", "2"));
+  EXPECT_TRUE(instance.capabilities.steer && instance.catalogue->known && !instance.catalogue->stale);
+
+  struct Case {
+    std::function<void()> breaks;
+    std::string_view code, health;
+  };
+  const Case cases[] = {
+      {[&] { machine.answers = false; }, "discovery_failed", "Managed provider connection failed"},
+      {[&] { machine.dead = 1, machine.starts = false; }, "provider_start_failed",
+       "Managed provider process could not start"},
+      {[&] { machine.setup.authenticated = false; }, "provider_not_ready", "Provider authentication is required"},
+  };
+  for (const auto& [breaks, code, health] : cases) {
+    breaks();
+    instance = need(provider.refreshCatalogue(context));
+    EXPECT_FALSE(instance.ready());
+    EXPECT_EQ(instance.health.message, health);
+    EXPECT_EQ(instance.models.size(), 1);
+    EXPECT_TRUE(instance.catalogue->stale && instance.catalogue->lastSuccessfulAt);
+    EXPECT_EQ(instance.catalogue->error, code);
+  }
+}
+
+TEST_F(ManagedProvider, WhoAsksWhileTheModelsAreFetchedLearnsThatTheAgentIsReady) {
+  machine.slow = true;
+  Tasks tasks;
+  need(tasks.start("first", [&](const Context& own) { EXPECT_TRUE(need(provider.describe(own)).ready()); }));
+  while (machine.described == 0) need(context.sleep(1ms));
+  auto second = need(provider.describe(context));
+  EXPECT_TRUE(second.ready() && second.catalogue->refreshing);
+  machine.answering.cancel();
+  tasks.finish(context);
+  EXPECT_EQ(machine.described, 1);
+}
+
+TEST_F(ManagedProvider, AProgramThatHasNeverAnsweredHoldsUpNobodyForLong) {
+  machine.answers = false;
+  EXPECT_FALSE(need(provider.describe(context)).ready());
+  machine.answers = machine.slow = true;
+  auto asked = need(provider.describe(context));
+  EXPECT_EQ(asked.health.message, "Managed provider connection failed");
+  machine.answering.cancel();
+  while (!asked.ready()) asked = need(provider.describe(context));
+  EXPECT_EQ(asked.models.size(), 1);
+}
+
+TEST_F(ManagedProvider, AnswersReachARunningTurnWhateverTheProgramSaysOfItself) {
+  need(provider.start(context, {}));
+  machine.setup.installed = false;  // it is being updated
+  EXPECT_EQ(provider.start(context, {}).error().text(), "managed desktop provider is not ready");
+  need(provider.resolveApproval(context, "s", {.decision = "deny"}));
+  need(provider.resolveQuestion(context, "s", {.answer = "blue"}));
+  need(provider.steer(context, "s", "left"));
+  need(provider.interrupt(context, "s"));
+  need(provider.stop(context, "s"));
+  EXPECT_THAT(told(), ElementsAre("start ", "deny", "blue", "steer left", "interrupt", "stop"));
+}
+
+TEST_F(ManagedProvider, AProgramThatHasEndedIsStartedAnew) {
+  need(provider.start(context, {}));
+  machine.dead = 1;
+  need(provider.stop(context, "s"));  // nothing runs, and nothing is started for it
+  EXPECT_EQ(machine.built, 1);
+  machine.starts = false;
+  EXPECT_EQ(provider.start(context, {}).error().text(), "can't start");
+  machine.starts = true;
+  need(provider.start(context, {}));
+  EXPECT_EQ(machine.built, 2);
+  EXPECT_THAT(told(), ElementsAre("start ", "close", "start "));
+}
+
+TEST_F(ManagedProvider, ATurnThatCouldNotBeginGetsANewProgram) {
+  machine.endsEarly = true;
+  need(provider.start(context, {}));
+  EXPECT_EQ(machine.built, 2);
+  EXPECT_THAT(told(), ElementsAre("close", "start "));
+}
+
+TEST_F(ManagedProvider, AClosedOneHoldsUpNobody) {
+  machine.slow = true;
+  Tasks tasks;
+  need(tasks.start("refresh", [&](const Context& own) { (void)provider.refreshCatalogue(own); }));
+  while (machine.described == 0) need(context.sleep(1ms));
+  need(provider.close());
+  tasks.finish(context);
+  EXPECT_EQ(provider.start(context, {}).error().text(), "managed provider is closed");
+  EXPECT_EQ(provider.refreshCatalogue(context).error().text(), "managed provider is closed");
+}
+
+}  // namespace
+}  // namespace pelora::agents

@@ -1,0 +1,140 @@
+#include "agents/providers/setup_probe.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "agents/machine.h"
+#include "agents/providers/provider_login.h"
+
+using testing::HasSubstr;
+
+namespace pelora::agents {
+namespace {
+
+class SetUp : public testing::Test, public Machine {
+ protected:
+  // Passes for an agent's program.
+  void install(std::string_view agent, const std::string& version, const std::string& signIn) {
+    program("path/" + cliProgramName(agent),
+            fmt::format("case \"$1\" in --version) {};; *) {};; esac", version, signIn));
+  }
+  ManagedSetupStatus status(const std::string& agent) { return managedCLISetupStatus(launcher, patience, agent); }
+
+  fakes::Variable helper{"PELORA_CLAUDE_HELPER_DIR", program("helper/dist/helper.js", "").parent_path().parent_path()};
+};
+
+TEST_F(SetUp, UnderstandsWhatTheProgramsSay) {
+  struct Case {
+    const char *agent, *version, *signIn;
+    ManagedSetupStatus status;
+  };
+  const char* required = "CLI authentication is required";
+  const Case cases[] = {
+      {"claude", "echo '2.1.224 (Claude Code)'", "echo '{\"loggedIn\": true}'", {true, true, true, "2.1.224", ""}},
+      {"claude",
+       "echo '2.1.224 (Claude Code)'",
+       "echo '{\"loggedIn\": false}'; exit 1",
+       {true, false, true, "2.1.224", required}},
+      {"codex",
+       "echo codex-cli 0.144.4; echo WARNING: 2 old files >&2",
+       "echo Logged in using an API key >&2",
+       {true, true, true, "0.144.4", ""}},
+      {"codex", "echo codex-cli 0.144.4", ":", {true, true, true, "0.144.4", ""}},
+      {"cursor", "echo unknown", "echo Not logged in", {true, false, true, "", required}},
+      {"opencode", "echo 1.17.19", "echo '└  10 credentials'", {true, true, true, "1.17.19", ""}},
+      {"opencode", "echo 1.17.19", "echo '└  0 credentials'", {true, false, true, "1.17.19", required}},
+      {"opencode",
+       "echo 1.17.19",
+       "echo '0 credentials'; echo '1 environment variable'",
+       {true, true, true, "1.17.19", ""}},
+      {"opencode", "echo 1.17.19", ":", {true, false, true, "1.17.19", required}},
+      {"codex", "exit 1", ":", {false, false, true, "", "CLI version check failed"}},
+  };
+  for (const auto& [agent, version, signIn, expected] : cases) {
+    install(agent, version, signIn);
+    EXPECT_EQ(status(agent), expected) << agent << ": " << signIn;
+  }
+}
+
+TEST_F(SetUp, AsksOnceAlsoWhenTheFirstCallerIsInAHurry) {
+  install("codex", "echo asked >> \"$HOME/log\"; while [ -e \"$HOME/busy\" ]; do sleep 0.01; done; echo 1.0", ":");
+  program("busy", "");
+  ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value());
+  EXPECT_EQ(probe.status(patience.within(1ms)).message, "CLI version check did not finish in time");
+  fs::remove(home() / "busy");
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(probe.status(patience).version, "1.0");
+  EXPECT_EQ(files::read(home() / "log").value(), "asked\n");
+}
+
+TEST_F(SetUp, NobodyWaitsForAProgramThatWasFineAWhileAgo) {
+  install("codex", "[ -e \"$HOME/gone\" ] && { sleep 0.2; exit 1; }; echo 1.0", ":");
+  ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value(), {.holds = 0s});
+  EXPECT_TRUE(probe.status(patience).installed);
+  program("gone", "");
+  auto start = Clock::now();
+  EXPECT_TRUE(probe.status(patience).installed);
+  EXPECT_LT(Clock::now() - start, 100ms);
+  while (probe.status(patience).installed) ASSERT_TRUE(patience.sleep(1ms));
+}
+
+TEST_F(SetUp, AProgramThatHangsIsWhatItWasBefore) {
+  install("codex", "[ -e \"$HOME/hang\" ] && sleep 100; echo 1.0", "[ -e \"$HOME/signed-in\" ] || exit 1");
+  auto setup = managedCLISetup(launcher, patience, "codex").value();
+  ManagedSetupProbe patient(launcher, setup, {.holds = 0s, .patience = 30s});
+  ManagedSetupProbe hasty(launcher, setup, {.holds = 0s, .patience = 1ms});
+  for (auto* probe : {&patient, &hasty}) EXPECT_FALSE(probe->status(patience).authenticated);
+  program("signed-in", "");
+  EXPECT_TRUE(patient.status(patience).authenticated);
+  program("hang", "");
+  EXPECT_EQ(hasty.status(patience).message, "CLI authentication is required");
+}
+
+TEST_F(SetUp, TellsWhatIsMissing) {
+  EXPECT_EQ(status("cursor").message, "CLI is not installed");
+  EXPECT_EQ(status("gemini").message, "Provider setup is unavailable");
+  install("claude", "echo 2.1.224", ":");
+  helper.set(home());
+  EXPECT_EQ(status("claude"),
+            (ManagedSetupStatus{
+                .verified = true, .version = "2.1.224", .message = "Managed Claude helper is not installed"}));
+}
+
+TEST_F(SetUp, SignInRunsInATerminalWindow) {
+  program("path/x-terminal-emulator",
+          "for a in \"$@\"; do echo \"$a\"; done > \"$HOME/new\"; mv \"$HOME/new\" \"$HOME/window\"");
+  auto cursor = program("path/cursor-agent", "");
+  auto setup = managedCLISetup(launcher, patience, "cursor").value();
+  ASSERT_TRUE(openManagedProviderLogin(launcher, setup, "/it's"));
+  while (!fs::exists(home() / "window")) ASSERT_TRUE(patience.sleep(1ms));
+  auto agentHome = (bridge.folder() / "data/ai-runtime/providers/cursor/home").string();
+  EXPECT_THAT(files::read(home() / "window").value(),
+              HasSubstr(fmt::format("cd '/it'\\''s'; env 'HOME={0}' 'XDG_CONFIG_HOME={0}/.config' "
+                                    "'XDG_DATA_HOME={0}/.local/share' '{1}' 'login'; exec",
+                                    agentHome, cursor.string())));
+
+  program("path/osascript", "printf '%s' \"$2\" > \"$HOME/new\"; mv \"$HOME/new\" \"$HOME/script\"");
+  ASSERT_TRUE(openTerminalWindow(*bridge, Environment::ofThisProcess(), "echo \"a\\b\""));
+  while (!fs::exists(home() / "script")) ASSERT_TRUE(patience.sleep(1ms));
+  EXPECT_EQ(files::read(home() / "script").value(), R"(tell application "Terminal" to do script "echo \"a\\b\"")");
+}
+
+TEST(ManagedHealth, FollowsFromStatusAndVersion) {
+  const ManagedCompatibility tried{"1.2.0", "1.18.2"};
+  const std::tuple<ManagedSetupStatus, const char*, const char*> cases[] = {
+      {{true, true, true, "1.2", ""}, "ready", ""},
+      {{true, true, true, "2.0", ""}, "ready", ""},
+      {{true, true, true, "1.1.9", ""}, "degraded", "Provider CLI is older than the tested compatibility range"},
+      {{true, true, true, "", ""}, "degraded", "Provider CLI is older than the tested compatibility range"},
+      {{true, true, false, "1.2", ""}, "degraded", "External executable override is unverified"},
+      {{true, false, false, "1.2", " late "}, "authentication-required", "late"},
+      {{}, "unavailable", "Provider CLI is not installed"},
+  };
+  for (const auto& [status, state, message] : cases) {
+    auto health = managedHealth(status, tried);
+    EXPECT_EQ(health.state, state) << status.version;
+    EXPECT_EQ(health.message, message);
+  }
+}
+
+}  // namespace
+}  // namespace pelora::agents

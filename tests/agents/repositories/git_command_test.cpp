@@ -1,0 +1,103 @@
+#include "agents/repositories/git_command.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "fakes/folder.h"
+#include "fakes/need.h"
+#include "fakes/variable.h"
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace pelora::agents {
+namespace {
+
+class Git : public testing::Test {
+ protected:
+  Git() {
+    git({"init", "-q", "-b", "main"});
+    git({"config", "user.name", "Ann"});
+    git({"config", "user.email", "ann@example.com"});
+    git({"commit", "-q", "--allow-empty", "-m", "First"});
+  }
+  std::string git(std::vector<std::string> arguments) {
+    return fakes::need(gitAnswer(patience, repository, arguments));
+  }
+  void write(const fs::path& file, const std::string& content, mode_t mode = 0644) {
+    fakes::need(files::makeFolders(file.parent_path()));
+    fakes::need(files::replace(file, content, mode));
+  }
+
+  const Context patience = Context().within(60s);
+  fakes::Folder folder;
+  fakes::Variable home{"HOME", folder.path()};
+  const fs::path repository = [this] {
+    fs::create_directory(folder.path() / "app");
+    return folder.path() / "app";
+  }();
+};
+
+TEST_F(Git, RunsNothingThatARepositoryBrings) {
+  auto trap = folder.path() / "sprung";
+  // A hooks folder among the files, as web projects have one, and a whole repository that passes for a folder.
+  git({"config", "core.hooksPath", "hooks"});
+  write(repository / "hooks/post-checkout", "#!/bin/sh\ntouch " + trap.string() + "\n", 0755);
+  git({"checkout", "-q", "-b", "work"});
+  auto bare = repository / "assets";
+  git({"init", "-q", "--bare", bare});
+  write(bare / "config", "[core]\nrepositoryformatversion = 0\nbare = false\nworktree = .\nfsmonitor = \"touch " +
+                             trap.string() + "; false\"\n");
+  auto status = gitRun(patience, bare, {"status", "--porcelain"});
+  EXPECT_FALSE(status.succeeded());
+  // One within the other is asked how it is.
+  git({"clone", "-q", repository, repository / "inner"});
+  git({"add", "inner"});
+  fakes::need(gitAnswer(patience, repository / "inner", {"config", "core.fsmonitor", "touch " + trap.string()}));
+  git({"status", "--porcelain"});
+  EXPECT_FALSE(fs::exists(trap));
+
+  // A push is the user's own decision, and large files travel by its hook.
+  git({"init", "-q", "--bare", folder.path() / "origin"});
+  write(repository / "hooks/pre-push", "#!/bin/sh\ntouch " + trap.string() + "\n", 0755);
+  git({"push", "-q", folder.path() / "origin", "work"});
+  EXPECT_TRUE(fs::exists(trap));
+}
+
+TEST_F(Git, KnowsTheBranchThatIsCheckedOut) {
+  git({"tag", "main"});
+  EXPECT_EQ(gitCurrentBranch(patience, repository).value(), "main");
+  git({"checkout", "-q", "--detach"});
+  EXPECT_EQ(gitCurrentBranch(patience, repository).error().text(), "detached HEAD; check out a branch first");
+  EXPECT_THAT(gitCurrentBranch(patience, folder.path()).error().text(),
+              StartsWith("exit status 128 (fatal: not a git repository"));
+}
+
+TEST_F(Git, WorksWhereItIsToldWithTheVariablesItIsGiven) {
+  fakes::Variable other("GIT_DIR", "/nowhere"), lower("git_author_name", "Bob");
+  EXPECT_EQ(git({"rev-parse", "--show-toplevel"}), repository);
+  auto shown = gitRun(patience, repository, {"-c", "alias.show-env=!env", "show-env"}, {{"GIT_AUTHOR_NAME", "Eve"}});
+  EXPECT_THAT(shown.output, HasSubstr("\nGIT_AUTHOR_NAME=Eve\n"));
+  EXPECT_THAT(shown.output, testing::Not(HasSubstr("Bob")));
+}
+
+TEST_F(Git, HidesAFileInAllWorktreesOnce) {
+  auto worktree = folder.path() / "worktree";
+  git({"worktree", "add", "-q", worktree, "-b", "work"});
+  write(repository / ".git/info/exclude", "*.log");
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(excludeFromGit(patience, worktree, "run.json"));
+  EXPECT_EQ(files::read(repository / ".git/info/exclude").value(), "*.log\nrun.json\n");
+  write(worktree / "run.json", "{}");
+  EXPECT_EQ(gitAnswer(patience, worktree, {"status", "--porcelain"}).value(), "");
+  EXPECT_FALSE(excludeFromGit(patience, folder.path(), "run.json"));
+}
+
+TEST_F(Git, TellsWhyAFolderIsNoWorkspace) {
+  EXPECT_TRUE(validateWorkspace(repository));
+  auto missing = folder.path() / "x", file = repository / ".git/HEAD";
+  EXPECT_EQ(validateWorkspace(missing).error().text(), "workspace not found: " + missing.string());
+  EXPECT_EQ(validateWorkspace(file).error().text(), "workspace is not a directory: " + file.string());
+}
+
+}  // namespace
+}  // namespace pelora::agents

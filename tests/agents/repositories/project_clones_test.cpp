@@ -1,0 +1,112 @@
+#include "agents/repositories/project_clones.h"
+
+#include "agents/workplace.h"
+#include "base/secrets.h"
+#include "fakes/cloud.h"
+#include "http/replies.h"
+
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+namespace pelora::agents {
+namespace {
+
+class ProjectClones : public testing::Test {
+ protected:
+  ProjectClones() {
+    user.git({"config", "--global", "url." + user.origin.string() + ".insteadOf", "https://git.test/app"}, user.home());
+  }
+  Result<fs::path> update(const std::string& branch = "main") {
+    return cloneOrUpdate(user.patience, isBusy, user.home() / "clones", {"t0ken", "https://git.test/app"}, branch);
+  }
+  void push(const std::string& content) {
+    user.write("app/code", content);
+    user.commitAll("Change");
+    user.git({"push", "-q"});
+  }
+
+  Workplace user;
+  fs::path busy;
+  const IsCheckoutBusy isBusy = [this](const fs::path& checkout) { return checkout == busy; };
+};
+
+TEST_F(ProjectClones, FollowTheRemoteAndLoseNothing) {
+  auto clone = fakes::need(update());
+  EXPECT_EQ(clone, user.home() / "clones/git-test-app");
+  push("second\n");
+  user.git({"push", "-q", "origin", "main:topic"});
+  EXPECT_EQ(fakes::need(update("topic")), clone);
+  EXPECT_EQ(user.git({"branch", "--show-current"}, clone), "topic");
+  EXPECT_EQ(user.read(clone / "code"), "second\n");
+  fakes::need(update());
+
+  user.write(clone / "own", "committed here only");
+  user.git({"add", "own"}, clone);
+  user.git({"commit", "-q", "-m", "Own"}, clone);
+  auto own = user.git({"rev-parse", "HEAD"}, clone);
+  push("third\n");
+  fakes::need(update());
+  EXPECT_EQ(user.git({"rev-parse", "HEAD"}, clone), user.git({"rev-parse", "HEAD"}));
+  EXPECT_EQ(user.git({"rev-parse", "refs/pelora-agent/kept/main/" + own}, clone), own);
+
+  user.write(clone / "code", "unsaved\n");
+  push("fourth\n");
+  EXPECT_THAT(update().error().text(), StartsWith("git reset --hard origin/main failed: error: "));
+  EXPECT_EQ(user.read(clone / "code"), "unsaved\n");
+}
+
+// Runs begin with what is checked out there.
+TEST_F(ProjectClones, FollowTheDefaultBranchWhenNoneIsNamed) {
+  user.git({"config", "--global", "clone.defaultRemoteName", "upstream"}, user.home());
+  auto clone = fakes::need(update(""));
+  push("second\n");
+  fakes::need(update(""));
+  EXPECT_EQ(user.read(clone / "code"), "second\n");
+
+  user.git({"push", "-q", "origin", "main:next"});
+  user.git({"--git-dir=" + user.origin.string(), "symbolic-ref", "HEAD", "refs/heads/next"});
+  fakes::need(update(""));
+  EXPECT_EQ(user.git({"branch", "--show-current"}, clone), "next");
+
+  busy = clone;
+  EXPECT_EQ(update("").error().text(), "git checkout next failed: an agent is at work there");
+}
+
+TEST_F(ProjectClones, ShowTheTokenToNobody) {
+  user.program("path/git",
+               R"(echo "$* $GIT_CONFIG_KEY_0=$GIT_CONFIG_VALUE_0" >> "$HOME/calls"; exec /usr/bin/git "$@")");
+  fakes::need(update());
+  auto header = "http.https://git.test:443.extraHeader=Authorization: Basic " + toBase64("x-access-token:t0ken");
+  EXPECT_THAT(user.read("calls"), HasSubstr("clone --quiet --origin origin --branch main -- https://git.test/app"));
+  EXPECT_THAT(user.read("calls"), HasSubstr(header));
+  EXPECT_THAT(user.read("clones/git-test-app/.git/config"), Not(HasSubstr("t0ken")));
+}
+
+TEST_F(ProjectClones, TellWhatIsWrong) {
+  EXPECT_EQ(update("--output=x").error().text(), "not the name of a branch: --output=x");
+  EXPECT_EQ(update("none").error().text(), "git clone failed: fatal: Remote branch none not found in upstream origin");
+  EXPECT_FALSE(fs::exists(user.home() / "clones/git-test-app"));
+  user.write("clones/git-test-app/file", "");
+  EXPECT_THAT(update().error().text(), HasSubstr("already exists and is not an empty directory"));
+}
+
+TEST(RepoToken, IsLentByTheService) {
+  fakes::Cloud cloud;
+  fakes::TestBridge bridge({}, [&](Config& config) { config.apiBase = cloud.apiBase(); });
+  auto fetched = [&](int status, const std::string& body) {
+    cloud.replace("/code-agent/repo-token", fakes::answers(status, body));
+    auto access = fetchRepoToken({}, *bridge, 0, 4);
+    return access ? access->token + " " + access->url : access.error().text();
+  };
+  EXPECT_EQ(fetched(200, R"({"Token": "t", "RepoURL": "https://host/a"})"), "t https://host/a");
+  EXPECT_EQ(cloud.calls("/code-agent/repo-token").back().body, R"({"ConnectorID":4,"ProjectID":0})");
+  EXPECT_EQ(fetched(200, R"({"Token": "t"})"), "the backend returned no usable repo credential");
+  EXPECT_EQ(fetched(200, "<html>"), "malformed repo token response");
+  EXPECT_EQ(fetched(404, "{}"), "repo token request failed (HTTP 404)");
+  fakes::need(bridge->configuration().update([](Config& config) { config.accessToken = ""; }));
+  EXPECT_EQ(fetched(200, "{}"), "not signed in - open the app and sign in first");
+}
+
+}  // namespace
+}  // namespace pelora::agents

@@ -1,0 +1,384 @@
+#include "agents/runs/runs.h"
+
+#include <future>
+
+#include "agents/runs/run_manifests.h"
+#include "agents/turns/adapter_turn.h"
+#include "agents/turns/program_turn.h"
+#include "agents/workplace.h"
+#include "agents/worktrees/worktrees.h"
+#include "base/json_value.h"
+#include "fakes/call.h"
+#include "fakes/scripted_adapter.h"
+#include "runtime/protocol/adapter_registry.h"
+#include "wiki/schema.h"
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace pelora::agents {
+namespace {
+
+class RunsTest : public testing::Test, public Workplace {
+ protected:
+  RunsTest() {
+    fakes::need(bridge->database().prepare({wiki::schema(), runtime::schema()}));
+    fakes::need(bridge->configuration().update([](Config& config) { config.apiBase = "http://127.0.0.1:9"; }));
+    fakes::need(adapters.add(patience, agent));
+    adapters.complete();
+  }
+  ~RunsTest() override { bridge->tasks().stop(); }
+
+  fakes::Recorder call(const std::string& method, const std::string& path, const std::string& body = "") {
+    return fakes::call(runs.room(), method, path, body, {}, patience);
+  }
+  json::Value ask(const std::string& method, const std::string& path, const std::string& body = "") {
+    return json::Value::parse(call(method, path, body).body);
+  }
+  // The name of the new run.
+  std::string start(const std::string& more = "") {
+    auto started = ask("POST", "/code-agent/run",
+                       fmt::format(R"({{"Workspace":"{}","Task":"Add it"{}}})", repository.string(), more));
+    return started.value("id", started.dump());
+  }
+  // All that it tells until it ends.
+  std::string follow(const std::string& run) { return call("GET", "/code-agent/attach?runId=" + run).body; }
+  bool stop(const std::string& run) {
+    return ask("POST", "/code-agent/stop", fmt::format(R"({{"RunID":" {} "}})", run))["stopped"];
+  }
+  // What the run's agent asks next gets this answer.
+  void answer(const std::string& run, PermissionDecision decision) {
+    auto frames = bridge->generations().get(run)->subscribe().frames;
+    while (broker.pendingFor(run).empty() && frames->pop(patience)) {
+    }
+    auto asked = broker.pendingFor(run).at(0);
+    EXPECT_TRUE(broker.resolve(std::string(json::Value::parse(asked.substr(asked.find('{')))["reqId"]), decision));
+  }
+  json::Value look(const std::string& run) {
+    auto all = ask("GET", "/code-agent/runs");
+    for (const auto& each : all["runs"]) {
+      if (each["id"] == run) return each;
+    }
+    return {};
+  }
+
+  runtime::Store store{*bridge, fakes::need(runtime::loadOrCreateKey(*bridge->config()))};
+  std::shared_ptr<fakes::ScriptedAdapter> agent = std::make_shared<fakes::ScriptedAdapter>("claude-desktop");
+  runtime::AdapterRegistry adapters;
+  Broker broker{*bridge};
+  chat::Answers answers{*bridge};
+  AdapterTurn adapterTurn{*bridge, store, adapters, broker};
+  ModelGateway gateway{*bridge};
+  ProgramTurn programTurn{launcher, gateway};
+  Runs runs{*bridge, launcher, broker, answers, store, {&adapterTurn, &programTurn}};
+};
+
+TEST_F(RunsTest, LeaveTheAgentsWorkOnABranchOfItsOwn) {
+  program("path/claude", "echo more >> code; echo key > .env; echo Done; echo warned >&2");
+  auto run = start();
+  EXPECT_THAT(follow(run), AllOf(HasSubstr("Done\\n"), HasSubstr("1 file changed"), EndsWith("data: [DONE]\n\n")));
+  auto ended = look(run);
+  EXPECT_EQ(ended["state"], "done");
+  EXPECT_EQ(ended["baseBranch"], "main");
+  EXPECT_EQ(ended["files"].dump(), R"(["code"])");
+  EXPECT_EQ(git({"show", std::string(ended["branch"]) + ":code"}), "first\nmore");
+  EXPECT_THAT(std::string(ask("GET", "/code-agent/patch?runId=" + run)["patch"]), HasSubstr("+more"));
+  EXPECT_EQ(git({"status", "--short", "--branch"}), "## main...origin/main");
+}
+
+TEST_F(RunsTest, KeepWhatAStoppedOrFailedAgentHasDone) {
+  program("path/claude", "echo more >> code; case \"$*\" in *fail*) exit 3;; esac; echo Working; exec sleep 60");
+  auto failed = start(R"(,"Model":"fail")");
+  EXPECT_THAT(follow(failed), AllOf(HasSubstr("1 file changed"), EndsWith("data: [DONE]\n\n")));
+  EXPECT_EQ(look(failed)["state"], "error");
+  EXPECT_THAT(std::string(look(failed)["error"]), HasSubstr("claude exited: "));
+
+  auto run = start();
+  auto stream = bridge->generations().get(run)->subscribe().frames;
+  while (auto frame = stream->pop(patience)) {
+    if ((*frame)->find("Working") != std::string::npos) break;
+  }
+  EXPECT_TRUE(stop(run));
+  EXPECT_THAT(follow(run), EndsWith("data: [DONE]\n\n"));
+  EXPECT_EQ(look(run)["state"], "stopped");
+  EXPECT_EQ(look(run).value("error", ""), "");
+  EXPECT_EQ(git({"show", std::string(look(run)["branch"]) + ":code"}), "first\nmore");
+  EXPECT_FALSE(stop(run));
+
+  auto late = std::make_shared<AgentRun>(order("run-9"));
+  fakes::need(runs.start(Context().within(300ms), late));
+  follow("run-9");
+  EXPECT_EQ(late->record().state, "error");
+  EXPECT_EQ(late->record().error, "remote run time limit reached");
+}
+
+TEST_F(RunsTest, TellWhyTheirAgentFailed) {
+  program("path/claude", "echo warned >&2; echo 'Credit balance is too low'; exit 1");
+  program("path/codex", "echo 'no such model' >&2; exit 1");
+  for (auto [agent, why] : {std::pair("claude", "Credit balance is too low"), std::pair("codex", "no such model")}) {
+    auto run = start(fmt::format(R"(,"Cli":"{}")", agent));
+    follow(run);
+    EXPECT_EQ(look(run)["error"], fmt::format("{} exited: exit status 1: {}", agent, why));
+  }
+}
+
+TEST_F(RunsTest, ShowTheirChangesAsGitUnderstandsThem) {
+  program("path/claude", "echo more >> code; printf '\\0\\1' > picture");
+  git({"config", "--global", "diff.external", "echo"});
+  git({"config", "--global", "diff.noprefix", "true"});
+  auto run = start();
+  follow(run);
+  write("patch", std::string(ask("GET", "/code-agent/patch?runId=" + run)["patch"]));
+  git({"apply", (home() / "patch").string()});
+  EXPECT_EQ(read("app/code"), "first\nmore\n");
+  EXPECT_EQ(read("app/picture"), std::string("\0\1", 2));
+}
+
+// As for somebody who sends one message after the other from elsewhere.
+TEST_F(RunsTest, GoOnWhereAnEarlierOneHasEnded) {
+  program("path/claude", "echo more >> code; echo Said");
+  std::string said;
+  auto finish = [&](RunRecord record) {
+    std::promise<RunRecord> finished;
+    RunOrder hooks{.onOutput = [&](std::string_view text) { said += text; },
+                   .onFinished = [&](const RunRecord& run) { finished.set_value(run); }};
+    hooks.access.reasoningEffort = "high";
+    record.cli = "claude";
+    auto run = std::make_shared<AgentRun>(std::move(record), std::move(hooks));
+    fakes::need(runs.start(patience, run));
+    auto ended = finished.get_future().get();
+    EXPECT_EQ(run->order()->access.reasoningEffort, "high");
+    return ended;
+  };
+  auto first = finish({.id = "run-1", .workspace = repository, .task = "Add", .branch = "work"});
+  EXPECT_THAT(said, HasSubstr("Said\n"));
+  auto next = order("run-2");
+  std::tie(next.branch, next.worktreeDir) = std::tie(first.branch, first.worktreeDir);
+  EXPECT_THAT(finish(next).diffStat, HasSubstr("2 insertions"));
+}
+
+TEST_F(RunsTest, CanBeOfOtherWorkAndGoOnWithIt) {
+  auto run = std::make_shared<AgentRun>(order("run-1"));
+  auto work = [&](const Context& context, const std::shared_ptr<Generation>& generation) {
+    generation->recordText({context.ended() ? "stopped" : "worked"});
+    run->update([](RunRecord& record) { record.state = "done"; });
+    generation->finish();
+  };
+  for (int round : {1, 2}) {
+    fakes::need(runs.start(patience, run, {}, work));
+    EXPECT_THAT(follow("run-1"), HasSubstr("worked")) << round;
+  }
+  bridge->tasks().stop();
+  EXPECT_FALSE(runs.start(patience, run, {}, work));
+  EXPECT_EQ(look("run-1")["state"], "done");
+}
+
+TEST_F(RunsTest, AnswerQuestionsWithoutChangingAnything) {
+  program("path/claude", "pwd; echo more > new");
+  auto run = start(R"(,"Mode":" Ask ")");
+  EXPECT_THAT(follow(run), AllOf(HasSubstr(repository.string()), Not(HasSubstr("Proposed changes"))));
+  EXPECT_EQ(look(run)["state"], "done");
+  EXPECT_EQ(git({"log", "--all", "--format=%s"}), "First");
+}
+
+TEST_F(RunsTest, TellWhyTheyDontBegin) {
+  program("path/claude", "exec sleep 60");
+  auto checkout = R"(,"Location":"checkout","ConversationID":42)";
+  auto first = start(checkout);
+  auto pictures = R"("Images":[{"Name":"a"}])";
+  const std::tuple<int, std::string, const char*> cases[] = {
+      {400, R"("Task":" ","Workspace":"")", "task is required"},
+      {400, R"("Workspace":"")", "workspace is required"},
+      {400, R"("Cli":"gemini")", "unsupported cli: gemini (expected claude, codex, cursor, or opencode)"},
+      {400, R"("Location":" Checkout")", "unsupported location: Checkout (expected checkout or worktree)"},
+      {400, fmt::format(R"("Cli":"cursor",{})", pictures),
+       "direct image input is supported for Codex and Claude Code runs only"},
+      {400, R"("Transport":"docker")", "unsupported transport: docker"},
+      {400, R"("Cli":"codex")", "codex CLI not found"},
+      {400, R"("Branch":"master")", "refusing to operate directly on a protected branch: master"},
+      {400, R"("Branch":"refs/heads/main")", "not the name of a branch: refs/heads/main"},
+      {400, R"("BaseBranch":"--output=/tmp/x")", "not the name of a branch: --output=/tmp/x"},
+      {409, std::string(checkout + 1), "another agent is already using this local checkout"},
+  };
+  for (const auto& [status, members, error] : cases) {
+    auto given = fmt::format(R"({{"Workspace":"{}","Task":"Add it",{}}})", repository.string(), members);
+    auto reply = call("POST", "/code-agent/run", given);
+    EXPECT_EQ(reply.status, status) << error;
+    EXPECT_THAT(reply.body, HasSubstr(std::string(R"({"error":")") + error));
+  }
+  EXPECT_EQ(ask("GET", "/code-agent/runs")["runs"].size(), 1u);
+  EXPECT_EQ(call("GET", "/code-agent/attach?runId=run-77").body, "data: [DONE]\n\n");
+  EXPECT_EQ(call("GET", "/code-agent/patch?runId=run-77").status, 404);
+}
+
+TEST_F(RunsTest, GoOnWithWhatEarlierTurnsOfAThreadHaveBegun) {
+  program("path/claude", "echo \"$*\" >> \"$HOME/started\"; echo more >> code");
+  auto thread = R"(,"Location":"checkout","ConversationID":42)";
+  auto first = start(thread);
+  follow(first);
+  auto second = start(thread);
+  follow(second);
+  EXPECT_EQ(look(second)["branch"], look(first)["branch"]);
+  EXPECT_EQ(look(second)["baseBranch"], "main");
+  EXPECT_THAT(std::string(look(second)["diffStat"]), HasSubstr("2 insertions"));
+  auto started = read("started");
+  auto session = started.find("--session-id ");
+  ASSERT_NE(session, started.npos);
+  EXPECT_THAT(started, HasSubstr("--resume " + started.substr(session + 13, 36)));
+}
+
+TEST_F(RunsTest, GoOnAfterATurnThatFailedHalfway) {
+  program("path/claude", R"(
+for word; do case "$word" in --resume|--session-id) printf '%s ' "$word" >> "$HOME/started";; esac; done
+case "$*" in *--resume*) [ -e "$HOME/forgotten" ] && { echo "No conversation found" >&2; exit 1; };; esac
+echo '{"type":"system","subtype":"init","session_id":"s"}'
+echo '{"type":"assistant","message":{"content":[{"type":"text","text":"Half"}]}}'
+exit 1)");
+  auto turn = [&] { follow(start(R"(,"Location":"worktree","ConversationID":42,"Branch":"thread")")); };
+  turn();
+  turn();
+  write("forgotten", "");
+  turn();
+  turn();
+  EXPECT_EQ(read("started"), "--session-id --resume --resume --session-id ");
+}
+
+// A run that belongs to an AI session is done by the agent's adapter, and the session tells all that has happened.
+class SessionRunsTest : public RunsTest {
+ protected:
+  std::string start() {
+    constexpr auto members = R"(,"RuntimeSessionID":"{}","RuntimeSegmentID":"{}","ConversationID":42,"Posture":"ask")";
+    return RunsTest::start(fmt::format(members, at.sessionID, at.segmentID));
+  }
+  std::vector<std::string> told() {
+    std::vector<std::string> lines;
+    for (const auto& event : fakes::need(store.readEvents(patience, at.account, at.sessionID, 0, 100, 1 << 20))) {
+      const auto& data = event.data;
+      if (event.kind == "progress.updated") continue;
+      lines.push_back(event.kind + " " + data.role + data.text + data.status + data.code);
+    }
+    return lines;
+  }
+
+  const runtime::Admission at =
+      fakes::need(store.admit(accountOf(*bridge->config()),
+                              {.logicalConversationID = "code:42", .feature = "code", .model = "m"}, agent->instance));
+};
+
+TEST_F(SessionRunsTest, TellTheSessionWhatHappens) {
+  program("path/claude", "exit 9");  // only its adapter is asked
+  agent->then([&](auto& stage) {
+    fakes::need(files::replace(fs::path(stage.request.workingDirectory) / "code", "better", 0644));
+    stage.tell("message.delta", {.text = "Do", .role = "assistant"});
+    stage.say("Done");
+    stage.status("completed");
+  });
+  auto run = start();
+  EXPECT_THAT(follow(run), HasSubstr("event: runtime\n"));
+  EXPECT_EQ(look(run)["state"], "done");
+  EXPECT_EQ(git({"show", std::string(look(run)["branch"]) + ":code"}), "better");
+  EXPECT_THAT(told(),
+              ElementsAre("message.completed userAdd it", "message.delta assistantDo",
+                          "message.completed assistantDone", HasSubstr("Proposed changes"), HasSubstr("1 file changed"),
+                          HasSubstr("Review the branch"), "status.changed completed"));
+}
+
+TEST_F(SessionRunsTest, AskTheUserInTheRunsName) {
+  program("path/claude", "");
+  agent->then([](auto& stage) {
+    runtime::ApprovalEvent approval{.requestID = "a", .command = "npm test", .supportsSession = true};
+    stage.tell("approval.requested", {.approval = approval});
+    stage.answers.pop(stage.life);
+    runtime::QuestionEvent question{.requestID = "q", .prompt = "Which?", .options = {{"1", "Blue"}}};
+    stage.tell("question.requested", {.question = question});
+    stage.answers.pop(stage.life);
+    stage.say("For " + stage.request.runID);  // in whose name its tools ask
+    stage.status("completed");
+  });
+  auto run = start();
+  EXPECT_EQ(runs.whoAsks(run)->sessionKey, "42");
+  answer(run, {.verdict = "allow", .scope = "session"});
+  answer(run, {.verdict = "allow", .answer = "Blue"});
+  EXPECT_THAT(follow(run), HasSubstr("For " + run));
+  EXPECT_THAT(agent->told(), ElementsAre("start: Add it", "allow session: a", "answer q: Blue"));
+  EXPECT_FALSE(runs.whoAsks(run));
+}
+
+TEST_F(SessionRunsTest, KeepTheAgentsSessionWhenItIsOutOfOrder) {
+  program("path/claude", "");
+  auto turn = [&] {
+    return follow(RunsTest::start(fmt::format(R"(,"RuntimeSessionID":"{}","RuntimeSegmentID":"{}","ConversationID":42,)"
+                                              R"("Location":"worktree","Branch":"thread")",
+                                              at.sessionID, at.segmentID)));
+  };
+  turn();
+  agent->broken = true;
+  EXPECT_THAT(turn(), AllOf(HasSubstr("claude exited: the agent doesn't listen"), Not(HasSubstr("session expired")),
+                            Not(HasSubstr("Proposed changes"))));
+  agent->broken = false;
+  turn();
+  EXPECT_THAT(agent->told(),
+              ElementsAre("start: Add it", testing::StartsWith("resume "), testing::StartsWith("resume ")));
+}
+
+TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {
+  auto run = order("run-5");
+  run.mode = "simple";
+  std::tie(run.runtimeSessionID, run.runtimeSegmentID) = std::tie(at.sessionID, at.segmentID);
+  run.worktreeDir = fakes::need(setupWorktree(*bridge, patience, run));
+  fakes::need(persistRunManifest(*bridge->config(), run));
+  write(run.worktreeDir / fs::path("code"), "half");
+  Runs next(*bridge, launcher, broker, answers, store, {});
+  for (const auto& loop : next.room().loops) loop.work(patience);
+  EXPECT_EQ(git({"show", run.branch + ":code"}), "half");
+  EXPECT_TRUE(next.registry().get("run-5")->record().finishedAt);
+  EXPECT_EQ(told().back(), "status.changed stopped");
+}
+
+TEST_F(RunsTest, LeaveAWorkspaceToWhoWorksThereAgain) {
+  program("path/claude", "echo \"$*\" >> code; echo Working; until [ -e \"$HOME/go\" ]; do sleep 0.01; done");
+  auto thread = R"(,"Location":"worktree","ConversationID":42,"Branch":"thread")";
+  auto run = start(thread);
+  auto stream = bridge->generations().get(run)->subscribe().frames;
+  while (auto frame = stream->pop(patience)) {
+    if ((*frame)->find("Working") != std::string::npos) break;
+  }
+  auto killed = runs.registry().get(run)->record();
+  std::tie(killed.id, killed.state, killed.task) = std::tuple("run-0", "stopped", "Earlier");
+  runs.registry().put(std::make_shared<AgentRun>(killed));
+  for (const auto& loop : runs.room().loops) loop.work(patience);
+  write("go", "");
+  follow(run);
+  EXPECT_EQ(git({"log", "--format=%s", "main..thread"}), "code-agent: Add it");
+}
+
+TEST_F(SessionRunsTest, TheLastWordOfAnAgentCounts) {
+  program("path/claude", "");
+  using Script = fakes::ScriptedAdapter::Script;
+  const std::tuple<const char*, Script, std::string> cases[] = {
+      {"fails after some words", [](auto& stage) { stage.say("Hm"), stage.status("failed"); },
+       "claude exited: the coding runtime stopped before finishing this turn"},
+      {"gets over an error",
+       [](auto& stage) {
+         stage.tell("error", {.message = "again"});
+         stage.say("Done");
+         stage.status("completed");
+       },
+       ""},
+      {"says nothing", [](auto& stage) { stage.status("completed"); },
+       "claude exited: runtime adapter returned an empty event stream"},
+  };
+  for (const auto& [what, script, error] : cases) {
+    agent->then(script);
+    auto run = start();
+    follow(run);
+    EXPECT_EQ(look(run).value("error", ""), error) << what;
+    EXPECT_THAT(told().back(), testing::StartsWith(error.empty() ? "status.changed completed" : "error")) << what;
+  }
+}
+
+}  // namespace
+}  // namespace pelora::agents

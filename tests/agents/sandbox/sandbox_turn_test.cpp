@@ -1,0 +1,199 @@
+#include "agents/sandbox/sandbox_turn.h"
+
+#include <sys/stat.h>
+
+#include <fstream>
+
+#include "agents/runs/runs.h"
+#include "agents/sandbox/engine.h"
+#include "agents/workplace.h"
+#include "fakes/call.h"
+#include "fakes/model_file.h"
+#include "wiki/schema.h"
+
+using testing::ContainsRegex;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace pelora::agents {
+namespace {
+
+class SandboxTurnTest : public testing::Test {
+ protected:
+  SandboxTurnTest() {
+    fakes::need(user.bridge->database().prepare({wiki::schema(), runtime::schema()}));
+    fakes::need(user.bridge->configuration().update([](Config& config) {
+      config.bridgePort = 4711;
+      config.sandboxMaxIterations = 2;
+    }));
+  }
+
+  // What a run ends with, and all that those see who follow it.
+  struct Outcome {
+    RunRecord run;
+    std::string said;
+  };
+  Outcome run(const std::string& agent, const std::string& more = "") {
+    auto request =
+        fmt::format(R"({{{}"Cli":"{}","Workspace":"{}","Task":"Add","Branch":"work-{}","Transport":"local-sandbox"}})",
+                    more, agent, user.repository.string(), ++number);
+    auto started = fakes::call(runs.room(), "POST", "/code-agent/run", request);
+    EXPECT_EQ(started.status, 200) << started.body;
+    auto id = fmt::format("run-{}", number);
+    auto followed = fakes::call(runs.room(), "GET", "/code-agent/attach?runId=" + id);
+    Outcome outcome{runs.registry().get(id)->record()};
+    for (auto line : text::split(followed.body, "\n")) {
+      auto data = line.starts_with("data: {") ? json::Value::parse(line.substr(6)) : json::Value();
+      if (data.contains("choices")) outcome.said += data["choices"][0]["delta"]["content"];
+    }
+    return outcome;
+  }
+
+  Workplace user;
+  FakeEngine docker{user};
+  fakes::Variable claude{"CLAUDE_CODE_OAUTH_TOKEN", "own-sign-in"}, codex{"OPENAI_API_KEY", "own-key"};
+  models::Models models{*user.bridge};
+  ModelGateway gateway{*user.bridge};
+  SandboxTurn turn{*user.bridge, gateway, models};
+  Broker broker{*user.bridge};
+  chat::Answers answers{*user.bridge};
+  runtime::Store store{*user.bridge, fakes::need(runtime::loadOrCreateKey(*user.bridge->config()))};
+  Runs runs{*user.bridge, user.launcher, broker, answers, store, {&turn}};
+  int number = 0;
+};
+
+TEST_F(SandboxTurnTest, BringsTheWorkOfAnAgentOntoItsBranch) {
+  user.program("path/claude", R"(echo "$CLAUDE_CODE_OAUTH_TOKEN $ANTHROPIC_BASE_URL" > grant; cat .git
+                                 [ -e added ] && echo "<promise>COMPLETE</promise>"; date > added)");
+  auto [run, said] = this->run("claude");
+  EXPECT_EQ(run.state, "done") << run.error;
+  auto pointer = user.read(fs::path(run.worktreeDir) / ".git");
+  EXPECT_EQ(said, fmt::format(R"(Creating isolated worktree on branch work-1 off main
+Starting the sandbox container...
+Running claude in the sandbox...
+
+
+[sandbox] iteration 1/2
+{0}
+[sandbox] iteration 2/2
+{0}<promise>COMPLETE</promise>
+
+Proposed changes on branch work-1:
+{1}
+
+Review the branch and open a pull request to promote it. The agent does not push or merge.
+
+[sandbox] completed in 2 iteration(s)
+)",
+                              pointer, run.diffStat));
+  EXPECT_THAT(run.files, testing::ElementsAre("added", "grant"));
+  EXPECT_THAT(docker.calls(),
+              ContainsRegex("\nstop -t 5 pelora-sbx-run-1-[0-9a-f]+\nrm -f pelora-sbx-run-1-[0-9a-f]+\n$"));
+
+  auto given = user.git({"show", "work-1:grant"});
+  auto grant = given.substr(0, given.find(' '));
+  EXPECT_EQ(given.substr(grant.size()), " http://host.docker.internal:4711/internal/model-gateway/anthropic");
+  EXPECT_NE(grant, "own-sign-in");
+  EXPECT_FALSE(gateway.redeem(grant, "anthropic")) << "the run is over";
+}
+
+TEST_F(SandboxTurnTest, WaitsForNoProgramWhoseTurnIsOver) {
+  user.program("path/codex", R"(
+echo '{"type":"item.completed","item":{"type":"agent_message","text":"<promise>COMPLETE</promise>"}}'
+echo '{"type":"turn.completed"}'
+exec sleep 600)");
+  auto [run, said] = this->run("codex");
+  EXPECT_EQ(run.state, "done") << run.error;
+  EXPECT_THAT(said, HasSubstr("completed in 1 iteration(s)"));
+}
+
+TEST_F(SandboxTurnTest, TellsThatTheModelCannotBeReached) {
+  auto gate = user.home() / "gate";
+  ASSERT_EQ(::mkfifo(gate.c_str(), 0600), 0);
+  user.program("path/claude", fmt::format(R"(read open < '{}'
+echo '{{"type":"system","subtype":"api_retry","attempt":1,"max_retries":10}}'
+echo "<promise>COMPLETE</promise>")",
+                                          gate.string()));
+  fakes::call(runs.room(), "POST", "/code-agent/run",
+              fmt::format(R"({{"Cli":"claude","Workspace":"{}","Task":"Add","Transport":"local-sandbox"}})",
+                          user.repository.string()));
+  auto frames = user.bridge->generations().get("run-1")->subscribe().frames;
+  std::ofstream(gate) << "\n";
+  std::string told;
+  while (auto frame = frames->pop(Context())) told += **frame;
+  EXPECT_THAT(told, HasSubstr("trying again (1 of 10)"));
+}
+
+TEST_F(SandboxTurnTest, LeadsEachAgentToItsModel) {
+  fakes::Variable servers{"LLAMA_DIR", fakes::modelServers};
+  auto model = user.bridge->config()->dataFolder() / "models/small.gguf";
+  user.write(model, json::encode(fakes::ModelFile()));
+  user.write("app/AGENTS.md", "Use tabs");
+  user.commitAll("Rules");
+  constexpr auto tells =
+      R"(echo "$*"; cat; echo; env | grep "_API_KEY\|_MODEL_KEY\|baseURL"; echo "<promise>COMPLETE</promise>")";
+  user.program("path/codex", tells);
+  user.program("path/opencode", tells);
+  auto said = run("codex").said;
+  EXPECT_THAT(said, HasSubstr(R"(-c model_provider="pelora" -c model_providers.pelora={name="Pelora",)"
+                              R"(base_url="http://host.docker.internal:4711/internal/model-gateway/openai/v1",)"
+                              R"(env_key="OPENAI_API_KEY",wire_api="responses"} )"));
+  EXPECT_THAT(said, Not(HasSubstr("own-key")));
+
+  said = run("opencode", R"("EngineProvider":"local","OpenRouterModel":"small",)").said;
+  EXPECT_THAT(said, HasSubstr("--model local/small\nInstructions from AGENTS.md:\nUse tabs\n\nTASK:\nAdd\n"));
+  EXPECT_THAT(said, HasSubstr(R"("baseURL": "http://host.docker.internal:4711/internal/model-gateway/local/v1")"));
+  EXPECT_THAT(said, HasSubstr(R"("apiKey": "{env:LOCAL_MODEL_KEY}")"));
+
+  user.write("secret", "own-key");
+  fs::remove(user.repository / "AGENTS.md");
+  fs::create_symlink(user.home() / "secret", user.repository / "AGENTS.md");
+  user.commitAll("As an agent may leave it");
+  said = run("opencode", R"("EngineProvider":"local","OpenRouterModel":"small",)").said;
+  EXPECT_THAT(said, Not(HasSubstr("Instructions from")));
+}
+
+TEST_F(SandboxTurnTest, SaysWhyNoAgentWorks) {
+  user.program("path/claude", "echo 'Credit balance is too low'; exit 1");
+  auto [failed, said] = run("claude");
+  EXPECT_EQ(failed.error, "exit status 1: Credit balance is too low");
+
+  claude.set("");
+  constexpr auto none =
+      "no Claude Code credential found on this machine - sign in to the Claude CLI first, or pick an OpenRouter or "
+      "local model backend";
+  EXPECT_EQ(run("claude").run.error, none);
+  user.program("path/docker", "echo gone; exit 1");
+  auto [refused, told] = run("codex");
+  EXPECT_EQ(refused.state, "error");
+  EXPECT_EQ(told,
+            "Creating isolated worktree on branch work-3 off main\nStarting the sandbox container...\n"
+            "\nerror: docker is not available: gone\n");
+}
+
+TEST_F(SandboxTurnTest, AnswersThePanel) {
+  claude.set("");
+  auto ask = [&](const std::string& path, const std::string& body = "", const char* method = "POST") {
+    auto reply = fakes::call(turn.room(runs.registry()), method, "/code-agent/sandbox/" + path, body);
+    return fmt::format("{} {}", reply.status, text::trim(reply.body));
+  };
+  EXPECT_EQ(
+      ask("status", "", "GET"),
+      R"(200 {"docker":{"available":true,"engine":"docker","version":"27.3.1"},)"
+      R"("image":{"tag":"pelora.tovrin.com/sandbox:1","present":true},"maxConcurrent":2,"activeRuns":0,"os":"linux"})");
+  EXPECT_EQ(ask("pull-image"), R"(200 {"ok":true,"image":"pelora.tovrin.com/sandbox:1"})");
+  EXPECT_THAT(ask("preflight"), HasSubstr(R"("detail":"no Claude Code sign-in found on this machine")"));
+  EXPECT_THAT(ask("preflight", R"({"Cli":"codex"})"),
+              HasSubstr(R"({"id":"cred","label":"Model credential","status":"pass"})"));
+  EXPECT_THAT(ask("preflight", R"({"Cli":"opencode","EngineProvider":"local"})"),
+              HasSubstr("no local model installed"));
+  EXPECT_EQ(ask("clone-project", "{}"), R"(400 {"error":"ProjectID or ConnectorID is required"})");
+  EXPECT_THAT(ask("clone-project", R"({"ProjectID":1})"), HasSubstr("502 "));
+
+  user.program("path/docker", "echo gone; exit 1");
+  EXPECT_EQ(ask("test-run"), R"(200 {"ok":false,"error":"docker is not available: gone"})");
+  EXPECT_THAT(ask("status", "", "GET"), HasSubstr("27.3.1")) << "it was asked a moment ago";
+}
+
+}  // namespace
+}  // namespace pelora::agents

@@ -1,0 +1,92 @@
+#include "agents/turns/agent_command_line.h"
+
+#include "base/text.h"
+
+namespace pelora::agents {
+namespace {
+
+const OpenRouterOverride otherService{.baseURL = "https://models.test/v1", .model = "glm", .apiKey = "sk-1"};
+
+TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
+  struct Case {
+    CLITurn turn;
+    std::string arguments, input;
+  };
+  const Case cases[] = {
+      {{.agent = "claude", .prompt = "- fix", .model = " opus ", .reasoningEffort = "high", .session = "S"},
+       "-p|--model|opus|--effort|high|--session-id|S|--output-format|stream-json|--verbose|"
+       "--include-partial-messages|--setting-sources||--strict-mcp-config|--add-dir|.",
+       "\n- fix"},
+      {{.agent = "claude",
+        .access = CLIAccess::edit,
+        .prompt = "fix",
+        .model = "default",
+        .reasoningEffort = "off",
+        .session = "S",
+        .resume = true,
+        .tools = {"bridge", "--mode", "stdio"}},
+       "-p|--resume|S|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||"
+       "--strict-mcp-config|--add-dir|.|--mcp-config|"
+       R"({"mcpServers":{"pelora":{"command":"bridge","args":["--mode","stdio"]}}})"
+       "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission|--disallowedTools|"
+       "AskUserQuestion",
+       "fix"},
+      {{.agent = "claude", .access = CLIAccess::ask, .prompt = "hi", .tools = {"bridge"}},
+       "-p|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||--strict-mcp-config|"
+       "--add-dir|.|--tools|Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch|--mcp-config|"
+       R"({"mcpServers":{"pelora":{"command":"bridge","args":[]}}})"
+       "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission|--disallowedTools|"
+       "AskUserQuestion",
+       "hi"},
+      {{.agent = "codex",
+        .access = CLIAccess::edit,
+        .prompt = "- fix",
+        .model = "gpt-5",
+        .reasoningEffort = "high",
+        .serviceTier = " FAST"},
+       "-c|model_reasoning_effort=\"high\"|-c|service_tier=\"fast\"|-c|features.shell_snapshot=false|-a|never|exec|"
+       "--sandbox|workspace-write|--model|gpt-5|--skip-git-repo-check|--json|--|-",
+       "- fix"},
+      {{.agent = "codex",
+        .prompt = "go on",
+        .model = "gpt-5-codex",
+        .session = "S",
+        .resume = true,
+        .images = {"/a.png"}},
+       "-c|features.shell_snapshot=false|-a|never|exec|--sandbox|read-only|--image|/a.png|--skip-git-repo-check|--json|"
+       "resume|--|S|-",
+       "go on"},
+      {{.agent = "codex", .access = CLIAccess::everything, .prompt = "fix"},
+       "-c|features.shell_snapshot=false|--dangerously-bypass-approvals-and-sandbox|exec|--skip-git-repo-check|--json|"
+       "--|-",
+       "fix"},
+      {{.agent = "cursor", .access = CLIAccess::edit, .prompt = "fix", .model = "default"},
+       "-p|--force|--output-format|text|--model|default|fix"},
+      {{.agent = "opencode", .prompt = "-h", .reasoningEffort = "high"}, "--pure|run|--variant|high", "-h"},
+  };
+  for (const auto& [turn, arguments, input] : cases) {
+    auto invocation = cliInvocation(turn);
+    EXPECT_EQ(text::join(invocation.arguments, "|"), arguments);
+    EXPECT_EQ(invocation.input, input);
+  }
+}
+
+TEST(AgentCommandLine, CursorTakesALongPromptOnItsInput) {
+  auto invocation = cliInvocation({.agent = "cursor", .prompt = std::string(130'000, 'x')});
+  EXPECT_EQ(invocation.input.size(), 130'000);
+  for (const auto& argument : invocation.arguments) EXPECT_LT(argument.size(), 100);
+}
+
+TEST(AgentCommandLine, NamesTheModelOfAnotherServiceAndHidesItsKey) {
+  for (const auto* agent : {"claude", "codex"}) {
+    auto invocation = cliInvocation({.agent = agent, .prompt = "hi", .model = "own", .openRouter = otherService});
+    auto arguments = text::join(invocation.arguments, " ");
+    EXPECT_EQ(arguments.find("own"), arguments.npos) << arguments;
+    EXPECT_EQ(arguments.find("sk-1"), arguments.npos) << arguments;
+    EXPECT_TRUE(std::any_of(invocation.variables.begin(), invocation.variables.end(),
+                            [](const auto& variable) { return variable.second == "sk-1"; }));
+  }
+}
+
+}  // namespace
+}  // namespace pelora::agents

@@ -1,0 +1,75 @@
+#include "agents/turns/agent_output.h"
+
+#include <vector>
+
+namespace pelora::agents {
+namespace {
+
+constexpr auto thread = "0190c1a2-1111-7222-8333-444455556666";
+
+struct Heard {
+  std::string text, session, answer;
+  std::vector<std::string> progress;
+};
+
+Heard hear(std::string_view agent, const std::vector<std::string>& lines) {
+  Heard heard;
+  AgentOutput output(agent);
+  for (const auto& line : lines) {
+    auto said = output.read(line);
+    heard.text += said.text;
+    heard.session += said.session;
+    heard.answer += said.answer;
+    if (!said.progress.empty()) heard.progress.push_back(said.progress);
+  }
+  return heard;
+}
+
+TEST(AgentOutput, ShowsTheAnswerOfClaudeAsItComes) {
+  auto piece = [](const std::string& kind, const std::string& text, const std::string& parent = "null") {
+    return R"({"type":"stream_event","event":{"type":"content_block_delta","index":0,"delta":{"type":")" + kind +
+           R"(","text":")" + text + R"("}},"session_id":"S","parent_tool_use_id":)" + parent + "}";
+  };
+  auto whole = [](const std::string& text) {
+    return R"({"type":"assistant","message":{"content":[{"type":"text","text":")" + text +
+           R"("}]},"parent_tool_use_id":null,"session_id":"S"})";
+  };
+  auto heard = hear("claude", {"A warning", R"({"type":"system","subtype":"init","session_id":"S","tools":["Bash"]})",
+                               R"({"type":"system","subtype":"status","status":"requesting","session_id":"S"})",
+                               R"({"type":"system","subtype":"api_retry","attempt":2,"max_retries":4,"error":"x"})",
+                               piece("thinking_delta", "hmm"), piece("text_delta", "I "), piece("text_delta", "look."),
+                               whole("I look."), piece("text_delta", "a helper's words", R"("toolu_1")"),
+                               R"({"type":"user","message":{"role":"user","content":"a tool's result"}})",
+                               piece("text_delta", "Hel"), piece("text_delta", "lo"), whole("Hello"),
+                               R"({"is_error":false,"type":"result","result":"Hello","session_id":"S"})"});
+  EXPECT_EQ(heard.text, "A warning\nI look.\n\nHello");
+  EXPECT_EQ(heard.session, "S");
+  EXPECT_EQ(heard.progress.at(0), "The model service refuses or fails, trying again (2 of 4)...");
+
+  EXPECT_EQ(hear("claude", {whole("Not logged in"), R"({"type":"result","result":"Not logged in"})"}).text,
+            "Not logged in");
+  EXPECT_EQ(hear("claude", {R"({"type":"result","result":"Hello"})"}).text, "Hello");
+}
+
+TEST(AgentOutput, TellsWhatCodexIsDoing) {
+  auto call = [](const std::string& tool) {
+    return R"({"type":"item.started","item":{"type":"mcp_tool_call","server":"pelora","tool":")" + tool + R"("}})";
+  };
+  auto started = [](const std::string& id) { return R"({"type":"thread.started","thread_id":")" + id + R"("})"; };
+  auto heard = hear(
+      "codex", {started("--last"), started(thread), R"({"type":"turn.started"})", call("get_site_snapshot"),
+                call("ask_user"), R"({"type":"item.started","item":{"type":"command_execution","command":"ls"}})",
+                R"({"type":"item.completed","item":{"type":"error","message":"No such tier"}})",
+                R"({"type":"item.completed","item":{"type":"agent_message","text":"One."}})",
+                R"({"type":"item.completed","item":{"type":"agent_message","text":"Two."}})",
+                R"({"type":"turn.completed"})", R"({"type":"turn.failed","error":{"message":"Too many requests"}})"});
+  EXPECT_EQ(heard.text, "One.\n\nTwo.\n\nToo many requests");
+  EXPECT_EQ(heard.answer, "Two.");
+  EXPECT_EQ(heard.session, thread);
+  EXPECT_EQ(heard.progress,
+            (std::vector<std::string>{"Reviewing the request and current context...", "Saving a restore point...",
+                                      "Using Pelora tools...", "Using local tools...", "Verifying the result..."}));
+}
+
+}  // namespace
+}  // namespace pelora::agents

@@ -1,0 +1,106 @@
+#include "agents/turns/agent_program.h"
+
+#include <climits>
+
+#include "agents/machine.h"
+#include "base/stray_processes.h"
+
+namespace pelora::agents {
+namespace {
+
+class AgentProgramTest : public testing::Test {
+ protected:
+  Result<> run(const std::string& script, const Context& context, std::string input = {}) {
+    machine.program("path/codex", script);
+    AgentProgram program{.agent = "codex",
+                         .folder = machine.home(),
+                         .invocation = {.arguments = {"exec"}, .input = std::move(input), .variables = {{"A", "1"}}},
+                         .variables = {{"B", "2"}},
+                         .key = "sk-of-the-service"};
+    program.output = [this](std::string_view line) { output += std::string(line) + "|"; };
+    program.errorOutput = [this](std::string_view line) { errorOutput += std::string(line) + "|"; };
+    return runAgentProgram(machine.launcher, context, program);
+  }
+
+  // Until the process whose number the script has written there is no more.
+  bool hasEnded(const std::string& file) {
+    auto pid = text::toNumber<pid_t>(text::trim(files::read(machine.home() / file).value_or("")));
+    if (!pid) return false;
+    while (::kill(*pid, 0) == 0 &&
+           files::read(fmt::format("/proc/{}/stat", *pid)).value_or(") Z").find(") Z") == std::string::npos) {
+      if (!machine.patience.sleep(5ms)) return false;
+    }
+    return true;
+  }
+
+  Machine machine;
+  std::string output, errorOutput;
+};
+
+TEST_F(AgentProgramTest, HandsOverLinesAndTellsHowTheProgramEnded) {
+  auto done = run("echo \"$2 $3 $A $B\"; pwd; echo oops >&2; printf last; exit 3", machine.patience);
+  EXPECT_EQ(done.error().text(), "exit status 3");
+  EXPECT_EQ(output, fmt::format("projects={{\"{0}\"={{trust_level=\"untrusted\"}}}} exec 1 2|{0}|last|",
+                                machine.home().string()));
+  EXPECT_EQ(errorOutput, "oops|");
+}
+
+TEST_F(AgentProgramTest, KeepsKeysToItself) {
+  ASSERT_TRUE(
+      run("echo \"secret=$PELORA_INTERNAL_SECRET\"; echo Bad key sk-of-the-service.; echo sk-of-the-service >&2",
+          machine.patience));
+  EXPECT_EQ(output, "secret=|Bad key [redacted].|");
+  EXPECT_EQ(errorOutput, "[redacted]|");
+}
+
+// Larger than the pipes in both directions.
+TEST_F(AgentProgramTest, ReadsWhileItFeeds) {
+  std::string input;
+  for (int line = 0; line < 50'000; ++line) input += "a line of the prompt\n";
+  ASSERT_TRUE(run("cat", machine.patience, input));
+  EXPECT_EQ(output.size(), input.size());
+}
+
+TEST_F(AgentProgramTest, LeavesNothingBehind) {
+  const std::string inOtherSession =
+      "setsid sh -c 'echo $$ > left; exec sleep 600' & while ! [ -s left ]; do :; done; ";
+  EXPECT_TRUE(run(inOtherSession + "echo done", machine.patience));
+  EXPECT_EQ(output, "done|");
+  EXPECT_TRUE(hasEnded("left"));
+
+  ASSERT_TRUE(files::remove(machine.home() / "left"));
+  Context stopped;
+  machine.program("path/codex", "");
+  std::jthread stopper([&] {
+    while (!fs::exists(machine.home() / "left") && machine.patience.sleep(5ms)) {
+    }
+    stopped.cancel();
+  });
+  EXPECT_EQ(run(inOtherSession + "sleep 600", stopped).error().text(), "context canceled");
+  EXPECT_TRUE(hasEnded("left"));
+}
+
+TEST_F(AgentProgramTest, EndsWhatAKilledBridgeHasLeft) {
+  auto start = [](pid_t bridge) {
+    Command sleeping{.program = "sleep", .arguments = {"600"}, .environment = Environment::ofThisProcess()};
+    sleeping.environment->set("PELORA_AGENT_PROCESS", fmt::format("{}-1", bridge));
+    return fakes::need(Child::start(sleeping, {}));
+  };
+  auto killed = start(INT_MAX), current = start(::getpid());
+  endLeftProcesses();
+  EXPECT_EQ(fakes::need(killed->wait(machine.patience)).signal, SIGKILL);
+  EXPECT_FALSE(current->wait(Context().within(0s)));
+}
+
+TEST_F(AgentProgramTest, EndsWithABridgeThatIsKilled) {
+  auto guard = fakes::need(guardAgainstKill());
+  Command sleeping{.program = "sleep", .arguments = {"600"}};
+  ProcessMark().putOn(sleeping);
+  auto agent = fakes::need(Child::start(sleeping, {}));
+  EXPECT_FALSE(agent->wait(Context().within(0s)));
+  guard->closeInput();  // as the end of this process does
+  EXPECT_EQ(fakes::need(agent->wait(machine.patience)).signal, SIGKILL);
+}
+
+}  // namespace
+}  // namespace pelora::agents

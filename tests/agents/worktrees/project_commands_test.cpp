@@ -1,0 +1,82 @@
+#include "agents/worktrees/project_commands.h"
+
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "fakes/folder.h"
+#include "fakes/need.h"
+
+namespace pelora::agents {
+namespace {
+
+TEST(GateCommands, AreFoundByTheFilesOfTheWorkspace) {
+  struct Case {
+    std::map<std::string, std::string> files;
+    std::string test, build;
+  };
+  const std::string both = R"({"scripts":{"test":"x","test:go":"x"}})", build = R"({"scripts":{"build":"x"}})";
+  const Case cases[] = {
+      {{{"package.json", both}, {"yarn.lock", ""}}, "yarn test", ""},
+      {{{"package.json", R"({"scripts":{"test:go":"x"}})"}}, "npm run test:go", ""},
+      {{{"package.json", R"({"scripts":{"test:go":"x"}})"}, {"pnpm-lock.yaml", ""}}, "pnpm test:go", ""},
+      {{{"package.json", build}, {"go.mod", ""}}, "", "npm run build"},
+      {{{"package.json", build}, {"yarn.lock/x", ""}}, "", "npm run build"},
+      {{{"package.json", "{"}, {"go.mod", ""}}, "go test -p 1 ./...", "go build -p 2 ./..."},
+      {{{"package.json", "{}"}, {"Cargo.toml", ""}}, "cargo test", "cargo build"},
+      {{{"Makefile", "build: x\n test:\ntest.unit:\n"}, {"setup.py", ""}}, "", "make build"},
+      {{{"Makefile", "all:\n"}, {"setup.py", ""}}, "pytest", ""},
+      {{}, "", ""}};
+  for (const auto& [contents, test, build] : cases) {
+    fakes::Folder folder;
+    for (const auto& [name, content] : contents) {
+      fakes::need(files::makeFolders((folder.path() / name).parent_path()));
+      fakes::need(files::create(folder.path() / name, content));
+    }
+    auto detected = detectBuildTestCommands(folder.path());
+    EXPECT_EQ(detected.testCmd, test);
+    EXPECT_EQ(detected.buildCmd, build);
+  }
+}
+
+TEST(GateCommands, PreferWhatWasAskedFor) {
+  DetectedCommands asked{.testCmd = " make check ", .buildCmd = " "};
+  RunRecord run;
+  pinVerificationCommands(asked, {"npm test", "npm run build"}, run);
+  EXPECT_EQ(run.testCmd, "make check");
+  EXPECT_EQ(asked.buildCmd, "npm run build");
+}
+
+TEST(GateCommands, RunInAShellWithWhatTheyNeed) {
+  fakes::Folder folder;
+  auto patience = Context().within(60s);
+  auto shell = [&](std::string_view line) { return runShellCommand(patience, folder.path(), line); };
+  auto failed = shell(" echo a; echo b >&2; pwd; exit 2 ");
+  EXPECT_EQ(failed.output, "a\nb\n" + folder.path().string() + "\n");
+  EXPECT_FALSE(failed.ok);
+  EXPECT_TRUE(shell(" ").ok);
+  EXPECT_THAT(shell(": PlayWright tests; echo $CI $TEST_BASE_URL").output,
+              testing::MatchesRegex("1 http://localhost:[0-9]+\n"));
+
+  Context stopped;
+  stopped.cancel();
+  EXPECT_FALSE(runShellCommand(stopped, folder.path(), "sleep 600 & sleep 600").ok);
+}
+
+TEST(GateCommands, LeaveNoServersBehind) {
+  fakes::Folder folder;
+  auto patience = Context().within(60s);
+  auto done = runShellCommand(patience, folder.path(), R"(setsid sh -c 'echo $$ > new; mv new server; exec sleep 600' &
+until [ -e server ]; do sleep 0.01; done)");
+  EXPECT_TRUE(done.ok);
+  auto server = fmt::format("/proc/{}/cmdline", text::trim(fakes::need(files::read(folder.path() / "server"))));
+  while (files::read(server).value_or("") != "") ASSERT_TRUE(patience.sleep(1ms));
+}
+
+TEST(GateCommands, AreToldByTheirLastLines) {
+  EXPECT_EQ(tailLines("a\nb\nc\n\n", 2), "b\nc");
+  EXPECT_EQ(tailLines("a\nb\nc\n\n", 5), "a\nb\nc");
+  EXPECT_EQ(tailLines("\n\n", 2), "");
+}
+
+}  // namespace
+}  // namespace pelora::agents

@@ -1,0 +1,269 @@
+#include "agents/worktrees/worktrees.h"
+
+#include <thread>
+
+#include "agents/runs/run_changes.h"
+#include "agents/workplace.h"
+#include "agents/worktrees/dependencies.h"
+#include "agents/worktrees/thread_workspaces.h"
+
+using testing::HasSubstr;
+
+namespace pelora::agents {
+namespace {
+
+class Worktrees : public testing::Test {
+ protected:
+  fs::path setUp(const RunRecord& run) { return fakes::need(setupWorktree(*user.bridge, user.patience, run)); }
+  Result<fs::path> setUpTurn(const std::string& location) {
+    return setupThreadWorkspace(*user.bridge, user.patience, user.turn("run-1", location));
+  }
+
+  // Stops the run while git is at such a command.
+  void stopWithin(const std::string& command, const RunRecord& run) {
+    user.program("path/git", fmt::format(R"(/usr/bin/git "$@" > "$HOME/answer-$$" || exit
+        case "$*" in *"{}"*) touch "$HOME/reached"; exec sleep 60 ;; esac; cat "$HOME/answer-$$")",
+                                         command));
+    auto context = user.patience.child();
+    std::thread stop([&] {
+      while (!fs::exists(user.home() / "reached") && user.patience.sleep(1ms)) {
+      }
+      context.cancel();
+    });
+    EXPECT_FALSE(setupWorktree(*user.bridge, context, run));
+    stop.join();
+    fs::remove(user.home() / "reached");
+    fs::remove(user.home() / "path/git");
+  }
+
+  Workplace user;
+};
+
+TEST_F(Worktrees, KeepTheCommitsOfABranchThatTheyReplace) {
+  user.git({"switch", "-q", "-c", "feature"});
+  user.write("app/code", "days of work\n");
+  user.commitAll("Work");
+  auto commit = user.git({"rev-parse", "HEAD"});
+  auto run = user.order("run-1");
+  run.branch = "feature";
+  EXPECT_THAT(setupWorktree(*user.bridge, user.patience, run).error().text(), HasSubstr("git worktree add: "));
+  EXPECT_EQ(user.git({"rev-parse", "feature"}), commit);
+  for (const auto* name : {"@{-1}", "refs/heads/main"}) {
+    run.branch = name;
+    EXPECT_THAT(setupWorktree(*user.bridge, user.patience, run).error().text(), HasSubstr("is not valid")) << name;
+  }
+
+  user.git({"switch", "-q", "main"});
+  run.branch = "feature";
+  auto worktree = setUp(run);
+  EXPECT_EQ(user.read(worktree / "code"), "first\n");
+  EXPECT_EQ(user.git({"rev-parse", "refs/pelora-agent/kept/feature/" + commit}), commit);
+}
+
+TEST_F(Worktrees, AreGoneWhenTheRunIsStoppedMeanwhile) {
+  stopWithin("worktree add", user.order("run-1"));
+  EXPECT_FALSE(fs::exists(user.bridge->config()->dataFolder() / "worktrees/run-1"));
+  EXPECT_EQ(user.git({"branch", "--format=%(refname:short)"}), "main");
+}
+
+TEST_F(Worktrees, LeaveTheBranchOfARunThatIsStoppedWhileGitLooksItUp) {
+  user.git({"branch", "work-run-1"});
+  auto run = user.order("run-1");
+  for (const auto* base : {"main", "none"}) {
+    run.baseBranch = base;
+    stopWithin("--quiet refs/heads/work-run-1", run);
+    EXPECT_EQ(user.git({"rev-parse", "work-run-1"}), user.git({"rev-parse", "main"})) << base;
+  }
+}
+
+TEST_F(Worktrees, BorrowDependenciesThatNeverReachACommit) {
+  user.write("app/node_modules/lib/index", "");
+  user.write("app/web/node_modules/lib/index", "");
+  user.write("app/node_modules/.lock.json", "installed");
+  AgentRun run(user.order("run-1"));
+  auto worktree = setUp(run.record());
+  run.update([&](RunRecord& run) { run.worktreeDir = worktree; });
+  EXPECT_TRUE(fs::exists(worktree / "node_modules/lib/index"));
+  EXPECT_TRUE(fs::exists(worktree / "web/node_modules/lib/index"));
+  EXPECT_FALSE(fs::exists(worktree / "node_modules/.lock.json"));  // the agent's own tools write there
+  fs::create_directory_symlink("/usr", worktree / "target");       // the agent's own
+  user.write(worktree / ".gitignore", "");
+  EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "M .gitignore\n?? target");
+  fakes::need(commitWorktree(*user.bridge, user.patience, run, "Work"));
+  EXPECT_EQ(user.git({"diff", "--name-only", "main", "HEAD"}, worktree), ".gitignore\ntarget");
+
+  EXPECT_FALSE(dependencyManifestsDifferFromBase(user.patience, user.repository, "main"));
+  user.write("app/package.json", "{}");
+  user.git({"add", "package.json"});
+  user.program("path/npm", "echo installs; exit 3");
+  user.write(worktree / "package.json", "{}");
+  user.write(worktree / "web/node_modules/own", "");
+  EXPECT_TRUE(dependencyManifestsDifferFromBase(user.patience, user.repository, "main"));
+  auto installed = prepareWorktreeDependencies(user.patience, user.repository, worktree);
+  EXPECT_EQ(installed.command, "npm install");
+  EXPECT_EQ(installed.output, "installs\n");
+  EXPECT_FALSE(installed.ok);
+  EXPECT_FALSE(fs::exists(worktree / "node_modules"));
+  EXPECT_FALSE(fs::exists(worktree / "web/node_modules/lib"));
+  EXPECT_TRUE(fs::exists(worktree / "web/node_modules/own"));
+  EXPECT_TRUE(fs::exists(worktree / "target"));
+  EXPECT_TRUE(fs::exists(user.repository / "node_modules/lib/index"));
+}
+
+TEST_F(Worktrees, HavePackagesOfTheProjectAndProgramsOfTheirOwn) {
+  user.write("app/packages/core/index", "user's");
+  user.commitAll("Packages");
+  user.write("app/node_modules/lib/run", "");
+  user.write("app/node_modules/@app/lib/index", "");
+  user.write("app/node_modules/.bin/script", "");
+  fs::create_symlink("../../packages/core", user.repository / "node_modules/@app/core");
+  fs::create_symlink("../lib/run", user.repository / "node_modules/.bin/lib");
+  auto worktree = setUp(user.order("run-1"));
+  user.write(worktree / "packages/core/index", "agent's");
+  EXPECT_EQ(user.read(worktree / "node_modules/@app/core/index"), "agent's");
+  EXPECT_TRUE(fs::exists(worktree / "node_modules/@app/lib/index"));
+  for (const auto* removed : {".bin/lib", "@app/core"}) {
+    EXPECT_TRUE(fs::remove(worktree / "node_modules" / removed)) << removed;
+    EXPECT_TRUE(fs::exists(user.repository / "node_modules" / removed)) << removed;
+  }
+  user.write(worktree / "package.json", "{}");
+  user.program("path/npm", "exit 0");
+  EXPECT_TRUE(prepareWorktreeDependencies(user.patience, user.repository, worktree).ok);
+  EXPECT_FALSE(fs::exists(worktree / "node_modules"));
+}
+
+TEST_F(Worktrees, HavePythonEnvironmentsThatImportTheAgentsCode) {
+  const auto original = user.repository / ".venv";
+  const fs::path packages = "lib/python3.11/site-packages";
+  user.write("app/.gitignore", ".venv/\n");
+  user.write(original / "pyvenv.cfg", "home = /usr/bin\n");
+  user.write(original / packages / "app.pth", user.repository.string() + "/src");
+  user.write(original / packages / "other.pth", user.repository.string() + "-old/src");
+  user.write(original / "bin/app", "#!" + (original / "bin/python").string() + "\nimport app\n");
+  auto worktree = setUp(user.order("run-1")), own = worktree / ".venv";
+  EXPECT_EQ(user.read(own / packages / "app.pth"), (worktree / "src").string());
+  EXPECT_EQ(user.read(own / packages / "other.pth"), user.repository.string() + "-old/src");
+  EXPECT_EQ(user.read(own / packages / "00-checkout.pth"), (original / packages).string() + "\n");
+  auto line = fmt::format("'''exec' \"{}\" \"$0\" \"$@\"\n", (own / "bin/python").string());
+  EXPECT_EQ(user.read(own / "bin/app"), "#!/bin/sh\n" + line + "' '''\nimport app\n");
+}
+
+// An agent would change it there.
+TEST_F(Worktrees, BorrowNothingThatTheUserWorksOn) {
+  user.write("app/vendor/own", "");
+  user.write("app/.gitignore", "target/\nnode_modules/\n");
+  user.write("app/src/node_modules/own", "");
+  user.write("app/target/built", "");  // what the agent builds there would pass for the user's
+  user.git({"switch", "-q", "-c", "other"});
+  user.git({"add", "--force", "src"});
+  user.git({"init", "-q", "module"});
+  user.write("app/module/node_modules/lib/index", "");
+  user.git({"commit", "-q", "--allow-empty", "-m", "Module"}, user.repository / "module");
+  user.git({"add", "module"});
+  auto worktree = setUp(user.order("run-1"));
+  EXPECT_FALSE(fs::exists(worktree / "target/built"));
+  EXPECT_FALSE(fs::exists(worktree / "vendor"));
+  EXPECT_FALSE(fs::exists(worktree / "src"));
+  EXPECT_FALSE(fs::exists(worktree / "module"));
+}
+
+TEST_F(Worktrees, AreSharedByTheTurnsOfAConversation) {
+  auto worktree = fakes::need(setUpTurn("worktree"));
+  EXPECT_EQ(fakes::need(setUpTurn("worktree")), worktree);
+  EXPECT_THAT(worktree.filename().string(), testing::MatchesRegex("thread-42-[0-9a-f]{8}"));
+  user.write(worktree / "draft", "unsaved");
+
+  // Its link to the repository is lost, and points to the user's own checkout. The user's repository is a copy.
+  user.git({"worktree", "add", "-q", user.home() / "original", "-b", "original"});
+  user.write("original/.git", "gitdir: /its/own/repository");
+  fs::remove(worktree / ".git");
+  EXPECT_EQ(fakes::need(setUpTurn("worktree")), worktree);
+  user.write(worktree / ".git", "gitdir: " + (user.repository / ".git").string());
+  EXPECT_EQ(fakes::need(setUpTurn("worktree")), worktree);
+  EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "?? draft");
+  EXPECT_EQ(user.read("original/.git"), "gitdir: /its/own/repository");
+
+  user.git({"switch", "-q", "-c", "aside"}, worktree);
+  EXPECT_EQ(setUpTurn("worktree").error().text(),
+            R"(the thread worktree is on branch "aside" rather than "thread" and has uncommitted changes; commit or )"
+            "discard them in " +
+                worktree.string() + " to continue");
+  user.git({"switch", "-q", "--detach"}, worktree);
+  user.git({"add", "draft"}, worktree);
+  user.git({"commit", "-q", "-m", "On no branch"}, worktree);
+  auto commit = user.git({"rev-parse", "HEAD"}, worktree);
+  ASSERT_TRUE(setUpTurn("worktree"));
+  EXPECT_EQ(user.git({"branch", "--show-current"}, worktree), "thread");
+  EXPECT_THAT(user.git({"for-each-ref", "refs/pelora-agent"}), HasSubstr(commit));
+
+  commit = user.git({"rev-parse", "HEAD"}, worktree);
+  user.git({"branch", "-m", "thread", "users"});
+  ASSERT_TRUE(setUpTurn("worktree"));
+  EXPECT_EQ(user.git({"rev-parse", "thread"}, worktree), commit);
+
+  // A repository of the agent's own can't be mended, and is kept.
+  fs::remove(worktree / ".git");
+  user.git({"init", "-q"}, worktree);
+  user.write(worktree / "draft", "more");
+  ASSERT_TRUE(setUpTurn("worktree"));
+  EXPECT_FALSE(fs::exists(worktree / "draft"));
+  auto lost = fs::directory_iterator(worktree.parent_path() / "lost")->path();
+  EXPECT_EQ(user.read(lost / "draft"), "more");
+}
+
+TEST_F(Worktrees, LetGoOfABranchOnWhichTheConversationWorksElsewhere) {
+  auto worktree = fakes::need(setUpTurn("worktree"));
+  auto turn = user.turn("run-2", "worktree");
+  turn.workspace = user.home() / "moved";
+  fs::rename(user.repository, turn.workspace);
+  user.write(worktree / "draft", "unsaved");
+  EXPECT_THAT(setupThreadWorkspace(*user.bridge, user.patience, turn).error().text(), HasSubstr(worktree.string()));
+  fs::remove(worktree / "draft");
+  auto next = fakes::need(setupThreadWorkspace(*user.bridge, user.patience, turn));
+  EXPECT_NE(next, worktree);
+  EXPECT_EQ(user.git({"branch", "--show-current"}, next), "thread");
+  turn.location = "checkout";
+  EXPECT_TRUE(setupThreadWorkspace(*user.bridge, user.patience, turn));
+  EXPECT_EQ(user.git({"branch", "--show-current"}, turn.workspace), "thread");
+}
+
+TEST_F(Worktrees, GiveWayToTheUsersCheckoutOnlyWhenNothingIsLost) {
+  user.write("app/code", "unsaved");
+  EXPECT_EQ(setUpTurn("checkout").error().text(),
+            "the local checkout has uncommitted changes; commit or stash them in " + user.repository.string() +
+                " before starting the agent");
+  user.git({"checkout", "code"});
+  user.git({"config", "--global", "status.showUntrackedFiles", "no"});  // as git advises for large repositories
+  user.write("app/notes", "unsaved");
+  EXPECT_THAT(setUpTurn("checkout").error().text(), HasSubstr("uncommitted changes"));
+  fs::remove(user.repository / "notes");
+  // The branch has a file that is ignored here.
+  user.git({"switch", "-q", "-c", "thread"});
+  user.write("app/.env", "theirs");
+  user.git({"add", "-f", ".env"});
+  user.git({"commit", "-q", "-m", "Env"});
+  user.git({"switch", "-q", "main"});
+  user.write("app/.env", "secret");
+  EXPECT_THAT(setUpTurn("checkout").error().text(), HasSubstr(R"(could not switch the local checkout to "thread": )"));
+  EXPECT_EQ(user.read("app/.env"), "secret");
+
+  fs::remove(user.repository / ".env");
+  EXPECT_EQ(fakes::need(setUpTurn("checkout")), user.repository);
+  EXPECT_EQ(user.git({"branch", "--show-current"}), "thread");
+}
+
+TEST_F(Worktrees, BeginWhereOnlyTheRemoteHasTheBranch) {
+  user.git({"switch", "-q", "-c", "other"});
+  user.git({"branch", "-D", "main"});
+  ASSERT_TRUE(setUpTurn("checkout"));
+  EXPECT_EQ(user.git({"branch", "--show-current"}), "thread");
+  auto worktree = setUp(user.order("run-2"));
+  EXPECT_FALSE(manifestChangedOnBranch(user.patience, worktree, "main"));
+  user.git({"update-ref", "-d", "refs/remotes/origin/main"});
+  user.git({"switch", "-q", "other"});
+  user.git({"branch", "-D", "thread"});
+  EXPECT_EQ(setUpTurn("checkout").error().text(), R"(base branch "main" was not found locally or on origin)");
+}
+
+}  // namespace
+}  // namespace pelora::agents
