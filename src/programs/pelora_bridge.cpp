@@ -98,11 +98,10 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   agents::Broker broker(bridge);
   agents::ModelGateway gateway(bridge);
   agents::AdapterTurn adapterTurn(bridge, store, providers, broker);
-  agents::OpenCodeTurn openCodeTurn(bridge, launcher, broker, gateway, models);
+  agents::ServerTurn serverTurn(bridge, launcher, broker, gateway, models);
   agents::ProgramTurn programTurn(launcher, gateway);
   agents::SandboxTurn sandboxTurn(bridge, gateway, models);
-  agents::Runs runs(bridge, launcher, broker, answers, store,
-                    {&sandboxTurn, &adapterTurn, &openCodeTurn, &programTurn});
+  agents::Runs runs(bridge, launcher, broker, answers, store, {&sandboxTurn, &adapterTurn, &serverTurn, &programTurn});
   auto isCheckoutBusy = [&](const fs::path& checkout) { return runs.registry().isCheckoutBusy(checkout); };
   agents::Repositories repositories(bridge, isCheckoutBusy);
   agents::Chat agentChat(bridge, launcher, broker, gateway, wiki, skills, answers, builder);

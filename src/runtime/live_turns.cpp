@@ -2,12 +2,12 @@
 
 namespace pelora::runtime {
 
-LiveTurns::Stay::Stay(LiveTurns& turns, LiveTurn turn) : turns_(turns) {
+LiveTurns::Registration::Registration(LiveTurns& turns, LiveTurn turn) : turns_(turns) {
   std::lock_guard lock(turns_.mutex_);
   place_ = turns_.turns_.insert(turns_.turns_.end(), std::move(turn));
 }
 
-LiveTurns::Stay::~Stay() {
+LiveTurns::Registration::~Registration() {
   std::list<LiveTurn> left;
   {
     std::lock_guard lock(turns_.mutex_);
@@ -16,12 +16,12 @@ LiveTurns::Stay::~Stay() {
   left.front().ended.cancel();
 }
 
-LiveTurn LiveTurns::Stay::turn() const {
+LiveTurn LiveTurns::Registration::turn() const {
   std::lock_guard lock(turns_.mutex_);
   return *place_;
 }
 
-void LiveTurns::Stay::setProvider(Provider provider) {
+void LiveTurns::Registration::setProvider(Provider provider) {
   std::lock_guard lock(turns_.mutex_);
   place_->provider = std::move(provider);
 }

@@ -29,12 +29,12 @@ class LiveTurns {
 
  public:
   // Keeps a turn among them for as long as it lives, and ends `ended` then.
-  class Stay {
+  class Registration {
    public:
-    Stay(LiveTurns& turns, LiveTurn turn);
-    ~Stay();
-    Stay(const Stay&) = delete;
-    Stay& operator=(const Stay&) = delete;
+    Registration(LiveTurns& turns, LiveTurn turn);
+    ~Registration();
+    Registration(const Registration&) = delete;
+    Registration& operator=(const Registration&) = delete;
 
     LiveTurn turn() const;
     void setProvider(Provider provider);

@@ -15,7 +15,7 @@ EventEnvelope statusEvent(std::string status) {
   return {.eventID = newUUID(), .kind = "status.changed", .data = {.status = std::move(status)}};
 }
 
-void Told::look(const EventEnvelope& event) {
+void OutcomeFinder::look(const EventEnvelope& event) {
   const auto& [kind, data] = std::tie(event.kind, event.data);
   if (kind == "progress.updated") return;  // may be the engine's own
   any_ = true;
@@ -24,12 +24,12 @@ void Told::look(const EventEnvelope& event) {
   if (kind == "message.completed" && data.role != "user") answer_ = true;
 }
 
-std::optional<Outcome> Told::end() const {
+std::optional<Outcome> OutcomeFinder::end() const {
   bool whole = status_ == "completed" ? answer_ : status_ != "failed" || error_;
   return whole ? outcomeOfStatus() : std::nullopt;
 }
 
-Outcome Told::outcome() const {
+Outcome OutcomeFinder::outcome() const {
   if (!any_) return {"failed", "execution_failed", "runtime adapter returned an empty event stream"};
   if (auto told = outcomeOfStatus()) return *told;
   if (answer_ && !error_) return {"completed"};
@@ -37,7 +37,7 @@ Outcome Told::outcome() const {
 }
 
 // The last status counts, as an agent may have called itself idle in between.
-std::optional<Outcome> Told::outcomeOfStatus() const {
+std::optional<Outcome> OutcomeFinder::outcomeOfStatus() const {
   for (std::string_view status : {"completed", "failed", "interrupted", "cancelled"}) {
     if (status_ == status) return Outcome{status_};
   }

@@ -23,7 +23,7 @@ EventEnvelope errorEvent(const Outcome& outcome);
 EventEnvelope statusEvent(std::string status);
 
 // What an adapter has told of a turn, and what follows from it.
-class Told {
+class OutcomeFinder {
  public:
   void look(const EventEnvelope& event);
 

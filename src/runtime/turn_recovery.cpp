@@ -12,7 +12,7 @@ constexpr std::string_view continuation =
 
 // Whether anybody can know how to go on. An agent that has told nothing may never have got the request, and what it
 // remembers is an earlier one. What has crashed one bridge shall not crash the next ones.
-bool canGoOn(const AbandonedTurn& abandoned, const Told& told, const LiveTurn& turn) {
+bool canGoOn(const AbandonedTurn& abandoned, const OutcomeFinder& told, const LiveTurn& turn) {
   bool known = !abandoned.turn.effectStarted || !told.nothing();
   return abandoned.request && !abandoned.audit && known && abandoned.turn.recoveries == 0 && !turn.wanted.ended();
 }
@@ -26,7 +26,7 @@ void Turns::recover(const Context& context) {
     return {};
   };
   if (!keepTrying(context, bridge_, "find interrupted turns", find)) return;
-  std::vector<std::pair<AbandonedTurn, TurnRunner::Stay>> turns;
+  std::vector<std::pair<AbandonedTurn, TurnRunner::Registration>> turns;
   for (auto& turn : abandoned) {
     auto announced = runner_.announce(turn.at, turn.turn.requestID, turn.turn.startedAt);
     turns.emplace_back(std::move(turn), std::move(announced));
@@ -43,18 +43,18 @@ void Turns::recover(const Context& context) {
   tasks.finish(Context());
 }
 
-void Turns::goOn(const AbandonedTurn& abandoned, LiveTurns::Stay& stay) {
-  Told told;
+void Turns::goOn(const AbandonedTurn& abandoned, LiveTurns::Registration& registration) {
+  OutcomeFinder told;
   auto read = [&]() -> Result<> {
     told = TRY(whatWasTold(bridge_.tasks().context(), abandoned));
     return {};
   };
   if (!keepTrying(bridge_.tasks().context(), bridge_, "read an interrupted turn", read)) return;
-  if (abandoned.turn.stopped) return runner_.end(stay.turn(), {"cancelled"}, told);
-  if (auto ended = told.end()) return runner_.end(stay.turn(), *ended, told);
+  if (abandoned.turn.stopped) return runner_.end(registration.turn(), {"cancelled"}, told);
+  if (auto ended = told.end()) return runner_.end(registration.turn(), *ended, told);
 
-  auto request = requestToGoOn(abandoned, told, stay);
-  auto turn = stay.turn();
+  auto request = requestToGoOn(abandoned, told, registration);
+  auto turn = registration.turn();
   if (request) {
     auto beginning = abandoned.turn.effectStarted ? Beginning::resumed : Beginning::fresh;
     return runner_.carryOut(turn, std::move(*request), beginning);
@@ -64,9 +64,9 @@ void Turns::goOn(const AbandonedTurn& abandoned, LiveTurns::Stay& stay) {
   if (stopped || !isEnding(bridge_)) runner_.end(turn, stopped ? Outcome{"cancelled"} : interrupted, told);
 }
 
-Result<Told> Turns::whatWasTold(const Context& context, const AbandonedTurn& abandoned) {
+Result<OutcomeFinder> Turns::whatWasTold(const Context& context, const AbandonedTurn& abandoned) {
   const auto& at = abandoned.at;
-  Told told;
+  OutcomeFinder told;
   for (auto after = abandoned.turn.firstSequence - 1;;) {
     auto events = TRY(store_.readEvents(context, at.account, at.sessionID, after, 500, 1 << 20));
     if (events.empty()) return told;
@@ -76,11 +76,12 @@ Result<Told> Turns::whatWasTold(const Context& context, const AbandonedTurn& aba
 }
 
 // An agent that may have got the request never gets it again: it is asked to finish what it remembers.
-Result<ExecutionRequest> Turns::requestToGoOn(const AbandonedTurn& abandoned, const Told& told, LiveTurns::Stay& stay) {
-  if (!canGoOn(abandoned, told, stay.turn())) return fail("nobody knows how far it has come");
+Result<ExecutionRequest> Turns::requestToGoOn(const AbandonedTurn& abandoned, const OutcomeFinder& told,
+                                              LiveTurns::Registration& registration) {
+  if (!canGoOn(abandoned, told, registration.turn())) return fail("nobody knows how far it has come");
   const auto& at = abandoned.at;
   const auto& requestID = abandoned.turn.requestID;
-  auto wanted = stay.turn().wanted;
+  auto wanted = registration.turn().wanted;
   auto request = *abandoned.request;
   if (accountOf(*bridge_.config()) != at.account) return fail("its user has signed out");
   auto reference = TRY(store_.nativeSessionRef(wanted, at));
@@ -98,7 +99,7 @@ Result<ExecutionRequest> Turns::requestToGoOn(const AbandonedTurn& abandoned, co
   if (provider.instance.capabilities.resume) request.resumeCursor = std::move(reference);
   auto count = [&] { return store_.countRecovery(at, requestID); };
   TRY(keepTrying(wanted, bridge_, "count a turn's recovery", count));
-  stay.setProvider(std::move(provider));
+  registration.setProvider(std::move(provider));
   return request;
 }
 

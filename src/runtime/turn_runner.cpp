@@ -21,7 +21,7 @@ constexpr ErrorKind cannotGoOn{"cannot go on"};  // with what an earlier bridge 
 
 // What has come of a turn.
 struct Yield {
-  Told told;
+  OutcomeFinder told;
   std::vector<EventEnvelope> taken;  // and not yet stored
 };
 
@@ -54,7 +54,7 @@ class Run {
   Bridge& bridge_;
   Store& store_;
   const LiveTurn& turn_;
-  Told& told_;
+  OutcomeFinder& told_;
   std::vector<EventEnvelope>& taken_;
   const Duration timeToStop_;
   const Context life_;  // of the turn, for its adapter
@@ -194,17 +194,17 @@ std::optional<Outcome> outcomeOfUnwanted(const LiveTurn& turn) {
   return Outcome{"failed", "time_limit", "This request took longer than 8 hours and was stopped."};
 }
 
-TurnRunner::Stay TurnRunner::announce(Admission at, std::string requestID, Time startedAt) {
+TurnRunner::Registration TurnRunner::announce(Admission at, std::string requestID, Time startedAt) {
   auto taken = std::max<Duration>(Time::now() - startedAt, 0s);
   LiveTurn turn{std::move(at), std::move(requestID), bridge_.tasks().context().within(limits_.turn - taken)};
-  return std::make_shared<LiveTurns::Stay>(live_, std::move(turn));
+  return std::make_shared<LiveTurns::Registration>(live_, std::move(turn));
 }
 
-Result<> TurnRunner::begin(const Context& context, Stay stay, ExecutionRequest request) {
+Result<> TurnRunner::begin(const Context& context, Registration registration, ExecutionRequest request) {
   auto begun = std::make_shared<Queue<Result<>>>(1);
-  auto work = [this, begun, announced = std::move(stay), request = std::move(request)](const Context&) mutable {
-    auto stay = std::move(announced);
-    auto turn = stay->turn();
+  auto work = [this, begun, announced = std::move(registration), request = std::move(request)](const Context&) mutable {
+    auto registration = std::move(announced);
+    auto turn = registration->turn();
     Result<> stored;
     if (turn.wanted.ended()) {
       stored = fail(turn.wanted.cause());
@@ -235,7 +235,7 @@ void TurnRunner::carryOut(const LiveTurn& turn, ExecutionRequest request, Beginn
     orLog(Context(), "keep an AI turn running", store_.appendEvent(turn.at, statusEvent("running")));
 }
 
-void TurnRunner::end(const LiveTurn& turn, const Outcome& outcome, const Told& told,
+void TurnRunner::end(const LiveTurn& turn, const Outcome& outcome, const OutcomeFinder& told,
                      std::vector<EventEnvelope> events) {
   if (!outcome.message.empty()) events.push_back(errorEvent(outcome));
   if (outcome.status != told.status()) events.push_back(statusEvent(outcome.status));

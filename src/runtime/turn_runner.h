@@ -16,7 +16,7 @@ enum class Beginning { fresh, resumed };
 // one. Any thread may call.
 class TurnRunner {
  public:
-  using Stay = std::shared_ptr<LiveTurns::Stay>;
+  using Registration = std::shared_ptr<LiveTurns::Registration>;
 
   struct Limits {
     Duration turn = 8h;  // from its very beginning on
@@ -27,17 +27,18 @@ class TurnRunner {
       : bridge_(bridge), store_(store), builder_(builder), limits_(limits) {}
 
   // A turn that shall begin, or go on. From now on the user can stop it.
-  Stay announce(Admission at, std::string requestID, Time startedAt = Time::now());
+  Registration announce(Admission at, std::string requestID, Time startedAt = Time::now());
 
   // Begins a turn whose provider is set, and returns once the store has it. Fails as Store::beginTurn() does; when the
   // context ends first, the turn may have begun.
-  Result<> begin(const Context& context, Stay stay, ExecutionRequest request);
+  Result<> begin(const Context& context, Registration registration, ExecutionRequest request);
 
   // Does the work of a turn that the store has, to its end.
   void carryOut(const LiveTurn& turn, ExecutionRequest request, Beginning beginning);
 
   // Stores how a turn has ended, after what its adapter has told, and `events` that have come since.
-  void end(const LiveTurn& turn, const Outcome& outcome, const Told& told, std::vector<EventEnvelope> events = {});
+  void end(const LiveTurn& turn, const Outcome& outcome, const OutcomeFinder& told,
+           std::vector<EventEnvelope> events = {});
 
   const LiveTurns& live() const { return live_; }
   const Limits& limits() const { return limits_; }

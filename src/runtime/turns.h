@@ -47,9 +47,10 @@ class Turns {
   Result<> settle(const LiveTurn& turn, const PendingRequest& asked, const Result<>& handedOver, EventData answer);
 
   void recover(const Context& context);
-  void goOn(const AbandonedTurn& abandoned, LiveTurns::Stay& stay);
-  Result<Told> whatWasTold(const Context& context, const AbandonedTurn& abandoned);
-  Result<ExecutionRequest> requestToGoOn(const AbandonedTurn& abandoned, const Told& told, LiveTurns::Stay& stay);
+  void goOn(const AbandonedTurn& abandoned, LiveTurns::Registration& registration);
+  Result<OutcomeFinder> whatWasTold(const Context& context, const AbandonedTurn& abandoned);
+  Result<ExecutionRequest> requestToGoOn(const AbandonedTurn& abandoned, const OutcomeFinder& told,
+                                         LiveTurns::Registration& registration);
 
   Bridge& bridge_;
   Store& store_;

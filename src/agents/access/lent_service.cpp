@@ -6,7 +6,7 @@
 namespace pelora::agents {
 
 Result<LentService> lendService(Bridge& bridge, ModelGateway& gateway, std::string_view agent,
-                                const OpenRouterOverride& service) {
+                                const ModelService& service) {
   constexpr std::string_view name = "lent";
   constexpr int requests = 4096;
   if (!service.active()) return LentService{service, {}};

@@ -11,12 +11,12 @@ namespace pelora::agents {
 // A model service as an agent's program gets to know it: behind the gateway, with a grant in the key's place. Whatever
 // the program knows, the commands of its agent can print, for the model to read.
 struct LentService {
-  OpenRouterOverride service;
+  ModelService service;
   std::shared_ptr<const void> grant;  // ends with this
 };
 
 // An inactive service stays as it is. `agent` is named in lower case; one in WSL could not reach this process.
 Result<LentService> lendService(Bridge& bridge, ModelGateway& gateway, std::string_view agent,
-                                const OpenRouterOverride& service);
+                                const ModelService& service);
 
 }  // namespace pelora::agents

@@ -12,12 +12,12 @@ namespace {
 constexpr std::string_view version = "/v1";
 
 // Errors call the key `name`; why it can't be opened is logged behind `log`.
-Result<OpenRouterOverride> openService(Bridge& bridge, const ModelAccess& access, std::string_view name,
-                                       std::string_view log) {
+Result<ModelService> openService(Bridge& bridge, const ModelAccess& access, std::string_view name,
+                                 std::string_view log) {
   auto opened = TRY(openCredential(bridge, access.openRouterSealedKey, name, log));
-  OpenRouterOverride service{.baseURL = std::string(text::trim(access.openRouterBaseURL)),
-                             .model = std::string(text::trim(access.openRouterModel)),
-                             .apiKey = std::string(text::trim(opened))};
+  ModelService service{.baseURL = std::string(text::trim(access.openRouterBaseURL)),
+                       .model = std::string(text::trim(access.openRouterModel)),
+                       .apiKey = std::string(text::trim(opened))};
   wipe(opened);
   if (service.apiKey.empty()) return fail("{} is empty", name);
   return service;
@@ -25,7 +25,7 @@ Result<OpenRouterOverride> openService(Bridge& bridge, const ModelAccess& access
 
 }  // namespace
 
-bool OpenRouterOverride::active() const { return !text::isBlank(apiKey) && !text::isBlank(baseURL); }
+bool ModelService::active() const { return !text::isBlank(apiKey) && !text::isBlank(baseURL); }
 
 std::string normalizeEngineProvider(std::string_view word) {
   auto name = text::lower(text::trim(word));
@@ -34,7 +34,7 @@ std::string normalizeEngineProvider(std::string_view word) {
   return name == "opencode" ? "opencode-go" : "openrouter";
 }
 
-Result<OpenRouterOverride> resolveOpenRouterOverride(Bridge& bridge, const ModelAccess& access) {
+Result<ModelService> resolveOpenRouterOverride(Bridge& bridge, const ModelAccess& access) {
   auto baseURL = text::trim(access.openRouterBaseURL), sealedKey = text::trim(access.openRouterSealedKey);
   if (baseURL.empty() && sealedKey.empty()) return {};
   if (baseURL.empty() || sealedKey.empty()) return fail("OpenRouter execution credential is incomplete");
@@ -42,7 +42,7 @@ Result<OpenRouterOverride> resolveOpenRouterOverride(Bridge& bridge, const Model
                      "openrouter: could not unseal the delivered key (re-register this device?)");
 }
 
-Result<OpenRouterOverride> unsealOpenRouter(Bridge& bridge, const ModelAccess& access) {
+Result<ModelService> unsealOpenRouter(Bridge& bridge, const ModelAccess& access) {
   if (text::isBlank(access.openRouterBaseURL) || text::isBlank(access.openRouterSealedKey)) {
     return fail("the selected opencode backend requires a sealed credential");
   }
@@ -59,7 +59,7 @@ std::string openRouterAddress(std::string_view cli, std::string_view baseURL) {
   return std::string(cli == "claude" ? unversioned : openRouterAPIBase);
 }
 
-std::map<std::string, std::string> openRouterCLIEnv(std::string_view cli, const OpenRouterOverride& service) {
+std::map<std::string, std::string> openRouterCLIEnv(std::string_view cli, const ModelService& service) {
   if (!service.active()) return {};
   if (cli == "codex") return {{"OPENROUTER_API_KEY", service.apiKey}};
   if (cli != "claude") return {};
@@ -69,7 +69,7 @@ std::map<std::string, std::string> openRouterCLIEnv(std::string_view cli, const 
           {"ANTHROPIC_MODEL", service.model}};
 }
 
-std::vector<std::string> openRouterCLIArgs(std::string_view cli, const OpenRouterOverride& service) {
+std::vector<std::string> openRouterCLIArgs(std::string_view cli, const ModelService& service) {
   if (cli != "codex" || !service.active()) return {};
   return {"-c",      "model_provider=openrouter",
           "-c",      R"(model_providers.openrouter.name="OpenRouter")",

@@ -12,7 +12,7 @@
 // lower case: "codex".
 namespace pelora::agents {
 
-struct OpenRouterOverride {
+struct ModelService {
   std::string baseURL, model, apiKey;
 
   bool active() const;  // has a key and an address; the model may be missing
@@ -22,17 +22,17 @@ struct OpenRouterOverride {
 std::string normalizeEngineProvider(std::string_view word);
 
 // The one that a chat asks for, with its key opened. Inactive when it asks for none.
-Result<OpenRouterOverride> resolveOpenRouterOverride(Bridge& bridge, const ModelAccess& access);
+Result<ModelService> resolveOpenRouterOverride(Bridge& bridge, const ModelAccess& access);
 
 // The service behind an agent's program for which the request has to bring a key. Errors speak of opencode.
-Result<OpenRouterOverride> unsealOpenRouter(Bridge& bridge, const ModelAccess& access);
+Result<ModelService> unsealOpenRouter(Bridge& bridge, const ModelAccess& access);
 
 // The service's address in the form that the program takes; that of OpenRouter has two.
 std::string openRouterAddress(std::string_view cli, std::string_view baseURL);
 
 // What the program needs for an active override. Its key is in the variables only: anybody may read the arguments of
 // a process.
-std::map<std::string, std::string> openRouterCLIEnv(std::string_view cli, const OpenRouterOverride& service);
-std::vector<std::string> openRouterCLIArgs(std::string_view cli, const OpenRouterOverride& service);
+std::map<std::string, std::string> openRouterCLIEnv(std::string_view cli, const ModelService& service);
+std::vector<std::string> openRouterCLIArgs(std::string_view cli, const ModelService& service);
 
 }  // namespace pelora::agents

@@ -3,7 +3,7 @@
 namespace pelora::agents {
 
 Posture postureOf(const runtime::ExecutionRequest& request) {
-  using enum Leave;
+  using enum Permission;
   struct Row {
     std::string_view name;
     Posture posture;  // edits, commands, web, others
@@ -20,11 +20,11 @@ Posture postureOf(const runtime::ExecutionRequest& request) {
   return {ask, ask, ask, ask};
 }
 
-bool goesUnasked(const runtime::ExecutionRequest& request, Leave Posture::*what, const std::string& command,
+bool goesUnasked(const runtime::ExecutionRequest& request, Permission Posture::*what, const std::string& command,
                  const IsHarmless& isHarmless) {
-  auto leave = postureOf(request).*what;
-  if (leave == Leave::harmless) return isHarmless && !command.empty() && isHarmless(request, command);
-  return leave == Leave::yes;
+  auto permission = postureOf(request).*what;
+  if (permission == Permission::harmless) return isHarmless && !command.empty() && isHarmless(request, command);
+  return permission == Permission::yes;
 }
 
 }  // namespace pelora::agents

@@ -8,7 +8,7 @@
 namespace pelora::agents {
 
 // From the strictest to the mildest.
-enum class Leave {
+enum class Permission {
   no,
   ask,       // the user, each time
   harmless,  // only what the permission rules know as harmless goes without asking
@@ -17,10 +17,10 @@ enum class Leave {
 
 // What an agent may do in a turn. Each adapter tells it to its agent in the agent's own words.
 struct Posture {
-  Leave edits;  // of files in the folder where it works; elsewhere it asks, or leaves it
-  Leave commands;
-  Leave web;
-  Leave others;  // whatever else it has, such as tool servers of the user's own
+  Permission edits;  // of files in the folder where it works; elsewhere it asks, or leaves it
+  Permission commands;
+  Permission web;
+  Permission others;  // whatever else it has, such as tool servers of the user's own
 };
 
 Posture postureOf(const runtime::ExecutionRequest& request);
@@ -29,7 +29,7 @@ Posture postureOf(const runtime::ExecutionRequest& request);
 using IsHarmless = std::function<bool(const runtime::ExecutionRequest& request, const std::string& command)>;
 
 // Whether an agent that asks gets its leave without the user. `command` is all that a shell would run.
-bool goesUnasked(const runtime::ExecutionRequest& request, Leave Posture::*what, const std::string& command,
+bool goesUnasked(const runtime::ExecutionRequest& request, Permission Posture::*what, const std::string& command,
                  const IsHarmless& isHarmless);
 
 }  // namespace pelora::agents

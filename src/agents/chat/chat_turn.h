@@ -47,7 +47,7 @@ struct ChatOrder {
   Account account;
   std::string conversationID;
   fs::path folder;  // in which the agent works
-  OpenRouterOverride service;
+  ModelService service;
   SubscriptionEnvironment subscription;
 };
 

@@ -18,7 +18,7 @@ bool olderThan(Time time, Duration age) { return !time || Time::now() - time >= 
 
 }  // namespace
 
-runtime::ProviderInstance ManagedProviderAdapter::known(runtime::AdapterHealth health) const {
+runtime::ProviderInstance AgentProvider::known(runtime::AdapterHealth health) const {
   auto instance = options_.base;
   instance.health = std::move(health);
   std::lock_guard lock(mutex_);
@@ -32,7 +32,7 @@ runtime::ProviderInstance ManagedProviderAdapter::known(runtime::AdapterHealth h
   return instance;
 }
 
-Result<runtime::ProviderInstance> ManagedProviderAdapter::describe(const Context& context) {
+Result<runtime::ProviderInstance> AgentProvider::describe(const Context& context) {
   auto health = managedHealth(options_.setup(context), options_.compatibility);
   auto instance = known(health);
   auto& catalogue = *instance.catalogue;
@@ -52,7 +52,7 @@ Result<runtime::ProviderInstance> ManagedProviderAdapter::describe(const Context
   return refreshed ? known(std::move(health)) : instance;
 }
 
-Context ManagedProviderAdapter::refreshInBackground() {
+Context AgentProvider::refreshInBackground() {
   Context done;
   auto refresh = [this, done](const Context& own) {
     (void)refreshCatalogue(own.within(refreshTime));  // it keeps both
@@ -62,7 +62,7 @@ Context ManagedProviderAdapter::refreshInBackground() {
   return done;
 }
 
-Result<runtime::ProviderInstance> ManagedProviderAdapter::refreshCatalogue(const Context& context) {
+Result<runtime::ProviderInstance> AgentProvider::refreshCatalogue(const Context& context) {
   if (life_.ended()) return fail(errors::closed, "managed provider is closed");
   {
     std::unique_lock lock(mutex_);
@@ -77,7 +77,7 @@ Result<runtime::ProviderInstance> ManagedProviderAdapter::refreshCatalogue(const
   return finishCatalogueRefresh(discover(endingWith(life_, context, watch)));
 }
 
-ManagedProviderAdapter::Discovery ManagedProviderAdapter::discover(const Context& context) {
+AgentProvider::Discovery AgentProvider::discover(const Context& context) {
   auto setup = options_.setup(context);
   Discovery found{options_.base, std::string(notReady)};
   auto& health = found.instance.health;
@@ -108,7 +108,7 @@ ManagedProviderAdapter::Discovery ManagedProviderAdapter::discover(const Context
   return found;
 }
 
-runtime::ProviderInstance ManagedProviderAdapter::finishCatalogueRefresh(Discovery found) {
+runtime::ProviderInstance AgentProvider::finishCatalogueRefresh(Discovery found) {
   auto& instance = found.instance;
   std::lock_guard lock(mutex_);
   status_.refreshing = false;
@@ -128,17 +128,17 @@ runtime::ProviderInstance ManagedProviderAdapter::finishCatalogueRefresh(Discove
   return instance;
 }
 
-Time ManagedProviderAdapter::lastRefreshed() const {
+Time AgentProvider::lastRefreshed() const {
   std::lock_guard lock(mutex_);
   return status_.lastSuccessfulAt;
 }
 
-ManagedProviderAdapter::Inner ManagedProviderAdapter::usableInner() const {
+AgentProvider::Inner AgentProvider::usableInner() const {
   std::lock_guard lock(mutex_);
   return inner_ && inner_->usable() ? inner_ : nullptr;
 }
 
-Result<ManagedProviderAdapter::Inner> ManagedProviderAdapter::inner(const Context& context) {
+Result<AgentProvider::Inner> AgentProvider::inner(const Context& context) {
   auto turn = TRY(building_.take(context));
   if (life_.ended()) return fail(errors::closed, "managed provider is closed");
   if (auto agent = usableInner()) return agent;
@@ -150,30 +150,28 @@ Result<ManagedProviderAdapter::Inner> ManagedProviderAdapter::inner(const Contex
   return built;
 }
 
-Result<ManagedProviderAdapter::Inner> ManagedProviderAdapter::ready(const Context& context) {
+Result<AgentProvider::Inner> AgentProvider::ready(const Context& context) {
   auto health = managedHealth(options_.setup(context), options_.compatibility);
   if (health.state != "ready") return fail("managed desktop provider is not ready");
   return inner(context);
 }
 
 // For a turn that has begun. It can be answered and stopped also while the program is being updated, or signed out.
-Result<ManagedProviderAdapter::Inner> ManagedProviderAdapter::running(const Context& context) {
+Result<AgentProvider::Inner> AgentProvider::running(const Context& context) {
   if (auto agent = usableInner()) return agent;
   return ready(context);
 }
 
-Result<runtime::SessionHandle> ManagedProviderAdapter::start(const Context& context,
-                                                             const runtime::ExecutionRequest& request) {
+Result<runtime::SessionHandle> AgentProvider::start(const Context& context, const runtime::ExecutionRequest& request) {
   return begin(context, request, &runtime::Adapter::start);
 }
 
-Result<runtime::SessionHandle> ManagedProviderAdapter::resume(const Context& context,
-                                                              const runtime::ExecutionRequest& request) {
+Result<runtime::SessionHandle> AgentProvider::resume(const Context& context, const runtime::ExecutionRequest& request) {
   return begin(context, request, &runtime::Adapter::resume);
 }
 
-Result<runtime::SessionHandle> ManagedProviderAdapter::begin(const Context& context,
-                                                             const runtime::ExecutionRequest& request, Begin how) {
+Result<runtime::SessionHandle> AgentProvider::begin(const Context& context, const runtime::ExecutionRequest& request,
+                                                    Begin how) {
   auto resolved = TRY(runtime::resolveModelControls(request, known({})));
   auto agent = TRY(ready(context));
   auto begun = (agent.get()->*how)(context, resolved);
@@ -182,31 +180,31 @@ Result<runtime::SessionHandle> ManagedProviderAdapter::begin(const Context& cont
   return (agent.get()->*how)(context, resolved);
 }
 
-Result<> ManagedProviderAdapter::steer(const Context& context, const std::string& segmentID, const std::string& input) {
+Result<> AgentProvider::steer(const Context& context, const std::string& segmentID, const std::string& input) {
   return TRY(running(context))->steer(context, segmentID, input);
 }
 
-Result<> ManagedProviderAdapter::interrupt(const Context& context, const std::string& segmentID) {
+Result<> AgentProvider::interrupt(const Context& context, const std::string& segmentID) {
   return TRY(running(context))->interrupt(context, segmentID);
 }
 
-Result<> ManagedProviderAdapter::stop(const Context& context, const std::string& segmentID) {
+Result<> AgentProvider::stop(const Context& context, const std::string& segmentID) {
   auto agent = usableInner();
   if (!agent) return {};  // then no turn runs
   return agent->stop(context, segmentID);
 }
 
-Result<> ManagedProviderAdapter::resolveApproval(const Context& context, const std::string& segmentID,
-                                                 const runtime::ApprovalResolution& resolution) {
+Result<> AgentProvider::resolveApproval(const Context& context, const std::string& segmentID,
+                                        const runtime::ApprovalResolution& resolution) {
   return TRY(running(context))->resolveApproval(context, segmentID, resolution);
 }
 
-Result<> ManagedProviderAdapter::resolveQuestion(const Context& context, const std::string& segmentID,
-                                                 const runtime::QuestionResolution& resolution) {
+Result<> AgentProvider::resolveQuestion(const Context& context, const std::string& segmentID,
+                                        const runtime::QuestionResolution& resolution) {
   return TRY(running(context))->resolveQuestion(context, segmentID, resolution);
 }
 
-Result<> ManagedProviderAdapter::close() {
+Result<> AgentProvider::close() {
   life_.cancel();  // first: who builds or refreshes stops waiting
   auto turn = building_.take(Context());
   std::unique_lock lock(mutex_);

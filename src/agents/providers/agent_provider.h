@@ -15,7 +15,7 @@ namespace pelora::agents {
 // One of the user's agent programs as a provider of AI turns, whether it is there, signed in and running or not. The
 // program starts when it is first needed, and anew when it has ended. Its models are asked for now and then, in the
 // background once they are known. Any thread may call.
-class ManagedProviderAdapter : public runtime::Adapter {
+class AgentProvider : public runtime::Adapter {
  public:
   struct Options {
     runtime::ProviderInstance base;  // what is known without the program
@@ -27,8 +27,8 @@ class ManagedProviderAdapter : public runtime::Adapter {
     Duration retryAfter = 30s;
     Duration patience = 2s;  // of who asks for the description, with a program that has never told its models
   };
-  explicit ManagedProviderAdapter(Options options) : options_(std::move(options)) {}
-  ~ManagedProviderAdapter() override { (void)close(); }  // nobody is left to be told
+  explicit AgentProvider(Options options) : options_(std::move(options)) {}
+  ~AgentProvider() override { (void)close(); }  // nobody is left to be told
 
   Result<runtime::ProviderInstance> describe(const Context& context) override;
   Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;

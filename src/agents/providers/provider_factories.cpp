@@ -117,8 +117,8 @@ runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridg
           .health = {.state = "unavailable", .checkedAt = Time::now()}};
 }
 
-Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context& context, const std::string& agent,
-                                                                   Launcher& launcher, chat::BuilderTools& builder) {
+Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context, const std::string& agent,
+                                                          Launcher& launcher, chat::BuilderTools& builder) {
   auto& bridge = launcher.bridge();
   const auto& facts = factsOf(agent);
   auto setup = TRY(managedCLISetup(launcher, context, agent));
@@ -137,7 +137,7 @@ Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context
   const Workshop shop{launcher, setup, managedProviderInstance(facts, bridge), folder, attachment, tools};
 
   auto probe = std::make_shared<ManagedSetupProbe>(launcher, setup);
-  ManagedProviderAdapter::Options options{
+  AgentProvider::Options options{
       .base = shop.base,
       .setup = [probe](const Context& caller) { return probe->status(caller); },
       .compatibility = facts.tried,
@@ -153,7 +153,7 @@ Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context
     options.build = [shop, server] { return buildOpenCode(shop, server); };
     options.closeExtra = [server] { server->close(); };
   }
-  return std::make_shared<ManagedProviderAdapter>(std::move(options));
+  return std::make_shared<AgentProvider>(std::move(options));
 }
 
 }  // namespace pelora::agents

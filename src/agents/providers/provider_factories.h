@@ -11,7 +11,7 @@ namespace pelora::agents {
 runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridge& bridge);
 
 // The provider of one of these agents. Looks for its program, and starts nothing.
-Result<std::shared_ptr<ManagedProviderAdapter>> newManagedProvider(const Context& context, const std::string& agent,
-                                                                   Launcher& launcher, chat::BuilderTools& builder);
+Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context, const std::string& agent,
+                                                          Launcher& launcher, chat::BuilderTools& builder);
 
 }  // namespace pelora::agents

@@ -88,9 +88,9 @@ void Providers::refreshManagedCatalogueAfterLogin(const Context& context, const 
   (void)provider->refreshCatalogue(context.within(describeTime));  // its description tells how it went
 }
 
-std::shared_ptr<ManagedProviderAdapter> Providers::managed(const std::string& agent) const {
+std::shared_ptr<AgentProvider> Providers::managed(const std::string& agent) const {
   auto known = adapters();
-  return std::dynamic_pointer_cast<ManagedProviderAdapter>(known[agent + "-desktop"]);
+  return std::dynamic_pointer_cast<AgentProvider>(known[agent + "-desktop"]);
 }
 
 }  // namespace pelora::agents

@@ -31,7 +31,7 @@ class Providers : public runtime::AdapterRegistry {
  private:
   void bootstrap(const Context& context);
   Result<> addAll(const Context& context);
-  std::shared_ptr<ManagedProviderAdapter> managed(const std::string& agent) const;
+  std::shared_ptr<AgentProvider> managed(const std::string& agent) const;
 
   Bridge& bridge_;
   Launcher& launcher_;

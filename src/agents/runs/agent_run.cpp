@@ -2,10 +2,10 @@
 
 namespace pelora::agents {
 
-AgentRun::AgentRun(RunRecord record, RunOrder order)
+AgentRun::AgentRun(RunRecord record, RunInputs order)
     : id(record.id),
       record_(std::move(record)),
-      order_(std::make_shared<RunOrder>(std::move(order))),
+      order_(std::make_shared<RunInputs>(std::move(order))),
       credentials_(std::make_shared<RunCredentials>()) {}
 
 RunRecord AgentRun::record() const {
@@ -23,13 +23,13 @@ void AgentRun::update(const std::function<void(RunRecord& record)>& change) {
   change(record_);
 }
 
-std::shared_ptr<const RunOrder> AgentRun::order() const {
+std::shared_ptr<const RunInputs> AgentRun::order() const {
   std::lock_guard lock(mutex_);
   return order_;
 }
 
-void AgentRun::setOrder(RunOrder order) {
-  auto next = std::make_shared<const RunOrder>(std::move(order));
+void AgentRun::setOrder(RunInputs order) {
+  auto next = std::make_shared<const RunInputs>(std::move(order));
   std::lock_guard lock(mutex_);
   order_.swap(next);
 }
@@ -71,8 +71,8 @@ std::shared_ptr<const RunCredentials> AgentRun::credentials() const {
 }
 
 void AgentRun::releaseCredentialState(const std::shared_ptr<const RunCredentials>& credentials) {
-  auto withoutKey = [](const OpenRouterOverride& service) {
-    return OpenRouterOverride{.baseURL = service.baseURL, .model = service.model};
+  auto withoutKey = [](const ModelService& service) {
+    return ModelService{.baseURL = service.baseURL, .model = service.model};
   };
   auto rest = std::make_shared<const RunCredentials>(
       RunCredentials{.openRouter = withoutKey(credentials->openRouter), .planner = withoutKey(credentials->planner)});

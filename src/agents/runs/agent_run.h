@@ -15,7 +15,7 @@ namespace pelora::agents {
 // A run that this process knows. Any thread may call.
 class AgentRun {
  public:
-  explicit AgentRun(RunRecord record, RunOrder order = {});
+  explicit AgentRun(RunRecord record, RunInputs order = {});
 
   const std::string id;
 
@@ -25,8 +25,8 @@ class AgentRun {
   // `change` only writes into the record: others wait for it.
   void update(const std::function<void(RunRecord& record)>& change);
 
-  std::shared_ptr<const RunOrder> order() const;
-  void setOrder(RunOrder order);
+  std::shared_ptr<const RunInputs> order() const;
+  void setOrder(RunInputs order);
 
   // Its task begins, for the first time or again, and works with this context, which stop() ends.
   Context begin(const Context& parent);
@@ -48,7 +48,7 @@ class AgentRun {
  private:
   mutable std::mutex mutex_;
   RunRecord record_;
-  std::shared_ptr<const RunOrder> order_;
+  std::shared_ptr<const RunInputs> order_;
   std::shared_ptr<const RunCredentials> credentials_;
   std::optional<Context> task_;
   bool stopped_ = false;  // before there was a task

@@ -57,7 +57,7 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
   if (failed && failed != std::errc::no_such_file_or_directory) {
     return fail("remove {}: {}", worktree.string(), text::lower(failed.message()));
   }
-  forgetWorktree(context.detached(), isLinked ? rest : fs::path(run.workspace), worktree);
+  deleteWorktree(context.detached(), isLinked ? rest : fs::path(run.workspace), worktree);
   forgetManifest(worktree);
   (void)bridge.tasks().start("delete worktree", [rest](const Context& context) { deleteFolder(context, rest); });
   return {};

@@ -26,11 +26,11 @@ Result<> prepareWorktree(Bridge& bridge, const Context& context, AgentRun& agent
     tell(fmt::format("Continuing isolated worktree on branch {}", run.branch));
     return {};
   }
-  bool isThread = isThreadTurn(run) && run.transport.empty();
+  bool isThread = isThreadTurn(run) && !run.isInContainer();
   tell(isThread ? fmt::format("Preparing the thread workspace on branch {}", run.branch)
                 : fmt::format("Creating isolated worktree on branch {} off {}", run.branch, run.baseBranch));
   // Both take their time in a large repository.
-  bool needsOwn = false, borrows = run.transport.empty() && !(isThread && run.location == "checkout");
+  bool needsOwn = false, borrows = !run.isInContainer() && !(isThread && run.location == "checkout");
   Tasks beside(context);
   auto compare = [&](const Context& own) {
     needsOwn = dependencyManifestsDifferFromBase(own, run.workspace, run.baseBranch);

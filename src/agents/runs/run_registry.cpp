@@ -12,8 +12,8 @@ namespace pelora::agents {
 namespace {
 
 bool worksIn(const AgentRun& run, const fs::path& checkout) {
-  auto isThere = [](const RunRecord& record) { return record.running() && record.location == "checkout"; };
-  return run.fits(isThere) && sameWorkspacePath(run.record().workspace, checkout);
+  auto worksInCheckout = [](const RunRecord& record) { return record.running() && record.location == "checkout"; };
+  return run.fits(worksInCheckout) && sameWorkspacePath(run.record().workspace, checkout);
 }
 
 struct NamedRun {

@@ -6,7 +6,7 @@
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
 #include "agents/turns/agent_command_line.h"
-#include "agents/turns/opencode_backend.h"
+#include "agents/turns/chosen_model.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "base/text.h"
 
@@ -77,7 +77,7 @@ std::string threadBranch(const RunRegistry& runs, const RunRequest& request) {
   if (!isThreadTurn(turn) || !text::isBlank(request.transport)) return {};  // each one in a container begins anew
   for (const auto& earlier : runs.list()) {
     bool sameThread = earlier.conversationID == turn.conversationID && earlier.location == turn.location &&
-                      earlier.workspace == turn.workspace && earlier.transport.empty();
+                      earlier.workspace == turn.workspace && !earlier.isInContainer();
     if (sameThread) return earlier.branch;
   }
   return {};
@@ -109,7 +109,7 @@ std::string baseBranchFor(const RunRegistry& runs, const RunRecord& run) {
 }  // namespace
 
 long activeSandboxRuns(const RunRegistry& runs) {
-  return runs.count([](const RunRecord& run) { return run.running() && run.transport == sandboxTransport; });
+  return runs.count([](const RunRecord& run) { return run.running() && run.isInContainer(); });
 }
 
 long mostRunsInContainers(const Config& config) {
@@ -134,7 +134,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
   auto number = runs.nextNumber();
   auto branch = TRY(branchFor(runs, request, number));
 
-  auto engine = TRY(engineBackend(bridge, access));
+  auto engine = TRY(chosenModel(bridge, access));
   RunCredentials credentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge, access)),
                              .openRouter = std::move(engine.service)};
   if (request.isAsk() && (access.cli == "opencode" || !transport.empty())) {
@@ -164,7 +164,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
   access.reasoningEffort = normalizeReasoningEffort(access.reasoningEffort);
   access.serviceTier = normalizeServiceTier(access.cli, access.serviceTier);
   auto run = std::make_shared<AgentRun>(std::move(record),
-                                        RunOrder{.access = std::move(access), .images = std::move(request.images)});
+                                        RunInputs{.access = std::move(access), .images = std::move(request.images)});
   run->installCredentialState(std::move(credentials));
   return run;
 }

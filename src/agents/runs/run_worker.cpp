@@ -26,7 +26,7 @@ namespace {
 constexpr auto stopped = "stopped";
 
 // What another run needs that goes on with the same model. The keys have served.
-RunOrder choicesOf(const RunOrder& order) {
+RunInputs choicesOf(const RunInputs& order) {
   auto access = order.access;
   access.openRouterSealedKey.clear();
   access.subscriptionSealedCredential.clear();
@@ -95,11 +95,11 @@ Result<> RunWorker::takeTurn() {
     folder.emplace(TRY_IN("prepare attached images", makeTurnFolder()));
     task.images = TRY_IN("prepare attached images", writeImages(folder->path(), order_->images));
   }
-  if (!isAsk() && run.transport.empty()) tell(fmt::format("Running {} on the task", run.cli));
+  if (!isAsk() && !run.isInContainer()) tell(fmt::format("Running {} on the task", run.cli));
   turnBegun_ = true;
   auto done = (*way)->run(context_, task);
   turnBegun_ = done || !done.error().is(notBegun);
-  if (done || !run.transport.empty()) return done;
+  if (done || run.isInContainer()) return done;
   return fail(done.error().in(run.cli + " exited"));
 }
 
@@ -138,7 +138,7 @@ void RunWorker::close(const Ending& ending) {
     auto message = ending.message.empty() ? reason : std::string(ending.message);
     recordEvent(*generation_, "error", {.message = message, .code = std::string(ending.code)});
   }
-  if (run.transport.empty()) return;
+  if (!run.isInContainer()) return;
   if (run.state == "done") emit(lastWords_);
   if (ending.error) emit(fmt::format("\nerror: {}\n", reason));
   if (run.state == stopped) emit("\nrun stopped\n");
@@ -151,7 +151,7 @@ void RunWorker::emit(std::string_view text) {
 
 // Those who follow a container see text only.
 void RunWorker::tell(const std::string& progress) {
-  run_->record().transport.empty() ? recordProgress(*generation_, progress) : emit(progress + "\n");
+  run_->record().isInContainer() ? emit(progress + "\n") : recordProgress(*generation_, progress);
 }
 
 }  // namespace pelora::agents

@@ -51,7 +51,7 @@ class RunWorker {
   const Context context_;
   const std::shared_ptr<AgentRun> run_;
   const std::shared_ptr<Generation> generation_;
-  const std::shared_ptr<const RunOrder> order_;
+  const std::shared_ptr<const RunInputs> order_;
   const std::shared_ptr<const RunCredentials> credentials_;
   bool turnBegun_ = false;
   std::string lastWords_;

@@ -51,7 +51,7 @@ Result<SandboxAgent::Service> SandboxAgent::chooseService(const Context& context
     if (!isLocal && text::isBlank(chosen.apiKey)) {
       return fail("no OpenRouter key was delivered for the sandbox run - add an OpenRouter key in AI settings");
     }
-    opencode_ = TRY(opencodeBackend(context, models, {provider, task.run.model, chosen}, turn_.reasoningEffort));
+    opencode_ = TRY(opencodeModel(context, models, {provider, task.run.model, chosen}, turn_.reasoningEffort));
     turn_.model = opencode_.modelSlug;
     if (isLocal) return Service{provider, opencode_.baseURL, "local"};
     return Service{provider, opencode_.baseURL.empty() ? std::string(openRouterAPIBase) : opencode_.baseURL,

@@ -5,7 +5,7 @@
 #include "agents/access/model_gateway.h"
 #include "agents/turns/agent_command_line.h"
 #include "agents/turns/agent_turn.h"
-#include "agents/turns/opencode_backend.h"
+#include "agents/turns/chosen_model.h"
 
 namespace pelora::agents {
 
@@ -31,7 +31,7 @@ class SandboxAgent {
   std::string runID_;
   CLITurn turn_;
   Service service_;
-  OpencodeBackend opencode_;  // when the agent is OpenCode
+  OpencodeModel opencode_;    // when the agent is OpenCode
   std::string instructions_;  // of the repository, for the same
 };
 

@@ -18,7 +18,7 @@ class SandboxTurn : public AgentTurn {
 
   Room room(const RunRegistry& runs);
 
-  bool takes(const RunRecord& run) const override { return run.transport == sandboxTransport; }
+  bool takes(const RunRecord& run) const override { return run.isInContainer(); }
 
   // Calls the agent again and again, until it says that the task is done: a whole run's work. Others who want one call
   // take a session.

@@ -187,7 +187,7 @@ bool AdapterTurn::takes(const RunRecord& run) const {
   bool hasSession = !text::isBlank(run.runtimeSessionID) && !text::isBlank(run.runtimeSegmentID);
   bool hasOwnAccess = run.subscriptionNeeded || run.backendCredentialNeeded;
   if (bridge_.profile() == RuntimeProfile::hosted) return false;  // there are no adapters
-  return hasSession && !hasOwnAccess && run.cli != "opencode" && run.transport.empty();
+  return hasSession && !hasOwnAccess && run.cli != "opencode" && !run.isInContainer();
 }
 
 Result<> AdapterTurn::run(const Context& context, const TurnTask& task) {

@@ -38,7 +38,7 @@ std::optional<ToolServer> toolServerOf(const CLITurn& turn) {
 void add(Words& words, std::initializer_list<std::string> more) { words.insert(words.end(), more); }
 
 // Another service names its own model, if any; codex refuses to be told two.
-OpenRouterOverride serviceOf(const CLITurn& turn) {
+ModelService serviceOf(const CLITurn& turn) {
   auto service = turn.openRouter;
   if (service.model.empty()) service.model = normalizeSubscriptionCLIModel(turn.agent, turn.model);
   return service;

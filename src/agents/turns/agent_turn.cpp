@@ -2,7 +2,7 @@
 
 namespace pelora::agents {
 
-Asker askerOf(const RunRecord& run, const RunOrder& order) {
+Asker askerOf(const RunRecord& run, const RunInputs& order) {
   return {.genKey = run.id,
           .sessionKey = run.conversationID == 0 ? run.id : std::to_string(run.conversationID),
           .posture = normalizePosture(run.posture),

@@ -12,7 +12,7 @@
 namespace pelora::agents {
 
 // What somebody asked for beside the record. It never leaves memory.
-struct RunOrder {
+struct RunInputs {
   struct Callback {
     std::string url, token, tenantCode;
   };
@@ -26,13 +26,13 @@ struct RunOrder {
 // What opens the way to the models, for the length of one turn. The files of a sign-in go with it.
 struct RunCredentials {
   SubscriptionEnvironment subscription;
-  OpenRouterOverride openRouter, planner;
+  ModelService openRouter, planner;
 };
 
 // What a run's agent is to do now, and with what.
 struct TurnTask {
   RunRecord run;  // as it is when the turn begins
-  std::shared_ptr<const RunOrder> order;
+  std::shared_ptr<const RunInputs> order;
   std::shared_ptr<const RunCredentials> credentials;
   fs::path folder;  // in which the agent works
   std::string prompt;
@@ -48,7 +48,7 @@ struct TurnTask {
 };
 
 // In whose name the agent of a run asks the user.
-Asker askerOf(const RunRecord& run, const RunOrder& order);
+Asker askerOf(const RunRecord& run, const RunInputs& order);
 
 // For the programs that work for the run, beside what their invocations need.
 Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials);

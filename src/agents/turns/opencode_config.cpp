@@ -30,13 +30,13 @@ struct RunConfig {
 };
 
 // Empty for none.
-std::string effortFor(const OpencodeBackend& backend) {
+std::string effortFor(const OpencodeModel& backend) {
   auto effort = normalizeReasoningEffort(backend.reasoningEffort);
   if (effort.empty()) effort = normalizeReasoningEffort(environmentVariable("OPENCODE_REASONING_EFFORT"));
   return effort == "off" || effort == "none" ? "" : effort;
 }
 
-json::Value providerBlock(const OpencodeBackend& backend) {
+json::Value providerBlock(const OpencodeModel& backend) {
   json::Value options = json::Value::object();
   if (!text::isBlank(backend.baseURL)) options["baseURL"] = backend.baseURL;
   // The variable that has the key, if one is needed.
@@ -58,7 +58,7 @@ json::Value providerBlock(const OpencodeBackend& backend) {
 
 }  // namespace
 
-std::string opencodeRunConfig(const OpencodeBackend& backend, const OpencodePermissions& permissions) {
+std::string opencodeRunConfig(const OpencodeModel& backend, const OpencodePermissions& permissions) {
   json::Value model = {{"model", backend.modelSlug}};
   return json::encode(RunConfig{.agent = {{"general", model}, {"task", model}},
                                 .model = backend.modelSlug,

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "agents/turns/opencode_backend.h"
+#include "agents/turns/chosen_model.h"
 #include "base/json.h"
 
 // What OpenCode is told before it works: its model, and what it has to ask for. No key stands there, only the name of
@@ -25,7 +25,7 @@ struct OpencodePermissions {
 };
 
 // The content of an `opencode.json`.
-std::string opencodeRunConfig(const OpencodeBackend& backend, const OpencodePermissions& permissions);
+std::string opencodeRunConfig(const OpencodeModel& backend, const OpencodePermissions& permissions);
 
 // What holds whatever that says, for the variable `OPENCODE_CONFIG_CONTENT`. `edit` is "allow" or "ask".
 std::string opencodeSafetyConfig(std::string_view edit);

@@ -13,7 +13,7 @@ class ProgramTurn : public AgentTurn {
  public:
   ProgramTurn(Launcher& launcher, ModelGateway& gateway) : launcher_(launcher), gateway_(gateway) {}
 
-  bool takes(const RunRecord& run) const override { return run.transport.empty(); }
+  bool takes(const RunRecord& run) const override { return !run.isInContainer(); }
 
   Result<> run(const Context& context, const TurnTask& task) override;
 

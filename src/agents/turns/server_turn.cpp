@@ -31,10 +31,10 @@ std::string tellRefusal(int status, std::string_view body) { return fmt::format(
 
 }  // namespace
 
-struct OpenCodeTurn::Work {
+struct ServerTurn::Work {
   const TurnTask& task;
   const Asker& asker;
-  const OpencodeBackend& backend;
+  const OpencodeModel& backend;
   std::string edits;                   // "allow" or "ask"
   std::string foreignServer;           // that somebody else runs; empty: our own
   ManagedOpenCodeServer* server = {};  // our own
@@ -100,16 +100,16 @@ void hearServer(Bridge& bridge, std::string_view line, const TurnTask& task, std
 
 }  // namespace
 
-Result<> OpenCodeTurn::run(const Context& context, const TurnTask& task) {
+Result<> ServerTurn::run(const Context& context, const TurnTask& task) {
   std::string foreignServer(text::trim(environmentVariable("OPENCODE_SERVE_URL")));
   fs::path program;
   if (foreignServer.empty()) program = TRY(launcher_.resolveOpencodeBinary(context));
   const auto& access = task.order->access;
-  const EngineBackend engine{access.engineProvider, task.run.model, task.credentials->openRouter};
+  const ChosenModel engine{access.engineProvider, task.run.model, task.credentials->openRouter};
   if (text::isBlank(engine.model) && engine.provider != "subscription") {
     return fail("no model was selected for the opencode engine");
   }
-  auto backend = TRY(opencodeBackend(context, models_, engine, access.reasoningEffort));
+  auto backend = TRY(opencodeModel(context, models_, engine, access.reasoningEffort));
   bridge_.logf("opencode: task start provider={} slug={} localBaseURL={} keyed={}", backend.providerID,
                backend.modelSlug, text::quote(backend.baseURL), !backend.variables.empty());
   if (engine.provider == "openrouter") probeOpenRouter(bridge_, openRouterProbeURL_, engine.service.apiKey);
@@ -159,7 +159,7 @@ Result<> OpenCodeTurn::run(const Context& context, const TurnTask& task) {
   }
 }
 
-Result<> OpenCodeTurn::attempt(const Context& context, const Work& work, int number) {
+Result<> ServerTurn::attempt(const Context& context, const Work& work, int number) {
   const auto& [task, asker, backend, edits, foreignServer, server] = work;
   if (server) TRY(refuseOpencodePlugins(context, task.folder));
   auto address = TRY(work.address(context));

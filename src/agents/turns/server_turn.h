@@ -7,16 +7,16 @@
 #include "agents/access/model_gateway.h"
 #include "agents/cli/launcher.h"
 #include "agents/turns/agent_turn.h"
-#include "agents/turns/opencode_backend.h"
+#include "agents/turns/chosen_model.h"
 
 namespace pelora::agents {
 
 // Does the turns of runs with OpenCode, each on a server of its own. A turn that stalls is stopped and begun anew, once
 // by default. Any thread may call.
-class OpenCodeTurn : public AgentTurn {
+class ServerTurn : public AgentTurn {
  public:
-  OpenCodeTurn(Bridge& bridge, Launcher& launcher, Broker& broker, ModelGateway& gateway, models::Models& models,
-               std::string openRouterProbeURL = std::string(openRouterAPIBase) + "/key")
+  ServerTurn(Bridge& bridge, Launcher& launcher, Broker& broker, ModelGateway& gateway, models::Models& models,
+             std::string openRouterProbeURL = std::string(openRouterAPIBase) + "/key")
       : bridge_(bridge),
         launcher_(launcher),
         broker_(broker),
@@ -24,7 +24,7 @@ class OpenCodeTurn : public AgentTurn {
         models_(models),
         openRouterProbeURL_(std::move(openRouterProbeURL)) {}
 
-  bool takes(const RunRecord& run) const override { return run.cli == "opencode" && run.transport.empty(); }
+  bool takes(const RunRecord& run) const override { return run.cli == "opencode" && !run.isInContainer(); }
   Result<> run(const Context& context, const TurnTask& task) override;
 
  private:

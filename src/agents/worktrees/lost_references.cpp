@@ -52,7 +52,7 @@ fs::path referenceNoteOf(const Config& config, std::string_view runID) {
 }
 
 void noteReferences(const Config& config, const Context& context, const RunRecord& run) {
-  if (!run.transport.empty() || run.mode == "ask") return;  // that agent can't change the repository
+  if (run.isInContainer() || run.mode == "ask") return;  // that agent can't change the repository
   auto references = referencesOf(context, run.workspace);
   if (!references) return;
   (void)files::replace(referenceNoteOf(config, run.id), json::encode(Note{run.workspace, std::move(*references)}));

@@ -51,6 +51,7 @@ struct RunRecord {
   std::uint64_t remoteSessionID = 0;
 
   bool running() const { return state == "running"; }
+  bool isInContainer() const { return !transport.empty(); }
 
   void members(auto&& json) {
     json("localLoopTenantID", localLoopTenantID, json::OmitEmpty);

@@ -32,7 +32,7 @@ Result<> addWorktree(const Context& context, const fs::path& repository, const f
   std::vector<std::string> arguments{"-c", "checkout.workers=0", "worktree", "add"};  // one a core
   arguments.insert(arguments.end(), branch.begin(), branch.end());
   arguments.insert(arguments.end() - 1, worktree.string());  // before the commit or branch
-  forgetWorktree(context, repository, worktree);             // one that somebody has deleted by hand
+  deleteWorktree(context, repository, worktree);             // one that somebody has deleted by hand
   TRY_IN("git worktree add", gitAnswer(context, repository, std::move(arguments)));
   return {};
 }
@@ -63,7 +63,7 @@ void relink(const Context& context, const fs::path& repository, const fs::path& 
 
 // Within a container the links would lead nowhere.
 LentFolders dependenciesFor(const Context& context, const RunRecord& run) {
-  return run.transport.empty() ? ignoredDepsOf(context, run.workspace) : LentFolders();
+  return run.isInContainer() ? LentFolders() : ignoredDepsOf(context, run.workspace);
 }
 
 }  // namespace
@@ -115,7 +115,7 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
   if (made && !beside.finish(context)) made = fail(context.cause());
   if (made) linkIgnoredDeps(dependencies, place);
   if (made) return {};
-  forgetWorktree(context.detached(), run.workspace, place);
+  deleteWorktree(context.detached(), run.workspace, place);
   return fail(made.error());
 }
 
@@ -123,7 +123,7 @@ void lendDependencies(const Context& context, const RunRecord& run, const fs::pa
   linkIgnoredDeps(dependenciesFor(context, run), worktree);
 }
 
-void forgetWorktree(const Context& context, const fs::path& repository, const fs::path& worktree) {
+void deleteWorktree(const Context& context, const fs::path& repository, const fs::path& worktree) {
   if (!repository.empty()) (void)gitRun(context, repository, {"worktree", "remove", "--force", "--force", worktree});
 }
 

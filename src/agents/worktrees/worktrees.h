@@ -21,7 +21,7 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
 void lendDependencies(const Context& context, const RunRecord& run, const fs::path& worktree);
 
 // Drops a repository's memory of a worktree whose folder has gone. One that is there goes with all it holds.
-void forgetWorktree(const Context& context, const fs::path& repository, const fs::path& worktree);
+void deleteWorktree(const Context& context, const fs::path& repository, const fs::path& worktree);
 
 // Where git keeps what belongs to a worktree alone, as the worktree itself tells.
 Result<fs::path> gitFolderOf(const fs::path& worktree);

@@ -75,7 +75,7 @@ TEST(ModelAccess, OnlyABuildHasAPlanner) {
   EXPECT_EQ(choice.planner + choice.model, "opencodep");
 }
 
-TEST(OpenRouterOverride, OpensTheKeyOfAChat) {
+TEST(ModelService, OpensTheKeyOfAChat) {
   fakes::Folder folder;
   fakes::TestBridge bridge{{}, {}, fakes::withDeviceKey(folder)};
   const auto sealed = fakes::sealFor(*bridge, " sk-1\n");
@@ -98,7 +98,7 @@ TEST(OpenRouterOverride, OpensTheKeyOfAChat) {
   }
 }
 
-TEST(OpenRouterOverride, GivesEachProgramTheAddressThatItExpects) {
+TEST(ModelService, GivesEachProgramTheAddressThatItExpects) {
   const std::string_view cases[][3] = {
       // delivered, for claude, for codex
       {"https://openrouter.ai/api/v1", "https://openrouter.ai/api", "https://openrouter.ai/api/v1"},
@@ -106,7 +106,7 @@ TEST(OpenRouterOverride, GivesEachProgramTheAddressThatItExpects) {
       {"https://ai.example/v1", "https://ai.example/v1", "https://ai.example/v1"},
   };
   for (const auto& [delivered, claude, codex] : cases) {
-    const OpenRouterOverride service{std::string(delivered), "m", "sk-1"};
+    const ModelService service{std::string(delivered), "m", "sk-1"};
     EXPECT_EQ(openRouterCLIEnv("claude", service)["ANTHROPIC_BASE_URL"], claude);
     EXPECT_EQ(openRouterCLIArgs("codex", service)[5], fmt::format("model_providers.openrouter.base_url=\"{}\"", codex));
   }

@@ -79,7 +79,7 @@ struct ManagedProvider : testing::Test {
 
   Context context;
   Machine machine;
-  ManagedProviderAdapter provider{{
+  AgentProvider provider{{
       .base = {.id = "codex-desktop",
                .provider = "openai",
                .label = "Codex",

@@ -143,8 +143,8 @@ TEST_F(RunsTest, GoOnWhereAnEarlierOneHasEnded) {
   std::string said;
   auto finish = [&](RunRecord record) {
     std::promise<RunRecord> finished;
-    RunOrder hooks{.onOutput = [&](std::string_view text) { said += text; },
-                   .onFinished = [&](const RunRecord& run) { finished.set_value(run); }};
+    RunInputs hooks{.onOutput = [&](std::string_view text) { said += text; },
+                    .onFinished = [&](const RunRecord& run) { finished.set_value(run); }};
     hooks.access.reasoningEffort = "high";
     record.cli = "claude";
     auto run = std::make_shared<AgentRun>(std::move(record), std::move(hooks));

@@ -5,7 +5,7 @@
 namespace pelora::agents {
 namespace {
 
-const OpenRouterOverride otherService{.baseURL = "https://models.test/v1", .model = "glm", .apiKey = "sk-1"};
+const ModelService otherService{.baseURL = "https://models.test/v1", .model = "glm", .apiKey = "sk-1"};
 
 TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
   struct Case {

@@ -13,9 +13,9 @@ class OpencodeConfig : public testing::Test {
  protected:
   // What a run of this engine works with, or why it can't.
   std::string told(ModelAccess access) {
-    auto engine = engineBackend(*bridge, access);
+    auto engine = chosenModel(*bridge, access);
     if (!engine) return engine.error().text();
-    auto backend = opencodeBackend(patience, models, *engine, "");
+    auto backend = opencodeModel(patience, models, *engine, "");
     if (!backend) return backend.error().text();
     std::vector<std::string> variables;
     for (const auto& [name, value] : backend->variables) variables.push_back(name + "=" + value);
@@ -52,17 +52,17 @@ TEST_F(OpencodeConfig, FindsTheWayToTheModel) {
     EXPECT_EQ(told(access), expected);
   }
   // Other agents have models of their own.
-  EXPECT_FALSE(fakes::need(engineBackend(*bridge, {.cli = "codex", .model = "gpt-5"})).service.active());
-  auto other = engineBackend(*bridge, {.cli = "codex", .openRouterBaseURL = url, .openRouterSealedKey = key});
+  EXPECT_FALSE(fakes::need(chosenModel(*bridge, {.cli = "codex", .model = "gpt-5"})).service.active());
+  auto other = chosenModel(*bridge, {.cli = "codex", .openRouterBaseURL = url, .openRouterSealedKey = key});
   EXPECT_EQ(fakes::need(other).service.apiKey, "sk-1");
 }
 
 TEST_F(OpencodeConfig, NamesTheModelAndWhatIsAskedButNoKey) {
-  OpencodeBackend backend{.providerID = "openrouter",
-                          .modelID = "z/glm",
-                          .modelSlug = "openrouter/z/glm",
-                          .reasoningEffort = " High",
-                          .variables = {{"OPENROUTER_API_KEY", "sk-1"}}};
+  OpencodeModel backend{.providerID = "openrouter",
+                        .modelID = "z/glm",
+                        .modelSlug = "openrouter/z/glm",
+                        .reasoningEffort = " High",
+                        .variables = {{"OPENROUTER_API_KEY", "sk-1"}}};
   EXPECT_EQ(opencodeRunConfig(backend, {.edit = "ask"}), R"({
   "$schema": "https://opencode.ai/config.json",
   "agent": {

@@ -36,7 +36,7 @@ class OpenCodeTurnTest : public testing::Test {
   }
   void choose(std::string provider, std::string model, std::string key = {}) {
     task.run.model = std::move(model);
-    task.order = std::make_shared<RunOrder>(RunOrder{.access = {.engineProvider = std::move(provider)}});
+    task.order = std::make_shared<RunInputs>(RunInputs{.access = {.engineProvider = std::move(provider)}});
     task.credentials = std::make_shared<RunCredentials>(RunCredentials{.openRouter = {.apiKey = std::move(key)}});
   }
   void awaitPrompt() {
@@ -56,7 +56,7 @@ class OpenCodeTurnTest : public testing::Test {
   Broker broker{*machine.bridge};
   ModelGateway gateway{*machine.bridge};
   models::Models models{*machine.bridge};
-  OpenCodeTurn turn{*machine.bridge, machine.launcher, broker, gateway, models, server.address() + "/probe"};
+  ServerTurn turn{*machine.bridge, machine.launcher, broker, gateway, models, server.address() + "/probe"};
   TurnTask task{.run = {.id = "run-1", .workspace = machine.home(), .task = "Task"},
                 .folder = machine.home(),
                 .prompt = "Do it",

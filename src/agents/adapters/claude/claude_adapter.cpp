@@ -78,7 +78,7 @@ Result<> checkAttachment(const ClaudeAttachment& attachment, const runtime::Atta
   return {};
 }
 
-Leave Posture::*askedFor(const ClaudePermission& permission) {
+Permission Posture::*askedFor(const ClaudePermission& permission) {
   constexpr std::string_view editing[] = {"Edit", "Write", "MultiEdit", "NotebookEdit"};
   constexpr std::string_view web[] = {"WebFetch", "WebSearch"};
   if (!permission.command.empty()) return &Posture::commands;

@@ -174,7 +174,7 @@ bool CodexTurn::askApproval(const RPCMessage& message) {
 bool CodexTurn::askForToolServer(const RPCMessage& message) {
   auto asked = json::decode<Elicitation>(message.params.text);
   bool wantsOnlyAYes = asked && asked->form && asked->form->properties.empty();
-  if (!wantsOnlyAYes || postureOf(request).others == Leave::no) return false;
+  if (!wantsOnlyAYes || postureOf(request).others == Permission::no) return false;
   auto action = "mcp__" + asked->server;  // as permission rules name it
   for (const auto& [id, call] : serverCalls_) {
     bool isMeant = call.server == asked->server && asked->message.find('"' + call.tool + '"') != std::string::npos;

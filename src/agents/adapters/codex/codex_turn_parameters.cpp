@@ -14,15 +14,15 @@ struct Permissions {
 
 Permissions permissionsFor(const runtime::ExecutionRequest& request) {
   auto posture = postureOf(request);
-  if (posture.edits == Leave::no) return {"untrusted", "read-only", "readOnly"};
-  if (posture.commands == Leave::yes) return {"never", "danger-full-access", "dangerFullAccess"};
+  if (posture.edits == Permission::no) return {"untrusted", "read-only", "readOnly"};
+  if (posture.commands == Permission::yes) return {"never", "danger-full-access", "dangerFullAccess"};
   return {"on-request", "workspace-write", "workspaceWrite"};  // its sandbox holds what it does without asking
 }
 
 }  // namespace
 
 Result<> checkCodexPosture(const runtime::ExecutionRequest& request) {
-  if (postureOf(request).edits != Leave::ask) return {};
+  if (postureOf(request).edits != Permission::ask) return {};
   return fail(
       "Codex Supervised is unavailable because approved actions may not complete reliably; choose Read-only, "
       "Auto-accept edits, Auto, or Full access");

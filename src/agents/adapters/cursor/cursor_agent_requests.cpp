@@ -59,8 +59,8 @@ std::string textOf(const json::Raw& id) { return json::decode<std::string>(id.te
 // but only once.
 std::string unaskedOption(const runtime::ExecutionRequest& request, const std::vector<CursorOption>& options) {
   auto commands = postureOf(request).commands;
-  if (commands == Leave::yes) return chooseCursorOption(options, "allow", "session");
-  if (commands == Leave::harmless) return chooseCursorOption(options, "allow", "once");
+  if (commands == Permission::yes) return chooseCursorOption(options, "allow", "session");
+  if (commands == Permission::harmless) return chooseCursorOption(options, "allow", "once");
   return {};
 }
 

@@ -7,13 +7,13 @@
 namespace pelora::agents {
 
 std::vector<OpencodeRule> opencodeRules(const runtime::ExecutionRequest& request, Subagents subagents) {
-  using enum Leave;
+  using enum Permission;
   auto posture = postureOf(request);
   auto elsewhere = std::max(posture.others, ask);
   bool mayAsk = !isStructured(request);
   struct Row {
     const char *permission, *pattern;
-    Leave leave;
+    Permission leave;
   };
   const Row rows[] = {
       {"*", "*", yes},  // first, as the last rule that fits counts
@@ -39,7 +39,7 @@ std::vector<OpencodeRule> opencodeRules(const runtime::ExecutionRequest& request
   return rules;
 }
 
-std::optional<Leave Posture::*> opencodeAskedFor(std::string_view permission) {
+std::optional<Permission Posture::*> opencodeAskedFor(std::string_view permission) {
   if (permission == "read") return {};  // of secrets
   if (permission == "edit") return &Posture::edits;
   if (permission == "bash") return &Posture::commands;

@@ -21,6 +21,6 @@ inline constexpr auto opencodeServerSettings =
     R"({"permission":{"*_*":"ask","bash":"ask","edit":"ask","pelora-*":"allow","webfetch":"ask","websearch":"ask"}})";
 
 // What an agent asks for with a permission of this name. None for what only the user can allow.
-std::optional<Leave Posture::*> opencodeAskedFor(std::string_view permission);
+std::optional<Permission Posture::*> opencodeAskedFor(std::string_view permission);
 
 }  // namespace pelora::agents

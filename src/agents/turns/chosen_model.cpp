@@ -1,12 +1,12 @@
-#include "agents/turns/opencode_backend.h"
+#include "agents/turns/chosen_model.h"
 
 #include "base/text.h"
 #include "runtime/plain_completion.h"
 
 namespace pelora::agents {
 
-Result<EngineBackend> engineBackend(Bridge& bridge, const ModelAccess& access) {
-  EngineBackend engine{.model = std::string(text::trim(access.openRouterModel))};
+Result<ChosenModel> chosenModel(Bridge& bridge, const ModelAccess& access) {
+  ChosenModel engine{.model = std::string(text::trim(access.openRouterModel))};
   if (access.cli == "opencode") {
     engine.provider = normalizeEngineProvider(access.engineProvider);
     if (engine.provider == "subscription") {
@@ -18,18 +18,18 @@ Result<EngineBackend> engineBackend(Bridge& bridge, const ModelAccess& access) {
       return engine;
     }
   } else if (text::isBlank(access.openRouterBaseURL) && text::isBlank(access.openRouterSealedKey)) {
-    return EngineBackend{};
+    return ChosenModel{};
   }
   engine.service = TRY(unsealOpenRouter(bridge, access));
   return engine;
 }
 
-Result<OpencodeBackend> opencodeBackend(const Context& context, models::Models& models, const EngineBackend& engine,
-                                        std::string_view reasoningEffort) {
+Result<OpencodeModel> opencodeModel(const Context& context, models::Models& models, const ChosenModel& engine,
+                                    std::string_view reasoningEffort) {
   const auto& [baseURL, named, key] = engine.service;
-  OpencodeBackend backend{.providerID = engine.provider,
-                          .modelID = std::string(text::trim(engine.model)),
-                          .reasoningEffort = std::string(reasoningEffort)};
+  OpencodeModel backend{.providerID = engine.provider,
+                        .modelID = std::string(text::trim(engine.model)),
+                        .reasoningEffort = std::string(reasoningEffort)};
   if (engine.provider == "subscription") {
     backend.configured = true;
     backend.modelSlug = backend.modelID;
@@ -42,7 +42,7 @@ Result<OpencodeBackend> opencodeBackend(const Context& context, models::Models& 
   if (engine.provider == "local") {
     backend.baseURL = text::trim(baseURL);
     if (!backend.baseURL.empty()) return backend;
-    auto server = TRY(startLocalEngine(context, models, backend.modelID));
+    auto server = TRY(startLocalModel(context, models, backend.modelID));
     backend.baseURL = server.baseURL + "/v1";
     backend.use = std::move(server.use);
   } else if (engine.provider == "opencode-go") {
@@ -58,7 +58,7 @@ Result<OpencodeBackend> opencodeBackend(const Context& context, models::Models& 
   return backend;
 }
 
-Result<models::Endpoint> startLocalEngine(const Context& context, models::Models& models, std::string_view model) {
+Result<models::Endpoint> startLocalModel(const Context& context, models::Models& models, std::string_view model) {
   std::string id(text::trim(model));
   if (id.empty()) id = TRY(runtime::pickLocalModel(models));
   return runtime::startLocalModel(context, models, id);

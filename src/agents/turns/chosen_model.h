@@ -12,15 +12,15 @@
 namespace pelora::agents {
 
 // As the request for a run has chosen it.
-struct EngineBackend {
-  std::string provider;        // "openrouter", "opencode-go", "local" or "subscription"; empty for other agents
-  std::string model;           // for the run's record; of a subscription "provider/model", or empty
-  OpenRouterOverride service;  // with its key opened
+struct ChosenModel {
+  std::string provider;  // "openrouter", "opencode-go", "local" or "subscription"; empty for other agents
+  std::string model;     // for the run's record; of a subscription "provider/model", or empty
+  ModelService service;  // with its key opened
 };
-Result<EngineBackend> engineBackend(Bridge& bridge, const ModelAccess& access);
+Result<ChosenModel> chosenModel(Bridge& bridge, const ModelAccess& access);
 
 // As OpenCode sees it.
-struct OpencodeBackend {
+struct OpencodeModel {
   std::string providerID, modelID;  // both empty when OpenCode chooses
   std::string modelSlug;            // "openrouter/z-ai/glm-4.7"
   std::string baseURL;              // empty when OpenCode knows it
@@ -29,10 +29,10 @@ struct OpencodeBackend {
   bool configured = false;          // with the user's own settings and sign-in
   std::shared_ptr<const void> use;  // a local model's server runs for as long as this is kept
 };
-Result<OpencodeBackend> opencodeBackend(const Context& context, models::Models& models, const EngineBackend& engine,
-                                        std::string_view reasoningEffort);
+Result<OpencodeModel> opencodeModel(const Context& context, models::Models& models, const ChosenModel& engine,
+                                    std::string_view reasoningEffort);
 
 // A server for the local model, or for the one that the user prefers when none is named. It answers below "/v1".
-Result<models::Endpoint> startLocalEngine(const Context& context, models::Models& models, std::string_view model);
+Result<models::Endpoint> startLocalModel(const Context& context, models::Models& models, std::string_view model);
 
 }  // namespace pelora::agents
