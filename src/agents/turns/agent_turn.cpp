@@ -8,7 +8,8 @@ Asker askerOf(const RunRecord& run, const RunInputs& order) {
           .posture = normalizePosture(run.posture),
           .worktreeDir = run.worktreeDir.empty() ? run.workspace : run.worktreeDir,
           .needsInputURL = order.needsInput.url,
-          .needsInputToken = order.needsInput.token};
+          .needsInputToken = order.needsInput.token,
+          .unattended = order.unattended};
 }
 
 Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials) {

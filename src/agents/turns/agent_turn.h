@@ -19,6 +19,7 @@ struct RunInputs {
   ModelAccess access, plannerAccess;  // keys and sign-ins still sealed
   std::vector<ChatImage> images;
   Callback needsInput, terminalResult, lifecycleProfile;
+  bool unattended = false;                                    // as of an Asker
   std::function<void(std::string_view line)> onOutput;        // from several threads
   std::function<void(const RunRecord& finished)> onFinished;  // called once
 };

@@ -143,6 +143,22 @@ TEST_F(BrokerTest, AStoppedRunGetsNothing) {
   EXPECT_FALSE(broker.resolve(id, {.verdict = "allow"}));
 }
 
+TEST_F(BrokerTest, AnAgentThatNobodyAttendsIsDeniedUnlessSomebodyWatches) {
+  run.unattended = true;
+  auto watched = ask("terraform apply");
+  EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "allow", .scope = "session"}));
+  EXPECT_TRUE(watched.get().allowed());
+
+  auto left = ask("ansible all");
+  shownID();
+  generation->unsubscribe(watching);
+  EXPECT_THAT(left.get().reason, HasSubstr("Nobody is there"));
+  EXPECT_FALSE(ask("ansible all").get().allowed());
+  EXPECT_THAT(broker.pendingFor("run-1"), testing::IsEmpty());
+  EXPECT_TRUE(ask("terraform apply").get().allowed()) << "as the user has said";
+  EXPECT_NE(broker.askUser(patience, run, "Which?").answer, "") << "some agents fail without one";
+}
+
 // Whoever decides is told the truth: what was taken is what the asker gets, however close its caller hangs up.
 TEST_F(BrokerTest, ADecisionInTheLastMomentIsTakenOrRefused) {
   for (int turn = 0; turn < 200; ++turn) {
