@@ -11,9 +11,6 @@ namespace pelora::agents {
 // Takes what is said about the changes, for whoever follows the run.
 using Emit = std::function<void(std::string_view text)>;
 
-// Where the run works: its worktree, else the user's repository.
-fs::path workFolderOf(const RunRecord& run);
-
 // Makes the branch that the agent has checked out the run's own. Fails when that is its base or one that people
 // release from, or none.
 Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run);

@@ -1,7 +1,8 @@
+#include "agents/runs/run_worker.h"
+
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/run_preparation.h"
-#include "agents/runs/run_worker.h"
 #include "agents/turns/run_events.h"
 #include "agents/turns/turn_folder.h"
 #include "agents/worktrees/thread_workspaces.h"
@@ -39,8 +40,7 @@ Emit emitterOf(std::shared_ptr<Generation> generation, std::shared_ptr<const Run
 void RunWorker::carryOut() {
   auto record = run_->record();
   auto conversation = record.conversationID == 0 ? "" : std::to_string(record.conversationID);
-  chat::AnswerUnderway answer(answers_, {accountOf(*bridge_.config()), conversation, "cli:" + record.cli},
-                              *generation_);
+  chat::AnswerUnderway answer(answers_, {record.account, conversation, "cli:" + record.cli}, *generation_);
   auto ending = work();
   ending.lastWords = lastWordsFor(ending);
 
@@ -85,7 +85,7 @@ Result<> RunWorker::takeTurn() {
   TurnTask task{.run = run,
                 .order = order_,
                 .credentials = credentials_,
-                .folder = workFolderOf(run),
+                .folder = run.folder(),
                 .prompt = run.task,
                 .generation = generation_,
                 .output = emit_,

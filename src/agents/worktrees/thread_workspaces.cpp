@@ -38,7 +38,7 @@ void releaseBranch(const Config& config, const Context& context, const RunRecord
   for (auto worktree : text::split(listed, "\n\n")) {
     auto lines = text::split(worktree, "\n");
     fs::path folder = lines.front().substr(std::string_view("worktree ").size());
-    bool isThreads = folder.parent_path() == worktreesFolder(config) &&
+    bool isThreads = isOwnWorktree(config, folder) &&
                      folder.filename().string().starts_with(fmt::format("thread-{}-", run.conversationID));
     if (!isThreads || !text::isOneOf("branch refs/heads/" + run.branch, lines)) continue;
     if (!isWorktree(context, run, folder)) continue;
@@ -109,7 +109,7 @@ Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, co
   if (run.location == "checkout") return setupLocalCheckout(*bridge.config(), context, run);
   auto lock = TRY(files::lock(context, folder / ".threads.lock"));  // two turns may begin at once
   auto worktree = threadWorkspaceDir(*bridge.config(), run);
-  if (!isWorktree(context, run, worktree)) {
+  if (!isWorktree(context, run, worktree) && !TRY(reviveWorktree(bridge, context, run, worktree))) {
     TRY(makeThreadWorktree(bridge, context, run, worktree));
     return worktree;
   }
