@@ -75,6 +75,12 @@ Result<std::string> gitAnswer(const Context& context, const fs::path& folder, st
   return answerOf(gitRun(context, folder, std::move(arguments), overrides, input));
 }
 
+std::vector<std::string_view> listedNames(std::string_view output) {
+  auto names = text::split(output, std::string_view("\0", 1));
+  std::erase(names, "");  // behind the last one
+  return names;
+}
+
 Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder) {
   auto branch = TRY(gitAnswer(context, folder, {"branch", "--show-current"}));
   if (branch.empty()) return fail("detached HEAD; check out a branch first");

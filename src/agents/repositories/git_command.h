@@ -33,6 +33,9 @@ Result<> successOf(const Finished& finished);
 Result<std::string> gitAnswer(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                               const Variables& overrides = {}, std::string_view input = {});
 
+// What git lists with "-z".
+std::vector<std::string_view> listedNames(std::string_view output);
+
 // Fails when no branch is checked out.
 Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder);
 

@@ -167,6 +167,16 @@ TEST_F(Worktrees, BorrowNothingThatTheUserWorksOn) {
   EXPECT_FALSE(fs::exists(worktree / "module"));
 }
 
+TEST_F(Worktrees, GetNoneOfTheUsersFilesForALinkOfTheAgents) {
+  user.write("app/node_modules/lib/index", "");
+  user.write("app/data/table", "");
+  auto worktree = fakes::need(setUpTurn("worktree"));
+  fs::create_directory_symlink(user.repository / "data", worktree / "data");
+  user.write("app/notes", "private");
+  EXPECT_TRUE(setUpTurn("worktree"));
+  EXPECT_FALSE(fs::exists(worktree / "notes"));
+}
+
 TEST_F(Worktrees, AreSharedByTheTurnsOfAConversation) {
   auto worktree = fakes::need(setUpTurn("worktree"));
   EXPECT_EQ(fakes::need(setUpTurn("worktree")), worktree);
