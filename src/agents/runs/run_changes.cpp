@@ -71,19 +71,18 @@ Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, c
 }
 
 Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit) {
+  (void)keepLostReferences(context, referenceNoteOf(*bridge.config(), run.id), emit);
   TRY(reconcileRunWorktreeBranch(bridge, context, run));
   auto record = run.record();
   const fs::path folder = record.folder();
   auto range = baseOf(context, folder, record) + "...HEAD";
   auto stat = gitAnswer(context, folder, {"-c", "core.quotePath=false", "diff", "--no-color", "--stat", range, "--"});
   auto names = gitRun(context, folder, {"diff", "--name-only", "-z", range, "--"});
-  std::vector<std::string> changed;
-  for (auto name : text::split(names.output, std::string_view("\0", 1))) {
-    if (names.succeeded() && !name.empty()) changed.emplace_back(name);
-  }
+  if (!names.succeeded()) names.output.clear();
+  auto changed = listedNames(names.output);
   run.update([&](RunRecord& run) {
     if (stat) run.diffStat = *stat;
-    run.files = std::move(changed);
+    run.files.assign(changed.begin(), changed.end());
   });
   record = run.record();
   emit(fmt::format("\nProposed changes on branch {}:\n", record.branch));
@@ -95,7 +94,6 @@ Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, con
 
 Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit) {
   constexpr Duration longest = 10min;  // an agent may have left a pipe where git looks for a file
-  (void)keepLostReferences(context.within(longest), referenceNoteOf(*bridge.config(), run.id), emit);
   auto committed = commitWorktree(bridge, context.within(longest), run, "code-agent: " + run.record().task);
   auto told = finalizeDiff(bridge, context.within(longest), run, emit);
   if (committed || told || committed.error().text() == told.error().text()) return committed ? told : committed;

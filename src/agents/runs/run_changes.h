@@ -18,7 +18,8 @@ Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, Agen
 // Commits all that the agent has left, once its branch is reconciled. Nothing to commit is no error.
 Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message);
 
-// Records what the branch changes since it left its base, and tells it.
+// Records what the branch changes since it left its base, and tells it. What the agent has lost of the user's own
+// branches and stashes is kept and told, too.
 Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit);
 
 // Both, at the end of a turn, under "code-agent: <task>". When the commit fails, the rest is told all the same.

@@ -29,7 +29,7 @@ Result<> restoreWorktree(Bridge& bridge, const Context& context, const RunRecord
   const fs::path worktree = run.worktreeDir;
   if (TRY(reviveWorktree(bridge, context, run, worktree))) {
     lendDependencies(context, run, worktree);
-  } else if (TRY(commitOf(context, run.workspace, "refs/heads/" + run.branch)).empty()) {
+  } else if (!TRY(hasBranch(context, run))) {
     return fail("the run's worktree is gone, and so is its branch {}", text::quote(run.branch));
   } else {
     TRY(makeWorktree(bridge, context, run, worktree, {run.branch}));

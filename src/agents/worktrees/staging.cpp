@@ -47,9 +47,9 @@ Result<> adoptRepository(const Context& context, const fs::path& worktree, const
 std::string newFiles(const Context& context, const RunRecord& run, const fs::path& checkout) {
   auto listed = gitRun(context, checkout, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
   std::string found, earlier;
-  for (auto name : text::split(listed, std::string_view("\0", 1))) {
+  for (auto name : listedNames(listed)) {
     struct stat status {};
-    if (name.empty() || name.ends_with('/') || ::lstat((checkout / name).c_str(), &status) != 0) continue;
+    if (name.ends_with('/') || ::lstat((checkout / name).c_str(), &status) != 0) continue;
     bool isNew = Time::at(status.st_ctim.tv_sec, status.st_ctim.tv_nsec) >= run.startedAt;
     (isNew ? found : earlier).append(name).push_back(isNew ? '\0' : '\n');
   }

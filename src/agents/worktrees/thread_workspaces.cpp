@@ -19,10 +19,6 @@ fs::path threadWorkspaceDir(const Config& config, const RunRecord& run) {
   return worktreesFolder(config) / fmt::format("thread-{}-{}", run.conversationID, digest.substr(0, 8));
 }
 
-Result<bool> hasBranch(const Context& context, const RunRecord& run) {
-  return !TRY(commitOf(context, run.workspace, "refs/heads/" + run.branch)).empty();
-}
-
 // Never at the price of a file: git overwrites ignored ones unless it is told not to.
 Result<> switchBranch(const Context& context, const fs::path& folder, std::vector<std::string> branch) {
   branch.insert(branch.begin(), {"switch", "--quiet", "--no-guess", "--no-overwrite-ignore"});

@@ -90,6 +90,10 @@ bool isOwnWorktree(const Config& config, const fs::path& folder) {
   return folder.parent_path() == worktreesFolder(config);
 }
 
+Result<bool> hasBranch(const Context& context, const RunRecord& run) {
+  return !TRY(commitOf(context, run.workspace, "refs/heads/" + run.branch)).empty();
+}
+
 std::string baseOf(const Context& context, const fs::path& folder, const RunRecord& run) {
   auto base = baseRevision(context, folder, run.baseBranch);
   if (run.startCommit.empty()) return base;

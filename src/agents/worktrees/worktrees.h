@@ -12,6 +12,9 @@ fs::path worktreesFolder(const Config& config);
 // Whether the folder is one of them, rather than the user's checkout or a clone.
 bool isOwnWorktree(const Config& config, const fs::path& folder);
 
+// Whether the repository has the run's branch. Fails when git doesn't get to tell.
+Result<bool> hasBranch(const Context& context, const RunRecord& run);
+
 // What git compares the run's branch with, in any folder of its repository: the base branch or, once that is gone, the
 // commit at which it stood.
 std::string baseOf(const Context& context, const fs::path& folder, const RunRecord& run);
