@@ -25,6 +25,7 @@ Result<> installDependencies(const Context& context, const RunRecord& run, const
 
 // The worktree has gone since the run's last turn. Its branch stays as it is.
 Result<> restoreWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const TellProgress& tell) {
+  TRY(validateWorkspace(run.workspace));
   tell(fmt::format("The worktree is gone. Making it again on branch {}", run.branch));
   const fs::path worktree = run.worktreeDir;
   if (TRY(reviveWorktree(bridge, context, run, worktree))) {

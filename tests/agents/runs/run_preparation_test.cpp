@@ -66,7 +66,7 @@ TEST_F(RunPreparation, BringsBackAVanishedWorktreeWithAllItsCommits) {
 TEST_F(RunPreparation, FailsWhereTheRunCannotGoOn) {
   user.write(worktree / "draft", "unsaved");
   fs::rename(user.repository, user.home() / "away");  // as on a disk that isn't there now
-  EXPECT_FALSE(prepare());
+  EXPECT_EQ(prepare().error().text(), "workspace not found: " + user.repository.string());
   EXPECT_EQ(user.read(worktree / "draft"), "unsaved");
   fs::rename(user.home() / "away", user.repository);
 
