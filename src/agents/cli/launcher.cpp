@@ -181,7 +181,7 @@ Launcher::Availability Launcher::cliDiag(const Context& context, std::string_vie
 }
 
 void Launcher::resetCLILaunchCache() {
-  loginShell_.expire();
+  loginShell_.renew();
   std::lock_guard lock(mutex_);
   checked_.clear();
 }

@@ -6,21 +6,21 @@ namespace {
 
 constexpr Duration refreshTime = 10s;
 constexpr std::string_view notReady = "provider_not_ready";
-
-// Without this an impatient caller would end a program that others wait for, and a closed provider keep one busy.
-Context endingWith(const Context& life, const Context& context, Context::Watch& watch) {
-  auto both = context.child();
-  watch = life.onCancel([both] { both.cancel(); });
-  return both;
-}
+constexpr ErrorKind notStarted{"not started"};
 
 bool olderThan(Time time, Duration age) { return !time || Time::now() - time >= age; }
 
 }  // namespace
 
+AgentProvider::AgentProvider(Options options)
+    : options_(std::move(options)), refreshed_(life_, "agent models", [this](const Context& context) {
+        return refresh(context.within(refreshTime));
+      }) {}
+
 runtime::ProviderInstance AgentProvider::known(runtime::AdapterHealth health) const {
   auto instance = options_.base;
   instance.health = std::move(health);
+  bool refreshing = refreshed_.isAsked();
   std::lock_guard lock(mutex_);
   if (catalogue_) {
     instance.models = catalogue_->models;
@@ -28,6 +28,7 @@ runtime::ProviderInstance AgentProvider::known(runtime::AdapterHealth health) co
   }
   if (failure_ && instance.ready()) instance.health = *failure_;
   instance.catalogue = status_;
+  instance.catalogue->refreshing = refreshing;
   instance.catalogue->stale = !status_.error.empty() || olderThan(status_.lastSuccessfulAt, options_.staleAfter);
   return instance;
 }
@@ -44,37 +45,27 @@ Result<runtime::ProviderInstance> AgentProvider::describe(const Context& context
   if (catalogue.refreshing) return instance;
   if (!catalogue.lastAttemptAt) return refreshCatalogue(context.within(refreshTime));
   if (catalogue.lastSuccessfulAt) {
-    bool isTime = catalogue.stale && olderThan(catalogue.lastAttemptAt, options_.retryAfter);
-    catalogue.refreshing = isTime && !refreshInBackground().ended();
+    catalogue.refreshing = catalogue.stale && !refreshed_.renew(options_.retryAfter).ended();
     return instance;
   }
-  auto refreshed = refreshInBackground().awaitEnd(context.within(options_.patience));
+  auto refreshed = refreshed_.renew().awaitEnd(context.within(options_.patience));
   return refreshed ? known(std::move(health)) : instance;
-}
-
-Context AgentProvider::refreshInBackground() {
-  Context done;
-  auto refresh = [this, done](const Context& own) {
-    (void)refreshCatalogue(own.within(refreshTime));  // it keeps both
-    done.cancel();
-  };
-  if (!tasks_.start("agent models", refresh)) done.cancel();
-  return done;
 }
 
 Result<runtime::ProviderInstance> AgentProvider::refreshCatalogue(const Context& context) {
   if (life_.ended()) return fail(errors::closed, "managed provider is closed");
+  if (!refreshed_.isAsked() && refreshed_.renew().awaitEnd(context)) {
+    if (auto instance = refreshed_.last()) return *instance;
+  }
+  return known(managedHealth(options_.setup(context), options_.compatibility));
+}
+
+runtime::ProviderInstance AgentProvider::refresh(const Context& context) {
   {
-    std::unique_lock lock(mutex_);
-    if (status_.refreshing) {
-      lock.unlock();
-      return known(managedHealth(options_.setup(context), options_.compatibility));
-    }
-    status_.refreshing = true;
+    std::lock_guard lock(mutex_);
     status_.lastAttemptAt = Time::now();
   }
-  Context::Watch watch;
-  return finishCatalogueRefresh(discover(endingWith(life_, context, watch)));
+  return finishCatalogueRefresh(discover(context));
 }
 
 AgentProvider::Discovery AgentProvider::discover(const Context& context) {
@@ -84,16 +75,14 @@ AgentProvider::Discovery AgentProvider::discover(const Context& context) {
   health = managedHealth(setup, options_.compatibility);
   if (!found.instance.ready()) return found;
 
-  auto without = [&](std::string_view failure, std::string_view message) {
+  auto described = askProgram(context);
+  if (!described) {
+    bool started = !described.error().is(notStarted);
     health.state = "unavailable";
-    health.message = message;
-    found.failure = failure;
+    health.message = started ? "Managed provider connection failed" : "Managed provider process could not start";
+    found.failure = started ? "discovery_failed" : "provider_start_failed";
     return found;
-  };
-  auto agent = inner(context);
-  if (!agent) return without("provider_start_failed", "Managed provider process could not start");
-  auto described = (*agent)->describe(context);
-  if (!described) return without("discovery_failed", "Managed provider connection failed");
+  }
 
   auto probed = std::exchange(health, std::move(described->health));
   health.version = probed.version.empty() ? std::string(text::trim(health.version)) : probed.version;
@@ -108,10 +97,18 @@ AgentProvider::Discovery AgentProvider::discover(const Context& context) {
   return found;
 }
 
+Result<runtime::ProviderInstance> AgentProvider::askProgram(const Context& context) try {
+  auto agent = inner(context);
+  if (!agent) return fail(notStarted, "{}", agent.error().text());
+  return (*agent)->describe(context);
+} catch (...) {
+  reportException(options_.base.label);
+  return fail("it can't be understood");
+}
+
 runtime::ProviderInstance AgentProvider::finishCatalogueRefresh(Discovery found) {
   auto& instance = found.instance;
   std::lock_guard lock(mutex_);
-  status_.refreshing = false;
   status_.error = found.failure;
   status_.stale = !found.failure.empty();
   if (found.failure.empty()) {
