@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "agents/cli/agent_facts.h"
+#include "agents/access/agent_facts.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"

@@ -1,6 +1,6 @@
 #include "agents/providers/providers.h"
 
-#include "agents/cli/agent_facts.h"
+#include "agents/access/agent_facts.h"
 #include "agents/providers/provider_factories.h"
 #include "runtime/built_in_adapters.h"
 #include "runtime/provider_routes.h"
@@ -90,7 +90,7 @@ void Providers::refreshManagedCatalogueAfterLogin(const Context& context, const 
 
 std::shared_ptr<AgentProvider> Providers::managed(const std::string& agent) const {
   auto known = adapters();
-  return std::dynamic_pointer_cast<AgentProvider>(known[agent + "-desktop"]);
+  return std::dynamic_pointer_cast<AgentProvider>(known[providerInstanceOf(agent)]);
 }
 
 }  // namespace pelora::agents

@@ -31,12 +31,12 @@ std::string orElse(std::string_view message, std::string_view other) {
 fs::path managedProvidersFolder(const Config& config) { return config.dataFolder() / "ai-runtime" / "providers"; }
 
 Result<ManagedCLISetup> managedCLISetup(Launcher& launcher, const Context& context, const std::string& agent) {
-  const auto& facts = factsOf(agent);
-  if (facts.name != agent) return fail("desktop provider setup is unsupported");
+  const auto* facts = findAgent(agent);
+  if (!facts) return fail("desktop provider setup is unsupported");
   ManagedCLISetup setup{.executable = resolveManagedCLIExecutable(launcher, context, agent)};
   auto folder = managedProvidersFolder(*launcher.bridge().config()) / agent;
-  for (const auto& [variable, place] : facts.homes) setup.variables[variable] = folder / place;
-  if (facts.needsHelper) setup.helper = resolveManagedClaudeHelper();
+  for (const auto& [variable, place] : facts->homes) setup.variables[variable] = folder / place;
+  if (facts->needsHelper) setup.helper = resolveManagedClaudeHelper();
   return setup;
 }
 

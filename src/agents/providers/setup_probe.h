@@ -2,8 +2,8 @@
 
 #include <optional>
 
+#include "agents/access/agent_facts.h"
 #include "agents/cli/agent_executables.h"
-#include "agents/cli/agent_facts.h"
 #include "base/kept_answer.h"
 #include "runtime/protocol/provider_instance.h"
 
