@@ -26,10 +26,6 @@ void forEachAgent(const Context& context, const std::function<void(const Context
 Room Providers::room() {
   Room room;
   runtime::addProviderHealth(room, *this);
-  if (bridge_.profile() == RuntimeProfile::hosted) {
-    complete();  // nobody asks for AI turns there
-    return room;
-  }
   room.run("agents", [this](const Context& context) {
     bootstrap(context);
     while (context.sleep(30min)) refreshCatalogues(context);

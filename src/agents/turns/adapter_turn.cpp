@@ -181,7 +181,8 @@ std::pair<std::string, ToolInput> codeAgentApprovalSignals(const runtime::Approv
 bool AdapterTurn::takes(const RunRecord& run) const {
   bool hasSession = !text::isBlank(run.runtimeSessionID) && !text::isBlank(run.runtimeSegmentID);
   bool hasOwnAccess = run.subscriptionNeeded || run.backendCredentialNeeded;
-  if (bridge_.profile() == RuntimeProfile::hosted) return false;  // there are no adapters
+  // Codex can't make its sandbox there, and only ProgramTurn lets it work without one.
+  if (bridge_.profile() == RuntimeProfile::hosted) return false;
   return hasSession && !hasOwnAccess && run.cli != "opencode" && !run.isInContainer();
 }
 
