@@ -18,18 +18,16 @@ AgentProvider::AgentProvider(Options options)
       }) {}
 
 runtime::ProviderInstance AgentProvider::known(runtime::AdapterHealth health) const {
-  auto instance = options_.base;
-  instance.health = std::move(health);
   bool refreshing = refreshed_.isAsked();
+  auto instance = refreshed_.last().value_or(options_.base);
+  auto& status = instance.catalogue ? *instance.catalogue : instance.catalogue.emplace();
+  // A program that is there and signed in may still never have worked: then the failure is what to tell.
+  bool hasFailed = !status.lastSuccessfulAt && !status.error.empty() && status.error != notReady;
+  if (!hasFailed || health.state != "ready") instance.health = std::move(health);
+  status.refreshing = refreshing;
+  status.stale = !status.error.empty() || olderThan(status.lastSuccessfulAt, options_.staleAfter);
   std::lock_guard lock(mutex_);
-  if (catalogue_) {
-    instance.models = catalogue_->models;
-    instance.capabilities = catalogue_->capabilities;
-  }
-  if (failure_ && instance.ready()) instance.health = *failure_;
-  instance.catalogue = status_;
-  instance.catalogue->refreshing = refreshing;
-  instance.catalogue->stale = !status_.error.empty() || olderThan(status_.lastSuccessfulAt, options_.staleAfter);
+  status.lastAttemptAt = lastAttemptAt_;
   return instance;
 }
 
@@ -61,27 +59,44 @@ Result<runtime::ProviderInstance> AgentProvider::refreshCatalogue(const Context&
 }
 
 runtime::ProviderInstance AgentProvider::refresh(const Context& context) {
+  auto now = Time::now();
   {
     std::lock_guard lock(mutex_);
-    status_.lastAttemptAt = Time::now();
+    lastAttemptAt_ = now;
   }
-  return finishCatalogueRefresh(discover(context));
+  auto before = known({});
+  auto instance = discover(context);
+  auto& status = *instance.catalogue;
+  status.stale = !status.error.empty();
+  status.lastAttemptAt = now;
+  if (status.stale) {
+    instance.models = std::move(before.models);
+    instance.capabilities = before.capabilities;
+    status.known = before.catalogue->known;
+    status.lastSuccessfulAt = before.catalogue->lastSuccessfulAt;
+  } else {
+    status.known |= before.catalogue->known || !instance.models.empty();
+    status.lastSuccessfulAt = Time::now();
+  }
+  return instance;
 }
 
-AgentProvider::Discovery AgentProvider::discover(const Context& context) {
-  auto setup = options_.setup(context);
-  Discovery found{options_.base, std::string(notReady)};
-  auto& health = found.instance.health;
-  health = managedHealth(setup, options_.compatibility);
-  if (!found.instance.ready()) return found;
+// Its catalogue tells why it can't be used.
+runtime::ProviderInstance AgentProvider::discover(const Context& context) {
+  auto instance = options_.base;
+  auto& health = instance.health;
+  auto& status = instance.catalogue.emplace();
+  health = managedHealth(options_.setup(context), options_.compatibility);
+  status.error = notReady;
+  if (!instance.ready()) return instance;
 
   auto described = askProgram(context);
   if (!described) {
     bool started = !described.error().is(notStarted);
     health.state = "unavailable";
     health.message = started ? "Managed provider connection failed" : "Managed provider process could not start";
-    found.failure = started ? "discovery_failed" : "provider_start_failed";
-    return found;
+    status.error = started ? "discovery_failed" : "provider_start_failed";
+    return instance;
   }
 
   auto probed = std::exchange(health, std::move(described->health));
@@ -90,11 +105,11 @@ AgentProvider::Discovery AgentProvider::discover(const Context& context) {
   health.testedMaximum = probed.testedMaximum;
   health.updateAvailable = probed.updateAvailable;
   health.checkedAt = Time::now();
-  found.instance.capabilities = described->capabilities;
-  found.instance.models = std::move(described->models);
-  found.instance.catalogue = std::move(described->catalogue);
-  if (found.instance.ready()) found.failure.clear();
-  return found;
+  instance.capabilities = described->capabilities;
+  instance.models = std::move(described->models);
+  status.known = described->catalogue && described->catalogue->known;
+  if (instance.ready()) status.error.clear();
+  return instance;
 }
 
 Result<runtime::ProviderInstance> AgentProvider::askProgram(const Context& context) try {
@@ -104,30 +119,6 @@ Result<runtime::ProviderInstance> AgentProvider::askProgram(const Context& conte
 } catch (...) {
   reportException(options_.base.label);
   return fail("it can't be understood");
-}
-
-runtime::ProviderInstance AgentProvider::finishCatalogueRefresh(Discovery found) {
-  auto& instance = found.instance;
-  std::lock_guard lock(mutex_);
-  status_.error = found.failure;
-  status_.stale = !found.failure.empty();
-  if (found.failure.empty()) {
-    status_.known |= !instance.models.empty() || (instance.catalogue && instance.catalogue->known);
-    status_.lastSuccessfulAt = Time::now();
-    catalogue_ = instance;
-  } else if (catalogue_) {
-    instance.models = catalogue_->models;
-    instance.capabilities = catalogue_->capabilities;
-  }
-  instance.catalogue = status_;
-  failure_.reset();
-  if (!catalogue_ && !found.failure.empty() && found.failure != notReady) failure_ = instance.health;
-  return instance;
-}
-
-Time AgentProvider::lastRefreshed() const {
-  std::lock_guard lock(mutex_);
-  return status_.lastSuccessfulAt;
 }
 
 AgentProvider::Inner AgentProvider::usableInner() const {

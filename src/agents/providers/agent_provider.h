@@ -47,21 +47,16 @@ class AgentProvider : public runtime::Adapter {
   Result<runtime::ProviderInstance> refreshCatalogue(const Context& context);
 
   // The last time that the program told its models; unset when it never has.
-  Time lastRefreshed() const;
+  Time lastRefreshed() const { return known({}).catalogue->lastSuccessfulAt; }
 
  private:
   using Inner = std::shared_ptr<AgentAdapter>;
   using Begin = decltype(&runtime::Adapter::start);
-  struct Discovery {
-    runtime::ProviderInstance instance;
-    std::string failure;  // as in ModelCatalogueStatus::error
-  };
 
   runtime::ProviderInstance known(runtime::AdapterHealth health) const;
   runtime::ProviderInstance refresh(const Context& context);
-  Discovery discover(const Context& context);
+  runtime::ProviderInstance discover(const Context& context);
   Result<runtime::ProviderInstance> askProgram(const Context& context);
-  runtime::ProviderInstance finishCatalogueRefresh(Discovery found);
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, Begin how);
   Result<Inner> ready(const Context& context);
   Result<Inner> inner(const Context& context);
@@ -74,9 +69,7 @@ class AgentProvider : public runtime::Adapter {
   Turns building_;
   mutable std::mutex mutex_;
   Inner inner_;
-  std::optional<runtime::ProviderInstance> catalogue_;  // as the program last told it
-  runtime::ModelCatalogueStatus status_;
-  std::optional<runtime::AdapterHealth> failure_;  // of a program that has never told its models
+  Time lastAttemptAt_;
 
   KeptAnswer<runtime::ProviderInstance> refreshed_;  // last: it works on the others
 };
