@@ -137,6 +137,18 @@ TEST_F(ManagedProvider, WhoAsksWhileTheModelsAreFetchedLearnsThatTheAgentIsReady
   EXPECT_EQ(machine.described, 1);
 }
 
+TEST_F(ManagedProvider, OneThatIsNotUnderstoodIsAskedAgain) {
+  machine.babbles = true;
+  testing::internal::CaptureStderr();
+  auto asked = need(provider.describe(context));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::StartsWith("Codex failed: no answer"));
+  EXPECT_EQ(asked.health.message, "Managed provider connection failed");
+  EXPECT_FALSE(asked.catalogue->refreshing);
+  machine.babbles = false;
+  while (!asked.ready()) asked = need(provider.describe(context));
+  EXPECT_EQ(asked.models.size(), 1);
+}
+
 TEST_F(ManagedProvider, AProgramThatHasNeverAnsweredHoldsUpNobodyForLong) {
   machine.answers = false;
   EXPECT_FALSE(need(provider.describe(context)).ready());
@@ -144,16 +156,6 @@ TEST_F(ManagedProvider, AProgramThatHasNeverAnsweredHoldsUpNobodyForLong) {
   auto asked = need(provider.describe(context));
   EXPECT_EQ(asked.health.message, "Managed provider connection failed");
   machine.answering.cancel();
-  while (!asked.ready()) asked = need(provider.describe(context));
-  EXPECT_EQ(asked.models.size(), 1);
-}
-
-TEST_F(ManagedProvider, OneThatIsNotUnderstoodIsAskedAgain) {
-  machine.babbles = true;
-  auto asked = need(provider.describe(context));
-  EXPECT_EQ(asked.health.message, "Managed provider connection failed");
-  EXPECT_FALSE(asked.catalogue->refreshing);
-  machine.babbles = false;
   while (!asked.ready()) asked = need(provider.describe(context));
   EXPECT_EQ(asked.models.size(), 1);
 }
