@@ -1,25 +1,16 @@
 #include "agents/chat/turn_watch.h"
 
+#include "agents/access/agent_facts.h"
 #include "agents/chat/chat_frames.h"
 #include "base/text.h"
 
 namespace pelora::agents {
 
-namespace {
-
-std::string_view displayName(std::string_view agent) {
-  agent = text::trim(agent);
-  if (text::sameIgnoringCase(agent, "codex")) return "Codex";
-  return text::sameIgnoringCase(agent, "claude") ? "Claude" : "Assistant";
-}
-
-}  // namespace
-
 TurnWatch::TurnWatch(const Context& turn, Generation& generation, std::string_view agent,
                      std::function<bool()> waitsForUser, WatchTimes times)
     : turn_(turn),
       generation_(generation),
-      name_(displayName(agent)),
+      name_(factsOf(text::lower(text::trim(agent))).label),
       waitsForUser_(std::move(waitsForUser)),
       times_(times),
       clock_({.idle = times.silence, .whole = 24h}),  // the turn has a limit of its own

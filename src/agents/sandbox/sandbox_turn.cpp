@@ -21,7 +21,11 @@ LoopLimits limitsOf(const Config& config) {
 }  // namespace
 
 SandboxTurn::SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& models)
-    : bridge_(bridge), gateway_(gateway), models_(models), image_(imageOf(*bridge.config())) {}
+    : bridge_(bridge),
+      gateway_(gateway),
+      models_(models),
+      image_(imageOf(*bridge.config())),
+      engine_(bridge.context(), "container engine", detectEngine) {}
 
 Result<> SandboxTurn::run(const Context& context, const TurnTask& task) {
   auto opened = startSandboxSession(context, task);
@@ -48,15 +52,7 @@ Result<std::unique_ptr<SandboxSession>> SandboxTurn::startSandboxSession(const C
 }
 
 EngineInfo SandboxTurn::engine(const Context& context) {
-  auto turn = detecting_.take(context);
-  if (!turn) return {.error = turn.error().text()};
-  if (!detectedAt_ || Clock::now() - *detectedAt_ >= engineStaysKnown) {
-    auto found = detectEngine(context);
-    if (context.ended()) return found;
-    engine_ = std::move(found);
-    detectedAt_ = Clock::now();  // an engine that starts takes longer to answer than that holds
-  }
-  return engine_;
+  return engine_.get(context, engineStaysKnown).value_or(EngineInfo{.error = "docker doesn't answer"});
 }
 
 bool SandboxTurn::isReady(const Context& context) {

@@ -1,13 +1,12 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 
 #include "agents/access/model_gateway.h"
 #include "agents/runs/run_registry.h"
 #include "agents/sandbox/sandbox_session.h"
 #include "agents/turns/agent_turn.h"
-#include "base/queue.h"
+#include "base/kept_answer.h"
 
 namespace pelora::agents {
 
@@ -46,9 +45,7 @@ class SandboxTurn : public AgentTurn {
   models::Models& models_;
   const std::string image_;
 
-  Turns detecting_;
-  EngineInfo engine_;  // these two only in one's turn
-  std::optional<Clock::time_point> detectedAt_;
+  KeptAnswer<EngineInfo> engine_;
 };
 
 }  // namespace pelora::agents

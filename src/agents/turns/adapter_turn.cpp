@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "agents/access/agent_facts.h"
 #include "agents/turns/agent_command_line.h"
 #include "agents/turns/run_events.h"
 #include "base/secrets.h"
@@ -14,12 +15,6 @@ namespace {
 using runtime::EventEnvelope;
 
 constexpr Duration timeToStop = 5s;
-
-std::string providerLabel(std::string_view agent) {
-  if (agent == "claude") return "Claude Code";
-  if (agent == "codex") return "Codex";
-  return agent == "cursor" ? "Cursor" : "the selected provider";
-}
 
 runtime::ExecutionRequest requestFor(const TurnTask& task, const Config& config,
                                      const runtime::ProviderInstance& instance) {
@@ -38,7 +33,7 @@ runtime::ExecutionRequest requestFor(const TurnTask& task, const Config& config,
       .workingDirectory = task.folder,
       .profile = "automation",
       .modelID = normalizeSubscriptionCLIModel(run.cli, run.cliModel),
-      .reasoningEffort = access.reasoningEffort == "off" ? "" : access.reasoningEffort,
+      .reasoningEffort = effortToName(access.reasoningEffort),
       .serviceTier = access.serviceTier,
       .permissionPosture = text::isOneOf(posture, postures) ? std::string(posture) : "auto",
       .resourceType = "ai-project",
@@ -186,13 +181,14 @@ std::pair<std::string, ToolInput> codeAgentApprovalSignals(const runtime::Approv
 bool AdapterTurn::takes(const RunRecord& run) const {
   bool hasSession = !text::isBlank(run.runtimeSessionID) && !text::isBlank(run.runtimeSegmentID);
   bool hasOwnAccess = run.subscriptionNeeded || run.backendCredentialNeeded;
-  if (bridge_.profile() == RuntimeProfile::hosted) return false;  // there are no adapters
+  // Codex can't make its sandbox there, and only ProgramTurn lets it work without one.
+  if (bridge_.profile() == RuntimeProfile::hosted) return false;
   return hasSession && !hasOwnAccess && run.cli != "opencode" && !run.isInContainer();
 }
 
 Result<> AdapterTurn::run(const Context& context, const TurnTask& task) {
   const auto& run = task.run;
-  auto label = providerLabel(run.cli);
+  const auto& label = factsOf(run.cli).product;
   recordProgress(*task.generation, fmt::format("Launching {} in the thread {}", label,
                                                task.folder == fs::path(run.workspace) ? "checkout" : "worktree"));
 
@@ -211,7 +207,8 @@ Result<> AdapterTurn::run(const Context& context, const TurnTask& task) {
 
 Result<AdapterTurn::Begun> AdapterTurn::begin(const Context& context, const TurnTask& task) {
   const auto& cli = task.run.cli;
-  auto provider = TRY_IN(fmt::format("resolve {} runtime adapter", cli), providers_.resolve(context, cli + "-desktop"));
+  auto provider =
+      TRY_IN(fmt::format("resolve {} runtime adapter", cli), providers_.resolve(context, providerInstanceOf(cli)));
   auto request = requestFor(task, *bridge_.config(), provider.instance);
   TRY(runtime::validateRequest(request, provider.instance.capabilities));
   auto session = TRY(open(context, task, *provider.adapter, std::move(request)));
