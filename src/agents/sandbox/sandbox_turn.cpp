@@ -32,14 +32,17 @@ Result<> SandboxTurn::run(const Context& context, const TurnTask& task) {
   if (!opened) return fail(notBegun, "{}", opened.error().text());
   auto& session = **opened;
   task.output(fmt::format("Running {} in the sandbox...\n\n", task.run.cli));
+  auto worked = task.once ? session.runTask(context, task.prompt) : callUntilDone(context, task, session);
+  auto ended = session.end();
+  return worked ? ended : worked;
+}
+
+Result<> SandboxTurn::callUntilDone(const Context& context, const TurnTask& task, SandboxSession& session) const {
   auto work = [&](const Context& working, SandboxIteration& iteration) {
     return session.runTask(working, iterationPrompt(task.prompt, iteration.number), &iteration);
   };
-  auto iterations = runLoop(context, limitsOf(*bridge_.config()), work, task.output);
-  auto ended = session.end();
-  if (!iterations) return fail(iterations.error());
-  TRY(std::move(ended));
-  task.lastWords(fmt::format("\n[sandbox] completed in {} iteration(s)\n", *iterations));
+  auto iterations = TRY(runLoop(context, limitsOf(*bridge_.config()), work, task.output));
+  task.lastWords(fmt::format("\n[sandbox] completed in {} iteration(s)\n", iterations));
   return {};
 }
 
