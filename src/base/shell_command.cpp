@@ -359,20 +359,26 @@ bool Reader::readWords(std::vector<std::string>& words) {
 
 void Reader::keep(ShellCommand command, std::size_t place) {
   constexpr std::string_view loops[] = {"for", "select"};
-  auto& words = command.words;
-  auto drop = [&](const auto& isDropped) {
+  auto& [words, writesTo, variables] = command;
+  auto drop = [&words = words](const auto& isDropped) {
     words.erase(words.begin(), std::find_if_not(words.begin(), words.end(), isDropped));
   };
-  auto isLeftOut = [](const ShellWord& word) { return text::isOneOf(word.text, reserved) || isAssignment(word.text); };
+  auto isLeftOut = [&variables = variables](const ShellWord& word) {
+    if (isAssignment(word.text)) variables.push_back(word);
+    return text::isOneOf(word.text, reserved) || isAssignment(word.text);
+  };
   drop(isLeftOut);
   if (!words.empty() && text::isOneOf(words.front().text, loops)) {
+    for (std::size_t i = 3; i < words.size() && words[i].text != "do"; ++i) {
+      variables.push_back({fmt::format("{}={}", words[1].text, words[i].text), words[i].isFixed});
+    }
     drop([](const ShellWord& word) { return word.text != "do"; });
     drop(isLeftOut);
   } else if (!words.empty() && words.front().text == "function") {
     words.erase(words.begin(), words.begin() + std::min<std::ptrdiff_t>(2, std::ssize(words)));
     drop(isLeftOut);
   }
-  if (words.empty() && command.writesTo.empty()) return;
+  if (words.empty() && writesTo.empty() && variables.empty()) return;
   commands_.insert(commands_.begin() + std::ptrdiff_t(place), std::move(command));
 }
 

@@ -12,12 +12,6 @@ namespace {
 
 using re2::RE2;
 
-constexpr std::string_view secretPathMarkers[] = {
-    ".env", ".ssh", ".aws", ".gcp", "credentials", ".netrc", "id_rsa", "id_ed25519", ".pem", ".key", ".git-credentials",
-    ".npmrc", ".pypirc", ".kube", "secret",
-    // Sign-ins of agents, those of this program, and what the system tells of a process's variables.
-    "codex/auth.json", "opencode/auth.json", "cursor/auth.json", ".claude.json", "pelora/config.json", "/environ"};
-
 // Below the user's home.
 constexpr std::string_view secretFiles[] = {".ssh/id_rsa",
                                             ".ssh/id_ed25519",
@@ -48,6 +42,12 @@ std::string cleaned(std::string_view path) {
   return clean;
 }
 
+std::string withoutLinks(const fs::path& path) {
+  std::error_code unreadable;
+  auto real = fs::weakly_canonical(path, unreadable);
+  return unreadable ? path.string() : real.string();
+}
+
 bool isBelow(std::string_view path, std::string_view folder) {
   return path == folder || folder == "/" || (path.starts_with(folder) && path.substr(folder.size()).starts_with('/'));
 }
@@ -69,11 +69,14 @@ std::vector<std::string> namesIn(std::string_view pattern) {
 
 }  // namespace
 
-bool looksSecret(std::string_view text) {
-  // "Object.keys(a)" in a script names no file.
-  auto lowered = text::replaceAll(text::lower(withSlashes(text)), ".keys(", "(");
-  return std::any_of(std::begin(secretPathMarkers), std::end(secretPathMarkers),
-                     [&](std::string_view marker) { return lowered.find(marker) != lowered.npos; });
+bool looksSecret(std::string_view path) {
+  // Whole names, as "environment.ts" and "secretStore.ts" are none.
+  static const RE2 names(
+      R"((?i)\.(?:env|ssh|aws|gcp|netrc|pem|key|npmrc|pypirc|kube)(?:$|[^a-z])|id_rsa|id_ed25519|)"
+      R"((?:^|[^a-z])(?:secrets?|credentials?)(?:$|[^a-z])|)"
+      // Sign-ins of agents, those of this program, and what the system tells of a process's variables.
+      R"((?:codex|opencode|cursor)/auth\.json|\.claude\.json|pelora/config\.json|/environ$)");
+  return RE2::PartialMatch(withSlashes(path), names);
 }
 
 bool looksForSecrets(std::string_view pattern) {
@@ -101,7 +104,7 @@ bool holdsSecrets(std::string_view folder, std::string_view names) {
   });
 }
 
-bool liesInside(std::string_view path, std::string_view worktreeDir) {
+bool liesInside(std::string_view path, std::string_view worktreeDir, PathUse use) {
   if (worktreeDir.empty() || path.starts_with("~/") || path == "~") return false;  // agents put the home in its place
   auto isWindows = [](std::string_view text) { return text.find('\\') != text.npos || startsWithDrive(text); };
   bool isAbsolute = path.starts_with('/') || path.starts_with('\\') || startsWithDrive(path);
@@ -110,13 +113,21 @@ bool liesInside(std::string_view path, std::string_view worktreeDir) {
   if (isWindows(path) || isWindows(worktreeDir)) {
     worktree = text::lower(worktree);
     place = text::lower(place);
+  } else if (use == PathUse::read) {
+    return isBelow(place, worktree) || isBelow(place, withoutLinks(worktree));
+  } else {
+    fs::path named(place);
+    worktree = withoutLinks(worktree);
+    place = use == PathUse::write ? withoutLinks(named)
+                                  : withoutLinks(named.parent_path()) + "/" + named.filename().string();
   }
-  return isBelow(place, worktree);
+  static const RE2 gitsOwn(R"((?i).*/\.git(?:/.*)?)");
+  return isBelow(place, worktree) && (use == PathUse::read || !RE2::FullMatch(place.substr(worktree.size()), gitsOwn));
 }
 
-PathScope classifyPath(std::string_view path, std::string_view worktreeDir) {
+PathScope classifyPath(std::string_view path, std::string_view worktreeDir, PathUse use) {
   if (looksSecret(path)) return "secrets";
-  return liesInside(path, worktreeDir) ? "inside-worktree" : "outside-worktree";
+  return liesInside(path, worktreeDir, use) ? "inside-worktree" : "outside-worktree";
 }
 
 }  // namespace pelora::agents
