@@ -35,7 +35,8 @@ export class Questions {
     const file = input.file_path ?? input.notebook_path;
     const subject = input.command ?? (file ? shown(file, this.#request.cwd) : input.url);
     const edits = editTools.includes(tool);
-    const plainEdit = edits && !/^(\.\.|~)/.test(subject) && question.decision_reason_type !== 'safetyCheck';
+    const isElsewhere = /^(\.\.|~)|(^|\/)\.git(\/|$)/.test(subject); // git's own files are none of the project's
+    const plainEdit = edits && !isElsewhere && question.decision_reason_type !== 'safetyCheck';
     const kind = plainEdit ? 'edits' : JSON.stringify([tool, subject]);
 
     const allow = () => this.#answer(id, { behavior: 'allow', updatedInput: input });
@@ -53,6 +54,8 @@ export class Questions {
       command: input.command,
       workingDirectory: this.#request.cwd,
       supportsSession: true,
+      tool,
+      input,
     };
     this.#tell({ type: 'permission.requested', permission });
   }
