@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -26,11 +27,18 @@ struct ToolEvent {
   }
 };
 
+// A call of a tool as the agent has made it, for permission rules: nothing is left out or made fit to be shown.
+struct AskedCall {
+  std::string tool;                        // as rules know it, such as "Bash" or "Write"; empty when nobody tells
+  std::map<std::string, json::Raw> input;  // "command" and "cwd", "paths", "url", …
+};
+
 // An action that waits for the user's word, or got it.
 struct ApprovalEvent {
   std::string requestID, action, reason, command, workingDirectory;
   bool supportsSession = false;  // whether "allow" may hold for the rest of the session
   std::string decision, scope;
+  AskedCall call = {};  // never stored or sent
 
   void members(auto&& json) {
     json("requestId", requestID);

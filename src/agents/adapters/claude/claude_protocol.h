@@ -87,6 +87,8 @@ struct ClaudeTool {
 
 struct ClaudePermission {
   std::string requestID, action, reason, command, workingDirectory;
+  std::string tool;  // as claude calls it
+  std::map<std::string, json::Raw> input;
 
   void members(auto&& json) {
     json("requestId", requestID);
@@ -94,6 +96,8 @@ struct ClaudePermission {
     json("reason", reason);
     json("command", command);
     json("workingDirectory", workingDirectory);
+    json("tool", tool);
+    json("input", input);
   }
 };
 

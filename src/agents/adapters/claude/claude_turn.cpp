@@ -125,7 +125,8 @@ void ClaudeTurn::askApproval(const ClaudePermission& permission) {
                                                   .reason = clean(permission.reason),
                                                   .command = runtime::sanitizeApprovalCommand(permission.command),
                                                   .workingDirectory = runtime::approvalWorkingDirectory(folder),
-                                                  .supportsSession = true}});
+                                                  .supportsSession = true,
+                                                  .call = {permission.tool, permission.input}}});
 }
 
 void ClaudeTurn::askQuestion(const ClaudeQuestion& question) {

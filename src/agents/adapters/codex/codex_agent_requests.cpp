@@ -29,7 +29,7 @@ struct Asked {
       json("options", options);
     }
   };
-  std::string requestID, approvalID, callID, itemID, reason, workingDirectory;
+  std::string requestID, approvalID, callID, itemID, reason, workingDirectory, grantRoot;
   json::Raw command, permissions;
   std::vector<json::Raw> decisions;  // texts, and objects for what nobody can choose here
   std::vector<Question> questions;
@@ -42,6 +42,7 @@ struct Asked {
     json("reason", reason);
     json("command", command);
     json("cwd", workingDirectory);
+    json("grantRoot", grantRoot);
     json("permissions", permissions);
     json("availableDecisions", decisions);
     json("questions", questions);
@@ -121,6 +122,20 @@ std::string idOf(const Asked& asked, const RPCMessage& message) {
   return firstNonBlank({asked.requestID, asked.approvalID, asked.callID, textOf(message.id), asked.itemID});
 }
 
+std::map<std::string, json::Raw> about(const char* name, const json::Raw& value) {
+  if (presentIn(value).text.empty()) return {};
+  return {{name, value}};
+}
+
+runtime::AskedCall callOf(const Asked& asked, std::string_view action, std::vector<std::string> files) {
+  if (auto command = wholeCodexCommand(asked.command); !command.empty()) {
+    return {"Bash", {{"command", {json::encode(command)}}, {"cwd", {json::encode(asked.workingDirectory)}}}};
+  }
+  if (action != "file change") return {std::string(action), about("permissions", asked.permissions)};
+  if (!asked.grantRoot.empty()) files.push_back(asked.grantRoot);
+  return {"Write", {{"paths", {json::encode(files)}}}};
+}
+
 // In the words of codex.
 std::string_view decisionOf(const runtime::ApprovalResolution& resolution) {
   if (resolution.decision == "allow" || resolution.decision == "accept") return "accept";
@@ -160,13 +175,19 @@ bool CodexTurn::askApproval(const RPCMessage& message) {
   auto asked = json::decode<Asked>(message.params.text);
   auto action = actionOf(message.method);
   if (!asked || action.empty()) return false;
+  const auto& files = changedFiles_[asked->itemID];
+  std::vector<std::string> shown;
+  for (const auto& file : files) {
+    shown.push_back(runtime::repositoryPathDisplay(file, {request.workingDirectory, request.nativeWorkingDirectory}));
+  }
   ask(message, {.id = message.id, .permissions = presentIn(asked->permissions)},
       {.requestID = idOf(*asked, message),
        .action = std::string(action),
-       .reason = sanitizeAgentText(firstNonBlank({asked->reason, changedFiles_[asked->itemID]})),
+       .reason = sanitizeAgentText(firstNonBlank({asked->reason, text::join(shown, ", ")})),
        .command = codexCommand(asked->command),
        .workingDirectory = runtime::approvalWorkingDirectory(asked->workingDirectory),
-       .supportsSession = supportsSession(asked->decisions)});
+       .supportsSession = supportsSession(asked->decisions),
+       .call = callOf(*asked, action, files)});
   return true;
 }
 
@@ -182,9 +203,10 @@ bool CodexTurn::askForToolServer(const RPCMessage& message) {
   }
   ask(message, {.id = message.id, .ofToolServer = true},
       {.requestID = textOf(message.id),
-       .action = std::move(action),
+       .action = action,
        .reason = sanitizeAgentText(asked->message + "\n" + presentIn(asked->about.parameters).text),
-       .supportsSession = asked->about.persist.text.find("\"session\"") != std::string::npos});
+       .supportsSession = asked->about.persist.text.find("\"session\"") != std::string::npos,
+       .call = {action, about("parameters", asked->about.parameters)}});
   return true;
 }
 
