@@ -61,6 +61,14 @@ struct QuestionOption {
   }
 };
 
+// A user's answer in words: of an option that was chosen by its id, the text.
+inline std::string wordsOf(const std::string& answer, const std::vector<QuestionOption>& options) {
+  for (const auto& [id, label] : options) {
+    if (id == answer) return label;
+  }
+  return answer;
+}
+
 struct QuestionEvent {
   std::string requestID, prompt;
   std::vector<QuestionOption> options;
