@@ -7,13 +7,6 @@ namespace {
 constexpr Duration refreshTime = 10s;
 constexpr std::string_view notReady = "provider_not_ready";
 
-// Without this an impatient caller would end a program that others wait for, and a closed provider keep one busy.
-Context endingWith(const Context& life, const Context& context, Context::Watch& watch) {
-  auto both = context.child();
-  watch = life.onCancel([both] { both.cancel(); });
-  return both;
-}
-
 bool olderThan(Time time, Duration age) { return !time || Time::now() - time >= age; }
 
 }  // namespace
@@ -73,8 +66,7 @@ Result<runtime::ProviderInstance> AgentProvider::refreshCatalogue(const Context&
     status_.refreshing = true;
     status_.lastAttemptAt = Time::now();
   }
-  Context::Watch watch;
-  return finishCatalogueRefresh(discover(endingWith(life_, context, watch)));
+  return finishCatalogueRefresh(discover(context.endingWith(life_)));
 }
 
 AgentProvider::Discovery AgentProvider::discover(const Context& context) {

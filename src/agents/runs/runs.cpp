@@ -141,8 +141,7 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::ve
   auto generation = bridge_.generations().add(run->id, record.cli, [context] { context.cancel(); });
   bindCodeAgentRuntime(bridge_, store_, *generation, record, std::move(first));
   auto started = bridge_.tasks().start(run->id, [work = std::move(work), context, generation](const Context& own) {
-    auto leaving = own.onCancel([&] { context.cancel(); });
-    work(context, generation);
+    work(context.endingWith(own), generation);
   });
   if (started) return {};
   takeBack();
