@@ -21,7 +21,7 @@ Result<> persistRunManifest(const Config& config, const RunRecord& run) {
   if (worktree.parent_path() != worktreesFolder(config)) return {};
   std::error_code failed;
   if (!fs::is_directory(fs::symlink_status(worktree, failed))) return fail("{} is gone", worktree.string());
-  return files::replace(manifestOf(worktree), json::encode(run, 2), 0644, files::Links::replace);
+  return files::replace(manifestOf(worktree), json::encode(run, "  "), 0644, files::Links::replace);
 }
 
 void forgetManifest(const fs::path& worktree) { (void)files::remove(manifestOf(worktree)); }

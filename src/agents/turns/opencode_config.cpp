@@ -64,7 +64,7 @@ std::string opencodeRunConfig(const OpencodeModel& backend, const OpencodePermis
                                 .model = backend.modelSlug,
                                 .permission = permissions,
                                 .provider = providerBlock(backend)},
-                      2);
+                      "  ");
 }
 
 std::string opencodeSafetyConfig(std::string_view edit) {
