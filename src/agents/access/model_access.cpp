@@ -6,7 +6,7 @@ namespace pelora::agents {
 
 namespace {
 
-std::string trimmed(std::string_view text) { return std::string(text::trim(text)); }
+using text::trimmed;
 
 std::string credentialType(const SealedCredentialEnvelope& credential) {
   auto format = text::trim(credential.format);

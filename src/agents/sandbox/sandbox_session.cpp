@@ -1,10 +1,10 @@
 #include "agents/sandbox/sandbox_session.h"
 
-#include "agents/cli/output_tail.h"
 #include "agents/cli/terminal_text.h"
 #include "agents/turns/agent_output.h"
 #include "agents/turns/run_events.h"
 #include "base/crypto.h"
+#include "base/output_tail.h"
 #include "base/secrets.h"
 #include "base/text.h"
 #include "http/origins.h"

@@ -5,9 +5,9 @@
 #include <string>
 #include <string_view>
 
-#include "agents/cli/output_tail.h"
 #include "agents/turns/agent_output.h"
 #include "base/context.h"
+#include "base/output_tail.h"
 
 namespace pelora::agents {
 
@@ -47,7 +47,7 @@ class AgentListener {
   AgentOutput output_;
   std::string session_, text_;
   OutputTail remarks_{2000}, complaints_{2000};  // on its output, and on the one for errors
-  std::atomic<std::size_t> told_ = 0;  // bytes
+  std::atomic<std::size_t> told_ = 0;            // bytes
 };
 
 }  // namespace pelora::agents
