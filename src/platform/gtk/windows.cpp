@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "platform/gtk/appearance.h"
+#include "platform/gtk/early_keys.h"
 #include "platform/gtk/focus.h"
 #include "platform/gtk/objects.h"
 
@@ -111,6 +112,7 @@ Result<> Windows::create(const WindowSpec& spec) {
 }
 
 void Windows::watch(const std::string& label, Window window) {
+  keepEarlyKeys(window.frame, window.page);
   connect<gboolean(GtkWidget*, GdkEventKey*)>(window.frame, "key-press-event", &handleKey);
 
   // The page may ask whether to leave, and save what it has to.

@@ -40,7 +40,6 @@ constexpr char dropPage[] = R"(<body style="height: 100vh"><script>
 
 constexpr char keyPage[] = R"(<script>
   onkeydown = event => webkit.messageHandlers.pelora.postMessage('key ' + event.key);
-  onload = () => webkit.messageHandlers.pelora.postMessage('listening');
 </script>)";
 
 SchemeResponse answer(const SchemeRequest& request) {
