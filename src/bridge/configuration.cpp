@@ -78,7 +78,17 @@ bool Configuration::refresh() {
   std::lock_guard onlyOne(changing_);
   if (!fileChanged_.changed()) return false;
   auto text = record_file::read(file_);
-  return text && !text::isBlank(*text) && *text != text_ && takeOver(*text);
+  if (!text || text::isBlank(*text)) return false;
+  bool differs = *text != text_;
+  auto taken = differs ? takeOver(*text) : Result<>();
+  std::lock_guard lock(mutex_);
+  fault_ = taken ? "" : taken.error().text();
+  return differs && taken;
+}
+
+std::string Configuration::fault() const {
+  std::lock_guard lock(mutex_);
+  return fault_;
 }
 
 Result<Config> Configuration::parse(std::string_view text) const {

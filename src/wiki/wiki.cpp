@@ -35,6 +35,7 @@ struct SyncReply {
 struct State {
   bool signedIn = false, writeEnabled = false;
   std::string configFile;       // where the latter is switched on
+  std::string configFault;      // what is wrong with that file
   bool syncing = false;         // also until the first pass has run
   std::string failure;          // of the last pass
   bool signInExpired = false;   // was its reason
@@ -44,6 +45,7 @@ struct State {
     json("signed_in", signedIn);
     json("write_enabled", writeEnabled);
     json("config_file", configFile);
+    json("config_error", configFault);
     json("syncing", syncing);
     json("sync_error", failure);
     json("sign_in_expired", signInExpired);
@@ -59,6 +61,7 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
   State state{.signedIn = config->signedIn(),
               .writeEnabled = config->writeEnabled,
               .configFile = bridge.configuration().file(),
+              .configFault = bridge.configuration().fault(),
               .syncing = config->signedIn() && (progress.running || !progress.last),
               .failure = failure ? failure->text() : "",
               .signInExpired = failure && failure->is(errors::signInExpired),

@@ -190,6 +190,10 @@ TEST(Configuration, RefreshTakesOverOnlyWholeFiles) {
     EXPECT_FALSE(configuration->refresh()) << text;
     EXPECT_EQ(configuration->snapshot()->accessToken, "a") << text;
   }
+  EXPECT_EQ(configuration->fault(), file.string() + ": an object expected at position 0");
+  ASSERT_TRUE(files::replace(file, whole));
+  EXPECT_FALSE(configuration->refresh());
+  EXPECT_EQ(configuration->fault(), "");
   fs::remove(file);
   ASSERT_TRUE(configuration->update([](Config& config) { config.bridgePort = 2; }));
   EXPECT_TRUE(other->refresh());

@@ -129,6 +129,9 @@ TEST_F(Sync, ItsStateTellsPagesWhatHasHappened) {
       files::replace(file, text::replaceAll(files::read(file).value(), R"("write_enabled": true)", R"("x": 1)")));
   EXPECT_TRUE(bridge->configuration().refresh());  // as the daemon does before each request
   EXPECT_EQ(state()["write_enabled"], false);
+  ASSERT_TRUE(files::replace(file, "{"));
+  bridge->configuration().refresh();
+  EXPECT_EQ(state()["config_error"], file.string() + ": unexpected end at position 1");
 }
 
 TEST_F(Sync, ASilentCloudDoesNotHoldUpTheEnd) {
