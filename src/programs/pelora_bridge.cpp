@@ -64,9 +64,9 @@ bool legacyGenerationEnabled() {
 }
 
 // What agents and local models may call, in either mode. Earlier sources win over later ones.
-Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills,
-                  chat::BuilderTools& builder) {
-  TRY(toolbox.add(wiki::tools(wiki)));
+Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills, chat::BuilderTools& builder,
+                  bool inChat) {
+  TRY(toolbox.add(wiki::tools(wiki, inChat)));
   TRY(toolbox.add(agents::tools(bridge)));
   chat::addSkills(toolbox, skills);
   toolbox.add(builder.tools());
@@ -111,7 +111,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   remote::Host host(bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config())));
   Toolbox toolbox(bridge);
-  TRY(addTools(toolbox, bridge, wiki, skills, builder));
+  TRY(addTools(toolbox, bridge, wiki, skills, builder, true));
   chat::LocalChat localChat(bridge, toolbox, wiki, models, answers);
   auto sendAnswers = [&](const Context& context, bool) { answers.flushPendingMessages(context); };
   auto syncWiki = [&](const Context& context, bool newScope) {
@@ -145,7 +145,7 @@ Result<> runStdio(Bridge& bridge) {
   chat::Skills skills(bridge);
   chat::BuilderTools builder(bridge);
   Toolbox toolbox(bridge);
-  TRY(addTools(toolbox, bridge, wiki, skills, builder));
+  TRY(addTools(toolbox, bridge, wiki, skills, builder, !toolContextFromEnv().conversationID.empty()));
   toolbox.afterCall(agents::surfaceEditProposals(bridge));
   TRY(bridge.tasks().start("skills", [&](const Context& context) { skills.keepUp(context); }));
   auto watchCloudTools = [&](const Context& context) { chat::watchCloudTools(toolbox, bridge, context); };

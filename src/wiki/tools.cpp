@@ -315,7 +315,7 @@ Answer searchWeb(Wiki&, const Context& context, const WebSearching& arguments) {
 
 }  // namespace
 
-std::vector<Tool> tools(Wiki& wiki) {
+std::vector<Tool> tools(Wiki& wiki, bool inChat) {
   std::vector<Tool> tools = {
       {ToolGroup::wiki,
        "pelora_search",
@@ -403,6 +403,7 @@ std::vector<Tool> tools(Wiki& wiki) {
          "limit":{"type":"integer","description":"How many results at most, up to 10."}},"required":["query"]})"},
        calling(searchWeb, wiki)},
   };
+  if (!inChat) std::erase_if(tools, [](const Tool& tool) { return tool.group == ToolGroup::editing; });
   for (auto& tool : tools) {
     tool.onlyReads = tool.group == ToolGroup::wiki;
     if (tool.group == ToolGroup::writing) {
