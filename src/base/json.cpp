@@ -72,7 +72,7 @@ void Reader::fail(std::string_view reason) {
 std::string Reader::place() const {
   std::string_view text(start_, std::size_t(end_ - start_));
   auto before = text.substr(0, std::size_t(next_ - start_));
-  if (text.find('\n') == text.npos) return fmt::format("position {}", before.size());
+  if (text::trim(text).find('\n') == text.npos) return fmt::format("position {}", before.size());
   if (next_ == end_) before = text::trim(before);
   return fmt::format("line {}", 1 + std::count(before.begin(), before.end(), '\n'));
 }

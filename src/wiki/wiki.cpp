@@ -111,17 +111,30 @@ bool Wiki::isUpToDate() const {
   return !running && last && last->documents && last->spaces;
 }
 
-Result<bool> Wiki::isComplete(const Context& context) {
+Result<std::string> Wiki::whatIsMissing(const Context& context) {
   auto account = TRY(signedIn(bridge_)).account;
-  auto complete = TRY(wiki::isComplete(bridge_.database(), context, account));
+  auto complete = TRY(isComplete(bridge_.database(), context, account));
+  if (complete == true) return "";
   if (!complete) {
     auto fetch = [this](const Context& context) { fetchAgain(context); };
     orLog("wiki sync", bridge_.tasks().start("wiki sync", fetch));
   }
-  return complete.value_or(false);
+  auto reason = whyNotCopied(context);
+  if (!reason.empty()) return "Something may be missing here, as the wiki can't be copied to this computer: " + reason;
+  return "The wiki is still being copied to this computer, so something may be missing here. Try again in a moment.";
 }
 
-// Agents have processes of their own, which don't synchronise.
+// Empty while all goes well. Agents have processes of their own, in which no pass runs.
+std::string Wiki::whyNotCopied(const Context& context) {
+  if (auto failure = lastFailure()) return failure->text();
+  auto [running, last] = progress();
+  if (running || last) return "";
+  auto told = askDaemon(bridge_, context.within(2s), "/wiki/state");
+  if (told) return json::decode<State>(told->body).value_or(State()).failure;
+  auto reached = syncSpaces(bridge_, context.within(5s));  // there are few
+  return reached ? "Pelora isn't running - open Pelora Desktop" : reached.error().text();
+}
+
 void Wiki::fetchAgain(const Context& context) {
   if (progress().last) return void(pass(context));
   (void)callDaemon(bridge_, context, "/sync", "");
