@@ -6,8 +6,9 @@ namespace {
 
 // Copies of what the service has, for each account that has signed in here.
 constexpr std::string_view copiedTables[] = {
-    "document_embeddings",      "documents_fts",     "documents", "spaces", "system_prompt_cache",
-    "permission_ruleset_cache", "synced_tools_cache"};
+    "document_embeddings", "documents_fts", "documents",           "document_copies",
+    "document_lists",      "spaces",        "system_prompt_cache", "permission_ruleset_cache",
+    "synced_tools_cache"};
 
 constexpr std::string_view copies[] = {
     // The long texts stand last, so that looking at the other columns reads one page. row_id is what the
@@ -30,6 +31,10 @@ constexpr std::string_view copies[] = {
     R"(CREATE TABLE IF NOT EXISTS document_copies (
          service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, complete INTEGER NOT NULL,
          PRIMARY KEY (service, tenant_id, user_id)))",
+    // What the service calls the list that a copy is the same as, while the last change is still this one.
+    R"(CREATE TABLE IF NOT EXISTS document_lists (
+         service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, tag TEXT NOT NULL,
+         change INTEGER NOT NULL, PRIMARY KEY (service, tenant_id, user_id)))",
 
     // People search while they type: short beginnings of words have lists of their own.
     R"(CREATE VIRTUAL TABLE IF NOT EXISTS documents_fts USING fts5 (

@@ -140,6 +140,34 @@ TEST_F(Sync, ASilentCloudDoesNotHoldUpTheEnd) {
   caller.join();
 }
 
+// A large wiki is a hundred megabytes, every five minutes.
+TEST_F(Sync, AListThatHasNotChangedIsNotSentAgain) {
+  std::string tag = "\"one\"", title = "Plan";
+  auto list = [&](http::Request& request, http::ResponseWriter& reply) {
+    if (request.method == "POST") return http::writeJSONText(reply, 200, "{}");
+    reply.headers().set("ETag", tag);
+    if (request.headers.get("If-None-Match") == tag) return reply.start(304);
+    http::writeJSON(reply, 200, json::Value{{{"ID", 1}, {"Title", title}, {"Body", ""}}});
+  };
+  cloud.replace(std::string(product::cloud::documents), list);
+  cloud.replace(std::string(product::cloud::documents) + "{id}", list);
+  auto known = [&] {
+    EXPECT_EQ(syncDocuments(*bridge, context), 1);
+    return cloud.calls(product::cloud::documents).back().headers.get("If-None-Match");
+  };
+  EXPECT_EQ(known(), "");
+  EXPECT_EQ(known(), tag);
+  auto before = std::exchange(tag, "\"two\"");
+  EXPECT_EQ(known(), before);
+  EXPECT_EQ(known(), tag);
+  // What was written here is taken back in the cloud, so that its list is the same as before.
+  EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"title", "Idea"}}), "Document 1 updated.");
+  EXPECT_EQ(titles(), "Idea;");
+  EXPECT_EQ(known(), "");
+  EXPECT_EQ(titles(), "Plan;");
+  EXPECT_EQ(known(), tag);
+}
+
 // An agent that reads a document next would write the older text into the cloud.
 TEST_F(Sync, WhatIsNewerThanTheListStays) {
   ASSERT_TRUE(syncDocuments(*bridge, context));
