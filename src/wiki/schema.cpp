@@ -43,17 +43,22 @@ constexpr std::string_view copies[] = {
     R"(CREATE TRIGGER IF NOT EXISTS documents_added AFTER INSERT ON documents BEGIN
          INSERT INTO documents_fts (rowid, title, body_text) VALUES (new.row_id, new.title, new.body_text);
        END)",
-    R"(CREATE TRIGGER IF NOT EXISTS documents_removed AFTER DELETE ON documents BEGIN
+    // After damage the index is empty and gets its rows back one by one; it must not forget what it doesn't know.
+    R"(CREATE TRIGGER IF NOT EXISTS documents_removed AFTER DELETE ON documents
+         WHEN EXISTS (SELECT 1 FROM documents_fts_docsize WHERE id = old.row_id) BEGIN
          INSERT INTO documents_fts (documents_fts, rowid, title, body_text)
            VALUES ('delete', old.row_id, old.title, old.body_text);
        END)",
     R"(CREATE TRIGGER IF NOT EXISTS documents_changed AFTER UPDATE ON documents
-         WHEN old.title <> new.title OR old.body_text <> new.body_text BEGIN
+         WHEN (old.title <> new.title OR old.body_text <> new.body_text)
+           AND EXISTS (SELECT 1 FROM documents_fts_docsize WHERE id = old.row_id) BEGIN
          INSERT INTO documents_fts (documents_fts, rowid, title, body_text)
            VALUES ('delete', old.row_id, old.title, old.body_text);
          INSERT INTO documents_fts (rowid, title, body_text) VALUES (new.row_id, new.title, new.body_text);
-         DELETE FROM document_embeddings
-           WHERE row_id = new.row_id AND old.embedded_text <> new.embedded_text;
+       END)",
+    R"(CREATE TRIGGER IF NOT EXISTS documents_reworded AFTER UPDATE ON documents
+         WHEN old.embedded_text <> new.embedded_text BEGIN
+         DELETE FROM document_embeddings WHERE row_id = new.row_id;
        END)",
     // The meaning of each embedded_text; one of an earlier text is never kept.
     R"(CREATE TABLE IF NOT EXISTS document_embeddings (
@@ -87,6 +92,17 @@ Result<> dropEarlierCopies(Database::Transaction& transaction) {
   return {};
 }
 
+// They took every document for one that the index knows.
+Result<> dropEarlierTriggers(Database::Transaction& transaction) {
+  std::vector<std::string> earlier;
+  TRY(transaction.read({R"(SELECT name FROM sqlite_schema
+                           WHERE type = 'trigger' AND name IN ('documents_removed', 'documents_changed')
+                             AND sql NOT LIKE '%docsize%')"},
+                       into(earlier, textOf(0))));
+  for (const auto& trigger : earlier) TRY(transaction.run({"DROP TRIGGER " + trigger}));
+  return {};
+}
+
 // Whose a row is that waits to be sent: nobody else may send it. Null, as in earlier files: anybody may.
 Result<> addAccountColumns(Database::Transaction& transaction) {
   for (auto table : {"pending_messages", "remote_assistant_terminal_outbox"}) {
@@ -101,6 +117,7 @@ Result<> bringUpToDate(Database::Transaction& transaction) {
   TRY(ensureRemoteAssistantTerminalOutboxColumns(transaction));
   TRY(addAccountColumns(transaction));
   TRY(dropEarlierCopies(transaction));
+  TRY(dropEarlierTriggers(transaction));
   for (auto statement : copies) TRY(transaction.run({statement}));
   return {};
 }
@@ -127,6 +144,7 @@ Database::Schema schema() {
           },
       .migrate = bringUpToDate,
       .copies = {std::begin(copiedTables), std::end(copiedTables)},
+      .refilled = {"documents_fts"},
   };
 }
 

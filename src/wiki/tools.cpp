@@ -60,6 +60,7 @@ Answer search(Wiki& wiki, const Context& context, const Search& arguments) {
   auto missing = TRY(wiki.whatIsMissing(context));
   auto limit = limitOf(arguments.limit);
   auto found = TRY(wiki.search(context, arguments.query, limit + 1, arguments.spaceID));
+  if (missing.empty()) missing = TRY(wiki.whatIsMissing(context));  // the search may have met a damaged index
   if (found.empty() && missing.empty()) TRY(checkSpace(wiki, context, arguments.spaceID));
   return foundResult(std::move(found), missing, limit);
 }

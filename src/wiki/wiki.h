@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <string>
 #include <vector>
 
@@ -59,6 +60,7 @@ class Wiki {
   Result<std::string> textToReplace(const Context& context, const CloudSession& session, const DocumentEdit& edit);
   void fetchAgain(const Context& context);
   std::string whyNotCopied(const Context& context);
+  Result<bool> isSearchable(const Context& context);
   void keepCopy(const Result<>& stored);
 
   Bridge& bridge_;
@@ -66,6 +68,7 @@ class Wiki {
   EmbeddingIndex embeddings_;
   Passes passes_;
   Turns replacing_;
+  std::atomic<bool> refilling_ = false;
   const Clock::time_point made_ = Clock::now();
 };
 
