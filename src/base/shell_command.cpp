@@ -50,7 +50,6 @@ class Reader {
     std::size_t place;          // of it, in front of those within it
     bool isStart = true;        // no program yet
     std::size_t condition = 0;  // between "[[" and "]]": the first word of the part that is read
-    bool isSplit = false;       // some shells read "a &>b c" as two commands
   };
   struct Document {
     std::string end;
@@ -95,17 +94,12 @@ void Reader::skipBlanks() {
   while (!atEnd() && (isIn(blanks, script_[at_]) || startsWith("\\\n"))) at_ += script_[at_] == '\\' ? 2 : 1;
 }
 
-// "((i + 1))" runs nothing. With brackets inside, or two words side by side, it may be something else.
+// "((i + 1))" runs nothing. With brackets inside it may be something else.
 bool Reader::skipArithmetic() {
   if (!startsWith("((")) return false;
   auto end = script_.find_first_of("()`", at_ + 2);
   if (end == script_.npos || script_.substr(end, 2) != "))") return false;
   if (script_.substr(at_, end - at_).find_first_of("'\"\\") != script_.npos) return false;
-  for (auto blank = script_.find_first_of(blanks, at_); blank < end; blank = script_.find_first_of(blanks, blank)) {
-    auto next = script_.find_first_not_of(blanks, blank);
-    if (isNamePart(script_[blank - 1]) && isNamePart(script_[next])) return false;
-    blank = next;
-  }
   at_ = end + 2;
   return true;
 }
@@ -139,16 +133,15 @@ bool Reader::readPart(Current& current) {
     return (take("&&") || take("||")) && isCondition(words);
   }
   if (c == '<' || c == '>' || startsWith("&>")) {
-    current.isSplit = current.isSplit || c == '&';
     return readRedirection(current.command);
   }
   if (isIn(";&|", c)) {
     finish(current);
-    at_ += startsWith("&!") ? 2 : 1;  // zsh has that for a command it forgets
+    ++at_;
     return true;
   }
   if (c == '(' || c == ')') return readBracket(current.command);
-  return !current.isSplit && readArgument(current);
+  return readArgument(current);
 }
 
 bool Reader::readArgument(Current& current) {

@@ -13,23 +13,10 @@ namespace {
 using re2::RE2;
 
 // Below the user's home.
-constexpr std::string_view secretFiles[] = {".ssh/id_rsa",
-                                            ".ssh/id_ed25519",
-                                            ".aws/credentials",
-                                            ".netrc",
-                                            ".git-credentials",
-                                            ".npmrc",
-                                            ".pypirc",
-                                            ".kube/config",
-                                            ".codex/auth.json",
-                                            ".env",
-                                            ".claude/.credentials.json",
-                                            ".claude.json",
-                                            ".local/share/opencode/auth.json",
-                                            ".config/gcloud/credentials.db",
-                                            "Library/Application Support/Pelora/config.json"};
-
-std::string withSlashes(std::string_view path) { return text::replaceAll(std::string(path), "\\", "/"); }
+constexpr std::string_view secretFiles =
+    ".ssh/id_rsa:.ssh/id_ed25519:.aws/credentials:.netrc:.git-credentials:.npmrc:.pypirc:.kube/config:.env:"
+    ".codex/auth.json:.claude/.credentials.json:.claude.json:.local/share/opencode/auth.json:"
+    ".config/gcloud/credentials.db:Library/Application Support/Pelora/config.json";
 
 bool startsWithDrive(std::string_view path) {
   static const RE2 drive(R"(^[A-Za-z]:[/\\])");
@@ -37,7 +24,7 @@ bool startsWithDrive(std::string_view path) {
 }
 
 std::string cleaned(std::string_view path) {
-  auto clean = fs::path(withSlashes(path)).lexically_normal().string();
+  auto clean = fs::path(text::withSlashes(path)).lexically_normal().string();
   if (clean.size() > 1 && clean.ends_with('/')) clean.pop_back();
   return clean;
 }
@@ -59,7 +46,7 @@ bool fits(const std::string& name, const std::string& pattern) {
 // The names in a pattern for paths, one for each folder and each choice in braces.
 std::vector<std::string> namesIn(std::string_view pattern) {
   std::vector<std::string> names;
-  for (auto rest = text::lower(withSlashes(pattern)); !rest.empty();) {
+  for (auto rest = text::lower(text::withSlashes(pattern)); !rest.empty();) {
     auto end = std::min(rest.find_first_of("/{},"), rest.size());
     if (end > 0) names.push_back(rest.substr(0, end));
     rest.erase(0, end + 1);
@@ -76,7 +63,7 @@ bool looksSecret(std::string_view path) {
       R"((?:^|[^a-z])(?:secrets?|credentials?)(?:$|[^a-z])|)"
       // Sign-ins of agents, those of this program, and what the system tells of a process's variables.
       R"((?:codex|opencode|cursor)/auth\.json|\.claude\.json|pelora/config\.json|/environ$)");
-  return RE2::PartialMatch(withSlashes(path), names);
+  return RE2::PartialMatch(text::withSlashes(path), names);
 }
 
 bool looksForSecrets(std::string_view pattern) {
@@ -97,7 +84,8 @@ bool holdsSecrets(std::string_view folder, std::string_view names) {
   auto home = product::homeFolder().string();
   auto place = cleaned(folder.starts_with('~') ? home + std::string(folder.substr(1)) : std::string(folder));
   auto wanted = namesIn(names);
-  return std::any_of(std::begin(secretFiles), std::end(secretFiles), [&](std::string_view file) {
+  auto files = text::split(secretFiles, ":");
+  return std::any_of(files.begin(), files.end(), [&](std::string_view file) {
     auto name = text::lower(file.substr(file.rfind('/') + 1));
     bool isWanted = wanted.empty() || ::fnmatch(wanted.back().c_str(), name.c_str(), 0) == 0;
     return isWanted && isBelow(fmt::format("{}/{}", home, file), place);

@@ -18,14 +18,10 @@ using re2::RE2;
 using Weight = ShellStep::Weight;
 using Words = std::span<const ShellWord>;
 
-// Programs that only run another one, with their options that take a value and what stands before that program.
-struct Wrapper {
-  std::string_view name, valueOptions;
-  std::size_t operands = 0;
-};
-constexpr Wrapper wrappers[] = {{"env", "uCS"},  {"xargs", "IndLPsaEe"}, {"timeout", "sk", 1}, {"nice", "n"},
-                                {"nohup", ""},   {"time", "fo"},         {"stdbuf", "ioe"},    {"exec", "a"},
-                                {"command", ""}, {"builtin", ""},        {"setsid", ""},       {"ionice", "cnpu"}};
+// Programs that only run another one, with their options that take a value.
+constexpr std::pair<std::string_view, std::string_view> wrappers[] = {
+    {"env", "uCS"}, {"xargs", "IndLPsaEe"}, {"timeout", "sk"}, {"nice", "n"},   {"nohup", ""},  {"time", "fo"},
+    {"exec", "a"},  {"stdbuf", "ioe"},      {"command", ""},   {"builtin", ""}, {"setsid", ""}, {"ionice", "cnpu"}};
 
 constexpr std::string_view deleters[] = {"rm", "rmdir", "unlink", "shred"};
 
@@ -61,12 +57,12 @@ Manner mannerOf(const std::string& command) {
 // Whether a command reaches all worktrees of a repository, or all that the user works on. New branches and tags are in
 // nobody's way.
 bool isForAll(const std::string& command) {
-  static const RE2 changes(R"((?s)git (?:branch (?:.* )?(?:-\w*[dDmMcCf]\w*|--(?:delete|move|copy|force))|)"
-                           R"(tag (?:.* )?(?:-[df]|--delete|--force)|stash (?:clear|drop)|)"
-                           R"(remote (?:add|remove|rm|rename|set-\S+)|config .*)(?: .*)?|)"
-                           R"(\S+ (?:.* )?(?:--global|global[ .].*|(?:i|install|add) (?:.* )?-g)(?: .*)?)");
-  static const RE2 readsSetting(R"(git config(?: (?:--(?:get\S*|list|local|show-\S+)|-l|get|list))*(?: [\w.-]+)?)");
-  return RE2::FullMatch(command, changes) && !RE2::FullMatch(command, readsSetting);
+  static const RE2 changes(
+      R"((?s)git (?:branch (?:.* )?(?:-\w*[dDmMcCf]\w*|--(?:delete|move|copy|force))|)"
+      R"(tag (?:.* )?(?:-[df]|--delete|--force)|stash (?:clear|drop)|)"
+      R"(remote (?:add|remove|rm|rename|set-\S+)|config (?:--local )?[^-]\S* .+|config --unset)(?: .*)?|)"
+      R"(\S+ (?:.* )?(?:--global|global[ .].*|(?:i|install|add) (?:.* )?-g)(?: .*)?)");
+  return RE2::FullMatch(command, changes);
 }
 
 // The name of a program under which rules know it: "git" for "/usr/bin/git".
@@ -121,12 +117,12 @@ std::vector<ShellWord> placesIn(std::string_view program, Words words) {
   return places;
 }
 
-// Behind a program's options. One letter may have its value in the next word.
+// Behind a program's options. The last letter may have its value in the next word.
 Words behindOptions(Words words, std::string_view valueOptions) {
   words = words.subspan(1);
   while (!words.empty() && isOption(words.front())) {
     const auto& option = words.front().text;
-    bool takesNext = option.size() == 2 && valueOptions.find(option[1]) != valueOptions.npos;
+    bool takesNext = option[1] != '-' && valueOptions.find(option.back()) != valueOptions.npos;
     words = words.subspan(std::min<std::size_t>(takesNext ? 2 : 1, words.size()));
     if (option == "--") break;
   }
@@ -141,8 +137,6 @@ bool namesPlace(std::string_view text) {
   return RE2::FullMatch(text, elsewhere);
 }
 
-constexpr int mostCommands = 200;  // that are looked at
-
 class LineReader {
  public:
   LineReader(std::string_view line, std::string_view worktreeDir, std::string_view folder)
@@ -155,9 +149,10 @@ class LineReader {
   }
 
  private:
+  bool isTooMuch(std::size_t length) { return (work_ += length + 1000) > 500'000; }
   void readLine(std::string_view line);
   void run(Words words, std::optional<Weight> weight = {});
-  void runWrapped(const Wrapper& wrapper, Words words, std::optional<Weight> weight);
+  void runWrapped(std::string_view wrapper, std::string_view options, Words words, std::optional<Weight> weight);
   void runCode(Words code);
   void runShell(Words words);
   void runGit(Words words, std::optional<Weight> weight);
@@ -172,7 +167,6 @@ class LineReader {
   void noteChange(std::string_view change, const ShellWord& place, PathUse use = PathUse::write);
 
   void keep(const ShellWord& variable);
-  std::string withVariable(std::string_view text) const;
   std::string placeOf(const ShellWord& word) const;
   bool leadsOutside(const ShellWord& word, PathUse use = PathUse::read) const;
   bool endsOwn(Words words) const;
@@ -181,14 +175,14 @@ class LineReader {
   std::string folder_;  // in which the next command runs
   std::map<std::string, std::string> variables_ = {
       {"HOME", "~"}, {"PWD", "."}, {"TMPDIR", "/tmp"}, {"pwd", "."}, {"git rev-parse --show-toplevel", "."}};
-  int commands_ = 0;
+  std::size_t work_ = 0;             // done so far; too much of it makes a line unclear
   bool hasUnknownOperands_ = false;  // behind "xargs"
   bool readsCode_ = false;           // some program runs what stands in the line
   ShellCall call_;
 };
 
 void LineReader::readLine(std::string_view line) {
-  auto commands = ++commands_ <= mostCommands ? shellCommands(line) : std::nullopt;
+  auto commands = isTooMuch(line.size()) ? std::nullopt : shellCommands(line);
   if (!commands) {
     call_.isClear = false;
     return;
@@ -203,8 +197,9 @@ void LineReader::readLine(std::string_view line) {
 
 Manner LineReader::addStep(std::string_view program, Words arguments, std::optional<Weight> weight) {
   auto text = arguments.empty() ? std::string(program) : fmt::format("{} {}", program, textOf(arguments));
-  auto manner = mannerOf(text);
-  if (manner != Manner::prepares && isForAll(text)) noteChange("write");
+  auto start = text.substr(0, 2000);  // the patterns take long
+  auto manner = mannerOf(start);
+  if (manner != Manner::prepares && isForAll(start)) noteChange("write");
   auto usual = manner == Manner::anything ? Weight::full : Weight::minor;
   call_.steps.push_back({std::move(text), weight.value_or(manner == Manner::prepares ? Weight::preparing : usual)});
   return manner;
@@ -212,13 +207,13 @@ Manner LineReader::addStep(std::string_view program, Words arguments, std::optio
 
 void LineReader::run(Words words, std::optional<Weight> weight) {
   const auto& first = words.front();
-  bool isTooMuch = ++commands_ > mostCommands;
-  if (isTooMuch || !first.isFixed || first.text == "{}" || isOption(first)) call_.isClear = false;
-  if (isTooMuch) return;
+  bool isEnough = isTooMuch(words.size() * 10);
+  if (isEnough || !first.isFixed || first.text == "{}" || isOption(first)) call_.isClear = false;
+  if (isEnough) return;
   auto program = programOf(first.text);
-  auto isIt = [&](const Wrapper& known) { return known.name == program; };
-  auto wrapper = std::find_if(std::begin(wrappers), std::end(wrappers), isIt);
-  if (wrapper != std::end(wrappers)) return runWrapped(*wrapper, words, weight);
+  for (const auto& [wrapper, options] : wrappers) {
+    if (wrapper == program) return runWrapped(wrapper, options, words, weight);
+  }
   if (program == "git") return runGit(words, weight);
   if (isShell(program)) return runShell(words);
   if (program == "eval") return runCode(words.subspan(1));
@@ -239,21 +234,20 @@ void LineReader::run(Words words, std::optional<Weight> weight) {
   if (program == "find" || program == "fd") runFound(words);
 }
 
-void LineReader::runWrapped(const Wrapper& wrapper, Words words, std::optional<Weight> weight) {
-  auto inner = behindOptions(words, wrapper.valueOptions);
-  auto options = words.first(words.size() - inner.size());
-  if (wrapper.name == "xargs") hasUnknownOperands_ = true;
-  if (wrapper.name == "env") {
-    static const RE2 line("-S.*|--split.*");
-    if (has(options, line)) call_.isClear = false;
-    while (!inner.empty() && inner.front().text.find('=') != std::string::npos) inner = inner.subspan(1);
-    if (inner.empty()) return void(addStep("env", {}, weight));  // shows all variables
+void LineReader::runWrapped(std::string_view wrapper, std::string_view options, Words words,
+                            std::optional<Weight> weight) {
+  static const RE2 line("-S.*|--split.*"), look("-[vV]"), variable("[^=]+=.*");
+  auto inner = behindOptions(words, options);
+  auto given = words.first(words.size() - inner.size());
+  if (wrapper == "xargs") hasUnknownOperands_ = true;
+  if (wrapper == "timeout" && !inner.empty()) inner = inner.subspan(1);
+  if (wrapper == "env") {
+    if (has(given, line)) call_.isClear = false;
+    while (!inner.empty() && RE2::FullMatch(inner.front().text, variable)) inner = inner.subspan(1);
+    if (inner.empty()) return void(addStep(wrapper, {}, weight));  // shows all variables
   }
-  inner = inner.subspan(std::min(wrapper.operands, inner.size()));
-  static const RE2 look("-[vV]");
-  bool onlyLooks = wrapper.name == "command" && has(options, look);
-  if (inner.empty() || onlyLooks) return void(addStep(wrapper.name, inner, Weight::minor));
-  run(inner, weight);
+  bool onlyLooks = wrapper == "command" && has(given, look);
+  inner.empty() || onlyLooks ? void(addStep(wrapper, inner, Weight::minor)) : run(inner, weight);
 }
 
 void LineReader::runCode(Words code) {
@@ -262,17 +256,11 @@ void LineReader::runCode(Words code) {
 }
 
 void LineReader::runShell(Words words) {
-  auto rest = words.subspan(1);
-  bool hasScript = false;
-  while (!rest.empty() && (isOption(rest.front()) || rest.front().text.starts_with('+'))) {
-    std::string_view option = rest.front().text;
-    bool isLong = option.starts_with("--");
-    if (!isLong && option.find('c') != option.npos) hasScript = true;
-    rest = rest.subspan(std::min<std::size_t>(!isLong && option.ends_with('o') ? 2 : 1, rest.size()));
-  }
+  static const RE2 beforeScript(R"(-\w*c\w*)");
+  auto rest = behindOptions(words, "o");
   if (rest.empty() || rest.front().text.starts_with("/dev/")) {
     call_.isClear = false;  // it reads what to do
-  } else if (hasScript) {
+  } else if (has(words.first(words.size() - rest.size()), beforeScript)) {
     runCode(rest.first(1));
   } else {
     judge("", words, addStep(programOf(words.front().text), words.subspan(1), {}));
@@ -358,13 +346,12 @@ void LineReader::judge(std::string_view program, Words words, Manner manner) {
   static const RE2 looksInto("-exec.*|-ok.*");
   static const RE2 calls("curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp"), publishes("publish|upload");
   bool isAnything = manner >= Manner::changesMore;
+  bool searches = isSearch(program) || has(words, looksInto);
   auto places = placesIn(program, words);
   for (const auto& place : places) {
     bool isPattern = !place.isFixed || program == "find";
-    if (looksSecret(place.text) || (isPattern && looksForSecrets(place.text)) ||
-        ((isSearch(program) || has(words, looksInto)) && holdsSecrets(placeOf(place)))) {
-      call_.touchesSecrets = true;
-    }
+    bool isSecret = looksSecret(place.text) || (isPattern && looksForSecrets(place.text));
+    if (isSecret || (searches && holdsSecrets(placeOf(place)))) call_.touchesSecrets = true;
   }
   if (isAnything) {
     std::erase_if(places, [](const ShellWord& word) { return !namesPlace(word.text); });
@@ -403,21 +390,18 @@ void LineReader::keep(const ShellWord& variable) {
   auto end = variable.text.find('=');
   if (end == std::string::npos) return;
   auto& value = variables_[variable.text.substr(0, end)];
-  if (value.empty() || !leadsOutside({value})) value = withVariable(variable.text.substr(end + 1));
+  if (value.empty() || !leadsOutside({value}))
+    value = end + 1 < variable.text.size() ? placeOf({variable.text.substr(end + 1)}) : "";
 }
 
-// What a place begins with is what counts.
-std::string LineReader::withVariable(std::string_view text) const {
-  static const RE2 variable(R"(\$(?:(\w+)|[{(](\w+|git rev-parse --show-toplevel)[})]))");
-  re2::StringPiece rest(text.data(), text.size());
-  std::string plain, inBrackets;
-  if (!RE2::Consume(&rest, variable, &plain, &inBrackets)) return std::string(text);
-  auto known = variables_.find(plain + inBrackets);
-  return known == variables_.end() ? std::string(text) : known->second + std::string(rest.data(), rest.size());
-}
-
+// Only what it begins with decides where a place is. Unknown variables stay.
 std::string LineReader::placeOf(const ShellWord& word) const {
-  auto place = withVariable(word.text);
+  static const RE2 variable(R"(\$(?:(\w+)|[{(](\w+|git rev-parse --show-toplevel)[})])((?s).*))");
+  std::string name, inBrackets, rest, place = word.text;
+  if (RE2::FullMatch(place, variable, &name, &inBrackets, &rest)) {
+    auto known = variables_.find(name + inBrackets);
+    if (known != variables_.end()) place = known->second + rest;
+  }
   bool isAbsolute = place.find_first_of("/~$`") == 0;
   return isAbsolute || folder_.empty() ? place : fmt::format("{}/{}", folder_, place);
 }
@@ -431,7 +415,7 @@ bool LineReader::leadsOutside(const ShellWord& word, PathUse use) const {
 // Whether "kill" only ends what the line has started.
 bool LineReader::endsOwn(Words words) const {
   auto places = placesIn("kill", words);
-  auto isOwn = [&](const ShellWord& word) { return word.text.starts_with('%') || withVariable(word.text) == "$!"; };
+  auto isOwn = [&](const ShellWord& word) { return word.text.starts_with('%') || placeOf(word) == "$!"; };
   return !places.empty() && std::all_of(places.begin(), places.end(), isOwn);
 }
 

@@ -25,5 +25,13 @@ TEST(ApprovalSignals, AreThoseOfTheCallItself) {
   }
 }
 
+TEST(ApprovalSignals, ShowRulesWhatAToolServerGets) {
+  runtime::ApprovalEvent approval{.action = "mcp__pelora__import", .reason = "…", .workingDirectory = "app"};
+  approval.call = {approval.action, {{"path", {R"("/home/ann/.ssh/id_rsa")"}}, {"all", {"true"}}}};
+  auto [tool, input] = codeAgentApprovalSignals(approval);
+  EXPECT_EQ(tool, "mcp__pelora__import");
+  EXPECT_EQ(json::encode(input), R"({"all":true,"path":"/home/ann/.ssh/id_rsa"})");
+}
+
 }  // namespace
 }  // namespace pelora::agents

@@ -46,6 +46,8 @@ struct ClaudeTurnRequest {
   std::optional<std::vector<ClaudeAttachment>> attachments;
   runtime::ResponseContract response;
   std::map<std::string, ClaudeToolServer> toolServers;
+  std::vector<std::string> askedTools;  // of these servers: the user is asked before they run
+  std::string profile;                  // "structured" when nobody is there for questions
 
   void members(auto&& json) {
     json("segmentId", segmentID);
@@ -60,6 +62,8 @@ struct ClaudeTurnRequest {
     json("attachments", attachments);
     json("response", response);
     json("mcpServers", toolServers, json::OmitEmpty);
+    json("askedTools", askedTools, json::OmitEmpty);
+    json("profile", profile, json::OmitEmpty);
   }
 };
 
@@ -87,8 +91,9 @@ struct ClaudeTool {
 
 struct ClaudePermission {
   std::string requestID, action, reason, command, workingDirectory;
-  std::string tool;  // as claude calls it
-  std::map<std::string, json::Raw> input;
+  std::string tool;     // as claude calls it
+  json::Raw arguments;  // of the tool
+  bool supportsSession = true;
 
   void members(auto&& json) {
     json("requestId", requestID);
@@ -97,7 +102,8 @@ struct ClaudePermission {
     json("command", command);
     json("workingDirectory", workingDirectory);
     json("tool", tool);
-    json("input", input);
+    json("arguments", arguments);
+    json("supportsSession", supportsSession);
   }
 };
 

@@ -46,16 +46,19 @@ export class Questions {
       if (scope === 'session') this.#allowed.add(kind);
       allow();
     });
+    // What the arguments of a tool server mean, nobody knows here: "command" may be none for a shell.
+    const command = tool.startsWith('mcp__') ? undefined : input.command;
+    const reason = tool.startsWith('mcp__') ? undefined : command ? input.description : subject ?? description;
     const permission = {
       requestId: id,
       // Whoever decides for the user knows the edit tools as harmless.
       action: edits && !plainEdit ? 'Change in a protected place' : tool,
-      reason: input.command ? input.description : subject ?? description,
-      command: input.command,
-      workingDirectory: this.#request.cwd,
-      supportsSession: true,
+      reason,
+      command,
       tool,
-      input,
+      arguments: input,
+      workingDirectory: this.#request.cwd,
+      supportsSession: !this.#request.askedTools?.includes(tool),
     };
     this.#tell({ type: 'permission.requested', permission });
   }
