@@ -147,7 +147,11 @@ Result<> runStdio(Bridge& bridge) {
   Toolbox toolbox(bridge);
   TRY(addTools(toolbox, bridge, wiki, skills, builder));
   toolbox.afterCall(agents::surfaceEditProposals(bridge));
-  TRY(bridge.tasks().start("skills", [&](const Context& context) { skills.keepUp(context); }));
+  auto keepSkills = [&](const Context& context) {
+    skills.takeFromDaemon(context);
+    skills.keepUp(context);
+  };
+  TRY(bridge.tasks().start("skills", keepSkills));
   auto watchCloudTools = [&](const Context& context) { chat::watchCloudTools(toolbox, bridge, context); };
   orLog("cloud tools", bridge.tasks().start("cloud tools", watchCloudTools));
   auto leaving = bridge.context().onCancel([] { leaveAfter(1s); });
