@@ -20,7 +20,7 @@ Result<Store::Appended> Store::append(const std::string& sessionID, const FindPl
                                       std::vector<EventEnvelope>& taken, EventQueue& events) {
   constexpr std::size_t enough = 500;  // others have to write, too
   Appended stored;
-  TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
+  auto written = bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto place = TRY(findPlace(transaction));
     while (true) {
       if (stored.size() == taken.size() && stored.size() < enough) {
@@ -34,7 +34,9 @@ Result<Store::Appended> Store::append(const std::string& sessionID, const FindPl
         stored.push_back(fail(checked.error()));
       }
     }
-  }));
+  });
+  setTrouble(sessionID, written || written.error().is(errors::notFound) ? "" : written.error().text());
+  TRY(written);
   taken.clear();
   wakeReaders(sessionID);
   return stored;
@@ -119,6 +121,21 @@ Result<std::vector<EventEnvelope>> Store::lastMessages(const Context& context, c
       }));
   std::reverse(messages.begin(), messages.end());
   return messages;
+}
+
+std::string Store::trouble(const std::string& sessionID) {
+  std::lock_guard lock(mutex_);
+  auto found = troubles_.find(sessionID);
+  return found == troubles_.end() ? "" : found->second;
+}
+
+void Store::setTrouble(const std::string& sessionID, std::string trouble) {
+  {
+    std::lock_guard lock(mutex_);
+    if (trouble.empty()) return void(troubles_.erase(sessionID));
+    if (!troubles_.try_emplace(sessionID, std::move(trouble)).second) return;
+  }
+  wakeReaders(sessionID);
 }
 
 Store::Watch Store::watch(const std::string& sessionID, Waiter& waiter) {

@@ -156,7 +156,7 @@ Result<> Run::stop() {
   Tasks asking(bridge_.tasks().context());  // beside the reading, as the adapter may wait for room in its queue
   auto ask = [&](const Context& context) {
     auto stopped = turn_.provider.adapter->stop(context.within(timeToStop_), turn_.at.segmentID);
-    if (stopped) return;
+    if (stopped) return turn_.stopped.cancel();
     bridge_.logf("AI turn {}: stop: {}", turn_.requestID, sanitizeManagedDiagnostic(stopped.error().text()));
   };
   TRY(asking.start("stop AI turn", ask));
