@@ -114,8 +114,7 @@ Result<SessionHandle> Run::open(ExecutionRequest request, Beginning beginning) {
                                                    "in the agent's context.")));
     request.resumeCursor.clear();
   }
-  request.input = TRY(withEarlierConversation(life_, store_, turn_.at, request));
-  return adapter.start(life_, request);
+  return adapter.start(life_, TRY(withEarlierConversation(life_, store_, turn_.at, std::move(request))));
 }
 
 // Stores what comes. True once the queue is closed, false when the context ends first.

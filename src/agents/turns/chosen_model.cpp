@@ -44,6 +44,7 @@ Result<OpencodeModel> opencodeModel(const Context& context, models::Models& mode
     if (!backend.baseURL.empty()) return backend;
     auto server = TRY(startLocalModel(context, models, backend.modelID));
     backend.baseURL = server.baseURL + "/v1";
+    backend.contextSize = server.contextSize;
     backend.use = std::move(server.use);
   } else if (engine.provider == "opencode-go") {
     if (!engine.service.active()) {

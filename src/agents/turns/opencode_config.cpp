@@ -48,6 +48,8 @@ json::Value providerBlock(const OpencodeModel& backend) {
     if (auto effort = effortFor(backend); !effort.empty()) model["options"] = {{"reasoningEffort", effort}};
     return {{"openrouter", {{"models", {{backend.modelID, model}}}, {"options", options}}}};
   }
+  // Else it would go on until the model's server refuses, instead of summing up what was before.
+  if (backend.contextSize > 0) model["limit"] = {{"context", backend.contextSize}, {"output", backend.contextSize / 4}};
   bool isLocal = backend.providerID == "local";
   return {{backend.providerID,
            {{"models", {{backend.modelID, model}}},

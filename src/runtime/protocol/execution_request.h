@@ -80,6 +80,9 @@ struct ExecutionRequest {
   // In whose name the agent's tools ask the user. Only for turns of this same process.
   std::string runID = {};
 
+  // How much of the input, from its beginning on, tells what was said earlier. Only for turns of this same process.
+  std::size_t earlierConversation = 0;
+
   void members(auto&& json) {
     json("schemaVersion", schemaVersion);
     json("requestId", requestID);
