@@ -116,9 +116,9 @@ class StreamedAnswer {
 
 Result<http::ClientResponse> ask(const Context& context, const std::string& baseURL, const CompletionRequest& request,
                                  const std::function<Result<>(std::string_view bytes)>& piece = {},
-                                 const std::function<void()>& caughtUp = {},
-                                 std::optional<Duration> time = models::longestAnswer) {
-  auto answer = TRY_IN("llama-server", models::postLLM(context, baseURL, json::encode(request), piece, caughtUp, time));
+                                 const std::function<void()>& caughtUp = {}) {
+  auto answer =
+      TRY_IN("llama-server", models::postLLM(context, baseURL, json::encode(request), piece, caughtUp, std::nullopt));
   if (answer.status != 200 && answer.body.find("exceed_context_size_error") != answer.body.npos) {
     return fail(questionTooLong, "This conversation is too long for this model; start a new one");
   }
@@ -134,7 +134,7 @@ Failure wasCutOff() {
 }
 
 Result<Completion> streamTurn(const Context& context, const std::string& baseURL, const CompletionRequest& request,
-                              const Say& say, std::optional<Duration> time) {
+                              const Say& say) {
   StreamedAnswer answer(say);
   auto takeEvents = http::eachEvent([&](const http::ServerEvent& event) { return answer.take(event); }, longestLine);
   std::size_t size = 0;
@@ -142,8 +142,7 @@ Result<Completion> streamTurn(const Context& context, const std::string& baseURL
     if ((size += bytes.size()) > longestStream) return fail(errors::tooLarge, "the answer has no end");
     return takeEvents(bytes);
   };
-  auto asked = ask(
-      context, baseURL, request, take, [&] { answer.sayPieces(); }, time);
+  auto asked = ask(context, baseURL, request, take, [&] { answer.sayPieces(); });
   answer.sayPieces();
   if (!asked) return fail(asked.error());
   auto completion = answer.finish();

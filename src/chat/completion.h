@@ -44,10 +44,11 @@ inline constexpr ErrorKind answerCutOff{"answer cut off"};        // where the m
 
 Failure wasCutOff();
 
-// `say` gets the pieces of the text as they come, also when the answer breaks off later.
+// Only the context limits these: the model may have to answer somebody else first. `say` gets the pieces of the text as
+// they come, also when the answer breaks off later.
 using Say = std::function<void(const std::vector<std::string>& pieces)>;
 Result<Completion> streamTurn(const Context& context, const std::string& baseURL, const CompletionRequest& request,
-                              const Say& say, std::optional<Duration> time = models::longestAnswer);
+                              const Say& say);
 
 // The whole answer at once.
 Result<Completion> complete(const Context& context, const std::string& baseURL, const CompletionRequest& request);

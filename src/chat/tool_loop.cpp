@@ -157,8 +157,7 @@ class StreamedLoop {
       generation_.recordText(pieces);
       shown_ = spoke_ = true;
     };
-    // Only the context limits it: the model may have to answer somebody else first.
-    return askFitting(turn_, [&] { return streamTurn(context_, turn_.baseURL, turn_.request, say, std::nullopt); });
+    return askFitting(turn_, [&] { return streamTurn(context_, turn_.baseURL, turn_.request, say); });
   }
 
   void useTools(const Completion& answer) {

@@ -35,7 +35,7 @@ Result<Store::Appended> Store::append(const std::string& sessionID, const FindPl
       }
     }
   });
-  setTrouble(sessionID, written || written.error().is(errors::notFound) ? "" : written.error().text());
+  if (!written && !written.error().is(errors::notFound)) wakeReaders(sessionID, written.error().text());
   TRY(written);
   taken.clear();
   wakeReaders(sessionID);
@@ -129,15 +129,6 @@ std::string Store::trouble(const std::string& sessionID) {
   return found == troubles_.end() ? "" : found->second;
 }
 
-void Store::setTrouble(const std::string& sessionID, std::string trouble) {
-  {
-    std::lock_guard lock(mutex_);
-    if (trouble.empty()) return void(troubles_.erase(sessionID));
-    if (!troubles_.try_emplace(sessionID, std::move(trouble)).second) return;
-  }
-  wakeReaders(sessionID);
-}
-
 Store::Watch Store::watch(const std::string& sessionID, Waiter& waiter) {
   std::lock_guard lock(mutex_);
   return Watch(*this, watching_.emplace(sessionID, &waiter));
@@ -149,8 +140,13 @@ Store::Watch::~Watch() {
   store_->watching_.erase(place_);
 }
 
-void Store::wakeReaders(const std::string& sessionID) {
+void Store::wakeReaders(const std::string& sessionID, std::string trouble) {
   std::lock_guard lock(mutex_);
+  if (trouble.empty()) {
+    troubles_.erase(sessionID);
+  } else {
+    troubles_.insert_or_assign(sessionID, std::move(trouble));
+  }
   auto [first, last] = watching_.equal_range(sessionID);
   for (auto place = first; place != last; ++place) place->second->wake();
 }

@@ -64,8 +64,7 @@ Result<std::optional<UsageEvent>> complete(const Context& context, const Executi
   };
   TRY(chat::askWithinContext(server.contextSize, [&](std::size_t room) -> Result<> {
     question.messages = messagesWithin(room, request);
-    // A slow machine may need more than the usual time.
-    TRY(chat::streamTurn(context, server.baseURL, question, sayEach, std::nullopt));
+    TRY(chat::streamTurn(context, server.baseURL, question, sayEach));
     return {};
   }));
   return std::nullopt;

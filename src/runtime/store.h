@@ -241,8 +241,7 @@ class Store {
                                        std::string_view rest, std::vector<SQLValue> values = {});
   Result<> changeTurn(const Admission& at, const std::string& requestID, std::string_view change,
                       std::vector<SQLValue> values);
-  void wakeReaders(const std::string& sessionID);
-  void setTrouble(const std::string& sessionID, std::string trouble);
+  void wakeReaders(const std::string& sessionID, std::string trouble = {});  // without any, something was stored
 
   Bridge& bridge_;
   const std::string key_;
