@@ -143,7 +143,9 @@ std::optional<Transcription::Refusal> Transcription::start(const Context& contex
 
 bool Transcription::claim(const Session& session) {
   std::lock_guard lock(mutex_);
-  if (active_ && !active_->isDone()) return false;
+  bool isFree = !active_ || active_->isDone() || active_->isForsaken(patience_);
+  if (!isFree) return false;
+  if (active_) active_->endIngest();
   active_ = session;
   return true;
 }
@@ -188,6 +190,7 @@ void Transcription::handleEvents(Request& request, ResponseWriter& reply) {
   auto socket = http::WebSocket::accept(request, reply);
   if (!socket) return;
 
+  auto following = (*session)->follow();
   // A page says nothing, but it may leave.
   auto open = request.context.child();
   Tasks listener;
