@@ -218,6 +218,14 @@ class Programs {
     pids_.push_back(pid);
   }
 
+  // Nobody waits for this one any more. It leaves the process table when another one is left.
+  void leave(pid_t pid) {
+    std::lock_guard lock(mutex_);
+    std::erase(pids_, pid);
+    std::erase_if(left_, [](pid_t earlier) { return hasEnded(earlier, 0); });
+    left_.push_back(pid);
+  }
+
   // False when it still runs.
   bool takeOut(pid_t pid) {
     std::lock_guard lock(mutex_);
@@ -240,7 +248,7 @@ class Programs {
   }
 
   std::mutex mutex_;
-  std::vector<pid_t> pids_;
+  std::vector<pid_t> pids_, left_;
 };
 
 Programs& programs() {
@@ -255,7 +263,7 @@ void endAllChildren() { programs().endAll(); }
 struct Child::State {
   pid_t pid = 0;
   Descriptor process;  // becomes readable when the program ends
-  bool hasTerminal = false;
+  bool hasTerminal = false, isLeft = false;
 
   Turns writing;
   Context inputClosed;
@@ -340,6 +348,10 @@ Result<std::unique_ptr<Child>> Child::start(const Command& command, Handlers han
 
 Child::~Child() {
   if (state_->pid == 0 || programs().takeOut(state_->pid)) return;
+  if (state_->isLeft) {
+    programs().leave(state_->pid);
+    return;
+  }
   if (state_->hasTerminal) {  // as when its window is closed: a shell passes it on to its jobs
     signal(SIGHUP);
     (void)wait(Context().within(500ms));
@@ -400,6 +412,8 @@ Result<ExitStatus> Child::wait(const Context& context) const {
 }
 
 bool Child::drain(const Context& context) { return state_->readers.finish(context); }
+
+void Child::leaveRunning() { state_->isLeft = true; }
 
 void Child::signal(int number) const { ::kill(-state_->pid, number); }
 

@@ -98,6 +98,9 @@ class Child {
   // Waits until the handlers have had everything. False when the context ended first.
   bool drain(const Context& context);
 
+  // Lets the program go on when this goes. For one that ends by itself after its input.
+  void leaveRunning();
+
   // To the program and all that it started, also when the program itself has ended.
   void signal(int number) const;
 

@@ -120,10 +120,9 @@ Room SandboxTurn::room(const RunRegistry& runs) {
 }
 
 void SandboxTurn::answerStatus(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs) {
-  auto found = engine(request.context);
-  bool present = found.available && ContainerEngine{found.engine, image_}.hasImage(request.context);
+  auto [engine, present] = state(request.context);
   http::writeJSON(reply, 200,
-                  StatusReply{.docker = std::move(found),
+                  StatusReply{.docker = std::move(engine),
                               .image = {image_, present},
                               .maxConcurrent = mostRunsInContainers(*bridge_.config()),
                               .activeRuns = activeSandboxRuns(runs),

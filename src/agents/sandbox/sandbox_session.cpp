@@ -34,6 +34,7 @@ Result<std::unique_ptr<SandboxSession>> SandboxSession::start(const Context& con
   auto agent = TRY(SandboxAgent::of(context, parts.models, task));
   auto mounts = TRY_IN("could not resolve the worktree git mounts", projectWorktree(context, task.folder));
   ContainerPlan plan{.name = containerName(task),
+                     .owner = parts.bridge.device().installID(),
                      .folder = WorktreeProjection::folder,
                      .mounts = mounts.mounts,
                      .variables = mounts.variables};
