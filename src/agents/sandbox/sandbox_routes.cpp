@@ -131,9 +131,15 @@ void SandboxTurn::answerStatus(http::Request& request, http::ResponseWriter& rep
 
 void SandboxTurn::handlePreflight(http::Request& request, http::ResponseWriter& reply) {
   auto asked = http::readJSON<PreflightRequest>(request).value_or(PreflightRequest());
-  http::writeJSON(reply, 200,
-                  preflight(request.context, detectEngine(request.context), image_, bridge_.config()->dataFolder(),
-                            credentialCheck(models_, asked)));
+  auto found = detectEngine(request.context);
+  ContainerEngine engine{found.engine, image_};
+  auto result =
+      preflight(request.context, found, engine, bridge_.config()->dataFolder(), credentialCheck(models_, asked));
+  if (result.ok) {
+    auto wall = openWallCheck(request.context, engine, bridge_.device().installID());
+    if (wall) result.checks.push_back(std::move(*wall));
+  }
+  http::writeJSON(reply, 200, result);
 }
 
 void SandboxTurn::handlePullImage(http::Request& request, http::ResponseWriter& reply) {

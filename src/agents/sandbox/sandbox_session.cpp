@@ -18,6 +18,12 @@ std::string containerName(const TurnTask& task) {
 
 }  // namespace
 
+bool reachesLoopback(const Context& context, const Container& container) {
+  auto address = container.hostAddress(context);
+  if (address.empty() || http::isLoopbackHost(address)) return true;
+  return !http::Server([](auto&, auto&) {}).listen(address);
+}
+
 SandboxSession::SandboxSession(const SandboxParts& parts, SandboxAgent agent, WorktreeProjection mounts,
                                const TurnTask& task)
     : parts_(parts),

@@ -1,8 +1,10 @@
 #include "agents/sandbox/container.h"
 
 #include "agents/sandbox/preflight.h"
+#include "agents/turns/agent_turn.h"
 #include "engine.h"
 
+using testing::ContainsRegex;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
@@ -114,6 +116,13 @@ TEST_F(ContainerTest, GetsItsImageWhenThatIsMissing) {
   auto ensured = engine.ensureImage(machine.patience, [&](auto line) { progress += line; });
   EXPECT_EQ(ensured.error().text(), "could not pull the sandbox image image:1: layer 1\ndenied");
   EXPECT_EQ(progress, "layer 1denied");
+}
+
+TEST_F(ContainerTest, IsNoWallWhereItReachesTheBridge) {
+  auto check = openWallCheck(machine.patience, engine, "bridge-1");  // the name of this machine leads nowhere else
+  ASSERT_TRUE(check);
+  EXPECT_EQ(check->status, "warn");
+  EXPECT_THAT(docker.calls(), ContainsRegex("\nrm -f pelora-sbx-check-[0-9a-f]+\n$"));
 }
 
 TEST(SandboxPreflight, WantsRoomOnTheDisk) {
