@@ -91,6 +91,8 @@ SandboxCheck credentialCheck(models::Models& models, const PreflightRequest& req
   if (agent == "claude" && readClaudeOAuthToken().empty()) {
     missing("no Claude Code sign-in found on this machine",
             "Sign in to the Claude CLI once (claude login), or pick an OpenRouter or local model backend.");
+  } else if (agent == "claude" && claudeSignInExpired()) {
+    missing("the Claude Code sign-in has expired", "Run claude once, which renews it, then re-run the checks.");
   } else if (agent == "codex" && readCodexAPIKey().empty()) {
     missing("no OpenAI credential found on this machine",
             "Sign in to the Codex CLI once, or pick an OpenRouter or local model backend.");
@@ -145,6 +147,7 @@ void SandboxTurn::handlePreflight(http::Request& request, http::ResponseWriter& 
 void SandboxTurn::handlePullImage(http::Request& request, http::ResponseWriter& reply) {
   auto engine = findEngine(request.context);
   auto pulled = engine ? engine->ensureImage(request.context) : fail(engine.error());
+  state_.forget();
   http::writeJSON(reply, 200, pulled ? Outcome{.ok = true, .image = image_} : Outcome{.error = pulled.error().text()});
 }
 
