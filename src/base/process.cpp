@@ -20,6 +20,38 @@ extern char** environ;
 
 namespace pelora {
 
+namespace {
+
+struct SearchedFolders {
+  std::mutex mutex;
+  std::string folders;
+};
+
+SearchedFolders& alsoSearched() {
+  static auto& searched = *new SearchedFolders;  // never destroyed: threads may go on while the process ends
+  return searched;
+}
+
+std::string withSearchedFolders(const std::string& path) {
+  std::lock_guard lock(alsoSearched().mutex);
+  auto known = text::split(path, ":");
+  auto all = path;
+  for (auto folder : text::split(alsoSearched().folders, ":")) {
+    // Relative ones would lead into whatever repository a program works in.
+    if (!folder.starts_with('/') || text::isOneOf(folder, known)) continue;
+    known.push_back(folder);
+    all.append(all.empty() ? "" : ":").append(folder);
+  }
+  return all;
+}
+
+}  // namespace
+
+void Environment::alsoSearch(std::string folders) {
+  std::lock_guard lock(alsoSearched().mutex);
+  alsoSearched().folders = std::move(folders);
+}
+
 Environment Environment::ofThisProcess() {
   Environment environment;
   for (char** entry = environ; *entry; ++entry) {
@@ -27,6 +59,8 @@ Environment Environment::ofThisProcess() {
     if (auto at = line.find('='); at != line.npos)
       environment.set(std::string(line.substr(0, at)), std::string(line.substr(at + 1)));
   }
+  auto path = environment.get("PATH");
+  if (auto longer = withSearchedFolders(path); longer != path) environment.set("PATH", std::move(longer));
   return environment;
 }
 
