@@ -60,7 +60,10 @@ std::optional<SandboxCheck> openWallCheck(const Context& context, const Containe
   auto limit = context.within(20s);
   auto container = Container::start(
       limit, engine, {.name = "pelora-sbx-check-" + randomHex(4), .owner = owner, .folder = "/", .mounts = {}});
-  if (!container || !reachesLoopback(limit, **container)) return {};  // why none starts is told when an agent needs it
+  if (!container) return {};  // why is told when an agent needs one
+  bool isOpen = reachesLoopback(limit, **container);
+  (void)(*container)->stop(0s);  // it goes by itself, which takes some seconds
+  if (!isOpen) return {};
   return SandboxCheck{
       "isolation", "Container isolation", "warn",
       "with this engine a container is no wall: its programs reach what listens at this computer's address 127.0.0.1, "

@@ -4,7 +4,6 @@
 #include "agents/turns/agent_turn.h"
 #include "engine.h"
 
-using testing::ContainsRegex;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
@@ -122,7 +121,7 @@ TEST_F(ContainerTest, IsNoWallWhereItReachesTheBridge) {
   auto check = openWallCheck(machine.patience, engine, "bridge-1");  // the name of this machine leads nowhere else
   ASSERT_TRUE(check);
   EXPECT_EQ(check->status, "warn");
-  EXPECT_THAT(docker.calls(), ContainsRegex("\nrm -f pelora-sbx-check-[0-9a-f]+\n$"));
+  while (fs::exists(machine.home() / "labels")) ASSERT_TRUE(machine.patience.sleep(5ms)) << "it stays";
 }
 
 TEST(SandboxPreflight, WantsRoomOnTheDisk) {
