@@ -65,9 +65,16 @@ void Reader::fail(std::string_view reason) {
   if (!ok()) return;
   std::string where;
   for (auto name : path_) where += fmt::format("{}{}", where.empty() ? "" : ".", name);
-  auto position = next_ - start_;
-  error_ = where.empty() ? fmt::format("{} at position {}", reason, position)
-                         : fmt::format("{}: {} at position {}", where, reason, position);
+  error_ = fmt::format("{}{}{} at {}", where, where.empty() ? "" : ": ", reason, place());
+}
+
+// People look for a fault in their own files by its line.
+std::string Reader::place() const {
+  std::string_view text(start_, std::size_t(end_ - start_));
+  auto before = text.substr(0, std::size_t(next_ - start_));
+  if (text::trim(text).find('\n') == text.npos) return fmt::format("position {}", before.size());
+  if (next_ == end_) before = text::trim(before);
+  return fmt::format("line {}", 1 + std::count(before.begin(), before.end(), '\n'));
 }
 
 Result<> Reader::finish() const {
@@ -226,9 +233,9 @@ void Reader::readValue(Value& value) {
 }
 
 void Writer::newLine() {
-  if (indentation_ == 0) return;
+  if (indentation_.empty()) return;
   out_ += '\n';
-  out_.append(std::size_t(indentation_ * depth_), ' ');
+  for (int level = 0; level < depth_; ++level) out_ += indentation_;
 }
 
 void Writer::begin(char bracket) {
@@ -253,7 +260,7 @@ void Writer::item() {
 void Writer::name(std::string_view name) {
   item();
   writeText(name);
-  out_ += indentation_ > 0 ? ": " : ":";
+  out_ += indentation_.empty() ? ":" : ": ";
 }
 
 void Writer::writeText(std::string_view text) {

@@ -43,13 +43,13 @@ enum Presence { Always, OmitEmpty };
 
 // Reads the first value of `text` and ignores what follows it. A name matches exactly, else without
 // regard to case; unknown members are passed over; a missing member or null leaves the record's own
-// value. The error names the member or the position, never the content.
+// value. The error names the member and the line or position, never the content.
 template <class T>
 Result<T> decode(std::string_view text);
 
-// Compact without an indentation, else one member a line.
+// Compact without an indentation, else one member a line: "  " or "\t" for each level.
 template <class T>
-std::string encode(const T& value, int indentation = 0);
+std::string encode(const T& value, std::string_view indentation = {});
 
 // As people and models read it: one member a line, and no escapes for pages.
 template <class T>
@@ -119,6 +119,7 @@ class Reader {
   void readNumber(double& number);
   void readValue(Value& value);
   void want(std::string_view type);
+  std::string place() const;
   std::string_view takeWhole();  // the digits of a whole number
   void skipSpace();
   bool take(char c);
@@ -138,7 +139,8 @@ class Reader {
 // escaped where the text may stand in a page, broken UTF-8 repaired.
 class Writer {
  public:
-  explicit Writer(int indentation = 0, bool forPages = true) : indentation_(indentation), forPages_(forPages) {}
+  explicit Writer(std::string_view indentation = {}, bool forPages = true)
+      : indentation_(indentation), forPages_(forPages) {}
 
   template <class T>
   void write(const T& value);
@@ -163,7 +165,8 @@ class Writer {
   void writeValue(const Value& value);
 
   std::string out_;
-  int indentation_ = 0, depth_ = 0;
+  std::string_view indentation_;
+  int depth_ = 0;
   bool forPages_ = true;
   bool first_ = true;
 };
@@ -336,7 +339,7 @@ Result<T> decode(std::string_view text) {
 }
 
 template <class T>
-std::string encode(const T& value, int indentation) {
+std::string encode(const T& value, std::string_view indentation) {
   Writer writer(indentation);
   writer.write(value);
   return writer.take();
@@ -344,7 +347,7 @@ std::string encode(const T& value, int indentation) {
 
 template <class T>
 std::string show(const T& value) {
-  Writer writer(2, false);
+  Writer writer("  ", false);
   writer.write(value);
   return writer.take();
 }

@@ -31,7 +31,7 @@ class ContainerTest : public testing::Test {
     return value.substr(0, value.find(' '));
   }
 
-  Machine machine;
+  fakes::Machine machine;
   FakeEngine docker{machine};
   const ContainerEngine engine{"docker", "image:1"};
   const fs::path work = machine.home();
