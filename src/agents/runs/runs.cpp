@@ -109,6 +109,7 @@ Room Runs::room() {
   if (bridge_.profile() != RuntimeProfile::hosted) addPromoteRoute(room, registry_);
   room.run("left worktrees", [this](const Context& context) {
     files::removeLeftovers(worktreesFolder(*bridge_.config()), Draft::prefix);
+    launcher_.awaitLoginShell(context);  // it knows where the engines of containers are
     collectLeftWork(context);
     removeOldWorktrees(bridge_, context, registry_);
   });
