@@ -192,7 +192,7 @@ void Runs::handleRuns(http::Request& request, http::ResponseWriter& reply) {
   if (!held) return;                                 // the client has left
   InspectedRun inspected{run->record(), {}};
   if (text::isOneOf(inspected.run.state, std::array{"stopped", "done"})) {
-    auto workspace = inspectAutomationWorkspace(request.context, inspected.run);
+    auto workspace = inspectAutomationWorkspace(*bridge_.config(), request.context, inspected.run);
     if (!workspace) return http::writeError(reply, 409, "The stopped workspace could not be inspected");
     inspected.workspace = std::move(*workspace);
   }
@@ -204,7 +204,7 @@ void Runs::handlePatch(http::Request& request, http::ResponseWriter& reply) {
   if (!found) return http::writeError(reply, 404, "run not found");
   auto run = found->record();
   if (text::isBlank(run.baseBranch)) return http::writeJSON(reply, 200, PatchReply());
-  auto patch = patchOf(request.context, run, PatchFor::applying);
+  auto patch = patchOf(*bridge_.config(), request.context, run, PatchFor::applying);
   http::writeJSON(reply, 200, patch ? PatchReply{std::move(*patch), ""} : PatchReply{"", patch.error().text()});
 }
 

@@ -41,7 +41,10 @@ void deleteWorktree(const Context& context, const fs::path& repository, const fs
 Result<fs::path> gitFolderOf(const fs::path& worktree);
 
 // Whether the folder still is a worktree of the run's repository. Agents delete its `.git` or write another place into
-// it; where that can be mended, it is.
+// it, perhaps that of a repository of their own making; where that can be mended, it is.
 bool isWorktree(const Context& context, const RunRecord& run, const fs::path& folder);
+
+// To be asked before git works where the run's agent did: fails when it would be in another repository than the run's.
+Result<> checkWorktree(const Config& config, const Context& context, const RunRecord& run);
 
 }  // namespace pelora::agents

@@ -3,9 +3,11 @@
 #include <sys/stat.h>
 
 #include "agents/runs/promote.h"
+#include "agents/runs/run_patch.h"
 #include "agents/runs/run_registry.h"
 #include "agents/workplace.h"
 #include "agents/worktrees/thread_workspaces.h"
+#include "agents/worktrees/worktrees.h"
 #include "fakes/call.h"
 
 using testing::HasSubstr;
@@ -145,6 +147,34 @@ TEST_F(RunChanges, RunNothingThatASubmoduleNames) {
   fakes::need(collect(*run));
   EXPECT_FALSE(fs::exists(trap));
   EXPECT_THAT(run->record().files, testing::ElementsAre("code"));
+}
+
+// Its settings would name programs for whatever git does next.
+TEST_F(RunChanges, AreCommittedInTheUsersRepositoryOnly) {
+  auto run = start(user.order("run-1"));
+  auto trap = user.home() / "sprung", own = worktree / "own";
+  fs::copy(user.repository / ".git", own, fs::copy_options::recursive);
+  user.git({"config", "--file", own / "config", "filter.x.clean", "touch " + trap.string() + "; cat"});
+  user.write(own / "HEAD", "ref: refs/heads/work-run-1");
+  user.write(own / "gitdir", "../.git");
+  user.write(worktree / ".gitattributes", "* filter=x\n");
+  user.write(worktree / "code", "new\n");
+  auto look = [&] { return patchOf(*user.bridge->config(), user.patience, run->record(), PatchFor::reading); };
+  for (const fs::path& pointer : {fs::path("own"), own}) {
+    user.write(worktree / ".git", "gitdir: " + pointer.string());
+    EXPECT_TRUE(look());
+    user.write(worktree / ".git", "gitdir: " + pointer.string());
+    fakes::need(collect(*run));
+    EXPECT_EQ(user.git({"show", "work-run-1:code"}), "new");
+  }
+  fs::remove(worktree / ".git");
+  fs::rename(own, worktree / ".git");
+  EXPECT_THAT(look().error().text(), HasSubstr("cut its worktree off"));
+  EXPECT_THAT(collect(*run).error().text(), HasSubstr("cut its worktree off"));
+  EXPECT_FALSE(fs::exists(trap));
+  fs::rename(worktree / ".git", own);
+  user.write(worktree / ".git", "gitdir: own");
+  EXPECT_FALSE(isWorktree(user.patience, {}, worktree));
 }
 
 TEST_F(RunChanges, CostNoCommitThatOnlyABranchOrStashOfTheUserHad) {
