@@ -126,9 +126,11 @@ fs::path checkoutOf(const Context& context, const fs::path& folder) {
   return top ? fs::path(*top) : folder;
 }
 
-Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder) {
+Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder, bool besideSubmodules) {
   constexpr Duration longest = 5min;  // an agent may have left a pipe where git looks for a file
-  return gitAnswer(context.within(longest), folder, {"status", "--porcelain", "--untracked-files=normal"});
+  std::vector<std::string> arguments{"status", "--porcelain", "--untracked-files=normal"};
+  if (besideSubmodules) arguments.push_back("--ignore-submodules=all");
+  return gitAnswer(context.within(longest), folder, std::move(arguments));
 }
 
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry) {

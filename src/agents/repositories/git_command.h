@@ -52,7 +52,8 @@ fs::path checkoutOf(const Context& context, const fs::path& folder);
 
 // What no commit has, in git's short form; empty for nothing. Whatever the user's settings hide from `git status`
 // counts, but for changes within submodules: their own settings would name programs that run for the answer.
-Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder);
+// Switching branches leaves submodules where they are, so that `besideSubmodules` tells what it could harm.
+Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder, bool besideSubmodules = false);
 
 // Hides files or folders from git, in the user's checkout and all worktrees of its repository.
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry);

@@ -3,6 +3,7 @@
 #include "agents/repositories/branch_lists.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
+#include "agents/repositories/prepared_workspaces.h"
 #include "agents/repositories/repositories.h"
 #include "agents/repositories/repository_slug.h"
 #include "agents/repositories/revisions.h"
@@ -85,6 +86,16 @@ Result<> checkOut(const Git& git, const fs::path& folder, const std::string& bra
   return git.run(folder, {"reset", "--quiet", "--keep", remote}, "git reset --hard " + remote);
 }
 
+// For whom the service lends tokens for a clone, among its settings.
+constexpr auto projectSetting = "pelora.project", connectorSetting = "pelora.connector";
+
+Result<> noteOwner(const Git& git, const fs::path& clone) {
+  const auto& of = git.repository;
+  if (of.projectID == 0 && of.connectorID == 0) return {};
+  TRY(git.run(clone, {"config", projectSetting, std::to_string(of.projectID)}, "git config"));
+  return git.run(clone, {"config", connectorSetting, std::to_string(of.connectorID)}, "git config");
+}
+
 }  // namespace
 
 Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, std::uint64_t projectID,
@@ -102,6 +113,8 @@ Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, 
   if (decoded->access.token.empty() || decoded->access.url.empty()) {
     return fail("the backend returned no usable repo credential");
   }
+  decoded->access.projectID = projectID;
+  decoded->access.connectorID = connectorID;
   return std::move(decoded->access);
 }
 
@@ -117,14 +130,28 @@ Result<fs::path> cloneOrUpdate(const Context& context, const IsCheckoutBusy& isC
   std::error_code missing;
   if (!fs::exists(folder / ".git", missing)) {
     TRY(git.outcomeOf(gitClone(context, url, branch, folder, git.variables()), "git clone"));
+    TRY(noteOwner(git, folder));
     return folder;
   }
+  TRY(noteOwner(git, folder));
   TRY(git.run(folder, {"fetch", "--quiet", "origin", "--prune"}, "git fetch"));
   if (branch.empty()) branch = TRY(defaultBranch(git, folder));
   if (branch.empty()) return folder;
   if (isCheckoutBusy(folder)) return fail("git checkout {} failed: an agent is at work there", branch);
   TRY(checkOut({untilDone(context), repository}, folder, branch));
   return folder;
+}
+
+Result<Variables> signInFor(const Context& context, const Bridge& bridge, const fs::path& clone) {
+  auto setting = [&](const char* name) {
+    auto value = gitAnswer(context, clone, {"config", "--local", "--get", name}).value_or("");
+    return text::toNumber<std::uint64_t>(value).value_or(0);
+  };
+  auto project = setting(projectSetting), connector = setting(connectorSetting);
+  if (project == 0 && connector == 0) return Variables();
+  auto repository = TRY(fetchRepoToken(context, bridge, project, connector));
+  if (!isCheckoutOf(context, clone, repository.url)) return Variables();  // the user has given it another origin
+  return Git{context, repository}.variables();
 }
 
 }  // namespace pelora::agents

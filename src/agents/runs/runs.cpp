@@ -106,7 +106,7 @@ Room Runs::room() {
   auto attach = http::only("GET", http::with(&Runs::handleAttach, *this));
   room.answer("/code-agent/attach", http::until(bridge_.shutdownRequested(), attach));
   addDiscardRoute(room, bridge_, registry_);
-  if (bridge_.profile() != RuntimeProfile::hosted) addPromoteRoute(room, registry_);
+  if (bridge_.profile() != RuntimeProfile::hosted) addPromoteRoute(room, bridge_, registry_);
   room.run("left worktrees", [this](const Context& context) {
     files::removeLeftovers(worktreesFolder(*bridge_.config()), Draft::prefix);
     collectLeftWork(context);

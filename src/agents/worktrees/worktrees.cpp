@@ -116,6 +116,12 @@ std::string baseOf(const Context& context, const fs::path& folder, const RunReco
   return commit && commit->empty() ? run.startCommit : base;
 }
 
+Result<std::string> beginningOf(const Context& context, const RunRecord& run) {
+  auto published = "refs/remotes/origin/" + run.branch;
+  if (!TRY(commitOf(context, run.workspace, published)).empty()) return published;
+  return resolveStartPoint(context, run.workspace, run.baseBranch);
+}
+
 Result<fs::path> gitFolderOf(const fs::path& worktree) {
   constexpr std::string_view label = "gitdir:";
   auto content = TRY(files::read(worktree / ".git", longestPointer));
@@ -134,6 +140,7 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
   auto replaced = TRY(commitOf(context, repository, branch));
   if (!replaced.empty()) TRY(keepCommit(context, repository, run.branch, replaced));
   auto start = baseRevision(context, repository, run.baseBranch);
+  if (replaced.empty()) start = beginningOf(context, run).value_or(start);
   auto worktree = worktreesFolder(*bridge.config()) / run.id;
   auto made =
       makeWorktree(bridge, context, run, worktree, {"--no-track", replaced.empty() ? "-b" : "-B", run.branch, start});

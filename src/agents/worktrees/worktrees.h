@@ -19,8 +19,11 @@ Result<bool> hasBranch(const Context& context, const RunRecord& run);
 // commit at which it stood.
 std::string baseOf(const Context& context, const fs::path& folder, const RunRecord& run);
 
-// A new one for the run alone, with its branch, which begins at its base branch. A branch that had the name is
-// replaced; its commits are kept.
+// Where the branch of a run begins that the repository doesn't have yet: where origin has it, or else at its base.
+Result<std::string> beginningOf(const Context& context, const RunRecord& run);
+
+// A new one for the run alone, with its branch. A branch that had the name is replaced, and begins at its base again;
+// its commits are kept.
 Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run);
 
 // Makes one in `place`; `branch` is what `git worktree add` is told about it. What lay there is moved away.
