@@ -19,9 +19,16 @@ class ScriptedAdapter : public runtime::Adapter {
     const runtime::ExecutionRequest request;
     runtime::EventQueue& events;
     Queue<std::string>& answers;  // to what it has asked the user
+    std::uint64_t sequence = 0;
 
     void tell(std::string kind, runtime::EventData data) {
-      runtime::EventEnvelope event{.eventID = newUUID(), .kind = std::move(kind), .data = std::move(data)};
+      runtime::EventEnvelope event{.eventID = newUUID(),
+                                   .logicalConversationID = request.logicalConversationID,
+                                   .segmentID = request.segmentID,
+                                   .sequence = ++sequence,
+                                   .occurredAt = Time::now(),
+                                   .kind = std::move(kind),
+                                   .data = std::move(data)};
       (void)events.push(life, std::move(event));
     }
     void say(std::string text) { tell("message.completed", {.text = std::move(text), .role = "assistant"}); }

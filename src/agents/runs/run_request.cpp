@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "agents/access/agent_facts.h"
 #include "agents/access/ruleset.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
@@ -23,7 +24,7 @@ Result<> check(const RunRequest& request) {
   const auto& cli = request.access.cli;
   if (request.task.empty()) return fail("task is required");
   if (request.workspace.empty()) return fail("workspace is required");
-  if (!text::isOneOf(cli, std::array{"claude", "codex", "cursor", "opencode"})) {
+  if (!findAgent(cli)) {
     return fail("unsupported cli: {} (expected claude, codex, cursor, or opencode)", cli);
   }
   if (!text::isOneOf(request.location, std::array{"", "checkout", "worktree"})) {

@@ -14,7 +14,7 @@ struct Machine {
   std::atomic<bool> starts = true, answers = true;
   std::atomic<int> dead = 0;  // so many of those that were started
   std::atomic<int> built = 0, described = 0;
-  std::atomic<bool> slow = false, endsEarly = false;
+  std::atomic<bool> slow = false, endsEarly = false, babbles = false;
   Queue<std::string> told{100};
   Context answering;  // ends when a slow one may answer
 };
@@ -28,6 +28,7 @@ class Program : public AgentAdapter {
     ++machine_.described;
     if (machine_.slow && !machine_.answering.awaitEnd(context)) return fail(context.cause());
     if (!machine_.answers) return fail("no answer");
+    if (machine_.babbles) throw std::runtime_error("no answer that anybody expects");
     return runtime::ProviderInstance{.provider = "inner",
                                      .capabilities = {.textOutput = true, .steer = true},
                                      .health = {.state = "ready", .protocolVersion = "2"},
@@ -134,6 +135,18 @@ TEST_F(ManagedProvider, WhoAsksWhileTheModelsAreFetchedLearnsThatTheAgentIsReady
   machine.answering.cancel();
   tasks.finish(context);
   EXPECT_EQ(machine.described, 1);
+}
+
+TEST_F(ManagedProvider, OneThatIsNotUnderstoodIsAskedAgain) {
+  machine.babbles = true;
+  testing::internal::CaptureStderr();
+  auto asked = need(provider.describe(context));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::StartsWith("Codex failed: no answer"));
+  EXPECT_EQ(asked.health.message, "Managed provider connection failed");
+  EXPECT_FALSE(asked.catalogue->refreshing);
+  machine.babbles = false;
+  while (!asked.ready()) asked = need(provider.describe(context));
+  EXPECT_EQ(asked.models.size(), 1);
 }
 
 TEST_F(ManagedProvider, AProgramThatHasNeverAnsweredHoldsUpNobodyForLong) {

@@ -97,6 +97,24 @@ Review the branch and open a pull request to promote it. The agent does not push
   EXPECT_FALSE(gateway.redeem(grant, "anthropic")) << "the run is over";
 }
 
+TEST_F(SandboxTurnTest, CallsAnAgentOnceForWhoeverLooksForThemselves) {
+  user.program("path/claude", "cat; echo; echo half >> code");
+  std::string said;
+  TurnTask task{.run = user.order("run-7"),
+                .order = std::make_shared<RunInputs>(),
+                .credentials = std::make_shared<RunCredentials>(),
+                .folder = user.repository,
+                .prompt = "Do a bit",
+                .generation = user.bridge->generations().add("run-7", "claude", [] {}),
+                .output = [&](std::string_view text) { said += text; },
+                .once = true};
+  task.run.cli = "claude";
+  fakes::need(turn.run(user.patience, task));
+  EXPECT_EQ(said, "Starting the sandbox container...\nRunning claude in the sandbox...\n\nDo a bit\n");
+  EXPECT_EQ(user.read("app/code"), "first\nhalf\n");
+  EXPECT_THAT(docker.calls(), ContainsRegex("\nrm -f pelora-sbx-run-7-[0-9a-f]+\n$"));
+}
+
 TEST_F(SandboxTurnTest, WaitsForNoProgramWhoseTurnIsOver) {
   user.program("path/codex", R"(
 echo '{"type":"item.completed","item":{"type":"agent_message","text":"<promise>COMPLETE</promise>"}}'
