@@ -29,6 +29,7 @@ Result<> clearPlace(Bridge& bridge, const fs::path& place) {
 
 // Where the repository keeps what belongs to single worktrees, each in a folder of its own.
 Result<fs::path> registrationsIn(const Context& context, const fs::path& repository) {
+  if (repository.empty()) return fail("no repository is known");
   auto common = TRY(gitAnswer(context, repository, {"rev-parse", "--git-common-dir"}));
   std::error_code unreadable;
   return fs::weakly_canonical(repository / common / "worktrees", unreadable);
@@ -70,8 +71,7 @@ bool isLinked(const Context& context, const fs::path& repository, const fs::path
   auto back = registration ? files::read(*registration / "gitdir", longestPointer) : fail(registration.error());
   if (!back || !fs::equivalent(*registration / text::trim(*back), file, unreadable)) return false;
   auto place = fs::canonical(*registration, unreadable);
-  auto registrations = repository.empty() ? fail("") : registrationsIn(context, repository);
-  if (registrations) return place.parent_path() == *registrations;
+  if (auto registrations = registrationsIn(context, repository)) return place.parent_path() == *registrations;
   return !place.empty() && !isWithin(fs::canonical(worktree.parent_path(), unreadable), place);
 }
 

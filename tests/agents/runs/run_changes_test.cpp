@@ -275,6 +275,7 @@ TEST_F(RunChanges, CostNoCommitThatOnlyABranchOrStashOfTheUserHad) {
     user.git({"stash", "-q"});
     commits.push_back(user.git({"rev-parse", "stash"}));
   }
+  user.git({"update-ref", "refs/pelora-agent/lost/1000/main", "main"});  // of long ago
   auto run = start(user.order("run-1"));
   user.git({"commit", "-q", "--amend", "--allow-empty", "-m", "The user's own doing"});
   user.git({"branch", "-D", "old", "merged"}, worktree);
