@@ -20,7 +20,7 @@ struct WatchTimes {
 // too long, or it never comes to an end. While a tool works or the user is asked, no time passes. Any thread may call.
 class TurnWatch {
  public:
-  // Until it's destroyed. `turn` is cancelled then, and times out when it has taken too long.
+  // Until it's destroyed. When the agent is too silent, `turn` is cancelled; when it takes too long, that times out.
   TurnWatch(const Context& turn, Generation& generation, std::string_view agent, std::function<bool()> waitsForUser,
             WatchTimes times = {});
 
