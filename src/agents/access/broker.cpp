@@ -126,10 +126,8 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
     NeedsInputNotice notice{
         .url = asker.needsInputURL, .token = asker.needsInputToken, .body = json::encode(body), .attended = isWatched};
     // Apart from this thread: while a notice is on its way the user may decide.
-    auto watched = bridge_.tasks().start("needs input", [=, waits = waits_](const Context& own) {
-      auto leaving = own.onCancel([&] { answered.cancel(); });
-      notice.watch(answered, waits);
-    });
+    auto watched = bridge_.tasks().start(
+        "needs input", [=, waits = waits_](const Context& own) { notice.watch(answered.endingWith(own), waits); });
     orLog("needs input", watched);
   }
 

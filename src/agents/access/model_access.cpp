@@ -7,7 +7,7 @@ namespace pelora::agents {
 
 namespace {
 
-std::string trimmed(std::string_view text) { return std::string(text::trim(text)); }
+using text::trimmed;
 
 // Only programs that keep a sign-in in a file can be given another one.
 void useSubscription(ModelAccess& access, const SealedCredentialEnvelope& credential) {

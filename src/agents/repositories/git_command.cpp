@@ -13,9 +13,6 @@ namespace {
 constexpr auto repositoryVariables = {"GIT_DIR",        "GIT_WORK_TREE", "GIT_INDEX_FILE", "GIT_OBJECT_DIRECTORY",
                                       "GIT_COMMON_DIR", "GIT_PREFIX",    "GIT_NAMESPACE"};
 
-// Commands that tell what a repository has. Others also get from the remote what a partial clone lacks.
-constexpr std::array lookUps = {"cat-file", "rev-parse"};
-
 Environment gitEnvironment(const Variables& overrides) {
   auto isReplaced = [&](const std::string& name) {
     return text::isOneOf(name, repositoryVariables) ||
@@ -41,9 +38,28 @@ std::size_t placeOfCommand(const std::vector<std::string>& arguments) {
 // What keeps git from asking repositories within the one at hand, and from programs that files choose by their
 // attributes. Arguments of the caller count more.
 std::vector<std::string> guardsOf(std::string_view command) {
+  if (command == "push") return {"--recurse-submodules=no"};
   if (command == "status") return {"--ignore-submodules=dirty"};
   if (command == "diff") return {"--ignore-submodules=dirty", "--submodule=short", "--no-ext-diff", "--no-textconv"};
   return {};
+}
+
+Finished runGit(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                const Variables& overrides, std::string_view input, bool runsHooks) {
+  auto place = placeOfCommand(arguments);
+  const auto name = arguments[place];
+  auto guards = guardsOf(name);
+  arguments.insert(arguments.begin() + std::ptrdiff_t(place) + 1, guards.begin(), guards.end());
+  arguments.insert(arguments.begin(), {"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"});
+  if (!runsHooks) arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
+  Command command{
+      .program = "git", .arguments = std::move(arguments), .folder = folder, .environment = gitEnvironment(overrides)};
+  // A repository can lack what is looked up, and name a program to fetch it with. Other commands also get from the
+  // remote what a partial clone lacks.
+  if (text::isOneOf(name, {"cat-file", "rev-parse"})) command.environment->set("GIT_NO_LAZY_FETCH", "1");
+  // One that is killed leaves its locks in the user's repository. Only the network can keep it for long.
+  command.clearsUp = !text::isOneOf(name, {"clone", "fetch", "ls-remote", "push", "remote"});
+  return run(context, command, input);
 }
 
 std::string said(const Finished& finished) { return std::string(text::trim(finished.output + finished.errorOutput)); }
@@ -52,19 +68,14 @@ std::string said(const Finished& finished) { return std::string(text::trim(finis
 
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                 const Variables& overrides, std::string_view input) {
-  auto place = placeOfCommand(arguments);
-  const auto name = arguments[place];
-  auto guards = guardsOf(name);
-  arguments.insert(arguments.begin() + std::ptrdiff_t(place) + 1, guards.begin(), guards.end());
-  arguments.insert(arguments.begin(), {"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"});
-  if (name != "push") arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
-  Command command{
-      .program = "git", .arguments = std::move(arguments), .folder = folder, .environment = gitEnvironment(overrides)};
-  // A repository can lack what is looked up, and name a program to fetch it with.
-  if (text::isOneOf(name, lookUps)) command.environment->set("GIT_NO_LAZY_FETCH", "1");
-  // One that is killed leaves its locks in the user's repository. Only the network can keep it for long.
-  command.clearsUp = !text::isOneOf(name, std::array{"clone", "fetch", "ls-remote", "push", "remote"});
-  return run(context, command, input);
+  bool isPush = arguments[placeOfCommand(arguments)] == "push";
+  return runGit(context, folder, std::move(arguments), overrides, input, isPush);
+}
+
+Finished pushWithoutHooks(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                          const Variables& overrides) {
+  arguments.insert(arguments.begin(), "push");
+  return runGit(context, folder, std::move(arguments), overrides, {}, false);
 }
 
 Context untilDone(const Context& context) {

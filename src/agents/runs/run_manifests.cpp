@@ -34,7 +34,7 @@ Result<> persistRunManifest(const Config& config, const RunRecord& run) {
   if (!isOwnWorktree(config, worktree)) return {};
   std::error_code failed;
   if (!fs::is_directory(fs::symlink_status(worktree, failed))) return fail("{} is gone", worktree.string());
-  return files::replace(manifestOf(worktree), json::encode(Manifest{run}, 2), 0644, files::Links::replace);
+  return files::replace(manifestOf(worktree), json::encode(Manifest{run}, "  "), 0644, files::Links::replace);
 }
 
 void forgetManifest(const fs::path& worktree) { (void)files::remove(manifestOf(worktree)); }

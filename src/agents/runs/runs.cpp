@@ -144,9 +144,9 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::ve
   auto generation = bridge_.generations().add(run->id, record.cli, [context] { context.cancel(); });
   bindCodeAgentRuntime(bridge_, store_, *generation, record, std::move(first));
   auto started = bridge_.tasks().start(run->id, [=, this, work = std::move(work)](const Context& own) {
-    auto leaving = own.onCancel([&] { context.cancel(); });
-    awaitLeftWork(context, record);
-    work(context, generation);
+    auto working = context.endingWith(own);
+    awaitLeftWork(working, record);
+    work(working, generation);
   });
   if (started) return {};
   takeBack();

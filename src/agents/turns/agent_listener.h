@@ -5,9 +5,9 @@
 #include <string>
 #include <string_view>
 
-#include "agents/cli/output_tail.h"
 #include "agents/turns/agent_output.h"
 #include "base/context.h"
+#include "base/output_tail.h"
 
 namespace pelora::agents {
 

@@ -64,7 +64,7 @@ std::string opencodeRunConfig(const OpencodeModel& model, const OpencodePermissi
                                 .model = model.modelSlug,
                                 .permission = permissions,
                                 .provider = providerBlock(model)},
-                      2);
+                      "  ");
 }
 
 std::string opencodeSafetyConfig(std::string_view edit) {

@@ -78,12 +78,6 @@ std::string cut(std::string_view text, std::size_t most) {
   return std::string(start) + (start.size() < text.size() ? "..." : "");
 }
 
-std::string withSlashes(std::string_view path) {
-  std::string text(path);
-  std::replace(text.begin(), text.end(), '\\', '/');
-  return text;
-}
-
 bool startsWithDrive(std::string_view path) { return path.size() > 1 && path[1] == ':'; }
 
 }  // namespace
@@ -110,7 +104,7 @@ std::string sanitizeApprovalArguments(std::string_view arguments) {
 }
 
 std::string approvalWorkingDirectory(std::string_view path) {
-  auto folder = withSlashes(path);
+  auto folder = text::withSlashes(path);
   std::string_view rest = text::trim(folder);
   if (rest.empty()) return {};
   while (rest.ends_with('/')) rest.remove_suffix(1);
@@ -121,7 +115,7 @@ std::string approvalWorkingDirectory(std::string_view path) {
 }
 
 std::string safeRepositoryRelativePath(std::string_view root, std::string_view path) {
-  auto above = withSlashes(root), below = withSlashes(path);
+  auto above = text::withSlashes(root), below = text::withSlashes(path);
   for (auto* one : {&above, &below}) {
     if (one->ends_with('/')) one->pop_back();
   }

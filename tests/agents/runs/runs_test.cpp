@@ -65,6 +65,7 @@ class RunsTest : public testing::Test, public Workplace {
     return {};
   }
 
+  Launcher launcher{*bridge, {.patience = 30s}};
   runtime::Store store{*bridge, fakes::need(runtime::loadOrCreateKey(*bridge->config()))};
   std::shared_ptr<fakes::ScriptedAdapter> agent = std::make_shared<fakes::ScriptedAdapter>("claude-desktop");
   runtime::AdapterRegistry adapters;

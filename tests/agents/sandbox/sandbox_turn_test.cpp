@@ -28,6 +28,8 @@ class SandboxTurnTest : public testing::Test {
     }));
   }
 
+  ~SandboxTurnTest() override { user.bridge->tasks().stop(); }
+
   // What a run ends with, and all that those see who follow it.
   struct Outcome {
     RunRecord run;
@@ -50,6 +52,7 @@ class SandboxTurnTest : public testing::Test {
   }
 
   Workplace user;
+  Launcher launcher{*user.bridge, {.patience = 30s}};
   FakeEngine docker{user};
   fakes::Variable claude{"CLAUDE_CODE_OAUTH_TOKEN", "own-sign-in"}, codex{"OPENAI_API_KEY", "own-key"};
   models::Models models{*user.bridge};
@@ -58,7 +61,7 @@ class SandboxTurnTest : public testing::Test {
   Broker broker{*user.bridge};
   chat::Answers answers{*user.bridge};
   runtime::Store store{*user.bridge, fakes::need(runtime::loadOrCreateKey(*user.bridge->config()))};
-  Runs runs{*user.bridge, user.launcher, broker, answers, store, {&turn}};
+  Runs runs{*user.bridge, launcher, broker, answers, store, {&turn}};
   int number = 0;
 };
 
