@@ -65,9 +65,16 @@ void Reader::fail(std::string_view reason) {
   if (!ok()) return;
   std::string where;
   for (auto name : path_) where += fmt::format("{}{}", where.empty() ? "" : ".", name);
-  auto position = next_ - start_;
-  error_ = where.empty() ? fmt::format("{} at position {}", reason, position)
-                         : fmt::format("{}: {} at position {}", where, reason, position);
+  error_ = fmt::format("{}{}{} at {}", where, where.empty() ? "" : ": ", reason, place());
+}
+
+// People look for a fault in their own files by its line.
+std::string Reader::place() const {
+  std::string_view text(start_, std::size_t(end_ - start_));
+  auto before = text.substr(0, std::size_t(next_ - start_));
+  if (text::trim(text).find('\n') == text.npos) return fmt::format("position {}", before.size());
+  if (next_ == end_) before = text::trim(before);
+  return fmt::format("line {}", 1 + std::count(before.begin(), before.end(), '\n'));
 }
 
 Result<> Reader::finish() const {

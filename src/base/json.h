@@ -43,7 +43,7 @@ enum Presence { Always, OmitEmpty };
 
 // Reads the first value of `text` and ignores what follows it. A name matches exactly, else without
 // regard to case; unknown members are passed over; a missing member or null leaves the record's own
-// value. The error names the member or the position, never the content.
+// value. The error names the member and the line or position, never the content.
 template <class T>
 Result<T> decode(std::string_view text);
 
@@ -119,6 +119,7 @@ class Reader {
   void readNumber(double& number);
   void readValue(Value& value);
   void want(std::string_view type);
+  std::string place() const;
   std::string_view takeWhole();  // the digits of a whole number
   void skipSpace();
   bool take(char c);

@@ -1,5 +1,7 @@
 #include "base/paths.h"
 
+#include "base/product_settings.h"
+
 namespace pelora {
 
 namespace fs = std::filesystem;
@@ -18,6 +20,13 @@ bool dirExists(const fs::path& path) {
 bool isThere(const fs::path& path) {
   std::error_code unreadable;
   return fs::exists(fs::symlink_status(path, unreadable));
+}
+
+Result<fs::path> fromHome(std::string_view path) {
+  if (path.starts_with('/')) return path;
+  if (path == "~") return product::homeFolder();
+  if (path.starts_with("~/")) return product::homeFolder() / path.substr(2);
+  return fail("a path that begins with / or ~/ expected");
 }
 
 }  // namespace pelora

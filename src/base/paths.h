@@ -1,6 +1,9 @@
 #pragma once
 
 #include <filesystem>
+#include <string_view>
+
+#include "base/result.h"
 
 namespace pelora {
 
@@ -10,5 +13,9 @@ bool dirExists(const std::filesystem::path& path);
 
 // Whether anything is there, also a link that leads nowhere.
 bool isThere(const std::filesystem::path& path);
+
+// A path as people write it into settings, where "~/" is their home folder. Fails for one that would lead elsewhere
+// whenever a program starts in another folder.
+Result<std::filesystem::path> fromHome(std::string_view path);
 
 }  // namespace pelora

@@ -48,9 +48,7 @@ const ErrorKind& kindOfStatus(int status) {
   }
 }
 
-Result<std::string> callForJSON(const Context& context, const CloudSession& session,
-                                const http::ClientRequest& request) {
-  auto response = TRY(session.fetch(context, request));
+Result<std::string> jsonOf(http::ClientResponse response) {
   TRY(checkReply(response));
   if (text::isBlank(response.body)) return fail("HTTP {}: an empty answer", response.status);
   return std::move(response.body);
@@ -119,7 +117,7 @@ Result<std::string> cloudGet(const Context& context, const CloudSession& session
                              Duration time) {
   auto request = session.request("GET", path);
   request.time = time;
-  return callForJSON(context, session, request);
+  return jsonOf(TRY(session.fetch(context, request)));
 }
 
 Result<std::string> cloudPostText(const Context& context, const CloudSession& session, std::string_view path,
@@ -127,7 +125,9 @@ Result<std::string> cloudPostText(const Context& context, const CloudSession& se
   auto request = session.post(path, std::move(body), 30s);
   request.headers.set("Idempotency-Key", newUUID());
   request.headers.set("X-Pelora-Tool", std::string(product::bridgeName));
-  return callForJSON(context, session, request);
+  auto response = TRY(session.fetch(context, request));
+  if (response.status >= 400) return fail(Error(refusalText(response), kindOfStatus(response.status)));
+  return jsonOf(std::move(response));
 }
 
 Result<std::string> remoteHostRequest(const Context& context, const CloudSession& session, std::string_view method,

@@ -52,7 +52,8 @@ std::string reasonOf(const http::ClientResponse& refusal);
 // The same for an error that people read, with the status: "HTTP 409: reason". A plain text counts as well.
 std::string refusalText(const http::ClientResponse& refusal);
 
-// These give the JSON that the service answers; none is an error.
+// These give the JSON that the service answers; none is an error. A refusal of what was posted reads "HTTP 409: reason"
+// and has a kind, as that of remoteHostRequest() has.
 Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path,
                              Duration time = 15s);
 Result<std::string> cloudPostText(const Context& context, const CloudSession& session, std::string_view path,

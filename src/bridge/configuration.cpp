@@ -1,5 +1,6 @@
 #include "bridge/configuration.h"
 
+#include "base/paths.h"
 #include "base/product_settings.h"
 #include "base/secrets.h"
 #include "bridge/record_file.h"
@@ -78,12 +79,29 @@ bool Configuration::refresh() {
   std::lock_guard onlyOne(changing_);
   if (!fileChanged_.changed()) return false;
   auto text = record_file::read(file_);
-  return text && !text::isBlank(*text) && *text != text_ && takeOver(*text);
+  if (!text || text::isBlank(*text)) return false;
+  bool differs = *text != text_;
+  auto taken = differs ? takeOver(*text) : Result<>();
+  std::lock_guard lock(mutex_);
+  fault_ = taken ? "" : taken.error().text();
+  return differs && taken;
+}
+
+std::string Configuration::fault() const {
+  std::lock_guard lock(mutex_);
+  return fault_;
 }
 
 Result<Config> Configuration::parse(std::string_view text) const {
   auto config = TRY(record_file::decode<Config>(file_, text));
   if (config.apiBase.empty()) config.apiBase = product::defaultAPIBase;
+  auto settle = [&](std::string_view name, std::string& folder) -> Result<> {
+    if (!text::isBlank(folder)) folder = TRY_IN(fmt::format("{}: {}", file_.string(), name), fromHome(folder));
+    return {};
+  };
+  TRY(settle("local_data_dir", config.localDataDir));
+  TRY(settle("local_models_dir", config.localModelsDir));
+  TRY(settle("video_tools_dir", config.videoToolsDir));
   // Never written: it moves with the home folder.
   if (text::isBlank(config.localDataDir)) config.localDataDir = product::dataFolder();
   return config;

@@ -66,6 +66,9 @@ class Configuration {
   // when the file is the same. While it is missing or broken, the last good state stays in use.
   bool refresh();
 
+  // Why the file, as people have changed it, isn't in use; empty when it is.
+  std::string fault() const;
+
   const fs::path& file() const { return file_; }
 
  private:
@@ -83,6 +86,7 @@ class Configuration {
   std::string text_;  // of the file, when it was last taken over
 
   mutable std::mutex mutex_;
+  std::string fault_;
   std::shared_ptr<const Config> config_;  // what that text says, and changes that couldn't be saved
 };
 

@@ -10,18 +10,28 @@ namespace {
 
 constexpr auto secretHeader = "X-Pelora-Internal-Secret";
 
+Result<std::string> addressOf(Bridge& bridge, std::string_view path) {
+  bridge.configuration().refresh();  // the daemon may have started again, on another port
+  auto port = bridge.config()->bridgePort;
+  if (port == 0) return fail(noDaemon, "no daemon has run yet");
+  return fmt::format("http://127.0.0.1:{}{}", port, path);
+}
+
 }  // namespace
 
 Result<http::ClientResponse> callDaemon(Bridge& bridge, const Context& context, std::string_view path,
                                         std::string body) {
-  bridge.configuration().refresh();  // the daemon may have started again, on another port
-  auto port = bridge.config()->bridgePort;
-  if (port == 0) return fail(noDaemon, "no daemon has run yet");
+  auto address = TRY(addressOf(bridge, path));
   return http::fetch(context,
                      {.method = "POST",
-                      .url = fmt::format("http://127.0.0.1:{}{}", port, path),
+                      .url = std::move(address),
                       .headers = {{"Content-Type", "application/json"}, {secretHeader, internalLoopbackSecret()}},
                       .body = std::move(body)});
+}
+
+Result<http::ClientResponse> askDaemon(Bridge& bridge, const Context& context, std::string_view path) {
+  auto address = TRY(addressOf(bridge, path));
+  return http::fetch(context, {.method = "GET", .url = std::move(address)});
 }
 
 http::Handler fromOwnProcess(http::Handler handler) {

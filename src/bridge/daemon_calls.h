@@ -17,7 +17,10 @@ inline constexpr ErrorKind noDaemon{"no daemon"};  // the configuration names no
 Result<http::ClientResponse> callDaemon(Bridge& bridge, const Context& context, std::string_view path,
                                         std::string body);
 
-// `handler` for such calls alone. Others are answered with 405 "method not allowed" or 403 "forbidden".
+// Reads from a route that is open to every program of this machine.
+Result<http::ClientResponse> askDaemon(Bridge& bridge, const Context& context, std::string_view path);
+
+// `handler` for calls of the first kind alone. Others are answered with 405 "method not allowed" or 403 "forbidden".
 http::Handler fromOwnProcess(http::Handler handler);
 
 }  // namespace pelora

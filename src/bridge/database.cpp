@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "base/queue.h"
+#include "base/text.h"
 #include "bridge/database_connection.h"
 #include "bridge/logs.h"
 
@@ -207,11 +208,16 @@ Result<> Database::State::rescue(Connection& fresh) {
 
 // They hold nothing that the tables don't. Where they aren't all that is damaged, the file is set aside.
 Result<> Database::State::rebuildIndexes(Connection& writer) {
-  auto rebuilt = transactOn(writer, "BEGIN IMMEDIATE", [](Transaction& transaction) -> Result<> {
+  auto isRefilled = [&](std::string_view search) {
+    return std::any_of(schemas.begin(), schemas.end(),
+                       [&](const Schema& schema) { return text::isOneOf(search, schema.refilled); });
+  };
+  auto rebuilt = transactOn(writer, "BEGIN IMMEDIATE", [&](Transaction& transaction) -> Result<> {
     std::vector<std::string> searches;
     TRY(transaction.read({"SELECT name FROM pragma_table_list WHERE type = 'virtual'"}, into(searches, textOf(0))));
     for (const auto& search : searches) {
-      TRY(transaction.run({fmt::format("INSERT INTO {0} ({0}) VALUES ('rebuild')", search)}));
+      auto how = isRefilled(search) ? "delete-all" : "rebuild";
+      TRY(transaction.run({fmt::format("INSERT INTO {0} ({0}) VALUES ('{1}')", search, how)}));
     }
     TRY(transaction.run({"REINDEX"}));
     std::string found;
@@ -219,7 +225,7 @@ Result<> Database::State::rebuildIndexes(Connection& writer) {
     return found == "ok" ? Result<>() : fail(errors::damaged, "{}", found);
   });
   if (rebuilt) {
-    logLine(fmt::format("an index of {} was damaged, and has been built anew", file.string()));
+    logLine(fmt::format("an index of {} was damaged, and is built anew", file.string()));
     return {};
   }
   const auto& error = rebuilt.error();

@@ -136,6 +136,10 @@ class Database {
     // Tables with copies of what the service has. They alone are not taken over from a damaged file, as the
     // next synchronisation brings them whole.
     std::vector<std::string_view> copies = {};
+
+    // Full-text tables that the room fills again by itself where they were damaged, bit by bit. All others are built
+    // anew at once, and whoever writes waits for that.
+    std::vector<std::string_view> refilled = {};
   };
 
   // Makes the file, private to the user, when it is missing.

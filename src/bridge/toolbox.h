@@ -142,7 +142,7 @@ Result<Arguments> readArguments(const json::Raw& arguments) {
   auto record = json::decode<Arguments>(arguments.text);
   if (!record) {
     const auto& reason = record.error().text();
-    return fail("{}", reason.substr(0, reason.rfind(" at position ")));  // in a text that the caller never saw
+    return fail("{}", reason.substr(0, reason.rfind(" at ")));  // in a text that the caller never saw
   }
   std::vector<std::string_view> names;
   record->members([&](std::string_view name, const auto&...) { names.push_back(name); });

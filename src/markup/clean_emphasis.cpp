@@ -34,7 +34,8 @@ class Mender {
   explicit Mender(std::string_view source) : source_(source) {}
 
   std::string mended() {
-    std::stable_sort(edits_.begin(), edits_.end(), [](auto& a, auto& b) { return a.offset < b.offset; });
+    auto place = [](const Edit& edit) { return std::pair(edit.offset, edit.removed); };  // what is put in comes first
+    std::stable_sort(edits_.begin(), edits_.end(), [&](auto& a, auto& b) { return place(a) < place(b); });
     std::string result;
     std::size_t copied = 0;
     for (const auto& edit : edits_) {

@@ -14,10 +14,10 @@
 
 namespace pelora {
 
-Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills,
-                  chat::BuilderTools& builder) {
+Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills, chat::BuilderTools& builder,
+                  bool inChat) {
   // Earlier sources win over later ones.
-  TRY(toolbox.add(wiki::tools(wiki)));
+  TRY(toolbox.add(wiki::tools(wiki, inChat)));
   TRY(toolbox.add(agents::tools(bridge)));
   chat::addSkills(toolbox, skills);
   toolbox.add(builder.tools());
@@ -31,7 +31,7 @@ Result<> runToolServer(Bridge& bridge) {
   chat::Skills skills(bridge);
   chat::BuilderTools builder(bridge);
   Toolbox toolbox(bridge);
-  TRY(addTools(toolbox, bridge, wiki, skills, builder));
+  TRY(addTools(toolbox, bridge, wiki, skills, builder, !toolContextFromEnv().conversationID.empty()));
   toolbox.afterCall(agents::surfaceEditProposals(bridge));
   TRY(bridge.tasks().start("skills", [&](const Context& context) { skills.keepUp(context); }));
   auto watchCloudTools = [&](const Context& context) { chat::watchCloudTools(toolbox, bridge, context); };

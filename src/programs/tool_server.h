@@ -7,9 +7,10 @@
 
 namespace pelora {
 
-// What agents and local models may call, whichever of the two processes of the bridge they ask.
-Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills,
-                  chat::BuilderTools& builder);
+// What agents and local models may call, whichever of the two processes of the bridge they ask. Some tools
+// make sense `inChat` only.
+Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills, chat::BuilderTools& builder,
+                  bool inChat);
 
 // The process that an agent starts for itself: it serves the tools on standard input and output until either ends.
 Result<> runToolServer(Bridge& bridge);

@@ -1,72 +1,41 @@
 #include <algorithm>
+#include <span>
 
 #include "base/text.h"
 #include "bridge/cloud.h"
+#include "wiki/wanted_words.h"
 #include "wiki/wiki.h"
 
 namespace pelora::wiki {
 
 namespace {
 
-constexpr std::size_t longestQuery = 300, longestSnippet = 300;  // characters
-constexpr std::size_t mostWords = 16;
-constexpr int fusedHits = 50;  // that either ranking brings in
+constexpr std::size_t longestSnippet = 300;  // characters
+constexpr int fusedHits = 50;                // that either ranking brings in
 
 // People type and wait: a search has 16 ms, one frame, in a hundred thousand documents as well. So much may be
-// done there, in hits: to compare them with each other; and to count all of a query's words, which ranking does.
-constexpr std::int64_t mostRanked = 5'000, mostCounted = 50'000;
+// done there, in hits: to compare them with each other; to count all of a query's words, which ranking does; to find
+// out which have several words; and to look up when each was changed.
+constexpr std::int64_t mostRanked = 5'000, mostCounted = 50'000, mostCrossed = 100'000, mostLookedUp = 500;
 constexpr std::int64_t sample = 2'000;  // documents that tell how frequent a word is
 
-// A word or phrase as the full-text index takes it.
-struct Word {
-  std::string match;
+struct Word : WantedWord {
   std::int64_t hits = 0;  // about how many, where there are many documents
-
-  bool operator==(const Word&) const = default;
 };
 
-struct Wanted {
-  std::vector<Word> words;  // distinct
-  std::string beginning;    // of a word that is still being typed; may be empty
-};
+std::string whole(const Word& word) { return word.whole; }
+std::string longer(const Word& word) { return word.longer.empty() ? word.whole : word.longer; }
 
-// Quotes keep a phrase together, a "*" at the end tells that the last word may go on. Everything else is just text.
-Wanted wantedBy(std::string_view query) {
-  query = text::trim(text::cutCharacters(query, longestQuery));
-  bool goesOn = query.ends_with('*');
-  query = query.substr(0, query.find_last_not_of('*') + 1);
-  Wanted wanted;
-  auto add = [&](std::string_view word) {
-    Word quoted{'"' + text::lower(word) + '"'};
-    auto& words = wanted.words;
-    bool known = std::find(words.begin(), words.end(), quoted) != words.end();
-    if (!text::isBlank(word) && !known && words.size() < mostWords) words.push_back(std::move(quoted));
-  };
-  bool isPhrase = false;
-  for (auto part : text::split(query, "\"")) {
-    if (isPhrase) add(part);
-    while (!isPhrase && !part.empty()) {
-      auto end = std::min(part.find_first_of(" \t\r\n"), part.size());
-      add(part.substr(0, end));
-      part.remove_prefix(std::min(end + 1, part.size()));
-    }
-    isPhrase = !isPhrase;
-  }
-  if (goesOn && !wanted.words.empty()) {
-    wanted.beginning = wanted.words.back().match + '*';
-    wanted.words.pop_back();
-  }
-  return wanted;
+// People know pages by their titles, and a longer word is quickly found there.
+std::string wholeOrInTitle(const Word& word) {
+  return word.longer.empty() ? word.whole : fmt::format("({} OR title : {})", word.whole, word.longer);
 }
 
-// Those that tell most: as many as have `most` hits together, at least one.
-std::string joinTelling(const std::vector<Word>& words, std::string_view separator, std::int64_t most) {
-  std::vector<std::string> telling;
-  for (const auto& word : words) {
-    most -= word.hits;
-    if (most >= 0 || telling.empty()) telling.push_back(word.match);
-  }
-  return text::join(telling, separator);
+// Those that tell most: as many as have `most` hits together, at least one. The rarest stand first.
+std::span<const Word> telling(std::span<const Word> words, std::int64_t most) {
+  std::size_t count = 0;
+  while (count < words.size() && ((most -= words[count].hits) >= 0 || count == 0)) ++count;
+  return words.first(count);
 }
 
 // Without text of its own a document is shown by its summary.
@@ -93,74 +62,112 @@ class TextSearch {
   TextSearch(Bridge& bridge, const Context& context, const Account& account, int limit, std::int64_t spaceID)
       : bridge_(bridge), context_(context), account_(account), limit_(limit), spaceID_(spaceID) {}
 
-  // What has all the words, else one of those that tell most, else any.
+  // What has all the words, else one of those that tell most.
   Result<std::vector<DocRow>> find(std::string_view query) {
-    auto [words, beginning] = wantedBy(query);
-    TRY(sortByRarity(words));
-    auto all = joinTelling(words, " ", mostCounted);
-    if (!beginning.empty()) all += (all.empty() ? "" : " ") + beginning;
-    std::string tried;
-    for (const auto& match : {all, joinTelling(words, " OR ", mostRanked), joinTelling(words, " OR ", INT64_MAX)}) {
-      if (match.empty() || match == tried) continue;
-      auto hits = TRY(findHits(match));
-      if (!hits.empty()) return hits;
-      tried = match;
+    auto wanted = wantedBy(query);
+    if (wanted.words.empty()) return std::vector<DocRow>();
+    auto sorted = TRY(byRarity(wanted.words));
+    std::span<const Word> words = sorted;
+    // In a space of many, longer words will be needed as well, and both would take too long.
+    bool onlyLonger = wanted.isTyped && spaceID_ != 0 && amongMany();
+    auto hits = onlyLonger ? std::vector<DocRow>() : TRY(findAll(words));
+    auto last = std::find_if(words.begin(), words.end(), [](const auto& word) { return !word.longer.empty(); });
+    bool isUnfinished = last != words.end() && (wanted.isTyped || (hits.empty() && last->hits == 0));
+    if (isUnfinished && int(hits.size()) < limit_) add(hits, TRY(findLonger(words)));
+    if (words.size() == 1) return hits;
+    while (hits.empty() && !words.empty()) {
+      auto some = telling(words, mostRanked);
+      hits = TRY(findHits(some, some, " OR "));
+      words = words.subspan(some.size());
     }
-    return std::vector<DocRow>();
+    return hits;
   }
 
  private:
   Result<> read(const Query& query, const RowHandler& row) { return bridge_.database().read(context_, query, row); }
   bool amongMany() const { return rows_ > mostRanked; }
 
-  // Counting among the last documents is enough for that.
-  Result<> sortByRarity(std::vector<Word>& words) {
-    TRY(read({"SELECT max(row_id) FROM documents"}, into(rows_, numberOf(0))));
-    if (!amongMany()) return {};
-    for (auto& word : words) {
-      const Query query = {"SELECT count(*) FROM documents_fts WHERE documents_fts MATCH ? AND rowid > ?",
-                           {word.match, *rows_ - sample}};
-      std::optional<std::int64_t> count;
-      TRY(read(query, into(count, numberOf(0))));
-      word.hits = *count * *rows_ / sample;
-    }
-    std::stable_sort(words.begin(), words.end(), [](auto& a, auto& b) { return a.hits < b.hits; });
-    return {};
+  static std::string join(std::span<const Word> words, std::string_view separator, std::string (*form)(const Word&)) {
+    std::vector<std::string> matches;
+    std::transform(words.begin(), words.end(), std::back_inserter(matches), form);
+    return text::join(matches, separator);
   }
 
-  Result<std::vector<DocRow>> findHits(const std::string& match) {
+  // Counting among the last documents is enough for that.
+  Result<std::vector<Word>> byRarity(const std::vector<WantedWord>& wanted) {
+    TRY(read({"SELECT max(row_id) FROM documents"}, into(rows_, numberOf(0))));
+    std::vector<Word> words;
+    for (const auto& word : wanted) {
+      std::optional<std::int64_t> count = 0;
+      const Query query = {"SELECT count(*) FROM documents_fts WHERE documents_fts MATCH ? AND rowid > ?",
+                           {word.whole, *rows_ - sample}};
+      if (amongMany() && wanted.size() > 1) TRY(read(query, into(count, numberOf(0))));
+      words.push_back({word, *count * *rows_ / sample});
+    }
+    std::stable_sort(words.begin(), words.end(), [](auto& a, auto& b) { return a.hits < b.hits; });
+    return words;
+  }
+
+  Result<std::vector<DocRow>> findAll(std::span<const Word> words) {
+    auto rarest = std::max<std::int64_t>(words[0].hits, 1);
+    auto crossed = std::clamp<std::size_t>(std::size_t(mostCrossed / rarest), 1, words.size());
+    return findHits(telling(words, mostCounted), words.first(crossed), " AND ");
+  }
+
+  // The best ones where few have the words `toRank`. Else those with the words `toList`, the last change first.
+  Result<std::vector<DocRow>> findHits(std::span<const Word> toRank, std::span<const Word> toList,
+                                       std::string_view separator) {
+    auto match = join(toRank, separator, wholeOrInTitle);
     if (!amongMany()) return ranked(match);
     const Query query = {"SELECT count(*) FROM (SELECT 1 FROM documents_fts WHERE documents_fts MATCH ? LIMIT ?)",
                          {match, mostRanked + 1}};
     std::optional<std::int64_t> found;
     TRY(read(query, into(found, numberOf(0))));
     if (*found == 0) return std::vector<DocRow>();
-    return *found > mostRanked ? newest(match) : ranked(match);
+    if (*found <= mostRanked) return ranked(match);
+    return newest({"title : (" + join(toList, separator, longer) + ')', join(toList, separator, whole)});
   }
 
+  // The index puts the lists of all longer words together whenever it is asked for them. That takes long for
+  // frequent ones, and ranking asks three times.
+  Result<std::vector<DocRow>> findLonger(std::span<const Word> words) {
+    auto match = join(words, " AND ", longer);
+    return amongMany() ? newest({"title : (" + match + ')', match}) : ranked(match);
+  }
+
+  void add(std::vector<DocRow>& hits, std::vector<DocRow> more) const {
+    for (auto& hit : more) {
+      bool known = std::any_of(hits.begin(), hits.end(), [&](const auto& other) { return other.id == hit.id; });
+      if (!known && int(hits.size()) < limit_) hits.push_back(std::move(hit));
+    }
+  }
+
+  // The index comes first, and the "+" keeps it from being asked anew for each document of a space.
   Result<std::vector<DocRow>> ranked(const std::string& match) {
-    // The index comes first and in the order of its ranking, so that only the best hits are looked at. Without
-    // the "+" it would be asked anew for each document of the space.
-    const Query query = {R"(SELECT d.id, d.title, snippet(documents_fts, 1, '', '', '…', 32), d.summary, d.space_id,
-                              d.updated_at
-                            FROM documents_fts CROSS JOIN documents d ON d.row_id = documents_fts.rowid
-                            WHERE documents_fts MATCH ?1 AND rank MATCH 'bm25(10.0, 1.0)' AND d.service = ?2
-                              AND d.tenant_id = ?3 AND d.user_id = ?4 AND d.archived = 0
-                              AND (?5 = 0 OR +documents_fts.rowid IN (
-                                     SELECT row_id FROM documents WHERE service = ?2 AND tenant_id = ?3
-                                       AND user_id = ?4 AND archived = 0 AND space_id = ?5))
-                            ORDER BY rank LIMIT ?6)",
+    static const std::string found = R"(
+        SELECT d.id, d.title, snippet(documents_fts, 1, '', '', '…', 32), d.summary, d.space_id, d.updated_at
+        FROM documents_fts CROSS JOIN documents d ON d.row_id = documents_fts.rowid
+        WHERE documents_fts MATCH ?1 AND d.service = ?2 AND d.tenant_id = ?3 AND d.user_id = ?4 AND d.archived = 0)";
+    // The index sorts by itself, so that only the best hits are looked at.
+    static const std::string everywhere = found + R"(
+        AND ?5 = 0 AND rank MATCH 'bm25(10.0, 1.0)' ORDER BY rank LIMIT ?6)";
+    // Most hits are in other spaces and need no ranking.
+    static const std::string inSpace = found + R"(
+        AND +documents_fts.rowid IN (SELECT row_id FROM documents WHERE service = ?2 AND tenant_id = ?3
+                                       AND user_id = ?4 AND archived = 0 AND space_id = ?5)
+        ORDER BY bm25(documents_fts, 10.0, 1.0) LIMIT ?6)";
+    const Query query = {spaceID_ == 0 ? everywhere : inSpace,
                          {match, account_.service, account_.tenantID, account_.userID, spaceID_, limit_}};
     std::vector<DocRow> hits;
     TRY(read(query, into(hits, hitOf)));
     return hits;
   }
 
-  // For words that are everywhere: those with the words in the title, then any; the last change first.
-  Result<std::vector<DocRow>> newest(const std::string& match) {
+  // For words that are everywhere: those of the first match, then of the next; the last change first.
+  Result<std::vector<DocRow>> newest(const std::vector<std::string>& matches) {
     std::vector<std::int64_t> rows;
-    for (const auto& part : {"title : (" + match + ')', match}) {
-      if (int(rows.size()) < limit_) TRY(addNewest(rows, part));
+    for (const auto& match : matches) {
+      if (int(rows.size()) < limit_) TRY(addNewest(rows, match));
     }
     std::vector<DocRow> hits;
     for (auto row : rows) {
@@ -170,22 +177,30 @@ class TextSearch {
   }
 
   Result<> addNewest(std::vector<std::int64_t>& rows, const std::string& match) {
+    std::vector<std::int64_t> found;
+    TRY(read({"SELECT rowid FROM documents_fts WHERE documents_fts MATCH ?", {match}}, into(found, numberOf(0))));
     std::vector<bool> matches(std::size_t(*rows_) + 1);
-    TRY(read({"SELECT rowid FROM documents_fts WHERE documents_fts MATCH ?", {match}}, [&](const Row& row) {
-      auto number = std::size_t(row.number(0));
-      if (number < matches.size()) matches[number] = true;
-      return true;
-    }));
+    for (auto row : found) {
+      if (row <= *rows_) matches[std::size_t(row)] = true;
+    }
     for (auto row : rows) matches[std::size_t(row)] = false;
-    // Each of the two has an index for this order.
+    // Each of the first two has an index for this order.
     constexpr std::string_view everywhere = R"(SELECT row_id FROM documents WHERE service = ?1 AND tenant_id = ?2
                                                  AND user_id = ?3 AND archived = 0 AND ?4 = 0
                                                ORDER BY updated_at DESC)",
                                inSpace = R"(SELECT row_id FROM documents WHERE service = ?1 AND tenant_id = ?2
                                               AND user_id = ?3 AND archived = 0 AND space_id = ?4
-                                            ORDER BY updated_at DESC)";
-    const Query byTime = {spaceID_ == 0 ? everywhere : inSpace,
-                          {account_.service, account_.tenantID, account_.userID, spaceID_}};
+                                            ORDER BY updated_at DESC)",
+                               few = R"(SELECT row_id FROM json_each(?5) CROSS JOIN documents ON row_id = value
+                                        WHERE service = ?1 AND tenant_id = ?2 AND user_id = ?3 AND archived = 0
+                                          AND (?4 = 0 OR space_id = ?4)
+                                        ORDER BY updated_at DESC)";
+    Query byTime = {spaceID_ == 0 ? everywhere : inSpace,
+                    {account_.service, account_.tenantID, account_.userID, spaceID_}};
+    if (found.size() <= mostLookedUp) {
+      byTime.text = few;
+      byTime.values.push_back(fmt::format("[{}]", fmt::join(found, ",")));
+    }
     return read(byTime, [&](const Row& row) {
       auto number = std::size_t(row.number(0));
       if (number < matches.size() && matches[number]) rows.push_back(row.number(0));

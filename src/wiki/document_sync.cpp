@@ -39,8 +39,10 @@ class Pace {
   std::size_t bytes_ = 0;
 };
 
-// Hands out the items of a list of the service's while they arrive.
-Result<> readList(const Context& context, const CloudSession& session, std::string_view path, json::ValueHandler take) {
+// Hands out the items of a list of the service's while they arrive. Gives the list's tag, if it has one; nothing when
+// that is `known`, as it has no other items then.
+Result<std::optional<std::string>> readList(const Context& context, const CloudSession& session, std::string_view path,
+                                            json::ValueHandler take, const std::string& known = {}) {
   json::Items items(std::move(take));
   constexpr std::size_t longestRefusal = 16 << 10;  // the body of an error is no list
   std::string refusal;
@@ -60,10 +62,13 @@ Result<> readList(const Context& context, const CloudSession& session, std::stri
   auto request = session.request("GET", path);
   request.headTime = 60s;
   request.quietTime = 30s;
+  if (!known.empty()) request.headers.set("If-None-Match", known);
   auto response = TRY(http::fetch(context, request, head, piece));
+  if (response.status == 304 && !known.empty()) return std::nullopt;
   response.body = session.withoutToken(std::move(refusal));
   TRY(checkReply(response));
-  return items.finish();
+  TRY(items.finish());
+  return std::string(response.headers.get("ETag"));
 }
 
 }  // namespace
@@ -72,12 +77,14 @@ Result<std::int64_t> syncDocuments(Bridge& bridge, const Context& context) {
   auto session = TRY(signedIn(bridge));
   auto writer = TRY(DocumentWriter::begin(bridge.database(), context, session.account));
   std::int64_t count = 0;
-  TRY(readList(context, session, product::cloud::documents, [&](std::string_view text) -> Result<> {
+  auto take = [&](std::string_view text) -> Result<> {
     auto document = TRY(readDocument(text));
     ++count;
     return writer.put(std::move(document));
-  }));
-  TRY(writer.finish());
+  };
+  auto tag = TRY(readList(context, session, product::cloud::documents, take, writer.tag()));
+  if (!tag) return writer.count();
+  TRY(writer.finish(*tag));
   return count;
 }
 

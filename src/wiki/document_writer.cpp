@@ -84,6 +84,10 @@ Result<DocumentWriter> DocumentWriter::begin(Database& database, const Context& 
                      {account.service, account.tenantID, account.userID}};
   TRY(database.read(context, ids, into(writer.before_, numberOf(0))));
   writer.lastChange_ = TRY(lastChange(database, context));
+  const Query tag = {
+      "SELECT tag FROM document_lists WHERE service = ? AND tenant_id = ? AND user_id = ? AND change = ?",
+      {account.service, account.tenantID, account.userID, writer.lastChange_}};
+  TRY(database.read(context, tag, into(writer.tag_, textOf(0))));
   return writer;
 }
 
@@ -101,17 +105,22 @@ Result<> DocumentWriter::put(Document document) {
 
 Result<> DocumentWriter::store() { return write({}); }
 
-Result<> DocumentWriter::finish() {
+Result<> DocumentWriter::finish(const std::string& tag) {
   std::sort(put_.begin(), put_.end());
   std::vector<std::int64_t> gone;
   std::set_difference(before_.begin(), before_.end(), put_.begin(), put_.end(), std::back_inserter(gone));
   TRY(write(gone));
   auto complete = TRY(isComplete(*database_, context_, account_));
-  if (complete == true && database_->file() == file_) return {};  // most passes write nothing
+  bool isNews = !tag.empty() && (tag != tag_ || ownChanges_ > 0);
+  if (complete == true && !isNews && database_->file() == file_) return {};  // most passes write nothing
   return transact([&](auto& transaction) -> Result<> {
+    const auto& [service, tenantID, userID] = account_;
     TRY(transaction.run({R"(UPDATE document_copies SET complete = 1
                             WHERE service = ? AND tenant_id = ? AND user_id = ?)",
-                         {account_.service, account_.tenantID, account_.userID}}));
+                         {service, tenantID, userID}}));
+    // Anybody else's change meanwhile has a higher number.
+    TRY(transaction.run({"INSERT OR REPLACE INTO document_lists VALUES (?, ?, ?, ?, ?)",
+                         {service, tenantID, userID, tag, lastChange_ + ownChanges_}}));
     return {};
   });
 }
@@ -157,6 +166,7 @@ Result<> DocumentWriter::write(const std::vector<std::int64_t>& removed) {
     }
     return {};
   }));
+  ++ownChanges_;
   waiting_.clear();
   waitingBytes_ = 0;
   stored_ = Clock::now();

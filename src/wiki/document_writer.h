@@ -42,8 +42,12 @@ class DocumentWriter {
   Result<> store();
 
   // Stores the rest and, with it, removes what the account had at the beginning and nobody put. Its copy is
-  // complete then.
-  Result<> finish();
+  // complete then, and the same as the list with this tag unless anybody has changed something meanwhile.
+  Result<> finish(const std::string& tag = {});
+
+  // At the beginning: the tag of the list that the copy was the same as, or empty; and how many documents it had.
+  const std::string& tag() const { return tag_; }
+  std::int64_t count() const { return std::int64_t(before_.size()); }
 
  private:
   struct Waiting {
@@ -65,6 +69,8 @@ class DocumentWriter {
   ino_t file_;                              // see Database::file()
   std::vector<std::int64_t> before_, put_;  // numbers of documents
   std::int64_t lastChange_ = 0;             // that was made before begin()
+  std::int64_t ownChanges_ = 0;             // since then
+  std::string tag_;
   std::vector<Waiting> waiting_;
   std::size_t waitingBytes_ = 0;
   Clock::time_point stored_ = Clock::now();

@@ -96,8 +96,9 @@ Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
     auto replaced = TRY(textToReplace(context, session, edit));
     change.body = markup::markdownToEditor(clean, replaced);
   }
-  auto reply = TRY(cloudPost(context, session, pathOf(edit.id), change));
-  TRY_IN("document change", json::decode<Created>(reply));
+  auto reply = cloudPost(context, session, pathOf(edit.id), change);
+  if (!reply && reply.error().is(errors::notFound)) return fail("there is no document {} in the wiki", edit.id);
+  TRY_IN("document change", json::decode<Created>(TRY(std::move(reply))));
 
   keepCopy(storeChange(bridge_.database(), Context(), session.account,
                        {.id = edit.id, .title = edit.title, .body = change.body, .updatedAt = now()}));

@@ -6,8 +6,9 @@ namespace {
 
 // Copies of what the service has, for each account that has signed in here.
 constexpr std::string_view copiedTables[] = {
-    "document_embeddings",      "documents_fts",     "documents", "spaces", "system_prompt_cache",
-    "permission_ruleset_cache", "synced_tools_cache"};
+    "document_embeddings", "documents_fts", "documents",           "document_copies",
+    "document_lists",      "spaces",        "system_prompt_cache", "permission_ruleset_cache",
+    "synced_tools_cache"};
 
 constexpr std::string_view copies[] = {
     // The long texts stand last, so that looking at the other columns reads one page. row_id is what the
@@ -30,6 +31,10 @@ constexpr std::string_view copies[] = {
     R"(CREATE TABLE IF NOT EXISTS document_copies (
          service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, complete INTEGER NOT NULL,
          PRIMARY KEY (service, tenant_id, user_id)))",
+    // What the service calls the list that a copy is the same as, while the last change is still this one.
+    R"(CREATE TABLE IF NOT EXISTS document_lists (
+         service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, tag TEXT NOT NULL,
+         change INTEGER NOT NULL, PRIMARY KEY (service, tenant_id, user_id)))",
 
     // People search while they type: short beginnings of words have lists of their own.
     R"(CREATE VIRTUAL TABLE IF NOT EXISTS documents_fts USING fts5 (
@@ -38,17 +43,22 @@ constexpr std::string_view copies[] = {
     R"(CREATE TRIGGER IF NOT EXISTS documents_added AFTER INSERT ON documents BEGIN
          INSERT INTO documents_fts (rowid, title, body_text) VALUES (new.row_id, new.title, new.body_text);
        END)",
-    R"(CREATE TRIGGER IF NOT EXISTS documents_removed AFTER DELETE ON documents BEGIN
+    // After damage the index is empty and gets its rows back one by one; it must not forget what it doesn't know.
+    R"(CREATE TRIGGER IF NOT EXISTS documents_removed AFTER DELETE ON documents
+         WHEN EXISTS (SELECT 1 FROM documents_fts_docsize WHERE id = old.row_id) BEGIN
          INSERT INTO documents_fts (documents_fts, rowid, title, body_text)
            VALUES ('delete', old.row_id, old.title, old.body_text);
        END)",
     R"(CREATE TRIGGER IF NOT EXISTS documents_changed AFTER UPDATE ON documents
-         WHEN old.title <> new.title OR old.body_text <> new.body_text BEGIN
+         WHEN (old.title <> new.title OR old.body_text <> new.body_text)
+           AND EXISTS (SELECT 1 FROM documents_fts_docsize WHERE id = old.row_id) BEGIN
          INSERT INTO documents_fts (documents_fts, rowid, title, body_text)
            VALUES ('delete', old.row_id, old.title, old.body_text);
          INSERT INTO documents_fts (rowid, title, body_text) VALUES (new.row_id, new.title, new.body_text);
-         DELETE FROM document_embeddings
-           WHERE row_id = new.row_id AND old.embedded_text <> new.embedded_text;
+       END)",
+    R"(CREATE TRIGGER IF NOT EXISTS documents_reworded AFTER UPDATE ON documents
+         WHEN old.embedded_text <> new.embedded_text BEGIN
+         DELETE FROM document_embeddings WHERE row_id = new.row_id;
        END)",
     // The meaning of each embedded_text; one of an earlier text is never kept.
     R"(CREATE TABLE IF NOT EXISTS document_embeddings (
@@ -82,6 +92,17 @@ Result<> dropEarlierCopies(Database::Transaction& transaction) {
   return {};
 }
 
+// They took every document for one that the index knows.
+Result<> dropEarlierTriggers(Database::Transaction& transaction) {
+  std::vector<std::string> earlier;
+  TRY(transaction.read({R"(SELECT name FROM sqlite_schema
+                           WHERE type = 'trigger' AND name IN ('documents_removed', 'documents_changed')
+                             AND sql NOT LIKE '%docsize%')"},
+                       into(earlier, textOf(0))));
+  for (const auto& trigger : earlier) TRY(transaction.run({"DROP TRIGGER " + trigger}));
+  return {};
+}
+
 // Whose a row is that waits to be sent: nobody else may send it. Null, as in earlier files: anybody may.
 Result<> addAccountColumns(Database::Transaction& transaction) {
   for (auto table : {"pending_messages", "remote_assistant_terminal_outbox"}) {
@@ -96,6 +117,7 @@ Result<> bringUpToDate(Database::Transaction& transaction) {
   TRY(ensureRemoteAssistantTerminalOutboxColumns(transaction));
   TRY(addAccountColumns(transaction));
   TRY(dropEarlierCopies(transaction));
+  TRY(dropEarlierTriggers(transaction));
   for (auto statement : copies) TRY(transaction.run({statement}));
   return {};
 }
@@ -122,6 +144,7 @@ Database::Schema schema() {
           },
       .migrate = bringUpToDate,
       .copies = {std::begin(copiedTables), std::end(copiedTables)},
+      .refilled = {"documents_fts"},
   };
 }
 

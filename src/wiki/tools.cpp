@@ -17,26 +17,31 @@ constexpr std::int64_t mostListed = 200;
 
 int limitOf(std::int64_t limit) { return int(limit > 0 ? std::min(limit, mostListed) : usualLimit); }
 
-// Lists are data. That something is missing stands beside one, in words. `complete` is what Wiki::isComplete() said
+// Lists are data. That something is missing stands beside one, in words. `missing` is what Wiki::whatIsMissing() said
 // before the list was made: the rest may arrive meanwhile.
 template <class List>
-json::Raw listResult(const List& list, bool complete, bool cut = false, int limit = 0) {
+json::Raw listResult(const List& list, const std::string& missing, bool cut = false, int limit = 0) {
   std::vector<std::string> texts = {json::show(list)};
-  if (cut) texts.push_back(fmt::format("There are more than these {}.", limit));
+  if (cut)
+    texts.push_back(limit == 1 ? "There are more than this one." : fmt::format("There are more than these {}.", limit));
   if (cut && limit < mostListed) texts.back() += fmt::format(" A higher limit lists up to {}.", mostListed);
-  if (!complete) {
-    texts.push_back(
-        "The wiki is still being copied to this computer, so something may be missing here. Try again in a moment; "
-        "if this lasts, Pelora Desktop tells why.");
-  }
+  if (!missing.empty()) texts.push_back(missing);
   return textResult(texts);
 }
 
+// Nothing in a space that isn't there tells nothing about the wiki.
+Result<> checkSpace(Wiki& wiki, const Context& context, std::int64_t id) {
+  auto isMeant = [&](const Space& space) { return space.id == id; };
+  auto spaces = TRY(listSpaces(wiki.bridge(), context));
+  if (id == 0 || std::any_of(spaces.begin(), spaces.end(), isMeant)) return {};
+  return fail("there is no space {}; pelora_list_spaces tells the ids", id);
+}
+
 // A list that was asked for one more than `limit`, to see whether there are.
-json::Raw foundResult(std::vector<DocRow> found, bool complete, int limit) {
+json::Raw foundResult(std::vector<DocRow> found, const std::string& missing, int limit) {
   bool cut = found.size() > std::size_t(limit);
   if (cut) found.pop_back();
-  return listResult(found, complete, cut, limit);
+  return listResult(found, missing, cut, limit);
 }
 
 struct Search {
@@ -52,10 +57,12 @@ struct Search {
 
 Answer search(Wiki& wiki, const Context& context, const Search& arguments) {
   if (text::isBlank(arguments.query)) return fail("query is required");
-  auto complete = TRY(wiki.isComplete(context));
+  auto missing = TRY(wiki.whatIsMissing(context));
   auto limit = limitOf(arguments.limit);
   auto found = TRY(wiki.search(context, arguments.query, limit + 1, arguments.spaceID));
-  return foundResult(std::move(found), complete, limit);
+  if (missing.empty()) missing = TRY(wiki.whatIsMissing(context));  // the search may have met a damaged index
+  if (found.empty() && missing.empty()) TRY(checkSpace(wiki, context, arguments.spaceID));
+  return foundResult(std::move(found), missing, limit);
 }
 
 struct Recent {
@@ -68,10 +75,11 @@ struct Recent {
 };
 
 Answer recent(Wiki& wiki, const Context& context, const Recent& arguments) {
-  auto complete = TRY(wiki.isComplete(context));
+  auto missing = TRY(wiki.whatIsMissing(context));
   auto limit = limitOf(arguments.limit);
   auto found = TRY(listRecent(wiki.bridge(), context, limit + 1, arguments.spaceID));
-  return foundResult(std::move(found), complete, limit);
+  if (found.empty() && missing.empty()) TRY(checkSpace(wiki, context, arguments.spaceID));
+  return foundResult(std::move(found), missing, limit);
 }
 
 struct Listing {
@@ -93,10 +101,11 @@ Answer documents(Wiki& wiki, const Context& context, const Listing& arguments) {
                         .spaceID = arguments.spaceID,
                         .createdAfter = arguments.createdAfter,
                         .createdBefore = arguments.createdBefore};
-  auto complete = TRY(wiki.isComplete(context));
+  auto missing = TRY(wiki.whatIsMissing(context));
   auto limit = limitOf(arguments.limit);
   auto list = TRY(listDocuments(wiki.bridge(), context, filter, limit));
-  return listResult(list, complete, list.total > std::int64_t(list.documents.size()), limit);
+  if (list.total == 0 && missing.empty()) TRY(checkSpace(wiki, context, arguments.spaceID));
+  return listResult(list, missing, list.total > std::int64_t(list.documents.size()), limit);
 }
 
 struct Nothing {
@@ -104,9 +113,9 @@ struct Nothing {
 };
 
 Answer spaces(Wiki& wiki, const Context& context, const Nothing&) {
-  auto complete = TRY(wiki.isComplete(context));
+  auto missing = TRY(wiki.whatIsMissing(context));
   auto list = TRY(listSpaces(wiki.bridge(), context));
-  return listResult(list, complete);
+  return listResult(list, missing);
 }
 
 // A document for programs that show it themselves.
@@ -158,7 +167,7 @@ struct Reading {
 
 Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
   if (arguments.id == 0) return fail("id is required");
-  TRY(wiki.isComplete(context));
+  TRY(wiki.whatIsMissing(context));
   auto stored = TRY(readDoc(wiki.bridge(), context, arguments.id));
   auto markdown = markup::editorToMarkdown(stored.body);
   ShownDocument document{.id = stored.id,
@@ -315,7 +324,7 @@ Answer searchWeb(Wiki&, const Context& context, const WebSearching& arguments) {
 
 }  // namespace
 
-std::vector<Tool> tools(Wiki& wiki) {
+std::vector<Tool> tools(Wiki& wiki, bool inChat) {
   std::vector<Tool> tools = {
       {ToolGroup::wiki,
        "pelora_search",
@@ -403,15 +412,18 @@ std::vector<Tool> tools(Wiki& wiki) {
          "limit":{"type":"integer","description":"How many results at most, up to 10."}},"required":["query"]})"},
        calling(searchWeb, wiki)},
   };
+  if (!inChat) std::erase_if(tools, [](const Tool& tool) { return tool.group == ToolGroup::editing; });
   for (auto& tool : tools) {
     tool.onlyReads = tool.group == ToolGroup::wiki;
     if (tool.group == ToolGroup::writing) {
       tool.needs = &Config::writeEnabled;
-      tool.refusal = "write tools are disabled on this device";
+      tool.refusal =
+          "write tools are disabled on this device - \"write_enabled\": true in Pelora's config.json enables them";
     }
     if (tool.group == ToolGroup::web) {
       tool.needs = &Config::allowWebAccess;
-      tool.refusal = "web access is disabled on this device";
+      tool.refusal =
+          "web access is disabled on this device - \"allow_web_access\": true in Pelora's config.json enables it";
     }
   }
   return tools;

@@ -3,6 +3,7 @@
 #include "bridge/daemon_calls.h"
 #include "http/replies.h"
 #include "wiki/document_writer.h"
+#include "wiki/search_index.h"
 
 namespace pelora::wiki {
 
@@ -35,6 +36,7 @@ struct SyncReply {
 struct State {
   bool signedIn = false, writeEnabled = false;
   std::string configFile;       // where the latter is switched on
+  std::string configFault;      // what is wrong with that file
   bool syncing = false;         // also until the first pass has run
   std::string failure;          // of the last pass
   bool signInExpired = false;   // was its reason
@@ -44,6 +46,7 @@ struct State {
     json("signed_in", signedIn);
     json("write_enabled", writeEnabled);
     json("config_file", configFile);
+    json("config_error", configFault);
     json("syncing", syncing);
     json("sync_error", failure);
     json("sign_in_expired", signInExpired);
@@ -59,6 +62,7 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
   State state{.signedIn = config->signedIn(),
               .writeEnabled = config->writeEnabled,
               .configFile = bridge.configuration().file(),
+              .configFault = bridge.configuration().fault(),
               .syncing = config->signedIn() && (progress.running || !progress.last),
               .failure = failure ? failure->text() : "",
               .signInExpired = failure && failure->is(errors::signInExpired),
@@ -111,17 +115,44 @@ bool Wiki::isUpToDate() const {
   return !running && last && last->documents && last->spaces;
 }
 
-Result<bool> Wiki::isComplete(const Context& context) {
+Result<std::string> Wiki::whatIsMissing(const Context& context) {
   auto account = TRY(signedIn(bridge_)).account;
-  auto complete = TRY(wiki::isComplete(bridge_.database(), context, account));
+  auto complete = TRY(isComplete(bridge_.database(), context, account));
+  if (complete == true && TRY(isSearchable(context))) return "";
+  if (complete == true) return "The search is being prepared anew, so it may miss something. Try again in a minute.";
   if (!complete) {
     auto fetch = [this](const Context& context) { fetchAgain(context); };
     orLog("wiki sync", bridge_.tasks().start("wiki sync", fetch));
   }
-  return complete.value_or(false);
+  auto reason = whyNotCopied(context);
+  if (!reason.empty()) return "Something may be missing here, as the wiki can't be copied to this computer: " + reason;
+  return "The wiki is still being copied to this computer, so something may be missing here. Try again in a moment.";
 }
 
-// Agents have processes of their own, which don't synchronise.
+// Whether a search finds all documents. If not, that is being mended from here on.
+Result<bool> Wiki::isSearchable(const Context& context) {
+  if (TRY(hasAllDocuments(bridge_.database(), context))) return true;
+  if (refilling_.exchange(true)) return false;
+  auto refill = [this](const Context& context) {
+    orLog(context, "search index", refillSearch(bridge_.database(), context));
+    refilling_ = false;
+  };
+  auto started = bridge_.tasks().start("search index", refill);
+  if (!started) refilling_ = false;
+  return false;
+}
+
+// Empty while all goes well. Agents have processes of their own, in which no pass runs.
+std::string Wiki::whyNotCopied(const Context& context) {
+  if (auto failure = lastFailure()) return failure->text();
+  auto [running, last] = progress();
+  if (running || last) return "";
+  auto told = askDaemon(bridge_, context.within(2s), "/wiki/state");
+  if (told) return json::decode<State>(told->body).value_or(State()).failure;
+  auto reached = syncSpaces(bridge_, context.within(5s));  // there are few
+  return reached ? "Pelora isn't running - open Pelora Desktop" : reached.error().text();
+}
+
 void Wiki::fetchAgain(const Context& context) {
   if (progress().last) return void(pass(context));
   (void)callDaemon(bridge_, context, "/sync", "");
@@ -142,6 +173,7 @@ Passed Wiki::pass(const Context& context, Clock::time_point since) {
     bool damaged = isDamage(passed.documents) || isDamage(passed.spaces) || bridge_.database().file() != file;
     if (damaged) passed = fetch();  // into what has been mended, or the fresh file in its place
     if (passed.documents) embeddings_.refresh();
+    orLog(context, "search index", isSearchable(context));
     orLog(context, "sync documents", passed.documents);
     orLog(context, "sync spaces", passed.spaces);
     return passed;

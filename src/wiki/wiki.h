@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <string>
 #include <vector>
 
@@ -48,9 +49,9 @@ class Wiki {
   // Whether the last pass took over everything. Not while one runs.
   bool isUpToDate() const;
 
-  // Whether all documents have arrived on this computer, for whoever reads, lists or counts them. Those that were
-  // lost with a damaged database are fetched again.
-  Result<bool> isComplete(const Context& context);
+  // What to tell whoever reads, lists or counts documents before all have arrived on this computer; empty once they
+  // have. Those that were lost with a damaged database are fetched again.
+  Result<std::string> whatIsMissing(const Context& context);
 
   EmbeddingIndex& embeddings() { return embeddings_; }
   Bridge& bridge() { return bridge_; }
@@ -58,6 +59,8 @@ class Wiki {
  private:
   Result<std::string> textToReplace(const Context& context, const CloudSession& session, const DocumentEdit& edit);
   void fetchAgain(const Context& context);
+  std::string whyNotCopied(const Context& context);
+  Result<bool> isSearchable(const Context& context);
   void keepCopy(const Result<>& stored);
 
   Bridge& bridge_;
@@ -65,6 +68,7 @@ class Wiki {
   EmbeddingIndex embeddings_;
   Passes passes_;
   Turns replacing_;
+  std::atomic<bool> refilling_ = false;
   const Clock::time_point made_ = Clock::now();
 };
 

@@ -100,6 +100,8 @@ TEST(JSON, TellsWhatIsWrongWithoutQuotingIt) {
       {R"({"unknown":[1,}]})", "a value expected at position 14"},
       {R"({"unknown":tru})", "a value expected at position 14"},
       {R"([1])", "an object expected at position 0"},
+      {"{\n  \"Name\": \"a\"\n  \"count\": 1\n}\n", R"("," or "}" expected at line 3)"},
+      {"{\n  \"Name\": \"a\"\n\n", "unexpected end at line 2"},
   };
   for (auto [text, error] : cases) {
     auto sample = json::decode<Sample>(text);

@@ -85,6 +85,25 @@ TEST(Configuration, ABrokenFileIsNamedButNeitherQuotedNorChanged) {
   }
 }
 
+// Else each program that starts makes a wiki of its own, and there is nothing in it.
+TEST(Configuration, FoldersDontDependOnWhereAProgramStarts) {
+  fakes::Folder folder;
+  auto file = folder.path() / "config.json";
+  auto written = [&](std::string_view name, std::string_view path) {
+    EXPECT_TRUE(files::replace(file, fmt::format(R"({{"{}": "{}"}})", name, path)));
+    auto configuration = Configuration::load(file);
+    return configuration ? (*configuration)->snapshot() : nullptr;
+  };
+  EXPECT_EQ(written("local_data_dir", "~/wiki")->dataFolder(), product::homeFolder() / "wiki");
+  EXPECT_THAT(*files::read(file), testing::HasSubstr(R"("~/wiki")"));
+  EXPECT_EQ(written("local_models_dir", "~/models")->localModelsDir, product::homeFolder() / "models");
+  for (const auto* name : {"local_data_dir", "local_models_dir", "video_tools_dir"}) {
+    for (const auto* path : {"wiki", "./wiki", "~other/wiki"}) EXPECT_FALSE(written(name, path)) << name << path;
+  }
+  EXPECT_EQ(Configuration::load(file).error().text(),
+            file.string() + ": video_tools_dir: a path that begins with / or ~/ expected");
+}
+
 TEST(Configuration, AChangeLeavesAllElseAsPeopleWroteItMeanwhile) {
   fakes::Folder folder;
   auto file = folder.path() / "config.json";
@@ -190,6 +209,10 @@ TEST(Configuration, RefreshTakesOverOnlyWholeFiles) {
     EXPECT_FALSE(configuration->refresh()) << text;
     EXPECT_EQ(configuration->snapshot()->accessToken, "a") << text;
   }
+  EXPECT_EQ(configuration->fault(), file.string() + ": an object expected at position 0");
+  ASSERT_TRUE(files::replace(file, whole));
+  EXPECT_FALSE(configuration->refresh());
+  EXPECT_EQ(configuration->fault(), "");
   fs::remove(file);
   ASSERT_TRUE(configuration->update([](Config& config) { config.bridgePort = 2; }));
   EXPECT_TRUE(other->refresh());

@@ -72,6 +72,7 @@ TEST(MarkdownToEditor, MendsEmphasisThatModelsMarkWrongly) {
       {"2 ** 8, \\*\\*kwargs and `**x: **y`", "2 ** 8, \\*\\*kwargs and `**x: **y`"},
       {"```\n**Note: **text\n```", "```\n**Note: **text\n```"},
       {"**right** and *right*", "**right** and *right*"},
+      {"a**.b** c and more", "a.**b** c and more"},
   };
   for (auto [markdown, mended] : cases) {
     EXPECT_EQ(cleanEmphasis(markdown), mended);

@@ -62,6 +62,22 @@ TEST(BridgeProgram, ServesAnAgentUntilItsInputEnds) {
   EXPECT_EQ(home.config().bridgePort, 0);
 }
 
+// Else an agent hears that its user has seen an edit, or given no answer.
+TEST(BridgeProgram, OffersAnAgentOutsideAnyChatNoWayToItsUser) {
+  for (const auto* conversation : {"", "7"}) {
+    Home home;
+    auto command = home.command({"--mode", "stdio"});
+    command.environment->set("PELORA_CONVERSATION_ID", conversation);
+    StartedBridge bridge(home, command);
+    ASSERT_TRUE(bridge.child().write(Context(), "{\"id\":1,\"method\":\"tools/list\"}\n"));
+    bridge.child().closeInput();
+    EXPECT_EQ(bridge.end(), "exit status 0");
+    for (const auto* tool : {"\"propose_edit\"", "\"ask_user\""}) {
+      EXPECT_EQ(bridge.log().find(tool) != std::string::npos, *conversation != '\0') << tool;
+    }
+  }
+}
+
 // The agent asks for both within milliseconds of starting the program, and never again.
 TEST(BridgeProgram, GivesAnAgentTheSkillsOfItsOrganisation) {
   fakes::Cloud cloud;

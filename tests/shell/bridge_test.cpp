@@ -51,6 +51,7 @@ TEST(BridgeCommands, PassOnWhatTheBridgeSays) {
   FakeBridge bridge;
   RunningShell running;
   auto port = bridge.server.port();
+  auto file = home.path().string() + "/Library/Application Support/Pelora/config.json";
   auto signedIn = fmt::format(R"({{"bridge_port":{},"access_token":"token","remote_access_enabled":true}})", port);
   auto signedOut = fmt::format(R"({{"bridge_port":{}}})", port);
   struct Case {
@@ -75,7 +76,7 @@ TEST(BridgeCommands, PassOnWhatTheBridgeSays) {
       {signedIn, "bridge_approve_remote_host", R"({"hostId":5})", 200, "{}", "{}",
        R"(POST /remote-host/approve Bearer token {"host_id":5})"},
       {signedIn, "bridge_approve_remote_host", R"({"hostId":0})", 200, "", "error: valid desktop host ID required", ""},
-      {"{", "bridge_get_port", "{}", 200, "", "error: parse: unexpected end at position 1", ""},
+      {"{", "bridge_get_port", "{}", 200, "", "error: load config: " + file + ": unexpected end at position 1", ""},
       {"{}", "bridge_get_port", "{}", 200, "", "error: bridge_port not yet written - daemon may still be starting", ""},
       {signedOut, "open_bridge_resource", R"({"resourceId":"Diagnostics"})", 200, "", "error: unknown bridge resource",
        ""},

@@ -3,6 +3,10 @@
 #include <webkit2/webkit2.h>
 
 #include "base/files.h"
+#include "http/message.h"
+#include "markup/clean_emphasis.h"
+#include "markup/editor_to_markdown.h"
+#include "markup/markdown_to_editor.h"
 #include "shell/web/app_scheme.h"
 #include "shell/web/built_in_content.h"
 #include "shell/web/media_types.h"
@@ -10,15 +14,25 @@
 namespace pelora {
 namespace {
 
+void answer(WebKitURISchemeRequest* request, std::string_view content, std::string_view type) {
+  g_autoptr(GBytes) bytes = ::g_bytes_new(content.data(), content.size());
+  g_autoptr(GInputStream) stream = ::g_memory_input_stream_new_from_bytes(bytes);
+  ::webkit_uri_scheme_request_finish(request, stream, gssize(content.size()), std::string(type).c_str());
+}
+
+// What a document's Markdown has become once it is read again.
+std::string stored(std::string_view markdown) {
+  return markup::editorToMarkdown(markup::markdownToEditor(markup::cleanEmphasis(markdown)));
+}
+
 void serve(WebKitURISchemeRequest* request, gpointer) {
+  std::string_view address = ::webkit_uri_scheme_request_get_uri(request);
   std::string path = ::webkit_uri_scheme_request_get_path(request);
+  if (path == "/stored")
+    return answer(request, stored(http::percentDecode(address.substr(address.find('?') + 1))), "text/plain");
   for (const auto& candidate : shell::bundlePathCandidates(path.substr(1))) {
     auto content = shell::builtInContent().lookup("/" + candidate);
-    if (!content) continue;
-    g_autoptr(GBytes) bytes = ::g_bytes_new(content->data(), content->size());
-    g_autoptr(GInputStream) stream = ::g_memory_input_stream_new_from_bytes(bytes);
-    std::string type(shell::webMediaTypeOf(candidate));
-    return ::webkit_uri_scheme_request_finish(request, stream, gssize(content->size()), type.c_str());
+    if (content) return answer(request, *content, shell::webMediaTypeOf(candidate));
   }
 }
 

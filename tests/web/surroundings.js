@@ -6,11 +6,13 @@ window.wiki = {
     signed_in: true,
     write_enabled: true,
     config_file: '/home/mara/config.json',
+    config_error: '',
     syncing: false,
     sync_error: '',
     sign_in_expired: false,
     last_change: 1,
   },
+  spaces: [],
   documents: [
     { id: 1, title: 'Alarms', updated: '2025-09-12T09:00:00Z', body: longText },
     { id: 2, title: 'Batteries', updated: '2025-09-11T09:00:00Z', body: 'They last for *years*.' },
@@ -35,19 +37,22 @@ window.pelora = {
   listen: async (event, hear) => (listeners[event] ??= []).push(hear),
 };
 
+const documentsIn = (space) => wiki.documents.filter(({ space_id: own }) => !space || own === space);
 const tools = {
-  pelora_list_spaces: () => [],
-  pelora_list_recent: () => wiki.documents,
-  pelora_search: ({ query }) =>
-    wiki.documents.filter(({ title }) => title.toLowerCase().startsWith(query.replace('*', ''))),
+  pelora_list_spaces: () => wiki.spaces,
+  pelora_list_recent: ({ space_id: space }) => documentsIn(space),
+  pelora_search: ({ query, space_id: space }) =>
+    documentsIn(space).filter(({ title }) => title.toLowerCase().startsWith(query.replace('*', ''))),
   pelora_read_doc: ({ id }) => wiki.documents.find((document) => document.id === id),
-  pelora_create_document({ title, markdown }) {
+  pelora_create_document({ title, markdown, ...place }) {
     if (wiki.refusal && !wiki.isSlow) throw wiki.refusal;
-    wiki.documents.unshift({ id: 9, title, updated: new Date().toISOString(), body: markdown });
+    wiki.documents.unshift({ id: 9, title, updated: new Date().toISOString(), body: markdown, ...place });
     if (wiki.refusal) throw wiki.refusal;
     return { id: 9 };
   },
 };
+const load = window.fetch;
+window.stored = async (markdown) => (await load(`/stored?${encodeURIComponent(markdown)}`)).text();
 window.fetch = async (address, { body } = {}) => {
   if (wiki.isGone) throw new TypeError('Load failed');
   const { pathname } = new URL(address);

@@ -66,22 +66,46 @@ const tests = {
   },
 
   async 'Saved texts show what was written'() {
-    const { asMarkdown } = await import('/_nuxt/drafts.js');
+    const { asMarkdown } = await import('/_nuxt/to_markdown.js');
     const { renderMarkdown } = await import('/_nuxt/markdown.js');
     const cases = [
+      ['2*3*4, 2**3**4, Bäcker*innen und Müller*innen', '<p>2*3*4, 2**3**4, Bäcker*innen und Müller*innen</p>'],
+      ['f(*a, **b) *.cpp,*.h (*) 5~6~7 a_b_c __d__', '<p>f(*a, **b) *.cpp,*.h (*) 5~6~7 a_b_c __d__</p>'],
+      [
+        '**a *b* c**, "*d*", _e_ ~~f~~ **R**ead',
+        '<p><strong>a <em>b</em> c</strong>, "<em>d</em>", <em>e</em> <s>f</s> <strong>R</strong>ead</p>',
+      ],
+      ['\\\\server\\share \\*a\\* ` &lt; <b>c</b>', '<p>\\\\server\\share \\*a\\* ` &amp;lt; &lt;b&gt;c&lt;/b&gt;</p>'],
       ['Offers\n\n[Marcus]: 12\n[Elena]: 14', '<p>Offers</p><p>[Marcus]: 12<br>[Elena]: 14</p>'],
-      ['\\\\server\\share\n__init__.py', '<p>\\\\server\\share<br>__init__.py</p>'],
+      [
+        'f[0](x) [a](https://a.org/b*c*d) https://a.org/b*c*d',
+        '<p>f[0](x) <a href="https://a.org/b*c*d" target="_blank">a</a> ' +
+          '<a href="https://a.org/b*c*d" target="_blank">a.org/b*c*d</a></p>',
+      ],
+      ['> a\nb\n>5', '<blockquote><p>a</p></blockquote><p>b<br>&gt;5</p>'],
+      [
+        '>> a\n> - b\n> c\nd',
+        '<blockquote><blockquote><p>a</p></blockquote><ul><li>b</li></ul><p>c</p></blockquote><p>d</p>',
+      ],
       ['- a\n  b\n- c\nd', '<ul><li>a<br>b</li><li>c</li></ul><p>d</p>'],
       [
-        '`\\\\a __b__`\n```\n- \\\\a\n[b]: __c__\n```',
-        '<p><code>\\\\a __b__</code></p><pre><code>- \\\\a\n[b]: __c__</code></pre>',
+        'a\n|b|\n|---|\n|2*3*4|\nc',
+        '<p>a</p><div class="wide" tabindex="0"><table><tr><th>b</th></tr><tr><td>2*3*4</td></tr></table></div>' +
+          '<p>c</p>',
+      ],
+      ['a\n---\nb\n===\n-- \nc', '<p>a</p><hr><p>b<br>===<br>--<br>c</p>'],
+      [
+        '`\\\\a __b__`\n```\n- \\\\a\n[b]: 2*3*4\n```\n\n    c\\d',
+        '<p><code>\\\\a __b__</code></p><pre><code>- \\\\a\n[b]: 2*3*4</code></pre><pre><code>c\\d</code></pre>',
       ],
     ];
     for (const [written, shown] of cases) {
-      const made = renderMarkdown(asMarkdown(written)).map((part) => part.outerHTML).join('');
-      equal(made.replace(/ dir="\w+"| +(?=<)/g, ''), shown);
+      const made = renderMarkdown(await stored(asMarkdown(written))).map((part) => part.outerHTML).join('');
+      equal(made.replace(/ dir="\w+"| +(?=<br>)/g, ''), shown);
     }
-    equal(asMarkdown('[Marcus]: 12'), '\\[Marcus]: 12'); // else the wiki takes it for the address of a link
+    const start = performance.now();
+    for (const mark of ['> ', '*a ', '[a] ', '[a](', '`', '``a ']) asMarkdown(mark.repeat(10_000));
+    equal(performance.now() - start < 5000, true);
   },
 
   async 'A first line is the title, and of a paragraph its beginning'() {
@@ -153,6 +177,8 @@ const tests = {
     await main.until(() => note.className.includes('error'));
     equal(note.textContent, "Can't reach the service. Your text stays here.");
     await main.until(() => main.document.getElementById('state').textContent.startsWith('Offline'));
+    main.change({ sync_error: '' });
+    await main.until(() => note.textContent === 'Kept on this computer');
 
     main.wiki.isSlow = true; // the document is made, but nobody hears of it
     main.press('s', { ctrlKey: true });
@@ -162,6 +188,62 @@ const tests = {
     await main.until(() => main.location.pathname === '/documents/9' && main.page.querySelector('br'));
     equal([main.title.value, main.text.value, localStorage.length], ['', '', 1]); // Quick capture's
     equal(main.wiki.documents.length, 4);
+  },
+
+  async 'Each new document and each note begins empty, and the others wait'() {
+    localStorage.setItem('pelora.text', 'From an earlier version');
+    const main = await open('/new');
+    const listed = () => [...main.document.querySelectorAll('#results b')].map((title) => title.textContent);
+    await main.until(() => listed().length === 4);
+    main.write('title', 'Harbour');
+    main.tell('menu-action', 'new-document');
+    equal([main.title.value, main.location.pathname], ['', '/new']);
+    main.write('text', 'Offers\nfrom Skarvik');
+    equal(listed().slice(0, 4), ['Offers', 'Harbour', 'From an earlier version', 'Alarms']);
+    main.document.querySelector('#results li:nth-child(2) a').click();
+    equal([main.title.value, main.text.value], ['Harbour', '']);
+    main.write('title', '');
+    equal(listed().slice(0, 2), ['Offers', 'From an earlier version']);
+
+    const note = await open('/capture');
+    const entries = note.history.length;
+    equal(note.capture.value, '');
+    note.document.querySelector('.kept a').click();
+    await note.until(() => note.capture.value === 'Offers\nfrom Skarvik');
+    equal([note.document.activeElement.id, note.history.length], ['capture', entries]); // or it couldn't close itself
+  },
+
+  async 'A chosen space holds what is searched and written'() {
+    const main = await open('/');
+    main.wiki.spaces = [{ id: 4, name: 'Product' }];
+    main.wiki.documents[1].space_id = 4;
+    main.change({ last_change: 2 });
+    await main.until(() => !main.space.hidden);
+    const count = (links) => main.until(() => main.document.querySelectorAll('#results a').length === links);
+    main.space.value = '4';
+    main.space.dispatchEvent(new Event('change'));
+    await count(1);
+    main.space.focus();
+    main.press('ArrowDown');
+    equal([main.document.activeElement.pathname, main.space.value], ['/documents/2', '4']);
+    main.space.focus();
+    main.press('/');
+    equal(main.document.activeElement.id, 'query');
+
+    main.write('query', 'al');
+    await main.until(() => main.heading.textContent === 'Nothing found for “al” in Product');
+    main.document.querySelector('#results button').click();
+    await main.until(() => main.heading.textContent === 'One result');
+    main.space.value = '4';
+    main.space.dispatchEvent(new Event('change'));
+    main.write('query', '');
+    main.tell('menu-action', 'new-document');
+    main.write('title', 'Prices');
+    equal(main.document.querySelector('#sheet button.main').textContent, 'Save in Product');
+    main.press('s', { ctrlKey: true });
+    await main.until(() => main.location.pathname === '/documents/9');
+    main.change({ last_change: 3 });
+    await count(2);
   },
 
   async 'Saving is offered only where it is allowed'() {
@@ -203,6 +285,12 @@ const tests = {
     main.change({ signed_in: true });
     await main.until(() => seen().includes('Recently updated'));
 
+    main.change({ config_error: '/home/mara/config.json: "," or "}" expected at line 3' });
+    await main.until(() => seen().includes('/home/mara/config.json: "," or "}" expected at line 3 Show the file'));
+    equal(seen().includes('Up to date'), true);
+    main.change({ config_error: '' });
+    await main.until(() => !seen().includes('config.json'));
+
     main.wiki.isGone = true;
     for (let time = 0; time < 3; ++time) {
       main.tell('bridge-log', '[pelora-bridge] 2026/01/02 03:04:05.6 load config: unexpected end');
@@ -234,14 +322,36 @@ const tests = {
     await main.until(() => main.document.title === 'Alarms');
     equal(main.reading.scrollTop, 700);
 
-    main.write('title', 'Draft'); // is listed first, and passed by like all others
-    main.change({ last_change: 3 });
+    // Another window has begun a draft. It is listed first, and passed by like all others.
+    localStorage.setItem('pelora.draft.5', JSON.stringify({ title: 'Draft', text: '' }));
     await main.until(() => main.document.querySelectorAll('#results a').length === 3);
     main.press('Home');
     await main.until(() => !main.sheet.hidden);
-    equal(focused(), '/new');
+    equal(focused(), '/drafts/5');
     main.document.activeElement.click();
     equal(main.document.activeElement.id, 'text');
+  },
+
+  async 'Of a document that is asked for twice only the last answer counts'() {
+    const main = await open('/');
+    await main.until(() => main.document.querySelectorAll('#results a').length === 3);
+    const { fetch } = main;
+    const answers = [];
+    main.fetch = async (address, options) => {
+      if (options?.body?.includes('pelora_read_doc')) await new Promise((answer) => answers.push(answer));
+      return fetch(address, options);
+    };
+    main.query.focus();
+    main.press('Enter');
+    await main.until(() => answers.length === 1);
+    main.change({ last_change: 2 });
+    await main.until(() => answers.length === 2);
+    answers[1]();
+    await main.until(() => main.document.activeElement.id === 'page');
+    main.reading.scrollTop = 700;
+    answers[0]();
+    await new Promise((passed) => setTimeout(passed, 50));
+    equal(main.reading.scrollTop, 700);
   },
 
   async 'An open document follows its changes, and no error outlives its cause'() {

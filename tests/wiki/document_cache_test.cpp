@@ -1,5 +1,7 @@
 #include "wiki/document_cache.h"
 
+#include <fstream>
+
 #include "sample_documents.h"
 
 namespace pelora::wiki {
@@ -114,6 +116,30 @@ TEST_F(WikiTest, UnchangedDocumentsAreNotWritten) {
   EXPECT_TRUE(busy);
 }
 
+// Else the wiki stays empty until somebody changes a document in the cloud.
+TEST(DocumentCopies, AreNoneOnceADamagedDatabaseHasBeenReplaced) {
+  fakes::Folder folder;
+  auto open = [&] { return std::make_unique<fakes::TestBridge>(std::vector{schema()}, nullptr, folder.path()); };
+  auto bridge = open();
+  auto account = accountOf(*(*bridge)->config());
+  auto writer = DocumentWriter::begin((*bridge)->database(), Context(), account).value();
+  ASSERT_TRUE(writer.put(page(1, "Plan")));
+  ASSERT_TRUE(writer.finish("tag"));
+  std::int64_t place = 0;
+  const Query documents = {"SELECT rootpage FROM sqlite_schema WHERE name = 'documents'"};
+  ASSERT_TRUE((*bridge)->database().read(Context(), documents, into(place, numberOf(0))));
+  bridge.reset();
+  std::fstream(folder.path() / "data" / "cache.db")
+      .seekp((place - 1) * 4096)
+      .write(std::string(4096, 'x').data(), 4096);
+
+  bridge = open();
+  auto& database = (*bridge)->database();
+  EXPECT_EQ(listRecent(**bridge, Context(), 0).value().size(), 0u);
+  EXPECT_EQ(isComplete(database, Context(), account).value(), std::nullopt);
+  EXPECT_EQ(DocumentWriter::begin(database, Context(), account).value().tag(), "");
+}
+
 TEST(Schema, BringsFilesOfTheFirstVersionUpToDate) {
   fakes::Folder folder;
   auto database = Database::open(folder.path() / "cache.db").value();
@@ -129,6 +155,12 @@ TEST(Schema, BringsFilesOfTheFirstVersionUpToDate) {
                      "command_json, event_json, terminal_state, created_at, next_attempt_at) "
                      "VALUES ('e', 1, 1, '{}', '{}', 'completed', '', '')"}));
   for (int start = 0; start < 2; ++start) ASSERT_TRUE(database->prepare({schema()}));
+  ASSERT_TRUE(database->run({"DROP TRIGGER documents_removed"}));
+  ASSERT_TRUE(
+      database->run({"CREATE TRIGGER documents_removed AFTER DELETE ON documents BEGIN SELECT no_such(); END"}));
+  ASSERT_TRUE(database->prepare({schema()}));
+  EXPECT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(2, "Idea")));
+  EXPECT_TRUE(database->run({"DELETE FROM documents"}));
   EXPECT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(1, "Plan")));
   std::optional<std::string> status;
   ASSERT_TRUE(database->read(Context(),

@@ -1,4 +1,5 @@
 #include "sample_documents.h"
+#include "wiki/search_index.h"
 
 namespace pelora::wiki {
 namespace {
@@ -89,13 +90,38 @@ TEST_F(WikiTest, AWordThatIsEverywhereFindsTitlesAndWhatIsNew) {
   documents[10].archived = true;
   sync(documents);
   const std::tuple<const char*, int, Ids> cases[] = {
-      {"the", 0, {7, 8, 9}},     {"th*", 0, {7, 8, 9}},         {"the", 5, {7, 9}},
-      {"the zebra", 0, {10}},    {"the quagga zebra", 0, {10}},  // nothing has all of them: the rare ones count
-      {"the quagga", 5, {7, 9}},
+      {"the", 0, {7, 8, 9}},         {"th*", 0, {7, 8, 9}}, {"the", 5, {7, 9}},   {"the zebra", 0, {10}},
+      {"the quagga zebra", 0, {10}},  // nothing has all of them: the rare ones count
+      {"the quagga", 5, {7, 9}},     {"pap*", 0, {9}},      {"the pap*", 5, {9}}, {"quagga zeb*", 0, {10}},
   };
   for (const auto& [query, space, ids] : cases) {
     EXPECT_EQ(idsOf(*wiki.search(context, query, 3, space)), ids) << query;
   }
+}
+
+// At once, that would hold up all who write for most of a minute where the wiki is large.
+TEST_F(WikiTest, ADamagedIndexGetsItsDocumentsBackBitByBit) {
+  std::vector<Document> documents;
+  for (int id = 1; id <= 600; ++id) documents.push_back(page(id, fmt::format("Log{}", id)));
+  sync(documents);
+  auto& database = bridge->database();
+  ASSERT_TRUE(database.run({"UPDATE documents_fts_data SET block = x'ffffffffffffffff'"}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "log7", 0)), (Ids{}));
+  EXPECT_EQ(hasAllDocuments(database, context), false);
+
+  documents.erase(documents.begin() + 4);
+  documents.front().title = "Journal";
+  documents.push_back(page(601, "Log601"));
+  sync(documents);
+  EXPECT_EQ(hasAllDocuments(database, context), false);
+  EXPECT_TRUE(refillSearch(database, context));
+  const std::pair<const char*, Ids> cases[] = {
+      {"log7", {7}}, {"log1", {}}, {"journal", {1}}, {"log5", {}}, {"log601", {601}}};
+  for (const auto& [word, ids] : cases)
+    EXPECT_EQ(idsOf(*wiki.search(context, word + std::string("."), 0)), ids) << word;
+  sync({});
+  EXPECT_EQ(hasAllDocuments(database, context), true);
+  EXPECT_TRUE(database.run({"INSERT INTO documents_fts (documents_fts, rank) VALUES ('integrity-check', 1)"}));
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "cloud_wiki.h"
 #include "fakes/call.h"
 #include "http/replies.h"
+#include "http/server.h"
 #include "wiki/document_writer.h"
 
 namespace pelora::wiki {
@@ -129,6 +130,9 @@ TEST_F(Sync, ItsStateTellsPagesWhatHasHappened) {
       files::replace(file, text::replaceAll(files::read(file).value(), R"("write_enabled": true)", R"("x": 1)")));
   EXPECT_TRUE(bridge->configuration().refresh());  // as the daemon does before each request
   EXPECT_EQ(state()["write_enabled"], false);
+  ASSERT_TRUE(files::replace(file, "{"));
+  bridge->configuration().refresh();
+  EXPECT_EQ(state()["config_error"], file.string() + ": unexpected end at position 1");
 }
 
 TEST_F(Sync, ASilentCloudDoesNotHoldUpTheEnd) {
@@ -137,6 +141,34 @@ TEST_F(Sync, ASilentCloudDoesNotHoldUpTheEnd) {
   cloud.calls(product::cloud::documents, 1);
   bridge->requestShutdown();
   caller.join();
+}
+
+// A large wiki is a hundred megabytes, every five minutes.
+TEST_F(Sync, AListThatHasNotChangedIsNotSentAgain) {
+  std::string tag = "\"one\"", title = "Plan";
+  auto list = [&](http::Request& request, http::ResponseWriter& reply) {
+    if (request.method == "POST") return http::writeJSONText(reply, 200, "{}");
+    reply.headers().set("ETag", tag);
+    if (request.headers.get("If-None-Match") == tag) return reply.start(304);
+    http::writeJSON(reply, 200, json::Value{{{"ID", 1}, {"Title", title}, {"Body", ""}}});
+  };
+  cloud.replace(std::string(product::cloud::documents), list);
+  cloud.replace(std::string(product::cloud::documents) + "{id}", list);
+  auto known = [&] {
+    EXPECT_EQ(syncDocuments(*bridge, context), 1);
+    return cloud.calls(product::cloud::documents).back().headers.get("If-None-Match");
+  };
+  EXPECT_EQ(known(), "");
+  EXPECT_EQ(known(), tag);
+  auto before = std::exchange(tag, "\"two\"");
+  EXPECT_EQ(known(), before);
+  EXPECT_EQ(known(), tag);
+  // What was written here is taken back in the cloud, so that its list is the same as before.
+  EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"title", "Idea"}}), "Document 1 updated.");
+  EXPECT_EQ(titles(), "Idea;");
+  EXPECT_EQ(known(), "");
+  EXPECT_EQ(titles(), "Plan;");
+  EXPECT_EQ(known(), tag);
 }
 
 // An agent that reads a document next would write the older text into the cloud.
@@ -226,26 +258,34 @@ TEST_F(Sync, WhoSignsInNeedNotWaitForAnothersPass) {
   EXPECT_EQ(systemPromptOf(database, context, first), "You work for the harbour.");
 }
 
-// Else people hear that a full wiki is empty.
-TEST_F(Sync, ListsSayWhileDocumentsAreMissing) {
+// Else people hear that a full wiki is empty, or to try again for ever.
+TEST_F(Sync, ListsSayWhyDocumentsAreMissing) {
   const std::pair<const char*, json::Value> lists[] = {{"pelora_search", {{"query", "plan"}}},
                                                        {"pelora_list_recent", {}},
                                                        {"pelora_list_documents", {}},
                                                        {"pelora_list_spaces", {}}};
-  auto expectThat = [&](bool missing) {
-    for (const auto& [name, arguments] : lists) {
-      EXPECT_EQ(tool(name, arguments).find("still being copied") != std::string::npos, missing) << name;
-    }
+  auto expect = [&](std::string_view remark) {
+    for (const auto& [name, arguments] : lists) EXPECT_TRUE(tool(name, arguments).ends_with(remark)) << name << remark;
   };
-  expectThat(true);
+  // The tools are those of an agent: a process of its own, which copies nothing.
+  expect(
+      "Something may be missing here, as the wiki can't be copied to this computer: Pelora isn't running - open "
+      "Pelora Desktop");
+  Wiki daemon(*bridge, {});
+  http::RouteTable routes;
+  auto room = daemon.room();
+  for (const auto& route : room.routes) ASSERT_TRUE(routes.add(route));
+  http::Server server(http::guarded(routes));
+  ASSERT_TRUE(server.listen("127.0.0.1", 0));
+  ASSERT_TRUE(bridge->configuration().savePort(server.port()));
   cloud.replace(std::string(product::cloud::documents), fakes::answers(401));
-  EXPECT_FALSE(wiki.pass(context).documents);
-  EXPECT_FALSE(wiki.isUpToDate());
-  expectThat(true);
+  EXPECT_FALSE(daemon.pass(context).documents);
+  expect("can't be copied to this computer: the sign-in has expired - open Pelora Desktop and sign in again");
   cloud.replace(std::string(product::cloud::documents));
-  EXPECT_TRUE(wiki.pass(context).documents);
-  EXPECT_TRUE(wiki.isUpToDate());
-  expectThat(false);
+  EXPECT_TRUE(daemon.pass(context).documents);
+  EXPECT_TRUE(daemon.isUpToDate());
+  for (const auto& [name, arguments] : lists)
+    EXPECT_EQ(tool(name, arguments).find("copied"), std::string::npos) << name;
 }
 
 void loseDatabase(fakes::TestBridge& bridge) {

@@ -61,6 +61,12 @@ TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {
       {"pelora_list_documents", {{"created_after", "May"}}, "created_after: a date like 2026-03-04 is expected"},
       {"pelora_update_document", {{"id", 1}, {"markdown", nullptr}}, "title or markdown is required"},
       {"pelora_update_document", {{"id", 1}, {"markdown", json::Value::array()}}, "markdown: a text expected"},
+      {"pelora_list_recent", {{"space_id", 6}}, "there is no space 6; pelora_list_spaces tells the ids"},
+      {"pelora_search",
+       {{"query", "release"}, {"space_id", 6}},
+       "there is no space 6; pelora_list_spaces tells the ids"},
+      {"pelora_list_documents", {{"space_id", 6}}, "there is no space 6; pelora_list_spaces tells the ids"},
+      {"pelora_update_document", {{"id", 9}, {"title", "New"}}, "there is no document 9 in the wiki"},
       {"pelora_list_recent", {{"since", "2025-09-01"}}, "there is no argument \"since\", only space_id, limit"},
       {"pelora_create_document", {{"title", "New"}}, "markdown is required"},
       {"propose_edit", {{"op", "delete"}}, "op must be one of replace_selection, spellcheck, insert, replace_document"},
@@ -92,6 +98,8 @@ TEST_F(Tools, SayWhenAListWasCut) {
     arguments["limit"] = 2;
     EXPECT_TRUE(tool(name, arguments).ends_with("\nThere are more than these 2. A higher limit lists up to 200."))
         << name;
+    arguments["limit"] = 1;
+    EXPECT_NE(tool(name, arguments).find("\nThere are more than this one. "), std::string::npos) << name;
   }
 }
 

@@ -110,19 +110,24 @@ std::vector<Tool> tools(Bridge& bridge) {
     return
         [run, &bridge](const Context& context, const json::Raw& arguments) { return run(bridge, context, arguments); };
   };
-  return {{.group = ToolGroup::permission,
-           .name = "request_permission",
-           .description = "Permission prompt tool. The harness calls this before a gated tool runs and it returns the "
-                          "user's allow or deny decision. Not for direct use.",
-           .inputSchema = {std::string(requestPermissionSchema)},
-           .run = with(requestPermission)},
-          {.group = ToolGroup::permission,
-           .name = "ask_user",
-           .description = "Ask the operator a clarifying question and wait for their answer. Use only when you are "
-                          "genuinely blocked by an ambiguity you cannot resolve from the repo or the task; otherwise "
-                          "proceed with your best judgement.",
-           .inputSchema = {std::string(askUserSchema)},
-           .run = with(askUser)}};
+  std::vector<Tool> tools = {
+      {.group = ToolGroup::permission,
+       .name = "request_permission",
+       .description = "Permission prompt tool. The harness calls this before a gated tool runs and it returns the "
+                      "user's allow or deny decision. Not for direct use.",
+       .inputSchema = {std::string(requestPermissionSchema)},
+       .run = with(requestPermission)},
+      {.group = ToolGroup::permission,
+       .name = "ask_user",
+       .description = "Ask the operator a clarifying question and wait for their answer. Use only when you are "
+                      "genuinely blocked by an ambiguity you cannot resolve from the repo or the task; otherwise "
+                      "proceed with your best judgement.",
+       .inputSchema = {std::string(askUserSchema)},
+       .run = with(askUser)}};
+  auto own = toolContextFromEnv();
+  bool isWatched = !own.conversationID.empty() || !own.runID.empty();
+  if (!isWatched) tools.pop_back();  // nobody would see the question
+  return tools;
 }
 
 }  // namespace pelora::agents

@@ -8,7 +8,8 @@
 
 namespace pelora::agents {
 
-// With these an agent asks its user, by way of the daemon: whether it may use a tool, or anything else.
+// With these an agent asks its user, by way of the daemon: whether it may use a tool, or anything else. The latter only
+// where this process works for a chat or a run that somebody watches.
 std::vector<Tool> tools(Bridge& bridge);
 
 // What the daemon is told.

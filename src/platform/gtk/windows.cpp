@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "platform/gtk/appearance.h"
+#include "platform/gtk/early_keys.h"
 #include "platform/gtk/focus.h"
 #include "platform/gtk/objects.h"
 
@@ -62,12 +63,17 @@ void setIcon(const std::string& png) {
 }
 
 // Desktops keep programs from taking the focus unasked. Here it is always the user who has asked, but
-// through the tray, a shortcut or a second start, which no window's event tells of.
+// through the tray, a shortcut or a second start, which no window's event tells of. So the window itself says
+// when that was; some window managers give a new one the focus only when it asks for that, too.
 void bringForward(GtkWindow* frame) {
   if (auto activation = takeActivation(); !activation.empty()) ::gtk_window_set_startup_id(frame, activation.c_str());
   ::gtk_widget_realize(GTK_WIDGET(frame));
   auto* surface = ::gtk_widget_get_window(GTK_WIDGET(frame));
-  ::gtk_window_present_with_time(frame, GDK_IS_X11_WINDOW(surface) ? ::gdk_x11_get_server_time(surface) : 0);
+  if (!GDK_IS_X11_WINDOW(surface)) return ::gtk_window_present(frame);
+  auto now = ::gdk_x11_get_server_time(surface);
+  ::gdk_x11_window_set_user_time(surface, now);
+  ::gtk_window_present_with_time(frame, now);
+  ::gdk_window_focus(surface, now);
 }
 
 Rect toRect(const GdkRectangle& area) {
@@ -106,6 +112,7 @@ Result<> Windows::create(const WindowSpec& spec) {
 }
 
 void Windows::watch(const std::string& label, Window window) {
+  keepEarlyKeys(window.frame, window.page);
   connect<gboolean(GtkWidget*, GdkEventKey*)>(window.frame, "key-press-event", &handleKey);
 
   // The page may ask whether to leave, and save what it has to.

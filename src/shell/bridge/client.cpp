@@ -29,9 +29,12 @@ http::ClientRequest postTo(std::uint16_t port, std::string_view route, const std
 }  // namespace
 
 Result<json::Value> readBridgeConfig() {
-  auto text = files::read(product::configFile());
+  auto file = product::configFile();
+  auto text = files::read(file);
   if (!text) return fail("read {}", text.error().text());  // which begins with the file
-  return json::Value::parse(TRY_IN("parse", oneValue(*text)).text, nullptr, false);
+  // As the bridge says it when it starts with such a file.
+  auto value = TRY_IN(fmt::format("load config: {}", file.string()), oneValue(*text));
+  return json::Value::parse(value.text, nullptr, false);
 }
 
 std::string textMember(const json::Value& config, const char* name) {

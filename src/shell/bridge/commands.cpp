@@ -1,5 +1,6 @@
 #include "shell/bridge/commands.h"
 
+#include "base/paths.h"
 #include "base/product_settings.h"
 #include "shell/bridge/client.h"
 #include "shell/bridge/supervisor.h"
@@ -92,8 +93,8 @@ Result<std::string> openLocalFolder(platform::Desktop& desktop, const Call& call
 }  // namespace
 
 Result<std::string> openDiagnostics(platform::Desktop& desktop) {
-  fs::path data = textMember(TRY(readBridgeConfig()), "local_data_dir");
-  if (text::isBlank(data.native())) data = product::dataFolder();
+  auto written = textMember(TRY(readBridgeConfig()), "local_data_dir");
+  auto data = text::isBlank(written) ? product::dataFolder() : TRY_IN("local_data_dir", fromHome(written));
   auto logs = data / "logs";
   if (auto made = files::makeFolders(logs); !made) return fail("create diagnostics folder {}", made.error().text());
   TRY_IN("open diagnostics folder", desktop.openFolder(logs));

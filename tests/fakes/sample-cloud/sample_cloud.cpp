@@ -3,8 +3,10 @@
 
 #include "base/json.h"
 #include "base/product_settings.h"
+#include "base/times.h"
 #include "bridge/stop_signals.h"
 #include "fakes/cloud_skills.h"
+#include "markup/markdown_to_editor.h"
 
 using namespace pelora;
 
@@ -26,6 +28,19 @@ struct SignIn {
   }
 };
 
+// Stands above all others: people write something, and look for it the next time.
+fakes::CloudDocument welcome() {
+  auto now = Time::now().text();
+  return {.id = 1,
+          .title = "This is a sample wiki",
+          .body = markup::markdownToEditor("The company is made up, and nothing you do here reaches anybody. Search, "
+                                           "read, write, and let an agent look things up.\n\nWhat you write is gone "
+                                           "when you start `./run` again: the sample begins anew each time."),
+          .summary = "Try what you like. What you write here is gone at the next start.",
+          .createdAt = now,
+          .updatedAt = now};
+}
+
 }  // namespace
 
 int main() {
@@ -36,6 +51,7 @@ int main() {
     fmt::print(stderr, "sample wiki: {}\n", wiki.error().text());
     return 1;
   }
+  wiki->documents.push_back(welcome());
   fakes::Cloud cloud;
   cloud.signIn(fakes::Cloud::usualToken, sampleUser);
   cloud.setSpaces(wiki->spaces);

@@ -19,6 +19,7 @@ class Hands {
 
   void press(KeySym key, bool down) {
     ::XTestFakeKeyEvent(display_, ::XKeysymToKeycode(display_, key), down, CurrentTime);
+    ::XFlush(display_);
   }
   void move(int x, int y) {
     ::XTestFakeMotionEvent(display_, -1, x, y, CurrentTime);
@@ -121,6 +122,15 @@ TEST(Shortcut, ReportsEachPressOnce) {
   EXPECT_EQ(presses.pop(limit), true);
   EXPECT_EQ(presses.pop(limit), false);
   EXPECT_FALSE(presses.poll());
+}
+
+TEST(Windows, TakeTheKeyboardWhenTheyOpen) {
+  Hands hands;
+  hands.move(0, 0);  // or the window below the pointer would get the keys
+  openWindow("keys", "/keys");
+  onMain([] { ::gdk_display_sync(::gdk_display_get_default()); });
+  for (bool down : {true, false}) hands.press(XK_n, down);  // the page isn't there yet
+  EXPECT_EQ(heard("key"), "key n");
 }
 
 // A window in the corner of the screen from which that file can be dragged.

@@ -38,11 +38,16 @@ constexpr char dropPage[] = R"(<body style="height: 100vh"><script>
   onload = () => call('ready');
 </script>)";
 
+constexpr char keyPage[] = R"(<script>
+  onkeydown = event => webkit.messageHandlers.pelora.postMessage('key ' + event.key);
+</script>)";
+
 SchemeResponse answer(const SchemeRequest& request) {
   std::vector<std::pair<std::string, std::string>> html{{"content-type", "text/html"}};
   if (request.path == "/") return {200, html, startPage};
   if (request.path == "/hurried") return {200, html, hurriedPage};
   if (request.path == "/drop") return {200, html, dropPage};
+  if (request.path == "/keys") return {200, html, keyPage};
   if (request.path == "/slow") (void)program().slowPage.sleep(60s);
   return {404, {{"content-type", "text/plain"}, {"x-kind", request.method}}, request.path};
 }

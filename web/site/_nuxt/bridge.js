@@ -54,8 +54,10 @@ export function followWiki(told) {
       [silentSince, ends] = [undefined, 0];
     } catch (error) {
       silentSince ??= Date.now();
+      const reason = String(error.message ?? error);
+      const isBroken = reason.startsWith('load config: '); // until somebody mends the file
       const lasts = ends > 2 || Date.now() - silentSince > 10_000;
-      state = { trouble: lasts ? lastLine || String(error.message ?? error) : '' };
+      state = { trouble: isBroken ? reason : lasts ? lastLine || reason : '' };
     }
     looking = false;
     const text = JSON.stringify([state, new Date().toDateString()]); // at midnight "Today" becomes "Yesterday"

@@ -1,20 +1,43 @@
 // Quick capture: a small window to write something down in, from any program.
 import { followWiki } from './bridge.js';
-import { takeTitle, takeWriting } from './drafts.js';
+import { drafts, readDraft } from './drafts.js';
+import { element } from './markdown.js';
+import { takeWriting } from './writing.js';
 
-const field = document.getElementById('capture');
-const form = document.forms[0];
+const [form] = document.forms;
+const { capture: field } = form;
+const note = form.querySelector('.kept');
 let closing;
 
-followWiki(
-  takeWriting(form, {
-    compose: () => takeTitle(field.value),
-    saved: () => {
-      form.querySelector('.kept').textContent = 'Saved to your wiki';
-      closing = setTimeout(() => window.close(), 900);
-    },
-  }),
-);
+// The last note that wasn't saved, perhaps because the window was closed too early.
+function offerLast() {
+  const last = drafts().find(({ id }) => !readDraft(id).title);
+  return last ? element('a', [`Go on with “${last.title}”`], { href: `#${last.id}`, onclick: goOn }) : '';
+}
+
+function goOn(event) {
+  event.preventDefault(); // only windows without a history may close themselves
+  history.replaceState(null, '', event.target.hash);
+  show();
+}
+
+const writing = takeWriting(form, {
+  whenEmpty: offerLast,
+  saved() {
+    note.textContent = 'Saved to your wiki';
+    closing = setTimeout(() => window.close(), 900);
+  },
+});
+followWiki(writing.update);
+
+// Each window begins a note. Its number is kept in the address, for when the page is loaded anew.
+function show() {
+  writing.show(location.hash.slice(1));
+  field.focus();
+}
+if (!location.hash) history.replaceState(null, '', `#${Date.now()}`);
+show();
+
 field.addEventListener('input', () => clearTimeout(closing)); // the next note has begun
 addEventListener('keydown', (event) => {
   if (event.key === 'Escape' && !event.isComposing) window.close(); // what is written stays

@@ -1,54 +1,27 @@
-// What people write is kept on this computer with every key, and goes only when the wiki has it.
-import { askTool, runTool, showFolderOf, syncNow } from './bridge.js';
-import { element, item } from './markdown.js';
-import { plainly } from './words.js';
+// What people write is kept on this computer with every key, until the wiki has it. Whoever shows drafts listens for
+// "drafts", also when another window has changed them.
 
-const keyOf = (field) => `pelora.${field.id}`;
+const prefix = 'pelora.draft.'; // of a draft's number, which is the time at which it was begun
+const unkept = new Map(); // those for which there is no more room, by their numbers
+const blank = { title: '', text: '' };
+const isBlank = ({ title, text }) => !title.trim() && !text.trim();
+const tell = () => dispatchEvent(new Event('drafts'));
 
-const isKept = (field) => field.value === (localStorage.getItem(keyOf(field)) ?? '');
+export const readDraft = (id) => unkept.get(id) ?? JSON.parse(localStorage.getItem(prefix + id)) ?? blank;
+export const isKept = (id) => !unkept.has(id);
 
-// Fills a field with what was written in it last. Two windows with the same one show the same.
-function keep(field, changed) {
-  field.value = localStorage.getItem(keyOf(field)) ?? '';
-  field.addEventListener('input', () => {
-    try {
-      if (field.value) localStorage.setItem(keyOf(field), field.value);
-      else localStorage.removeItem(keyOf(field));
-    } catch {
-      // There is no room for so much, and isKept() tells.
-    }
-    changed();
-  });
-  addEventListener('storage', ({ key, newValue }) => {
-    if (key !== keyOf(field)) return;
-    field.value = newValue ?? '';
-    changed();
-  });
+export function keepDraft(id, draft) {
+  unkept.delete(id);
+  try {
+    if (isBlank(draft)) localStorage.removeItem(prefix + id);
+    else localStorage.setItem(prefix + id, JSON.stringify(draft));
+  } catch {
+    unkept.set(id, draft);
+  }
+  tell();
 }
 
-// Markdown would leave out or change some of what people write, and join the lines of a paragraph.
-function takenLiterally(text) {
-  const special = /(`+[^`\n]*`+|https?:\/\/\S+)|\\|__+|\[(?=[^\][\n]+\]:)/g; // but not in code and addresses
-  return text.replace(special, (found, kept) => kept ?? found.replace(/./g, '\\$&'));
-}
-
-function withLineBreaks(text) {
-  let inList = false;
-  const lines = text.split('\n').map((line) => {
-    const isItem = item.test(line);
-    const endsList = inList && !isItem && /^\S/.test(line);
-    inList = isItem || (inList && !endsList);
-    return endsList ? `\n${line}` : line;
-  });
-  return lines.join('\n').replace(/(\S)[ \t]*\n(?=.*\S)/g, '$1  \n');
-}
-
-// The Markdown that shows what was written, line by line. Code stays as it is.
-export const asMarkdown = (text) =>
-  text
-    .split(/(^[ \t]*```[^]*?(?:^[ \t]*```[ \t]*$|(?![^])))/m)
-    .map((part, index) => (index % 2 ? part : withLineBreaks(takenLiterally(part))))
-    .join('');
+export const dropDraft = (id) => keepDraft(id, blank);
 
 // The first line of a text is its title, with or without Markdown's mark for it. Of a whole paragraph only the
 // beginning is, and the text keeps all of it.
@@ -60,99 +33,20 @@ export function takeTitle(text) {
   return [`${/^.{1,79}(?!\S)|^.{79}/u.exec(title)[0].trimEnd()}…`, all];
 }
 
-// Of the document that is being written in the main window; empty when none is.
-export function draftTitle() {
-  const [title, text] = ['pelora.title', 'pelora.text'].map((key) => localStorage.getItem(key) ?? '');
-  return title.trim() || takeTitle(text)[0];
+export const titleAndText = ({ title, text }) => (title.trim() ? [title.trim(), text.trim()] : takeTitle(text));
+
+// All that there are, the last one first.
+export function drafts() {
+  const kept = Object.keys(localStorage).filter((key) => key.startsWith(prefix));
+  const ids = new Set([...kept.map((key) => key.slice(prefix.length)), ...unkept.keys()]);
+  return [...ids].sort().reverse().map((id) => ({ id, path: `/drafts/${id}`, title: titleAndText(readDraft(id))[0] }));
 }
 
-// Whether there is a text that the wiki doesn't have, here or in Quick capture.
-export const hasDraft = () => Boolean(draftTitle() || localStorage.getItem('pelora.capture')?.trim());
+addEventListener('storage', ({ key }) => key?.startsWith(prefix) && tell());
 
-async function create(title, text) {
-  const { _meta: made } = await runTool('pelora_create_document', { title, markdown: asMarkdown(text) });
-  return made.id;
-}
-
-const wording = (text) => text.replace(/[^\p{L}\p{N}]+/gu, ''); // the wiki sets marks and spaces its own way
-
-// The number of a document that an earlier attempt has made, although the answer never came.
-async function findMade(title, text, tried) {
-  await syncNow();
-  const earliest = tried - 300_000; // the service's clock may differ
-  for (const { id, title: name, updated } of await askTool('pelora_list_recent', { limit: 20 })) {
-    if (name !== title || new Date(updated) < earliest) continue;
-    const { _meta: found } = await runTool('pelora_read_doc', { id });
-    if (wording(found.body) === wording(text)) return id;
-  }
-}
-
-// Lets people write in a form and save that as a new document. `compose` gives its title and text, and `saved` is
-// told its number and title. Gives a function that wants to know of each change in the state of the wiki.
-export function takeWriting(form, { compose, saved }) {
-  const fields = [...form.querySelectorAll('textarea')];
-  const [button, note, advice] = ['button', '.kept', '.advice'].map((part) => form.querySelector(part));
-  let saving = false;
-  let tried; // when saving failed first
-
-  const tell = (text, failed = false) => {
-    note.textContent = text;
-    note.classList.toggle('error', failed);
-  };
-  const update = () => {
-    const written = fields.some(({ value }) => value.trim());
-    button.disabled = saving || !written;
-    if (fields.every(isKept)) tell(written ? 'Kept on this computer' : '');
-    else tell('This is too long to be kept here. Please save it soon.', true);
-    window.pelora.invoke('web_bundle_set_drafts', { exist: hasDraft() }); // so that it starts with this page again
-  };
-  const hold = (on) => {
-    saving = on;
-    for (const field of fields) field.readOnly = on;
-    update();
-  };
-
-  async function save(event) {
-    event?.preventDefault();
-    if (button.disabled || button.hidden) return;
-    const [title, text] = compose();
-    const sent = fields.map(({ value }) => value);
-    hold(true);
-    tell('Saving');
-    const now = Date.now();
-    try {
-      const id = (tried && (await findMade(title, text, tried))) || (await create(title, text));
-      tried = undefined;
-      for (const [index, field] of fields.entries()) {
-        if (field.value !== sent[index]) continue; // somebody has gone on in another window
-        field.value = '';
-        localStorage.removeItem(keyOf(field));
-      }
-      hold(false);
-      saved(id, title);
-    } catch (error) {
-      tried ??= now;
-      syncNow().catch(() => {}); // what keeps a text from being saved concerns the whole wiki
-      hold(false);
-      tell(`${plainly(error)} Your text stays here.`, true);
-    }
-  }
-
-  for (const field of fields) keep(field, update);
-  update();
-  form.addEventListener('submit', save);
-  form.addEventListener('keydown', (event) => {
-    if (['Enter', 's'].includes(event.key) && (event.ctrlKey || event.metaKey)) save(event);
-  });
-
-  return ({ write_enabled: enabled, config_file: file }) => {
-    if (!file) return; // no bridge: it was known before, or will be soon
-    button.hidden = !enabled;
-    advice.hidden = enabled;
-    const [setting, path] = ['"write_enabled": true', file].map((part) => element('code', [part]));
-    const rule = 'Saving to the wiki is switched off on this computer. To allow it, set ';
-    const onclick = () => showFolderOf(file).catch((error) => tell(plainly(error), true));
-    const show = element('button', ['Show the file'], { type: 'button', onclick });
-    advice.replaceChildren(element('span', [rule, setting, ' in ', path, '.']), show);
-  };
+// Earlier versions had one of each window.
+for (const [id, ...keys] of [['0', 'pelora.title', 'pelora.text'], ['1', '', 'pelora.capture']]) {
+  const [title, text] = keys.map((key) => localStorage.getItem(key) ?? '');
+  if (title || text) keepDraft(id, { title, text });
+  for (const key of keys) localStorage.removeItem(key);
 }

@@ -1,16 +1,17 @@
 // The documents to choose from: the last changed ones, or what a search has found.
 import { askTool } from './bridge.js';
-import { draftTitle } from './drafts.js';
+import { drafts } from './drafts.js';
 import { element } from './markdown.js';
 import { open } from './page.js';
 import { visit } from './places.js';
-import { chosenSpace, originOf, refreshSpaces } from './spaces.js';
+import { chooseAllSpaces, chosenSpace, originOf, refreshSpaces } from './spaces.js';
 import { plainly } from './words.js';
 
 const $ = (id) => document.getElementById(id);
 const query = $('query');
 const results = $('results');
 const reading = $('reading');
+const space = $('space');
 const most = 50;
 
 const links = () => [...results.querySelectorAll('a')];
@@ -29,15 +30,17 @@ function row(href, title, snippet, origin) {
 
 function headingFor(text, found) {
   if (!text) return recent.heading;
-  if (!found.length) return `Nothing found for “${text}”`;
+  if (!found.length) return `Nothing found for “${text}”${space.value && ` in ${space.selectedOptions[0].text}`}`;
   if (found.cut) return `The first ${most} results`;
   return found.length === 1 ? 'One result' : `${found.length} results`;
 }
 
 // What stands below the last row, if anything.
 function remarkOn(text, found) {
-  if (text) return found.cut ? `First ${most}. Add a word to narrow it down.` : '';
-  return found.length ? '' : recent.hint;
+  if (!text) return found.length ? '' : recent.hint;
+  if (found.cut) return `First ${most}. Add a word to narrow it down.`;
+  if (found.length || !space.value) return '';
+  return element('button', ['Search all spaces'], { type: 'button', onclick: chooseAllSpaces });
 }
 
 // The keys that go through the whole window stop at the open document's row, else at the first.
@@ -63,7 +66,23 @@ function replaceRows(rows) {
 }
 
 let recent = {}; // what to say of the last changed ones: a heading, and a hint where there are none
-let draft = ''; // that is listed above the documents
+let listed = { text: '', rows: [] }; // the last search, and the rows of what it has found
+
+// Drafts stand above the last changed documents.
+function showRows() {
+  const own = listed.text ? [] : drafts();
+  const rows = own.map(({ path, title }) => row(path, [title], '', 'Draft, only on this computer'));
+  replaceRows([...rows, ...listed.rows]);
+}
+
+// With every key that is written.
+function updateDrafts() {
+  if (listed.text) return;
+  const all = drafts();
+  const rows = links().filter(({ pathname }) => pathname.startsWith('/drafts/'));
+  if (`${all.map(({ path }) => path)}` !== `${rows.map(({ pathname }) => pathname)}`) return showRows();
+  for (const [index, { title }] of all.entries()) rows[index].firstChild.textContent = title;
+}
 
 async function list(signal) {
   const text = query.value.trim();
@@ -76,12 +95,11 @@ async function list(signal) {
     const snippet = one.snippet && marked(one.snippet, words);
     return row(`/documents/${one.id}`, marked(one.title || 'Untitled', words), snippet, originOf(one));
   });
-  draft = text ? '' : draftTitle();
-  if (draft) rows.unshift(row('/new', [draft], '', 'Draft, only on this computer'));
   const remark = remarkOn(text, found);
   if (remark) rows.push(element('li', [remark]));
   $('heading').textContent = headingFor(text, found);
-  replaceRows(rows);
+  listed = { text, rows };
+  showRows();
 }
 
 let searching = new AbortController();
@@ -162,9 +180,15 @@ query.addEventListener('keydown', async (event) => {
     if (links().length) open(links()[0].pathname);
   }
 });
-query.addEventListener('input', searchAnew);
-$('space').addEventListener('change', searchAnew);
-addEventListener('visit', () => {
-  markCurrent();
-  if (draftTitle() !== draft && !query.value.trim()) searchAnew();
+// The arrows go on in the list, too, and change no space unseen. Enter and the space bar show all.
+space.addEventListener('keydown', (event) => {
+  if (!['ArrowDown', 'ArrowUp'].includes(event.key) || event.altKey) return;
+  event.preventDefault();
+  if (event.key === 'ArrowUp' || !links().length) query.focus();
+  else go(links()[0]);
 });
+query.addEventListener('input', searchAnew);
+space.addEventListener('change', searchAnew);
+addEventListener('visit', markCurrent);
+addEventListener('drafts', updateDrafts);
+updateDrafts();

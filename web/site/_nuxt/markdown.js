@@ -28,11 +28,11 @@ const spans = [
     ([whole, text, enclosed, plain]) => {
       const href = (enclosed ?? plain).replace(/\\(.)/g, '$1');
       if (/^\/documents\/\d+$/.test(href)) return element('a', inline(text), { href });
-      return /^(?:https?|mailto):/.test(href) ? link(text, href) : whole;
+      return /^(?:https?|mailto):/.test(href) ? link(inline(text.replace(scheme, '')), href) : whole;
     },
   ],
-  [/<(https?:\/\/[^\s<>]*)>/, ([, href]) => link(href, href)],
-  [/https?:\/\/(?:\([^\s()<>]*\)|[^\s()<>])*(?:\([^\s()<>]*\)|[^\s()<>.,;:!?\]'"*])/, ([href]) => link(href, href)],
+  [/<(https?:\/\/[^\s<>]*)>/, ([, href]) => bareLink(href)],
+  [/https?:\/\/(?:\([^\s()<>]*\)|[^\s()<>])*(?:\([^\s()<>]*\)|[^\s()<>.,;:!?\]'"*])/, ([href]) => bareLink(href)],
   [
     String.raw`\*\*(?=\S)((?:\*(?!\*(?!\*))|${piece}*])${some})(?<=\S)\*\*(?!\*)`,
     ([, text]) => element('strong', inline(text)),
@@ -51,7 +51,9 @@ const spans = [
   [/\\([!-/:-@[-`{-~])/, ([, character]) => character],
 ].map(([pattern, make]) => [new RegExp(pattern.source ?? pattern, 'uy'), make]);
 
-const link = (text, href) => element('a', inline(text.replace(/^https?:\/\//, '')), { href, target: '_blank' });
+const link = (content, href) => element('a', content, { href, target: '_blank' });
+const bareLink = (href) => link([href.replace(scheme, '')], href);
+const scheme = /^https?:\/\//;
 
 function inline(text) {
   const parts = [];
@@ -70,9 +72,10 @@ function inline(text) {
   return [...parts, text.slice(done)];
 }
 
-const fence = /^\s*(`{3,})/;
-const rule = /^\s*([-*_])(?:\s*\1){2,}\s*$/;
+const fence = /^\s*(`{3,})[^`]*$/;
+export const rule = /^\s*([-*_])(?:\s*\1){2,}\s*$/;
 export const item = /^(\s*)(?:([-*+])|(\d+)([.)]))(?:\s+|$)/;
+export const startsTable = (line, next = '') => line.includes('|') && /^[\s|:-]*-[\s|:-]*$/.test(next);
 const startsBlock = (line) => /^\s*(?:#{1,6}\s|>)/.test(line) || [fence, rule, item].some((start) => start.test(line));
 const cells = (row) => row.replace(/^\s*\||\|\s*$/g, '').split(/(?<!\\)\|/).map((cell) => inline(cell.trim()));
 
@@ -103,7 +106,7 @@ function block(lines, depth) {
     return element('blockquote', blocks(quoted.map((next) => next.replace(/^\s*> ?/, '')), depth + 1));
   }
   if (item.test(line)) return list(lines, depth);
-  if (line.includes('|') && /^[\s|:-]*-[\s|:-]*$/.test(lines[1] ?? '')) {
+  if (startsTable(line, lines[1])) {
     const [head, , ...rows] = takeWhile((next) => next.includes('|'));
     const row = (text, cell) => element('tr', cells(text).map((content) => element(cell, content)));
     const table = element('table', [row(head, 'th'), ...rows.map((text) => row(text, 'td'))]);

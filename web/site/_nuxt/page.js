@@ -8,7 +8,8 @@ import { plainly } from './words.js';
 const page = document.getElementById('page');
 const reading = document.getElementById('reading');
 let shown = ''; // what the bridge told of the document on the screen; empty after a failure
-let wantsFocus = false; // the keys are for the document that is shown next
+let wanted = ''; // the address of the document that gets the keys once it is shown
+let turn = 0; // counts what has been asked for: only the last one is shown
 
 async function read(id) {
   try {
@@ -24,10 +25,10 @@ async function read(id) {
 
 async function show() {
   const id = documentID();
-  const takesFocus = wantsFocus;
-  wantsFocus = false;
+  const own = (turn += 1);
+  if (wanted !== location.pathname) wanted = '';
   const { text, title, content } = id ? await read(id) : { text: '', content: [] };
-  if (id !== documentID()) return; // another one has been opened meanwhile
+  if (own !== turn) return;
   shown = text;
   page.replaceChildren(...content);
   page.hidden = !id;
@@ -36,7 +37,8 @@ async function show() {
   page.ariaLabel = title ?? '';
   document.title = title || (isWriting() ? 'New document' : 'Pelora');
   arrive();
-  if (takesFocus) page.focus({ preventScroll: true }); // for the keys that scroll
+  if (wanted) page.focus({ preventScroll: true }); // for the keys that scroll
+  wanted = '';
 }
 
 // Takes over what others have changed. What is being read stays where it is on the screen.
@@ -60,7 +62,7 @@ export async function refreshPage() {
 // Shows a document and goes there with the keyboard.
 export function open(path) {
   const isThere = path === location.pathname;
-  wantsFocus = !isThere;
+  if (!isThere) wanted = path;
   visit(path);
   if (isThere) page.focus({ preventScroll: true });
 }

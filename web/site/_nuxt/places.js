@@ -11,7 +11,8 @@ const remember = () => (tops[shown] = reading.scrollTop);
 const tell = () => dispatchEvent(new Event('visit'));
 
 export const documentID = () => Number(/^\/documents\/(\d+)$/.exec(location.pathname)?.[1] ?? 0);
-export const isWriting = () => location.pathname === '/new';
+export const draftID = () => /^\/drafts\/(\d+)$/.exec(location.pathname)?.[1];
+export const isWriting = () => location.pathname === '/new' || Boolean(draftID());
 
 // A glance is a page that was only passed by: the next one takes its place in the history. `instead` does so
 // with any page.

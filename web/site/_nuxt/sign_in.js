@@ -1,8 +1,8 @@
 // Signing in belongs to the service's web application, which takes the place of this page once it has been fetched.
-import { draftTitle, hasDraft } from './drafts.js';
+import { drafts } from './drafts.js';
 import { element } from './markdown.js';
 import { notice } from './notices.js';
-import { isWriting, visit } from './places.js';
+import { visit } from './places.js';
 import { plainly } from './words.js';
 
 const { invoke, listen } = window.pelora;
@@ -46,7 +46,7 @@ function progress() {
   const { state, reason } = application;
   if (state === 'updated' && !isWanted) {
     const rescue = isAlone() || account.hasExpired ? 'Copy' : 'Save';
-    const warning = hasDraft() ? ` ${rescue} your drafts first: it can't see them.` : '';
+    const warning = drafts().length ? ` ${rescue} your drafts first: it can't see them.` : '';
     return [`The full Pelora is ready.${warning}`, { action: 'Open it', act: useApplication }];
   }
   if (state === 'incompatible') {
@@ -63,7 +63,8 @@ function showScreen(text, { error, action, act }) {
   const reason = account.hasExpired ? 'Your sign-in has expired' : 'Sign in to read your wiki';
   heading.textContent = hasLink ? 'Signing you in' : reason;
   advice.textContent = hasLink ? '' : 'Open the sign-in link from your mail on this computer.';
-  if (draftTitle()) advice.append(' ', element('a', ['Your draft is still here.'], { href: '/new' }));
+  const written = drafts().flatMap(({ path, title }) => [element('br'), element('a', [title], { href: path })]);
+  if (written.length) advice.append(' What you have written is still here:', ...written);
   status.textContent = text;
   status.className = error ? 'error' : '';
   button.hidden = !action;
@@ -73,7 +74,7 @@ function showScreen(text, { error, action, act }) {
 
 function showNotices(text, more) {
   const reason = account.isIn ? 'Your sign-in has expired, so nothing new arrives.' : "You aren't signed in any more.";
-  const copyFirst = hasDraft() ? ' Copy your drafts before you sign in again.' : '';
+  const copyFirst = drafts().length ? ' Copy your drafts before you sign in again.' : '';
   const isOut = !account.isIn || account.hasExpired;
   const again = { error: true, action: 'Sign in again', act: fetchApplication };
   notice('sign-in', isOut && !isWanted ? reason + copyFirst : '', again);
@@ -83,7 +84,7 @@ function showNotices(text, more) {
 // Whoever is writing keeps the text on the screen, and the application comes only when it is asked for.
 function show() {
   const alone = isAlone();
-  const writes = isWriting() && Boolean(draftTitle());
+  const writes = drafts().some(({ path }) => path === location.pathname);
   document.querySelector('aside').hidden = alone;
   document.querySelector('main').hidden = alone && !writes;
   screen.hidden = !alone || writes;
@@ -92,9 +93,10 @@ function show() {
 
   clearTimeout(nextTry);
   const { state } = application;
-  if (state === 'unavailable' && (isWanted || (alone && !hasDraft()))) nextTry = setTimeout(fetchApplication, 30_000);
+  const isFree = alone && !drafts().length;
+  if (state === 'unavailable' && (isWanted || isFree)) nextTry = setTimeout(fetchApplication, 30_000);
   if (state === 'updated' && isWanted) history.replaceState(null, '', '/'); // the application has other addresses
-  if (state === 'updated' && !isWanted && alone && !hasDraft()) useApplication();
+  if (state === 'updated' && !isWanted && isFree) useApplication();
 }
 
 function tellOfApplication(told) {

@@ -11,8 +11,13 @@ export async function refreshSpaces() {
   const chosen = select.value;
   select.replaceChildren(select.options[0], ...spaces.map(({ id, name }) => new Option(name, id)));
   select.value = chosen;
-  if (select.selectedIndex < 0) select.value = ''; // it has been removed
+  if (select.selectedIndex < 0) chooseAllSpaces(); // it has been removed
   select.hidden = !spaces.length;
+}
+
+export function chooseAllSpaces() {
+  select.value = '';
+  select.dispatchEvent(new Event('change'));
 }
 
 // For a tool's arguments.

@@ -16,9 +16,12 @@ let state = { trouble: '' };
 let isEmpty = true; // nothing of the wiki has been seen yet
 let isFirst = false; // it is only just being copied to this computer
 
+const settingsFile = /\/.*\/config\.json/;
+const failing = (reason) => (settingsFile.test(reason) ? "Pelora can't read its settings" : "Pelora can't start");
+
 // What the light shows and what it means. Where there is no room a second sentence is left out.
 function condition() {
-  if (state.trouble) return ['bad', "Pelora can't start"];
+  if (state.trouble) return ['bad', failing(state.trouble)];
   if ('trouble' in state) return ['busy', 'Starting'];
   if (state.sign_in_expired) return ['bad', 'Your sign-in has expired'];
   if (state.sync_error) {
@@ -46,12 +49,14 @@ function showCondition() {
   $('sync').hidden = 'trouble' in state;
 }
 
-// The bridge's own words, and the way to its settings when they are what it can't read.
+// The bridge's own words, and the way to its settings when they are what it can't read. With the last good ones it
+// goes on until it ends.
 function showTrouble() {
-  const [file] = /\/.*\/config\.json/.exec(state.trouble) ?? [];
-  notice('bridge', state.trouble && "Pelora can't start. It says: ", {
+  const detail = state.trouble || state.config_error;
+  const [file] = settingsFile.exec(detail) ?? [];
+  notice('bridge', detail && `${failing(detail)}. It says: `, {
     error: true,
-    detail: state.trouble,
+    detail,
     action: file && 'Show the file',
     act: () => showFolderOf(file).catch((error) => notice('folder', plainly(error), { error: true })),
   });
@@ -106,7 +111,7 @@ addEventListener('click', (event) => {
 });
 
 addEventListener('keydown', (event) => {
-  const isTyping = event.target.matches('input, select, textarea');
+  const isTyping = event.target.matches('input, textarea');
   const isCommand = event.ctrlKey || event.metaKey;
   if ((event.key === '/' && !isTyping) || (event.key === 'k' && isCommand)) {
     event.preventDefault();

@@ -11,7 +11,7 @@ const meanings = [
   [/HTTP \d/, "The service didn't understand what Pelora asked."],
   [/disk( is)? full|no space left/i, "This computer's disk is full."],
   [/the bridge has ended|bridge_port|^read .*config\.json.*no such file/i, 'Pelora is still starting.'],
-  [/config\.json|^parse:/, "Pelora's settings can't be read."],
+  [/config\.json/, "Pelora's settings can't be read."],
   [/local folder/, "The folder can't be opened."],
   [/certificate|ssl/i, "The connection to the service isn't safe."],
   [/host not found|connect|no answer|silent|in time|too long|too slowly|deadline|timed out|unreachable|proxy/i,

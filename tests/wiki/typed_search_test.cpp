@@ -1,0 +1,50 @@
+#include <re2/re2.h>
+
+#include <map>
+
+#include "fakes/cloud_documents.h"
+#include "sample_documents.h"
+
+namespace pelora::wiki {
+namespace {
+
+// Where a page was on the list a letter ago, people take its absence for an answer. Agents leave words unfinished too.
+TEST_F(WikiTest, EveryWordOfATitleFindsItWhileItIsTyped) {
+  auto sample = fakes::readSampleWiki(SAMPLE_WIKI).value();
+  std::vector<Document> documents;
+  std::map<std::string, std::vector<std::int64_t>> typed;  // and whose titles have it
+  for (auto& made : sample.documents) {
+    re2::StringPiece rest(made.title);
+    std::string word;
+    while (!made.isArchived && RE2::FindAndConsume(&rest, R"(([\pL\pN]{3,}))", &word)) {
+      for (std::size_t size = 3; size <= word.size(); ++size)
+        typed[text::lower(word.substr(0, size))].push_back(made.id);
+    }
+    documents.push_back({.id = made.id, .title = made.title, .body = made.body, .archived = made.isArchived});
+  }
+  sync(documents);
+  ASSERT_GT(typed.size(), 300u);
+  for (const auto& [beginning, wanted] : typed) {
+    for (const auto& query : {beginning + '*', beginning}) {
+      auto found = idsOf(*wiki.search(context, query, 50));
+      for (auto id : wanted)
+        EXPECT_TRUE(std::find(found.begin(), found.end(), id) != found.end()) << query << " " << id;
+    }
+  }
+}
+
+TEST_F(WikiTest, AWordThatIsThereHidesNoLongerOne) {
+  sync({page(1, "Deployment guide"), page(2, "Minutes", "We deploy on Friday."), page(3, "Keyboard", "A key each."),
+        page(4, "Budget", "Planning it took a day."), page(5, "Plan")});
+  const std::pair<const char*, std::set<std::int64_t>> cases[] = {
+      {"deploy", {1, 2}}, {"deploy*", {1, 2}}, {"key*", {3}},       {"keyb*", {3}},
+      {"plann*", {4, 5}}, {"planni*", {4, 5}}, {"took plann", {4}}, {"plain*", {}},
+  };
+  for (const auto& [query, ids] : cases) {
+    auto found = idsOf(*wiki.search(context, query, 0));
+    EXPECT_EQ(std::set(found.begin(), found.end()), ids) << query;
+  }
+}
+
+}  // namespace
+}  // namespace pelora::wiki
