@@ -16,6 +16,13 @@ Context endingWith(const Context& life, const Context& context, Context::Watch& 
 
 bool olderThan(Time time, Duration age) { return !time || Time::now() - time >= age; }
 
+// A turn needs its adapter, and another one may take that one's place meanwhile.
+std::shared_ptr<runtime::RunningTurn> keeping(std::shared_ptr<AgentAdapter> agent,
+                                              std::shared_ptr<runtime::RunningTurn> turn) {
+  auto* alone = turn.get();
+  return {std::make_shared<std::pair<decltype(agent), decltype(turn)>>(std::move(agent), std::move(turn)), alone};
+}
+
 }  // namespace
 
 runtime::ProviderInstance AgentProvider::known(runtime::AdapterHealth health) const {
@@ -156,12 +163,6 @@ Result<AgentProvider::Inner> AgentProvider::ready(const Context& context) {
   return inner(context);
 }
 
-// For a turn that has begun. It can be answered and stopped also while the program is being updated, or signed out.
-Result<AgentProvider::Inner> AgentProvider::running(const Context& context) {
-  if (auto agent = usableInner()) return agent;
-  return ready(context);
-}
-
 Result<runtime::SessionHandle> AgentProvider::start(const Context& context, const runtime::ExecutionRequest& request) {
   return begin(context, request, &runtime::Adapter::start);
 }
@@ -175,33 +176,12 @@ Result<runtime::SessionHandle> AgentProvider::begin(const Context& context, cons
   auto resolved = TRY(runtime::resolveModelControls(request, known({})));
   auto agent = TRY(ready(context));
   auto begun = (agent.get()->*how)(context, resolved);
-  if (begun || !begun.error().is(programEnded)) return begun;
-  agent = TRY(ready(context));
-  return (agent.get()->*how)(context, resolved);
-}
-
-Result<> AgentProvider::steer(const Context& context, const std::string& segmentID, const std::string& input) {
-  return TRY(running(context))->steer(context, segmentID, input);
-}
-
-Result<> AgentProvider::interrupt(const Context& context, const std::string& segmentID) {
-  return TRY(running(context))->interrupt(context, segmentID);
-}
-
-Result<> AgentProvider::stop(const Context& context, const std::string& segmentID) {
-  auto agent = usableInner();
-  if (!agent) return {};  // then no turn runs
-  return agent->stop(context, segmentID);
-}
-
-Result<> AgentProvider::resolveApproval(const Context& context, const std::string& segmentID,
-                                        const runtime::ApprovalResolution& resolution) {
-  return TRY(running(context))->resolveApproval(context, segmentID, resolution);
-}
-
-Result<> AgentProvider::resolveQuestion(const Context& context, const std::string& segmentID,
-                                        const runtime::QuestionResolution& resolution) {
-  return TRY(running(context))->resolveQuestion(context, segmentID, resolution);
+  if (!begun && begun.error().is(programEnded)) {
+    agent = TRY(ready(context));
+    begun = (agent.get()->*how)(context, resolved);
+  }
+  if (begun) begun->turn = keeping(std::move(agent), std::move(begun->turn));
+  return begun;
 }
 
 Result<> AgentProvider::close() {

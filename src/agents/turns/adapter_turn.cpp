@@ -53,13 +53,12 @@ runtime::ExecutionRequest requestFor(const TurnTask& task, const Config& config,
 // One turn between its adapter and those who follow the run.
 class Exchange {
  public:
-  Exchange(Broker& broker, const TurnTask& task, runtime::Adapter& adapter, const Context& life,
-           std::shared_ptr<runtime::EventQueue> events)
-      : broker_(broker), task_(task), adapter_(adapter), life_(life), events_(std::move(events)), asking_(life) {}
+  Exchange(Broker& broker, const TurnTask& task, const Context& life, runtime::SessionHandle session)
+      : broker_(broker), task_(task), session_(std::move(session)), asking_(life) {}
 
   Result<> follow(const Context& context) {
     auto working = context.child();
-    while (auto event = events_->pop(working)) hear(working, std::move(*event));
+    while (auto event = session_.events->pop(working)) hear(working, std::move(*event));
     if (!working.ended()) {
       working.cancel();  // what it has asked needs no answer any more
       return outcome();
@@ -107,10 +106,9 @@ class Exchange {
     if (!task_.isReadOnly() || isReadOnlyTool(tool)) decision = broker_.ask(context, asker(), tool, input);
     bool isChanged = !decision.updatedInput.empty();  // which the agent can't be told
     bool forSession = approval.supportsSession && !decision.scope.empty();
-    return adapter_.resolveApproval(context, task_.run.runtimeSegmentID,
-                                    {.requestID = approval.requestID,
-                                     .decision = decision.allowed() && !isChanged ? "allow" : "deny",
-                                     .scope = forSession ? decision.scope : "once"});
+    return session_.turn->resolveApproval(context, {.requestID = approval.requestID,
+                                                    .decision = decision.allowed() && !isChanged ? "allow" : "deny",
+                                                    .scope = forSession ? decision.scope : "once"});
   }
 
   Result<> answer(const Context& context, const runtime::EventData& data) {
@@ -123,8 +121,7 @@ class Exchange {
       if (!text::isBlank(option.label)) options.emplace_back(text::trim(option.label));
     }
     auto decision = broker_.askUser(context, asker(), question.prompt, options);
-    return adapter_.resolveQuestion(context, task_.run.runtimeSegmentID,
-                                    {.requestID = question.requestID, .answer = decision.answer});
+    return session_.turn->resolveQuestion(context, {.requestID = question.requestID, .answer = decision.answer});
   }
 
   Asker asker() const {
@@ -136,12 +133,10 @@ class Exchange {
   // Has the agent end the turn, and hears its last words.
   void stop() {
     Tasks stopping;
-    auto ask = [this](const Context&) {
-      (void)adapter_.stop(Context().within(timeToStop), task_.run.runtimeSegmentID);
-    };
+    auto ask = [this](const Context&) { (void)session_.turn->stop(Context().within(timeToStop)); };
     orLog("stop the agent", stopping.start("stop agent", ask));
     auto patience = Context().within(2 * timeToStop);
-    while (auto event = events_->pop(patience)) {
+    while (auto event = session_.events->pop(patience)) {
       if (!event->kind.ends_with(".requested")) hear(patience, std::move(*event));
     }
   }
@@ -157,9 +152,7 @@ class Exchange {
 
   Broker& broker_;
   const TurnTask& task_;
-  runtime::Adapter& adapter_;
-  const Context life_;
-  const std::shared_ptr<runtime::EventQueue> events_;
+  const runtime::SessionHandle session_;
 
   // What the agent has told.
   bool any_ = false, answered_ = false;
@@ -204,19 +197,19 @@ Result<> AdapterTurn::run(const Context& context, const TurnTask& task) {
   if (!begun && context.ended()) return fail(begun.error());  // it may have done something meanwhile
   if (!begun) return fail(notBegun, "{}", begun.error().text());
   recordProgress(*task.generation, fmt::format("{} started. Waiting for its first activity", label));
-  auto followed = Exchange(broker_, task, *begun->adapter, life, begun->events).follow(context);
+  auto followed = Exchange(broker_, task, life, std::move(*begun)).follow(context);
   life.cancel();
   return followed;
 }
 
-Result<AdapterTurn::Begun> AdapterTurn::begin(const Context& context, const TurnTask& task) {
+Result<runtime::SessionHandle> AdapterTurn::begin(const Context& context, const TurnTask& task) {
   const auto& cli = task.run.cli;
   auto provider = TRY_IN(fmt::format("resolve {} runtime adapter", cli), providers_.resolve(context, cli + "-desktop"));
   auto request = requestFor(task, *bridge_.config(), provider.instance);
   TRY(runtime::validateRequest(request, provider.instance.capabilities));
   auto session = TRY(open(context, task, *provider.adapter, std::move(request)));
   if (!session.events) return fail("runtime adapter returned no event stream");
-  return Begun{provider.adapter, session.events};
+  return session;
 }
 
 Result<runtime::SessionHandle> AdapterTurn::open(const Context& context, const TurnTask& task,

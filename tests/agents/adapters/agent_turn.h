@@ -22,6 +22,12 @@ class AgentTurn : public testing::Test {
             .health = {.state = "ready", .checkedAt = Time::now()}};
   }
 
+  runtime::SessionHandle begun(runtime::SessionHandle session) {
+    events = session.events;
+    turn = session.turn;
+    return session;
+  }
+
   // Up to the first that begins so, or all.
   std::vector<std::string> told(std::string_view last = "none") {
     std::vector<std::string> summaries;
@@ -64,6 +70,7 @@ class AgentTurn : public testing::Test {
   std::optional<fakes::ScriptedAgent> agent;
   Context life;
   std::shared_ptr<runtime::EventQueue> events;
+  std::shared_ptr<runtime::RunningTurn> turn;
 
  private:
   static std::string summary(const runtime::EventEnvelope& event) {

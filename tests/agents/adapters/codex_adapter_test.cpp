@@ -47,10 +47,10 @@ class Codex : public AgentTurn {
     adapter = fakes::need(CodexAdapter::start(options));
   }
 
-  void start() { events = fakes::need(adapter->start(life, request)).events; }
+  void start() { begun(fakes::need(adapter->start(life, request))); }
   void resume() {
     request.resumeCursor = "t";
-    events = fakes::need(adapter->resume(life, request)).events;
+    begun(fakes::need(adapter->resume(life, request)));
   }
 
   CodexOptions options;
@@ -94,13 +94,12 @@ TEST_F(Codex, AsksTheUserAndPassesOnTheAnswers) {
   )" + std::string(end));
   start();
   EXPECT_THAT(told("approval"), Contains("approval.requested 0 command execution: rm -rf '~'"));
-  EXPECT_FALSE(adapter->resolveApproval(life, "another", {"0", "allow", "once"}));
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"0", "deny", "once"}));
-  EXPECT_FALSE(adapter->resolveApproval(life, "seg", {"0", "allow", "once"}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"0", "deny", "once"}));
+  EXPECT_FALSE(turn->resolveApproval(life, {"0", "allow", "once"}));
   EXPECT_THAT(told("approval"), ElementsAre("approval.requested 1 permission grant: "));
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"1", "allow", "session"}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"1", "allow", "session"}));
   EXPECT_THAT(told("question"), ElementsAre("question.requested q Which?"));
-  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"q", "1"}));
+  EXPECT_TRUE(turn->resolveQuestion(life, {"q", "1"}));
   EXPECT_THAT(told(), ElementsAre("status.changed completed"));
 
   EXPECT_THAT(answers(),
@@ -115,7 +114,7 @@ TEST_F(Codex, TakesAnswersThatAreNumbersForWhatTheyShow) {
   )" + std::string(end));
   start();
   told("question");
-  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"q", "1"}));
+  EXPECT_TRUE(turn->resolveQuestion(life, {"q", "1"}));
   told();
   EXPECT_THAT(answers(), ElementsAre(R"({"answers":{"q":{"answers":["1"]}}})"));
 }
@@ -133,11 +132,11 @@ TEST_F(Codex, AsksForToolServersWhatCanBeAnsweredWithAYes) {
       elicitation(4, R"("message": "Sign in", "mode": "url", "url": "https://a.test")") + std::string(end));
   start();
   EXPECT_EQ(told("approval").back(), "approval.requested 0 mcp__other__edit: ");
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"0", "allow", "session"}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"0", "allow", "session"}));
   EXPECT_EQ(told("approval").back(), "approval.requested 1 mcp__other: ");
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"1", "allow", "once"}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"1", "allow", "once"}));
   told("approval");
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"2", "deny", "once"}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"2", "deny", "once"}));
   EXPECT_THAT(told(), ElementsAre("status.changed completed"));
   EXPECT_THAT(answers(), ElementsAre(R"({"_meta":{"persist":"session"},"action":"accept","content":{}})",
                                      R"({"action":"accept","content":{}})", R"({"action":"decline","content":null})",
@@ -164,7 +163,7 @@ TEST_F(Codex, LeavesATraceOfWhatItSaysWithoutTheWords) {
   )" + std::string(end));
   start();
   told("approval");
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"7", "deny", "once"}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"7", "deny", "once"}));
   told();
   (void)adapter->close();
   const std::string nothing = R"( item="" item_id="" delta_chars=0 delta_hash="" item_text_chars=0 item_text_hash="")";
@@ -189,7 +188,7 @@ TEST_F(Codex, HearsWhatComesBeforeTheTurnHasAName) {
   )" + std::string(end));
   start();
   EXPECT_THAT(told("approval"), ElementsAre("status.changed running", "approval.requested 5 command execution: ls -l"));
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"5", "allow", "session"}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"5", "allow", "session"}));
   EXPECT_THAT(told(), ElementsAre("status.changed completed"));
   EXPECT_EQ(agent->heard().back()["result"]["decision"], "acceptForSession");
 }
@@ -204,11 +203,11 @@ TEST_F(Codex, InterruptsWhenCodexLetsIt) {
     {"say": {"id": "$/id", "result": {}}}
   )");
   start();
-  EXPECT_TRUE(adapter->interrupt(patience(), "seg"));
+  EXPECT_TRUE(turn->interrupt(patience()));
   EXPECT_THAT(told(), ElementsAre("status.changed running", "status.changed interrupted"));
   EXPECT_EQ(sent("turn/interrupt"), (json::Value{{"threadId", "t"}, {"turnId", "u"}}));
-  EXPECT_TRUE(adapter->stop(patience(), "seg"));
-  EXPECT_EQ(adapter->steer(patience(), "seg", "on").error().text(), "Codex execution segment is not active");
+  EXPECT_TRUE(turn->stop(patience()));
+  EXPECT_EQ(turn->steer(patience(), "on").error().text(), "Codex execution segment is not active");
 }
 
 TEST_F(Codex, StopsWhenNobodyWantsTheTurnAnyMore) {

@@ -43,27 +43,23 @@ class Program : public AgentAdapter {
   Result<runtime::SessionHandle> resume(const Context&, const runtime::ExecutionRequest&) override {
     return note("resume");
   }
-  Result<> steer(const Context&, const std::string&, const std::string& input) override {
-    return tell("steer " + input);
-  }
-  Result<> interrupt(const Context&, const std::string&) override { return tell("interrupt"); }
-  Result<> stop(const Context&, const std::string&) override { return tell("stop"); }
-  Result<> resolveApproval(const Context&, const std::string&, const runtime::ApprovalResolution& answer) override {
-    return tell(answer.decision);
-  }
-  Result<> resolveQuestion(const Context&, const std::string&, const runtime::QuestionResolution& answer) override {
-    return tell(answer.answer);
-  }
   Result<> close() override { return tell("close"); }
 
  private:
+  struct Turn : runtime::RunningTurn {
+    explicit Turn(Program& its) : program(its) {}
+    Result<> stop(const Context&) override { return program.tell("stop"); }
+    Result<> steer(const Context&, const std::string& input) override { return program.tell("steer " + input); }
+    Program& program;
+  };
+
   Result<> tell(std::string what) {
     machine_.told.offer(std::move(what));
     return {};
   }
   Result<runtime::SessionHandle> note(std::string what) {
     TRY(tell(std::move(what)));
-    return runtime::SessionHandle{};
+    return runtime::SessionHandle{.turn = std::make_shared<Turn>(*this)};
   }
 
   Machine& machine_;
@@ -147,23 +143,21 @@ TEST_F(ManagedProvider, AProgramThatHasNeverAnsweredHoldsUpNobodyForLong) {
   EXPECT_EQ(asked.models.size(), 1);
 }
 
-TEST_F(ManagedProvider, AnswersReachARunningTurnWhateverTheProgramSaysOfItself) {
-  need(provider.start(context, {}));
+TEST_F(ManagedProvider, ARunningTurnHearsTheUserWhateverBecomesOfItsProgram) {
+  auto turn = need(provider.start(context, {})).turn;
   machine.setup.installed = false;  // it is being updated
   EXPECT_EQ(provider.start(context, {}).error().text(), "managed desktop provider is not ready");
-  need(provider.resolveApproval(context, "s", {.decision = "deny"}));
-  need(provider.resolveQuestion(context, "s", {.answer = "blue"}));
-  need(provider.steer(context, "s", "left"));
-  need(provider.interrupt(context, "s"));
-  need(provider.stop(context, "s"));
-  EXPECT_THAT(told(), ElementsAre("start ", "deny", "blue", "steer left", "interrupt", "stop"));
+  need(turn->steer(context, "left"));
+  machine.setup.installed = true;
+  machine.dead = 1;
+  need(provider.start(context, {}));  // with another one
+  need(turn->stop(context));
+  EXPECT_THAT(told(), ElementsAre("start ", "steer left", "close", "start ", "stop"));
 }
 
 TEST_F(ManagedProvider, AProgramThatHasEndedIsStartedAnew) {
   need(provider.start(context, {}));
   machine.dead = 1;
-  need(provider.stop(context, "s"));  // nothing runs, and nothing is started for it
-  EXPECT_EQ(machine.built, 1);
   machine.starts = false;
   EXPECT_EQ(provider.start(context, {}).error().text(), "can't start");
   machine.starts = true;

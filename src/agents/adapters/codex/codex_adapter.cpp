@@ -189,7 +189,7 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
     return fail(attended.error());
   }
   TRY(startTurn(context, turn, images));
-  return runtime::SessionHandle{turn->threadID, turn->events.events()};
+  return runtime::SessionHandle{turn->threadID, turn->events.events(), turn};
 }
 
 Result<std::vector<std::string>> CodexAdapter::imagesOf(const Context& context,
@@ -205,22 +205,11 @@ Result<std::vector<std::string>> CodexAdapter::imagesOf(const Context& context,
   return images;
 }
 
-Result<> CodexAdapter::stopTurn(const Context& context, const Turn& turn) {
-  auto stopped = turn->interrupt(context);
-  if (stopped) {
-    turn->endInterrupted();
-  } else {
-    turn->life.cancel();  // whoever attends the turn has more time
-  }
-  (void)turn->closed.awaitEnd(context);
-  return stopped;
-}
-
 // There is one turn at a time in a segment, and in a thread.
 void CodexAdapter::endEarlier(const Context& context, const std::string& segmentID, const std::string& threadID) {
   for (const auto& turn : turns_.all()) {
     if (turn->request.segmentID != segmentID && turn->threadID != threadID) continue;
-    (void)stopTurn(context, turn);
+    (void)turn->stop(context);
   }
 }
 
@@ -294,51 +283,11 @@ void CodexAdapter::attend(const Turn& turn, std::shared_ptr<void> held) {
     turn->reconcile();
   }
   // Nobody wants it any more. What can't be stopped otherwise ends with codex.
-  if (!turn->over.ended() && !turn->interrupt(Context())) codex_->close();
+  if (!turn->over.ended() && !turn->halt(Context())) codex_->close();
   turn->cleanUp();
   held.reset();
   turns_.remove(turn);
   turn->close();
-}
-
-Result<CodexAdapter::Turn> CodexAdapter::turnOf(const std::string& segmentID) const {
-  auto turn =
-      turns_.find([&](const CodexTurn& one) { return one.request.segmentID == segmentID && !one.over.ended(); });
-  if (turn) return turn;
-  return fail("Codex execution segment is not active");
-}
-
-Result<> CodexAdapter::steer(const Context& context, const std::string& segmentID, const std::string& input) {
-  auto turn = TRY(turnOf(segmentID));
-  return turn->steer(context, input);
-}
-
-Result<> CodexAdapter::interrupt(const Context& context, const std::string& segmentID) {
-  auto turn = TRY(turnOf(segmentID));
-  TRY(turn->interrupt(context));
-  turn->endInterrupted();
-  (void)turn->closed.awaitEnd(context);
-  return {};
-}
-
-Result<> CodexAdapter::stop(const Context& context, const std::string& segmentID) {
-  Result<> stopped;
-  for (const auto& turn : turns_.all()) {
-    if (turn->request.segmentID == segmentID) stopped = stopTurn(context, turn);
-  }
-  return stopped;
-}
-
-Result<> CodexAdapter::resolveApproval(const Context&, const std::string& segmentID,
-                                       const runtime::ApprovalResolution& resolution) {
-  auto turn = turnOf(segmentID);
-  return turn ? (*turn)->resolveApproval(resolution) : fail("Codex interaction request is not pending");
-}
-
-Result<> CodexAdapter::resolveQuestion(const Context&, const std::string& segmentID,
-                                       const runtime::QuestionResolution& resolution) {
-  auto turn = turnOf(segmentID);
-  return turn ? (*turn)->resolveQuestion(resolution) : fail("Codex interaction request is not pending");
 }
 
 }  // namespace pelora::agents

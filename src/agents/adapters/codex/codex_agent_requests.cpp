@@ -127,8 +127,6 @@ std::string_view decisionOf(const runtime::ApprovalResolution& resolution) {
   return resolution.decision == "cancel" ? "cancel" : "decline";
 }
 
-Failure notPending() { return fail("Codex interaction request is not pending"); }
-
 }  // namespace
 
 void CodexTurn::hearRequest(const RPCMessage& message) {
@@ -195,18 +193,23 @@ void CodexTurn::ask(const RPCMessage& message, const Request& request, runtime::
   events.emit("approval.requested", {.approval = std::move(approval)});
 }
 
-Result<> CodexTurn::resolveApproval(const runtime::ApprovalResolution& resolution) {
-  auto request = waiting_.take(resolution.requestID, Interaction::approval);
-  if (!request) return notPending();
+Result<CodexTurn::Request> CodexTurn::takeAsked(const std::string& id, Interaction kind) {
+  auto request = over.ended() ? std::nullopt : waiting_.take(id, kind);
+  if (!request) return fail("Codex interaction request is not pending");
+  return std::move(*request);
+}
+
+Result<> CodexTurn::resolveApproval(const Context&, const runtime::ApprovalResolution& resolution) {
+  const auto request = TRY(takeAsked(resolution.requestID, Interaction::approval));
   auto decision = decisionOf(resolution);
   bool allowed = decision == "accept", forSession = allowed && resolution.scope == "session";
-  if (!request->permissions.text.empty()) return grant(*request, allowed, forSession);
+  if (!request.permissions.text.empty()) return grant(request, allowed, forSession);
   json::Value answer{{"decision", forSession ? "acceptForSession" : decision}};
-  if (request->ofToolServer) {
+  if (request.ofToolServer) {
     answer = {{"action", decision}, {"content", allowed ? json::Value::object() : json::Value()}};
     if (forSession) answer["_meta"] = {{"persist", "session"}};
   }
-  return answerWith(request->id, answer);
+  return answerWith(request.id, answer);
 }
 
 Result<> CodexTurn::grant(const Request& request, bool allowed, bool forSession) {
@@ -220,11 +223,10 @@ Result<> CodexTurn::grant(const Request& request, bool allowed, bool forSession)
   return {};
 }
 
-Result<> CodexTurn::resolveQuestion(const runtime::QuestionResolution& resolution) {
-  auto request = waiting_.take(resolution.requestID, Interaction::question);
-  if (!request) return notPending();
-  auto answer = json::Value::array({wordsOf(resolution.answer, request->options)});
-  return answerWith(request->id, {{"answers", {{request->questionID, {{"answers", std::move(answer)}}}}}});
+Result<> CodexTurn::resolveQuestion(const Context&, const runtime::QuestionResolution& resolution) {
+  const auto request = TRY(takeAsked(resolution.requestID, Interaction::question));
+  auto answer = json::Value::array({wordsOf(resolution.answer, request.options)});
+  return answerWith(request.id, {{"answers", {{request.questionID, {{"answers", std::move(answer)}}}}}});
 }
 
 Result<> CodexTurn::answerWith(const json::Raw& id, const json::Value& answer) {

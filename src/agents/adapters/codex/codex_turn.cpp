@@ -67,6 +67,8 @@ struct Steering {
   }
 };
 
+Failure isOver() { return fail("Codex execution segment is not active"); }
+
 AgentEventStream::EventID eventIDs(const runtime::ExecutionRequest& request) {
   std::string prefix = "codex-";
   for (unsigned char byte : sha256(request.segmentID + '\0' + request.requestID).substr(0, 8)) {
@@ -121,6 +123,7 @@ void CodexTurn::begin(const std::string& turnID) {
 }
 
 Result<> CodexTurn::steer(const Context& context, const std::string& input) {
+  if (over.ended()) return isOver();
   if (text::isBlank(input)) return fail("Codex steer input is required");
   (void)started.awaitEnd(context.within(interruptTime));  // refused before that
   const Steering steering{threadID, turnID(), {{"text", input}}};
@@ -129,6 +132,25 @@ Result<> CodexTurn::steer(const Context& context, const std::string& input) {
 }
 
 Result<> CodexTurn::interrupt(const Context& context) {
+  if (over.ended()) return isOver();
+  TRY(halt(context));
+  endInterrupted();
+  (void)closed.awaitEnd(context);
+  return {};
+}
+
+Result<> CodexTurn::stop(const Context& context) {
+  auto halted = halt(context);
+  if (halted) {
+    endInterrupted();
+  } else {
+    life.cancel();  // whoever attends the turn has more time
+  }
+  (void)closed.awaitEnd(context);
+  return halted;
+}
+
+Result<> CodexTurn::halt(const Context& context) {
   events.abandon();
   // One that takes so long to take a turn would take none after this, either.
   if (!named.awaitEnd(context.within(namingTime))) return fail("Codex hasn't taken the turn");
@@ -229,6 +251,7 @@ void CodexTurn::cleanUp() {
 }
 
 void CodexTurn::close() {
+  finish();  // also where codex has told no end
   events.close();
   closed.cancel();
 }

@@ -132,46 +132,50 @@ bool CursorTurn::acceptPlan(const RPCMessage& message) {
   return true;
 }
 
-Result<> CursorTurn::resolveApproval(const runtime::ApprovalResolution& resolution) {
+Result<CursorTurn::Asked> CursorTurn::takeAsked(const std::string& id, Interaction kind) {
+  auto asked = over.ended() ? std::nullopt : waiting_.take(id, kind);
+  if (!asked) return fail("Cursor interaction request is not pending for this session");
+  return std::move(*asked);
+}
+
+Result<> CursorTurn::resolveApproval(const Context&, const runtime::ApprovalResolution& resolution) {
   const auto& [requestID, decision, scope] = resolution;
-  auto asked = waiting_.take(requestID, Interaction::approval);
-  if (!asked) return notPendingInCursor();
+  auto asked = TRY(takeAsked(requestID, Interaction::approval));
   auto word = text::lower(text::trim(decision));
   bool cancelled = word == "cancel";
-  auto option = cancelled ? "" : chooseCursorOption(asked->options, word, scope);
+  auto option = cancelled ? "" : chooseCursorOption(asked.options, word, scope);
   if (!cancelled && option.empty()) {
-    waiting_.add(requestID, Interaction::approval, std::move(*asked));
+    waiting_.add(requestID, Interaction::approval, std::move(asked));
     return fail("Cursor approval decision is not offered by the provider");
   }
   // Before Cursor goes on, as its next events may follow at once.
   if (!cancelled) {
     events.emit("approval.resolved",
                 {.approval = runtime::ApprovalEvent{
-                     .requestID = requestID, .action = asked->what, .decision = decision, .scope = scope}});
+                     .requestID = requestID, .action = asked.what, .decision = decision, .scope = scope}});
   }
-  return choose(asked->id, option);
+  return choose(asked.id, option);
 }
 
-Result<> CursorTurn::resolveQuestion(const runtime::QuestionResolution& resolution) {
+Result<> CursorTurn::resolveQuestion(const Context&, const runtime::QuestionResolution& resolution) {
   std::string answer(text::trim(resolution.answer));
   if (answer.empty()) return fail("Cursor question answer is required");
-  auto asked = waiting_.take(resolution.requestID, Interaction::question);
-  if (!asked) return notPendingInCursor();
-  answer = firstNonBlank({wordsOf(answer, asked->answers), answer});  // some options have no text
+  const auto asked = TRY(takeAsked(resolution.requestID, Interaction::question));
+  answer = firstNonBlank({wordsOf(answer, asked.answers), answer});  // some options have no text
   auto answers = json::Value::object();
   {
-    auto& group = *asked->group;
+    auto& group = *asked.group;
     std::lock_guard lock(group.mutex);
-    group.answers[asked->questionID] = answer;
+    group.answers[asked.questionID] = answer;
     if (--group.open == 0) {
       for (const auto& [id, given] : group.answers) answers[id] = {{"answers", json::Value::array({given})}};
     }
   }
   events.emit("question.resolved",
               {.question = runtime::QuestionEvent{
-                   .requestID = resolution.requestID, .prompt = asked->what, .answer = sanitizeAgentText(answer)}});
+                   .requestID = resolution.requestID, .prompt = asked.what, .answer = sanitizeAgentText(answer)}});
   if (answers.empty()) return {};
-  auto answered = cursor_.respond(asked->id, json::Value{{"answers", std::move(answers)}});
+  auto answered = cursor_.respond(asked.id, json::Value{{"answers", std::move(answers)}});
   if (!answered) return fail(sanitizeAgentError(answered.error(), "Cursor"));
   return {};
 }

@@ -150,6 +150,21 @@ void CursorTurn::end(const Result<std::string>& reply) {
   over.cancel();
 }
 
+Result<> CursorTurn::steer(const Context&, const std::string&) {
+  return fail("Cursor ACP does not support steering an active prompt");
+}
+
+Result<> CursorTurn::interrupt(const Context& context) {
+  if (over.ended()) return fail("Cursor execution segment is not active");
+  return stop(context);
+}
+
+Result<> CursorTurn::stop(const Context& context) {
+  life.cancel();
+  (void)closed.awaitEnd(context);
+  return {};
+}
+
 void CursorTurn::tellToStop() {
   (void)cursor_.notify("session/cancel", json::Value{{"sessionId", sessionID}});
   declineAll();
