@@ -315,13 +315,15 @@ TEST_F(Cursor, TakesItsToolServersAlong) {
 }
 
 TEST_F(Cursor, LeavesNoCommandBehind) {
+  constexpr auto orphaned =
+      "while grep -qw PPid:.$0 /proc/$$/status; do :; done";  // until then it counts as what the agent does
   fakes::Folder folder;
   auto file = folder.path() / "process";
   request.permissionPosture = "ask";
-  play(
-      std::string(begin) +
-      fmt::format(R"({{"run": "setsid sh -c 'echo $$ > {0}.new; mv {0}.new {0}; exec sleep 100' &"}})", file.string()) +
-      R"(
+  play(std::string(begin) +
+       fmt::format(R"({{"run": "setsid sh -c '{0}; echo $$ > {1}.new; mv {1}.new {1}; sleep 100' $$ &"}})", orphaned,
+                   file.string()) +
+       R"(
     {"say": {"id": 5, "method": "session/request_permission", "params": {"sessionId": "s", "options": []}}}
     {"await": ""}
     {"say": {"id": 4, "result": {"stopReason": "end_turn"}}}
