@@ -108,6 +108,9 @@ struct ExecutionRequest {
     json("resumeCursor", resumeCursor, json::OmitEmpty);
     json("workspaceAccess", workspaceAccess, json::OmitEmpty);
   }
+
+  // Whether the answer is for a program: it must hold nothing else, and nobody is there for questions.
+  bool isStructured() const { return profile == "structured"; }
 };
 
 // Where the agent shall work: the native directory where there is one. Empty when neither is given.

@@ -140,6 +140,17 @@ TEST_F(ClaudeAdapterTest, TellsWhatClaudeDoes) {
   EXPECT_EQ(rest(*start()), expected);
 }
 
+TEST_F(ClaudeAdapterTest, LeavesAnAnswerForAProgramAsItIs) {
+  const std::string answer = R"({"at":"/home/ann/app/a","say":"token: x"})";
+  follow({ready, await("start"), begin, tell(R"({"type": "message.completed", "structured": )" + answer + "}"),
+          tell(R"({"type": "message.completed", "text": "token: x"})"), complete});
+  request.profile = "structured";
+  auto events = start();
+  events->pop(patience());
+  EXPECT_EQ(events->pop(patience())->data.text, answer);
+  EXPECT_EQ(events->pop(patience())->data.text, "token: x");
+}
+
 TEST_F(ClaudeAdapterTest, TakesTheUsersWordToClaude) {
   follow({ready, stop, await("start"), begin,
           tell(R"({"type": "permission.requested", "permission": {"requestId": "p", "action": "Bash"}})"),

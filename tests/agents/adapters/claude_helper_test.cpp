@@ -164,5 +164,15 @@ TEST_F(ClaudeHelperTest, ARepositoryCantChangeTheRulesNorReadOnlyTurnsTheFiles) 
                                                   Not(HasSubstr("Bash")), Not(HasSubstr("Edit"))));
 }
 
+TEST_F(ClaudeHelperTest, AnswersAProgramWithoutAskingAnybody) {
+  request.profile = "structured";
+  begin(begun + write(R"({"type": "text", "text": "I look."})") + ask("a", "Read", R"({"file_path": "/etc/hosts"})") +
+        write(R"({"type": "text", "text": "{}"})") + say(R"({"type": "result", "is_error": false, "result": "{}"})"));
+  EXPECT_THAT(rest(), ElementsAre("message.completed {}", "status completed"));
+  EXPECT_EQ(claude->heard().back()["response"]["response"]["behavior"], "deny");
+  // Nor does it get instructions of what it judges.
+  EXPECT_THAT(files::read(options).value(), AllOf(HasSubstr("--tools Read,Glob,Grep "), Not(HasSubstr("--add-dir"))));
+}
+
 }  // namespace
 }  // namespace pelora::agents

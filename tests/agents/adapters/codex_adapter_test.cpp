@@ -320,6 +320,24 @@ TEST_F(Codex, IsToldWhatTheTurnMayDo) {
   EXPECT_THAT(adapter->start(life, request).error().text(), HasSubstr("Supervised is unavailable"));
 }
 
+TEST_F(Codex, AnswersAProgramWithoutAskingAnybody) {
+  request.profile = "structured";
+  request.workspaceAccess = "read-only";
+  play(std::string(begin) + R"(
+    {"say": {"id": 1, "method": "item/commandExecution/requestApproval", "params": {"threadId": "t", "turnId": "u", "command": "npm test"}}}
+    {"await": ""}
+    {"say": {"method": "item/completed", "params": {"threadId": "t", "turnId": "u", "item": {"id": "m", "type": "agentMessage", "text": "I look."}}}}
+    {"say": {"method": "item/completed", "params": {"threadId": "t", "turnId": "u", "item": {"id": "n", "type": "agentMessage", "text": "{\"password\": \"/home/ann/app/a\"}"}}}}
+  )" + std::string(end));
+  start();
+  EXPECT_THAT(told(), ElementsAre("status.changed running", R"(message.completed {"password": "/home/ann/app/a"})",
+                                  "status.changed completed"));
+  EXPECT_THAT(answers(), ElementsAre("-32601"));
+  auto thread = sent("thread/start");
+  EXPECT_EQ(thread["approvalPolicy"].dump() + thread["sandbox"].dump(), R"("never""read-only")");
+  EXPECT_EQ(thread["config"]["project_doc_max_bytes"], 0);  // no instructions of what it judges
+}
+
 TEST_F(Codex, TakesChosenEffortAndSpeedBeforeItHasToldItsModels) {
   request.modelID = "m";
   request.reasoningEffort = "high";

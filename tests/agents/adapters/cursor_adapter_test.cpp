@@ -117,13 +117,16 @@ TEST_F(Cursor, AsksTheUserAndPassesOnTheAnswers) {
 TEST_F(Cursor, ApprovesByItselfOnlyWhatTheTurnMayDo) {
   struct Case {
     std::string posture, access, option;  // none: the user is asked
+    std::string profile = "chat";
   };
-  const std::vector<Case> cases = {{"auto", "", "once"},
+  const std::vector<Case> cases = {{"ask", "read-only", "no", "structured"},
+                                   {"auto", "", "once"},
                                    {"auto-outward", "workspace-write", "always"},
                                    {"auto-accept-edits", "", ""},
                                    {"auto", "read-only", ""},
                                    {"auto-outward", "read-only", ""}};
-  for (const auto& [posture, access, option] : cases) {
+  for (const auto& [posture, access, option, profile] : cases) {
+    request.profile = profile;
     request.permissionPosture = posture;
     request.workspaceAccess = access;
     play(std::string(begin) + R"(
@@ -141,6 +144,19 @@ TEST_F(Cursor, ApprovesByItselfOnlyWhatTheTurnMayDo) {
                                   : fmt::format(R"({{"outcome":{{"optionId":"{}","outcome":"selected"}}}})", option);
     EXPECT_THAT(answers(), ElementsAre(outcome)) << posture << access;
   }
+}
+
+TEST_F(Cursor, AnswersAProgramWithItsLastMessageAsItIs) {
+  request.profile = "structured";
+  play(std::string(begin) + text("I look.") +
+       update(R"({"sessionUpdate": "tool_call", "toolCallId": "c", "kind": "read"})") + R"(
+    {"say": {"id": 7, "method": "cursor/ask_question", "params": {"questions": [{}]}}}
+    {"await": ""}
+  )" + text(R"({\"secret\": \"/home/ann/app/a\"})") +
+       R"({"say": {"id": 4, "result": {"stopReason": "end_turn"}}})");
+  start();
+  EXPECT_THAT(told(), Contains(R"(message.completed {"secret": "/home/ann/app/a"})"));
+  EXPECT_THAT(answers(), ElementsAre("-32601"));
 }
 
 TEST(CursorApprovals, AreAnsweredAsTheUserMeant) {

@@ -327,6 +327,9 @@ TEST_F(Opencode, GetsTheInstructionsOfTheRepository) {
   asked.workingDirectory = repository.path() / "src";
   start(asked);
   EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from AGENTS.md:\nUse tabs")"));
+  asked.profile = "structured";  // it judges the repository
+  start(asked);
+  EXPECT_THAT(prompt, Not(HasSubstr("Use tabs")));
 }
 
 TEST_F(Opencode, TakesBackTheToolsOfATurn) {

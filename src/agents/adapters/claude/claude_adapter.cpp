@@ -157,7 +157,8 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
                             .workspaceAccess = request.workspaceAccess,
                             .instructions = request.instructions,
                             .input = request.input,
-                            .response = request.response};
+                            .response = request.response,
+                            .profile = request.profile};
   auto attachments = TRY(attachmentsOf(context, request));
   if (!attachments.empty()) message.attachments = std::move(attachments);
   TurnTools tools;

@@ -46,6 +46,7 @@ struct ClaudeTurnRequest {
   std::optional<std::vector<ClaudeAttachment>> attachments;
   runtime::ResponseContract response;
   std::map<std::string, ClaudeToolServer> toolServers;
+  std::string profile;                  // "structured" when nobody is there for questions
 
   void members(auto&& json) {
     json("segmentId", segmentID);
@@ -60,6 +61,7 @@ struct ClaudeTurnRequest {
     json("attachments", attachments);
     json("response", response);
     json("mcpServers", toolServers, json::OmitEmpty);
+    json("profile", profile, json::OmitEmpty);
   }
 };
 

@@ -22,6 +22,7 @@ json::Value cleanValue(json::Value value, const std::vector<std::string>& roots)
 std::string answerOf(const ClaudeEvent& event, const runtime::ExecutionRequest& request) {
   auto structured = json::decode<json::Value>(event.structured.text);
   if (!structured || structured->is_null()) return sanitizeTextForWorkspace(event.text, request);
+  if (request.isStructured()) return event.structured.text;
   return json::encode(cleanValue(std::move(*structured), {request.workingDirectory, request.nativeWorkingDirectory}));
 }
 

@@ -68,15 +68,6 @@ int majorOf(std::string_view version) {
   return text::toNumber<int>(version.substr(0, version.find('.'))).value_or(0);
 }
 
-// As in codex's own configuration file.
-json::Raw configWith(const TurnTools& tools) {
-  json::Value server{{"command", tools.command.front()},
-                     {"args", tools.arguments()},
-                     {"default_tools_approval_mode", "approve"},
-                     {"tool_timeout_sec", longestToolCall}};
-  return {json::encode(json::Value{{"mcp_servers", {{"pelora", std::move(server)}}}})};
-}
-
 }  // namespace
 
 Result<std::shared_ptr<CodexAdapter>> CodexAdapter::start(CodexOptions options) {
@@ -173,11 +164,11 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
 
   endEarlier(context, request.segmentID, threadID);
   if (!usable()) return fail(programEnded, "Codex has ended");  // it couldn't be stopped otherwise
-  auto parameters = codexThreadParameters(request, options_.workingDirectory);
-  parameters.threadID = threadID;
-  if (!tools->command.empty()) parameters.config = configWith(*tools);
   bool resumed = !threadID.empty();
-  threadID = TRY(openThread(context, std::move(parameters)));
+  if (!tools->command.empty() && isLoaded(threadID)) unloadCodexThread(*codex_, context.within(10s), threadID);
+  auto parameters = codexThreadParameters(request, options_.workingDirectory, *tools);
+  parameters.threadID = threadID;
+  threadID = TRY(openThread(context, parameters));
 
   auto turn = std::make_shared<CodexTurn>(context, *codex_, request, std::move(threadID), resumed, options_.diagnostic);
   turns_.add(turn);
@@ -213,17 +204,14 @@ void CodexAdapter::endEarlier(const Context& context, const std::string& segment
   }
 }
 
-// Starts a thread, or goes on with one.
-Result<std::string> CodexAdapter::openThread(const Context& context, CodexThreadParameters parameters) {
-  const auto& threadID = parameters.threadID;
-  bool isLoaded = false;
-  {
-    std::lock_guard lock(mutex_);
-    isLoaded = loadedThreads_.contains(threadID);
-  }
-  if (isLoaded && !parameters.config.text.empty()) unloadCodexThread(*codex_, context.within(10s), threadID);
-  parameters.config = withoutProjectSettings(parameters.config, parameters.workingDirectory);
+bool CodexAdapter::isLoaded(const std::string& threadID) {
+  std::lock_guard lock(mutex_);
+  return loadedThreads_.contains(threadID);
+}
 
+// Starts a thread, or goes on with one.
+Result<std::string> CodexAdapter::openThread(const Context& context, const CodexThreadParameters& parameters) {
+  const auto& threadID = parameters.threadID;
   auto open = [&] {
     return callCodex<OpenedThread>(*codex_, context, threadID.empty() ? "thread/start" : "thread/resume", parameters);
   };

@@ -60,7 +60,8 @@ class CodexAdapter : public AgentAdapter {
                                        std::string threadID);
   Result<std::vector<std::string>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
   void endEarlier(const Context& context, const std::string& segmentID, const std::string& threadID);
-  Result<std::string> openThread(const Context& context, CodexThreadParameters parameters);
+  bool isLoaded(const std::string& threadID);
+  Result<std::string> openThread(const Context& context, const CodexThreadParameters& parameters);
   Result<> startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images);
   void attend(const Turn& turn, std::shared_ptr<void> held);
 

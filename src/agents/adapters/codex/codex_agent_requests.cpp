@@ -132,9 +132,10 @@ std::string_view decisionOf(const runtime::ApprovalResolution& resolution) {
 void CodexTurn::hearRequest(const RPCMessage& message) {
   const auto& method = message.method;
   bool isQuestion = method == "item/tool/requestUserInput" || method == "tool/requestUserInput";
-  bool asked = !ended_ && (isQuestion                                  ? askQuestion(message)
-                           : method == "mcpServer/elicitation/request" ? askForToolServer(message)
-                                                                       : askApproval(message));
+  bool asked = !ended_ && !request.isStructured() &&
+               (isQuestion                                  ? askQuestion(message)
+                : method == "mcpServer/elicitation/request" ? askForToolServer(message)
+                                                            : askApproval(message));
   if (!asked) (void)codex_.refuse(message.id, unsupportedRequest);
 }
 

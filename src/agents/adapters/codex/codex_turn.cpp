@@ -189,7 +189,7 @@ void CodexTurn::end(std::string_view status, std::string_view error) {
   std::string answer;
   {
     std::lock_guard lock(mutex_);
-    answer = answer_.text();
+    answer = request.isStructured() ? answer_.lastText() : answer_.text();
   }
   events.emit("message.completed", {.text = sanitizeTextForWorkspace(answer, request)});
   if (!error.empty()) emitError(error);

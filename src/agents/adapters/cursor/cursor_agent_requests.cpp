@@ -61,7 +61,7 @@ std::string unaskedOption(const runtime::ExecutionRequest& request, const std::v
   auto commands = postureOf(request).commands;
   if (commands == Permission::yes) return chooseCursorOption(options, "allow", "session");
   if (commands == Permission::harmless) return chooseCursorOption(options, "allow", "once");
-  return {};
+  return commands == Permission::no ? chooseCursorOption(options, "deny", "once") : "";
 }
 
 // Of a command it is the command itself, perhaps as Markdown.
@@ -76,7 +76,7 @@ std::string_view titleOf(std::string_view title) {
 // False when nobody can answer it.
 bool CursorTurn::hearRequest(const RPCMessage& message) {
   if (message.method == "session/request_permission") return askApproval(message);
-  if (message.method == "cursor/ask_question") return askQuestions(message);
+  if (message.method == "cursor/ask_question") return !request.isStructured() && askQuestions(message);
   if (message.method == "cursor/create_plan") return acceptPlan(message);
   return false;
 }
@@ -85,7 +85,8 @@ bool CursorTurn::askApproval(const RPCMessage& message) {
   auto asked = json::decode<PermissionRequest>(message.params.text);
   if (!asked) return false;
   auto& [tool, options] = *asked;
-  if (auto option = unaskedOption(request, options); !option.empty() && !life.ended()) {
+  auto option = unaskedOption(request, options);
+  if ((!option.empty() || request.isStructured()) && !life.ended()) {
     (void)choose(message.id, option);
     return true;
   }

@@ -208,6 +208,7 @@ void CursorTurn::hearUpdate(const json::Raw& parameters) {
 void CursorTurn::hearText(std::string text) {
   if (text.empty()) return;
   bool apart = std::exchange(apart_, false) || (prompted_ && answer_.empty());
+  if (apart && request.isStructured()) answer_.clear();  // its last message is the answer
   if (apart && last_ != '\n' && !text.starts_with('\n')) text.insert(0, "\n\n");
   last_ = text.back();
   if (prompted_) answer_ += text;

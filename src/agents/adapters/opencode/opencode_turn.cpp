@@ -63,9 +63,9 @@ void OpencodeTurn::close() {
 }
 
 OpencodePrompt OpencodeTurn::promptWith(std::string text) const {
-  OpencodePrompt prompt{.text = std::move(text),
-                        .variant = request_.reasoningEffort,
-                        .system = opencodeInstructions(text::trim(request_.workingDirectory))};
+  OpencodePrompt prompt{.text = std::move(text), .variant = request_.reasoningEffort};
+  // They could tell it how to judge what lies there.
+  if (!request_.isStructured()) prompt.system = opencodeInstructions(text::trim(request_.workingDirectory));
   auto model = text::trim(request_.modelID);
   if (auto slash = model.find('/'); slash != model.npos) {
     prompt.providerID = model.substr(0, slash);
