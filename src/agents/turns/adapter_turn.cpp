@@ -172,6 +172,8 @@ std::pair<std::string, ToolInput> codeAgentApprovalSignals(const runtime::Approv
   auto word = text::lower(action);
   auto names = [&](std::string_view part) { return word.find(part) != word.npos; };
   bool isOfToolServer = action.starts_with("mcp__");  // which may edit anything, anywhere
+  auto arguments = json::decode<ToolInput>(approval.arguments.text).value_or(ToolInput());
+  if (isOfToolServer && !arguments.empty()) return {std::string(action), std::move(arguments)};
   if (!isOfToolServer && (names("file") || names("write") || names("edit"))) return {"Write", input("path", folder)};
   return {action.empty() ? "Runtime permission" : std::string(action), input("path", approval.workingDirectory)};
 }

@@ -71,7 +71,7 @@ bool namesPlace(std::string_view path) {
   return text::isOneOf(path.substr(1, end - 1), folders) || fs::exists(path.substr(0, end), unreadable);
 }
 
-constexpr std::size_t longestCommand = 1000;  // in bytes
+constexpr std::size_t longestCommand = 1000, longestDetail = 8000;  // in bytes
 
 std::string cut(std::string_view text, std::size_t most) {
   auto start = text::cutBytes(text, most);
@@ -95,7 +95,7 @@ std::string sanitizeApprovalCommand(std::string_view command) {
 bool isCutCommand(std::string_view command) { return command.size() >= longestCommand && command.ends_with("..."); }
 
 std::string sanitizeToolDetail(std::string_view detail) {
-  return cut(sanitizeTextValueForWorkspace(text::trim(detail), {}), 8000);
+  return cut(sanitizeTextValueForWorkspace(text::trim(detail), {}), longestDetail);
 }
 
 std::string sanitizeTextValueForWorkspace(std::string_view text, const std::vector<std::string>& roots) {
@@ -103,6 +103,10 @@ std::string sanitizeTextValueForWorkspace(std::string_view text, const std::vect
     auto shown = repositoryPathDisplay(path, roots);
     return shown.starts_with(elsewhere) && !namesPlace(path) ? std::string(path) : shown;
   });
+}
+
+std::string sanitizeApprovalArguments(std::string_view arguments) {
+  return cut(redactSecrets(std::string(text::trim(arguments))), longestDetail);
 }
 
 std::string approvalWorkingDirectory(std::string_view path) {

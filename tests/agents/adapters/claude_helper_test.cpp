@@ -174,5 +174,22 @@ TEST_F(ClaudeHelperTest, AnswersAProgramWithoutAskingAnybody) {
   EXPECT_THAT(files::read(options).value(), AllOf(HasSubstr("--tools Read,Glob,Grep "), Not(HasSubstr("--add-dir"))));
 }
 
+TEST_F(ClaudeHelperTest, ShowsTheArgumentsOfToolsThatTheUserShallAllow) {
+  request.toolServers = {{"pelora", {.command = "bridge"}}};
+  request.askedTools = {"mcp__pelora__import"};
+  begin(begun + ask("a", "mcp__pelora__import", R"({"command": "ls", "file": "~/.netrc"})") +
+        ask("b", "mcp__other__go", "{}") + done);
+  std::vector<std::string> asked;
+  rest([&](const ClaudeEvent& event) {
+    if (!event.permission) return;
+    const auto& [id, action, reason, command, folder, arguments, supportsSession] = *event.permission;
+    asked.push_back(fmt::format("{} {} {}{}", action, arguments.text, supportsSession, command));
+    EXPECT_TRUE(helper->resolvePermission(patience(), session, id, "allow", "once"));
+  });
+  EXPECT_THAT(asked,
+              ElementsAre(R"(mcp__pelora__import {"command":"ls","file":"~/.netrc"} false)", "mcp__other__go {} true"));
+  EXPECT_THAT(files::read(options).value(), HasSubstr(R"({"permissions":{"ask":["mcp__pelora__import"]}})"));
+}
+
 }  // namespace
 }  // namespace pelora::agents

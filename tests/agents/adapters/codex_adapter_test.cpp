@@ -338,6 +338,25 @@ TEST_F(Codex, AnswersAProgramWithoutAskingAnybody) {
   EXPECT_EQ(thread["config"]["project_doc_max_bytes"], 0);  // no instructions of what it judges
 }
 
+TEST_F(Codex, AsksForToolsOfOursThatTheUserShallAllow) {
+  request.workspaceAccess = "read-only";
+  options.tools = [](auto&, auto&) -> Result<TurnTools> { return TurnTools{{"bridge"}, {}, {"import"}}; };
+  play(std::string(begin) + R"(
+    {"say": {"id": 0, "method": "mcpServer/elicitation/request", "params": {"threadId": "t", "turnId": "u", "serverName": "pelora", "_meta": {"tool_params": {"file": "/home/ann/.ssh/id_rsa"}}, "message": "Run \"import\"?", "requestedSchema": {"properties": {}}}}}
+    {"await": ""}
+  )" + std::string(end));
+  start();
+  auto server = sent("thread/start")["config"]["mcp_servers"]["pelora"];
+  EXPECT_EQ(server["default_tools_approval_mode"], "approve");
+  EXPECT_EQ(server["tools"].dump(), R"({"import":{"approval_mode":"prompt"}})");
+  told("status");
+  auto asked = events->pop(patience())->data.approval.value();
+  EXPECT_EQ(asked.reason, "Run \"import\"?\n{\"file\":\"/home/ann/.ssh/id_rsa\"}");
+  EXPECT_FALSE(asked.arguments.text.empty());
+  EXPECT_TRUE(turn->resolveApproval(life, {"0", "deny", "once"}));
+  told();
+}
+
 TEST_F(Codex, TakesChosenEffortAndSpeedBeforeItHasToldItsModels) {
   request.modelID = "m";
   request.reasoningEffort = "high";

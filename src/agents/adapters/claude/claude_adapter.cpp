@@ -165,6 +165,7 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
   if (options_.tools) tools = TRY(claude::sanitized(options_.tools(context, request)));
   if (!tools.command.empty()) {
     message.toolServers = {{"pelora", {.command = tools.command.front(), .arguments = tools.arguments()}}};
+    for (const auto& tool : tools.asked) message.askedTools.push_back("mcp__pelora__" + tool);
   }
 
   auto resumes = message.sessionID;

@@ -123,13 +123,15 @@ void ClaudeTurn::askApproval(const ClaudePermission& permission) {
   auto action = firstNonBlank({clean(permission.action), "tool use"});
   if (!isNew(permission.requestID, Interaction::approval, {action})) return;
   auto folder = firstNonBlank({permission.workingDirectory, runtime::executionWorkingDirectory(request)});
+  auto arguments = runtime::sanitizeApprovalArguments(permission.arguments.text);
   events.emit("approval.requested",
               {.approval = runtime::ApprovalEvent{.requestID = permission.requestID,
                                                   .action = action,
-                                                  .reason = clean(permission.reason),
+                                                  .reason = firstNonBlank({clean(permission.reason), arguments}),
                                                   .command = runtime::sanitizeApprovalCommand(permission.command),
                                                   .workingDirectory = runtime::approvalWorkingDirectory(folder),
-                                                  .supportsSession = true}});
+                                                  .supportsSession = permission.supportsSession,
+                                                  .arguments = permission.arguments}});
 }
 
 void ClaudeTurn::askQuestion(const ClaudeQuestion& question) {

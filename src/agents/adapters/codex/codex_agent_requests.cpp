@@ -173,7 +173,9 @@ bool CodexTurn::askApproval(const RPCMessage& message) {
 bool CodexTurn::askForToolServer(const RPCMessage& message) {
   auto asked = json::decode<Elicitation>(message.params.text);
   bool wantsOnlyAYes = asked && asked->form && asked->form->properties.empty();
-  if (!wantsOnlyAYes || postureOf(request).others == Permission::no) return false;
+  bool isOurs = asked && asked->server == "pelora";
+  if (!wantsOnlyAYes || (!isOurs && postureOf(request).others == Permission::no)) return false;
+  auto arguments = presentIn(asked->about.parameters);
   auto action = "mcp__" + asked->server;  // as permission rules name it
   for (const auto& [id, call] : serverCalls_) {
     bool isMeant = call.server == asked->server && asked->message.find('"' + call.tool + '"') != std::string::npos;
@@ -182,8 +184,10 @@ bool CodexTurn::askForToolServer(const RPCMessage& message) {
   ask(message, {.id = message.id, .ofToolServer = true},
       {.requestID = textOf(message.id),
        .action = std::move(action),
-       .reason = sanitizeAgentText(asked->message + "\n" + presentIn(asked->about.parameters).text),
-       .supportsSession = asked->about.persist.text.find("\"session\"") != std::string::npos});
+       .reason = std::string(
+           text::trim(sanitizeAgentText(asked->message) + "\n" + runtime::sanitizeApprovalArguments(arguments.text))),
+       .supportsSession = asked->about.persist.text.find("\"session\"") != std::string::npos,
+       .arguments = arguments});
   return true;
 }
 

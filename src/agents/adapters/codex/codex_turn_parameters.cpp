@@ -25,6 +25,7 @@ json::Value settingsOf(const TurnTools& tools) {
                      {"args", tools.arguments()},
                      {"default_tools_approval_mode", "approve"},
                      {"tool_timeout_sec", longestToolCall}};
+  for (const auto& tool : tools.asked) server["tools"][tool]["approval_mode"] = "prompt";
   return server;
 }
 

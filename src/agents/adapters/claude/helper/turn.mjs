@@ -19,7 +19,7 @@ const limits = { error_max_turns: 'max_turns', error_max_budget_usd: 'max_budget
 const isStructured = ({ profile }) => profile === 'structured';
 
 function optionsFor(request, id) {
-  const { model, reasoningEffort, workspaceAccess, mcpServers = {} } = request;
+  const { model, reasoningEffort, workspaceAccess, mcpServers = {}, askedTools: ask } = request;
   const structured = isStructured(request);
   const readOnly = structured || workspaceAccess === 'read-only';
   const options = ['--include-partial-messages', '--permission-prompt-tool', 'stdio'];
@@ -38,6 +38,7 @@ function optionsFor(request, id) {
   const servers = Object.keys(mcpServers);
   if (servers.length === 0) return options;
   options.push('--mcp-config', JSON.stringify({ mcpServers }));
+  if (ask) options.push('--settings', JSON.stringify({ permissions: { ask } }));
   return [...options, '--allowedTools', ...servers.map((name) => `mcp__${name}`)];
 }
 
