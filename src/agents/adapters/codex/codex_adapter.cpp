@@ -21,43 +21,8 @@ struct GreetingReply {
   void members(auto&& json) { json("protocolVersion", protocolVersion); }
 };
 
-struct OpenedThread {
-  struct Status {
-    std::string type;
-
-    void members(auto&& json) { json("type", type); }
-  };
-  struct Turn {
-    std::string id, status;
-
-    void members(auto&& json) {
-      json("id", id);
-      json("status", status);
-    }
-  };
-  struct Thread {
-    std::string id;
-    Status status;
-    std::vector<Turn> turns;
-
-    void members(auto&& json) {
-      json("id", id);
-      json("status", status);
-      json("turns", turns);
-    }
-  };
-  Thread thread;
-
-  void members(auto&& json) { json("thread", thread); }
-};
-
 struct StartedTurn {
-  struct Turn {
-    std::string id;
-
-    void members(auto&& json) { json("id", id); }
-  };
-  Turn turn;
+  CodexTurnEntry turn;
 
   void members(auto&& json) { json("turn", turn); }
 };
@@ -213,7 +178,8 @@ bool CodexAdapter::isLoaded(const std::string& threadID) {
 Result<std::string> CodexAdapter::openThread(const Context& context, const CodexThreadParameters& parameters) {
   const auto& threadID = parameters.threadID;
   auto open = [&] {
-    return callCodex<OpenedThread>(*codex_, context, threadID.empty() ? "thread/start" : "thread/resume", parameters);
+    return callCodex<CodexThreadReply>(*codex_, context, threadID.empty() ? "thread/start" : "thread/resume",
+                                       parameters);
   };
   auto opened = open();
   if (!opened && !threadID.empty() && opened.error().text().find("archived") != std::string::npos) {
@@ -229,9 +195,10 @@ Result<std::string> CodexAdapter::openThread(const Context& context, const Codex
   if (thread.id.empty()) return fail("Codex returned an empty thread identifier");
 
   // What is asked now would join a turn that still runs, and its own end would never come.
-  for (const auto& turn : thread.turns) {
-    if (thread.status.type != "active" || turn.status != "inProgress") continue;
-    (void)callCodex(*codex_, context, "turn/interrupt", CodexTurnID{thread.id, turn.id});  // it may end just now
+  for (const auto& told : thread.turns) {
+    auto turn = json::decode<CodexTurnEntry>(told.text);
+    if (thread.status.type != "active" || !turn || turn->status != "inProgress") continue;
+    (void)callCodex(*codex_, context, "turn/interrupt", CodexTurnID{thread.id, turn->id});  // it may end just now
   }
   std::lock_guard lock(mutex_);
   loadedThreads_.insert(thread.id);

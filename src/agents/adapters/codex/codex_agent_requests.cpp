@@ -115,10 +115,8 @@ std::vector<runtime::QuestionOption> optionsOf(const Asked::Question& question) 
 
 json::Raw presentIn(const json::Raw& value) { return value.text == "null" ? json::Raw() : value; }
 
-std::string textOf(const json::Raw& id) { return json::decode<std::string>(id.text).value_or(id.text); }
-
 std::string idOf(const Asked& asked, const RPCMessage& message) {
-  return firstNonBlank({asked.requestID, asked.approvalID, asked.callID, textOf(message.id), asked.itemID});
+  return firstNonBlank({asked.requestID, asked.approvalID, asked.callID, message.idText(), asked.itemID});
 }
 
 // In the words of codex.
@@ -182,7 +180,7 @@ bool CodexTurn::askForToolServer(const RPCMessage& message) {
     if (isMeant) action = fmt::format("mcp__{}__{}", call.server, call.tool);
   }
   ask(message, {.id = message.id, .ofToolServer = true},
-      {.requestID = textOf(message.id),
+      {.requestID = message.idText(),
        .action = std::move(action),
        .reason = std::string(
            text::trim(sanitizeAgentText(asked->message) + "\n" + runtime::sanitizeApprovalArguments(arguments.text))),

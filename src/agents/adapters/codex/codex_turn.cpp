@@ -11,33 +11,6 @@ namespace {
 
 constexpr Duration namingTime = 5s, interruptTime = 10s, cleanUpTime = 5s;
 
-struct TurnEntry {
-  struct Failure {
-    std::string message;
-
-    void members(auto&& json) { json("message", message); }
-  };
-  std::string id, status;
-  std::optional<Failure> error;
-
-  void members(auto&& json) {
-    json("id", id);
-    json("status", status);
-    json("error", error);
-  }
-};
-
-struct ThreadReading {
-  struct Thread {
-    std::vector<json::Raw> turns;
-
-    void members(auto&& json) { json("turns", turns); }
-  };
-  Thread thread;
-
-  void members(auto&& json) { json("thread", thread); }
-};
-
 struct ThreadQuestion {
   std::string threadID;
   bool includeTurns = true;
@@ -172,7 +145,7 @@ Result<> CodexTurn::halt(const Context& context) {
 }
 
 void CodexTurn::endAsTold(const json::Raw& turn) {
-  auto told = json::decode<TurnEntry>(turn.text).value_or(TurnEntry());
+  auto told = json::decode<CodexTurnEntry>(turn.text).value_or(CodexTurnEntry());
   constexpr std::string_view interrupted[] = {"interrupted", "canceled", "cancelled"};
   bool failed = told.status == "failed";
   end(failed                                    ? "failed"
@@ -221,11 +194,11 @@ void CodexTurn::reconcile() {
     diagnostic_(fmt::format("codex_turn_reconcile result={} thread={} turn={} {}={}", result, text::quote(threadID),
                             text::quote(id), name, text::quote(value)));
   };
-  auto reading = codex_.call<ThreadReading>(life.within(interruptTime), "thread/read", ThreadQuestion{threadID});
+  auto reading = codex_.call<CodexThreadReply>(life.within(interruptTime), "thread/read", ThreadQuestion{threadID});
   if (!reading) return note("provider_error", "error", sanitizeCodexError(reading.error()).text());
   constexpr std::string_view ends[] = {"completed", "failed", "interrupted", "canceled", "cancelled"};
   for (const auto& turn : reading->thread.turns) {
-    auto entry = json::decode<TurnEntry>(turn.text);
+    auto entry = json::decode<CodexTurnEntry>(turn.text);
     if (!entry || entry->id != id || !text::isOneOf(text::lower(text::trim(entry->status)), ends)) continue;
     note("settled", "status", entry->status);
     return endAsTold(turn);

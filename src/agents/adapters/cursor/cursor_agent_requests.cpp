@@ -53,8 +53,6 @@ struct Proposal {
   void members(auto&& json) { json("plan", plan); }
 };
 
-std::string textOf(const json::Raw& id) { return json::decode<std::string>(id.text).value_or(id.text); }
-
 // The answer that Cursor gets without the user. With leave for harmless commands it may do each thing that it asks for,
 // but only once.
 std::string unaskedOption(const runtime::ExecutionRequest& request, const std::vector<CursorOption>& options) {
@@ -93,7 +91,7 @@ bool CursorTurn::askApproval(const RPCMessage& message) {
   auto title = titleOf(tool.title);
   bool isCommand = text::lower(text::trim(tool.kind)) == "execute";
   runtime::ApprovalEvent approval{
-      .requestID = firstNonBlank({textOf(message.id), tool.callID}),
+      .requestID = firstNonBlank({message.idText(), tool.callID}),
       .action = firstNonBlank({sanitizeAgentText(title), sanitizeAgentText(tool.kind), "Cursor tool request"}),
       .command = isCommand ? runtime::sanitizeApprovalCommand(title) : "",
       .workingDirectory = runtime::approvalWorkingDirectory(folder_),
@@ -112,7 +110,7 @@ bool CursorTurn::askQuestions(const RPCMessage& message) {
   group->open = asked->questions.size();
   int number = 0;
   for (auto& [id, prompt, options] : asked->questions) {
-    id = firstNonBlank({id, fmt::format("{}-{}", textOf(message.id), ++number)});
+    id = firstNonBlank({id, fmt::format("{}-{}", message.idText(), ++number)});
     runtime::QuestionEvent question{
         .prompt = firstNonBlank({sanitizeAgentText(prompt), "Cursor needs more information."}), .options = options};
     for (auto& option : question.options) option.label = sanitizeAgentText(option.label);

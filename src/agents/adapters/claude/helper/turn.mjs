@@ -15,6 +15,8 @@ const uselessTools = ['EnterWorktree', 'CronCreate', 'ScheduleWakeup'];
 
 const limits = { error_max_turns: 'max_turns', error_max_budget_usd: 'max_budget' };
 
+const refusal = { behavior: 'deny', message: 'Nobody can allow this.' };
+
 // Whether the answer is for a program.
 const isStructured = ({ profile }) => profile === 'structured';
 
@@ -147,7 +149,7 @@ export class Turn {
 
   #hearRequest(id, request) {
     if (request.subtype !== 'can_use_tool') this.#claude.refuse(id);
-    else if (isStructured(this.#request)) this.#claude.answer(id, { behavior: 'deny', message: 'Nobody can allow this.' });
+    else if (isStructured(this.#request)) this.#claude.answer(id, refusal);
     else this.#questions.ask(id, request);
   }
 
