@@ -96,11 +96,13 @@ TEST_F(BrokerTest, WhatIsAllowedForASessionCoversCallsAlike) {
 // What the floor asks about is allowed for the session as it stands, and for nothing like it; deletions never are.
 TEST_F(BrokerTest, AGrantOfWhatIsDelicateCoversNothingElse) {
   auto file = [](const char* path) { return ToolInput{{"file_path", {json::encode(std::string_view(path))}}}; };
+  auto ofServer = [](const char* action) { return ToolInput{{"do", {action}}, {"path", {R"(".env")"}}}; };
   const struct {
     const char* tool;
     ToolInput allowed, other;
     const char *scope, *shown;
   } cases[] = {
+      {"mcp__shop__file", ofServer(R"("read")"), ofServer(R"("drop")"), "session", R"({"do":"read","path":".env"})"},
       {"Write", file("/home/me/made.txt"), file("/home/me/.bashrc"), "session", "Asked for: /home/me/made.txt"},
       {"Read", file(".env.example"), file("/home/me/.ssh/id_rsa"), "session", "Asked for: .env.example"},
       {"Bash", command("cat .env"), command("cat ~/.aws/credentials"), "session", "Touching credentials"},
