@@ -17,13 +17,6 @@ std::shared_ptr<runtime::RunningTurn> keeping(std::shared_ptr<AgentAdapter> agen
 
 bool olderThan(Time time, Duration age) { return !time || Time::now() - time >= age; }
 
-// A turn needs its adapter, and another one may take that one's place meanwhile.
-std::shared_ptr<runtime::RunningTurn> keeping(std::shared_ptr<AgentAdapter> agent,
-                                              std::shared_ptr<runtime::RunningTurn> turn) {
-  auto* alone = turn.get();
-  return {std::make_shared<std::pair<decltype(agent), decltype(turn)>>(std::move(agent), std::move(turn)), alone};
-}
-
 }  // namespace
 
 AgentProvider::AgentProvider(Options options)
