@@ -28,6 +28,7 @@ fi
 remove >/dev/null 2>&1 && exit
 for pause in 1 3 10 30 100 300 1000; do
   sleep $pause
+  hash -r  # some shells believe in a program that is gone
   command -v "$engine" || break
   remove && break
 done >/dev/null 2>&1 &
