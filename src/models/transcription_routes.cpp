@@ -187,10 +187,10 @@ void Transcription::handleIngest(Request& request, ResponseWriter& reply) {
 void Transcription::handleEvents(Request& request, ResponseWriter& reply) {
   auto session = find(request.parameter("session"), request.parameter("pin"));
   if (!session) return http::writeText(reply, statusOf(session.error()), session.error().text());
+  auto following = (*session)->follow();
   auto socket = http::WebSocket::accept(request, reply);
   if (!socket) return;
 
-  auto following = (*session)->follow();
   // A page says nothing, but it may leave.
   auto open = request.context.child();
   Tasks listener;
