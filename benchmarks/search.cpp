@@ -42,10 +42,10 @@ double storeAllPlainly(int count) {
   return watch.seconds();
 }
 
-// What a search field asks while "word" is typed into it.
-std::vector<std::string> typed(std::string_view word) {
+// What a search field asks while something is typed into it.
+std::vector<std::string> typed(std::string_view text) {
   std::vector<std::string> queries;
-  for (std::size_t size = 1; size <= word.size(); ++size) queries.push_back(std::string(word.substr(0, size)) + '*');
+  for (std::size_t size = 1; size <= text.size(); ++size) queries.push_back(std::string(text.substr(0, size)) + '*');
   return queries;
 }
 
@@ -70,7 +70,9 @@ void searchAll(fakes::TestBridge& bridge, int documents) {
   }
   measure("the commonest words", {"den", "go", "fi", "den go", "den go fi lor ke mi hal zo per ro"});
   auto letters = typed("denlor");
-  for (const auto& query : typed("rohalmi")) letters.push_back(query);
+  for (const auto* words : {"rohalmi", "gofi denlor"}) {
+    for (const auto& query : typed(words)) letters.push_back(query);
+  }
   measure("a word as it is typed", letters);
 }
 

@@ -6,6 +6,7 @@
 #include "fakes/recorder.h"
 #include "measure.h"
 #include "runtime/session_feed.h"
+#include "runtime/turn_request.h"
 
 namespace pelora::bench {
 namespace {
@@ -113,12 +114,31 @@ double millisecondsOfPiece() {
       [&](int turn, int i) { need(session.store.appendEvent(admitted[std::size_t(turn)], piece("a", i))); });
 }
 
-void measureOpening() {
-  constexpr int events = 10'000;
-  Session session;
-  runtime::EventQueue queue(events);
+void fill(Session& session, int events) {
+  runtime::EventQueue queue{std::size_t(events)};
   for (int i = 0; i < events; ++i) queue.offer(piece("a", i));
-  need(session.store.appendEvents(session.at, session.taken, queue));
+  while (queue.ready()) need(session.store.appendEvents(session.at, session.taken, queue));
+}
+
+// For the beginning and the end of a turn in a conversation that is new, and in one that has gone on for months.
+void measureLongConversation() {
+  auto takeTurn = [](Session& session) {
+    auto id = newUUID();
+    auto start = Clock::now();
+    need(session.store.beginTurn(session.at, id, runtime::userMessage("a word or two")));
+    need(session.store.completeTurn(session.at, id, "completed"));
+    return millisecondsSince(start);
+  };
+  Session fresh, old;
+  fill(old, 100'000);
+  auto times = alternate([&] { return takeTurn(fresh); }, [&] { return takeTurn(old); });
+  report("a turn after 100,000 events", fmt::format("{:.2f} ms", times.floor), fmt::format("{:.2f} ms", times.reached),
+         "at most 2 ms more", times.reached <= times.floor + 2);
+}
+
+void measureOpening() {
+  Session session;
+  fill(session, 10'000);
   auto readRows = [&] {
     auto start = Clock::now();
     std::vector<std::string> rows;
@@ -142,6 +162,7 @@ void run() {
   auto times = alternate(millisecondsOfRow, millisecondsOfPiece, 5);
   report("a piece of one of 50 turns", fmt::format("{:.2f} ms", times.floor), fmt::format("{:.2f} ms", times.reached),
          "at most 10 ms more", times.reached <= times.floor + 10);
+  measureLongConversation();
   measureOpening();
 }
 

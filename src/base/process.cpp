@@ -20,6 +20,38 @@ extern char** environ;
 
 namespace pelora {
 
+namespace {
+
+struct SearchedFolders {
+  std::mutex mutex;
+  std::string folders;
+};
+
+SearchedFolders& alsoSearched() {
+  static auto& searched = *new SearchedFolders;  // never destroyed: threads may go on while the process ends
+  return searched;
+}
+
+std::string withSearchedFolders(const std::string& path) {
+  std::lock_guard lock(alsoSearched().mutex);
+  auto known = text::split(path, ":");
+  auto all = path;
+  for (auto folder : text::split(alsoSearched().folders, ":")) {
+    // Relative ones would lead into whatever repository a program works in.
+    if (!folder.starts_with('/') || text::isOneOf(folder, known)) continue;
+    known.push_back(folder);
+    all.append(all.empty() ? "" : ":").append(folder);
+  }
+  return all;
+}
+
+}  // namespace
+
+void Environment::alsoSearch(std::string folders) {
+  std::lock_guard lock(alsoSearched().mutex);
+  alsoSearched().folders = std::move(folders);
+}
+
 Environment Environment::ofThisProcess() {
   Environment environment;
   for (char** entry = environ; *entry; ++entry) {
@@ -27,6 +59,8 @@ Environment Environment::ofThisProcess() {
     if (auto at = line.find('='); at != line.npos)
       environment.set(std::string(line.substr(0, at)), std::string(line.substr(at + 1)));
   }
+  auto path = environment.get("PATH");
+  if (auto longer = withSearchedFolders(path); longer != path) environment.set("PATH", std::move(longer));
   return environment;
 }
 
@@ -216,6 +250,14 @@ class Programs {
     pids_.push_back(pid);
   }
 
+  // Nobody waits for this one any more. It leaves the process table when another one is left.
+  void leave(pid_t pid) {
+    std::lock_guard lock(mutex_);
+    std::erase(pids_, pid);
+    std::erase_if(left_, [](pid_t earlier) { return hasEnded(earlier, 0); });
+    left_.push_back(pid);
+  }
+
   // False when it still runs.
   bool takeOut(pid_t pid) {
     std::lock_guard lock(mutex_);
@@ -238,7 +280,7 @@ class Programs {
   }
 
   std::mutex mutex_;
-  std::vector<pid_t> pids_;
+  std::vector<pid_t> pids_, left_;
 };
 
 Programs& programs() {
@@ -253,7 +295,7 @@ void endAllChildren() { programs().endAll(); }
 struct Child::State {
   pid_t pid = 0;
   Descriptor process;  // becomes readable when the program ends
-  bool hasTerminal = false;
+  bool hasTerminal = false, isLeft = false;
 
   Turns writing;
   Context inputClosed;
@@ -342,6 +384,10 @@ Result<std::unique_ptr<Child>> Child::start(const Command& command, Handlers han
 
 Child::~Child() {
   if (state_->pid == 0 || programs().takeOut(state_->pid)) return;
+  if (state_->isLeft) {
+    programs().leave(state_->pid);
+    return;
+  }
   if (state_->hasTerminal) {  // as when its window is closed: a shell passes it on to its jobs
     signal(SIGHUP);
     (void)wait(Context().within(500ms));
@@ -401,6 +447,8 @@ Result<ExitStatus> Child::wait(const Context& context) const {
 }
 
 bool Child::drain(const Context& context) { return state_->readers.finish(context); }
+
+void Child::leaveRunning() { state_->isLeft = true; }
 
 void Child::signal(int number) const { ::kill(-state_->pid, number); }
 

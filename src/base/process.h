@@ -21,7 +21,12 @@ using Variables = std::map<std::string, std::string>;  // of an environment, by 
 // Environment variables for a child process.
 class Environment {
  public:
+  // Those that this process was started with, and the folders of alsoSearch() on PATH.
   static Environment ofThisProcess();
+
+  // Where programs are found from now on, after the folders of this process's own PATH: "a:b". Whoever was started from
+  // a menu knows only few. Any thread may call.
+  static void alsoSearch(std::string folders);
 
   void set(std::string name, std::string value) { variables_.insert_or_assign(std::move(name), std::move(value)); }
   void unset(const std::string& name) { variables_.erase(name); }
@@ -97,6 +102,9 @@ class Child {
 
   // Waits until the handlers have had everything. False when the context ended first.
   bool drain(const Context& context);
+
+  // Lets the program go on when this goes. For one that ends by itself after its input.
+  void leaveRunning();
 
   // To the program and all that it started, also when the program itself has ended.
   void signal(int number) const;

@@ -35,30 +35,36 @@ bool belongsTo(pid_t program, pid_t pid) {
   return program > 0 && pid == program;
 }
 
-// But those that belong to `spared`, if that isn't 0.
-bool endIfStartedWith(const Check& isMeant, pid_t spared, pid_t pid) {
-  // Held while its environment is read, so that nobody else can have got its number.
-  Descriptor process(int(::syscall(SYS_pidfd_open, pid, 0)));
-  if (!process) return false;
+bool startedWith(const Check& isMeant, pid_t pid) {
   auto environment = files::read(fmt::format("/proc/{}/environ", pid)).value_or("");
   auto variables = text::split(environment, std::string_view("\0", 1));
-  if (std::none_of(variables.begin(), variables.end(), isMeant) || belongsTo(spared, pid)) return false;
-  return ::syscall(SYS_pidfd_send_signal, process.number(), SIGKILL, nullptr, 0) == 0;
+  return std::any_of(variables.begin(), variables.end(), isMeant);
 }
 
-bool endAllStartedWith(const Check& isMeant, pid_t spared) {
-  bool found = false;
+// Sends it to all but those that belong to `spared`, if that isn't 0. Each that got it is handed to `sent`.
+void signalAllStartedWith(const Check& isMeant, pid_t spared, int signal, const std::function<void(Descriptor)>& sent) {
   std::error_code unreadable;
   for (const auto& entry : fs::directory_iterator("/proc", unreadable)) {
     auto pid = text::toNumber<pid_t>(entry.path().filename().native());
-    if (pid && *pid != ::getpid() && endIfStartedWith(isMeant, spared, *pid)) found = true;
+    if (!pid || *pid == ::getpid()) continue;
+    // Held while its environment is read, so that nobody else can have got its number.
+    Descriptor process(int(::syscall(SYS_pidfd_open, *pid, 0)));
+    if (!process || !startedWith(isMeant, *pid) || belongsTo(spared, *pid)) continue;
+    if (::syscall(SYS_pidfd_send_signal, process.number(), signal, nullptr, 0) == 0) sent(std::move(process));
   }
-  return found;
 }
 
 void endProcessesWith(const Check& isMeant, pid_t spared = 0) {
-  // Those that are found may just have started others.
-  for (int round = 0; round < 10 && endAllStartedWith(isMeant, spared); ++round) {
+  std::vector<Descriptor> asked;  // first: git would leave its locks behind
+  signalAllStartedWith(isMeant, spared, SIGTERM, [&](Descriptor process) { asked.push_back(std::move(process)); });
+  auto patience = Context().within(1s);
+  for (const auto& process : asked) (void)patience.waitReadable(process.number());
+  asked.clear();
+
+  bool found = true;  // those that are found may just have started others
+  for (int round = 0; round < 10 && found; ++round) {
+    found = false;
+    signalAllStartedWith(isMeant, spared, SIGKILL, [&](const Descriptor&) { found = true; });
   }
 }
 
@@ -82,10 +88,11 @@ void endLeftProcesses() { endProcessesWith(isOfKilledProcess); }
 Result<std::unique_ptr<Child>> guardAgainstKill() {
   // Its input ends with this process. What is found may just have started others.
   constexpr auto script = R"(read -r end
-    for round in 1 2 3 4 5 6 7 8 9 10; do
+    for signal in TERM KILL KILL KILL KILL KILL KILL KILL KILL KILL KILL; do
       found=$(grep -lsz "^$0-" /proc/[0-9]*/environ)
       [ "$found" ] || exit
-      for file in $found; do process=${file%/environ}; kill -9 "${process#/proc/}"; done
+      for file in $found; do process=${file%/environ}; kill -$signal "${process#/proc/}"; done
+      [ $signal = KILL ] || sleep 1
     done)";
   return Child::start({.program = "sh", .arguments = {"-c", script, fmt::format("{}={}", markName, ::getpid())}}, {});
 }

@@ -7,14 +7,14 @@
 
 namespace pelora {
 
-// Ends at once all processes that were started with this variable: "NAME=value". Agents put their commands into
-// sessions of their own, where the end of the agent doesn't reach them.
+// Ends all processes that were started with this variable: "NAME=value". Each may clear up first, for a second at most.
+// Agents put their commands into sessions of their own, where the end of the agent doesn't reach them.
 void endProcessesWith(std::string_view variable);
 
 // Ends what has outlived a killed process of this program that had started it.
 void endLeftProcesses();
 
-// For as long as this is kept, all programs with a ProcessMark of this process end at once when it is killed.
+// For as long as this is kept, all programs with a ProcessMark of this process end when it is killed.
 Result<std::unique_ptr<Child>> guardAgainstKill();
 
 // A variable of its own for a program, by which all that the program starts can be found.

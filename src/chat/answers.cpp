@@ -11,6 +11,7 @@ namespace {
 
 constexpr auto longestSending = 30s;
 constexpr ErrorKind refusedForGood{"refused for good"};
+constexpr ErrorKind refusedNow{"refused now"};  // others may be taken all the same
 
 struct AppendRequest {
   std::string role, content, model, clientMsgID;
@@ -28,13 +29,14 @@ Result<> cloudAppendMessage(const Context& context, const CloudSession& session,
   auto path = fmt::format("/chat/{}/append", http::percentEncode(conversationID));
   auto response = TRY(session.fetch(context, session.post(path, json::encode(message), longestSending)));
   auto taken = checkReply(response);
-  constexpr int permanent[] = {400, 403, 404, 410, 422};
+  constexpr int aboutCaller[] = {401, 429}, permanent[] = {400, 403, 404, 410, 422};
+  auto isAmong = [&](const auto& statuses) {
+    return std::count(std::begin(statuses), std::end(statuses), response.status) != 0;
+  };
+  if (taken || response.status < 400 || isAmong(aboutCaller)) return taken;
   // A page comes from somebody on the way, who knows nothing about conversations.
   bool fromService = !text::trim(response.body).starts_with('<');
-  if (!taken && fromService && std::count(std::begin(permanent), std::end(permanent), response.status) != 0) {
-    return fail(refusedForGood, "{}", taken.error().text());
-  }
-  return taken;
+  return fail(fromService && isAmong(permanent) ? refusedForGood : refusedNow, "{}", taken.error().text());
 }
 
 // Before the first sign-in nobody is known yet.
@@ -130,18 +132,25 @@ Result<> Answers::claimForFirst(const Context& context) {
 }
 
 // Those of one conversation, or all. What the service refuses for good is dropped only in the second case, so that a
-// new answer has more than one chance.
+// new answer has more than one chance. What it refuses now holds up only its own conversation.
 Result<> Answers::sendPending(const Context& context, const std::string& conversationID) {
   TRY(claimForFirst(context));
   auto turn = TRY(sending_.take(context));
   auto session = TRY(signedIn(bridge_));
+  std::set<std::string> refused;
   for (std::int64_t last = 0; auto pending = TRY(nextPending(context, session.account, last, conversationID));) {
     last = pending->id;
-    if (isUnfinished(pending->message.clientMsgID)) continue;
-    auto sent = cloudAppendMessage(context, session, pending->conversationID, pending->message);
-    if (!sent && (!conversationID.empty() || !sent.error().is(refusedForGood))) return sent;
-    if (!sent)
-      bridge_.logf("flush pending (conv {}): permanent {}; dropping", pending->conversationID, sent.error().text());
+    const auto& conversation = pending->conversationID;
+    if (refused.contains(conversation) || isUnfinished(pending->message.clientMsgID)) continue;
+    auto sent = cloudAppendMessage(context, session, conversation, pending->message);
+    if (!sent && !conversationID.empty()) return sent;
+    if (!sent && sent.error().is(refusedNow)) {
+      bridge_.logf("flush pending (conv {}): {}; will retry", conversation, sent.error().text());
+      refused.insert(conversation);
+      continue;
+    }
+    if (!sent && !sent.error().is(refusedForGood)) return sent;
+    if (!sent) bridge_.logf("flush pending (conv {}): permanent {}; dropping", conversation, sent.error().text());
     TRY(bridge_.database().run({"DELETE FROM pending_messages WHERE id = ?", {pending->id}}));
   }
   return {};

@@ -10,6 +10,7 @@ namespace pelora::chat {
 namespace {
 
 constexpr std::size_t longestStream = 64 << 20, longestLine = 1 << 20;
+constexpr std::string_view contextWasFull = "length";  // why an answer ended
 
 // One event of a streamed answer.
 struct Chunk {
@@ -35,7 +36,12 @@ struct Chunk {
   };
   struct Choice {
     Delta delta;
-    void members(auto&& json) { json("delta", delta); }
+    std::string finishReason;  // of the last one
+
+    void members(auto&& json) {
+      json("delta", delta);
+      json("finish_reason", finishReason);
+    }
   };
   std::vector<Choice> choices;
   json::Raw error;  // instead of what was to follow
@@ -49,7 +55,12 @@ struct Chunk {
 struct WholeAnswer {
   struct Choice {
     ChatMessage message;
-    void members(auto&& json) { json("message", message); }
+    std::string finishReason;
+
+    void members(auto&& json) {
+      json("message", message);
+      json("finish_reason", finishReason);
+    }
   };
   std::vector<Choice> choices;
 
@@ -68,6 +79,7 @@ class StreamedAnswer {
     if (!chunk) return {};
     if (!chunk->error.text.empty() && chunk->error.text != "null") return fail("{}", chunk->error.text);
     if (chunk->choices.empty()) return {};
+    cutOff_ |= chunk->choices[0].finishReason == contextWasFull;
     auto& [content, fragments] = chunk->choices[0].delta;
     text_ += content;
     if (!content.empty()) pieces_.push_back(std::move(content));
@@ -82,7 +94,7 @@ class StreamedAnswer {
   }
 
   Completion finish() {
-    Completion completion{std::move(text_), {}};
+    Completion completion{.text = std::move(text_), .cutOff = cutOff_};
     for (auto& [index, call] : calls_) completion.toolCalls.push_back(std::move(call));
     return completion;
   }
@@ -99,15 +111,16 @@ class StreamedAnswer {
   std::string text_;
   std::vector<std::string> pieces_;         // not said yet
   std::map<std::int64_t, ToolCall> calls_;  // by their places in the answer
+  bool cutOff_ = false;
 };
 
 Result<http::ClientResponse> ask(const Context& context, const std::string& baseURL, const CompletionRequest& request,
                                  const std::function<Result<>(std::string_view bytes)>& piece = {},
-                                 const std::function<void()>& caughtUp = {},
-                                 std::optional<Duration> time = models::longestAnswer) {
-  auto answer = TRY_IN("llama-server", models::postLLM(context, baseURL, json::encode(request), piece, caughtUp, time));
+                                 const std::function<void()>& caughtUp = {}) {
+  auto answer =
+      TRY_IN("llama-server", models::postLLM(context, baseURL, json::encode(request), piece, caughtUp, std::nullopt));
   if (answer.status != 200 && answer.body.find("exceed_context_size_error") != answer.body.npos) {
-    return fail(errors::tooLarge, "This conversation is too long for this model; start a new one");
+    return fail(questionTooLong, "This conversation is too long for this model; start a new one");
   }
   if (answer.status != 200) return fail(refused, "llama-server {}", refusalText(answer));
   return answer;
@@ -115,8 +128,13 @@ Result<http::ClientResponse> ask(const Context& context, const std::string& base
 
 }  // namespace
 
+Failure wasCutOff() {
+  return fail(answerCutOff,
+              "The model had no room left before its answer was complete; ask it to go on, or for less at once");
+}
+
 Result<Completion> streamTurn(const Context& context, const std::string& baseURL, const CompletionRequest& request,
-                              const Say& say, std::optional<Duration> time) {
+                              const Say& say) {
   StreamedAnswer answer(say);
   auto takeEvents = http::eachEvent([&](const http::ServerEvent& event) { return answer.take(event); }, longestLine);
   std::size_t size = 0;
@@ -124,24 +142,27 @@ Result<Completion> streamTurn(const Context& context, const std::string& baseURL
     if ((size += bytes.size()) > longestStream) return fail(errors::tooLarge, "the answer has no end");
     return takeEvents(bytes);
   };
-  auto asked = ask(
-      context, baseURL, request, take, [&] { answer.sayPieces(); }, time);
+  auto asked = ask(context, baseURL, request, take, [&] { answer.sayPieces(); });
   answer.sayPieces();
   if (!asked) return fail(asked.error());
-  return answer.finish();
+  auto completion = answer.finish();
+  if (completion.cutOff) return wasCutOff();
+  return completion;
 }
 
 Result<Completion> complete(const Context& context, const std::string& baseURL, const CompletionRequest& request) {
   auto answer = TRY(ask(context, baseURL, request));
-  if (auto completion = readCompletion(answer.body)) return std::move(*completion);
-  return fail("llama-server: malformed completion");
+  auto completion = readCompletion(answer.body);
+  if (!completion) return fail("llama-server: malformed completion");
+  if (completion->cutOff) return wasCutOff();
+  return std::move(*completion);
 }
 
 std::optional<Completion> readCompletion(std::string_view body) {
   auto whole = json::decode<WholeAnswer>(body);
   if (!whole || whole->choices.empty()) return {};
-  auto& message = whole->choices[0].message;
-  return Completion{std::move(message.content), std::move(message.toolCalls)};
+  auto& [message, finishReason] = whole->choices[0];
+  return Completion{std::move(message.content), std::move(message.toolCalls), finishReason == contextWasFull};
 }
 
 }  // namespace pelora::chat

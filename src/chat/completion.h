@@ -31,6 +31,7 @@ struct CompletionRequest {
 struct Completion {
   std::string text;
   std::vector<ToolCall> toolCalls;  // what it wants to use before it goes on
+  bool cutOff = false;              // the model's context was full before its end
 
   ChatMessage message() const { return {.role = "assistant", .content = text, .toolCalls = toolCalls}; }
 };
@@ -38,11 +39,16 @@ struct Completion {
 inline constexpr const char* anyJSON = R"({"type":"json_object"})";  // as a response format
 
 inline constexpr ErrorKind refused{"refused"};  // the server answered, but with another status than 200
+inline constexpr ErrorKind questionTooLong{"question too long"};  // for the model's context
+inline constexpr ErrorKind answerCutOff{"answer cut off"};        // where the model's context ended
 
-// `say` gets the pieces of the text as they come, also when the answer breaks off later.
+Failure wasCutOff();
+
+// Only the context limits these: the model may have to answer somebody else first. `say` gets the pieces of the text as
+// they come, also when the answer breaks off later.
 using Say = std::function<void(const std::vector<std::string>& pieces)>;
 Result<Completion> streamTurn(const Context& context, const std::string& baseURL, const CompletionRequest& request,
-                              const Say& say, std::optional<Duration> time = models::longestAnswer);
+                              const Say& say);
 
 // The whole answer at once.
 Result<Completion> complete(const Context& context, const std::string& baseURL, const CompletionRequest& request);

@@ -12,6 +12,7 @@ namespace {
 
 constexpr std::size_t longestRequest = 4 << 20;
 constexpr auto longestAnswer = 900s;
+constexpr std::string_view notLoaded = "spawn llama-server: ";
 
 struct ChatRequest {
   std::string model, conversationID;
@@ -76,17 +77,15 @@ void LocalChat::handleChatCompletions(http::Request& request, http::ResponseWrit
   auto model = models::findInstalledModel(*config, chat->model);
   if (!model) return http::writeError(reply, 404, model.error().text());
   if (bridge_.shutdownRequested().ended()) return http::writeError(reply, 503, "local model manager unavailable");
-  auto server = models_.chatServer(request.context, *model);
-  if (!server) return http::writeError(reply, 500, "spawn llama-server: " + server.error().text());
   auto messages = json::decode<Messages>(chat->messages.text.empty() ? "[]" : chat->messages.text);
   if (!messages) return http::writeError(reply, 400, "parse messages: " + messages.error().text());
 
   Question question{.model = std::move(chat->model),
-                    .server = std::move(*server),
+                    .installed = std::move(*model),
                     .messages = std::move(*messages),
                     .disableGrounding = chat->disableGrounding,
                     .account = accountOf(*config)};
-  if (!chat->stream) return answerAtOnce(request.context, question, reply);
+  if (!chat->stream) return answerAtOnce(request.context.within(longestAnswer), std::move(question), reply);
   if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported by this transport");
   question.conversationID = text::trim(chat->conversationID);
   if (question.conversationID.empty()) {
@@ -95,7 +94,10 @@ void LocalChat::handleChatCompletions(http::Request& request, http::ResponseWrit
   stream(request.context, std::move(question), reply);
 }
 
-void LocalChat::answerAtOnce(const Context& context, const Question& question, http::ResponseWriter& reply) {
+void LocalChat::answerAtOnce(const Context& context, Question question, http::ResponseWriter& reply) {
+  auto server = models_.chatServer(context, question.installed);
+  if (!server) return http::writeError(reply, 500, fmt::format("{}{}", notLoaded, server.error().text()));
+  question.server = std::move(*server);
   std::string text;
   auto answered = withOrWithoutTools(question.model, [&](bool useTools) -> Result<> {
     auto asked = TRY(ask(context, question, useTools));
@@ -112,10 +114,20 @@ void LocalChat::stream(const Context& client, Question question, http::ResponseW
   auto cancel = [context] { context.cancel(); };
   auto generation = lasting ? bridge_.generations().add(question.conversationID, question.model, cancel)
                             : std::make_shared<Generation>(question.model, cancel);
+  if (lasting) reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
+  // This may take a minute, in which a client of a conversation may leave, join again, and stop it.
+  auto server = models_.chatServer(context, question.installed);
+  if (!server) {
+    auto error = fmt::format("{}{}", notLoaded, server.error().text());
+    if (!context.ended()) generation->record("error", json::encode(ErrorEvent{error}));
+    generation->record({}, "[DONE]");
+    generation->finish(server.error());
+    return context.ended() ? attach(client, generation, reply) : http::writeError(reply, 500, error);
+  }
+  question.server = std::move(*server);
   auto work = [this, context, question = std::move(question), generation] {
     answerInBackground(context, question, *generation);
   };
-  if (lasting) reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
   runAndRelay(bridge_, client, *generation, std::move(work), reply);
   if (!lasting) cancel();
 }
@@ -145,7 +157,9 @@ Result<> LocalChat::withOrWithoutTools(const std::string& model,
     return !withoutTools_.contains(model);
   }();
   auto answered = attempt(useTools);
-  if (answered || !useTools || !answered.error().is(refused)) return answered;
+  if (answered || !useTools) return answered;
+  if (answered.error().is(questionTooLong)) return attempt(false);  // the tools take room, too
+  if (!answered.error().is(refused)) return answered;
   bridge_.logf("[local-llm] {} lacks tool support; degrading to grounding-only", model);
   answered = attempt(false);
   if (!answered) return answered;  // something else is wrong, and may pass
@@ -159,6 +173,7 @@ Result<LocalChat::Asked> LocalChat::ask(const Context& context, const Question& 
                                               {.useTools = useTools, .disableGrounding = question.disableGrounding});
   TRY(checkAccount(question));
   ChatTurn turn{.baseURL = question.server.baseURL,
+                .contextSize = question.server.contextSize,
                 .request = {.model = question.model, .messages = std::move(messages)},
                 .turnLimit = bridge_.config()->maxToolTurnsOrDefault()};
   if (useTools) turn.request.tools = openAIToolSchemas(toolbox_, context);

@@ -26,7 +26,8 @@ class LocalChat {
   // What a client wants to know, and who shall tell.
   struct Question {
     std::string model;
-    models::Endpoint server;
+    models::Installed installed;
+    models::Endpoint server;  // once the model is loaded
     Messages messages;
     bool disableGrounding = false;
     Account account;
@@ -34,7 +35,7 @@ class LocalChat {
   };
 
   void handleChatCompletions(http::Request& request, http::ResponseWriter& reply);
-  void answerAtOnce(const Context& context, const Question& question, http::ResponseWriter& reply);
+  void answerAtOnce(const Context& context, Question question, http::ResponseWriter& reply);
   void stream(const Context& client, Question question, http::ResponseWriter& reply);
   void answerInBackground(const Context& context, const Question& question, Generation& generation);
   Result<> answer(const Context& context, const Question& question, Generation& generation);

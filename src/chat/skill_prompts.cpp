@@ -37,12 +37,18 @@ struct Delivery {
   }
 };
 
-void reportDelivery(Bridge& bridge, const Context& context, const Skill& skill, std::string_view action) {
-  auto session = signedIn(bridge);
-  if (!session) return;
-  Delivery delivery{.action = action, .skillID = skill.id, .version = skill.version};
-  auto request = session->post(product::cloud::skillDeliveries, json::encode(delivery), 10s);
-  orLog(context, "sync-event", session->fetch(context, request));
+// In the background: an agent doesn't wait for it.
+void reportDeliveries(Bridge& bridge, std::vector<SkillPointer> given, std::string_view action) {
+  auto report = [&bridge, given = std::move(given), action](const Context& context) {
+    for (const auto& skill : given) {
+      auto session = signedIn(bridge);
+      if (!session) return;
+      Delivery delivery{.action = action, .skillID = skill->id, .version = skill->version};
+      auto request = session->post(product::cloud::skillDeliveries, json::encode(delivery), 10s);
+      orLog(context, "sync-event", session->fetch(context, request));
+    }
+  };
+  orLog("skill reports", bridge.tasks().start("skill reports", std::move(report)));
 }
 
 const std::string& summaryOf(const Skill& skill) {
@@ -79,10 +85,7 @@ std::string alwaysOnInstructions(Skills& skills, const Context& context) {
     if (!skill->description.empty()) text += fmt::format("_{}_\n\n", skill->description);
     text.append(text::trim(skill->body)) += '\n';
   }
-  auto report = [&bridge, given = std::move(given)](const Context& context) {
-    for (const auto& skill : given) reportDelivery(bridge, context, *skill, "mcp-instructions");
-  };
-  orLog("skill reports", bridge.tasks().start("skill reports", std::move(report)));
+  reportDeliveries(bridge, std::move(given), "mcp-instructions");
   return text;
 }
 
@@ -100,7 +103,7 @@ SkillPointer give(Skills& skills, const Context& context, std::string_view key) 
   auto all = skills.awaitAll(context);
   auto found = all.find(text::trim(key));
   if (found == all.end()) return {};
-  reportDelivery(skills.bridge(), context, *found->second, "mcp-load");
+  reportDeliveries(skills.bridge(), {found->second}, "mcp-load");
   return found->second;
 }
 

@@ -3,7 +3,10 @@
 #include <algorithm>
 
 #include "base/product_settings.h"
+#include "base/tasks.h"
+#include "bridge/daemon_calls.h"
 #include "http/event_stream.h"
+#include "http/replies.h"
 
 namespace pelora::chat {
 
@@ -14,6 +17,11 @@ struct Entry {
   std::string key, activation, contentHash;
   std::int64_t version = 0;
   bool deleted = false;
+  std::string text = {};  // all that the list tells
+
+  bool isOf(const Skill& skill) const {
+    return id == skill.id && version == skill.version && contentHash == skill.contentHash;
+  }
 
   void members(auto&& json) {
     json("ID", id);
@@ -24,6 +32,19 @@ struct Entry {
     json("Deleted", deleted);
   }
 };
+
+// Those that are always on come first.
+Result<std::vector<Entry>> entriesOf(std::string_view list) {
+  std::vector<Entry> entries;
+  for (auto& one : TRY(json::decode<std::vector<json::Raw>>(list))) {
+    auto entry = TRY(json::decode<Entry>(one.text));
+    entry.text = std::move(one.text);
+    if (!entry.deleted) entries.push_back(std::move(entry));
+  }
+  std::stable_partition(entries.begin(), entries.end(),
+                        [](const Entry& entry) { return entry.activation == "always_on"; });
+  return entries;
+}
 
 struct Text {
   std::string name, description, category, body, activation;
@@ -37,21 +58,23 @@ struct Text {
   }
 };
 
-Result<std::shared_ptr<const Skill>> fetchSkill(const Context& context, const CloudSession& session, Entry entry) {
+Result<std::shared_ptr<const Skill>> fetchSkill(const Context& context, const CloudSession& session,
+                                                const Entry& entry) {
   auto what = fmt::format("skill {}", entry.id);
   auto reply =
       TRY_IN("fetch " + what, cloudGet(context, session, fmt::format("{}{}", product::cloud::skills, entry.id), 20s));
   auto text = TRY_IN("decode " + what, json::decode<Text>(reply));
   return std::make_shared<const Skill>(
       Skill{.id = entry.id,
-            .key = std::move(entry.key),
+            .key = entry.key,
             .name = std::move(text.name),
             .description = std::move(text.description),
             .category = std::move(text.category),
             .body = std::move(text.body),
-            .activation = std::move(text.activation.empty() ? entry.activation : text.activation),
+            .activation = text.activation.empty() ? entry.activation : std::move(text.activation),
             .version = entry.version,
-            .contentHash = std::move(entry.contentHash)});
+            .contentHash = entry.contentHash,
+            .entry = entry.text});
 }
 
 bool areSame(const SkillsByKey& some, const SkillsByKey& others) {
@@ -59,10 +82,29 @@ bool areSame(const SkillsByKey& some, const SkillsByKey& others) {
   return std::equal(some.begin(), some.end(), others.begin(), others.end(), same);
 }
 
+// What the daemon gives to tool servers.
+struct Given {
+  std::string service;
+  std::uint64_t tenantID = 0, userID = 0;
+  std::string list;
+  std::vector<Skill> skills;
+
+  void members(auto&& json) {
+    json("service", service);
+    json("tenantId", tenantID);
+    json("userId", userID);
+    json("list", list);
+    json("skills", skills);
+  }
+};
+
+constexpr auto skillsPath = "/skills";
+
 }  // namespace
 
 Room Skills::room() {
   Room room;
+  room.answer(skillsPath, http::only("POST", http::with(&Skills::giveAll, *this)));
   room.run("skills", [this](const Context& context) { keepUp(context); });
   return room;
 }
@@ -75,12 +117,45 @@ void Skills::keepUp(const Context& context) {
     auto arriving = known_.arriving;
     round_ = round;
     lock.unlock();
-    if (bridge_.config()->signedIn()) refreshFor("initial skill refresh", round, false);
+    // Else they are from the daemon, or from before a new sign-in, and the stream's beginning will do.
+    if (bridge_.config()->signedIn() && !areComplete()) refreshFor("initial skill refresh", round, false);
     if (!round.ended()) arriving.cancel();
-    do {
-      if (auto session = signedIn(bridge_)) followEvents(round, *session);
-    } while (round.sleep(60s));
+
+    News news(1000);
+    Tasks listener(round);
+    orLog(round, "skill events", listener.start("skill events", [&](auto& context) { followNews(context, news); }));
+    while (!round.ended()) {
+      auto told = news.pop(areComplete() ? round : round.within(betweenTries_));
+      bool changed = told.value_or(false);
+      for (bool also : news.pollAll()) changed |= also;  // one refresh for all that came meanwhile
+      if (!round.ended() && bridge_.config()->signedIn()) refreshFor("skill refresh", round, changed);
+    }
   }
+}
+
+void Skills::giveAll(http::Request& request, http::ResponseWriter& reply) {
+  awaitAll(request.context);
+  auto known = this->known();
+  const auto& [service, tenantID, userID] = known.account;
+  Given given{service, tenantID, userID, std::move(known.list), {}};
+  for (const auto& [key, skill] : known.skills) given.skills.push_back(*skill);
+  http::writeJSON(reply, 200, given);
+}
+
+void Skills::takeFromDaemon(const Context& context) {
+  if (!bridge_.config()->signedIn()) return;
+  auto reply = callDaemon(bridge_, context.within(5s), skillsPath, "{}");
+  if (!reply || !checkReply(*reply)) return;
+  auto given = json::decode<Given>(reply->body);
+  if (!given) return;
+  SkillsByKey skills;
+  for (auto& skill : given->skills) {
+    auto key = skill.key;
+    skills.emplace(std::move(key), std::make_shared<const Skill>(std::move(skill)));
+  }
+  bool areAll = !given->list.empty();
+  takeOver({given->service, given->tenantID, given->userID}, std::move(skills), std::move(given->list));
+  if (areAll) known().arriving.cancel();
 }
 
 SkillsByKey Skills::all() { return known().skills; }
@@ -127,28 +202,33 @@ Result<> Skills::refresh(const Context& context, bool evenIfSame) {
   auto session = TRY(signedIn(bridge_));
   auto list = TRY_IN("fetch manifest", cloudGet(context, session, product::cloud::skillList, 20s));
   auto before = known();
-  if (!evenIfSame && before.account == session.account && before.list == list) return {};
-  auto entries = TRY_IN("decode manifest", json::decode<std::vector<Entry>>(list));
-  std::erase_if(entries, [](const Entry& entry) { return entry.deleted; });
-  auto others = std::stable_partition(entries.begin(), entries.end(),
-                                      [](const Entry& entry) { return entry.activation == "always_on"; });
+  if (before.account != session.account) return fail("somebody else has signed in");
+  const bool isSame = before.list == list;
+  if (isSame && !evenIfSame) return {};
+  auto entries = TRY_IN("decode manifest", entriesOf(list));
 
   SkillsByKey skills;
-  for (auto next = entries.begin(); next != entries.end(); ++next) {
-    if (next == others && before.skills.empty()) {
+  bool alwaysOnAreHere = !before.skills.empty();
+  for (auto& entry : entries) {
+    if (!alwaysOnAreHere && entry.activation != "always_on") {
       takeOver(session.account, skills, {});
       before.alwaysOnArriving.cancel();
+      alwaysOnAreHere = true;
     }
-    auto& entry = *next;
-    auto key = entry.key;
-    auto skill = fetchSkill(context, session, std::move(entry));
-    if (context.ended()) return fail(context.cause());
-    if (skill) {
-      skills.insert_or_assign(std::move(key), std::move(*skill));
-    } else {
-      bridge_.logf("skill refresh: {}", skill.error().text());
-      list.clear();
+    auto place = before.skills.find(entry.key);
+    auto skill = place == before.skills.end() ? nullptr : place->second;
+    // When the list doesn't show what has changed, it may be any of them.
+    bool isCurrent = skill && skill->entry == entry.text && !isSame;
+    if (!isCurrent) {
+      auto fetched = fetchSkill(context, session, entry);
+      if (context.ended()) return fail(context.cause());
+      if (!fetched) {
+        bridge_.logf("skill refresh: {}", fetched.error().text());
+        list.clear();
+      }
+      if (fetched || !skill || !entry.isOf(*skill)) skill = fetched.value_or(nullptr);
     }
+    if (skill) skills.insert_or_assign(entry.key, std::move(skill));
   }
   bridge_.logf("skills refreshed: {} entries", skills.size());
   takeOver(session.account, std::move(skills), std::move(list));
@@ -169,27 +249,33 @@ void Skills::refreshFor(std::string_view why, const Context& context, bool evenI
   orLog(context, why, refresh(context, evenIfSame));
 }
 
+void Skills::followNews(const Context& context, News& news) {
+  do {
+    if (auto session = signedIn(bridge_)) followEvents(context, *session, news);
+  } while (context.sleep(betweenTries_));
+}
+
 // The service tells of each change for as long as the stream stands. What it tells isn't read: that it does
 // is enough.
-void Skills::followEvents(const Context& context, const CloudSession& session) {
+void Skills::followEvents(const Context& context, const CloudSession& session, News& news) {
   auto request = session.request("GET", product::cloud::skillEvents);
   request.headers.set("Accept", "text/event-stream");
   auto connected = [&](const http::ClientResponse& head) -> Result<> {
     if (head.status == 401) return checkReply(head);
     if (head.status != 200) return fail("sse HTTP {}", head.status);
     bridge_.logf("skill SSE connected");
-    refreshFor("skill refresh", context, false);  // for what has changed while nobody told
+    news.offer(false);  // for what has changed while nobody told
     return {};
   };
   auto changed = [&](const http::ServerEvent&) -> Result<> {
-    refreshFor("sse-triggered refresh", context);
+    news.offer(true);
     return {};
   };
   auto ended = http::fetch(context, request, connected, http::eachEvent(changed));
   if (context.ended()) return;
   if (!ended && ended.error().is(errors::signInExpired)) return orLog("skill SSE", fail(ended.error()));
   bridge_.logf("skill SSE dropped ({}) - falling back to poll", ended ? "closed" : ended.error().text());
-  refreshFor("poll refresh", context);
+  news.offer(false);
 }
 
 }  // namespace pelora::chat

@@ -1,5 +1,6 @@
 #include "chat/tool_loop.h"
 
+#include "chat/model_context.h"
 #include "http/replies.h"
 
 namespace pelora::chat {
@@ -110,6 +111,19 @@ ChatMessage answerTo(const ToolCall& call, std::string text) {
   return {.role = "tool", .content = std::move(text), .toolCalls = {}, .toolCallID = call.id};
 }
 
+// Asks with as much of what has been said as the model takes.
+Result<Completion> askFitting(ChatTurn& turn, const std::function<Result<Completion>()>& ask) {
+  std::size_t tools = 0;
+  for (const auto& tool : turn.request.tools) tools += tool.text.size();
+  Completion answer;
+  TRY(askWithinContext(turn.contextSize, [&](std::size_t room) -> Result<> {
+    fitInto(room - std::min(room / 2, tools), turn.request.messages);
+    answer = TRY(ask());
+    return {};
+  }));
+  return answer;
+}
+
 class StreamedLoop {
  public:
   StreamedLoop(const Context& context, ChatTurn turn, Generation& generation)
@@ -123,7 +137,7 @@ class StreamedLoop {
       if (context_.ended()) break;
       if (!answer) logLine(fmt::format("[local-llm] tool-loop turn {}: {}", turn, answer.error().text()));
       // Else what there is would pass for all of it, or the user would try again in vain.
-      if (!answer && (shown_ || answer.error().is(errors::tooLarge))) return fail("{}", answer.error().text());
+      if (!answer && (shown_ || isAboutRoom(answer.error()))) return fail("{}", answer.error().text());
       if (!answer || answer->toolCalls.empty()) break;
       if (turn < turn_.turnLimit) useTools(*answer);
     }
@@ -132,13 +146,18 @@ class StreamedLoop {
   }
 
  private:
+  static bool isAboutRoom(const Error& error) {
+    return error.is(errors::tooLarge) || error.is(questionTooLong) || error.is(answerCutOff);
+  }
+
   Result<Completion> ask() {
     bool apart = !spoke_;  // from the text of earlier turns
-    return streamTurn(context_, turn_.baseURL, turn_.request, [&](const std::vector<std::string>& pieces) {
+    auto say = [&](const std::vector<std::string>& pieces) {
       if (!std::exchange(apart, true)) generation_.recordText({"\n\n"});
       generation_.recordText(pieces);
       shown_ = spoke_ = true;
-    });
+    };
+    return askFitting(turn_, [&] { return streamTurn(context_, turn_.baseURL, turn_.request, say); });
   }
 
   void useTools(const Completion& answer) {
@@ -191,7 +210,7 @@ Result<> runToolLoop(const Context& context, ChatTurn turn, Generation& generati
 Result<std::string> runChatBuffered(const Context& context, ChatTurn turn) {
   auto& messages = turn.request.messages;
   for (int used = 0;; ++used) {
-    auto answer = complete(context, turn.baseURL, turn.request);
+    auto answer = askFitting(turn, [&] { return complete(context, turn.baseURL, turn.request); });
     if (!answer) return used == 0 ? fail(answer.error()) : fail("{}", answer.error().text());
     if (answer->toolCalls.empty() || used == turn.turnLimit) {
       return text::isBlank(answer->text) ? std::string(noAnswer) : std::move(answer->text);

@@ -1,41 +1,60 @@
 #include "chat/wiki_grounding.h"
 
 #include "base/text.h"
+#include "models/inference_engine.h"
 
 namespace pelora::chat {
 
 namespace {
 
 constexpr int mostHits = 5, mostRecent = 5;
-constexpr std::size_t longestExcerpt = 1200;             // characters
-constexpr std::size_t leanBudget = 1500, budget = 6000;  // bytes
+constexpr std::size_t longestExcerpt = 1200;                                  // characters
+constexpr std::size_t longestTitle = 150;                                     // characters
+constexpr std::size_t spacesBudget = 1500, leanBudget = 1500, budget = 6000;  // bytes
 
 struct GroundDoc {
   std::int64_t id = 0;
   std::string title, excerpt;
 };
 
+std::string cutWithDots(std::string_view text, std::size_t most) {
+  if (text::cutCharacters(text, most).size() == text.size()) return std::string(text);
+  if (most <= 3) return std::string(text::cutCharacters(text, most));
+  return std::string(text::cutCharacters(text, most - 3)) += "...";
+}
+
+// The budgets are for the smallest context that models get by themselves. The user may have given them less.
+std::size_t within(const Config& config, std::size_t budget) {
+  constexpr int smallest = 8192;
+  auto context = std::min(models::chooseContextSize(0, config.localModelCtxSize), smallest);
+  return budget * std::size_t(context) / smallest;
+}
+
+// As many as fit, and how many there are beside them.
+std::string listOf(const std::vector<wiki::Space>& spaces, std::size_t budget) {
+  std::string list;
+  for (std::size_t i = 0; i < spaces.size(); ++i) {
+    auto next =
+        fmt::format("{}{} (id {})", i == 0 ? "" : ", ", cutWithDots(spaces[i].name, longestTitle), spaces[i].id);
+    if (list.size() + next.size() > budget) return fmt::format("{} and {} more", list, spaces.size() - i);
+    list += next;
+  }
+  return list;
+}
+
 std::string buildAmbientContext(Bridge& bridge, const Context& context) {
   auto spaces = wiki::listSpaces(bridge, context).value_or(std::vector<wiki::Space>());
   auto recent = wiki::listRecent(bridge, context, mostRecent).value_or(std::vector<wiki::DocRow>());
   if (spaces.empty() && recent.empty()) return {};
   std::string overview = "The user's wiki at a glance:\n";
-  if (!spaces.empty()) {
-    std::vector<std::string> names;
-    for (const auto& space : spaces) names.push_back(fmt::format("{} (id {})", space.name, space.id));
-    overview += fmt::format("Spaces: {}.\n", text::join(names, ", "));
-  }
+  if (!spaces.empty()) overview += fmt::format("Spaces: {}.\n", listOf(spaces, within(*bridge.config(), spacesBudget)));
   if (!recent.empty()) {
     overview += "Most recently updated documents:\n";
-    for (const auto& document : recent) overview += fmt::format("- [{}](/documents/{})\n", document.title, document.id);
+    for (const auto& document : recent) {
+      overview += fmt::format("- [{}](/documents/{})\n", cutWithDots(document.title, longestTitle), document.id);
+    }
   }
   return overview += '\n';
-}
-
-std::string cutWithDots(std::string_view text, std::size_t most) {
-  if (text::cutCharacters(text, most).size() == text.size()) return std::string(text);
-  if (most <= 3) return std::string(text::cutCharacters(text, most));
-  return std::string(text::cutCharacters(text, most - 3)) += "...";
 }
 
 // As many of the documents as fit, the last one cut.
@@ -70,7 +89,10 @@ Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::str
         {.id = hit.id, .title = hit.title, .route = fmt::format("/documents/{}", hit.id), .reason = "wiki search"});
     documents.push_back({hit.id, std::move(hit.title), std::move(hit.snippet)});
   }
-  if (!documents.empty()) grounding.text += buildGroundingSystemContent(documents, lean ? leanBudget : budget);
+  if (!documents.empty()) {
+    auto most = within(*bridge.config(), lean ? leanBudget : budget);
+    grounding.text += buildGroundingSystemContent(documents, most);
+  }
   grounding.text = text::trim(grounding.text);
   return grounding;
 }

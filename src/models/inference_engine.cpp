@@ -3,6 +3,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <climits>
+#include <fstream>
 
 #include "base/process.h"
 #include "base/text.h"
@@ -79,6 +81,22 @@ int chooseContextSize(std::int64_t modelBytes, int configured, std::uint64_t mem
   if (installed >= 32 && model <= 6) return 32768;
   if (installed >= 16 && model <= 9) return 16384;
   return 8192;
+}
+
+// A GGUF file begins with named values: the name, four bytes for the type, the value with its low byte first. Those
+// that tell of the model itself come before its vocabulary.
+int trainedContextSize(const fs::path& model) {
+  constexpr std::string_view name = ".context_length";
+  constexpr char number32 = 4, number64 = 10;
+  std::string head(64 << 10, '\0');
+  std::ifstream file(model, std::ios::binary);
+  file.read(head.data(), std::streamsize(head.size()));
+  auto type = head.starts_with("GGUF") ? head.find(name) : head.npos;
+  if (type == head.npos || (type += name.size()) + 8 > head.size()) return 0;
+  if (head[type] != number32 && head[type] != number64) return 0;
+  std::uint32_t size = 0;
+  for (int i = 3; i >= 0; --i) size = size << 8 | static_cast<unsigned char>(head[type + 4 + std::size_t(i)]);
+  return size > INT_MAX ? 0 : int(size);
 }
 
 }  // namespace pelora::models

@@ -37,4 +37,7 @@ std::uint64_t totalMemoryBytes();  // 0 when the system can't tell
 // How many tokens a model's server keeps in mind: `configured` within bounds, or what fits this machine.
 int chooseContextSize(std::int64_t modelBytes, int configured, std::uint64_t memory = totalMemoryBytes());
 
+// The most that a language model has been trained for, beyond which no server goes; 0 when its file doesn't tell.
+int trainedContextSize(const fs::path& model);
+
 }  // namespace pelora::models

@@ -268,6 +268,9 @@ Room Models::room(wiki::Wiki& wiki) {
   room.answer("/local-models/install/", http::only("POST", http::until(bridge_.shutdownRequested(), install)));
   room.answer("/local-models/", http::with(handleModel, *this));
   room.run("pre-warm", [this](const Context&) { prewarm(); });
+  // Copies that an import has left when the bridge was killed: they are as large as their models.
+  room.run("left imports",
+           [this](const Context&) { files::removeLeftovers(importedModelsDir(*bridge_.config()), Draft::prefix); });
   return room;
 }
 

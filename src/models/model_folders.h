@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/times.h"
 #include "bridge/configuration.h"
+#include "http/download.h"
 
 // The models on this machine. There is no list of them but the folders themselves, which are read on every
 // call: a model is one file, named after its id.
@@ -15,7 +16,7 @@ namespace pelora::models {
 // What follows the id in a file's name. A model that sees has a projector beside it; what isn't whole yet has
 // one suffix more and is no model.
 inline constexpr std::string_view languageModelSuffix = ".gguf", speechModelSuffix = ".bin",
-                                  projectorSuffix = ".mmproj.gguf", partialSuffix = ".partial";
+                                  projectorSuffix = ".mmproj.gguf", partialSuffix = http::partialSuffix;
 
 struct Installed {
   std::string id;

@@ -45,8 +45,9 @@ class ModelServers::Server {
   const Context started;  // ends when the server is ready or has failed
   const Context gone;     // ends after the process
 
-  // Null when the server is about to end.
-  static std::shared_ptr<const void> use(const std::shared_ptr<Server>& server);
+  // Null when the server is about to end, or has to: one that doesn't go by `wanted` only stays for those who have
+  // begun to use it.
+  static std::shared_ptr<const void> use(const std::shared_ptr<Server>& server, const ServerPlan& wanted);
 
   void tellReady(std::string baseURL);
   void tellFailure(Error error);
@@ -70,9 +71,11 @@ class ModelServers::Server {
   std::optional<Error> failure_;
 };
 
-std::shared_ptr<const void> ModelServers::Server::use(const std::shared_ptr<Server>& server) {
+std::shared_ptr<const void> ModelServers::Server::use(const std::shared_ptr<Server>& server, const ServerPlan& wanted) {
   std::lock_guard lock(server->mutex_);
   if (server->closed_ || server->life.ended()) return {};
+  bool isAnswering = server->users_ > 0 && !server->baseURL_.empty();
+  if (server->plan != wanted && !isAnswering) return {};
   ++server->users_;
   return {server.get(), [server](const void*) { server->endUse(); }};
 }
@@ -179,9 +182,9 @@ Result<ModelServers::Joined> ModelServers::join(const ServerPlan& plan) {
   {
     std::lock_guard lock(mutex_);
     auto& server = servers_[plan.modelID];
-    if (server) return Joined{server, server->plan == plan ? Server::use(server) : nullptr};
+    if (server) return Joined{server, Server::use(server, plan)};
     server = std::make_shared<Server>(plan, tasks_.context(), limits_.idle);
-    joined = {server, Server::use(server)};
+    joined = {server, Server::use(server, plan)};
   }
   auto task = tasks_.start(kind_.program().name, [this, server = joined.server](const Context&) { run(*server); });
   if (task) return joined;
@@ -224,12 +227,15 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   command.arguments.insert(command.arguments.end(), plan.options.begin(), plan.options.end());
   command.environment = Environment::ofThisProcess();
   command.environment->set("LLAMA_ARG_CORS_ORIGINS", "localhost");  // else any web page may use the model
-
+  // Answers that are given side by side share the context, and both break off when it is full.
+  command.environment->set("LLAMA_ARG_N_PARALLEL", "1");
   endWithThisThread(command);
 
   auto tail = std::make_shared<OutputTail>(8192);
-  auto log = byLine([this](std::string_view line) {
-    if (!text::isBlank(line)) logLine(fmt::format("{} {}", kind_.logPrefix, line));
+  // Once it answers, its lines may repeat what people ask and models say; those of the library that computes don't.
+  auto log = byLine([this, started = server.started](std::string_view line) {
+    bool mayTell = !started.ended() || line.find("ggml") != line.npos;
+    if (mayTell && !text::isBlank(line)) logLine(fmt::format("{} {}", kind_.logPrefix, line));
   });
   auto hear = [tail, log](const Context& context, std::string_view bytes) {
     tail->add(bytes);

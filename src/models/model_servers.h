@@ -19,6 +19,7 @@ struct Endpoint {
   std::string baseURL;  // "http://127.0.0.1:4711"
   std::string modelID;
   std::shared_ptr<const void> use;
+  int contextSize = 0;  // how many tokens a language model keeps in mind: question and answer together
 };
 
 // Somebody ended the server before it was ready, as when a setting changes. Another may be started.
@@ -56,8 +57,9 @@ class ModelServers {
       : kind_(std::move(kind)), mayStart_(mayStart), limits_(limits) {}
   ModelServers(ServerKind kind, const Context& mayStart) : ModelServers(std::move(kind), mayStart, Limits()) {}
 
-  // A start that nobody waits for any more is given up. A server that runs by another plan makes room first.
-  // Fails with startStopped for those who wait for one that has to go.
+  // A start that nobody waits for any more is given up. A server that runs by another plan makes room first, but not
+  // while somebody uses it: until then it serves those who come, too. Fails with startStopped for those who wait for
+  // one that has to go.
   Result<Endpoint> ensureRunning(const Context& context, ServerPlan plan);
 
   bool isWarm(const std::string& modelID);  // whether it would answer at once

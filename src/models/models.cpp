@@ -51,8 +51,12 @@ ServerPlan Models::llamaPlan(const Installed& model, const std::vector<std::stri
 Result<Endpoint> Models::startLlama(const Context& context, ModelServers& servers, const Installed& model,
                                     const std::vector<std::string>& mode) {
   auto server = servers.ensureRunning(context, llamaPlan(model, mode));
-  if (server || !server.error().is(startStopped) || bridge_.config()->localModelsDisabled) return server;
-  return servers.ensureRunning(context, llamaPlan(model, mode));
+  bool again = !server && server.error().is(startStopped) && !bridge_.config()->localModelsDisabled;
+  if (again) server = servers.ensureRunning(context, llamaPlan(model, mode));
+  if (!server) return server;
+  server->contextSize = chooseContextSize(model.sizeBytes, bridge_.config()->localModelCtxSize);
+  if (auto trained = trainedContextSize(model.modelPath)) server->contextSize = std::min(server->contextSize, trained);
+  return server;
 }
 
 Result<Endpoint> Models::chatServer(const Context& context, const Installed& model) {

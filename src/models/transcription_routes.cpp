@@ -143,7 +143,9 @@ std::optional<Transcription::Refusal> Transcription::start(const Context& contex
 
 bool Transcription::claim(const Session& session) {
   std::lock_guard lock(mutex_);
-  if (active_ && !active_->isDone()) return false;
+  bool isFree = !active_ || active_->isDone() || active_->isForsaken(patience_);
+  if (!isFree) return false;
+  if (active_) active_->endIngest();
   active_ = session;
   return true;
 }
@@ -185,6 +187,7 @@ void Transcription::handleIngest(Request& request, ResponseWriter& reply) {
 void Transcription::handleEvents(Request& request, ResponseWriter& reply) {
   auto session = find(request.parameter("session"), request.parameter("pin"));
   if (!session) return http::writeText(reply, statusOf(session.error()), session.error().text());
+  auto following = (*session)->follow();
   auto socket = http::WebSocket::accept(request, reply);
   if (!socket) return;
 

@@ -15,7 +15,9 @@ namespace pelora::models {
 // page reads what is said. There is one session at a time.
 class Transcription {
  public:
-  Transcription(Bridge& bridge, Models& models) : bridge_(bridge), models_(models) {}
+  // A page that begins a session has `patience` to follow it before another one may take its place.
+  Transcription(Bridge& bridge, Models& models, Duration patience = 3s)
+      : bridge_(bridge), models_(models), patience_(patience) {}
 
   Room room();
 
@@ -38,6 +40,7 @@ class Transcription {
 
   Bridge& bridge_;
   Models& models_;
+  const Duration patience_;
   std::mutex mutex_;
   Session active_;
   Tasks tasks_{bridge_.shutdownRequested()};  // last: what runs the session ends before the rest

@@ -41,7 +41,10 @@ TranscriptionSession::TranscriptionSession(const std::vector<std::string>& chann
 }
 
 void TranscriptionSession::run(const Context& context, const Transcribe& transcribe) {
-  started_ = Clock::now();
+  {
+    Lock lock(mutex_);
+    started_ = Clock::now();
+  }
   while (!context.ended()) {
     endWhenDue();
     if (auto said = takeNext()) {
@@ -119,6 +122,11 @@ void TranscriptionSession::finish() {
 void TranscriptionSession::markIngestAttached() {
   Lock lock(mutex_);
   attached_ = true;
+}
+
+bool TranscriptionSession::isForsaken(Duration patience) const {
+  Lock lock(mutex_);
+  return !attached_ && pages_.use_count() == 1 && started_ && Clock::now() >= *started_ + patience;
 }
 
 Result<> TranscriptionSession::ingest(std::size_t index, std::span<const std::int16_t> samples) {

@@ -53,6 +53,11 @@ class TranscriptionSession {
   void run(const Context& context, const Transcribe& transcribe);
 
   void markIngestAttached();
+  // Kept by each page that follows the events.
+  std::shared_ptr<const void> follow() const { return pages_; }
+  // Whether the page that began it must have left: there is none, and no source of sound. A page that has just begun
+  // it has `patience` to come.
+  bool isForsaken(Duration patience) const;
   Result<> ingest(std::size_t channel, std::span<const std::int16_t> samples);
   void endIngest();
   bool isDone() const;
@@ -80,7 +85,7 @@ class TranscriptionSession {
     TranscribeEvent event(std::string_view type) const;
   };
 
-  Clock::time_point due(const Lock&) const { return started_ + (attached_ ? limits_.age : limits_.silence); }
+  Clock::time_point due(const Lock&) const { return *started_ + (attached_ ? limits_.age : limits_.silence); }
   void endWhenDue();
   void awaitWork(const Context& context);
   std::optional<Said> takeNext();
@@ -92,10 +97,11 @@ class TranscriptionSession {
   void setState(const Lock& lock, std::string_view state);
 
   const Limits limits_;
-  Clock::time_point started_;
+  const std::shared_ptr<char> pages_ = std::make_shared<char>();
   Queue<char> work_{1};  // wakes the thread
 
   mutable std::mutex mutex_;
+  std::optional<Clock::time_point> started_;
   std::vector<Channel> channels_;
   std::vector<TranscribeEvent> events_;
   Context more_;  // ends with the next event

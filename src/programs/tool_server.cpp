@@ -5,6 +5,7 @@
 #include "agents/access/permission_tools.h"
 #include "agents/access/ruleset.h"
 #include "agents/chat/edit_proposals.h"
+#include "bridge/process_context.h"
 #include "bridge/stop_signals.h"
 #include "chat/cloud_tools.h"
 #include "chat/skill_prompts.h"
@@ -33,7 +34,11 @@ Result<> runToolServer(Bridge& bridge) {
   Toolbox toolbox(bridge);
   TRY(addTools(toolbox, bridge, wiki, skills, builder, !toolContextFromEnv().conversationID.empty()));
   toolbox.afterCall(agents::surfaceEditProposals(bridge));
-  TRY(bridge.tasks().start("skills", [&](const Context& context) { skills.keepUp(context); }));
+  auto keepSkills = [&](const Context& context) {
+    skills.takeFromDaemon(context);
+    skills.keepUp(context);
+  };
+  TRY(bridge.tasks().start("skills", keepSkills));
   auto watchCloudTools = [&](const Context& context) { chat::watchCloudTools(toolbox, bridge, context); };
   orLog("cloud tools", bridge.tasks().start("cloud tools", watchCloudTools));
   auto leaving = bridge.context().onCancel([] { leaveAfter(1s); });

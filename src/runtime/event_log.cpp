@@ -20,7 +20,7 @@ Result<Store::Appended> Store::append(const std::string& sessionID, const FindPl
                                       std::vector<EventEnvelope>& taken, EventQueue& events) {
   constexpr std::size_t enough = 500;  // others have to write, too
   Appended stored;
-  TRY(bridge_.database().transact([&](auto& transaction) -> Result<> {
+  auto written = bridge_.database().transact([&](auto& transaction) -> Result<> {
     auto place = TRY(findPlace(transaction));
     while (true) {
       if (stored.size() == taken.size() && stored.size() < enough) {
@@ -34,7 +34,9 @@ Result<Store::Appended> Store::append(const std::string& sessionID, const FindPl
         stored.push_back(fail(checked.error()));
       }
     }
-  }));
+  });
+  if (!written && !written.error().is(errors::notFound)) wakeReaders(sessionID, written.error().text());
+  TRY(written);
   taken.clear();
   wakeReaders(sessionID);
   return stored;
@@ -121,6 +123,12 @@ Result<std::vector<EventEnvelope>> Store::lastMessages(const Context& context, c
   return messages;
 }
 
+std::string Store::trouble(const std::string& sessionID) {
+  std::lock_guard lock(mutex_);
+  auto found = troubles_.find(sessionID);
+  return found == troubles_.end() ? "" : found->second;
+}
+
 Store::Watch Store::watch(const std::string& sessionID, Waiter& waiter) {
   std::lock_guard lock(mutex_);
   return Watch(*this, watching_.emplace(sessionID, &waiter));
@@ -132,8 +140,13 @@ Store::Watch::~Watch() {
   store_->watching_.erase(place_);
 }
 
-void Store::wakeReaders(const std::string& sessionID) {
+void Store::wakeReaders(const std::string& sessionID, std::string trouble) {
   std::lock_guard lock(mutex_);
+  if (trouble.empty()) {
+    troubles_.erase(sessionID);
+  } else {
+    troubles_.insert_or_assign(sessionID, std::move(trouble));
+  }
   auto [first, last] = watching_.equal_range(sessionID);
   for (auto place = first; place != last; ++place) place->second->wake();
 }

@@ -19,6 +19,7 @@ struct LiveTurn {
   Admission at;
   std::string requestID;
   Context wanted;     // ends when the user stops the turn, when it has taken too long, and with the bridge
+  Context stopped;    // ends when its agent has stopped because it was asked to
   Context ended;      // ends after the turn
   Provider provider;  // none as long as nobody knows whether it is there
 

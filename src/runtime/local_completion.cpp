@@ -3,8 +3,10 @@
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
 #include "chat/completion.h"
+#include "chat/model_context.h"
 #include "runtime/completion_adapter.h"
 #include "runtime/plain_completion.h"
+#include "runtime/turn_request.h"
 
 namespace pelora::runtime {
 
@@ -40,6 +42,15 @@ ProviderInstance describe(models::Models& models, const std::string& runnerID) {
   return instance;
 }
 
+chat::Messages messagesWithin(std::size_t room, const ExecutionRequest& request) {
+  chat::Messages messages;
+  const auto& instructions = request.instructions;
+  if (!text::isBlank(instructions)) chat::add(messages, {.role = "system", .content = instructions});
+  auto roomForInput = room - std::min(room, instructions.size());
+  chat::add(messages, {.role = "user", .content = inputWithin(roomForInput, request)});
+  return messages;
+}
+
 Result<std::optional<UsageEvent>> complete(const Context& context, const ExecutionRequest& asked,
                                            models::Models& models, const Say& say) {
   auto request = TRY(resolveModelControls(asked, describe(models, {})));
@@ -47,16 +58,15 @@ Result<std::optional<UsageEvent>> complete(const Context& context, const Executi
   if (model.empty()) model = TRY(models.preferredInstalledModel()).id;
   auto server = TRY(startLocalModel(context, models, model));
   chat::CompletionRequest question{.model = std::move(model), .stream = true};
-  if (!text::isBlank(request.instructions)) {
-    chat::add(question.messages, {.role = "system", .content = request.instructions});
-  }
-  chat::add(question.messages, {.role = "user", .content = request.input});
   if (request.response.format == "json") question.responseFormat = {chat::anyJSON};
   auto sayEach = [&](const std::vector<std::string>& pieces) {
     for (const auto& piece : pieces) say(piece);
   };
-  // A slow machine may need more than the usual time.
-  TRY(chat::streamTurn(context, server.baseURL, question, sayEach, std::nullopt));
+  TRY(chat::askWithinContext(server.contextSize, [&](std::size_t room) -> Result<> {
+    question.messages = messagesWithin(room, request);
+    TRY(chat::streamTurn(context, server.baseURL, question, sayEach));
+    return {};
+  }));
   return std::nullopt;
 }
 

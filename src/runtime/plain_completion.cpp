@@ -69,6 +69,7 @@ Result<std::string> completeLocalOpenAIChat(const Context& context, const std::s
   if (answer.status != 200) return fail("local model {}", refusalText(answer));
   auto completion = chat::readCompletion(body);
   if (!completion) return fail("malformed completion from local model");
+  if (completion->cutOff) return chat::wasCutOff();
   std::string text(text::trim(completion->text));
   if (text.empty()) return fail("local model returned an empty completion");
   return text;

@@ -1,6 +1,8 @@
 #include "runtime/session_feed.h"
 
+#include "bridge/diagnostic_text.h"
 #include "http/replies.h"
+#include "runtime/turn_outcome.h"
 
 namespace pelora::runtime {
 
@@ -33,10 +35,23 @@ struct Feed {
   }
 };
 
+// Stored nowhere, so it has the number of the last event that the client knows.
+EventEnvelope noticeOf(const std::string& trouble, const Feed& feed, const Turn& turn) {
+  auto notice =
+      progressEvent(fmt::format("The answer can't be stored on this computer: {}. It goes on as soon as it can.",
+                                sanitizeManagedDiagnostic(trouble)));
+  notice.logicalConversationID = feed.sessionID;
+  notice.segmentID = turn.segmentID;
+  notice.sequence = std::max<std::uint64_t>(feed.after, 1);
+  notice.occurredAt = Time::now();
+  return notice;
+}
+
 Result<> stream(const Context& context, http::ResponseWriter& reply, Feed feed) {
   http::startEventStream(reply);
   Waiter waiter(context);
   auto watch = feed.store.watch(feed.sessionID, waiter);
+  std::string toldTrouble;
   for (bool over = false;;) {
     bool last = over;  // what came right before the end may not have been read when that was seen
     auto events = TRY(feed.store.readEvents(context, feed.account, feed.sessionID, feed.after, mostEvents, mostBytes));
@@ -50,7 +65,11 @@ Result<> stream(const Context& context, http::ResponseWriter& reply, Feed feed) 
       TRY(reply.write(canonicalRuntimeFrame(event)));
       feed.after = event.sequence;
     }
-    if (!events.empty()) {
+    auto trouble = feed.store.trouble(feed.sessionID);
+    bool isNew = !over && !trouble.empty() && trouble != toldTrouble;
+    toldTrouble = trouble;
+    if (isNew) TRY(reply.write(canonicalRuntimeFrame(noticeOf(trouble, feed, *turn))));
+    if (!events.empty() || isNew) {
       TRY(reply.flush());
     } else if (last && over) {
       return http::writeSSE(reply, "done", json::encode(Done{turn ? turn->status : "", feed.after}));

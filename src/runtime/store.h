@@ -181,6 +181,9 @@ class Store {
   Result<Appended> appendInternalEvents(const std::string& sessionID, const std::string& segmentID,
                                         std::vector<EventEnvelope>& taken, EventQueue& events);
 
+  // Why what comes for the session can't be stored at the moment, as on a full disk; empty when it can be.
+  std::string trouble(const std::string& sessionID);
+
   // The next events above the sequence `after`, at most `limit`, and no more than have about `mostBytes` together.
   Result<std::vector<EventEnvelope>> readEvents(const Context& context, const Account& account,
                                                 const std::string& sessionID, std::uint64_t after, int limit,
@@ -192,8 +195,8 @@ class Store {
                                                   const std::string& sessionID, std::uint64_t before,
                                                   std::size_t mostBytes);
 
-  // Wakes `waiter` after each change of the session's events and turns, until the handle goes. Read after each wake,
-  // and once before the first wait.
+  // Wakes `waiter` after each change of the session's events, turns and trouble, until the handle goes. Read after each
+  // wake, and once before the first wait.
   class Watch;
   [[nodiscard]] Watch watch(const std::string& sessionID, Waiter& waiter);
 
@@ -238,13 +241,14 @@ class Store {
                                        std::string_view rest, std::vector<SQLValue> values = {});
   Result<> changeTurn(const Admission& at, const std::string& requestID, std::string_view change,
                       std::vector<SQLValue> values);
-  void wakeReaders(const std::string& sessionID);
+  void wakeReaders(const std::string& sessionID, std::string trouble = {});  // without any, something was stored
 
   Bridge& bridge_;
   const std::string key_;
   const std::string id_ = newUUID();  // tells its turns from those of earlier bridges
   std::mutex mutex_;
   std::multimap<std::string, Waiter*> watching_;  // by session
+  std::map<std::string, std::string> troubles_;   // by session
 };
 
 class Store::Watch {

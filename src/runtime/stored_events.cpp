@@ -127,13 +127,15 @@ Result<EventEnvelope> insertEvent(Database::Transaction& transaction, Place& pla
   auto interaction = place.runningTurn.empty() ? std::nullopt : interactionOf(event);
   std::optional<EventEnvelope> earlier;
   if (interaction && interaction->resolved) earlier = TRY(findAnswer(transaction, place, event, *interaction));
-  if (!earlier && !timed) earlier = TRY(findEvent(transaction, place, event, "event.event_id = ?", {event.eventID}));
   if (earlier) return std::move(*earlier);
 
-  std::optional<std::int64_t> another;  // of the same id
+  // The first one of the same id. Asked for by itself: for a whole event SQLite would look through the session.
+  std::optional<std::int64_t> another;
   TRY(transaction.read(
-      {"SELECT 1 FROM ai_runtime_events WHERE session = ? AND event_id = ?", {place.session, event.eventID}},
+      {"SELECT sequence FROM ai_runtime_events WHERE session = ? AND event_id = ? ORDER BY occurred_at",
+       {place.session, event.eventID}},
       into(another, numberOf(0))));
+  if (another && !timed) return *TRY(findEvent(transaction, place, event, "event.sequence = ?", {*another}));
   auto time = event.occurredAt.nanoseconds();
   auto inserted = TRY(transaction.run(
       {R"(INSERT INTO ai_runtime_events (session, sequence, segment, event_id, renamed, occurred_at, kind, data)

@@ -9,6 +9,7 @@ namespace pelora::runtime {
 namespace {
 
 constexpr std::size_t mostEarlierBytes = 24'000;
+constexpr std::string_view earlierHeading = "Conversation so far:\n\n";
 
 std::string profileOf(std::string_view feature) {
   constexpr std::string_view same[] = {"site", "design", "document"};
@@ -77,20 +78,35 @@ Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wi
   return request;
 }
 
-Result<std::string> withEarlierConversation(const Context& context, Store& store, const Admission& at,
-                                            const ExecutionRequest& request) {
+Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& store, const Admission& at,
+                                                 ExecutionRequest request) {
   auto turn = TRY(store.findTurn(context, at.account, at.sessionID, request.requestID));
   if (!turn) return resourceNotFound();
   auto now = turn->firstSequence - 1;  // what the user says in this turn
   auto messages = TRY(store.lastMessages(context, at.account, at.sessionID, now, mostEarlierBytes));
-  std::string conversation;
+  if (messages.empty()) return request;
+  std::string conversation(earlierHeading);
   for (const auto& message : messages) {
     auto speaker = message.data.role == "user" ? "User" : "Assistant";
     conversation += fmt::format("{}: {}\n\n", speaker, text::trim(message.data.text));
   }
-  if (conversation.empty()) return request.input;
-  return fmt::format("Conversation so far:\n\n{}User: {}\n\nRespond to the most recent user message above.\n",
-                     conversation, saidBy(request));
+  request.earlierConversation = conversation.size();
+  request.input =
+      fmt::format("{}User: {}\n\nRespond to the most recent user message above.\n", conversation, saidBy(request));
+  return request;
+}
+
+std::string inputWithin(std::size_t most, const ExecutionRequest& request) {
+  constexpr std::string_view cut = "…";
+  const auto& input = request.input;
+  if (input.size() <= most || request.earlierConversation == 0) return input;
+  const auto now = std::string_view(input).substr(request.earlierConversation);
+  auto room = most - std::min(most, earlierHeading.size() + cut.size() + now.size());
+  auto start = request.earlierConversation - std::min(room, request.earlierConversation - earlierHeading.size());
+  auto isWithinCharacter = [&] { return (static_cast<unsigned char>(input[start]) & 0xC0) == 0x80; };
+  while (start < request.earlierConversation && isWithinCharacter()) ++start;
+  if (start == request.earlierConversation) return std::string(now);
+  return fmt::format("{}{}{}", earlierHeading, cut, std::string_view(input).substr(start));
 }
 
 std::string saidBy(const ExecutionRequest& request) {

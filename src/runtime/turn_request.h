@@ -40,9 +40,13 @@ struct TurnBody {
 Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wiki, Store& store, const Admission& at,
                                           const Session& session, const ProviderInstance& instance, TurnBody body);
 
-// The request's input behind what was said in the session before. For an agent or model that doesn't know it.
-Result<std::string> withEarlierConversation(const Context& context, Store& store, const Admission& at,
-                                            const ExecutionRequest& request);
+// The request with what was said in the session before in front of its input. For an agent or model that doesn't know
+// it.
+Result<ExecutionRequest> withEarlierConversation(const Context& context, Store& store, const Admission& at,
+                                                 ExecutionRequest request);
+
+// The request's input for a model that takes no more than `most` bytes: with less of what was said earlier.
+std::string inputWithin(std::size_t most, const ExecutionRequest& request);
 
 // What the user says with a request: its input, else the names of its attachments.
 std::string saidBy(const ExecutionRequest& request);

@@ -115,8 +115,7 @@ Result<SessionHandle> Run::open(ExecutionRequest request, Beginning beginning) {
                                                    "in the agent's context.")));
     request.resumeCursor.clear();
   }
-  request.input = TRY(withEarlierConversation(life_, store_, turn_.at, request));
-  return adapter.start(life_, request);
+  return adapter.start(life_, TRY(withEarlierConversation(life_, store_, turn_.at, std::move(request))));
 }
 
 // Stores what comes. True once the queue is closed, false when the context ends first.
@@ -157,7 +156,7 @@ Result<> Run::stop() {
   Tasks asking(bridge_.tasks().context());  // beside the reading, as the adapter may wait for room in its queue
   auto ask = [&](const Context& context) {
     auto stopped = session_.turn->stop(context.within(timeToStop_));
-    if (stopped) return;
+    if (stopped) return turn_.stopped.cancel();
     bridge_.logf("AI turn {}: stop: {}", turn_.requestID, sanitizeManagedDiagnostic(stopped.error().text()));
   };
   TRY(asking.start("stop AI turn", ask));

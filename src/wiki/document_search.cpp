@@ -66,21 +66,10 @@ class TextSearch {
   Result<std::vector<DocRow>> find(std::string_view query) {
     auto wanted = wantedBy(query);
     if (wanted.words.empty()) return std::vector<DocRow>();
-    auto sorted = TRY(byRarity(wanted.words));
-    std::span<const Word> words = sorted;
-    // In a space of many, longer words will be needed as well, and both would take too long.
-    bool onlyLonger = wanted.isTyped && spaceID_ != 0 && amongMany();
-    auto hits = onlyLonger ? std::vector<DocRow>() : TRY(findAll(words));
-    auto last = std::find_if(words.begin(), words.end(), [](const auto& word) { return !word.longer.empty(); });
-    bool isUnfinished = last != words.end() && (wanted.isTyped || (hits.empty() && last->hits == 0));
-    if (isUnfinished && int(hits.size()) < limit_) add(hits, TRY(findLonger(words)));
-    if (words.size() == 1) return hits;
-    while (hits.empty() && !words.empty()) {
-      auto some = telling(words, mostRanked);
-      hits = TRY(findHits(some, some, " OR "));
-      words = words.subspan(some.size());
-    }
-    return hits;
+    auto words = TRY(byRarity(wanted.words));
+    auto hits = TRY(findAll(words, wanted.isTyped));
+    if (!hits.empty() || words.size() == 1) return hits;
+    return findAny(words);
   }
 
  private:
@@ -108,7 +97,30 @@ class TextSearch {
     return words;
   }
 
-  Result<std::vector<DocRow>> findAll(std::span<const Word> words) {
+  Result<std::vector<DocRow>> findAll(std::span<const Word> words, bool isTyped) {
+    bool goesOn = std::any_of(words.begin(), words.end(),
+                              [&](auto& word) { return !word.longer.empty() && (isTyped || word.hits == 0); });
+    // What most documents have tells nothing beside other words.
+    while (words.size() > 1 && words.back().hits > *rows_ / 2) words = words.first(words.size() - 1);
+    // In a space of many, longer words will be needed as well, and both would take too long.
+    bool onlyLonger = isTyped && spaceID_ != 0 && amongMany();
+    auto hits = onlyLonger ? std::vector<DocRow>() : TRY(findWhole(words));
+    bool isEnough = isTyped ? int(hits.size()) >= limit_ : !hits.empty();
+    if (goesOn && !isEnough) add(hits, TRY(findLonger(words)));
+    return hits;
+  }
+
+  Result<std::vector<DocRow>> findAny(std::span<const Word> words) {
+    std::vector<DocRow> hits;
+    while (hits.empty() && !words.empty()) {
+      auto some = telling(words, mostRanked);
+      hits = TRY(findHits(some, some, " OR "));
+      words = words.subspan(some.size());
+    }
+    return hits;
+  }
+
+  Result<std::vector<DocRow>> findWhole(std::span<const Word> words) {
     auto rarest = std::max<std::int64_t>(words[0].hits, 1);
     auto crossed = std::clamp<std::size_t>(std::size_t(mostCrossed / rarest), 1, words.size());
     return findHits(telling(words, mostCounted), words.first(crossed), " AND ");
@@ -132,7 +144,8 @@ class TextSearch {
   // frequent ones, and ranking asks three times.
   Result<std::vector<DocRow>> findLonger(std::span<const Word> words) {
     auto match = join(words, " AND ", longer);
-    return amongMany() ? newest({"title : (" + match + ')', match}) : ranked(match);
+    if (!amongMany()) return ranked(match);
+    return newest({"title : (" + match + ')', join(words, " AND ", whole), match});
   }
 
   void add(std::vector<DocRow>& hits, std::vector<DocRow> more) const {

@@ -4,6 +4,7 @@
 
 #include "fakes/bridge.h"
 #include "fakes/cloud.h"
+#include "http/replies.h"
 #include "wiki/schema.h"
 
 using testing::ElementsAre;
@@ -103,6 +104,27 @@ TEST_F(AnswersTest, WhatTheServiceHasNotTakenIsSentAgainInOrder) {
     answers.flushPendingMessages(Context());
     EXPECT_EQ(sent(), expected) << status;
     EXPECT_THAT(waiting(), IsEmpty());
+  }
+}
+
+TEST_F(AnswersTest, OneThatIsNeverTakenHoldsUpNoOtherConversation) {
+  cloud.replace("/chat/", [](http::Request& request, http::ResponseWriter& reply) {
+    bool tooMuch = request.path == "/chat/1/append";
+    http::writeJSONText(reply, tooMuch ? 413 : 200, "{}");
+  });
+  for (auto [conversation, text] : {std::pair("1", "a book"), {"1", "its end"}, {"2", "Hello"}, {"3", "Hi"}}) {
+    answers.keepUnfinished(Context(), answer(conversation, text));
+  }
+  Answers afterwards(*bridge);
+  afterwards.flushPendingMessages(Context());
+  EXPECT_THAT(sent(), ElementsAre("1 a book", "2 Hello", "3 Hi"));
+  EXPECT_THAT(waiting(), ElementsAre("a book", "its end"));
+
+  for (int status : {401, 429}) {
+    answerWith(status);
+    sent();
+    afterwards.flushPendingMessages(Context());
+    EXPECT_EQ(sent().size(), 1u) << "it takes none from anybody now";
   }
 }
 

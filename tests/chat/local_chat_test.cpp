@@ -92,16 +92,30 @@ TEST_F(ChatRoomTest, AServerThatRefusesEverythingSaysNothingAboutTools) {
   EXPECT_TRUE(model.questions().back().contains("tools"));
 }
 
-TEST_F(ChatRoomTest, AConversationMayBeTooLong) {
-  auto refuses = fakes::answers(400, R"({"error":{"code":400,"type":"exceed_context_size_error","n_ctx":4096}})");
+TEST_F(ChatRoomTest, AQuestionMayBeTooLong) {
   const std::string error = R"(error: {"error":"This conversation is too long for this model; start a new one"})";
-  model.then(refuses);
-  EXPECT_THAT(Reader(question("")).rest(), ElementsAre(error, "[DONE]"));
-  model.then(fakes::wantsTool("pelora_list_spaces")).then(refuses);
-  EXPECT_THAT(Reader(question("")).rest(),
-              ElementsAre(StartsWith("tool_call"), StartsWith("tool_call"), error, "[DONE]"));
-  EXPECT_EQ(Reader(question("")).rest().back(), "[DONE]");
+  EXPECT_THAT(Reader(question("")).rest(), ElementsAre("Hello", "[DONE]"));
+  const auto usual = model.questions().at(0);
+  const auto most = usual.dump().size() - usual["tools"].dump().size() / 2;
+  model.takeAtMost(most);
+  EXPECT_THAT(Reader(question("", std::string(most, 'x'))).rest(), ElementsAre(error, "[DONE]"));
+  EXPECT_THAT(Reader(question("")).rest(), ElementsAre("Hello", "[DONE]"));
+  EXPECT_FALSE(model.questions().back().contains("tools")) << "they take too much room beside it";
+  model.takeAtMost(SIZE_MAX);
+  EXPECT_THAT(Reader(question("")).rest(), ElementsAre("Hello", "[DONE]"));
   EXPECT_TRUE(model.questions().back().contains("tools")) << "the model can use them all the same";
+}
+
+TEST_F(ChatRoomTest, AnAnswerThatHadNoRoomIsNotWhole) {
+  constexpr auto error = R"(error: {"error":"The model had no room left before its answer was complete)";
+  for (const Events& said : {Events{"Hel"}, Events{}}) {  // it may have been thinking all the time
+    model.then(fakes::saysUntilItIsFull(said));
+    auto events = Reader(question("")).rest();
+    ASSERT_EQ(events.size(), said.size() + 2);
+    EXPECT_THAT(events[said.size()], StartsWith(error));
+  }
+  model.then(fakes::answers(200, R"({"choices":[{"message":{"content":"Hel"},"finish_reason":"length"}]})"));
+  EXPECT_THAT(call("POST", "/v1/chat/completions", R"({"model":"nonsense","messages":[]})"), StartsWith("502 "));
 }
 
 TEST_F(ChatRoomTest, AServerThatFailsLeavesWhatItHasSaid) {
@@ -176,6 +190,30 @@ TEST_F(ChatRoomTest, AnAnswerOutlivesItsClient) {
   EXPECT_THAT(stored(1), ElementsAre("/chat/7/append One two"));
   EXPECT_THAT(Reader(attach("7")).rest(), ElementsAre("One two", "[DONE]"));
   EXPECT_THAT(Reader(attach("8")).rest(), ElementsAre("[DONE]"));
+}
+
+TEST_F(ChatRoomTest, AConversationIsThereWhileItsModelLoads) {
+  const auto file = bridge.folder() / "data/models/nonsense.gguf";
+  ASSERT_TRUE(files::replace(file, json::encode(fakes::ModelFile{.loadingTime = 300, .answersFrom = model.address()})));
+  auto isActive = [&] { return call("GET", "/chat/active?conversationId=7").find("true") != std::string::npos; };
+  const auto patience = Context().within(30s);
+  Reader first(question("7"));
+  while (!isActive() && patience.sleep(1ms)) {
+  }
+  first.hangUp();
+  EXPECT_THAT(Reader(attach("7")).rest(), ElementsAre("Hello", "[DONE]"));
+  EXPECT_THAT(stored(1), ElementsAre("/chat/7/append Hello"));
+
+  models.stopLanguageModels();
+  ASSERT_TRUE(files::replace(file, json::encode(fakes::ModelFile{.loadingTime = 60'000})));
+  Reader second(question("7"));
+  while (!isActive() && patience.sleep(1ms)) {
+  }
+  EXPECT_EQ(stop("7"), R"(200 {"stopped":true})");
+  EXPECT_THAT(second.rest(), ElementsAre("[DONE]"));
+
+  ASSERT_TRUE(files::replace(file, json::encode(fakes::ModelFile{.says = "no memory", .exitCode = 3})));
+  EXPECT_EQ(Reader(question("7")).head().status, 500);
 }
 
 TEST_F(ChatRoomTest, WithoutAConversationItEndsWithItsClient) {

@@ -12,6 +12,7 @@
 #include "chat/skill_prompts.h"
 #include "fakes/bridge.h"
 #include "fakes/cloud_skills.h"
+#include "http/replies.h"
 
 namespace pelora::chat {
 namespace {
@@ -50,12 +51,21 @@ class SkillsTest : public testing::Test {
     return result ? result->text : result.error().text();
   }
 
+  // How often a skill's text was asked for.
+  std::size_t fetched() const {
+    auto isText = [](const auto& call) {
+      return call.path.starts_with(product::cloud::skills) && std::isdigit(call.path.back()) != 0;
+    };
+    auto calls = cloud.calls();
+    return std::size_t(std::count_if(calls.begin(), calls.end(), isText));
+  }
+
   const Context context = Context().within(60s);
   fakes::Folder configurations;
   fakes::Cloud cloud;
   fakes::CloudSkills service{cloud};
   fakes::TestBridge bridge{{}, [&](Config& config) { config.apiBase = cloud.apiBase(); }};
-  Skills skills{*bridge};
+  Skills skills{*bridge, 20ms};
   Toolbox toolbox{*bridge};
 };
 
@@ -120,7 +130,7 @@ TEST_F(SkillsTest, FollowTheService) {
   expectSoon("a b ");
   cloud.calls(product::cloud::skillEvents, 1);
   EXPECT_FALSE(toolbox.awaitChange(Context().within(0s))) << "an agent that has just asked needn't ask again";
-  service.set({{1, "a"}, {.id = 2, .key = "b", .status = 500}, {3, "c"}});
+  service.set({{1, "a"}, {.id = 2, .key = "b", .version = 2, .status = 500}, {3, "c"}});
   expectSoon("a c ");
   EXPECT_TRUE(toolbox.awaitChange(context));
   EXPECT_EQ(load(R"({"name":"b"})"),
@@ -128,6 +138,77 @@ TEST_F(SkillsTest, FollowTheService) {
             "so try again in a minute");
   service.set({});
   expectSoon("");
+}
+
+TEST_F(SkillsTest, AFailedRequestCostsOnlyWhatHasChanged) {
+  const auto second = fmt::format("{}2", product::cloud::skills);
+  service.set({{1, "a"}, {2, "b"}});
+  start();
+  expectSoon("a b ");
+  cloud.calls(product::cloud::skillEvents, 1);
+  cloud.replace(second, fakes::answers(503));
+  service.set({{1, "a"}, {2, "b"}, {3, "c"}});
+  expectSoon("a b c ");
+  service.set({{1, "a"}, {.id = 2, .key = "b", .version = 2}, {3, "c"}});
+  expectSoon("a c ");
+  cloud.replace(second);
+  expectSoon("a b c ");  // without any news
+}
+
+TEST_F(SkillsTest, AreFetchedOnceHoweverOftenTheServiceIsAsked) {
+  std::vector<CloudSkill> many;
+  for (std::uint64_t id = 1; id <= 20; ++id) many.push_back({id, fmt::format("k{}", id)});
+  service.set(many);
+  cloud.replace(std::string(product::cloud::skillEvents), fakes::answers(503));
+  start();
+  cloud.calls(product::cloud::skillList, 5);
+  EXPECT_EQ(fetched(), 20u);
+
+  many[4].version = 2;
+  service.set(many);
+  auto listed = cloud.calls(product::cloud::skillList).size();
+  cloud.calls(product::cloud::skillList, listed + 3);
+  EXPECT_EQ(fetched(), 21u);
+}
+
+TEST_F(SkillsTest, ManyChangesAtOnceAreOne) {
+  service.set({{1, "a"}});
+  cloud.replace(std::string(product::cloud::skillEvents), [&](http::Request&, http::ResponseWriter& reply) {
+    http::startEventStream(reply);
+    std::string events;
+    for (int i = 0; i < 100; ++i) events += http::eventFrame("skills", "{}");
+    (void)reply.write(events);
+    service.set({{2, "b"}});
+  });
+  start();
+  expectSoon("b ");
+  EXPECT_LT(cloud.calls(product::cloud::skillList).size(), 20u);
+}
+
+TEST_F(SkillsTest, AToolServerBeginsWithWhatTheDaemonHas) {
+  http::RouteTable routes;
+  for (const auto& route : skills.room().routes) ASSERT_TRUE(routes.add(route));
+  http::Server daemon(http::guarded(routes));
+  ASSERT_TRUE(daemon.listen());
+  service.set({{1, "a", "", "", "Be kind."}, {2, "b"}});
+  start();
+  expectSoon("a b ");
+  const auto before = cloud.calls().size();
+
+  for (std::uint64_t user : {7, 8}) {
+    fakes::TestBridge process{{}, [&](Config& config) {
+                                config.apiBase = cloud.apiBase();
+                                config.userID = user;
+                                config.bridgePort = daemon.port();
+                              }};
+    Skills own(*process);
+    own.takeFromDaemon(context);
+    auto known = own.all();
+    EXPECT_EQ(known.size(), user == 7 ? 2u : 0u);
+    EXPECT_EQ(own.areComplete(), user == 7);
+    for (const auto& [key, skill] : known) EXPECT_EQ(*skill, *skills.all()[key]);
+  }
+  EXPECT_LE(cloud.calls().size(), before + 2) << "those of the daemon's own loop";
 }
 
 // A service that is down must neither cost the skills that are known nor hold up an agent.

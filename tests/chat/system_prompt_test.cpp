@@ -63,6 +63,19 @@ TEST_F(SystemPromptTest, TellsWhatTheWikiHasOnTheQuestion) {
   EXPECT_LT(lean.size(), prompt.size());
 }
 
+TEST_F(SystemPromptTest, ALargeWikiLeavesRoomForTheChat) {
+  std::vector<fakes::CloudSpace> spaces;
+  for (int id = 1; id <= 1000; ++id) spaces.push_back({.id = id, .name = fmt::format("Space {}", id)});
+  cloud.setSpaces(spaces);
+  wiki.sync(Context());
+  const std::string question = R"([{"role":"user","content":"Hello"}])";
+  auto prompt = assemble(question)[0];
+  EXPECT_THAT(prompt, testing::ContainsRegex("Spaces: Space 1 .* and 9[0-9][0-9] more\\.\n"));
+  EXPECT_LT(prompt.size(), 4000u);
+  ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.localModelCtxSize = 2048; }));
+  EXPECT_LT(assemble(question)[0].size(), prompt.size() - 1000) << "the model has less";
+}
+
 TEST_F(SystemPromptTest, KeepsTheClientsMessages) {
   const std::string image = R"({"role":"user","content":[{"type":"image_url","image_url":{"url":"x"}}]})";
   auto texts = assemble(R"([{"role":"system","content":"A"},{"role":"user","content":"gauge"},7,

@@ -26,6 +26,12 @@ class ChatModel {
     return *this;
   }
 
+  // Refuses longer questions, in bytes, as a llama-server does.
+  void takeAtMost(std::size_t size) {
+    std::lock_guard lock(mutex_);
+    longestQuestion_ = size;
+  }
+
   // What it was asked since the last call.
   std::vector<json::Value> questions() {
     std::lock_guard lock(mutex_);
@@ -36,6 +42,7 @@ class ChatModel {
   void answer(http::Request& request, http::ResponseWriter& reply);
 
   std::mutex mutex_;
+  std::size_t longestQuestion_ = SIZE_MAX;
   std::deque<http::Handler> answers_;
   std::vector<json::Value> questions_;
   http::Server server_;  // last: it calls the rest
@@ -56,6 +63,15 @@ inline http::Handler says(std::vector<std::string> pieces) {
   };
 }
 
+// The model's context is full behind these.
+inline http::Handler saysUntilItIsFull(std::vector<std::string> pieces) {
+  return [=](http::Request&, http::ResponseWriter& reply) {
+    for (const auto& piece : pieces) (void)sayText(reply, piece);
+    (void)http::writeSSE(reply, {}, R"({"choices":[{"index":0,"delta":{},"finish_reason":"length"}]})");
+    (void)http::writeSSE(reply, {}, "[DONE]");
+  };
+}
+
 inline http::Handler wantsTool(std::string name, std::string arguments = "{}") {
   return [=](http::Request&, http::ResponseWriter& reply) {
     constexpr auto delta = R"({{"tool_calls":[{{"index":0,"id":"call-0","function":{{"name":{},"arguments":{}}}}}]}})";
@@ -68,7 +84,12 @@ inline void ChatModel::answer(http::Request& request, http::ResponseWriter& repl
   auto handler = says({"Hello"});
   {
     std::lock_guard lock(mutex_);
-    questions_.push_back(json::Value::parse(request.body().value_or("null"), nullptr, false));
+    auto question = request.body().value_or("null");
+    if (question.size() > longestQuestion_) {
+      constexpr auto refusal = R"({"error":{"code":400,"type":"exceed_context_size_error","n_ctx":4096}})";
+      return http::writeJSONText(reply, 400, refusal);
+    }
+    questions_.push_back(json::Value::parse(question, nullptr, false));
     if (!answers_.empty()) {
       handler = std::move(answers_.front());
       answers_.pop_front();

@@ -69,11 +69,15 @@ TEST_F(ModelServersTest, OneServerForAllWhoAsk) {
               MatchesRegex("-m " + fileOf("tiny").string() + " --host 127.0.0.1 --port [0-9]+ --jinja\n"));
 
   wanted.options = {"--embedding"};
+  EXPECT_EQ(servers.ensureRunning(patience, wanted)->baseURL, server->baseURL) << "it is still answering";
+  server->use.reset();
   auto next = servers.ensureRunning(patience, wanted);
   EXPECT_FALSE(answers(*server)) << "memory may not do for two";
   EXPECT_TRUE(answers(*next));
 
   (void)plan({.loadingTime = 1});
+  EXPECT_EQ(servers.ensureRunning(patience, wanted)->baseURL, next->baseURL);
+  next->use.reset();
   EXPECT_TRUE(servers.ensureRunning(patience, wanted));
   EXPECT_FALSE(answers(*next)) << "it has loaded the file that was there before";
 }
@@ -128,6 +132,18 @@ TEST_F(ModelServersTest, TellsWhyOneDoesNotStart) {
   EXPECT_EQ(error.text(),
             "locate binary for engine cpu: no-such-server not found in [/missing] (engine=cpu) or $PATH: "
             "engine binary not found; build it");
+}
+
+TEST_F(ModelServersTest, WhatPeopleAskStaysOutOfTheLog) {
+  testing::internal::CaptureStderr();
+  auto server = servers.ensureRunning(patience, plan({.says = "loading\n"}));
+  ASSERT_TRUE(server);
+  EXPECT_TRUE(http::fetch(patience, {.method = "POST", .url = server->baseURL, .body = "a secret"}));
+  (void)http::fetch(patience, {.url = server->baseURL + "/crash"});
+  EXPECT_TRUE(endsSoon(servers));  // and with it all that it has to say
+  auto log = testing::internal::GetCapturedStderr();
+  EXPECT_THAT(log, HasSubstr("[test] loading\n"));
+  EXPECT_THAT(log, testing::Not(HasSubstr("a secret")));
 }
 
 TEST_F(ModelServersTest, AStartHoldsUpOnlyThoseWhoWaitForIt) {

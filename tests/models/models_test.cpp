@@ -19,6 +19,8 @@ using testing::MatchesRegex;
 namespace pelora::models {
 namespace {
 
+using namespace std::string_literals;
+
 // With a chat model, one for embeddings and one for speech.
 class ModelsTest : public testing::Test {
  protected:
@@ -126,6 +128,10 @@ TEST_F(ModelsTest, OptionsFollowTheModelAndItsUse) {
               HasSubstr(" --no-webui --ctx-size 4096 --jinja -ngl 99 -fa on --mmproj " +
                         fileOf("chat.mmproj.gguf").string() + "\n"));
 
+  EXPECT_EQ(server->contextSize, 4096);
+  auto slots = http::fetch(patience, {.url = server->baseURL + "/props"});
+  EXPECT_EQ(text::trim(slots->body), "1") << "a second answer would take the first one's room";
+
   ASSERT_TRUE(models.ensureRunning(patience, "an-embedding"));
   EXPECT_THAT(fakes::logOfServer(fileOf("an-embedding.gguf")),
               HasSubstr(" --ctx-size 4096 --embedding --pooling last -ngl"));
@@ -188,6 +194,14 @@ TEST_F(ModelsTest, DeletingAModelForgetsThatItMadeEmbeddings) {
   EXPECT_TRUE(fs::exists(fileOf("chat.gguf")));
 }
 
+TEST_F(ModelsTest, WhatAKilledImportHasLeftGoesWithTheNextStart) {
+  auto left = fileOf("imported/" + std::string(Draft::prefix) + "x");
+  ASSERT_TRUE(files::makeFolders(left.parent_path()));
+  ASSERT_TRUE(files::replace(left, "as large as a model"));
+  for (const auto& loop : models.room(wiki).loops) loop.work(patience);
+  EXPECT_FALSE(fs::exists(left));
+}
+
 TEST_F(ModelsTest, WhatADownloadHasLeftCanBeDeleted) {
   const std::string left[] = {"begun.gguf.partial", "begun.mmproj.gguf.partial"}, other = "begun-2.gguf.partial";
   for (const auto& name : {left[0], left[1], other}) ASSERT_TRUE(files::replace(fileOf(name), "begun"));
@@ -206,6 +220,24 @@ TEST(InferenceEngine, TheContextFitsTheMachine) {
   for (const auto& [memory, model, configured, chosen] : cases) {
     EXPECT_EQ(chooseContextSize(std::int64_t(model * GiB), configured, std::uint64_t(memory * GiB)), chosen)
         << memory << " " << model;
+  }
+}
+
+TEST(InferenceEngine, AModelTellsForWhatItWasTrained) {
+  const std::string start =
+      "GGUF\3\0\0\0 llama.rope.scaling.original_context_length\4\0\0\0\0\1\0\0 llama.context_length"s;
+  const std::pair<std::string, int> cases[] = {
+      {start + "\4\0\0\0\0\x10\0\0 and more"s, 4096},
+      {start + "\x0A\0\0\0\0\0\2\0\0\0\0\0"s, 131'072},
+      {start + "\x8\0\0\0text"s, 0},
+      {start, 0},
+      {"{}", 0},
+  };
+  fakes::Folder folder;
+  auto file = folder.path() / "model.gguf";
+  for (const auto& [content, size] : cases) {
+    ASSERT_TRUE(files::replace(file, content));
+    EXPECT_EQ(trainedContextSize(file), size);
   }
 }
 

@@ -47,8 +47,9 @@ class TranscriptionTest : public testing::Test {
                                         .body = std::move(body)});
     return reply ? *reply : http::ClientResponse();
   }
+  http::ClientResponse begin() { return post("session", R"({"channels":[" mic "],"model":"ears"})"); }
   Created create() {
-    auto reply = post("session", R"({"channels":[" mic "],"model":"ears"})");
+    auto reply = begin();
     EXPECT_EQ(reply.status, 200) << reply.body;
     return json::decode<Created>(reply.body).value_or(Created());
   }
@@ -73,14 +74,13 @@ class TranscriptionTest : public testing::Test {
   const Context patience = Context().within(30s);
   fakes::TestBridge bridge;
   Models models{*bridge};
-  Transcription transcription{*bridge, models};
+  Transcription transcription{*bridge, models, 0s};
   http::RouteTable routes;
   http::Server server{http::guarded(routes)};
 };
 
 TEST_F(TranscriptionTest, SoundBecomesTextOnThePage) {
   auto session = create();
-  EXPECT_EQ(post("session", R"({"channels":["mic"],"model":"ears"})").status, 409);
   auto events = openPage(session);
   ASSERT_TRUE(events);
   auto source = connect("ingest", session);
@@ -120,6 +120,17 @@ TEST_F(TranscriptionTest, OnlyItsOwnPageAndSourceTakePart) {
   EXPECT_NE(create().id, session.id) << "the next one can begin";
 }
 
+TEST_F(TranscriptionTest, APageThatHasLeftHoldsUpNoOther) {
+  auto session = create();
+  auto events = openPage(session);
+  ASSERT_TRUE(events);
+  EXPECT_EQ(begin().status, 409);
+  events.reset();
+  while (begin().status == 409 && patience.sleep(1ms)) {
+  }
+  EXPECT_THAT(connect("ingest", session).error().text(), HasSubstr("404")) << "another one has its place";
+}
+
 TEST_F(TranscriptionTest, TellsWhyNoSessionBegins) {
   const std::tuple<const char*, int, const char*> cases[] = {
       {"{", 400, "invalid JSON: "},
@@ -138,7 +149,7 @@ TEST_F(TranscriptionTest, TellsWhyNoSessionBegins) {
   EXPECT_EQ(post("session", "{}", "").body, "{\"error\":\"origin not allowed\"}\n");
 
   ::setenv("WHISPER_DIR", "/missing", 1);
-  auto reply = post("session", R"({"channels":["mic"],"model":"ears"})");
+  auto reply = begin();
   EXPECT_EQ(reply.status, 502);
   EXPECT_THAT(reply.body, HasSubstr("This installation is missing the transcription engine. Reinstall Pelora"));
 }
@@ -151,7 +162,7 @@ TEST_F(TranscriptionTest, NoSessionHoldsUpTheEndOfTheBridge) {
   bridge->requestShutdown();
   EXPECT_EQ(follow(*events).back(), "1000 done");
   EXPECT_FALSE((*source)->read(patience)) << "it is silent, and stays so";
-  EXPECT_EQ(post("session", R"({"channels":["mic"],"model":"ears"})").status, 503);
+  EXPECT_EQ(begin().status, 503);
 }
 
 }  // namespace

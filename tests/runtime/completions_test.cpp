@@ -147,6 +147,23 @@ TEST_F(CompletionsTest, ALocalModelIsHeardWhileItSpeaks) {
   EXPECT_EQ(question["messages"][1]["content"], "Why?");
 }
 
+TEST_F(CompletionsTest, ALongConversationGoesOnInASmallModel) {
+  need(bridge->configuration().update([](Config& config) { config.localModelCtxSize = 2048; }));
+  model.takeAtMost(3000);  // less than usual texts of that size would be
+  auto asked = request("Conversation so far:\n\n");
+  for (int i = 0; i < 1000; ++i) asked.input += fmt::format("User: {}\n\n", i);
+  asked.earlierConversation = asked.input.size();
+  asked.input += "User: Why?";
+  EXPECT_THAT(take("local-desktop", asked), testing::Contains("message.completed Hello"));
+  std::string question = model.questions().at(0)["messages"][1]["content"];
+  EXPECT_THAT(question, testing::AllOf(StartsWith("Conversation so far:\n\n…"), testing::EndsWith("User: Why?")));
+
+  model.then(fakes::saysUntilItIsFull({"One"}));
+  EXPECT_THAT(take("local-desktop", request()),
+              ElementsAre("status.changed running", "message.delta One", "message.completed One",
+                          StartsWith("error The model had no room left"), "status.changed failed", "closed"));
+}
+
 TEST_F(CompletionsTest, AStoppedAnswerKeepsWhatWasSaid) {
   auto local = provider("local-desktop").adapter;
   model.then(saysOneAndWaits).then(saysOneAndWaits);

@@ -146,6 +146,24 @@ TEST_F(TurnsTest, ALongRequestBringsNoMoreOfTheConversationBefore) {
   EXPECT_LT(got, input.size() + 25'000);
 }
 
+TEST_F(TurnsTest, AModelGetsAsMuchOfTheConversationAsItTakes) {
+  ExecutionRequest request;
+  request.input = "Conversation so far:\n\nUser: Onè\n\nAssistant: Two\n\n";
+  request.earlierConversation = request.input.size();
+  request.input += "User: Three\n\nRespond to it";
+  const std::string now = "User: Three\n\nRespond to it";
+  const std::pair<std::size_t, std::string> cases[] = {
+      {request.input.size(), request.input},
+      {request.input.size() - 1, "Conversation so far:\n\n…: Onè\n\nAssistant: Two\n\n" + now},
+      {request.input.size() - 6, "Conversation so far:\n\n…\n\nAssistant: Two\n\n" + now},
+      {50, now},
+      {5, now},
+  };
+  for (const auto& [most, expected] : cases) EXPECT_EQ(inputWithin(most, request), expected) << most;
+  request.earlierConversation = 0;
+  EXPECT_EQ(inputWithin(5, request), request.input);
+}
+
 TEST_F(TurnsTest, AnAgentGoesOnWithItsSessionAsLongAsItRemembersIt) {
   auto session = daemon.admit();
   take(session, "r1");
@@ -338,8 +356,10 @@ TEST_F(TurnsTest, AnAnswerWaitsForRoomOnAFullDisk) {
     });
     talk(stage);
   });
+  const auto notice = testing::StartsWith("progress.updated The answer can't be stored on this computer: ");
   auto lines = take(session);
-  EXPECT_EQ(lines.size(), 42u);
+  EXPECT_EQ(lines.size(), 43u);
+  EXPECT_THAT(lines, testing::Contains(notice).Times(1));
   EXPECT_EQ(lines.back(), "done completed");
 
   Context full;
@@ -350,7 +370,7 @@ TEST_F(TurnsTest, AnAnswerWaitsForRoomOnAFullDisk) {
   });
   std::jthread turn([&] { lines = take(session, "r2"); });
   full.awaitEnd(Context().within(10s));
-  EXPECT_THAT(daemon.ask("POST", session + "/stop").body, testing::HasSubstr("the end of the turn can't be stored: "));
+  EXPECT_EQ(daemon.ask("POST", session + "/stop").body, "{\"stopped\":true}\n") << "the agent has, whatever is stored";
   limitTo(before.rlim_cur);
   turn.join();
   EXPECT_GT(lines.size(), 30u);

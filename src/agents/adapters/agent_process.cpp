@@ -101,8 +101,8 @@ void AgentProcess::end(std::string_view how) {
     end_.emplace(fmt::format("{} {}", name_, how), errors::closed);
     asked = std::exchange(asked_, {});
   }
-  if (child_) child_->signal(SIGKILL);
   mark_.endAll();
+  if (child_) child_->signal(SIGKILL);
   for (auto& [id, answered] : asked) answered(fail(errors::closed, "{} ended", name_));
 }
 

@@ -37,7 +37,12 @@ bool hasFileInWSL(const Context& context, const CLILaunchMode& mode, const std::
 struct ClaudeCredentials {
   struct Login {
     std::string accessToken;
-    void members(auto&& json) { json("accessToken", accessToken); }
+    std::int64_t expiresAt = 0;  // in milliseconds since 1970
+
+    void members(auto&& json) {
+      json("accessToken", accessToken);
+      json("expiresAt", expiresAt);
+    }
   } login;
   void members(auto&& json) { json("claudeAiOauth", login); }
 };
@@ -46,6 +51,13 @@ struct CodexCredentials {
   std::string key;
   void members(auto&& json) { json("OPENAI_API_KEY", key); }
 };
+
+constexpr auto claudeTokenVariable = "CLAUDE_CODE_OAUTH_TOKEN";
+
+ClaudeCredentials::Login claudeLogin() {
+  auto file = files::read(signInFile("claude"));
+  return json::decode<ClaudeCredentials>(file.value_or("")).value_or(ClaudeCredentials()).login;
+}
 
 }  // namespace
 
@@ -61,10 +73,14 @@ bool cliSignedIn(Launcher& launcher, const Context& context, std::string_view na
 }
 
 std::string readClaudeOAuthToken() {
-  if (auto token = variable("CLAUDE_CODE_OAUTH_TOKEN"); !token.empty()) return token;
-  auto file = files::read(signInFile("claude"));
-  auto credentials = json::decode<ClaudeCredentials>(file.value_or(""));
-  return credentials ? std::string(text::trim(credentials->login.accessToken)) : "";
+  if (auto token = variable(claudeTokenVariable); !token.empty()) return token;
+  return std::string(text::trim(claudeLogin().accessToken));
+}
+
+bool claudeSignInExpired() {
+  if (!variable(claudeTokenVariable).empty()) return false;
+  auto expiresAt = std::chrono::milliseconds(claudeLogin().expiresAt);
+  return expiresAt > 0ms && std::chrono::system_clock::now().time_since_epoch() >= expiresAt;
 }
 
 std::string readCodexAPIKey() {

@@ -10,6 +10,9 @@ bool cliSignedIn(Launcher& launcher, const Context& context, std::string_view ag
 // The token of the user's sign-in to claude; empty when there is none.
 std::string readClaudeOAuthToken();
 
+// Whether only claude itself can still use that sign-in: its program renews the token when it runs.
+bool claudeSignInExpired();
+
 // The user's key for codex; empty when there is none, as after a sign-in with an account.
 std::string readCodexAPIKey();
 

@@ -146,9 +146,7 @@ Environment Launcher::environmentFor(const CLILaunchMode& mode) const {
   // Programs of Node.js need the one that they were installed with.
   auto beside = fs::path(mode.viaWSL ? "" : mode.program()).parent_path().string();
   if (!text::isOneOf(beside, text::split(own, ":"))) add(beside);
-  for (const auto& path : {own, loginShell_.searchPath()}) {
-    for (auto folder : text::split(path, ":")) add(folder);
-  }
+  for (auto folder : text::split(own, ":")) add(folder);
   environment.set("PATH", text::join(folders, ":"));
   // Agents reach their models by way of this process, which no proxy can.
   auto direct = environment.get("NO_PROXY");

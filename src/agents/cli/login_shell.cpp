@@ -16,7 +16,9 @@ Result<std::string> askShell(const Context& context) {
   auto from = output.rfind(begin), to = output.rfind(end);
   if (from == output.npos || to == output.npos || from + begin.size() >= to) return fail("it didn't get so far");
   from += begin.size();
-  return output.substr(from, to - from);
+  auto path = output.substr(from, to - from);
+  Environment::alsoSearch(path);
+  return path;
 }
 
 }  // namespace

@@ -4,9 +4,10 @@
 
 namespace pelora::agents {
 
-// The search path of the user's login shell, which a program that was started from the desktop lacks. The shell
-// runs the user's start-up files, and those may hang, print or ask: so it runs in the background, and callers wait
-// for it a moment at most, and not at all once it has hung. Any thread may call.
+// Learns the search path of the user's login shell, which a program that was started from the desktop lacks, and hands
+// it on to all programs that are started here. The shell runs the user's start-up files, and those may hang, print or
+// ask: so it runs in the background, and callers wait for it a moment at most, and not at all once it has hung. Any
+// thread may call.
 class LoginShell {
  public:
   struct Times {
@@ -15,9 +16,6 @@ class LoginShell {
     Duration holds = 60s;    // how long an answer, or none, is good enough for ask()
   };
   LoginShell(const Context& life, Times times);
-
-  // As the shell last told it; empty before the first answer.
-  std::string searchPath() const { return searchPath_.last().value_or(""); }
 
   // Has the shell asked again, unless its answer is still new.
   void ask(const Context& context);

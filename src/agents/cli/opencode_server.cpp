@@ -20,6 +20,7 @@ Result<std::string> ManagedOpenCodeServer::ensure(const Context& context) {
   auto open = context.endingWith(life_);
   auto turn = TRY(turns_.take(open));
   if (open.ended()) return fail(open.cause());
+  calledAt_ = Clock::now();
   if (server_ && answered_ && !awaitAnswer(open.within(longestSilence))) {
     if (open.ended()) return fail(open.cause());
     end();
@@ -65,7 +66,22 @@ Result<> ManagedOpenCodeServer::start() {
   running_ = running;
   address_ = fmt::format("http://opencode:{}@127.0.0.1:{}", password, port);
   answered_ = false;
-  return {};
+  if (!isUnused_) return {};
+  return tasks_.start("opencode rest",
+                      [=, this, isUnused = isUnused_](const Context&) { awaitRest(running, isUnused); });
+}
+
+void ManagedOpenCodeServer::restWhen(std::function<bool()> isUnused, Duration time) {
+  auto turn = turns_.take(Context());
+  isUnused_ = std::move(isUnused);
+  restTime_ = time;
+}
+
+void ManagedOpenCodeServer::awaitRest(const Context& running, const std::function<bool()>& isUnused) {
+  while (running.sleep(restTime_)) {
+    auto turn = turns_.take(running);
+    if (turn && Clock::now() - calledAt_ >= restTime_ && isUnused()) return end();
+  }
 }
 
 void ManagedOpenCodeServer::stop() {
@@ -80,12 +96,14 @@ void ManagedOpenCodeServer::close() {
 
 void ManagedOpenCodeServer::end() {
   if (!server_) return;
+  running_.cancel(Error("the OpenCode server has ended", errors::closed));
   mark_.endAll();  // first: the end of a server that hangs may take longer than the bridge has
   server_.reset();
 }
 
 void ManagedOpenCodeServer::endLeftCommands() {
   auto turn = turns_.take(life_);
+  calledAt_ = Clock::now();  // the turn ends only now
   if (turn && server_) mark_.endLeftBy(server_->pid());
 }
 

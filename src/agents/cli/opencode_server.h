@@ -6,6 +6,7 @@
 #include "agents/cli/agent_executables.h"
 #include "base/queue.h"
 #include "base/stray_processes.h"
+#include "base/tasks.h"
 
 namespace pelora::agents {
 
@@ -26,6 +27,9 @@ class ManagedOpenCodeServer {
   // stops waiting leaves the server to the next one.
   Result<std::string> ensure(const Context& context);
 
+  // Ends it whenever nobody has called for so long and `isUnused` agrees. The next call starts another.
+  void restWhen(std::function<bool()> isUnused, Duration time = 5min);
+
   // With all that its agents run. The next call starts another.
   void stop();
 
@@ -38,6 +42,7 @@ class ManagedOpenCodeServer {
  private:
   Result<> start();
   void end();
+  void awaitRest(const Context& running, const std::function<bool()>& isUnused);
   Result<> awaitAnswer(const Context& context) const;
 
   const Launcher& launcher_;
@@ -50,6 +55,11 @@ class ManagedOpenCodeServer {
   Context running_;  // ends with the server
   std::string address_;
   bool answered_ = false;
+
+  std::function<bool()> isUnused_;  // none: it never rests
+  Duration restTime_{};
+  Clock::time_point calledAt_;
+  Tasks tasks_;  // last: they use the rest
 };
 
 }  // namespace pelora::agents

@@ -10,7 +10,7 @@ namespace pelora::agents {
 class ManagedAttachmentLoader {
  public:
   // Copies are kept in the folder "attachments" of `root`, one for each file and media type.
-  ManagedAttachmentLoader(Bridge& bridge, const fs::path& root) : bridge_(bridge), folder_(root / "attachments") {}
+  ManagedAttachmentLoader(Bridge& bridge, const fs::path& root);
 
   Result<TurnFile> load(const Context& context, const runtime::AttachmentRef& attachment) const;
 
@@ -18,5 +18,8 @@ class ManagedAttachmentLoader {
   Bridge& bridge_;
   const fs::path folder_;
 };
+
+// Removes the copies that are older than a day.
+void removeOldAttachments(const fs::path& root);
 
 }  // namespace pelora::agents

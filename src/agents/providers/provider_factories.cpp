@@ -93,7 +93,7 @@ Built buildOpenCode(const Workshop& shop, const std::shared_ptr<ManagedOpenCodeS
   auto checkFolder = [own = shop.folder](const Context& context, const std::string& folder) {
     return folder == own ? clearOpencodePlugins(context, own) : refuseOpencodePlugins(context, folder);
   };
-  return std::make_shared<OpencodeAdapter>(
+  auto adapter = std::make_shared<OpencodeAdapter>(
       OpencodeOptions{.instance = shop.base,
                       .workingDirectory = shop.folderForAgent(),
                       .server = [server](const Context& context) { return server->ensure(context); },
@@ -102,6 +102,11 @@ Built buildOpenCode(const Workshop& shop, const std::shared_ptr<ManagedOpenCodeS
                       .attachment = shop.attachment,
                       .tools = shop.tools,
                       .isHarmless = shop.isHarmless()});
+  server->restWhen([used = std::weak_ptr(adapter)] {
+    auto agent = used.lock();
+    return !agent || !agent->hasTurns();
+  });
+  return adapter;
 }
 
 }  // namespace

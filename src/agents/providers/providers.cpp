@@ -1,6 +1,7 @@
 #include "agents/providers/providers.h"
 
 #include "agents/access/agent_facts.h"
+#include "agents/providers/attachment_loader.h"
 #include "agents/providers/provider_factories.h"
 #include "runtime/built_in_adapters.h"
 #include "runtime/provider_routes.h"
@@ -28,7 +29,8 @@ Room Providers::room() {
   runtime::addProviderHealth(room, *this);
   room.run("agents", [this](const Context& context) {
     bootstrap(context);
-    while (context.sleep(30min)) refreshCatalogues(context);
+    auto removeOld = [this] { removeOldAttachments(managedProvidersFolder(*bridge_.config())); };
+    for (removeOld(); context.sleep(30min); removeOld()) refreshCatalogues(context);
   });
   return room;
 }

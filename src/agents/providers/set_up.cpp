@@ -224,8 +224,9 @@ void SetUp::handleCodeAgentClis(http::Request& request, http::ResponseWriter& re
                                  clis.models.codex = codexModels_.availableCodexModels(context, clis.codex.signedIn);
                                },
                                [&](const Context& context) {
-                                 clis.engine = sandbox_.engine(context);
-                                 clis.sandboxReady = sandbox_.isReady(context);
+                                 auto [engine, hasImage] = sandbox_.state(context);
+                                 clis.engine = std::move(engine);
+                                 clis.sandboxReady = hasImage;
                                }});
   http::writeJSON(reply, 200, clis);
 }

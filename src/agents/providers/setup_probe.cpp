@@ -48,7 +48,8 @@ ManagedSetupProbe::ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup s
 
 ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
   constexpr auto countsAtMost = 15min;
-  auto renewal = status_.renew(times_.holds);
+  auto known = status_.last();
+  auto renewal = status_.renew(known && known->authenticated ? times_.signedInHolds : times_.holds);
   auto last = status_.last(countsAtMost);
   if (last && (last->authenticated || status_.takes() >= times_.patience)) return *last;
   (void)renewal.awaitEnd(last ? context.within(times_.patience) : context);

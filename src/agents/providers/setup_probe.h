@@ -35,8 +35,9 @@ struct ManagedSetupStatus {
 class ManagedSetupProbe {
  public:
   struct Times {
-    Duration holds = 3s;     // how long an answer is good enough
-    Duration patience = 4s;  // of callers, with a program that couldn't be used: it may have been mended
+    Duration holds = 3s;            // how long an answer is good enough
+    Duration signedInHolds = 1min;  // the same, when it is that all is well
+    Duration patience = 4s;         // of callers, with a program that couldn't be used: it may have been mended
   };
   ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup, Times times);
   ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup)

@@ -28,16 +28,37 @@ Environment gitEnvironment(const Variables& overrides) {
   return environment;
 }
 
+// Where the command stands among the arguments. Settings may come before it: "-c", "name=value".
+std::size_t placeOfCommand(const std::vector<std::string>& arguments) {
+  std::size_t place = 0;
+  while (place + 2 < arguments.size() && arguments[place] == "-c") place += 2;
+  return place;
+}
+
+// What keeps git from asking repositories within the one at hand, and from programs that files choose by their
+// attributes. Arguments of the caller count more.
+std::vector<std::string> guardsOf(std::string_view command) {
+  if (command == "push") return {"--recurse-submodules=no"};
+  if (command == "status") return {"--ignore-submodules=dirty"};
+  if (command == "diff") return {"--ignore-submodules=dirty", "--submodule=short", "--no-ext-diff", "--no-textconv"};
+  return {};
+}
+
 Finished runGit(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                 const Variables& overrides, std::string_view input, bool runsHooks) {
-  // Git asks repositories within the one at hand how they are, by way of a program that they may name.
-  std::vector<std::string> guarded{"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"};
-  if (!runsHooks) guarded.insert(guarded.end(), {"-c", "core.hooksPath=/dev/null"});
-  guarded.insert(guarded.end(), arguments.begin(), arguments.end());
+  auto place = placeOfCommand(arguments);
+  const auto name = arguments[place];
+  auto guards = guardsOf(name);
+  arguments.insert(arguments.begin() + std::ptrdiff_t(place) + 1, guards.begin(), guards.end());
+  arguments.insert(arguments.begin(), {"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"});
+  if (!runsHooks) arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
   Command command{
-      .program = "git", .arguments = std::move(guarded), .folder = folder, .environment = gitEnvironment(overrides)};
+      .program = "git", .arguments = std::move(arguments), .folder = folder, .environment = gitEnvironment(overrides)};
+  // A repository can lack what is looked up, and name a program to fetch it with. Other commands also get from the
+  // remote what a partial clone lacks.
+  if (text::isOneOf(name, {"cat-file", "rev-parse"})) command.environment->set("GIT_NO_LAZY_FETCH", "1");
   // One that is killed leaves its locks in the user's repository. Only the network can keep it for long.
-  command.clearsUp = !text::isOneOf(arguments.front(), {"clone", "fetch", "ls-remote", "push", "remote"});
+  command.clearsUp = !text::isOneOf(name, {"clone", "fetch", "ls-remote", "push", "remote"});
   return run(context, command, input);
 }
 
@@ -47,7 +68,7 @@ std::string said(const Finished& finished) { return std::string(text::trim(finis
 
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                 const Variables& overrides, std::string_view input) {
-  bool isPush = arguments.front() == "push";
+  bool isPush = arguments[placeOfCommand(arguments)] == "push";
   return runGit(context, folder, std::move(arguments), overrides, input, isPush);
 }
 
@@ -99,15 +120,28 @@ Result<std::string> gitCurrentBranch(const Context& context, const fs::path& fol
   return branch;
 }
 
+std::string branchInRebase(const Context& context, const fs::path& folder) {
+  constexpr std::string_view branches = "refs/heads/";
+  auto places = gitAnswer(context, folder,
+                          {"rev-parse", "--git-path", "rebase-merge/head-name", "--git-path", "rebase-apply/head-name"})
+                    .value_or("");
+  for (auto place : text::split(places, "\n")) {
+    auto name = files::read(folder / place).value_or("");
+    if (name.starts_with(branches)) return std::string(text::trim(name.substr(branches.size())));
+  }
+  return {};
+}
+
 fs::path checkoutOf(const Context& context, const fs::path& folder) {
   auto top = gitAnswer(context, folder, {"rev-parse", "--show-toplevel"});
   return top ? fs::path(*top) : folder;
 }
 
-Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder) {
+Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder, bool besideSubmodules) {
   constexpr Duration longest = 5min;  // an agent may have left a pipe where git looks for a file
-  return gitAnswer(context.within(longest), folder,
-                   {"status", "--porcelain", "--untracked-files=normal", "--ignore-submodules=dirty"});
+  std::vector<std::string> arguments{"status", "--porcelain", "--untracked-files=normal"};
+  if (besideSubmodules) arguments.push_back("--ignore-submodules=all");
+  return gitAnswer(context.within(longest), folder, std::move(arguments));
 }
 
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry) {

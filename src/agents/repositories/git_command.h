@@ -6,7 +6,11 @@
 #include "base/process.h"
 
 // Git for the work of agents. A repository comes from anywhere, and agents write into it: none of its hooks runs but
-// at a push, where the user has seen the changes, and a repository that hides among its files isn't taken for one.
+// at a push, and no repository among its files, as an agent can make one, has a say in what git does.
+//
+// The settings of a repository name programs, as Git LFS needs it. So commands work only in those of the user: in the
+// worktree of a run once checkWorktree() has found it to be one. In any other repository that lies there, only
+// "rev-parse" and "cat-file" are safe.
 namespace pelora::agents {
 
 // Runs git in `folder`, to its end. `overrides` are variables that take the place of this process's own, in whatever
@@ -44,12 +48,17 @@ std::vector<std::string_view> listedNames(std::string_view output);
 // Fails when no branch is checked out.
 Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder);
 
+// The branch that is being rebased there, when a conflict or a wish of the user has interrupted that; else empty. Git
+// has no branch checked out meanwhile.
+std::string branchInRebase(const Context& context, const fs::path& folder);
+
 // The top folder of the repository in which `folder` lies: people also have agents work on a part of one.
 fs::path checkoutOf(const Context& context, const fs::path& folder);
 
 // What no commit has, in git's short form; empty for nothing. Whatever the user's settings hide from `git status`
 // counts, but for changes within submodules: their own settings would name programs that run for the answer.
-Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder);
+// Switching branches leaves submodules where they are, so that `besideSubmodules` tells what it could harm.
+Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder, bool besideSubmodules = false);
 
 // Hides files or folders from git, in the user's checkout and all worktrees of its repository.
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry);

@@ -1,6 +1,7 @@
 #include "agents/repositories/project_clones.h"
 
 #include "agents/repositories/branch_names.h"
+#include "agents/repositories/prepared_workspaces.h"
 #include "agents/repositories/repository_slug.h"
 #include "base/secrets.h"
 #include "base/text.h"
@@ -48,6 +49,16 @@ std::string firstComplaint(const Finished& git) {
   return std::string(first == lines.end() ? lines.front() : *first);
 }
 
+// For whom the service lends tokens for a clone, among its settings.
+constexpr auto projectSetting = "pelora.project", connectorSetting = "pelora.connector";
+
+Result<> noteOwner(const Context& context, const RepoAccess& of, const fs::path& clone) {
+  if (of.projectID == 0 && of.connectorID == 0) return {};
+  TRY(gitAnswer(context, clone, {"config", projectSetting, std::to_string(of.projectID)}));
+  TRY(gitAnswer(context, clone, {"config", connectorSetting, std::to_string(of.connectorID)}));
+  return {};
+}
+
 }  // namespace
 
 Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, std::uint64_t projectID,
@@ -65,6 +76,8 @@ Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, 
   if (decoded->access.token.empty() || decoded->access.url.empty()) {
     return fail("the backend returned no usable repo credential");
   }
+  decoded->access.projectID = projectID;
+  decoded->access.connectorID = connectorID;
   return std::move(decoded->access);
 }
 
@@ -72,14 +85,28 @@ Result<fs::path> cloneOrUpdate(const Context& context, const IsCheckoutBusy& isC
                                const RepoAccess& repository, const std::string& branch) {
   if (!isRevisionName(branch)) return fail("not the name of a branch: {}", branch);
   TRY_IN("create workspaces dir", files::makeFolders(root, 0755));
-  return upToDate(context, isCheckoutBusy,
-                  {.root = root,
-                   .name = repoSlug(repository.url),
-                   .url = repository.url,
-                   .credentials = credentialsFor(repository),
-                   .follows = true,
-                   .words = firstComplaint},
-                  branch);
+  auto clone = TRY(upToDate(context, isCheckoutBusy,
+                            {.root = root,
+                             .name = repoSlug(repository.url),
+                             .url = repository.url,
+                             .credentials = credentialsFor(repository),
+                             .follows = true,
+                             .words = firstComplaint},
+                            branch));
+  TRY_IN("git config", noteOwner(context, repository, clone));
+  return clone;
+}
+
+Result<Variables> signInFor(const Context& context, const Bridge& bridge, const fs::path& clone) {
+  auto setting = [&](const char* name) {
+    auto value = gitAnswer(context, clone, {"config", "--local", "--get", name}).value_or("");
+    return text::toNumber<std::uint64_t>(value).value_or(0);
+  };
+  auto project = setting(projectSetting), connector = setting(connectorSetting);
+  if (project == 0 && connector == 0) return Variables();
+  auto repository = TRY(fetchRepoToken(context, bridge, project, connector));
+  if (!isCheckoutOf(context, clone, repository.url)) return Variables();  // the user has given it another origin
+  return credentialsFor(repository);
 }
 
 }  // namespace pelora::agents

@@ -11,6 +11,7 @@ namespace pelora::agents {
 
 struct RepoAccess {
   std::string token, url;
+  std::uint64_t projectID = 0, connectorID = 0;  // for which it was asked
 };
 // One of the ids may be 0.
 Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, std::uint64_t projectID,
@@ -21,5 +22,8 @@ Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, 
 // committed there, and while an agent works in the clone itself.
 Result<fs::path> cloneOrUpdate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const fs::path& root,
                                const RepoAccess& repository, const std::string& branch);
+
+// The variables with which git signs in where such a clone comes from, by a new token. None for other repositories.
+Result<Variables> signInFor(const Context& context, const Bridge& bridge, const fs::path& clone);
 
 }  // namespace pelora::agents

@@ -2,6 +2,12 @@
 
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
+#include "agents/repositories/project_clones.h"
+#include "agents/runs/run_changes.h"
+#include "agents/runs/run_manifests.h"
+#include "agents/worktrees/submodules.h"
+#include "agents/worktrees/worktrees.h"
+#include "base/paths.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
 #include "http/replies.h"
@@ -40,23 +46,65 @@ std::string ghPRCreate(const Context& context, const fs::path& folder, const Run
   return finished.succeeded() ? firstHTTPURL(finished.output) : "";
 }
 
-PromoteReply promote(const Context& context, const RunRecord& run) {
-  const fs::path folder = run.worktreeDir;
-  auto origin = gitAnswer(context, folder, {"remote", "get-url", "origin"});
-  if (!origin && !gitAnswer(context, folder, {"rev-parse", "--git-dir"})) {
+// Commits what is left of the run's work: without it, the branch would seem to have all, and a discard would delete it.
+Result<> commitRest(Bridge& bridge, const Context& context, AgentRun& run) {
+  auto record = run.record();
+  const fs::path folder = record.worktreeDir;
+  if (record.mode == "ask" || !dirExists(folder)) return {};
+  if (!branchInRebase(context, folder).empty()) return fail("a rebase is under way in {}", folder.string());
+  if (isOwnWorktree(*bridge.config(), folder)) {
+    TRY(collectChanges(bridge, context, run, [](std::string_view) {}));
+    return persistRunManifest(*bridge.config(), run.record());
+  }
+  // In the checkout, changes may be the user's own, but for those of a run that couldn't commit its own.
+  if (record.state != "error" || TRY(uncommittedChanges(context, folder, true)).empty()) return {};
+  return fail("there are uncommitted changes in {}; commit or stash them first", folder.string());
+}
+
+// What an agent has committed within submodules goes to the user's own ones. From there git can tell whether others can
+// have it, too.
+Result<> bringSubmodules(const Context& context, const RunRecord& run) {
+  if (isWorktree(context, run, run.worktreeDir)) TRY(keepSubmoduleCommits(context, run, run.worktreeDir));
+  auto checkout = checkoutOf(context, run.workspace);
+  for (const auto& module : TRY(submodulesChangedBy(context, run))) {
+    if (isThere(checkout / module / ".git")) continue;
+    return fail("the branch changes the submodule {}, which isn't checked out in {}", module.string(),
+                checkout.string());
+  }
+  return {};
+}
+
+// From the user's own repository: what lies in the worktree, such as hooks, may be the agent's.
+PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& run) {
+  const fs::path repository = run.workspace;
+  auto origin = gitAnswer(context, repository, {"remote", "get-url", "origin"});
+  if (!origin && !gitAnswer(context, repository, {"rev-parse", "--git-dir"})) {
     return {.error = fmt::format("the run's repository isn't at {} any more", run.workspace)};
   }
   if (!origin || origin->empty()) return {.error = "no 'origin' remote is configured to push to"};
+  if (auto brought = bringSubmodules(context, run); !brought) return {.error = brought.error().text()};
+  bool isUsers = run.account == accountOf(*bridge.config());
+  auto signIn = isUsers ? signInFor(context, bridge, repository) : Variables();
+  auto variables = signIn.value_or(Variables());
+  variables.emplace("GIT_TERMINAL_PROMPT", "0");
   // Both names in full: "+main" is a branch, and settings of the repository could send a short one elsewhere.
   auto branch = fmt::format("refs/heads/{0}:refs/heads/{0}", run.branch);
-  auto pushed = gitRun(context, folder, {"push", "-u", "origin", std::move(branch)}, {{"GIT_TERMINAL_PROMPT", "0"}});
-  if (!pushed.succeeded()) return {.error = "git push failed: " + sanitizeManagedDiagnostic(gitWords(pushed))};
-  PromoteReply reply{.pushed = true, .branch = run.branch, .prURL = ghPRCreate(context, folder, run)};
+  auto pushed =
+      gitRun(context, repository, {"push", "--recurse-submodules=check", "-u", "origin", std::move(branch)}, variables);
+  if (!pushed.succeeded()) {
+    auto why = signIn ? "" : fmt::format(" ({})", signIn.error().text());
+    return {.error = "git push failed: " + sanitizeManagedDiagnostic(gitWords(pushed)) + why};
+  }
+  PromoteReply reply{.pushed = true, .branch = run.branch, .prURL = ghPRCreate(context, repository, run)};
   if (reply.prURL.empty()) reply.compareURL = compareURL(remoteWebURL(*origin), run.baseBranch, run.branch);
   return reply;
 }
 
-void handlePromote(http::Request& request, http::ResponseWriter& reply, RunRegistry& runs) {
+bool isInUse(const RunRegistry& runs, const RunRecord& run) {
+  return runs.any([&](const RunRecord& other) { return other.running() && other.worktreeDir == run.worktreeDir; });
+}
+
+void handlePromote(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
   auto run = findRequestedRun(request, reply, runs);
   if (!run) return;
   auto held = run->lifecycle.take(request.context);
@@ -66,14 +114,20 @@ void handlePromote(http::Request& request, http::ResponseWriter& reply, RunRegis
   if (record.worktreeDir.empty() || record.branch.empty()) {
     return http::writeError(reply, 400, "run has no branch to promote");
   }
+  if (isInUse(runs, record)) return http::writeError(reply, 400, "another run is still at work on the branch");
   if (isProtectedBranch(record.branch)) return http::writeError(reply, 400, "refusing to push a protected branch");
-  http::writeJSON(reply, 200, promote(request.context, record));
+  if (auto committed = commitRest(bridge, request.context.detached(), *run); !committed) {
+    auto why = fmt::format("not all of the run's work is committed: {}", committed.error().text());
+    return http::writeJSON(reply, 200, PromoteReply{.error = std::move(why)});
+  }
+  http::writeJSON(reply, 200, promote(bridge, request.context, run->record()));
 }
 
 }  // namespace
 
-void addPromoteRoute(Room& room, RunRegistry& runs) {
-  room.answer("/code-agent/promote", http::only("POST", http::with(handlePromote, runs)));
+void addPromoteRoute(Room& room, Bridge& bridge, RunRegistry& runs) {
+  auto promote = [&](auto& request, auto& reply) { handlePromote(bridge, runs, request, reply); };
+  room.answer("/code-agent/promote", http::only("POST", promote));
 }
 
 std::string remoteWebURL(std::string_view remote) {

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include "agents/repositories/git_command.h"
+#include "agents/worktrees/worktrees.h"
 #include "base/crypto.h"
 #include "base/secrets.h"
 #include "base/text.h"
@@ -90,11 +91,13 @@ Result<> Inspection::add(const std::string& name) {
 
 }  // namespace
 
-Result<RetainedWorkspace> inspectAutomationWorkspace(const Context& context, const RunRecord& run) {
+Result<RetainedWorkspace> inspectAutomationWorkspace(const Config& config, const Context& context,
+                                                     const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
   if (!text::isOneOf(run.state, std::array{"stopped", "done"}) || worktree.empty()) {
     return fail("The stopped workspace is not available for inspection");
   }
+  TRY(checkWorktree(config, context, run));
   auto head = TRY(outputOf(context, worktree, {"rev-parse", "HEAD"}));
   auto listed = TRY(outputOf(context, worktree, {"ls-files", "-z", "--cached", "--others", "--exclude-standard"}));
   auto names = listedNames(listed);
@@ -102,9 +105,7 @@ Result<RetainedWorkspace> inspectAutomationWorkspace(const Context& context, con
 
   Inspection inspection{context, worktree};
   inspection.digest.add(head);
-  // Without what programs would make of it that the agent could have named.
-  inspection.digest.add(TRY(
-      outputOf(context, worktree, {"diff", "--cached", "--binary", "--no-ext-diff", "--no-textconv", "HEAD", "--"})));
+  inspection.digest.add(TRY(outputOf(context, worktree, {"diff", "--cached", "--binary", "HEAD", "--"})));
   for (auto name : names) TRY(inspection.add(std::string(name)));
   Progress progress{inspection.files, std::string(text::trim(head)), run.state, toHex(inspection.digest.digest())};
   return RetainedWorkspace{json::encode(progress), progress.workspaceFingerprint};

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agents/runs/agent_run.h"
+#include "bridge/bridge.h"
 
 namespace pelora::agents {
 
@@ -11,6 +12,7 @@ struct RetainedWorkspace {
 };
 
 // Fails for a run that works, has no workspace, or has left more than 256 MiB.
-Result<RetainedWorkspace> inspectAutomationWorkspace(const Context& context, const RunRecord& run);
+Result<RetainedWorkspace> inspectAutomationWorkspace(const Config& config, const Context& context,
+                                                     const RunRecord& run);
 
 }  // namespace pelora::agents

@@ -14,8 +14,8 @@ namespace pelora::agents {
 namespace {
 
 Result<> commitStaged(const Context& context, const fs::path& worktree, std::string message) {
-  auto staged = TRY_IN("inspect staged code-agent changes",
-                       gitAnswer(context, worktree, {"diff", "--cached", "--name-only", "--ignore-submodules=dirty"}));
+  auto staged =
+      TRY_IN("inspect staged code-agent changes", gitAnswer(context, worktree, {"diff", "--cached", "--name-only"}));
   if (staged.empty()) return {};
   const std::string name(product::agentName), address(product::agentAddress);
   std::erase(message, '\0');  // which git refuses
@@ -31,17 +31,28 @@ Result<> commitStaged(const Context& context, const fs::path& worktree, std::str
   return {};
 }
 
+// Whether the agent has begun it on the run's branch. The user, who works there, too, may have gone back to another.
+bool isNewBranchOf(const Config& config, const Context& context, const RunRecord& run, const std::string& branch) {
+  auto before = readReferences(referenceNoteOf(config, run.id)).branches;
+  if (before.empty() || before.contains(branch) || isProtectedBranch(branch)) return false;
+  auto descends = gitRun(context, run.workspace,
+                         {"merge-base", "--is-ancestor", "refs/heads/" + run.branch, "refs/heads/" + branch});
+  return descends.succeeded().has_value();
+}
+
 }  // namespace
 
 Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run) {
   auto record = run.record();
   const fs::path folder = record.folder();
-  if (isOwnWorktree(*bridge.config(), folder) && !isWorktree(context, record, folder)) {
-    return fail("the code agent cut its worktree off from the repository; its files are in {}", folder.string());
+  TRY(checkWorktree(*bridge.config(), context, record));
+  auto current = branchInRebase(context, folder);
+  if (current.empty()) {
+    current = TRY_IN("could not verify the code-agent worktree branch", gitCurrentBranch(context, folder));
   }
-  auto current = TRY_IN("could not verify the code-agent worktree branch", gitCurrentBranch(context, folder));
   if (current == record.branch) return {};
-  if (!isOwnWorktree(*bridge.config(), folder)) {
+  bool isOwn = isOwnWorktree(*bridge.config(), folder);
+  if (!isOwn && !isNewBranchOf(*bridge.config(), context, record, current)) {
     return fail("the local checkout is on branch {} now rather than {}; what isn't committed is left in {}",
                 text::quote(current), text::quote(record.branch), folder.string());
   }
@@ -61,10 +72,12 @@ Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, c
   const fs::path folder = record.folder();
   bool isOwn = isOwnWorktree(*bridge.config(), folder);
   auto checkout = isOwn ? folder : checkoutOf(context, folder);
-  if (!isOwn && isMerging(context, checkout)) {
+  if (!branchInRebase(context, folder).empty()) return {};  // whoever goes on with it commits, too
+  if (isOwn ? hasConflicts(context, folder) : isMerging(context, checkout)) {
     return fail("a merge is under way in {}; what the agent has changed there isn't committed", checkout.string());
   }
-  auto staged = isOwn ? stageInWorktree(context, record, folder) : stageInCheckout(context, record, checkout);
+  auto noted = readReferences(referenceNoteOf(*bridge.config(), run.id));
+  auto staged = isOwn ? stageInWorktree(context, record, folder) : stageInCheckout(context, record, checkout, noted);
   TRY(commitStaged(context, folder, message));  // what could be staged, if not all
   TRY_IN("stage code-agent worktree", staged);
   return {};
@@ -75,7 +88,7 @@ Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, con
   TRY(reconcileRunWorktreeBranch(bridge, context, run));
   auto record = run.record();
   const fs::path folder = record.folder();
-  auto range = baseOf(context, folder, record) + "...HEAD";
+  auto range = fmt::format("{}...refs/heads/{}", baseOf(context, folder, record), record.branch);
   auto stat = gitAnswer(context, folder, {"-c", "core.quotePath=false", "diff", "--no-color", "--stat", range, "--"});
   auto names = gitRun(context, folder, {"diff", "--name-only", "-z", range, "--"});
   if (!names.succeeded()) names.output.clear();
@@ -88,6 +101,10 @@ Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, con
   emit(fmt::format("\nProposed changes on branch {}:\n", record.branch));
   emit(record.diffStat.empty() ? "(no committed changes; working-tree edits remain on the branch)\n"
                                : record.diffStat + "\n");
+  if (!branchInRebase(context, folder).empty()) {
+    emit(fmt::format("\nA rebase of the branch is under way in {}. What that has changed isn't on it yet.\n",
+                     folder.string()));
+  }
   emit("\nReview the branch and open a pull request to promote it. The agent does not push or merge.\n");
   return {};
 }

@@ -15,7 +15,8 @@ using Emit = std::function<void(std::string_view text)>;
 // release from, or none.
 Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run);
 
-// Commits all that the agent has left, once its branch is reconciled. Nothing to commit is no error.
+// Commits all that the agent has left, once its branch is reconciled. Nothing to commit is no error, nor is a rebase
+// that is under way: it stays as it is. Fails while files have conflicts.
 Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message);
 
 // Records what the branch changes since it left its base, and tells it. What the agent has lost of the user's own

@@ -5,16 +5,16 @@
 
 namespace pelora::agents {
 
-Result<std::string> patchOf(const Context& context, const RunRecord& run, PatchFor use) {
+Result<std::string> patchOf(const Config& config, const Context& context, const RunRecord& run, PatchFor use) {
+  TRY(checkWorktree(config, context, run));
   const fs::path folder = run.folder();
-  // The user may have git show changes by other programs and in other forms.
-  std::vector<std::string> arguments{"diff",          "--no-color",      "--no-ext-diff",
-                                     "--no-textconv", "--src-prefix=a/", "--dst-prefix=b/"};
+  // The user may have git show changes in other forms.
+  std::vector<std::string> arguments{"diff", "--no-color", "--src-prefix=a/", "--dst-prefix=b/"};
   if (use == PatchFor::applying) arguments.push_back("--binary");
   arguments.insert(arguments.end(), {baseOf(context, folder, run) + "...HEAD", "--"});
   auto diff = gitRun(context, folder, std::move(arguments));
   if (!diff.succeeded()) return fail("{}", gitWords(diff));
-  if (diff.cut && use == PatchFor::applying) return patchOf(context, run, PatchFor::reading);
+  if (diff.cut && use == PatchFor::applying) return patchOf(config, context, run, PatchFor::reading);
   return std::move(diff.output);
 }
 

@@ -58,7 +58,8 @@ Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRu
   bool needsOwn = false, borrows = !run.isInContainer() && !(isThread && run.location == "checkout");
   Tasks beside(context);
   auto compare = [&](const Context& own) {
-    needsOwn = dependencyManifestsDifferFromBase(own, run.workspace, baseOf(own, run.workspace, run));
+    auto start = beginningOf(own, run).value_or(baseOf(own, run.workspace, run));
+    needsOwn = dependencyManifestsDifferFromBase(own, run.workspace, start);
   };
   if (borrows) TRY(beside.start("dependencies", compare));
   run.worktreeDir = TRY(isThread ? setupThreadWorkspace(bridge, context, run) : setupWorktree(bridge, context, run));

@@ -105,7 +105,7 @@ Result<> RunWorker::takeTurn() {
 RunEnding RunWorker::endingOf(const Result<>& worked, const Result<>& collected) const {
   const auto uncollected = collected ? std::nullopt : std::optional(collected.error());
   if (worked && !uncollected) return {.state = "done"};
-  if (worked || !context_.ended()) {
+  if (worked || !context_.ended() || worked.error().is(stillWorks)) {
     auto error = worked ? collected.error() : worked.error();
     if (!worked && uncollected) error = Error(fmt::format("{}\n{}", error.text(), uncollected->text()), error.kind());
     auto event = runEvent("error", {.message = error.text(), .code = "coding_harness_failed"});

@@ -106,9 +106,10 @@ Room Runs::room() {
   auto attach = http::only("GET", http::with(&Runs::handleAttach, *this));
   room.answer("/code-agent/attach", http::until(bridge_.shutdownRequested(), attach));
   addDiscardRoute(room, bridge_, registry_);
-  if (bridge_.profile() != RuntimeProfile::hosted) addPromoteRoute(room, registry_);
+  if (bridge_.profile() != RuntimeProfile::hosted) addPromoteRoute(room, bridge_, registry_);
   room.run("left worktrees", [this](const Context& context) {
     files::removeLeftovers(worktreesFolder(*bridge_.config()), Draft::prefix);
+    launcher_.awaitLoginShell(context);  // it knows where the engines of containers are
     collectLeftWork(context);
     removeOldWorktrees(bridge_, context, registry_);
   });
@@ -192,7 +193,7 @@ void Runs::handleRuns(http::Request& request, http::ResponseWriter& reply) {
   if (!held) return;                                 // the client has left
   InspectedRun inspected{run->record(), {}};
   if (text::isOneOf(inspected.run.state, std::array{"stopped", "done"})) {
-    auto workspace = inspectAutomationWorkspace(request.context, inspected.run);
+    auto workspace = inspectAutomationWorkspace(*bridge_.config(), request.context, inspected.run);
     if (!workspace) return http::writeError(reply, 409, "The stopped workspace could not be inspected");
     inspected.workspace = std::move(*workspace);
   }
@@ -204,7 +205,7 @@ void Runs::handlePatch(http::Request& request, http::ResponseWriter& reply) {
   if (!found) return http::writeError(reply, 404, "run not found");
   auto run = found->record();
   if (text::isBlank(run.baseBranch)) return http::writeJSON(reply, 200, PatchReply());
-  auto patch = patchOf(request.context, run, PatchFor::applying);
+  auto patch = patchOf(*bridge_.config(), request.context, run, PatchFor::applying);
   http::writeJSON(reply, 200, patch ? PatchReply{std::move(*patch), ""} : PatchReply{"", patch.error().text()});
 }
 

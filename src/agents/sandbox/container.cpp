@@ -1,5 +1,9 @@
 #include "agents/sandbox/container.h"
 
+#include <set>
+
+#include "agents/turns/agent_turn.h"
+#include "base/secrets.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -7,11 +11,13 @@ namespace pelora::agents {
 namespace {
 
 // Has the container for as long as its input is open, which ends with this process in any case. Writes a line when the
-// container runs, else why it doesn't.
+// container runs, else why it doesn't. Succeeds when the container is gone; else it goes on trying in the background.
 constexpr auto caretaker = R"(
 trap '' PIPE
 engine=$1 name=$2
 shift 2
+isGone() { left=$("$engine" ps -aq --filter "name=$name") && [ ! "$left" ]; }
+remove() { "$engine" stop -t 5 "$name"; "$engine" rm -f "$name" || isGone; }
 "$engine" rm -f "$name" >/dev/null 2>&1
 if words=$("$engine" run "$@" 2>&1 </dev/null); then
   echo
@@ -19,12 +25,24 @@ if words=$("$engine" run "$@" 2>&1 </dev/null); then
 else
   printf 'exit status %s: %s' $? "$words" >&2
 fi
-"$engine" stop -t 5 "$name" >/dev/null 2>&1
-"$engine" rm -f "$name" >/dev/null 2>&1 || ! "$engine" container inspect "$name" >/dev/null 2>&1
+remove >/dev/null 2>&1 && exit
+for pause in 1 3 10 30 100 300 1000; do
+  sleep $pause
+  hash -r  # some shells believe in a program that is gone
+  command -v "$engine" || break
+  remove && break
+done >/dev/null 2>&1 &
+exit 1
 )";
 constexpr Duration removalTime = 30s;
 
-constexpr auto markFile = "container";  // says which one goes with the folder
+// By which a bridge finds the containers that it has left, also after the machine has lost its power.
+constexpr std::string_view ownerLabel = "pelora.bridge=", processLabel = "pelora.process=";
+
+const std::string& thisProcess() {
+  static const auto name = randomHex(8);
+  return name;
+}
 
 // A record of comma-separated values, as engines read it.
 std::string mountSpec(const Mount& mount) {
@@ -47,6 +65,10 @@ std::vector<std::string> runArguments(const ContainerEngine& engine, const Conta
                                  "--init",
                                  "--name",
                                  plan.name,
+                                 "--label",
+                                 fmt::format("{}{}", ownerLabel, plan.owner),
+                                 "--label",
+                                 fmt::format("{}{}", processLabel, thisProcess()),
                                  "--cap-drop=ALL",
                                  "--security-opt=no-new-privileges",
                                  "--pids-limit=512",
@@ -66,9 +88,8 @@ std::vector<std::string> runArguments(const ContainerEngine& engine, const Conta
 
 }  // namespace
 
-Container::Container(const ContainerEngine& engine, const ContainerPlan& plan, TemporaryFolder mark)
-    : mark_(std::move(mark)),
-      program_(engine.program),
+Container::Container(const ContainerEngine& engine, const ContainerPlan& plan)
+    : program_(engine.program),
       name_(plan.name),
       folder_(plan.folder),
       hostName_(engine.program == "podman" ? "host.containers.internal" : "host.docker.internal") {}
@@ -77,9 +98,7 @@ Container::~Container() { (void)stop(); }
 
 Result<std::unique_ptr<Container>> Container::start(const Context& context, const ContainerEngine& engine,
                                                     const ContainerPlan& plan) {
-  auto mark = TRY(TemporaryFolder::make(containerFolderPrefix));
-  TRY(files::create(mark.path() / markFile, fmt::format("{}\n{}", engine.program, plan.name)));
-  std::unique_ptr<Container> container(new Container(engine, plan, std::move(mark)));
+  std::unique_ptr<Container> container(new Container(engine, plan));
   Command command{.program = "sh", .arguments = {"-c", caretaker, "sh", engine.program, plan.name}, .clearsUp = true};
   for (auto& word : runArguments(engine, plan, container->hostName_)) command.arguments.push_back(std::move(word));
   TRY_IN("could not start the sandbox container", container->begin(context, command));
@@ -130,26 +149,36 @@ std::string Container::hostAddress(const Context& context) const {
   return {};
 }
 
-Result<> Container::stop() {
+Result<> Container::stop(Duration patience) {
   if (!caretaker_) return {};
   caretaker_->closeInput();
-  auto ended = caretaker_->wait(Context().within(removalTime));
+  auto ended = caretaker_->wait(Context().within(patience));
+  caretaker_->leaveRunning();
   caretaker_.reset();
   if (ended && ended->ok()) return {};
-  return fail("the sandbox container {} could not be removed", name_);
+  return fail(stillWorks, "the sandbox container {} could not be removed yet, and the agent may still work there",
+              name_);
 }
 
-void removeLeftContainers(const Context& context) {
-  auto removeIt = [&](const fs::path& left) {
-    auto mark = files::read(left / markFile).value_or("");
-    auto words = text::split(mark, "\n");
-    if (words.size() != 2) return;
-    (void)run(context.within(removalTime),
-              {.program = std::string(words[0]), .arguments = {"rm", "-f", std::string(words[1])}});
+void removeLeftContainers(const Context& context, const std::string& engine, const std::string& owner) {
+  auto limit = context.within(removalTime);
+  auto containersWith = [&](std::string_view label, std::string_view value) {
+    auto filter = fmt::format("label={}{}", label, value);
+    auto listed = run(limit, {.program = engine, .arguments = {"ps", "-aq", "--filter", filter}});
+    std::set<std::string> ids;
+    if (!listed.succeeded()) return ids;
+    for (auto line : text::split(text::trim(listed.output), "\n")) {
+      if (!line.empty()) ids.emplace(line);
+    }
+    return ids;
   };
-  std::error_code none;
-  auto folder = fs::temp_directory_path(none);
-  if (!none) files::removeLeftovers(folder, containerFolderPrefix, {}, removeIt);
+  auto left = containersWith(ownerLabel, owner);
+  if (left.empty()) return;
+  for (const auto& own : containersWith(processLabel, thisProcess())) left.erase(own);
+  if (left.empty()) return;
+  std::vector<std::string> words{"rm", "-f"};
+  words.insert(words.end(), left.begin(), left.end());
+  (void)run(limit, {.program = engine, .arguments = std::move(words)});
 }
 
 }  // namespace pelora::agents

@@ -21,6 +21,7 @@ struct Mount {
 
 struct ContainerPlan {
   std::string name;    // whatever bears it already is removed
+  std::string owner;   // the bridge, by a name that it keeps
   std::string folder;  // in the container; its commands work there
   std::vector<Mount> mounts;
   std::map<std::string, std::string> variables;  // everybody on this machine can read them
@@ -48,14 +49,14 @@ class Container {
   const std::string& hostName() const { return hostName_; }
   std::string hostAddress(const Context& context) const;
 
-  // Ends all that runs in it and removes it. Fails when it may still be there.
-  Result<> stop();
+  // Ends all that runs in it and removes it. Fails when it may still be there, as with an engine that hangs: then it
+  // goes as soon as the engine does as it is told.
+  Result<> stop(Duration patience = 30s);
 
  private:
-  Container(const ContainerEngine& engine, const ContainerPlan& plan, TemporaryFolder mark);
+  Container(const ContainerEngine& engine, const ContainerPlan& plan);
   Result<> begin(const Context& context, const Command& caretaker);
 
-  const TemporaryFolder mark_;  // by which removeLeftContainers() finds it
   const std::string program_, name_, folder_, hostName_;
   std::string user_;  // empty: the image's own
   Queue<bool> running_{1};
@@ -63,11 +64,7 @@ class Container {
   std::unique_ptr<Child> caretaker_;
 };
 
-// Begins the names of temporary folders that are there for containers.
-inline constexpr std::string_view containerFolderPrefix = "pelora-container-";
-
-// Removes at once the containers that killed processes of this program have left, also those on their way out, and
-// their folders.
-void removeLeftContainers(const Context& context);
+// Removes at once the containers that earlier processes of this bridge have left, also those on their way out.
+void removeLeftContainers(const Context& context, const std::string& engine, const std::string& owner);
 
 }  // namespace pelora::agents

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "agents/sandbox/sandbox_session.h"
+#include "base/secrets.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -27,30 +29,46 @@ Result<std::uint64_t> freeBytesAt(const fs::path& folder) {
   return space.available;
 }
 
-SandboxCheck imageCheck(const Context& context, const EngineInfo& engine, const std::string& image) {
+SandboxCheck imageCheck(const Context& context, const EngineInfo& found, const ContainerEngine& engine) {
   SandboxCheck check{"image", "Sandbox image", "fail"};
-  if (!engine.available) {
+  if (!found.available) {
     check.detail = "cannot check without a running container engine";
     check.fixIt = "Start the container engine first.";
-  } else if (!ContainerEngine{engine.engine, image}.hasImage(context)) {
-    check.detail = image + " is not downloaded yet";
+  } else if (!engine.hasImage(context)) {
+    check.detail = engine.image + " is not downloaded yet";
     check.fixIt = "Download the sandbox image from the Enable Local Sandbox panel (a one-time pull).";
   } else {
     check.status = "pass";
-    check.detail = image;
+    check.detail = engine.image;
   }
   return check;
 }
 
 }  // namespace
 
-SandboxPreflight preflight(const Context& context, const EngineInfo& engine, const std::string& image,
+SandboxPreflight preflight(const Context& context, const EngineInfo& found, const ContainerEngine& engine,
                            const fs::path& folder, SandboxCheck credential) {
-  SandboxPreflight result{.checks = {engineCheck(engine), diskCheck(freeBytesAt(folder)),
-                                     imageCheck(context, engine, image), std::move(credential)}};
+  SandboxPreflight result{.checks = {engineCheck(found), diskCheck(freeBytesAt(folder)),
+                                     imageCheck(context, found, engine), std::move(credential)}};
   result.ok = std::none_of(result.checks.begin(), result.checks.end(),
                            [](const SandboxCheck& check) { return check.status == "fail"; });
   return result;
+}
+
+std::optional<SandboxCheck> openWallCheck(const Context& context, const ContainerEngine& engine,
+                                          const std::string& owner) {
+  auto limit = context.within(20s);
+  auto container = Container::start(
+      limit, engine, {.name = "pelora-sbx-check-" + randomHex(4), .owner = owner, .folder = "/", .mounts = {}});
+  if (!container) return {};  // why is told when an agent needs one
+  bool isOpen = reachesLoopback(limit, **container);
+  (void)(*container)->stop(0s);  // it goes by itself, which takes some seconds
+  if (!isOpen) return {};
+  return SandboxCheck{
+      "isolation", "Container isolation", "warn",
+      "with this engine a container is no wall: its programs reach what listens at this computer's address 127.0.0.1, "
+      "Pelora included, and can run commands there",
+      "Let only those agents and repositories work in the sandbox that you would also trust outside it."};
 }
 
 SandboxCheck diskCheck(const Result<std::uint64_t>& freeBytes) {

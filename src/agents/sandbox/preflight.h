@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -34,8 +35,12 @@ struct SandboxPreflight {
 };
 
 // Whether sandboxes can work here, with their worktrees in `folder`. The credential is for others to check.
-SandboxPreflight preflight(const Context& context, const EngineInfo& engine, const std::string& image,
+SandboxPreflight preflight(const Context& context, const EngineInfo& found, const ContainerEngine& engine,
                            const fs::path& folder, SandboxCheck credential);
+
+// For an engine whose containers lock nobody in. Starts one, which belongs to the bridge `owner`.
+std::optional<SandboxCheck> openWallCheck(const Context& context, const ContainerEngine& engine,
+                                          const std::string& owner);
 
 SandboxCheck diskCheck(const Result<std::uint64_t>& freeBytes);
 

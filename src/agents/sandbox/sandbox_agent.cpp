@@ -64,6 +64,7 @@ Result<SandboxAgent::Service> SandboxAgent::chooseService(const Context& context
   }
   if (agent == "claude") {
     auto token = readClaudeOAuthToken();
+    if (claudeSignInExpired()) return fail("the Claude Code sign-in has expired - run claude once, which renews it");
     if (!token.empty()) return Service{"anthropic", "https://api.anthropic.com", token};
     return fail(
         "no Claude Code credential found on this machine - sign in to the Claude CLI first, or pick an OpenRouter or "

@@ -91,6 +91,8 @@ SandboxCheck credentialCheck(models::Models& models, const PreflightRequest& req
   if (agent == "claude" && readClaudeOAuthToken().empty()) {
     missing("no Claude Code sign-in found on this machine",
             "Sign in to the Claude CLI once (claude login), or pick an OpenRouter or local model backend.");
+  } else if (agent == "claude" && claudeSignInExpired()) {
+    missing("the Claude Code sign-in has expired", "Run claude once, which renews it, then re-run the checks.");
   } else if (agent == "codex" && readCodexAPIKey().empty()) {
     missing("no OpenAI credential found on this machine",
             "Sign in to the Codex CLI once, or pick an OpenRouter or local model backend.");
@@ -120,10 +122,9 @@ Room SandboxTurn::room(const RunRegistry& runs) {
 }
 
 void SandboxTurn::answerStatus(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs) {
-  auto found = engine(request.context);
-  bool present = found.available && ContainerEngine{found.engine, image_}.hasImage(request.context);
+  auto [engine, present] = state(request.context);
   http::writeJSON(reply, 200,
-                  StatusReply{.docker = std::move(found),
+                  StatusReply{.docker = std::move(engine),
                               .image = {image_, present},
                               .maxConcurrent = mostRunsInContainers(*bridge_.config()),
                               .activeRuns = activeSandboxRuns(runs),
@@ -132,14 +133,21 @@ void SandboxTurn::answerStatus(http::Request& request, http::ResponseWriter& rep
 
 void SandboxTurn::handlePreflight(http::Request& request, http::ResponseWriter& reply) {
   auto asked = http::readJSON<PreflightRequest>(request).value_or(PreflightRequest());
-  http::writeJSON(reply, 200,
-                  preflight(request.context, detectEngine(request.context), image_, bridge_.config()->dataFolder(),
-                            credentialCheck(models_, asked)));
+  auto found = detectEngine(request.context);
+  ContainerEngine engine{found.engine, image_};
+  auto result =
+      preflight(request.context, found, engine, bridge_.config()->dataFolder(), credentialCheck(models_, asked));
+  if (result.ok) {
+    auto wall = openWallCheck(request.context, engine, bridge_.device().installID());
+    if (wall) result.checks.push_back(std::move(*wall));
+  }
+  http::writeJSON(reply, 200, result);
 }
 
 void SandboxTurn::handlePullImage(http::Request& request, http::ResponseWriter& reply) {
   auto engine = findEngine(request.context);
   auto pulled = engine ? engine->ensureImage(request.context) : fail(engine.error());
+  state_.forget();
   http::writeJSON(reply, 200, pulled ? Outcome{.ok = true, .image = image_} : Outcome{.error = pulled.error().text()});
 }
 

@@ -18,6 +18,12 @@ std::string containerName(const TurnTask& task) {
 
 }  // namespace
 
+bool reachesLoopback(const Context& context, const Container& container) {
+  auto address = container.hostAddress(context);
+  if (address.empty() || http::isLoopbackHost(address)) return true;
+  return !http::Server([](auto&, auto&) {}).listen(address);
+}
+
 SandboxSession::SandboxSession(const SandboxParts& parts, SandboxAgent agent, WorktreeProjection mounts,
                                const TurnTask& task)
     : parts_(parts),
@@ -34,6 +40,7 @@ Result<std::unique_ptr<SandboxSession>> SandboxSession::start(const Context& con
   auto agent = TRY(SandboxAgent::of(context, parts.models, task));
   auto mounts = TRY_IN("could not resolve the worktree git mounts", projectWorktree(context, task.folder));
   ContainerPlan plan{.name = containerName(task),
+                     .owner = parts.bridge.device().installID(),
                      .folder = WorktreeProjection::folder,
                      .mounts = mounts.mounts,
                      .variables = mounts.variables};

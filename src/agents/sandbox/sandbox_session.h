@@ -19,6 +19,10 @@ struct SandboxParts {
   ContainerEngine engine;
 };
 
+// Whether the programs of a container reach all that listens at this machine's loopback address. With the bridge there,
+// which runs commands for whoever asks, no container keeps them in.
+bool reachesLoopback(const Context& context, const Container& container);
+
 // A run's agent in a container of its own, which sees the run's worktree and nothing else of this machine.
 class SandboxSession {
  public:

@@ -8,6 +8,7 @@ namespace pelora::agents {
 namespace {
 
 constexpr Duration engineStaysKnown = 8s;
+constexpr Duration patience = 4s;  // with an engine that has answered in that time before
 
 std::string imageOf(const Config& config) {
   auto image = text::trim(config.sandboxImage);
@@ -25,7 +26,7 @@ SandboxTurn::SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& 
       gateway_(gateway),
       models_(models),
       image_(imageOf(*bridge.config())),
-      engine_(bridge.context(), "container engine", detectEngine) {}
+      state_(bridge.context(), "container engine", [this](const Context& context) { return askEngine(context); }) {}
 
 Result<> SandboxTurn::run(const Context& context, const TurnTask& task) {
   auto opened = startSandboxSession(context, task);
@@ -34,7 +35,9 @@ Result<> SandboxTurn::run(const Context& context, const TurnTask& task) {
   task.output(fmt::format("Running {} in the sandbox...\n\n", task.run.cli));
   auto worked = task.once ? session.runTask(context, task.prompt) : callUntilDone(context, task, session);
   auto ended = session.end();
-  return worked ? ended : worked;
+  if (ended) return worked;
+  if (worked || context.ended()) return ended;
+  return fail(stillWorks, "{}\n{}", worked.error().text(), ended.error().text());
 }
 
 Result<> SandboxTurn::callUntilDone(const Context& context, const TurnTask& task, SandboxSession& session) const {
@@ -54,13 +57,24 @@ Result<std::unique_ptr<SandboxSession>> SandboxTurn::startSandboxSession(const C
   return SandboxSession::start(context, {bridge_, gateway_, models_, engine}, task);
 }
 
-EngineInfo SandboxTurn::engine(const Context& context) {
-  return engine_.get(context, engineStaysKnown).value_or(EngineInfo{.error = "docker doesn't answer"});
+// They may have been made by an engine that isn't the first choice any more.
+void SandboxTurn::endLeftTurns(const Context& context) {
+  for (const auto* program : {"docker", "podman"}) {
+    removeLeftContainers(context, program, bridge_.device().installID());
+  }
+  removeLeftProjections();
 }
 
-bool SandboxTurn::isReady(const Context& context) {
-  auto found = engine(context);
-  return found.available && ContainerEngine{found.engine, image_}.hasImage(context);
+SandboxTurn::State SandboxTurn::state(const Context& context) {
+  auto answer = state_.renew(engineStaysKnown);
+  if (state_.takes() < patience) (void)answer.awaitEnd(context.within(patience));
+  return state_.last().value_or(State{{.error = "docker doesn't answer"}});
+}
+
+SandboxTurn::State SandboxTurn::askEngine(const Context& context) const {
+  State state{detectEngine(context)};
+  state.hasImage = state.engine.available && ContainerEngine{state.engine.engine, image_}.hasImage(context);
+  return state;
 }
 
 Result<ContainerEngine> SandboxTurn::findEngine(const Context& context) const {

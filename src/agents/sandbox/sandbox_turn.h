@@ -21,11 +21,14 @@ class SandboxTurn : public AgentTurn {
 
   Result<> run(const Context& context, const TurnTask& task) override;
 
-  void endLeftTurns(const Context& context) override { removeLeftContainers(context); }
+  void endLeftTurns(const Context& context) override;
 
-  // The engine as it was in the last 8 s.
-  EngineInfo engine(const Context& context);
-  bool isReady(const Context& context);  // with the image, too
+  struct State {
+    EngineInfo engine;
+    bool hasImage = false;  // then all is ready
+  };
+  // As it was in the last 8 s, or when the engine last answered. Nobody waits for one that hangs.
+  State state(const Context& context);
 
  private:
   Result<std::unique_ptr<SandboxSession>> startSandboxSession(const Context& context, const TurnTask& task);
@@ -35,6 +38,7 @@ class SandboxTurn : public AgentTurn {
   void handlePullImage(http::Request& request, http::ResponseWriter& reply);
   void handleTestRun(http::Request& request, http::ResponseWriter& reply);
   void handleCloneProject(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs);
+  State askEngine(const Context& context) const;
   Result<ContainerEngine> findEngine(const Context& context) const;
 
   Bridge& bridge_;
@@ -42,7 +46,7 @@ class SandboxTurn : public AgentTurn {
   models::Models& models_;
   const std::string image_;
 
-  KeptAnswer<EngineInfo> engine_;
+  KeptAnswer<State> state_;
 };
 
 }  // namespace pelora::agents

@@ -11,6 +11,8 @@ namespace pelora::agents {
 
 namespace {
 
+constexpr std::string_view folderPrefix = "pelora-container-";
+
 constexpr std::size_t longestPointer = 64 << 10;
 
 // Where git keeps what belongs to a worktree, and what all worktrees of its repository share.
@@ -73,7 +75,7 @@ Result<WorktreeProjection> projectWorktree(const Context& context, const fs::pat
     return fail("worktree git dir {} is outside common git dir {}", git.own.string(), git.common.string());
   }
 
-  auto own = TRY_IN("create container git overlay", TemporaryFolder::make(containerFolderPrefix));
+  auto own = TRY_IN("create container git overlay", TemporaryFolder::make(folderPrefix));
   const fs::path history = isLinked ? "/repo-git" : pointer;
   WorktreeProjection mounts{
       .mounts = {{worktree, files}, {git.common, history, true}},
@@ -94,6 +96,12 @@ Result<WorktreeProjection> projectWorktree(const Context& context, const fs::pat
   }
   mounts.own.emplace(std::move(own));
   return mounts;
+}
+
+void removeLeftProjections() {
+  std::error_code none;
+  auto folder = fs::temp_directory_path(none);
+  if (!none) files::removeLeftovers(folder, folderPrefix);
 }
 
 }  // namespace pelora::agents

@@ -20,4 +20,7 @@ struct WorktreeProjection {
 };
 Result<WorktreeProjection> projectWorktree(const Context& context, const fs::path& worktree);
 
+// Removes what killed processes of this program have left of theirs.
+void removeLeftProjections();
+
 }  // namespace pelora::agents

@@ -17,16 +17,15 @@ using runtime::EventEnvelope;
 
 constexpr Duration timeToStop = 5s;
 
-runtime::ExecutionRequest requestFor(const TurnTask& task, const Config& config,
-                                     const runtime::ProviderInstance& instance) {
+runtime::ExecutionRequest requestFor(const TurnTask& task, const runtime::ProviderInstance& instance) {
   const auto& run = task.run;
   const auto& access = task.order->access;
   constexpr std::array postures = {"ask", "auto-outward", "auto-accept-edits"};
   auto posture = text::trim(run.posture);
   runtime::ExecutionRequest request{
       .requestID = fmt::format("{}-{}", run.id, newUUID()),
-      .tenantID = config.tenantID,
-      .userID = config.userID,
+      .tenantID = run.account.tenantID,
+      .userID = run.account.userID,
       .logicalConversationID = fmt::format("code:{}", run.conversationID),
       .segmentID = run.runtimeSegmentID,
       .providerInstanceID = instance.id,
@@ -193,7 +192,7 @@ Result<runtime::SessionHandle> AdapterTurn::begin(const Context& context, const 
   const auto& cli = task.run.cli;
   auto provider =
       TRY_IN(fmt::format("resolve {} runtime adapter", cli), providers_.resolve(context, providerInstanceOf(cli)));
-  auto request = requestFor(task, *bridge_.config(), provider.instance);
+  auto request = requestFor(task, provider.instance);
   TRY(runtime::validateRequest(request, provider.instance.capabilities));
   auto session = TRY(open(context, task, *provider.adapter, std::move(request)));
   if (!session.events) return fail("runtime adapter returned no event stream");
@@ -203,7 +202,7 @@ Result<runtime::SessionHandle> AdapterTurn::begin(const Context& context, const 
 Result<runtime::SessionHandle> AdapterTurn::open(const Context& context, const TurnTask& task,
                                                  runtime::Adapter& adapter, runtime::ExecutionRequest request) {
   const auto& run = task.run;
-  const runtime::Admission at{accountOf(*bridge_.config()), run.runtimeSessionID, request.segmentID};
+  const runtime::Admission at{run.account, run.runtimeSessionID, request.segmentID};
   bool remembers = !run.location.empty() && run.conversationID != 0;
   if (remembers) request.resumeCursor = store_.nativeSessionRef(context, at).value_or("");
   auto known = request.resumeCursor;

@@ -92,8 +92,8 @@ Result<> runAgentProgram(Launcher& launcher, const Context& context, const Agent
   (void)child->write(context, invocation.input);  // a program need not read its input
   child->closeInput();
   auto status = child->wait(context);
-  child->signal(SIGKILL);
   mark.endAll();  // before the outputs, which they may still hold
+  child->signal(SIGKILL);
   bool heardAll = child->drain(status ? context : Context().within(1s));
   if (!status && status.error().is(turnIsOver)) return {};
   if (!status) return fail(status.error());

@@ -71,6 +71,9 @@ Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials)
 // The error of a turn in which the agent has done nothing yet.
 inline constexpr ErrorKind notBegun{"not begun"};
 
+// That of one whose agent may go on after it, since nobody could end it. It counts also when the turn was stopped.
+inline constexpr ErrorKind stillWorks{"still works"};
+
 // A way to do the turns of runs: with the adapter of an agent, its program, in a container. Any thread may call.
 class AgentTurn {
  public:

@@ -44,6 +44,7 @@ Result<OpencodeModel> opencodeModel(const Context& context, models::Models& mode
     if (!model.baseURL.empty()) return model;
     auto server = TRY(startLocalModel(context, models, model.modelID));
     model.baseURL = server.baseURL + "/v1";
+    model.contextSize = server.contextSize;
     model.use = std::move(server.use);
   } else if (chosen.provider == "opencode-go") {
     if (!chosen.service.active()) {

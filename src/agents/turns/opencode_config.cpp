@@ -48,6 +48,8 @@ json::Value providerBlock(const OpencodeModel& model) {
     if (auto effort = effortFor(model); !effort.empty()) entry["options"] = {{"reasoningEffort", effort}};
     return {{"openrouter", {{"models", {{model.modelID, entry}}}, {"options", options}}}};
   }
+  // Else it would go on until the model's server refuses, instead of summing up what was before.
+  if (model.contextSize > 0) entry["limit"] = {{"context", model.contextSize}, {"output", model.contextSize / 4}};
   bool isLocal = model.providerID == "local";
   return {{model.providerID,
            {{"models", {{model.modelID, entry}}},

@@ -9,12 +9,12 @@ namespace {
 
 // By which the agent's session is found at the next turn of the run's conversation. An agent knows its sessions by the
 // folder, too. One under another sign-in goes with that.
-std::optional<AgentSessions::Key> sessionKey(const Config& config, const TurnTask& task) {
+std::optional<AgentSessions::Key> sessionKey(const TurnTask& task) {
   const auto& run = task.run;
   bool canResume = run.cli == "claude" || run.cli == "codex";
   if (!canResume || run.location.empty() || run.conversationID == 0) return {};
   if (!task.credentials->subscription.variables.empty()) return {};
-  return AgentSessions::Key(accountOf(config),
+  return AgentSessions::Key(run.account,
                             fmt::format("code-thread:{}:{}:{}", run.conversationID, run.cli, task.folder.string()));
 }
 
@@ -24,7 +24,7 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
   auto& bridge = launcher_.bridge();
   const auto& run = task.run;
   const auto& access = task.order->access;
-  auto key = sessionKey(*bridge.config(), task);
+  auto key = sessionKey(task);
   auto resumed = key ? sessions_.find(*key, {}) : std::nullopt;
   auto tools = newMCPProcessContext(run.id, "", {});  // the run's stream takes what they show
   tools.runID = run.id;

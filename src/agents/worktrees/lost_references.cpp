@@ -1,24 +1,40 @@
 #include "agents/worktrees/lost_references.h"
 
-#include <set>
-
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/worktrees.h"
+#include "base/paths.h"
 #include "base/text.h"
 
 namespace pelora::agents {
 
 namespace {
 
+constexpr std::string_view lostCommits = "refs/pelora-agent/lost/";
+constexpr auto timeToRestore = 14 * 24h;
+
 struct Note {
-  std::string repository, references;  // a commit and a name a line
+  std::string repository, branch;  // that of the run
+  std::string references;          // a commit and a name a line
+  std::string submodules;          // the same, of those that stood elsewhere
+  std::vector<std::string> inUse;  // branches that were checked out
 
   void members(auto&& json) {
     json("repository", repository);
+    json("branch", branch, json::OmitEmpty);
     json("references", references);
+    json("submodules", submodules, json::OmitEmpty);
+    json("inUse", inUse, json::OmitEmpty);
   }
 };
+
+// Calls `take` with the commit and the name of each line.
+void eachLine(std::string_view references, auto&& take) {
+  for (auto line : text::split(references, "\n")) {
+    auto space = std::min(line.find(' '), line.size());
+    if (space > 0) take(std::string(line.substr(0, space)), text::trim(line.substr(space)));
+  }
+}
 
 Result<std::string> referencesOf(const Context& context, const fs::path& repository) {
   auto branches =
@@ -26,6 +42,38 @@ Result<std::string> referencesOf(const Context& context, const fs::path& reposit
   // Each stash but the last is in a log only. Without any, git fails.
   auto stashes = gitAnswer(context, repository, {"log", "--walk-reflogs", "--format=%H stash", "refs/stash", "--"});
   return branches + "\n" + stashes.value_or("");
+}
+
+// Branches that are checked out, in the user's folders or those of agents.
+std::vector<std::string> branchesInUse(const Context& context, const fs::path& repository) {
+  auto listed =
+      gitAnswer(context, repository,
+                {"for-each-ref", "--format=%(if)%(worktreepath)%(then)%(refname:lstrip=2)%(end)", "refs/heads"})
+          .value_or("");
+  auto names = text::split(listed, "\n");
+  return {names.begin(), names.end()};
+}
+
+// Switching branches leaves submodules where they are.
+std::string movedSubmodules(const Context& context, const fs::path& checkout) {
+  auto changed = gitRun(context, checkout, {"diff", "--name-only", "-z"}).output;
+  std::string moved;
+  for (auto name : listedNames(changed)) {
+    if (!isThere(checkout / name / ".git")) continue;
+    moved += fmt::format("{} {}\n", commitOf(context, checkout / name, "HEAD").value_or("?"), name);
+  }
+  return moved;
+}
+
+void forgetOldCommits(const Context& context, const fs::path& repository) {
+  auto listed =
+      gitAnswer(context, repository, {"for-each-ref", "--format=%(refname)", std::string(lostCommits)}).value_or("");
+  for (auto name : text::split(listed, "\n")) {
+    auto time = name.substr(std::min(lostCommits.size(), name.size()));
+    auto seconds = text::toNumber<std::int64_t>(time.substr(0, time.find('/')));
+    if (!seconds || Time::now() - Time::at(*seconds) < timeToRestore) continue;
+    (void)gitRun(context, repository, {"update-ref", "-d", std::string(name)});
+  }
 }
 
 bool isReachable(const Context& context, const fs::path& repository, const std::string& commit) {
@@ -55,7 +103,23 @@ void noteReferences(const Config& config, const Context& context, const RunRecor
   if (run.isInContainer() || run.mode == "ask") return;  // that agent can't change the repository
   auto references = referencesOf(context, run.workspace);
   if (!references) return;
-  (void)files::replace(referenceNoteOf(config, run.id), json::encode(Note{run.workspace, std::move(*references)}));
+  forgetOldCommits(context, run.workspace);
+  Note note{.repository = run.workspace,
+            .branch = run.branch,
+            .references = std::move(*references),
+            .inUse = branchesInUse(context, run.workspace)};
+  if (run.location == "checkout") note.submodules = movedSubmodules(context, checkoutOf(context, run.workspace));
+  (void)files::replace(referenceNoteOf(config, run.id), json::encode(note));
+}
+
+RepositoryBefore readReferences(const fs::path& note) {
+  auto text = files::read(note);
+  auto read = text ? json::decode<Note>(*text) : fail(text.error());
+  RepositoryBefore before;
+  if (!read) return before;
+  eachLine(read->references, [&](auto, auto name) { before.branches.emplace(name); });
+  eachLine(read->submodules, [&](auto commit, auto name) { before.movedSubmodules.emplace(name, commit); });
+  return before;
 }
 
 Result<> keepLostReferences(const Context& context, const fs::path& note, const TellLoss& tell) {
@@ -63,14 +127,19 @@ Result<> keepLostReferences(const Context& context, const fs::path& note, const 
   auto left = TRY(referencesOf(context, before.repository));
   auto lines = text::split(left, "\n");
   const std::set<std::string_view> same(lines.begin(), lines.end());
-  for (auto line : text::split(before.references, "\n")) {
-    auto space = std::min(line.find(' '), line.size());
-    std::string commit(line.substr(0, space));
-    if (same.contains(line) || isReachable(context, before.repository, commit)) continue;
-    auto name = text::trim(line.substr(space));
-    TRY(keepCommit(context, before.repository, name, commit));
-    if (tell) tell(howToRestore(name, commit));
-  }
+  auto inUse = branchesInUse(context, before.repository);
+  std::set<std::string, std::less<>> others(inUse.begin(), inUse.end());
+  others.insert(before.inUse.begin(), before.inUse.end());
+  others.erase(before.branch);
+  Result<> kept;
+  eachLine(before.references, [&](const std::string& commit, std::string_view name) {
+    bool isSame = same.contains(fmt::format("{} {}", commit, name)) || others.contains(name);
+    if (!kept || isSame || isReachable(context, before.repository, commit)) return;
+    auto reference = fmt::format("{}{}/{}", lostCommits, Time::now().seconds(), commit);
+    kept = successOf(gitRun(context, before.repository, {"update-ref", std::move(reference), commit}));
+    if (kept && tell) tell(howToRestore(name, commit));
+  });
+  TRY_IN("keep earlier commits", kept);
   return files::remove(note);
 }
 

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "agents/repositories/git_command.h"
+#include "agents/repositories/revisions.h"
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/submodules.h"
 #include "agents/worktrees/worktrees.h"
@@ -63,8 +64,18 @@ std::string newFiles(const Context& context, const RunRecord& run, const fs::pat
   return found;
 }
 
+bool stoodThere(const Context& context, const fs::path& checkout, const fs::path& module,
+                const RepositoryBefore& before) {
+  auto moved = before.movedSubmodules.find(module);
+  return moved != before.movedSubmodules.end() &&
+         moved->second == commitOf(context, checkout / module, "HEAD").value_or("");
+}
+
 // As much as can be staged. Submodules are asked for their commit only: more would run what their settings name.
-Result<> stageChanges(const Context& context, const RunRecord& run, const fs::path& worktree, bool isUsers = false) {
+// `before` is given for the user's own checkout.
+Result<> stageChanges(const Context& context, const RunRecord& run, const fs::path& worktree,
+                      const RepositoryBefore* before = nullptr) {
+  bool isUsers = before != nullptr;
   std::vector<std::string> add{"-c", "core.safecrlf=false", "add", isUsers ? "--update" : "--all", "--ignore-errors"};
   add.insert(add.end(), {"--", ":/"});
   Result<> staged;
@@ -77,6 +88,7 @@ Result<> stageChanges(const Context& context, const RunRecord& run, const fs::pa
   for (const auto& repository : all) {
     bool isModule = isSubmodule(context, run, worktree, repository);
     if (isModule) add.push_back(":(exclude,literal)" + repository.string());
+    if (isUsers && stoodThere(context, worktree, repository, *before)) continue;
     note(isModule ? updateIndex(context, worktree, {"--add", "--", repository})
                   : adoptRepository(context, worktree, repository));
   }
@@ -134,16 +146,21 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const fs:
   return staged;
 }
 
-Result<> stageInCheckout(const Context& context, const RunRecord& run, const fs::path& checkout) {
-  auto staged = stageChanges(context, run, checkout, true);
-  if (!staged && context.sleep(1s)) staged = stageChanges(context, run, checkout, true);  // git serves one at a time
+Result<> stageInCheckout(const Context& context, const RunRecord& run, const fs::path& checkout,
+                         const RepositoryBefore& before) {
+  auto staged = stageChanges(context, run, checkout, &before);
+  if (!staged && context.sleep(1s)) staged = stageChanges(context, run, checkout, &before);  // git serves one at a time
   return staged;
 }
 
+bool hasConflicts(const Context& context, const fs::path& folder) {
+  auto conflicts = gitAnswer(context, folder, {"ls-files", "--unmerged"});
+  return !conflicts || !conflicts->empty();
+}
+
 bool isMerging(const Context& context, const fs::path& checkout) {
-  auto conflicts = gitAnswer(context, checkout, {"ls-files", "--unmerged"});
   auto git = gitAnswer(context, checkout, {"rev-parse", "--absolute-git-dir"});
-  if (!conflicts || !git || !conflicts->empty()) return true;
+  if (!git || hasConflicts(context, checkout)) return true;
   constexpr std::array signs = {"MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD"};
   return std::any_of(signs.begin(), signs.end(), [&](auto sign) { return fileExists(fs::path(*git) / sign); });
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/run_record.h"
 #include "base/context.h"
 #include "base/files.h"
@@ -11,7 +12,11 @@ namespace pelora::agents {
 Result<> stageInWorktree(const Context& context, const RunRecord& run, const fs::path& worktree);
 
 // The same in the user's checkout, where they work beside the agent: but for what was there before the run.
-Result<> stageInCheckout(const Context& context, const RunRecord& run, const fs::path& checkout);
+Result<> stageInCheckout(const Context& context, const RunRecord& run, const fs::path& checkout,
+                         const RepositoryBefore& before);
+
+// Whether files there still have conflicts, or git can't tell.
+bool hasConflicts(const Context& context, const fs::path& folder);
 
 // Whether a commit would conclude what the user is in the middle of there, or git can't tell.
 bool isMerging(const Context& context, const fs::path& checkout);

@@ -2,6 +2,7 @@
 
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
+#include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
 
 namespace pelora::agents {
@@ -20,6 +21,20 @@ std::vector<fs::path> submodulesIn(const Context& context, const fs::path& workt
 bool hasSubmodules(const Context& context, const fs::path& worktree) {
   auto stored = gitAnswer(context, worktree, {"rev-parse", "--git-path", "modules"});
   return !stored || dirExists(worktree / *stored) || !submodulesIn(context, worktree).empty();
+}
+
+Result<std::vector<fs::path>> submodulesChangedBy(const Context& context, const RunRecord& run) {
+  auto range = fmt::format("{}...refs/heads/{}", baseOf(context, run.workspace, run), run.branch);
+  auto changed = gitRun(context, run.workspace, {"diff", "--raw", "-z", "--no-renames", std::move(range), "--"});
+  TRY(successOf(changed));
+  auto entries = listedNames(changed.output);  // ":000000 160000 <commit> <commit> A", and then the path
+  std::vector<fs::path> modules;
+  for (std::size_t i = 0; i + 1 < entries.size(); i += 2) {
+    if (entries[i].substr(std::min(entries[i].size(), std::size_t(8))).starts_with("160000 ")) {
+      modules.emplace_back(entries[i + 1]);
+    }
+  }
+  return modules;
 }
 
 Result<> keepSubmoduleCommits(const Context& context, const RunRecord& run, const fs::path& worktree) {

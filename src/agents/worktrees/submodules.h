@@ -13,6 +13,9 @@ std::vector<fs::path> submodulesIn(const Context& context, const fs::path& workt
 // Whether some have been there, perhaps with work that would be lost with the worktree.
 bool hasSubmodules(const Context& context, const fs::path& worktree);
 
+// Those of which the run's branch has another commit than its base, or which it adds, as the run's repository has it.
+Result<std::vector<fs::path>> submodulesChangedBy(const Context& context, const RunRecord& run);
+
 // Takes the commits at which they stand over into the user's own submodules, or into the repository where one isn't
 // checked out: "refs/pelora-agent/kept/<run>/<commit>".
 Result<> keepSubmoduleCommits(const Context& context, const RunRecord& run, const fs::path& worktree);

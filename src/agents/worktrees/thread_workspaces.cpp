@@ -19,7 +19,8 @@ fs::path threadWorkspaceDir(const Config& config, const RunRecord& run) {
   return worktreesFolder(config) / fmt::format("thread-{}-{}", run.conversationID, digest.substr(0, 8));
 }
 
-// Never at the price of a file: git overwrites ignored ones unless it is told not to.
+// Never at the price of a file: git overwrites ignored ones unless it is told not to. In the user's checkout,
+// submodules follow if the user has it so; in a worktree they are the agent's.
 Result<> switchBranch(const Context& context, const fs::path& folder, std::vector<std::string> branch) {
   branch.insert(branch.begin(), {"switch", "--quiet", "--no-guess", "--no-overwrite-ignore"});
   TRY(gitAnswer(untilDone(context), folder, std::move(branch)));
@@ -39,13 +40,13 @@ void releaseBranch(const Config& config, const Context& context, const RunRecord
     if (!isThreads || !text::isOneOf("branch refs/heads/" + run.branch, lines)) continue;
     if (!isWorktree(context, run, folder)) continue;
     auto changes = uncommittedChanges(context, folder);
-    if (changes && changes->empty()) (void)switchBranch(context, folder, {"--detach"});
+    if (changes && changes->empty()) (void)switchBranch(context, folder, {"--no-recurse-submodules", "--detach"});
   }
 }
 
 Result<fs::path> setupLocalCheckout(const Config& config, const Context& context, const RunRecord& run) {
   const fs::path checkout = run.workspace;
-  auto changes = TRY_IN("could not inspect the local checkout", uncommittedChanges(context, checkout));
+  auto changes = TRY_IN("could not inspect the local checkout", uncommittedChanges(context, checkout, true));
   if (!changes.empty()) {
     return fail("the local checkout has uncommitted changes; commit or stash them in {} before starting the agent",
                 checkout.string());
@@ -58,7 +59,7 @@ Result<fs::path> setupLocalCheckout(const Config& config, const Context& context
     TRY_IN("could not switch the local checkout to " + branch, switchBranch(context, checkout, {run.branch}));
     return checkout;
   }
-  auto start = TRY(resolveStartPoint(context, checkout, run.baseBranch));
+  auto start = TRY(beginningOf(context, run));
   TRY_IN("could not create local branch " + branch,
          switchBranch(context, checkout, {"--no-track", "--create", run.branch, start}));
   return checkout;
@@ -67,7 +68,7 @@ Result<fs::path> setupLocalCheckout(const Config& config, const Context& context
 Result<> restoreThreadBranch(const Context& context, const RunRecord& run, const fs::path& worktree) {
   auto current =
       TRY_IN("could not verify the thread worktree branch", gitAnswer(context, worktree, {"branch", "--show-current"}));
-  if (current == run.branch) return {};
+  if (current == run.branch || branchInRebase(context, worktree) == run.branch) return {};
   auto changes = TRY_IN("could not inspect the thread worktree", uncommittedChanges(context, worktree));
   if (!changes.empty()) {
     return fail(
@@ -77,8 +78,9 @@ Result<> restoreThreadBranch(const Context& context, const RunRecord& run, const
   }
   TRY(keepDetachedCommits(context, worktree));
   // One that the user has renamed, or deleted after a merge, begins again where the conversation is.
-  auto branch =
-      TRY(hasBranch(context, run)) ? std::vector{run.branch} : std::vector<std::string>{"--create", run.branch};
+  std::vector<std::string> branch{"--no-recurse-submodules"};
+  if (!TRY(hasBranch(context, run))) branch.push_back("--create");
+  branch.push_back(run.branch);
   TRY_IN("could not return the thread worktree to " + text::quote(run.branch),
          switchBranch(context, worktree, std::move(branch)));
   return {};
@@ -89,7 +91,7 @@ Result<> makeThreadWorktree(Bridge& bridge, const Context& context, const RunRec
     releaseBranch(*bridge.config(), context, run);
     return makeWorktree(bridge, context, run, worktree, {run.branch});
   }
-  auto start = TRY(resolveStartPoint(context, run.workspace, run.baseBranch));
+  auto start = TRY(beginningOf(context, run));
   return makeWorktree(bridge, context, run, worktree, {"--no-track", "-b", run.branch, start});
 }
 
@@ -101,8 +103,12 @@ Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, co
   TRY(checkBranchName(context, run.workspace, run.branch));
   auto folder = worktreesFolder(*bridge.config());
   TRY_IN("create worktrees dir", files::makeFolders(folder, 0755));
+  if (run.location == "checkout") {
+    auto checkout = TRY(setupLocalCheckout(*bridge.config(), context, run));
+    noteReferences(*bridge.config(), context, run);
+    return checkout;
+  }
   noteReferences(*bridge.config(), context, run);
-  if (run.location == "checkout") return setupLocalCheckout(*bridge.config(), context, run);
   auto lock = TRY(files::lock(context, folder / ".threads.lock"));  // two turns may begin at once
   auto worktree = threadWorkspaceDir(*bridge.config(), run);
   if (!isWorktree(context, run, worktree) && !TRY(reviveWorktree(bridge, context, run, worktree))) {

@@ -27,12 +27,19 @@ Result<> clearPlace(Bridge& bridge, const fs::path& place) {
   return {};
 }
 
-// The folder in which the repository keeps what belongs to the worktree alone; empty when it knows none there.
-Result<fs::path> registrationOf(const Context& context, const fs::path& repository, const fs::path& worktree) {
+// Where the repository keeps what belongs to single worktrees, each in a folder of its own.
+Result<fs::path> registrationsIn(const Context& context, const fs::path& repository) {
+  if (repository.empty()) return fail("no repository is known");
   auto common = TRY(gitAnswer(context, repository, {"rev-parse", "--git-common-dir"}));
   std::error_code unreadable;
+  return fs::weakly_canonical(repository / common / "worktrees", unreadable);
+}
+
+// The one of a worktree; empty when the repository knows none there.
+Result<fs::path> registrationOf(const Context& context, const fs::path& repository, const fs::path& worktree) {
+  auto registrations = TRY(registrationsIn(context, repository));
+  std::error_code unreadable;
   auto pointer = fs::weakly_canonical(worktree, unreadable) / ".git";
-  auto registrations = fs::canonical(repository / common / "worktrees", unreadable);
   for (const auto& entry : fs::directory_iterator(registrations, unreadable)) {
     auto registered = files::read(entry.path() / "gitdir", longestPointer).value_or("");
     if (text::trim(registered) == pointer.native()) return entry.path();
@@ -50,14 +57,22 @@ Result<> addWorktree(const Context& context, const fs::path& repository, const f
   return {};
 }
 
-// Whether git finds the repository from here, and the repository this folder.
-bool isLinked(const fs::path& worktree) {
+bool isWithin(const fs::path& folder, const fs::path& path) {
+  return std::mismatch(folder.begin(), folder.end(), path.begin(), path.end()).first == folder.end();
+}
+
+// Whether git finds the user's repository from here, and that one this folder. An agent's own would run what its
+// settings name. Where the user's isn't known, it is any that lies outside of all worktrees.
+bool isLinked(const Context& context, const fs::path& repository, const fs::path& worktree) {
   std::error_code unreadable;
   auto file = worktree / ".git";
   if (!fs::is_regular_file(fs::symlink_status(file, unreadable))) return false;
   auto registration = gitFolderOf(worktree);
   auto back = registration ? files::read(*registration / "gitdir", longestPointer) : fail(registration.error());
-  return back && fs::equivalent(*registration / text::trim(*back), file, unreadable);
+  if (!back || !fs::equivalent(*registration / text::trim(*back), file, unreadable)) return false;
+  auto place = fs::canonical(*registration, unreadable);
+  if (auto registrations = registrationsIn(context, repository)) return place.parent_path() == *registrations;
+  return !place.empty() && !isWithin(fs::canonical(worktree.parent_path(), unreadable), place);
 }
 
 // Writes the pointer of a worktree anew. `git worktree repair` does so for all that the repository thinks it has: for
@@ -70,8 +85,8 @@ void relink(const Context& context, const fs::path& repository, const fs::path& 
 }
 
 // As the last commit has them. False when there is none.
-Result<bool> restoreFiles(const Context& context, const fs::path& worktree) {
-  if (!isLinked(worktree) || TRY(commitOf(context, worktree, "HEAD")).empty()) return false;
+Result<bool> restoreFiles(const Context& context, const fs::path& repository, const fs::path& worktree) {
+  if (!isLinked(context, repository, worktree) || TRY(commitOf(context, worktree, "HEAD")).empty()) return false;
   TRY_IN("restore worktree", gitAnswer(untilDone(context), worktree,
                                        {"-c", "checkout.workers=0", "reset", "--hard", "--no-recurse-submodules"}));
   return true;
@@ -101,6 +116,12 @@ std::string baseOf(const Context& context, const fs::path& folder, const RunReco
   return commit && commit->empty() ? run.startCommit : base;
 }
 
+Result<std::string> beginningOf(const Context& context, const RunRecord& run) {
+  auto published = "refs/remotes/origin/" + run.branch;
+  if (!TRY(commitOf(context, run.workspace, published)).empty()) return published;
+  return resolveStartPoint(context, run.workspace, run.baseBranch);
+}
+
 Result<fs::path> gitFolderOf(const fs::path& worktree) {
   constexpr std::string_view label = "gitdir:";
   auto content = TRY(files::read(worktree / ".git", longestPointer));
@@ -119,6 +140,7 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
   auto replaced = TRY(commitOf(context, repository, branch));
   if (!replaced.empty()) TRY(keepCommit(context, repository, run.branch, replaced));
   auto start = baseRevision(context, repository, run.baseBranch);
+  if (replaced.empty()) start = beginningOf(context, run).value_or(start);
   auto worktree = worktreesFolder(*bridge.config()) / run.id;
   auto made =
       makeWorktree(bridge, context, run, worktree, {"--no-track", replaced.empty() ? "-b" : "-B", run.branch, start});
@@ -155,7 +177,7 @@ Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRec
   TRY(clearPlace(bridge, place));
   TRY(files::makeFolders(place, 0755));
   relink(context, run.workspace, place);
-  auto restored = restoreFiles(context, place);
+  auto restored = restoreFiles(context, run.workspace, place);
   if (restored.value_or(false)) return true;
   std::error_code failed;
   fs::remove_all(place, failed);  // half of its files would pass for what the agent has left
@@ -173,10 +195,16 @@ void deleteWorktree(const Context& context, const fs::path& repository, const fs
 bool isWorktree(const Context& context, const RunRecord& run, const fs::path& folder) {
   std::error_code unreadable;
   if (!fs::is_directory(fs::symlink_status(folder, unreadable))) return false;
-  if (isLinked(folder)) return true;
+  if (isLinked(context, run.workspace, folder)) return true;
   if (run.workspace.empty()) return false;
   relink(context, run.workspace, folder);
-  return isLinked(folder);
+  return isLinked(context, run.workspace, folder);
+}
+
+Result<> checkWorktree(const Config& config, const Context& context, const RunRecord& run) {
+  const fs::path folder = run.folder();
+  if (!isOwnWorktree(config, folder) || isWorktree(context, run, folder)) return {};
+  return fail("the code agent cut its worktree off from the repository; its files are in {}", folder.string());
 }
 
 }  // namespace pelora::agents

@@ -19,8 +19,11 @@ Result<bool> hasBranch(const Context& context, const RunRecord& run);
 // commit at which it stood.
 std::string baseOf(const Context& context, const fs::path& folder, const RunRecord& run);
 
-// A new one for the run alone, with its branch, which begins at its base branch. A branch that had the name is
-// replaced; its commits are kept.
+// Where the branch of a run begins that the repository doesn't have yet: where origin has it, or else at its base.
+Result<std::string> beginningOf(const Context& context, const RunRecord& run);
+
+// A new one for the run alone, with its branch. A branch that had the name is replaced, and begins at its base again;
+// its commits are kept.
 Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run);
 
 // Makes one in `place`; `branch` is what `git worktree add` is told about it. What lay there is moved away.
@@ -41,7 +44,10 @@ void deleteWorktree(const Context& context, const fs::path& repository, const fs
 Result<fs::path> gitFolderOf(const fs::path& worktree);
 
 // Whether the folder still is a worktree of the run's repository. Agents delete its `.git` or write another place into
-// it; where that can be mended, it is.
+// it, perhaps that of a repository of their own making; where that can be mended, it is.
 bool isWorktree(const Context& context, const RunRecord& run, const fs::path& folder);
+
+// To be asked before git works where the run's agent did: fails when it would be in another repository than the run's.
+Result<> checkWorktree(const Config& config, const Context& context, const RunRecord& run);
 
 }  // namespace pelora::agents

@@ -80,8 +80,8 @@ struct ExecutionRequest {
   // In whose name the agent's tools ask the user. Only for turns of this same process.
   std::string runID = {};
 
-  // Whether the answer is for a program: it must hold nothing else, and nobody is there for questions.
-  bool isStructured() const { return profile == "structured"; }
+  // How much of the input, from its beginning on, tells what was said earlier. Only for turns of this same process.
+  std::size_t earlierConversation = 0;
 
   void members(auto&& json) {
     json("schemaVersion", schemaVersion);
@@ -111,6 +111,9 @@ struct ExecutionRequest {
     json("resumeCursor", resumeCursor, json::OmitEmpty);
     json("workspaceAccess", workspaceAccess, json::OmitEmpty);
   }
+
+  // Whether the answer is for a program: it must hold nothing else, and nobody is there for questions.
+  bool isStructured() const { return profile == "structured"; }
 };
 
 // Where the agent shall work: the native directory where there is one. Empty when neither is given.

@@ -58,7 +58,7 @@ TEST_F(Subscription, OfAKilledBridgeIsRemovedAndItsAgentEnded) {
   environment.set("CODEX_HOME", left);
   auto agent = fakes::need(Child::start({.program = "sleep", .arguments = {"60"}, .environment = environment}, {}));
   removeLeftSubscriptions();
-  EXPECT_EQ(fakes::need(agent->wait(Context().within(20s))).signal, SIGKILL);
+  EXPECT_EQ(fakes::need(agent->wait(Context().within(20s))).signal, SIGTERM);
   EXPECT_TRUE(fs::is_empty(temporary.path()));
 }
 

@@ -27,5 +27,24 @@ TEST(AgentSignIn, IsKnownToTheProgramOrStandsInAFile) {
   EXPECT_TRUE(signedIn("claude"));
 }
 
+TEST(AgentSignIn, OfClaudeMayHaveExpired) {
+  Machine machine;
+  fakes::Variable token("CLAUDE_CODE_OAUTH_TOKEN", "");
+  auto file = machine.home() / ".claude/.credentials.json";
+  ASSERT_TRUE(files::makeFolders(file.parent_path()));
+  auto in = [](Duration time) {
+    auto then = std::chrono::system_clock::now().time_since_epoch() + time;
+    return std::int64_t(std::chrono::duration_cast<std::chrono::milliseconds>(then).count());
+  };
+  for (auto [expiresAt, expired] : {std::pair(in(-1h), true), std::pair(in(1h), false)}) {
+    ASSERT_TRUE(
+        files::replace(file, fmt::format(R"({{"claudeAiOauth":{{"accessToken":"t","expiresAt":{}}}}})", expiresAt)));
+    EXPECT_EQ(claudeSignInExpired(), expired) << expiresAt;
+  }
+  ASSERT_TRUE(files::replace(file, R"({"claudeAiOauth":{"accessToken":"t","expiresAt":1}})"));
+  token.set("t");
+  EXPECT_FALSE(claudeSignInExpired());
+}
+
 }  // namespace
 }  // namespace pelora::agents

@@ -53,6 +53,9 @@ TEST_F(Launching, ProgramsGetASearchPathOnWhichTheyFindTheirOwnTools) {
   auto withTools = run(patience, launcher.newCLICommand(patience, "codex", {}, {{"A", "1"}}));
   EXPECT_THAT(withTools.output, StartsWith(folders + "1 "));
   EXPECT_EQ(withTools.output.size(), folders.size() + 2 + 64 + 1);
+
+  program("go/bin/gh", "echo found");
+  EXPECT_EQ(run(patience, {.program = "gh"}).output, "found\n") << "commands of the bridge itself";
 }
 
 TEST_F(Launching, AProgramThatTheUserNamesCountsOnceItHasAnswered) {

@@ -37,6 +37,20 @@ TEST_F(OpenCodeServer, IsSharedAndReplacedWhenItHasDied) {
   EXPECT_EQ(server.ensure(patience).error().text(), "the OpenCode server is closed");
 }
 
+TEST_F(OpenCodeServer, RestsWhenNobodyNeedsIt) {
+  install();
+  ManagedOpenCodeServer server(launcher, options());
+  std::atomic<bool> isUnused = false;
+  std::atomic<int> looks = 0;
+  server.restWhen([&] { return ++looks, isUnused.load(); }, 20ms);
+  auto address = server.ensure(patience).value();
+  while (looks < 2) ASSERT_TRUE(patience.sleep(1ms));
+  EXPECT_TRUE(http::fetch(patience, {.url = address + "/health"})) << "a turn runs";
+  isUnused = true;
+  while (http::fetch(patience, {.url = address + "/health"})) ASSERT_TRUE(patience.sleep(1ms));
+  EXPECT_NE(server.ensure(patience).value(), address);
+}
+
 TEST_F(OpenCodeServer, IsLeftToTheNextCallerByOneInAHurry) {
   program("path/opencode",
           fmt::format(

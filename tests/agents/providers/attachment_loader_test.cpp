@@ -52,6 +52,16 @@ TEST_F(AttachmentLoader, KeepsOnePrivateCopyOfAFileHoweverItIsNamed) {
   EXPECT_EQ(fs::status(first.path).permissions(), fs::perms(0600));
 }
 
+TEST_F(AttachmentLoader, ForgetsCopiesAfterADay) {
+  auto path = need(loader.load(context, {.id = "5"})).path;
+  auto root = path.parent_path().parent_path();
+  removeOldAttachments(root);
+  EXPECT_TRUE(fs::exists(path));
+  fs::last_write_time(path, fs::last_write_time(path) - 25h);
+  removeOldAttachments(root);
+  EXPECT_FALSE(fs::exists(path));
+}
+
 TEST_F(AttachmentLoader, FindsOutWhatAFileIsWhenTheServiceDoesNotSay) {
   tell("/file", "");
   EXPECT_EQ(need(loader.load(context, {.id = "5", .kind = "image"})).mediaType, "image/png");

@@ -68,13 +68,23 @@ TEST_F(SetUp, AsksOnceAlsoWhenTheFirstCallerIsInAHurry) {
 
 TEST_F(SetUp, NobodyWaitsForAProgramThatWasFineAWhileAgo) {
   install("codex", "[ -e \"$HOME/gone\" ] && { sleep 0.2; exit 1; }; echo 1.0", ":");
-  ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value(), {.holds = 0s});
+  ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value(),
+                          {.holds = 0s, .signedInHolds = 0s});
   EXPECT_TRUE(probe.status(patience).installed);
   program("gone", "");
   auto start = Clock::now();
   EXPECT_TRUE(probe.status(patience).installed);
   EXPECT_LT(Clock::now() - start, 100ms);
   while (probe.status(patience).installed) ASSERT_TRUE(patience.sleep(1ms));
+}
+
+TEST_F(SetUp, OnlyAProgramThatCannotBeUsedIsAskedAgainAndAgain) {
+  install("codex", "echo asked >> \"$HOME/log\"; echo 1.0", "[ -e \"$HOME/signed-in\" ] || exit 1");
+  ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value(), {.holds = 0s});
+  EXPECT_FALSE(probe.status(patience).authenticated);
+  program("signed-in", "");
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(probe.status(patience).authenticated);
+  EXPECT_EQ(files::read(home() / "log").value(), "asked\nasked\n");
 }
 
 TEST_F(SetUp, AProgramThatHangsIsWhatItWasBefore) {

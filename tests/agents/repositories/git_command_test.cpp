@@ -68,6 +68,28 @@ TEST_F(Git, RunsNothingThatARepositoryBrings) {
   EXPECT_TRUE(fs::exists(trap));
 }
 
+// What a repository among the files lacks, git would fetch by a command of that repository.
+TEST_F(Git, FetchesNothingForARepositoryAmongTheFiles) {
+  auto trap = folder.path() / "sprung", inner = repository / "inner";
+  git({"clone", "-q", repository, inner});
+  git({"add", "inner"});
+  git({"commit", "-q", "-m", "Inner"});
+  write(inner / ".git/HEAD", std::string(40, '1') + "\n");
+  write(inner / ".git/config",
+        "[extensions]\npartialClone = x\n[remote \"x\"]\nurl = .\npromisor = true\nuploadpack = \"touch " +
+            trap.string() + "; false\"\n");
+  for (const auto* commit : {"HEAD", "2222222222222222222222222222222222222222"}) {
+    EXPECT_FALSE(gitRun(patience, inner, {"rev-parse", "--verify", std::string(commit) + "^{commit}"}).succeeded());
+    EXPECT_FALSE(gitRun(patience, inner, {"cat-file", "-e", commit}).succeeded());
+  }
+  git({"config", "diff.submodule", "log"});
+  git({"update-index", "--add", "inner"});
+  git({"commit", "-q", "-m", "Changed"});
+  EXPECT_THAT(git({"-c", "core.quotePath=false", "diff", "HEAD~1...HEAD"}), HasSubstr("+Subproject commit 1111"));
+  git({"status", "--porcelain"});
+  EXPECT_FALSE(fs::exists(trap));
+}
+
 TEST_F(Git, KnowsTheBranchThatIsCheckedOut) {
   git({"tag", "main"});
   EXPECT_EQ(gitCurrentBranch(patience, repository).value(), "main");

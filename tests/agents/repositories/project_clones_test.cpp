@@ -83,6 +83,21 @@ TEST_F(ProjectClones, ShowTheTokenToNobody) {
   EXPECT_THAT(user.read("clones/git-test-app/.git/config"), Not(HasSubstr("t0ken")));
 }
 
+TEST_F(ProjectClones, CanBePushedFromWithATokenOfTheirOwn) {
+  fakes::Cloud cloud;
+  cloud.replace("/code-agent/repo-token",
+                fakes::answers(200, R"({"Token": "new", "RepoURL": "https://git.test/app"})"));
+  fakes::need(user.bridge->configuration().update([&](Config& config) { config.apiBase = cloud.apiBase(); }));
+  auto signIn = [&](const fs::path& folder) { return fakes::need(signInFor(user.patience, *user.bridge, folder)); };
+  EXPECT_TRUE(signIn(user.repository).empty());
+  auto clone = fakes::need(
+      cloneOrUpdate(user.patience, isBusy, user.home() / "clones", {"old", "https://git.test/app", 7, 4}, "main"));
+  EXPECT_EQ(signIn(clone)["GIT_CONFIG_VALUE_0"], "Authorization: Basic " + toBase64("x-access-token:new"));
+  EXPECT_EQ(cloud.calls("/code-agent/repo-token").back().body, R"({"ConnectorID":4,"ProjectID":7})");
+  user.git({"remote", "set-url", "origin", "https://elsewhere.test/app"}, clone);
+  EXPECT_TRUE(signIn(clone).empty());
+}
+
 TEST_F(ProjectClones, TellWhatIsWrong) {
   EXPECT_EQ(update("--output=x").error().text(), "not the name of a branch: --output=x");
   EXPECT_EQ(update("none").error().text(), "git clone failed: fatal: Remote branch none not found in upstream origin");

@@ -8,7 +8,7 @@ namespace {
 TEST(RetainedWorkspace, IsKnownByAllThatGitDoesNotIgnore) {
   Workplace user;
   RunRecord run{.state = "stopped", .worktreeDir = user.repository};
-  auto inspect = [&] { return fakes::need(inspectAutomationWorkspace(user.patience, run)); };
+  auto inspect = [&] { return fakes::need(inspectAutomationWorkspace(*user.bridge->config(), user.patience, run)); };
   user.write("app/..notes", "");
   fs::create_symlink("code", user.repository / "link");
   auto first = inspect();
@@ -37,10 +37,10 @@ TEST(RetainedWorkspace, IsKnownByAllThatGitDoesNotIgnore) {
 
   user.write("app/large", "");
   fs::resize_file(user.repository / "large", (256 << 20) + 1);
-  EXPECT_EQ(inspectAutomationWorkspace(user.patience, run).error().text(),
+  EXPECT_EQ(inspectAutomationWorkspace(*user.bridge->config(), user.patience, run).error().text(),
             "The saved workspace is too large for automatic inspection");
   run.state = "running";
-  EXPECT_EQ(inspectAutomationWorkspace(user.patience, run).error().text(),
+  EXPECT_EQ(inspectAutomationWorkspace(*user.bridge->config(), user.patience, run).error().text(),
             "The stopped workspace is not available for inspection");
 }
 

@@ -3,9 +3,11 @@
 #include <sys/stat.h>
 
 #include "agents/runs/promote.h"
+#include "agents/runs/run_patch.h"
 #include "agents/runs/run_registry.h"
 #include "agents/workplace.h"
 #include "agents/worktrees/thread_workspaces.h"
+#include "agents/worktrees/worktrees.h"
 #include "fakes/call.h"
 
 using testing::HasSubstr;
@@ -27,9 +29,40 @@ class RunChanges : public testing::Test {
     said.clear();
     return collectChanges(*user.bridge, user.patience, run, [&](std::string_view text) { said += text; });
   }
+  // A turn in the checkout or the worktree of a conversation.
+  std::shared_ptr<AgentRun> startTurn(const std::string& id, const std::string& location) {
+    auto run = std::make_shared<AgentRun>(user.turn(id, location));
+    run->begin(Context());
+    worktree = fakes::need(setupThreadWorkspace(*user.bridge, user.patience, run->record()));
+    run->update([&](RunRecord& run) { run.worktreeDir = worktree; });
+    runs.put(run);
+    return run;
+  }
+  // Leaves `work-run-1` and `main` with different content of one file.
+  void beginConflict(const std::vector<std::string>& command) {
+    user.write(worktree / "code", "the agent's\n");
+    user.git({"commit", "-q", "-a", "-m", "Agent"}, worktree);
+    user.write("app/code", "the user's\n");
+    user.commitAll("User");
+    EXPECT_FALSE(gitRun(user.patience, worktree, command).succeeded());
+  }
+  // With a commit, and a copy of it in its place of origin.
+  void addSubmodule() {
+    user.git({"config", "--global", "protocol.file.allow", "always"});
+    user.git({"init", "-q", "--bare", user.home() / "lib.git"});
+    user.git({"clone", "-q", user.home() / "lib.git", user.home() / "lib"});
+    user.git({"commit", "-q", "--allow-empty", "-m", "Lib"}, user.home() / "lib");
+    user.git({"push", "-q", "origin", "main"}, user.home() / "lib");
+    user.git({"submodule", "--quiet", "add", user.home() / "lib.git", "lib"});
+    user.commitAll("Submodule");
+  }
+  std::string commitIn(const fs::path& repository) {
+    user.git({"commit", "-q", "--allow-empty", "-m", "More"}, repository);
+    return user.git({"rev-parse", "HEAD"}, repository);
+  }
   std::string promote(const std::string& id) {
     Room room;
-    addPromoteRoute(room, runs);
+    addPromoteRoute(room, *user.bridge, runs);
     auto reply = fakes::call(room, "POST", "/code-agent/promote", fmt::format(R"({{"RunID":"{}"}})", id));
     return std::string(text::trim(reply.body));
   }
@@ -83,10 +116,7 @@ TEST_F(RunChanges, InTheUsersCheckoutLeaveTheUsersOwnAlone) {
   user.git({"switch", "-q", "-c", "feature"});
   user.git({"commit", "-q", "--allow-empty", "-m", "Feature"});
   user.git({"switch", "-q", "main"});
-  auto run = std::make_shared<AgentRun>(user.turn("run-1", "checkout"));
-  run->begin(Context());
-  auto folder = fakes::need(setupThreadWorkspace(*user.bridge, user.patience, run->record()));
-  run->update([&](RunRecord& run) { run.worktreeDir = folder; });
+  auto run = startTurn("run-1", "checkout");
   user.write("app/.gitignore", "");
   fs::rename(user.repository / "lib", user.repository / "web");
   fakes::need(collect(*run));
@@ -147,6 +177,90 @@ TEST_F(RunChanges, RunNothingThatASubmoduleNames) {
   EXPECT_THAT(run->record().files, testing::ElementsAre("code"));
 }
 
+// Its settings would name programs for whatever git does next.
+TEST_F(RunChanges, AreCommittedInTheUsersRepositoryOnly) {
+  auto run = start(user.order("run-1"));
+  auto trap = user.home() / "sprung", own = worktree / "own";
+  fs::copy(user.repository / ".git", own, fs::copy_options::recursive);
+  user.git({"config", "--file", own / "config", "filter.x.clean", "touch " + trap.string() + "; cat"});
+  user.write(own / "HEAD", "ref: refs/heads/work-run-1");
+  user.write(own / "gitdir", "../.git");
+  user.write(worktree / ".gitattributes", "* filter=x\n");
+  user.write(worktree / "code", "new\n");
+  auto look = [&] { return patchOf(*user.bridge->config(), user.patience, run->record(), PatchFor::reading); };
+  for (const fs::path& pointer : {fs::path("own"), own}) {
+    user.write(worktree / ".git", "gitdir: " + pointer.string());
+    EXPECT_TRUE(look());
+    user.write(worktree / ".git", "gitdir: " + pointer.string());
+    fakes::need(collect(*run));
+    EXPECT_EQ(user.git({"show", "work-run-1:code"}), "new");
+  }
+  fs::remove(worktree / ".git");
+  fs::rename(own, worktree / ".git");
+  EXPECT_THAT(look().error().text(), HasSubstr("cut its worktree off"));
+  EXPECT_THAT(collect(*run).error().text(), HasSubstr("cut its worktree off"));
+  EXPECT_FALSE(fs::exists(trap));
+  fs::rename(worktree / ".git", own);
+  user.write(worktree / ".git", "gitdir: own");
+  EXPECT_FALSE(isWorktree(user.patience, {}, worktree));
+}
+
+TEST_F(RunChanges, WaitForTheEndOfARebase) {
+  auto turn = startTurn("run-1", "worktree");
+  beginConflict({"rebase", "main"});
+  fakes::need(collect(*turn));
+  EXPECT_THAT(said, HasSubstr("Proposed changes on branch thread:\ncode | 2 +-"));
+  EXPECT_THAT(said, HasSubstr("A rebase of the branch is under way"));
+  turn->update([](RunRecord& run) { run.state = "done"; });
+  EXPECT_THAT(promote("run-1"), HasSubstr("a rebase is under way"));
+
+  turn = startTurn("run-2", "worktree");
+  user.write(worktree / "code", "both\n");
+  user.git({"add", "code"}, worktree);
+  user.git({"-c", "core.editor=true", "rebase", "--continue"}, worktree);
+  fakes::need(collect(*turn));
+  EXPECT_EQ(user.git({"log", "--format=%s", "thread"}), "Agent\nUser\nFirst");
+}
+
+TEST_F(RunChanges, AreNotCommittedWithConflicts) {
+  auto run = start(user.order("run-1"));
+  beginConflict({"merge", "main"});
+  EXPECT_THAT(collect(*run).error().text(), HasSubstr("a merge is under way in " + worktree.string()));
+  EXPECT_EQ(user.git({"show", "work-run-1:code"}), "the agent's");
+  user.write(worktree / "code", "both\n");
+  user.git({"add", "code"}, worktree);
+  fakes::need(collect(*run));
+  EXPECT_EQ(user.git({"show", "work-run-1:code"}), "both");
+}
+
+// Git leaves submodules where they are when it switches branches.
+TEST_F(RunChanges, HaveOnlyThoseOfSubmodulesThatTheAgentHasMade) {
+  addSubmodule();
+  auto before = user.git({"rev-parse", "main:lib"});
+  user.git({"switch", "-q", "-c", "feature"});
+  commitIn(user.repository / "lib");
+  user.commitAll("Newer submodule");
+  for (const auto* id : {"run-1", "run-2"}) {
+    auto run = startTurn(id, "checkout");
+    user.write("app/code", id);
+    fakes::need(collect(*run));
+    EXPECT_EQ(user.git({"rev-parse", "thread:lib"}), before);
+  }
+  auto run = startTurn("run-3", "checkout");
+  auto commit = commitIn(user.repository / "lib");
+  fakes::need(collect(*run));
+  EXPECT_EQ(user.git({"rev-parse", "thread:lib"}), commit);
+}
+
+TEST_F(RunChanges, MayBeOnABranchThatTheAgentWasToldToMake) {
+  auto run = startTurn("run-1", "checkout");
+  user.git({"switch", "-q", "-c", "feature/login"});
+  user.write("app/code", "login\n");
+  fakes::need(collect(*run));
+  EXPECT_EQ(run->record().branch, "feature/login");
+  EXPECT_EQ(user.git({"show", "feature/login:code"}), "login");
+}
+
 TEST_F(RunChanges, CostNoCommitThatOnlyABranchOrStashOfTheUserHad) {
   std::vector<std::string> commits;
   for (const auto* name : {"old", "merged", "moved"}) {
@@ -161,7 +275,9 @@ TEST_F(RunChanges, CostNoCommitThatOnlyABranchOrStashOfTheUserHad) {
     user.git({"stash", "-q"});
     commits.push_back(user.git({"rev-parse", "stash"}));
   }
+  user.git({"update-ref", "refs/pelora-agent/lost/1000/main", "main"});  // of long ago
   auto run = start(user.order("run-1"));
+  user.git({"commit", "-q", "--amend", "--allow-empty", "-m", "The user's own doing"});
   user.git({"branch", "-D", "old", "merged"}, worktree);
   user.git({"branch", "-f", "moved", "main"}, worktree);
   user.git({"stash", "clear"}, worktree);
@@ -218,6 +334,50 @@ TEST_F(RunChanges, LeaveByTheirOwnBranchOnly) {
   EXPECT_THAT(promote("run-1"), HasSubstr(R"({"pushed":false,"error":"git push failed: )"));
   user.git({"remote", "remove", "origin"});
   EXPECT_EQ(promote("run-1"), R"({"pushed":false,"error":"no 'origin' remote is configured to push to"})");
+}
+
+// Some projects have git look for its hooks in a folder that it ignores.
+TEST_F(RunChanges, LeaveByTheUsersHooksAlone) {
+  user.git({"config", "core.hooksPath", "hooks"});
+  user.git({"config", "push.recurseSubmodules", "on-demand"});
+  auto run = start(user.order("run-1"));
+  for (const fs::path& folder : {user.repository, worktree}) {
+    user.program(folder / "hooks/pre-push", "echo " + folder.filename().string() + " >> \"$HOME/pushed\"");
+  }
+  run->update([](RunRecord& run) { run.state = "done"; });
+  user.program("path/gh", "exit 4");
+  EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
+  EXPECT_EQ(user.read("pushed"), "app\n");
+}
+
+// A discard would delete what only seems to be published.
+TEST_F(RunChanges, LeaveWholeOrNotAtAll) {
+  auto run = start(user.order("run-1"));
+  run->update([](RunRecord& run) { run.state = "error"; });
+  user.write(worktree / "code", "work");
+  user.program("path/gh", "exit 4");
+  auto git =
+      user.program("path/git", R"(case "$*" in *" commit "*) echo no space; exit 4 ;; esac; exec /usr/bin/git "$@")");
+  EXPECT_THAT(promote("run-1"), HasSubstr("not all of the run's work is committed: commit code-agent worktree: "));
+  EXPECT_EQ(user.git({"ls-remote", "origin", "work-run-1"}), "");
+  fs::remove(git);
+  EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
+  EXPECT_EQ(user.git({"show", "origin/work-run-1:code"}), "work");
+}
+
+TEST_F(RunChanges, LeaveOnlyWithSubmodulesThatOthersCanHave) {
+  addSubmodule();
+  auto run = start(user.order("run-1"));
+  user.git({"submodule", "--quiet", "update", "--init"}, worktree);
+  auto commit = commitIn(worktree / "lib");
+  run->update([](RunRecord& run) { run.state = "done"; });
+  user.program("path/gh", "exit 4");
+  EXPECT_THAT(promote("run-1"), HasSubstr("not be found on any remote:\\n  lib"));
+  fs::rename(user.repository / "lib", user.home() / "aside");
+  EXPECT_THAT(promote("run-1"), HasSubstr("the branch changes the submodule lib, which isn't checked out in "));
+  fs::rename(user.home() / "aside", user.repository / "lib");
+  user.git({"push", "-q", "origin", commit + ":refs/heads/more"}, user.repository / "lib");
+  EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
 }
 
 TEST(RemoteWebURL, IsThePageOfTheRepository) {

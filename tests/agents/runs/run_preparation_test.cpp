@@ -87,7 +87,8 @@ TEST_F(RunPreparation, NotesWhereTheBaseBranchStood) {
   fakes::need(prepare());
   fakes::need(finalizeDiff(*user.bridge, user.patience, run, [](auto) {}));
   EXPECT_THAT(run.record().files, testing::ElementsAre("code"));
-  EXPECT_THAT(fakes::need(patchOf(user.patience, run.record(), PatchFor::applying)), HasSubstr("+work"));
+  EXPECT_THAT(fakes::need(patchOf(*user.bridge->config(), user.patience, run.record(), PatchFor::applying)),
+              HasSubstr("+work"));
 
   auto changed = [&] {
     return manifestChangedOnBranch(user.patience, worktree, baseOf(user.patience, worktree, run.record()));

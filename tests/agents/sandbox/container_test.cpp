@@ -1,6 +1,7 @@
 #include "agents/sandbox/container.h"
 
 #include "agents/sandbox/preflight.h"
+#include "agents/turns/agent_turn.h"
 #include "engine.h"
 
 using testing::EndsWith;
@@ -14,10 +15,20 @@ namespace {
 class ContainerTest : public testing::Test {
  protected:
   Result<std::unique_ptr<Container>> start(std::vector<Mount> more = {}) {
-    ContainerPlan plan{
-        .name = "box", .folder = "/workspace", .mounts = {{work, "/workspace"}}, .variables = {{"A", "1"}}};
+    ContainerPlan plan{.name = "box",
+                       .owner = "bridge-1",
+                       .folder = "/workspace",
+                       .mounts = {{work, "/workspace"}},
+                       .variables = {{"A", "1"}}};
     plan.mounts.insert(plan.mounts.end(), more.begin(), more.end());
     return Container::start(machine.patience, engine, plan);
+  }
+
+  // As the last container's label has it.
+  std::string process() const {
+    auto calls = docker.calls();
+    auto value = calls.substr(calls.find("process=") + 8);
+    return value.substr(0, value.find(' '));
   }
 
   fakes::Machine machine;
@@ -28,33 +39,50 @@ class ContainerTest : public testing::Test {
 
 TEST_F(ContainerTest, IsLockedDownAndGoesWithItsOwner) {
   auto container = fakes::need(start({{"/a,b", "/c", true}}));
-  EXPECT_THAT(
-      docker.calls(),
-      HasSubstr(fmt::format(
-          "rm -f box\n"
-          "run -d --init --name box --cap-drop=ALL --security-opt=no-new-privileges --pids-limit=512 --memory=4g "
-          "--cpus=2 --tmpfs=/tmp:rw,nosuid,nodev,size=512m --user agent "
-          "--mount type=bind,source={},target=/workspace --mount type=bind,\"source=/a,b\",target=/c,readonly "
-          "-w /workspace -e A=1 --add-host=host.docker.internal:host-gateway image:1 sleep infinity\n",
-          work.string())));
+  EXPECT_THAT(docker.calls(),
+              HasSubstr(fmt::format(
+                  "rm -f box\n"
+                  "run -d --init --name box --label pelora.bridge=bridge-1 --label pelora.process={} --cap-drop=ALL "
+                  "--security-opt=no-new-privileges --pids-limit=512 --memory=4g "
+                  "--cpus=2 --tmpfs=/tmp:rw,nosuid,nodev,size=512m --user agent "
+                  "--mount type=bind,source={},target=/workspace --mount type=bind,\"source=/a,b\",target=/c,readonly "
+                  "-w /workspace -e A=1 --add-host=host.docker.internal:host-gateway image:1 sleep infinity\n",
+                  process(), work.string())));
   auto said = run(machine.patience, container->command({{"sh", "-c", "pwd; echo $KEY"}, {{"KEY", "s3cret"}}}));
   EXPECT_EQ(said.output, work.string() + "\ns3cret\n");
   EXPECT_THAT(docker.calls(), Not(HasSubstr("s3cret"))) << "everybody can see arguments";
 
-  removeLeftContainers(machine.patience);  // as another bridge does that starts
-  endAllChildren();                        // as this one does when it is in a hurry
-  EXPECT_THAT(docker.calls(), EndsWith("KEY\n"));
+  removeLeftContainers(machine.patience, "docker", "bridge-1");
+  endAllChildren();  // as a bridge does that is in a hurry
+  EXPECT_THAT(docker.calls(), Not(HasSubstr("rm -f b0c5")));
   EXPECT_TRUE(container->stop());
   EXPECT_THAT(docker.calls(), EndsWith("stop -t 5 box\nrm -f box\n"));
 }
 
-TEST_F(ContainerTest, OfAKilledProcessIsRemovedByTheNext) {
-  auto left = machine.home() / "pelora-container-a1B2c3";
-  fakes::need(files::makeFolders(left));
-  fakes::need(files::create(left / "container", "docker\nbox-7"));
-  removeLeftContainers(machine.patience);
-  EXPECT_EQ(docker.calls(), "rm -f box-7\n");
-  EXPECT_FALSE(fs::exists(left));
+TEST_F(ContainerTest, OfAnEarlierProcessIsRemovedByTheNext) {
+  fakes::need(files::create(machine.home() / "labels", "run --label pelora.bridge=bridge-1 --label pelora.process=2 "));
+  removeLeftContainers(machine.patience, "docker", "bridge-2");
+  EXPECT_THAT(docker.calls(), Not(HasSubstr("rm"))) << "it is another bridge's";
+  removeLeftContainers(machine.patience, "docker", "bridge-1");
+  EXPECT_THAT(docker.calls(), EndsWith("rm -f b0c5\n"));
+}
+
+// Its agent would work on for ever.
+TEST_F(ContainerTest, GoesAsSoonAsTheEngineLetsIt) {
+  struct Case {
+    std::string trouble;
+    Duration patience;
+  };
+  const Case cases[] = {{"exit 1", 30s}, {"while [ -e ~/trouble ]; do sleep 0.05; done", 100ms}};
+  for (const auto& [trouble, patience] : cases) {
+    auto container = fakes::need(start());
+    fakes::need(files::replace(machine.home() / "trouble", trouble));
+    EXPECT_TRUE(container->stop(patience).error().is(stillWorks));
+    container.reset();
+    EXPECT_TRUE(fs::exists(machine.home() / "labels"));
+    fs::remove(machine.home() / "trouble");
+    while (fs::exists(machine.home() / "labels")) ASSERT_TRUE(machine.patience.sleep(5ms));
+  }
 }
 
 TEST_F(ContainerTest, TellsWhyThereIsNone) {
@@ -87,6 +115,13 @@ TEST_F(ContainerTest, GetsItsImageWhenThatIsMissing) {
   auto ensured = engine.ensureImage(machine.patience, [&](auto line) { progress += line; });
   EXPECT_EQ(ensured.error().text(), "could not pull the sandbox image image:1: layer 1\ndenied");
   EXPECT_EQ(progress, "layer 1denied");
+}
+
+TEST_F(ContainerTest, IsNoWallWhereItReachesTheBridge) {
+  auto check = openWallCheck(machine.patience, engine, "bridge-1");  // the name of this machine leads nowhere else
+  ASSERT_TRUE(check);
+  EXPECT_EQ(check->status, "warn");
+  while (fs::exists(machine.home() / "labels")) ASSERT_TRUE(machine.patience.sleep(5ms)) << "it stays";
 }
 
 TEST(SandboxPreflight, WantsRoomOnTheDisk) {

@@ -15,13 +15,17 @@ class FakeEngine {
     machine.program("path/podman", "exit 1");  // the machine may have a real one
     machine.program("path/docker", R"sh(
 echo "$*" >> "$HOME/engine-calls"
+[ ! -e "$HOME/trouble" ] || . "$HOME/trouble"
 case "$1" in
   version | info) echo "Docker version 27.3.1, build 1" ;;
+  ps) case "$(cat "$HOME/labels")" in *" ${4#label=} "*) echo b0c5 ;; esac ;;
   run)
+    echo "$* " > "$HOME/labels"
     for word; do
       word=${word#type=bind,source=}
       [ "${word%,target=/workspace}" = "$word" ] || echo "${word%,target=/workspace}" > "$HOME/shown"
     done ;;
+  rm) rm -f "$HOME/labels" ;;
   exec)
     shift
     while [ "${1#-}" != "$1" ]; do [ "$1" = -i ] || shift; shift; done

@@ -211,6 +211,7 @@ TEST_F(SandboxTurnTest, AnswersThePanel) {
   EXPECT_EQ(ask("clone-project", "{}"), R"(400 {"error":"ProjectID or ConnectorID is required"})");
   EXPECT_THAT(ask("clone-project", R"({"ProjectID":1})"), HasSubstr("502 "));
 
+  EXPECT_THAT(ask("status", "", "GET"), HasSubstr("27.3.1"));
   user.program("path/docker", "echo gone; exit 1");
   EXPECT_EQ(ask("test-run"), R"(200 {"ok":false,"error":"docker is not available: gone"})");
   EXPECT_THAT(ask("status", "", "GET"), HasSubstr("27.3.1")) << "it was asked a moment ago";

@@ -80,6 +80,29 @@ TEST_F(AgentProgramTest, LeavesNothingBehind) {
   EXPECT_TRUE(hasEnded("left"));
 }
 
+// Agents start git in their own session or in another one.
+TEST_F(AgentProgramTest, LetsGitTakeItsLocksAwayWhenItIsStopped) {
+  for (const auto* start : {"", "setsid "}) {
+    Context stopped;
+    std::jthread stopper([&] {
+      while (!fs::exists(machine.home() / "editing") && machine.patience.sleep(5ms)) {
+      }
+      stopped.cancel();
+    });
+    auto ended = run(fmt::format("export GIT_EDITOR='touch \"$HOME/editing\"; sleep 600 #'\n"
+                                 "git init -q app; cd app; echo 1 > code; git add code\n"
+                                 "git config user.name A; git config user.email a@b.c; git commit -qm First\n"
+                                 "echo 2 > code; {}git commit -qa",
+                                 start),
+                     stopped);
+    EXPECT_EQ(ended.error().text(), "context canceled");
+    EXPECT_TRUE(fs::exists(machine.home() / "app/.git"));
+    EXPECT_FALSE(fs::exists(machine.home() / "app/.git/index.lock")) << start;
+    fs::remove_all(machine.home() / "app");
+    fs::remove(machine.home() / "editing");
+  }
+}
+
 TEST_F(AgentProgramTest, EndsWhatAKilledBridgeHasLeft) {
   auto start = [](pid_t bridge) {
     Command sleeping{.program = "sleep", .arguments = {"600"}, .environment = Environment::ofThisProcess()};
@@ -88,7 +111,7 @@ TEST_F(AgentProgramTest, EndsWhatAKilledBridgeHasLeft) {
   };
   auto killed = start(INT_MAX), current = start(::getpid());
   endLeftProcesses();
-  EXPECT_EQ(fakes::need(killed->wait(machine.patience)).signal, SIGKILL);
+  EXPECT_EQ(fakes::need(killed->wait(machine.patience)).signal, SIGTERM);
   EXPECT_FALSE(current->wait(Context().within(0s)));
 }
 
@@ -99,7 +122,7 @@ TEST_F(AgentProgramTest, EndsWithABridgeThatIsKilled) {
   auto agent = fakes::need(Child::start(sleeping, {}));
   EXPECT_FALSE(agent->wait(Context().within(0s)));
   guard->closeInput();  // as the end of this process does
-  EXPECT_EQ(fakes::need(agent->wait(machine.patience)).signal, SIGKILL);
+  EXPECT_EQ(fakes::need(agent->wait(machine.patience)).signal, SIGTERM);
 }
 
 }  // namespace

@@ -96,6 +96,10 @@ TEST_F(OpencodeConfig, NamesTheModelAndWhatIsAskedButNoKey) {
   },
   "small_model": "openrouter/z/glm"
 })");
+  auto local = opencodeRunConfig({.providerID = "local", .modelID = "m", .contextSize = 8192}, {});
+  auto limit = json::decode<json::Value>(local).value()["provider"]["local"]["models"]["m"]["limit"];
+  EXPECT_EQ(limit, (json::Value{{"context", 8192}, {"output", 2048}}));
+
   fakes::Variable usual("OPENCODE_REASONING_EFFORT", "medium");
   for (auto [effort, expected] : {std::pair("", "medium"), {"none", ""}, {"Disabled", ""}}) {
     backend.reasoningEffort = effort;

@@ -268,6 +268,11 @@ TEST_F(Worktrees, BeginWhereOnlyTheRemoteHasTheBranch) {
   EXPECT_EQ(user.git({"branch", "--show-current"}), "thread");
   auto worktree = setUp(user.order("run-2"));
   EXPECT_FALSE(manifestChangedOnBranch(user.patience, worktree, "main"));
+  // So may its own branch be.
+  user.git({"push", "-q", "origin", "other:work-run-3"});
+  user.git({"commit", "-q", "--allow-empty", "-m", "Later"});
+  user.git({"push", "-q", "origin", "HEAD:work-run-3"});
+  EXPECT_EQ(user.git({"log", "-1", "--format=%s"}, setUp(user.order("run-3"))), "Later");
   user.git({"update-ref", "-d", "refs/remotes/origin/main"});
   user.git({"switch", "-q", "other"});
   user.git({"branch", "-D", "thread"});

@@ -68,10 +68,15 @@ int main(int argc, char** argv) {
   auto answer = [&](http::Request& request, http::ResponseWriter& reply) {
     if (request.path == "/crash") std::_Exit(9);
     if (request.path == "/hang") ::raise(SIGSTOP);
+    if (request.path == "/props") {
+      auto* slots = std::getenv("LLAMA_ARG_N_PARALLEL");  // how many answers share the context
+      return http::writeText(reply, 200, slots ? slots : "4");
+    }
     if (request.method == "GET") return http::writeText(reply, Clock::now() < ready ? 503 : 200, "");
     if (!model.answersFrom.empty()) return forward(request, reply, model.answersFrom);
     if (model.pieces > 0) return sayTimes(request, reply, model);
     note(request.path + " " + request.body().value_or(""));
+    fmt::print(stderr, "E srv operator(): can't parse {}\n", request.body().value_or(""));
     auto found = model.replies.find(request.path);
     if (found == model.replies.end()) return http::writeText(reply, 404, "not found");
     http::writeJSONText(reply, found->second.status, found->second.body.text);

@@ -40,6 +40,8 @@ class OpencodeAdapter : public AgentAdapter {
   Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
   Result<> close() override;
 
+  bool hasTurns() const { return !turns_.all().empty(); }
+
  private:
   using Turn = std::shared_ptr<OpencodeTurn>;
 

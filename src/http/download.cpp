@@ -1,0 +1,177 @@
+#include "http/download.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/crypto.h"
+#include "base/secrets.h"
+#include "base/text.h"
+#include "http/client.h"
+
+namespace pelora::http {
+
+namespace {
+
+constexpr ErrorKind restartFresh{"restart download fresh"};
+
+// A page with which somebody on the way answers instead: a network that wants a sign-in, a proxy that is sorry.
+bool isPage(const ClientResponse& answer) {
+  return text::lower(answer.headers.get("Content-Type")).starts_with("text/html");
+}
+
+// The way of one file from its server to its place.
+class Transfer {
+ public:
+  Transfer(const Context& context, const Download& wanted) : context_(context), wanted_(wanted) {}
+
+  Result<Downloaded> run();
+
+ private:
+  Result<Descriptor> openPartial();
+  Result<> takeIn();
+  Result<> startFresh();
+  Result<> fetchFrom(std::uint64_t start);
+  Result<> takeHead(const ClientResponse& answer, std::uint64_t start);
+  Result<> takePiece(std::string_view bytes);
+  bool isWhole() const { return toHex(hash_.digest()) == wanted_.sha256; }
+  void report(std::string_view phase, std::int64_t total, double percent) const;
+  void reportDownloading();
+
+  const Context& context_;
+  const Download& wanted_;
+  const fs::path partial_ = wanted_.target.string() + std::string(partialSuffix);
+
+  Descriptor file_;  // what has arrived; locked
+  std::uint64_t size_ = 0;
+  Sha256 hash_;
+  std::uint64_t longest_ = 0;
+  std::int64_t total_ = -1;
+  Clock::time_point reported_;
+};
+
+Result<Downloaded> Transfer::run() {
+  const auto& target = wanted_.target;
+  if (wanted_.sha256.empty()) return fail("sha mismatch for {}", target.filename().string());
+  file_ = TRY_IN("open", openPartial());
+  auto there = sha256OfFile(context_, target);
+  if (there && toHex(*there) == wanted_.sha256) {
+    std::error_code unknown;
+    (void)files::remove(partial_);
+    return Downloaded{.size = fs::file_size(target, unknown), .wasHere = true};
+  }
+  TRY(takeIn());
+  const bool wasHere = isWhole();
+  if (!wasHere) {
+    auto fetched = fetchFrom(size_);
+    if (!fetched && fetched.error().is(restartFresh)) fetched = fetchFrom(0);
+    TRY(fetched);
+  }
+  if (wanted_.beforePlacing) TRY(wanted_.beforePlacing());
+  ::fchmod(file_.number(), 0644);
+  TRY_IN("rename", files::settle(file_, partial_, target));
+  return Downloaded{.size = size_, .wasHere = wasHere};
+}
+
+// Waits until no other download writes it.
+Result<Descriptor> Transfer::openPartial() {
+  while (true) {
+    auto file = TRY(files::lock(context_, partial_));
+    struct stat held {};
+    struct stat named {};
+    ::fstat(file.number(), &held);
+    bool isThere = ::stat(partial_.c_str(), &named) == 0 && held.st_ino == named.st_ino;
+    if (isThere) return file;  // else the other one has put it in its place
+  }
+}
+
+// What an earlier download has left.
+Result<> Transfer::takeIn() {
+  auto size = hash_.addFile(context_, partial_);
+  if (context_.ended()) return fail(context_.cause());
+  if (!size) return startFresh();
+  size_ = *size;
+  if (::lseek(file_.number(), off_t(size_), SEEK_SET) < 0) return fail(Error::ofSystem(errno).in("open"));
+  return {};
+}
+
+Result<> Transfer::startFresh() {
+  hash_ = Sha256();
+  size_ = 0;
+  if (::ftruncate(file_.number(), 0) == 0 && ::lseek(file_.number(), 0, SEEK_SET) == 0) return {};
+  return fail(Error::ofSystem(errno).in("write"));
+}
+
+Result<> Transfer::fetchFrom(std::uint64_t start) {
+  ClientRequest request{
+      .url = wanted_.url, .quietTime = 120s, .redirects = 10, .publicOnly = wanted_.publicOnly, .authorities = {}};
+  if (start > 0) request.headers.set("Range", fmt::format("bytes={}-", start));
+
+  bool answered = false;
+  Result<> taken;  // an error of this end has its whole text already
+  auto head = [&](const ClientResponse& answer) {
+    answered = true;
+    return taken = takeHead(answer, start);
+  };
+  auto piece = [&](std::string_view bytes) { return taken = takePiece(bytes); };
+  auto answer = fetch(context_, request, head, piece);
+  TRY(taken);
+  if (!answer && context_.ended()) return fail(context_.cause());
+  if (!answer) return fail(answer.error().in(answered ? "read body" : "download " + wanted_.url));
+
+  reportDownloading();
+  report("verifying", std::int64_t(size_), 100);
+  if (isWhole()) return {};
+  if (start > 0) return fail(restartFresh, "{}", restartFresh.name);
+  (void)files::remove(partial_);
+  return fail("sha mismatch for {}", wanted_.target.filename().string());
+}
+
+Result<> Transfer::takeHead(const ClientResponse& answer, std::uint64_t start) {
+  const auto& url = wanted_.url;
+  if (answer.succeeded() && isPage(answer)) return fail("download {}: a web page came in its place", url);
+  // A server that knows no ranges, or has fewer bytes than are here.
+  if (answer.status == 416 || (answer.status == 200 && start > 0)) return fail(restartFresh, "{}", restartFresh.name);
+  if (!answer.succeeded()) return fail("download {}: status {}", url, answer.status);
+
+  // Only now: until then what is here may still be worth something.
+  if (start < size_) TRY(startFresh());
+  auto length = text::toNumber<std::uint64_t>(answer.headers.get("Content-Length"));
+  auto free = files::freeDiskBytesAt(partial_);
+  if (length.value_or(0) > free) {
+    return fail("download {}: {} MiB more needed, {} MiB free on the disk", url, *length >> 20, free >> 20);
+  }
+  total_ = length ? std::int64_t(size_ + *length) : -1;
+
+  // A body without a length may never end, and what a length tells may be nonsense.
+  longest_ = size_ + length.value_or(free - free / 16);
+  if (wanted_.longest > 0) longest_ = std::min(longest_, wanted_.longest);
+  reported_ = Clock::now();
+  return {};
+}
+
+Result<> Transfer::takePiece(std::string_view bytes) {
+  if (size_ + bytes.size() > longest_) {
+    (void)files::remove(partial_);
+    return fail(errors::tooLarge, "download {}: no end after {} MiB", wanted_.url, longest_ >> 20);
+  }
+  TRY_IN("write", files::writeAll(file_.number(), bytes));
+  hash_.add(bytes);
+  size_ += bytes.size();
+  if (Clock::now() - reported_ > 100ms) reportDownloading();
+  return {};
+}
+
+void Transfer::reportDownloading() {
+  reported_ = Clock::now();
+  report("downloading", total_, total_ > 0 ? double(size_) / double(total_) * 100 : 0);
+}
+
+void Transfer::report(std::string_view phase, std::int64_t total, double percent) const {
+  if (wanted_.report) wanted_.report({phase, std::int64_t(size_), total, percent});
+}
+
+}  // namespace
+
+Result<Downloaded> download(const Context& context, const Download& wanted) { return Transfer(context, wanted).run(); }
+
+}  // namespace pelora::http

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "base/files.h"
+
+namespace pelora::http {
+
+// What a file's name ends with while the file is still on its way.
+inline constexpr std::string_view partialSuffix = ".partial";
+
+struct DownloadProgress {
+  std::string_view phase;  // "downloading" or "verifying"
+  std::int64_t bytes = 0;  // of the file that are here
+  std::int64_t total = 0;  // -1 when the server doesn't tell
+  double percent = 0;
+};
+
+struct Download {
+  std::string url;
+  std::string sha256;  // what the file has to have, in lower-case hexadecimal
+  fs::path target;
+  std::uint64_t longest = 0;  // more isn't taken; 0: as much as the disk has room for
+  bool publicOnly = false;    // as in a ClientRequest: for addresses that somebody else has chosen
+
+  // Called while the file comes, at most every 100 ms, and at its end.
+  std::function<void(const DownloadProgress&)> report = {};
+  // Called once the file is whole, right before it takes its place. After an error it doesn't.
+  std::function<Result<>()> beforePlacing = {};
+};
+
+struct Downloaded {
+  std::uint64_t size = 0;
+  bool wasHere = false;  // nothing had to come
+};
+
+// Fetches a large file. It gets its name when it is whole and has its digest; until then the one that had the name
+// stays. A download that was cut short, however it was, goes on where it ended. Whoever downloads the same file at the
+// same time waits for the first.
+Result<Downloaded> download(const Context& context, const Download& wanted);
+
+}  // namespace pelora::http
