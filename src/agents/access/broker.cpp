@@ -92,7 +92,9 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
   return decision;
 }
 
-Account Broker::accountFor(const Asker& asker) const { return asker.account.value_or(accountOf(*bridge_.config())); }
+Account Broker::accountFor(const Asker& asker) const {
+  return asker.account == Account() ? accountOf(*bridge_.config()) : asker.account;
+}
 
 PermissionDecision Broker::askUser(const Context& context, const Asker& asker, const std::string& question,
                                    const std::vector<std::string>& options) {

@@ -23,8 +23,8 @@ struct Asker {
   PermissionPosture posture = "auto";
   std::string worktreeDir;                               // without one, every path counts as outside
   std::string needsInputURL = {}, needsInputToken = {};  // whom to tell when nobody sees the question
-  bool unattended = false;              // nobody is expected to answer: what no one sees on the stream is denied
-  std::optional<Account> account = {};  // under which its work began; without one, that of this moment
+  bool unattended = false;  // nobody is expected to answer: what no one sees on the stream is denied
+  Account account = {};     // under which its work began; empty for that of this moment
 };
 
 struct PermissionDecision {

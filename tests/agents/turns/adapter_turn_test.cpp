@@ -93,29 +93,24 @@ TEST_F(AdapterTurnTest, RulesJudgeTheCallItself) {
       {{"Read", {{"file_path", {R"("/home/me/.ssh/id_rsa")"}}}}, "ask"},
       {{"Bash", {{"command", {R"("npm test")"}}}}, "allow"},
       {{"Bash", {{"command", {R"("npm test")"}}, {"cwd", {R"("/home/me/app")"}}}}, "ask"},
-      {{"Bash", {{"command", {R"("npm test; password='$(git push)'")"}}}}, "deny"},
+      {{"Bash", {{"command", {R"j("npm test; password=\"$(git push)\"")j"}}}}, "deny"},
   };
   for (const auto& [call, verdict] : cases) {
     agent->then([call = call](auto& stage) {
       stage.tell("approval.requested",
                  {.approval = runtime::ApprovalEvent{
                       .requestID = "a", .action = "file change", .command = "npm test", .call = call}});
-      stage.say(stage.answers.pop(stage.life).value_or(""));
+      stage.answers.pop(stage.life);
+      stage.say("Done");
       stage.status("completed");
     });
-    auto frames = task.generation->subscribe().frames;
-    std::string outcome;
+    auto before = agent->told().size();
     std::jthread working([&] { fakes::need(turn.run(patience, task)); });
-    while (outcome.empty()) {
-      auto frame = *frames->pop(patience);
-      if (frame->starts_with("event: permission_request")) {
-        outcome = "ask";
-        broker.cancelGen(task.run.id);
-      } else if (frame->find("message.completed") != std::string::npos) {
-        outcome = frame->find("\"allow\"") != std::string::npos ? "allow" : "deny";
-      }
-    }
-    EXPECT_EQ(outcome, verdict) << call.tool << json::encode(call.input);
+    while (!broker.isAsking(task.run.id) && agent->told().size() < before + 2) std::this_thread::yield();
+    bool asks = broker.cancelGen(task.run.id) > 0;
+    working.join();
+    EXPECT_EQ(asks ? "ask" : agent->told().back().substr(0, verdict.size()), verdict)
+        << call.tool << json::encode(call.input);
   }
 }
 
