@@ -50,7 +50,6 @@ class Reader {
     std::size_t place;          // of it, in front of those within it
     bool isStart = true;        // no program yet
     std::size_t condition = 0;  // between "[[" and "]]": the first word of the part that is read
-    bool isSplit = false;       // some shells read "a &>b c" as two commands
   };
   struct Document {
     std::string end;
@@ -95,17 +94,12 @@ void Reader::skipBlanks() {
   while (!atEnd() && (isIn(blanks, script_[at_]) || startsWith("\\\n"))) at_ += script_[at_] == '\\' ? 2 : 1;
 }
 
-// "((i + 1))" runs nothing. With brackets inside, or two words side by side, it may be something else.
+// "((i + 1))" runs nothing. With brackets inside it may be something else.
 bool Reader::skipArithmetic() {
   if (!startsWith("((")) return false;
   auto end = script_.find_first_of("()`", at_ + 2);
   if (end == script_.npos || script_.substr(end, 2) != "))") return false;
   if (script_.substr(at_, end - at_).find_first_of("'\"\\") != script_.npos) return false;
-  for (auto blank = script_.find_first_of(blanks, at_); blank < end; blank = script_.find_first_of(blanks, blank)) {
-    auto next = script_.find_first_not_of(blanks, blank);
-    if (isNamePart(script_[blank - 1]) && isNamePart(script_[next])) return false;
-    blank = next;
-  }
   at_ = end + 2;
   return true;
 }
@@ -139,16 +133,15 @@ bool Reader::readPart(Current& current) {
     return (take("&&") || take("||")) && isCondition(words);
   }
   if (c == '<' || c == '>' || startsWith("&>")) {
-    current.isSplit = current.isSplit || c == '&';
     return readRedirection(current.command);
   }
   if (isIn(";&|", c)) {
     finish(current);
-    at_ += startsWith("&!") ? 2 : 1;  // zsh has that for a command it forgets
+    ++at_;
     return true;
   }
   if (c == '(' || c == ')') return readBracket(current.command);
-  return !current.isSplit && readArgument(current);
+  return readArgument(current);
 }
 
 bool Reader::readArgument(Current& current) {
@@ -359,20 +352,26 @@ bool Reader::readWords(std::vector<std::string>& words) {
 
 void Reader::keep(ShellCommand command, std::size_t place) {
   constexpr std::string_view loops[] = {"for", "select"};
-  auto& words = command.words;
-  auto drop = [&](const auto& isDropped) {
+  auto& [words, writesTo, variables] = command;
+  auto drop = [&words = words](const auto& isDropped) {
     words.erase(words.begin(), std::find_if_not(words.begin(), words.end(), isDropped));
   };
-  auto isLeftOut = [](const ShellWord& word) { return text::isOneOf(word.text, reserved) || isAssignment(word.text); };
+  auto isLeftOut = [&variables = variables](const ShellWord& word) {
+    if (isAssignment(word.text)) variables.push_back(word);
+    return text::isOneOf(word.text, reserved) || isAssignment(word.text);
+  };
   drop(isLeftOut);
   if (!words.empty() && text::isOneOf(words.front().text, loops)) {
+    for (std::size_t i = 3; i < words.size() && words[i].text != "do"; ++i) {
+      variables.push_back({fmt::format("{}={}", words[1].text, words[i].text), words[i].isFixed});
+    }
     drop([](const ShellWord& word) { return word.text != "do"; });
     drop(isLeftOut);
   } else if (!words.empty() && words.front().text == "function") {
     words.erase(words.begin(), words.begin() + std::min<std::ptrdiff_t>(2, std::ssize(words)));
     drop(isLeftOut);
   }
-  if (words.empty() && command.writesTo.empty()) return;
+  if (words.empty() && writesTo.empty() && variables.empty()) return;
   commands_.insert(commands_.begin() + std::ptrdiff_t(place), std::move(command));
 }
 

@@ -19,10 +19,11 @@ struct ShellWord {
   bool isFixed = true;  // false: variables, commands or patterns stand in it, as they were written
 };
 
-// One program with its arguments. Variables set for it and words such as "if" and "do" are left out.
+// One program with its arguments. Words such as "if" and "do" are left out.
 struct ShellCommand {
   std::vector<ShellWord> words;
-  std::vector<ShellWord> writesTo;  // files
+  std::vector<ShellWord> writesTo;   // files
+  std::vector<ShellWord> variables;  // "A=1" in front of the program, or alone; "f=a" and "f=b" for "for f in a b"
 };
 
 // Every command that may run in a line or script, in their order; those within `$(…)` come behind the one that they

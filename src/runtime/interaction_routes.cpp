@@ -74,6 +74,10 @@ Result<> Turns::answerQuestion(const Account& account, http::Request& request, h
   auto limit = bridge_.context().within(timeToAnswer);
   auto handedOver = turn.session->turn->resolveQuestion(limit, answer);
   QuestionEvent told{.requestID = asked.requestID, .prompt = asked.subject, .answer = answer.answer};
+  auto question = store_.readEvents(bridge_.context(), account, turn.at.sessionID, asked.sequence - 1, 1, 1);
+  if (question && !question->empty() && question->front().data.question) {
+    told.answer = wordsOf(answer.answer, question->front().data.question->options);
+  }
   TRY(settle(turn, asked, handedOver, {.question = std::move(told)}));
   http::writeJSON(reply, 200, Done());
   return {};

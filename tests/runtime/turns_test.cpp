@@ -214,6 +214,22 @@ TEST_F(TurnsTest, TheUserIsAskedAndAnswersOnce) {
   EXPECT_THAT(agent->told(), ElementsAre("start: hello", "allow once: a", "allow once: a"));
 }
 
+TEST_F(TurnsTest, AnswersAreToldInWords) {
+  auto session = daemon.admit();
+  agent->then([](Stage& stage) {
+    stage.tell("question.requested",
+               {.question = QuestionEvent{.requestID = "q", .prompt = "Which?", .options = {{"1", "Red"}}}});
+    stage.answers.pop(stage.life);
+    stage.say("Done");
+  });
+  std::jthread turn([&] { take(session); });
+  agent->told(1);
+  while (daemon.ask("GET", session).body.find("\"requestId\":\"q\"") == std::string::npos) std::this_thread::yield();
+  EXPECT_EQ(daemon.ask("POST", session + "/question", R"({"requestId":"q","answer":"1"})").status, 200);
+  turn.join();
+  EXPECT_THAT(daemon.ask("GET", session + "/events").body, testing::HasSubstr(R"("answer":"Red")"));
+}
+
 TEST_F(TurnsTest, AStoppedTurnEndsWhateverTheAgentDoes) {
   const std::pair<const char*, std::function<void()>> cases[] = {
       {"while it starts", [&] { agent->hangs = true; }},

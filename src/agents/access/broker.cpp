@@ -6,7 +6,7 @@
 
 namespace pelora::agents {
 
-// What the user is shown; the members stand as the web application has them.
+// What the user is shown, without secrets; the members stand as the web application has them.
 struct Broker::Question {
   std::string kind;  // "permission" or "clarification"
   PermissionSignals signals = {};
@@ -17,15 +17,15 @@ struct Broker::Question {
 
   void members(auto&& json) {
     std::string scope = signals.primaryScope(), type = "permission_request";
-    json("command", signals.command);
+    json("command", runtime::withoutSecrets(signals.command));
     json("kind", kind);
     json("network", signals.network);
     json("options", options, json::OmitEmpty);
     json("question", question, json::OmitEmpty);
-    json("reason", reason);
+    json("reason", runtime::withoutSecrets(reason));
     json("reqId", reqID);
     json("scope", scope);
-    json("signature", signature);
+    json("signature", runtime::withoutSecrets(signature));
     json("tool", signals.tool);
     json("type", type);
   }
@@ -71,7 +71,8 @@ std::string reasonToShow(const PermissionRuling& ruling, const PermissionSignals
 
 PermissionDecision Broker::ask(const Context& context, const Asker& asker, const std::string& tool,
                                const ToolInput& input) {
-  auto rule = [&](const PermissionSignals& signals) { return evaluate(*rules_.get(), asker.posture, signals); };
+  auto account = accountFor(asker);
+  auto rule = [&](const PermissionSignals& signals) { return evaluate(*rules_.get(account), asker.posture, signals); };
   auto signals = deriveSignals(tool, input, asker.worktreeDir);
   auto ruling = rule(signals);
   if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .reason = ruling.reason};
@@ -91,6 +92,8 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
   return decision;
 }
 
+Account Broker::accountFor(const Asker& asker) const { return asker.account.value_or(accountOf(*bridge_.config())); }
+
 PermissionDecision Broker::askUser(const Context& context, const Asker& asker, const std::string& question,
                                    const std::vector<std::string>& options) {
   return hold(context, asker, {.kind = "clarification", .question = question, .options = options});
@@ -101,7 +104,7 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
   pending->reqID = question.reqID;
   pending->genKey = asker.genKey;
   pending->frame = http::eventFrame("permission_request", json::encode(question));
-  pending->grant = {accountOf(*bridge_.config()), asker.sessionKey, question.signature};
+  pending->grant = {accountFor(asker), asker.sessionKey, question.signature};
   auto generation = bridge_.generations().get(asker.genKey);
   auto isWatched = [generation] { return generation && generation->hasSubscribers(); };
   bool isAlone = asker.unattended && !isWatched();
@@ -175,6 +178,11 @@ std::size_t Broker::cancelGen(std::string_view genKey) {
   return std::erase_if(pending_, [&](const auto& pending) {
     return pending->genKey == genKey && pending->decision.offer({.reason = "Run stopped."});
   });
+}
+
+bool Broker::isAsking(std::string_view genKey) const {
+  std::lock_guard lock(mutex_);
+  return std::any_of(pending_.begin(), pending_.end(), [&](const auto& pending) { return pending->genKey == genKey; });
 }
 
 std::vector<std::string> Broker::pendingFor(std::string_view genKey) const {

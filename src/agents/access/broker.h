@@ -23,7 +23,8 @@ struct Asker {
   PermissionPosture posture = "auto";
   std::string worktreeDir;                               // without one, every path counts as outside
   std::string needsInputURL = {}, needsInputToken = {};  // whom to tell when nobody sees the question
-  bool unattended = false;  // nobody is expected to answer: what no one sees on the stream is denied
+  bool unattended = false;              // nobody is expected to answer: what no one sees on the stream is denied
+  std::optional<Account> account = {};  // under which its work began; without one, that of this moment
 };
 
 struct PermissionDecision {
@@ -70,7 +71,11 @@ class Broker {
   // Denies all that waits under the key, because its run was stopped. Returns how many there were.
   std::size_t cancelGen(std::string_view genKey);
 
-  // What waits under the key, oldest first: each the server-sent event that showed it, for those who attach later.
+  // Whether something waits under the key, whoever is signed in now.
+  bool isAsking(std::string_view genKey) const;
+
+  // What waits there for the account that is signed in now, oldest first: each the server-sent event that showed it,
+  // for those who attach later.
   std::vector<std::string> pendingFor(std::string_view genKey) const;
 
  private:
@@ -84,6 +89,7 @@ class Broker {
   struct Question;
   struct Pending;
 
+  Account accountFor(const Asker& asker) const;
   PermissionDecision hold(const Context& context, const Asker& asker, Question question);
   bool withdraw(const std::shared_ptr<Pending>& pending);  // false when it has been decided
 

@@ -28,11 +28,13 @@ Rules safetyFloor() {
   const std::string branch =
       R"((?:refs/heads/|heads/|origin/|upstream/)?(?:main|master|trunk|develop|production|prod)(?:[~^@:]\S*)?)";
   const std::string end = R"((?:\s|$))";
+  // But not "main -- file", which only takes a file from there.
+  const std::string whole = R"((?:$|\s+(?:[^-\s]|-[^-]|--\S)))";
   const std::string changes[] = {
-      // But not "main -- file", which only takes a file from there.
-      R"((?:checkout|switch)(?:\s+-\S+)*\s+)" + branch + R"((?:$|\s+(?:[^-\s]|-[^-]|--\S)))",
-      R"((?:reset|rebase)(?:\s[^;&|]*)?\s)" + branch + end,
+      R"((?:checkout|switch)(?:\s+-\S+)*\s+)" + branch + whole,
+      R"((?:reset|rebase)(?:\s[^;&|]*)?\s)" + branch + whole,
       R"(branch(?:\s+-\S+)*\s+(?:-[fdDmMC]+|--force|--delete|--move)(?:\s+-\S+)*\s+)" + branch + end,
+      R"((?:fetch|pull)\s.*:)" + branch + end,
       R"((?:update-ref|symbolic-ref\s+HEAD)(?:\s+-\S+)*\s+)" + branch + end,
   };
   auto protectedBranch = pattern(fmt::format(R"(^git\s+(?:{}))", fmt::join(changes, "|")));

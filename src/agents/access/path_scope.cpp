@@ -12,28 +12,11 @@ namespace {
 
 using re2::RE2;
 
-constexpr std::string_view secretPathMarkers[] = {
-    ".env", ".ssh", ".aws", ".gcp", "credentials", ".netrc", "id_rsa", "id_ed25519", ".pem", ".key", ".git-credentials",
-    ".npmrc", ".pypirc", ".kube", "secret",
-    // Sign-ins of agents, those of this program, and what the system tells of a process's variables.
-    "codex/auth.json", "opencode/auth.json", "cursor/auth.json", ".claude.json", "pelora/config.json", "/environ"};
-
 // Below the user's home.
-constexpr std::string_view secretFiles[] = {".ssh/id_rsa",
-                                            ".ssh/id_ed25519",
-                                            ".aws/credentials",
-                                            ".netrc",
-                                            ".git-credentials",
-                                            ".npmrc",
-                                            ".pypirc",
-                                            ".kube/config",
-                                            ".codex/auth.json",
-                                            ".env",
-                                            ".claude/.credentials.json",
-                                            ".claude.json",
-                                            ".local/share/opencode/auth.json",
-                                            ".config/gcloud/credentials.db",
-                                            "Library/Application Support/Pelora/config.json"};
+constexpr std::string_view secretFiles =
+    ".ssh/id_rsa:.ssh/id_ed25519:.aws/credentials:.netrc:.git-credentials:.npmrc:.pypirc:.kube/config:.env:"
+    ".codex/auth.json:.claude/.credentials.json:.claude.json:.local/share/opencode/auth.json:"
+    ".config/gcloud/credentials.db:Library/Application Support/Pelora/config.json";
 
 bool startsWithDrive(std::string_view path) {
   static const RE2 drive(R"(^[A-Za-z]:[/\\])");
@@ -44,6 +27,12 @@ std::string cleaned(std::string_view path) {
   auto clean = fs::path(text::withSlashes(path)).lexically_normal().string();
   if (clean.size() > 1 && clean.ends_with('/')) clean.pop_back();
   return clean;
+}
+
+std::string withoutLinks(const fs::path& path) {
+  std::error_code unreadable;
+  auto real = fs::weakly_canonical(path, unreadable);
+  return unreadable ? path.string() : real.string();
 }
 
 bool isBelow(std::string_view path, std::string_view folder) {
@@ -67,11 +56,14 @@ std::vector<std::string> namesIn(std::string_view pattern) {
 
 }  // namespace
 
-bool looksSecret(std::string_view text) {
-  // "Object.keys(a)" in a script names no file.
-  auto lowered = text::replaceAll(text::lower(text::withSlashes(text)), ".keys(", "(");
-  return std::any_of(std::begin(secretPathMarkers), std::end(secretPathMarkers),
-                     [&](std::string_view marker) { return lowered.find(marker) != lowered.npos; });
+bool looksSecret(std::string_view path) {
+  // Whole names, as "environment.ts" and "secretStore.ts" are none.
+  static const RE2 names(
+      R"((?i)\.(?:env|ssh|aws|gcp|netrc|pem|key|npmrc|pypirc|kube)(?:$|[^a-z])|id_rsa|id_ed25519|)"
+      R"((?:^|[^a-z])(?:secrets?|credentials?)(?:$|[^a-z])|)"
+      // Sign-ins of agents, those of this program, and what the system tells of a process's variables.
+      R"((?:codex|opencode|cursor)/auth\.json|\.claude\.json|pelora/config\.json|/environ$)");
+  return RE2::PartialMatch(text::withSlashes(path), names);
 }
 
 bool looksForSecrets(std::string_view pattern) {
@@ -92,14 +84,15 @@ bool holdsSecrets(std::string_view folder, std::string_view names) {
   auto home = product::homeFolder().string();
   auto place = cleaned(folder.starts_with('~') ? home + std::string(folder.substr(1)) : std::string(folder));
   auto wanted = namesIn(names);
-  return std::any_of(std::begin(secretFiles), std::end(secretFiles), [&](std::string_view file) {
+  auto files = text::split(secretFiles, ":");
+  return std::any_of(files.begin(), files.end(), [&](std::string_view file) {
     auto name = text::lower(file.substr(file.rfind('/') + 1));
     bool isWanted = wanted.empty() || ::fnmatch(wanted.back().c_str(), name.c_str(), 0) == 0;
     return isWanted && isBelow(fmt::format("{}/{}", home, file), place);
   });
 }
 
-bool liesInside(std::string_view path, std::string_view worktreeDir) {
+bool liesInside(std::string_view path, std::string_view worktreeDir, PathUse use) {
   if (worktreeDir.empty() || path.starts_with("~/") || path == "~") return false;  // agents put the home in its place
   auto isWindows = [](std::string_view text) { return text.find('\\') != text.npos || startsWithDrive(text); };
   bool isAbsolute = path.starts_with('/') || path.starts_with('\\') || startsWithDrive(path);
@@ -108,13 +101,21 @@ bool liesInside(std::string_view path, std::string_view worktreeDir) {
   if (isWindows(path) || isWindows(worktreeDir)) {
     worktree = text::lower(worktree);
     place = text::lower(place);
+  } else if (use == PathUse::read) {
+    return isBelow(place, worktree) || isBelow(place, withoutLinks(worktree));
+  } else {
+    fs::path named(place);
+    worktree = withoutLinks(worktree);
+    place = use == PathUse::write ? withoutLinks(named)
+                                  : withoutLinks(named.parent_path()) + "/" + named.filename().string();
   }
-  return isBelow(place, worktree);
+  static const RE2 gitsOwn(R"((?i).*/\.git(?:/.*)?)");
+  return isBelow(place, worktree) && (use == PathUse::read || !RE2::FullMatch(place.substr(worktree.size()), gitsOwn));
 }
 
-PathScope classifyPath(std::string_view path, std::string_view worktreeDir) {
+PathScope classifyPath(std::string_view path, std::string_view worktreeDir, PathUse use) {
   if (looksSecret(path)) return "secrets";
-  return liesInside(path, worktreeDir) ? "inside-worktree" : "outside-worktree";
+  return liesInside(path, worktreeDir, use) ? "inside-worktree" : "outside-worktree";
 }
 
 }  // namespace pelora::agents

@@ -3,17 +3,21 @@
 #include <string>
 #include <string_view>
 
-// Where the paths that agents name lead to, told by their text alone.
+// Where the paths that agents name lead to.
 namespace pelora::agents {
 
 using PathScope = std::string;  // "inside-worktree", "outside-worktree", "secrets"
 
-// Without a worktree everything is outside.
-PathScope classifyPath(std::string_view path, std::string_view worktreeDir);
-bool liesInside(std::string_view path, std::string_view worktreeDir);
+// What is done with a path. Only a change is looked at on the disk: it goes where links lead, but a link that is
+// removed is only gone itself.
+enum class PathUse { read, write, remove };
 
-// Whether a text, such as a path or a command, names keys or sign-ins.
-bool looksSecret(std::string_view text);
+// Without a worktree everything is outside, and so are changes of git's own files.
+PathScope classifyPath(std::string_view path, std::string_view worktreeDir, PathUse use = PathUse::read);
+bool liesInside(std::string_view path, std::string_view worktreeDir, PathUse use = PathUse::read);
+
+// Whether a path names keys or sign-ins.
+bool looksSecret(std::string_view path);
 
 // The same for a pattern, such as "**/id_*". One that fits nearly every name doesn't count.
 bool looksForSecrets(std::string_view pattern);

@@ -16,8 +16,7 @@ Result<PermissionRuleset> rulesetOf(std::string_view body) {
 
 }  // namespace
 
-std::shared_ptr<const PermissionRuleset> RulesetInForce::get() {
-  auto account = accountOf(*bridge_.config());
+std::shared_ptr<const PermissionRuleset> RulesetInForce::get(const Account& account) {
   auto ruleset = read(account);
   if (ruleset) return std::move(*ruleset);
   bridge_.logf("permission ruleset: {}", ruleset.error().text());

@@ -9,14 +9,14 @@
 
 namespace pelora::agents {
 
-// The rules that count at this moment: those that the service has for the signed-in account, else those of this
-// program. A new version counts from the next question on. Any thread may call.
+// The rules that count at this moment: those that the service has for an account, else those of this program. A new
+// version counts from the next question on. Any thread may call.
 class RulesetInForce {
  public:
   explicit RulesetInForce(Bridge& bridge) : bridge_(bridge) {}
 
   // When the service's can't be read, the last ones known stay; without any, nothing is allowed by itself.
-  std::shared_ptr<const PermissionRuleset> get();
+  std::shared_ptr<const PermissionRuleset> get(const Account& account);
 
  private:
   Result<std::shared_ptr<const PermissionRuleset>> read(const Account& account);

@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include <map>
 #include <span>
 
 #include "agents/access/path_scope.h"
@@ -17,30 +18,56 @@ using re2::RE2;
 using Weight = ShellStep::Weight;
 using Words = std::span<const ShellWord>;
 
-// Programs that only run another one, with their options that take a value and what stands before that program.
-struct Wrapper {
-  std::string_view name, valueOptions;
-  std::size_t operands = 0;
-};
-constexpr Wrapper wrappers[] = {{"env", "uCS"},        {"nohup", ""},        {"repeat", "", 1}, {"nice", "n"},
-                                {"time", "fo"},        {"timeout", "sk", 1}, {"command", ""},   {"builtin", ""},
-                                {"exec", "a"},         {"stdbuf", "ioe"},    {"setsid", ""},    {"ionice", "cnpu"},
-                                {"caffeinate", "tw"},  {"noglob", ""},       {"nocorrect", ""}, {"-", ""},
-                                {"xargs", "IndLPsaEe"}};
-
-// They do more than that, but run another one, too.
-constexpr std::string_view runners[] = {"sudo", "doas", "npx", "bunx", "watch", "parallel"};
+// Programs that only run another one, with their options that take a value.
+constexpr std::pair<std::string_view, std::string_view> wrappers[] = {
+    {"env", "uCS"}, {"xargs", "IndLPsaEe"}, {"timeout", "sk"}, {"nice", "n"},   {"nohup", ""},  {"time", "fo"},
+    {"exec", "a"},  {"stdbuf", "ioe"},      {"command", ""},   {"builtin", ""}, {"setsid", ""}, {"ionice", "cnpu"}};
 
 constexpr std::string_view deleters[] = {"rm", "rmdir", "unlink", "shred"};
-constexpr std::string_view writers[] = {"tee", "touch", "mkdir", "mv", "truncate", "chmod", "chown", "chgrp"};
-constexpr std::string_view copiers[] = {"cp", "ln", "install"};
-constexpr std::string_view searchers[] = {"grep", "egrep", "fgrep", "rg", "ag"};
-constexpr std::string_view packers[] = {"cp", "mv", "tar", "zip"};
+
+// What a command does, as far as its program is known for that.
+enum class Manner { prepares, reads, changesFiles, changesMore, anything };
+
+// Of what stands beside builds and tests all day.
+Manner mannerOf(const std::string& command) {
+  static const RE2 prepares(R"((?s)(?:cd|:|true|(?:export|set) (?:[^-]|-[^p]).*)(?: .*)?)");
+  // Or they are the glue of shells.
+  static const RE2 reads(
+      R"((?s)(?:pushd|popd|false|unset|local|test|\[\[?|printf|read|sleep|exit|return|wait|break|continue|shift|kill|ps|)"
+      R"(pgrep|lsof|date|which|type|uname|whoami|hostname|id|nproc|dirname|basename|realpath|readlink|mktemp|source|\.|)"
+      R"(trap|tr|cut|paste|comm|join|column|nl|tac|rev|less|more|seq|yes|stat|file|du|df|tree|jq|xxd|od|hexdump|strings|)"
+      R"(base64|md5sum|shasum|sha1sum|sha256sum|cksum|zcat|cmp|clear|[ef]?grep|rg|ag|fd|find|ls|cat|head|tail|wc|pwd|)"
+      R"(echo|sort|uniq|diff|sed|awk|)"
+      R"(git (?:status|diff|log|show|blame|grep|describe|cat-file|rev-list|rev-parse|shortlog|reflog|merge-base|)"
+      R"(for-each-ref|ls-files|ls-tree|ls-remote|--version|branch|tag|remote|config))(?: .*)?)");
+  // That they name, and no others.
+  static const RE2 changesFiles(
+      R"((?s)(?:rm|rmdir|unlink|shred|mv|cp|ln|mkdir|touch|truncate|tee|chmod|chown|)"
+      R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|sort (?:.* )?(?:-\w*o|--output).*)(?: .*)?)");
+  static const RE2 changesMore(
+      R"((?s)(?:tar|zip|unzip|gzip|gunzip|patch|yq|find .* -delete|)"
+      R"(git (?:commit|checkout|switch|merge|rebase|reset|rm|mv|apply|cherry-pick|revert|am|clean|init|pull|)"
+      R"(format-patch|worktree|submodule|symbolic-ref))(?: .*)?)");
+  if (RE2::FullMatch(command, prepares)) return Manner::prepares;
+  if (RE2::FullMatch(command, changesFiles)) return Manner::changesFiles;
+  if (RE2::FullMatch(command, changesMore)) return Manner::changesMore;
+  return RE2::FullMatch(command, reads) ? Manner::reads : Manner::anything;
+}
+
+// Whether a command reaches all worktrees of a repository, or all that the user works on. New branches and tags are in
+// nobody's way.
+bool isForAll(const std::string& command) {
+  static const RE2 changes(
+      R"((?s)git (?:branch (?:.* )?(?:-\w*[dDmMcCf]\w*|--(?:delete|move|copy|force))|)"
+      R"(tag (?:.* )?(?:-[df]|--delete|--force)|stash (?:clear|drop)|)"
+      R"(remote (?:add|remove|rm|rename|set-\S+)|config (?:--local )?[^-]\S* .+|config --unset)(?: .*)?|)"
+      R"(\S+ (?:.* )?(?:--global|global[ .].*|(?:i|install|add) (?:.* )?-g)(?: .*)?)");
+  return RE2::FullMatch(command, changes);
+}
 
 // The name of a program under which rules know it: "git" for "/usr/bin/git".
 std::string programOf(std::string_view word) {
   static const RE2 systemFolder(R"(/(?:usr/|usr/local/|opt/homebrew/|opt/local/)?s?bin/)");
-  if (word.starts_with('=')) word.remove_prefix(1);  // zsh looks it up
   auto start = word.rfind('/') + 1;
   auto name = text::lower(word.substr(start));
   if (name.ends_with(".exe")) name.resize(name.size() - 4);
@@ -54,146 +81,139 @@ std::string textOf(Words words) {
   return text::join(texts, " ");
 }
 
-bool has(Words words, std::string_view text) {
-  return std::any_of(words.begin(), words.end(), [&](const auto& word) { return word.text == text; });
+bool has(Words words, const RE2& pattern) {
+  return std::any_of(words.begin(), words.end(), [&](const auto& word) { return RE2::FullMatch(word.text, pattern); });
 }
 
 bool isOption(const ShellWord& word) { return word.text.size() > 1 && word.text.starts_with('-'); }
 
-std::vector<ShellWord> operandsOf(Words words) {
-  std::vector<ShellWord> operands;
-  for (const auto& word : words.subspan(1)) {
-    if (!isOption(word)) operands.push_back(word);
-  }
-  return operands;
+bool isSearch(std::string_view program) {
+  static const RE2 search("[ef]?grep|rg|ag|fd|sed|awk|jq");
+  return RE2::FullMatch(program, search);
 }
 
-// Behind a program's options. One letter may have its value in the next word.
+bool isInterpreter(std::string_view program) {
+  static const RE2 interpreter(R"(python[\d.]*|node|deno|bun|ruby|perl|php)");
+  return RE2::FullMatch(program, interpreter);
+}
+
+// The words that may name files: no patterns, messages or code.
+std::vector<ShellWord> placesIn(std::string_view program, Words words) {
+  static const RE2 beforeText(R"(-[a-zA-Z]{0,2}[me]|--(?:message|regexp|expression|eval|grep)(=.*)?)");
+  std::vector<ShellWord> places;
+  if (program == "echo" || program == "printf") return places;
+  bool isText = isSearch(program);  // what is searched for stands first
+  for (const auto& word : words.subspan(1)) {
+    std::string value;
+    bool isBeforeCode = isInterpreter(program) && (word.text == "-c" || word.text == "-p" || word.text == "eval");
+    if (isBeforeCode || RE2::FullMatch(word.text, beforeText, &value)) {
+      isText = value.empty();
+      continue;
+    }
+    auto start = word.text.find('=') + 1;  // "--output=file", "of=file"
+    if (isOption(word) && start == 0) continue;
+    if (!std::exchange(isText, false)) places.push_back({word.text.substr(start), word.isFixed});
+  }
+  return places;
+}
+
+// Behind a program's options. The last letter may have its value in the next word.
 Words behindOptions(Words words, std::string_view valueOptions) {
   words = words.subspan(1);
   while (!words.empty() && isOption(words.front())) {
     const auto& option = words.front().text;
-    bool takesNext = option.size() == 2 && valueOptions.find(option[1]) != valueOptions.npos;
+    bool takesNext = option[1] != '-' && valueOptions.find(option.back()) != valueOptions.npos;
     words = words.subspan(std::min<std::size_t>(takesNext ? 2 : 1, words.size()));
     if (option == "--") break;
   }
   return words;
 }
 
-// What stands beside builds and tests all day: the glue of shells, filters, and work on the worktree.
-constexpr std::string_view minorPrograms[] = {
-    "rm",     "rmdir", "pushd",   "popd",     "unset",    "local",    "test",   "[",        "[[",      "false",
-    "printf", "read",  "sleep",   "exit",     "return",   "wait",     "break",  "continue", "shift",   "kill",
-    "pkill",  "pgrep", "ps",      "lsof",     "date",     "which",    "type",   "uname",    "whoami",  "hostname",
-    "id",     "nproc", "dirname", "basename", "realpath", "readlink", "mktemp", "source",   ".",       "trap",
-    "tr",     "cut",   "tee",     "paste",    "comm",     "join",     "column", "nl",       "tac",     "rev",
-    "less",   "more",  "seq",     "yes",      "stat",     "file",     "du",     "df",       "tree",    "jq",
-    "yq",     "xxd",   "od",      "hexdump",  "strings",  "base64",   "md5sum", "shasum",   "sha1sum", "sha256sum",
-    "cksum",  "chmod", "ln",      "tar",      "zip",      "unzip",    "gzip",   "gunzip",   "zcat",    "patch",
-    "cmp",    "clear", "egrep",   "fgrep"};
-constexpr std::string_view minorGitCommands[] = {
-    "commit",   "checkout", "switch",      "merge",        "rebase",     "reset",        "rm",
-    "mv",       "tag",      "remote",      "config",       "ls-files",   "ls-tree",      "ls-remote",
-    "blame",    "grep",     "cherry-pick", "revert",       "describe",   "cat-file",     "rev-list",
-    "shortlog", "reflog",   "apply",       "am",           "merge-base", "clean",        "init",
-    "pull",     "worktree", "submodule",   "format-patch", "--version",  "symbolic-ref", "for-each-ref"};
-
-Weight weightOf(std::string_view program, Words arguments) {
-  std::string_view first = arguments.empty() ? "" : std::string_view(arguments.front().text);
-  // Without arguments some show all variables.
-  bool isSetting = (program == "export" && !first.empty() && first != "-p") || (program == "set" && !first.empty());
-  if (program == "cd" || program == ":" || program == "true" || isSetting) return Weight::preparing;
-  bool isMinor = program == "git" ? text::isOneOf(first, minorGitCommands) : text::isOneOf(program, minorPrograms);
-  return isMinor ? Weight::minor : Weight::full;
+// Whether a word leads elsewhere, among others that may be anything: "/users" is on no disk.
+bool namesPlace(std::string_view text) {
+  static const RE2 elsewhere(R"(~(?:/.*)?|(?:.*/)?\.\.(?:/.*)?|[$`].*/.*)");
+  std::error_code unreadable;
+  if (text.starts_with('/')) return fs::exists(text.substr(0, text.find('/', 1)), unreadable);
+  return RE2::FullMatch(text, elsewhere);
 }
-
-constexpr int deepest = 12;  // commands that run others
-
-struct Deeper {
-  explicit Deeper(int& depth) : depth(depth) { ++depth; }
-  ~Deeper() { --depth; }
-  int& depth;
-};
 
 class LineReader {
  public:
-  LineReader(std::string_view line, std::string_view worktreeDir)
-      : line_(line), worktree_(worktreeDir), folder_(worktreeDir) {
-    static const RE2 elsewhere(R"(~|\$HOME|(?:^|\s)/(?:usr|etc|bin|sbin|var|root|opt|lib|boot|dev|sys|proc|home)\b)");
-    call_.touchesOutside = RE2::PartialMatch(line, elsewhere);
-    call_.touchesSecrets = looksSecret(line);
-    noteNetwork(line);
-  }
+  LineReader(std::string_view line, std::string_view worktreeDir, std::string_view folder)
+      : line_(line), worktree_(worktreeDir), folder_(folder.empty() ? worktreeDir : folder) {}
 
   ShellCall read() {
     readLine(line_);
-    if (readsCode_) checkCode(line_);
+    if (readsCode_) judgeCode(line_);
     return std::move(call_);
   }
 
  private:
+  bool isTooMuch(std::size_t length) { return (work_ += length + 1000) > 500'000; }
   void readLine(std::string_view line);
   void run(Words words, std::optional<Weight> weight = {});
-  void runWrapped(const Wrapper& wrapper, Words words, std::optional<Weight> weight);
+  void runWrapped(std::string_view wrapper, std::string_view options, Words words, std::optional<Weight> weight);
   void runCode(Words code);
   void runShell(Words words);
   void runGit(Words words, std::optional<Weight> weight);
-  void runFind(Words words);
+  void runFound(Words words);
   void runHidden(Words words);
-  void checkInterpreter(const std::string& program, Words words);
-  void checkCode(std::string_view code);
-  void checkPlaces(const std::string& program, Words words);
-  void checkChanges(const std::string& program, Words words);
-  void addStep(std::string_view program, Words arguments, std::optional<Weight> weight);
+  Manner addStep(std::string_view program, Words arguments, std::optional<Weight> weight);
 
-  void noteNetwork(std::string_view text);
-  void noteChange(const char* change, const ShellWord& place);
-  bool leadsOutside(const ShellWord& place) const;
+  void judge(std::string_view program, Words words, Manner manner);
+  void judgeInterpreter(std::string_view program, Words words);
+  void judgeCode(std::string_view code);
+  void noteChange(std::string_view change);
+  void noteChange(std::string_view change, const ShellWord& place, PathUse use = PathUse::write);
+
+  void keep(const ShellWord& variable);
   std::string placeOf(const ShellWord& word) const;
+  bool leadsOutside(const ShellWord& word, PathUse use = PathUse::read) const;
+  bool endsOwn(Words words) const;
 
   const std::string_view line_, worktree_;
   std::string folder_;  // in which the next command runs
-  int depth_ = 0;
+  std::map<std::string, std::string> variables_ = {
+      {"HOME", "~"}, {"PWD", "."}, {"TMPDIR", "/tmp"}, {"pwd", "."}, {"git rev-parse --show-toplevel", "."}};
+  std::size_t work_ = 0;             // done so far; too much of it makes a line unclear
   bool hasUnknownOperands_ = false;  // behind "xargs"
   bool readsCode_ = false;           // some program runs what stands in the line
   ShellCall call_;
 };
 
-void LineReader::noteNetwork(std::string_view text) {
-  static const RE2 reaches(R"(\b(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp)\b)");
-  if (RE2::PartialMatch(text, reaches)) call_.network = true;
-}
-
 void LineReader::readLine(std::string_view line) {
-  Deeper deeper(depth_);
-  auto commands = depth_ <= deepest ? shellCommands(line) : std::nullopt;
+  auto commands = isTooMuch(line.size()) ? std::nullopt : shellCommands(line);
   if (!commands) {
     call_.isClear = false;
     return;
   }
-  for (const auto& [words, writesTo] : *commands) {
+  for (const auto& [words, writesTo, variables] : *commands) {
+    for (const auto& variable : variables) keep(variable);
     for (const auto& file : writesTo) noteChange("write", file);
     hasUnknownOperands_ = false;
     if (!words.empty()) run(words);
   }
 }
 
-void LineReader::addStep(std::string_view program, Words arguments, std::optional<Weight> weight) {
+Manner LineReader::addStep(std::string_view program, Words arguments, std::optional<Weight> weight) {
   auto text = arguments.empty() ? std::string(program) : fmt::format("{} {}", program, textOf(arguments));
-  if (looksSecret(text)) call_.touchesSecrets = true;
-  noteNetwork(text);
-  call_.steps.push_back({std::move(text), weight.value_or(weightOf(program, arguments))});
+  auto start = text.substr(0, 2000);  // the patterns take long
+  auto manner = mannerOf(start);
+  if (manner != Manner::prepares && isForAll(start)) noteChange("write");
+  auto usual = manner == Manner::anything ? Weight::full : Weight::minor;
+  call_.steps.push_back({std::move(text), weight.value_or(manner == Manner::prepares ? Weight::preparing : usual)});
+  return manner;
 }
 
 void LineReader::run(Words words, std::optional<Weight> weight) {
-  Deeper deeper(depth_);
   const auto& first = words.front();
-  if (depth_ > deepest || !first.isFixed || first.text == "{}" || isOption(first)) call_.isClear = false;
-  if (depth_ > deepest) return;
-  auto program = programOf(words.front().text);
-  auto isIt = [&](const Wrapper& known) { return known.name == program; };
-  auto wrapper = std::find_if(std::begin(wrappers), std::end(wrappers), isIt);
-  if (wrapper != std::end(wrappers)) return runWrapped(*wrapper, words, weight);
+  bool isEnough = isTooMuch(words.size() * 10);
+  if (isEnough || !first.isFixed || first.text == "{}" || isOption(first)) call_.isClear = false;
+  if (isEnough) return;
+  auto program = programOf(first.text);
+  for (const auto& [wrapper, options] : wrappers) {
+    if (wrapper == program) return runWrapped(wrapper, options, words, weight);
+  }
   if (program == "git") return runGit(words, weight);
   if (isShell(program)) return runShell(words);
   if (program == "eval") return runCode(words.subspan(1));
@@ -201,29 +221,33 @@ void LineReader::run(Words words, std::optional<Weight> weight) {
 
   bool isSourced = program == "source" || program == ".";
   if (isSourced && words.size() > 1 && words[1].text.starts_with("/dev/")) call_.isClear = false;
-  addStep(program, words.subspan(1), weight);
-  checkInterpreter(program, words);
-  checkPlaces(program, words);
-  checkChanges(program, words);
-  bool runsPackage = words.size() > 2 && (words[1].text == "exec" || words[1].text == "dlx");
-  if (text::isOneOf(program, runners) || runsPackage) runHidden(words.subspan(1));
-  if (program == "find") runFind(words);
+  if (program == "kill" && !endsOwn(words)) weight = Weight::full;
+  auto manner = addStep(program, words.subspan(1), weight);
+  judge(program, words, manner);
+  judgeInterpreter(program, words);
+  if (program == "export") std::for_each(words.begin() + 1, words.end(), [&](const auto& word) { keep(word); });
+  if (program == "cd" || program == "pushd") {
+    auto places = placesIn(program, words);
+    folder_ = places.empty() ? "~" : placeOf(places.front());
+  }
+  if (manner == Manner::anything && first.isFixed) runHidden(words.subspan(1));
+  if (program == "find" || program == "fd") runFound(words);
 }
 
-void LineReader::runWrapped(const Wrapper& wrapper, Words words, std::optional<Weight> weight) {
-  auto inner = behindOptions(words, wrapper.valueOptions);
-  auto options = words.first(words.size() - inner.size());
-  if (wrapper.name == "xargs") hasUnknownOperands_ = true;
-  if (wrapper.name == "env") {
-    auto isLine = [](const ShellWord& word) { return word.text.starts_with("-S") || word.text.starts_with("--split"); };
-    if (std::any_of(options.begin(), options.end(), isLine)) call_.isClear = false;
-    while (!inner.empty() && inner.front().text.find('=') != std::string::npos) inner = inner.subspan(1);
-    if (inner.empty()) return addStep("env", {}, weight);  // shows all variables
+void LineReader::runWrapped(std::string_view wrapper, std::string_view options, Words words,
+                            std::optional<Weight> weight) {
+  static const RE2 line("-S.*|--split.*"), look("-[vV]"), variable("[^=]+=.*");
+  auto inner = behindOptions(words, options);
+  auto given = words.first(words.size() - inner.size());
+  if (wrapper == "xargs") hasUnknownOperands_ = true;
+  if (wrapper == "timeout" && !inner.empty()) inner = inner.subspan(1);
+  if (wrapper == "env") {
+    if (has(given, line)) call_.isClear = false;
+    while (!inner.empty() && RE2::FullMatch(inner.front().text, variable)) inner = inner.subspan(1);
+    if (inner.empty()) return void(addStep(wrapper, {}, weight));  // shows all variables
   }
-  inner = inner.subspan(std::min(wrapper.operands, inner.size()));
-  bool onlyLooks = wrapper.name == "command" && (has(options, "-v") || has(options, "-V"));
-  if (inner.empty() || onlyLooks) return addStep(wrapper.name, inner, Weight::minor);
-  run(inner, weight);
+  bool onlyLooks = wrapper == "command" && has(given, look);
+  inner.empty() || onlyLooks ? void(addStep(wrapper, inner, Weight::minor)) : run(inner, weight);
 }
 
 void LineReader::runCode(Words code) {
@@ -232,41 +256,32 @@ void LineReader::runCode(Words code) {
 }
 
 void LineReader::runShell(Words words) {
-  auto rest = words.subspan(1);
-  bool hasScript = false;
-  while (!rest.empty() && (isOption(rest.front()) || rest.front().text.starts_with('+'))) {
-    std::string_view option = rest.front().text;
-    bool isLong = option.starts_with("--");
-    if (!isLong && option.find('c') != option.npos) hasScript = true;
-    rest = rest.subspan(std::min<std::size_t>(!isLong && option.ends_with('o') ? 2 : 1, rest.size()));
-  }
+  static const RE2 beforeScript(R"(-\w*c\w*)");
+  auto rest = behindOptions(words, "o");
   if (rest.empty() || rest.front().text.starts_with("/dev/")) {
     call_.isClear = false;  // it reads what to do
-  } else if (hasScript) {
+  } else if (has(words.first(words.size() - rest.size()), beforeScript)) {
     runCode(rest.first(1));
   } else {
-    addStep(programOf(words.front().text), words.subspan(1), {});
+    judge("", words, addStep(programOf(words.front().text), words.subspan(1), {}));
   }
 }
 
 void LineReader::runGit(Words words, std::optional<Weight> weight) {
-  constexpr std::string_view valueOptions[] = {"-C",          "-c",           "--git-dir",    "--work-tree",
-                                               "--namespace", "--config-env", "--attr-source"};
-  auto isAlias = [](const ShellWord& word) { return text::lower(word.text).starts_with("alias."); };
-  if (std::any_of(words.begin(), words.end(), isAlias)) call_.isClear = false;
+  static const RE2 beforeValue("-[Cc]|--(?:git-dir|work-tree|namespace|config-env|attr-source)");
+  static const RE2 alias(R"((?is)alias\..*)");
+  if (has(words, alias)) call_.isClear = false;
   auto rest = words.subspan(1);
-  ShellWord folder{"."};
   while (!rest.empty() && isOption(rest.front()) && rest.front().text != "--version") {
-    if (rest.front().text == "-C" && rest.size() > 1) folder = rest[1];
-    rest = rest.subspan(std::min<std::size_t>(text::isOneOf(rest.front().text, valueOptions) ? 2 : 1, rest.size()));
+    rest = rest.subspan(std::min<std::size_t>(RE2::FullMatch(rest.front().text, beforeValue) ? 2 : 1, rest.size()));
   }
   bool isKnown = rest.empty() ? !hasUnknownOperands_ : rest.front().isFixed;
   if (!isKnown) call_.isClear = false;
-  addStep("git", rest, weight);
+  auto manner = addStep("git", rest, weight);
   if (rest.empty()) return;
-  // Others run commands of their own.
   const auto& command = rest.front().text;
-  if (command == "clean") noteChange("delete", folder);
+  judge(command == "grep" ? command : "git", command == "grep" ? rest : words, manner);
+  // Others run commands of their own.
   for (std::size_t i = 1; i + 1 < rest.size(); ++i) {
     const auto& word = rest[i].text;
     if (command == "rebase" && (word == "-x" || word == "--exec")) readLine(rest[i + 1].text);
@@ -276,7 +291,7 @@ void LineReader::runGit(Words words, std::optional<Weight> weight) {
   }
 }
 
-// What a program does that runs another one. That one counts only when it is one that rules forbid.
+// Many programs run another one, as "sudo" and "npx" do. That one counts only when it is one that rules forbid.
 void LineReader::runHidden(Words words) {
   for (; !words.empty(); words = words.subspan(1)) {
     auto program = programOf(words.front().text);
@@ -284,128 +299,130 @@ void LineReader::runHidden(Words words) {
   }
 }
 
-void LineReader::runFind(Words words) {
-  constexpr std::string_view actions[] = {"-exec", "-execdir", "-ok", "-okdir"}, linkOptions[] = {"-L", "-H", "-P"};
-  bool deletes = has(words, "-delete"), reads = false;
+void LineReader::runFound(Words words) {
+  static const RE2 action(R"(-(?:exec|ok)(?:dir)?|-[xX]|--exec(?:-batch)?)");
   for (std::size_t i = 1; i < words.size(); ++i) {
-    if (looksForSecrets(words[i].text)) call_.touchesSecrets = true;
-    if (!text::isOneOf(words[i].text, actions)) continue;
+    if (!RE2::FullMatch(words[i].text, action)) continue;
     auto start = ++i;
     while (i < words.size() && words[i].text != ";" && words[i].text != "+") ++i;
-    if (start == i) continue;
-    reads = true;
-    deletes = deletes || text::isOneOf(programOf(words[start].text), deleters);
-    run(words.subspan(start, i - start));
-  }
-  std::vector<ShellWord> folders;
-  for (const auto& word : words.subspan(1)) {
-    if (text::isOneOf(word.text, linkOptions)) continue;
-    if (isOption(word)) break;
-    folders.push_back(word);
-  }
-  if (folders.empty()) folders.push_back({"."});
-  for (const auto& folder : folders) {
-    if (deletes) noteChange("delete", folder);
-    if (reads && holdsSecrets(placeOf(folder))) call_.touchesSecrets = true;
+    hasUnknownOperands_ = true;
+    if (start < i) run(words.subspan(start, i - start));
   }
 }
 
 // Code on the command line is as much a command as any other.
-void LineReader::checkInterpreter(const std::string& program, Words words) {
-  static const RE2 interpreter(R"(python[\d.]*|node|deno|bun|ruby|perl|php)");
+void LineReader::judgeInterpreter(std::string_view program, Words words) {
   static const RE2 awkRuns(R"re(\bsystem\s*\(|[^|]\|\s*(?:"|getline))re");
-  constexpr std::string_view options[] = {"-c", "-e", "-p", "--eval", "eval"};
+  static const RE2 beforeCode("-[cep]|(?:--)?eval"), standardInput("-");
   if (program.ends_with("awk") && RE2::PartialMatch(textOf(words), awkRuns)) call_.isClear = false;
-  if (!RE2::FullMatch(program, interpreter)) return;
-  if (std::any_of(words.begin(), words.end(), [&](const auto& word) { return text::isOneOf(word.text, options); })) {
-    checkCode(textOf(words));
-  } else if (words.size() == 1 || has(words, "-")) {
-    bool isInLine = line_.find("<<") != line_.npos;
-    (isInLine ? readsCode_ : call_.isClear) = isInLine;
-  }
+  if (!isInterpreter(program)) return;
+  if (has(words, beforeCode)) return judgeCode(textOf(words));
+  if (words.size() > 1 && !has(words, standardInput)) return;
+  bool isInLine = line_.find("<<") != line_.npos;
+  (isInLine ? readsCode_ : call_.isClear) = isInLine;
 }
 
-void LineReader::checkCode(std::string_view code) {
-  static const RE2 startsOthers(
-      R"(\bsystem\s*\(|\b(?:popen|subprocess|child_process|execSync|spawn|exec[lv]p?e?|rmtree|rmSync|rmdirSync)\b)");
+void LineReader::judgeCode(std::string_view code) {
+  static const RE2 startsOthers(R"(\bsystem\s*\(|\b(?:popen|subprocess|child_process|execSync|spawn|exec[lv]p?e?)\b)");
   static const RE2 reaches(R"re((?s)\burllib|\brequests\.\w+\(|\bsocket\.|\bhttp\.client|)re"
                            R"re(["'](?:node:)?(?:https?|net)["']|^(?:node|deno|bun)\s.*\bfetch\()re");
+  static const RE2 changes(R"re((?i)(?:write|remove|unlink|rename|move|copy|delete|rm|cp)\w*\(|["'][wa]\+?["'])re");
+  static const RE2 name(R"re(["'`]([^"'`\s]{2,})["'`])re"), home(R"(\bhome(?:dir)?\(|\bexpanduser\b)");
   if (RE2::PartialMatch(code, startsOthers)) call_.isClear = false;
   if (RE2::PartialMatch(code, reaches)) call_.network = true;
+  bool isElsewhere = RE2::PartialMatch(code, home);
+  std::string found;
+  for (re2::StringPiece rest(code.data(), code.size()); RE2::FindAndConsume(&rest, name, &found);) {
+    if (looksSecret(found)) call_.touchesSecrets = true;
+    isElsewhere = isElsewhere || (namesPlace(found) && leadsOutside({found}));
+  }
+  if (isElsewhere) call_.touchesOutside = true;
+  if (isElsewhere && RE2::PartialMatch(code, changes)) noteChange("write");
 }
 
-void LineReader::checkPlaces(const std::string& program, Words words) {
-  static const RE2 topFolder(R"(/(?:Users|Volumes|Library|Applications|home|private|tmp|mnt|media|srv)(?:/.*)?)");
-  for (const auto& word : words.subspan(1)) {
-    if (!word.isFixed && looksForSecrets(word.text)) call_.touchesSecrets = true;
-    if (RE2::FullMatch(word.text, topFolder) && !liesInside(word.text, worktree_)) call_.touchesOutside = true;
+// What a program does with the places that it names, and where it stands.
+void LineReader::judge(std::string_view program, Words words, Manner manner) {
+  static const RE2 force(R"(-\w*[rRf]\w*|--recursive|--force|-delete)"), target(R"(-t|--target-directory.*)");
+  static const RE2 looksInto("-exec.*|-ok.*");
+  static const RE2 calls("curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp"), publishes("publish|upload");
+  bool isAnything = manner >= Manner::changesMore;
+  bool searches = isSearch(program) || has(words, looksInto);
+  auto places = placesIn(program, words);
+  for (const auto& place : places) {
+    bool isPattern = !place.isFixed || program == "find";
+    bool isSecret = looksSecret(place.text) || (isPattern && looksForSecrets(place.text));
+    if (isSecret || (searches && holdsSecrets(placeOf(place)))) call_.touchesSecrets = true;
   }
-  auto operands = operandsOf(words);
-  if (program == "cd" || program == "pushd") folder_ = operands.empty() ? "~" : placeOf(operands.front());
-  bool searches = text::isOneOf(program, searchers);
-  if (!searches && !text::isOneOf(program, packers)) return;
-  // What is searched for stands first.
-  for (std::size_t i = searches ? 1 : 0; i < operands.size(); ++i) {
-    if (holdsSecrets(placeOf(operands[i]))) call_.touchesSecrets = true;
+  if (isAnything) {
+    std::erase_if(places, [](const ShellWord& word) { return !namesPlace(word.text); });
+    places.push_back({"."});
   }
+  if (std::any_of(places.begin(), places.end(), [&](const auto& place) { return leadsOutside(place); })) {
+    call_.touchesOutside = true;
+  }
+  bool isOutward = manner == Manner::anything && has(words, publishes);
+  if (isOutward || RE2::FullMatch(program, calls)) call_.network = true;
+  if (manner <= Manner::reads) return;
+
+  bool deletes = text::isOneOf(program, deleters) || program == "find";
+  auto change = deletes && (hasUnknownOperands_ || has(words, force)) ? "delete" : "write";
+  auto use = isAnything ? PathUse::read : deletes || program == "mv" ? PathUse::remove : PathUse::write;
+  bool copies = (program == "cp" || program == "ln") && !has(words, target) && !places.empty();
+  if (copies) places.erase(places.begin(), places.end() - 1);
+  for (const auto& place : places) noteChange(change, place, use);
+  if (hasUnknownOperands_ && call_.touchesOutside) noteChange(change);
 }
 
-void LineReader::checkChanges(const std::string& program, Words words) {
-  static const RE2 force(R"(-\w*[rRf]\w*|--recursive|--force)"), inPlace(R"(-i.*|--in-place.*)");
-  auto hasOption = [&](const RE2& option) {
-    return std::any_of(words.begin(), words.end(), [&](const auto& word) { return RE2::FullMatch(word.text, option); });
-  };
-  auto operands = operandsOf(words);
-  if (text::isOneOf(program, deleters)) {
-    const char* change = hasOption(force) ? "delete" : "write";
-    for (const auto& place : operands) noteChange(change, place);
-    if (hasUnknownOperands_ && call_.touchesOutside) call_.changesOutside = "delete";
-  } else if (text::isOneOf(program, writers)) {
-    for (const auto& place : operands) noteChange("write", place);
-  } else if (text::isOneOf(program, copiers) && operands.size() > 1) {
-    noteChange("write", has(words, "-t") ? operands.front() : operands.back());
-  } else if (program == "sed" && hasOption(inPlace)) {
-    // The first is the script, or empty.
-    for (std::size_t i = 1; i < operands.size(); ++i) noteChange("write", operands[i]);
-  } else if (program == "dd") {
-    for (const auto& word : operands) {
-      if (word.text.starts_with("of=")) noteChange("write", {word.text.substr(3), word.isFixed});
-    }
-  }
+void LineReader::noteChange(std::string_view change) {
+  if (change == "delete" || call_.changesOutside.empty()) call_.changesOutside = change;
 }
 
+void LineReader::noteChange(std::string_view change, const ShellWord& place, PathUse use) {
+  static const RE2 passing(R"((?:/private)?(?:/tmp|/var/tmp|/var/folders)(?:/.*)?|)"
+                           R"(/dev/(?:null|zero|u?random|stdout|stderr|tty|fd/\d+))");
+  if (!leadsOutside(place, use)) return;
+  bool passes = RE2::FullMatch(fs::path(placeOf(place)).lexically_normal().string(), passing);
+  if (change == "delete" || !passes) noteChange(change);
+}
+
+// One that has led outside once does so from then on: a loop has several values.
+void LineReader::keep(const ShellWord& variable) {
+  auto end = variable.text.find('=');
+  if (end == std::string::npos) return;
+  auto& value = variables_[variable.text.substr(0, end)];
+  if (value.empty() || !leadsOutside({value}))
+    value = end + 1 < variable.text.size() ? placeOf({variable.text.substr(end + 1)}) : "";
+}
+
+// Only what it begins with decides where a place is. Unknown variables stay.
 std::string LineReader::placeOf(const ShellWord& word) const {
-  auto place = word.text;
-  for (std::string_view home : {"$HOME", "${HOME}"}) {
-    if (place.starts_with(home)) place.replace(0, home.size(), "~");
+  static const RE2 variable(R"(\$(?:(\w+)|[{(](\w+|git rev-parse --show-toplevel)[})])((?s).*))");
+  std::string name, inBrackets, rest, place = word.text;
+  if (RE2::FullMatch(place, variable, &name, &inBrackets, &rest)) {
+    auto known = variables_.find(name + inBrackets);
+    if (known != variables_.end()) place = known->second + rest;
   }
-  for (std::string_view here : {"$PWD", "${PWD}"}) {
-    if (place.starts_with(here)) place.replace(0, here.size(), ".");
-  }
-  bool isAbsolute = place.starts_with('/') || place.starts_with('~');
+  bool isAbsolute = place.find_first_of("/~$`") == 0;
   return isAbsolute || folder_.empty() ? place : fmt::format("{}/{}", folder_, place);
 }
 
-bool LineReader::leadsOutside(const ShellWord& word) const {
-  bool isUnknown = word.text.starts_with('$') || word.text.starts_with('`');
+bool LineReader::leadsOutside(const ShellWord& word, PathUse use) const {
   auto place = placeOf(word);
-  if (isUnknown && place.find_first_of("$`") != std::string::npos) return call_.touchesOutside;
-  return !liesInside(place, worktree_);
+  bool isUnknown = place.starts_with('$') || place.starts_with('`');
+  return isUnknown || !liesInside(place, worktree_, use);
 }
 
-void LineReader::noteChange(const char* change, const ShellWord& place) {
-  static const RE2 passing(
-      R"((?:/private)?(?:/tmp|/var/tmp|/var/folders)(?:/.*)?|/dev/(?:null|stdout|stderr|tty|fd/\d+))");
-  if (!leadsOutside(place)) return;
-  bool deletes = std::string_view(change) == "delete";
-  if (!deletes && RE2::FullMatch(fs::path(placeOf(place)).lexically_normal().string(), passing)) return;
-  if (deletes || call_.changesOutside.empty()) call_.changesOutside = change;
+// Whether "kill" only ends what the line has started.
+bool LineReader::endsOwn(Words words) const {
+  auto places = placesIn("kill", words);
+  auto isOwn = [&](const ShellWord& word) { return word.text.starts_with('%') || placeOf(word) == "$!"; };
+  return !places.empty() && std::all_of(places.begin(), places.end(), isOwn);
 }
 
 }  // namespace
 
-ShellCall readShellCall(std::string_view line, std::string_view worktreeDir) {
-  return LineReader(line, worktreeDir).read();
+ShellCall readShellCall(std::string_view line, std::string_view worktreeDir, std::string_view folder) {
+  return LineReader(line, worktreeDir, folder).read();
 }
 
 }  // namespace pelora::agents

@@ -22,9 +22,10 @@ struct ShellCall {
   bool network = false;         // it reaches out
   bool touchesSecrets = false;  // keys or sign-ins
   bool touchesOutside = false;  // places outside the worktree
-  std::string changesOutside;   // "delete" or "write" for what it does there
+  std::string changesOutside;   // "delete" or "write" for what it does there, or to what all worktrees share
 };
 
-ShellCall readShellCall(std::string_view line, std::string_view worktreeDir);
+// `folder` is where the line runs, if not at the top of the worktree.
+ShellCall readShellCall(std::string_view line, std::string_view worktreeDir, std::string_view folder = {});
 
 }  // namespace pelora::agents

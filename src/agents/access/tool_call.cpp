@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include "agents/access/ruleset.h"
 #include "base/shell_command.h"
 #include "runtime/protocol/display_text.h"
 
@@ -30,10 +31,11 @@ std::vector<std::string> pathsIn(const ToolInput& input) {
   return paths;
 }
 
-void readCommand(const std::string& given, std::string_view worktreeDir, PermissionSignals& signals) {
+void readCommand(const ToolInput& input, std::string_view worktreeDir, PermissionSignals& signals) {
+  auto given = textOf(input, "command"), folder = textOf(input, "cwd");
   signals.command = withoutShell(given).value_or(given);
   signals.isIncomplete = text::isBlank(given) || runtime::isCutCommand(given);
-  signals.shell = readShellCall(signals.command, worktreeDir);
+  signals.shell = readShellCall(signals.command, worktreeDir, folder);
   signals.network = signals.shell.network;
   if (signals.shell.touchesSecrets) signals.pathScopes.push_back("secrets");
   signals.pathScopes.push_back(signals.shell.touchesOutside ? "outside-worktree" : "inside-worktree");
@@ -81,7 +83,7 @@ PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input,
   constexpr std::string_view webTools[] = {"webfetch", "web_fetch", "websearch", "web_search"};
   PermissionSignals signals{.tool = tool, .isIncomplete = text::isBlank(tool)};
   if (signals.isShell()) {
-    readCommand(textOf(input, "command"), worktreeDir, signals);
+    readCommand(input, worktreeDir, signals);
     return signals;
   }
   bool isOfToolServer = tool.starts_with("mcp__");  // whose arguments may mean anything, so people see them all
@@ -89,7 +91,10 @@ PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input,
   if (text::isOneOf(text::lower(tool), webTools)) {
     signals.network = true;
   } else {
-    for (const auto& path : pathsIn(input)) signals.pathScopes.push_back(classifyPath(path, worktreeDir));
+    auto paths = pathsIn(input);
+    auto use = isReadOnlyTool(tool) ? PathUse::read : PathUse::write;
+    for (const auto& path : paths) signals.pathScopes.push_back(classifyPath(path, worktreeDir, use));
+    if (paths.empty() && input.contains("paths")) signals.isIncomplete = true;
     signals.writeSize = std::int64_t(textOf(input, "content").size());
     bool isForNames = text::sameIgnoringCase(tool, "Glob");
     if (isForNames || text::sameIgnoringCase(tool, "Grep")) readSearch(input, isForNames, worktreeDir, signals);

@@ -54,12 +54,4 @@ class WaitingRequests {
   std::map<std::string, std::pair<Interaction, Request>> requests_;
 };
 
-// The user's answer as the agent shall get it: of an option that was chosen by its id, the text.
-inline std::string wordsOf(const std::string& answer, const std::vector<runtime::QuestionOption>& options) {
-  for (const auto& [id, label] : options) {
-    if (id == answer) return label;
-  }
-  return answer;
-}
-
 }  // namespace pelora::agents

@@ -34,10 +34,11 @@ struct Workshop {
 
   // By the rules in force at that moment.
   IsHarmless isHarmless() const {
-    return [rules = std::make_shared<RulesetInForce>(bridge())](const runtime::ExecutionRequest& request,
-                                                                const std::string& command) {
-      auto call = deriveSignals("Bash", {{"command", {json::encode(command)}}}, {});
-      return evaluate(*rules->get(), request.permissionPosture, call).verdict == "allow";
+    return [&bridge = bridge(), rules = std::make_shared<RulesetInForce>(bridge()), usual = folder](
+               const runtime::ExecutionRequest& request, const std::string& command) {
+      const auto& named = request.workingDirectory;
+      auto call = deriveSignals("Bash", {{"command", {json::encode(command)}}}, named.empty() ? usual.string() : named);
+      return evaluate(*rules->get(accountOf(*bridge.config())), request.permissionPosture, call).verdict == "allow";
     };
   }
 

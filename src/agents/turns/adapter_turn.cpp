@@ -95,7 +95,7 @@ class Exchange {
       return fail("runtime adapter requested approval without an ID");
     }
     const auto& approval = *data.approval;
-    auto [tool, input] = codeAgentApprovalSignals(approval, task_.folder);
+    auto [tool, input] = codeAgentApprovalSignals(approval);
     PermissionDecision decision;
     if (!task_.isReadOnly() || isReadOnlyTool(tool)) decision = broker_.ask(context, asker(), tool, input);
     bool isChanged = !decision.updatedInput.empty();  // which the agent can't be told
@@ -154,20 +154,10 @@ class Exchange {
 
 }  // namespace
 
-std::pair<std::string, ToolInput> codeAgentApprovalSignals(const runtime::ApprovalEvent& approval,
-                                                           const std::string& folder) {
-  auto input = [](std::string name, std::string_view value) {
-    return ToolInput{{std::move(name), {json::encode(std::string(value))}}};
-  };
-  auto command = text::trim(approval.command), action = text::trim(approval.action);
-  if (!command.empty()) return {"Bash", input("command", command)};
-  auto word = text::lower(action);
-  auto names = [&](std::string_view part) { return word.find(part) != word.npos; };
-  bool isOfToolServer = action.starts_with("mcp__");  // which may edit anything, anywhere
-  auto arguments = json::decode<ToolInput>(approval.arguments.text).value_or(ToolInput());
-  if (isOfToolServer && !arguments.empty()) return {std::string(action), std::move(arguments)};
-  if (!isOfToolServer && (names("file") || names("write") || names("edit"))) return {"Write", input("path", folder)};
-  return {action.empty() ? "Runtime permission" : std::string(action), input("path", approval.workingDirectory)};
+std::pair<std::string, ToolInput> codeAgentApprovalSignals(const runtime::ApprovalEvent& approval) {
+  if (!approval.call.tool.empty()) return {approval.call.tool, approval.call.input};
+  if (!text::isBlank(approval.command)) return {"Bash", {{"command", {json::encode(approval.command)}}}};
+  return {text::isBlank(approval.action) ? "Runtime permission" : approval.action, {}};
 }
 
 bool AdapterTurn::takes(const RunRecord& run) const {

@@ -29,7 +29,6 @@ class AdapterTurn : public AgentTurn {
 };
 
 // What an adapter wants to be allowed, as the broker's rules see it: a tool and its arguments.
-std::pair<std::string, ToolInput> codeAgentApprovalSignals(const runtime::ApprovalEvent& approval,
-                                                           const std::string& folder);
+std::pair<std::string, ToolInput> codeAgentApprovalSignals(const runtime::ApprovalEvent& approval);
 
 }  // namespace pelora::agents

@@ -9,7 +9,8 @@ Asker askerOf(const RunRecord& run, const RunInputs& order) {
           .worktreeDir = run.folder(),
           .needsInputURL = order.needsInput.url,
           .needsInputToken = order.needsInput.token,
-          .unattended = order.unattended};
+          .unattended = order.unattended,
+          .account = run.account};
 }
 
 Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials) {

@@ -70,8 +70,10 @@ std::string opencodeRunConfig(const OpencodeModel& model, const OpencodePermissi
 }
 
 std::string opencodeSafetyConfig(std::string_view edit) {
+  // The last that fits counts. Who changes git's own files can have git run anything.
+  json::Value edits = {{"*", edit}, {"*/.git", "ask"}, {"*/.git/*", "ask"}, {".git", "ask"}, {".git/*", "ask"}};
   return json::encode(json::Value{
-      {"permission", {{"bash", "ask"}, {"edit", edit}, {"external_directory", "deny"}, {"webfetch", "ask"}}},
+      {"permission", {{"bash", "ask"}, {"edit", edits}, {"external_directory", "deny"}, {"webfetch", "ask"}}},
       {"share", "disabled"}});
 }
 

@@ -82,6 +82,8 @@ bool startsWithDrive(std::string_view path) { return path.size() > 1 && path[1] 
 
 }  // namespace
 
+std::string withoutSecrets(std::string_view text) { return redactSecrets(std::string(text)); }
+
 std::string sanitizeApprovalCommand(std::string_view command) {
   return cut(redactSecrets(std::string(text::trim(command))), longestCommand);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -26,14 +27,18 @@ struct ToolEvent {
   }
 };
 
+// A call of a tool as the agent has made it, for permission rules: nothing is left out or made fit to be shown.
+struct AskedCall {
+  std::string tool;                        // as rules know it, such as "Bash" or "Write"; empty when nobody tells
+  std::map<std::string, json::Raw> input;  // "command" and "cwd", "paths", "url", …
+};
+
 // An action that waits for the user's word, or got it.
 struct ApprovalEvent {
   std::string requestID, action, reason, command, workingDirectory;
   bool supportsSession = false;  // whether "allow" may hold for the rest of the session
   std::string decision, scope;
-
-  // Of a tool server's tool, as the agent wrote them. For the rules of this process; `reason` shows them to people.
-  json::Raw arguments = {};
+  AskedCall call = {};  // never stored or sent
 
   void members(auto&& json) {
     json("requestId", requestID);
@@ -55,6 +60,14 @@ struct QuestionOption {
     json("label", label);
   }
 };
+
+// A user's answer in words: of an option that was chosen by its id, the text.
+inline std::string wordsOf(const std::string& answer, const std::vector<QuestionOption>& options) {
+  for (const auto& [id, label] : options) {
+    if (id == answer) return label;
+  }
+  return answer;
+}
 
 struct QuestionEvent {
   std::string requestID, prompt;

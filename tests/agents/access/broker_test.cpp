@@ -127,6 +127,26 @@ TEST_F(BrokerTest, AGrantOfWhatIsDelicateCoversNothingElse) {
   }
 }
 
+// Its user may look at another workspace meanwhile.
+TEST_F(BrokerTest, QuestionsBelongToTheAccountThatTheWorkBeganUnder) {
+  auto another = accountOf(*bridge->config());
+  another.tenantID += 1;
+  run.account = another;
+  auto asked = ask("terraform apply");
+  shownID();
+  EXPECT_THAT(broker.pendingFor("run-1"), testing::IsEmpty());
+  EXPECT_TRUE(broker.isAsking("run-1"));
+  fakes::need(bridge->configuration().update([&](Config& config) { config.tenantID = another.tenantID; }));
+  EXPECT_THAT(broker.pendingFor("run-1"), testing::SizeIs(1));
+  broker.cancelGen("run-1");
+}
+
+TEST_F(BrokerTest, WhatIsShownHasNoSecrets) {
+  auto asked = ask("terraform apply; deploy --password=hunter2");
+  EXPECT_THAT(shown().dump(), testing::Not(HasSubstr("hunter2")));
+  broker.cancelGen("run-1");
+}
+
 TEST_F(BrokerTest, AStoppedRunGetsNothing) {
   auto first = ask("terraform apply"), second = ask("terraform plan");
   auto id = shownID();

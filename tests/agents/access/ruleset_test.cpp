@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <re2/re2.h>
 
+#include "fakes/folder.h"
+
 namespace pelora::agents {
 namespace {
 
@@ -76,6 +78,8 @@ TEST(Ruleset, JudgesOtherTools) {
       {"auto", "edit", argument("filePath", "/w/repo/a.cpp"), "allow"},
       {"auto-outward", "Edit", argument("path", "../other/a.cpp"), "ask"},
       {"auto", "Write", {{"file_path", {"7"}}}, "ask"},
+      {"auto-accept-edits", "Edit", argument("file_path", ".git/config"), "ask"},
+      {"auto-outward", "Write", {{"paths", {"[]"}}}, "ask"},  // nobody knows which
       {"auto", "WebFetch", argument("url", "https://x"), "ask"},
       {"auto-outward", "WebFetch", argument("url", "https://x"), "allow"},
       {"auto", "mcp__pelora__video_transcribe", {}, "allow"},
@@ -112,6 +116,31 @@ TEST(Ruleset, TellsWhereAPathLeads) {
       {"a/.SSH/config", "/w/repo", "secrets"},
   };
   for (auto [path, worktree, scope] : cases) EXPECT_EQ(classifyPath(path, worktree), scope) << path;
+}
+
+// An agent's worktree has links to the packages that the user has installed, and may itself be known by another name.
+TEST(Ruleset, ChangesGoWhereLinksLead) {
+  fakes::Folder folder;
+  const auto &worktree = folder.path() / "work", packages = folder.path() / "packages";
+  for (const auto& made : {worktree / "node_modules", packages / "lib"}) fs::create_directories(made);
+  fs::create_directory_symlink(packages / "lib", worktree / "node_modules/lib");
+  fs::create_directory_symlink(worktree, folder.path() / "name");
+  const std::tuple<std::string, PathUse, bool> cases[] = {
+      {"node_modules/lib/a.js", PathUse::read, true},
+      {"node_modules/lib/a.js", PathUse::write, false},
+      {"node_modules/lib/a.js", PathUse::remove, false},
+      {"node_modules/lib", PathUse::remove, true},
+      {"new/a.js", PathUse::write, true},
+      {".git/config", PathUse::write, false},
+      {"lib/.git", PathUse::write, false},
+      {".github/a.yml", PathUse::write, true},
+  };
+  for (const auto& [path, use, isInside] : cases) {
+    for (const auto& name : {worktree, folder.path() / "name"}) {
+      EXPECT_EQ(liesInside(path, name.string(), use), isInside) << path;
+      EXPECT_EQ(liesInside((worktree / path).string(), name.string(), use), isInside) << path;
+    }
+  }
 }
 
 TEST(Ruleset, AllowsTogetherOnlyWhatIsAlike) {

@@ -105,6 +105,30 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "find . -name __pycache__ -exec rm -rf {} +",
       "find . -name '*.o' | xargs rm -f",
       "touch a.sh && chmod +x a.sh",
+      "ls; OUT=build/out; rm -rf \"$OUT\"/*",
+      "ls; for f in src/*.orig; do rm -f \"$f\"; done",
+      "cp --target-directory=src/pages index.ts",
+      "ls && tar czf src.tgz --exclude=.git .",
+      "find . -not -path './.git/*' -name '*.orig' -delete",
+      "cd \"$(git rev-parse --show-toplevel)\" && npm test",
+      "python3 -c \"import os; os.remove('src/old.py')\"",
+      "node -e \"require('fs').writeFileSync('a.json', '/users/1')\"",
+      // Only looking elsewhere
+      "cd ~/app && git status && git log -3 && ls",
+      "git -C ~/app diff",
+      "cp ~/app/config.json .",
+      "diff -r ~/app/src src",
+      "npm test -- --reporter=/api/users",
+      // Words that only sound delicate
+      "rg -n 'secret|process\\.env' src; git grep -n credentials",
+      "grep -rn -e id_rsa docs && ls",
+      "git add -A && git commit -m 'Read .env' && git log --grep=ssh",
+      "echo 'process.env.PORT' >> src/a.js",
+      "node -e 'console.log(process.env.HOME, event.key)'",
+      "cat > src/a.ts <<'END'\nconst key = process.env.KEY; // from ~/.ssh, by curl\nEND",
+      "npx eslint src/ssh src/environments/environment.ts src/secretStore.ts",
+      // What the line itself has started
+      "npm start & PID=$!; sleep 2; kill $PID",
       // Loops and conditions
       "for f in src/*.ts; do echo \"$f\"; done",
       "ls | while read -r f; do wc -l \"$f\"; done",
@@ -126,6 +150,8 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "git branch feature/x",
       "git restore --staged .",
       "git -C src --no-pager log -3",
+      "git branch -a; git tag v1; git stash list; git config user.name",
+      "git status; git reset origin/main -- a.txt",
   };
   for (auto command : commands) EXPECT_EQ(verdictOn(command, "auto"), "allow") << command;
 }
@@ -183,6 +209,8 @@ TEST(ShellCall, NoSpellingGetsPastWhatIsForbidden) {
       "git reset --hard origin/main",
       "git branch -D main",
       "git update-ref refs/heads/main HEAD",
+      "git fetch . HEAD:main",
+      "git branch -f main",
   };
   for (auto command : commands) EXPECT_EQ(verdictOn(command, "auto-outward"), "deny") << command;
 }
@@ -235,6 +263,32 @@ TEST(ShellCall, AsksInEveryPosture) {
       "mv /Users/me /tmp/x",
       "sed -i s/a/b/ /Users/me/.profile",
       "dd if=/dev/zero of=/dev/sda",
+      "rm -rf \"$OUT\"/*",
+      "cd $BUILD && rm -rf *",
+      "OUT=; rm -rf \"$OUT\"/*",
+      "for d in a ../b; do rm -rf $d; done",
+      // It works elsewhere, whatever the program.
+      "cd ~/app && git add -A && git commit -m wip",
+      "git status && git -C ~/app reset --hard",
+      "cd ~/app; npm ci",
+      "cd .. && ./configure",
+      "(cd ~/app && make clean)",
+      "npx prettier --write ~/app/src",
+      "npm --prefix ~/app install",
+      "ROOT=$(git rev-parse --git-common-dir)/..; cp -r src \"$ROOT/\"",
+      "grep -rl old ~/app | xargs sed -i s/old/new/",
+      "find ~/app -name a -exec mv {} b \\;",
+      "fd a ~/app -x sed -i s/a/b/",
+      "python3 -c \"import os; os.remove('/home/me/a')\"",
+      "python3 - <<'END'\nfrom pathlib import Path\n(Path.home() / 'a').write_text('')\nEND",
+      "echo x > .git/hooks/pre-commit",
+      // It changes what all worktrees share, or all that the user works on.
+      "git config core.hooksPath x",
+      "git config --global user.name",
+      "git tag -d v1",
+      "git stash clear",
+      "git branch | xargs git branch -D",
+      "npm install -g serve",
       // It reads keys.
       "cat ~/.s\"s\"h/config",
       "cat ~/.ss?/id*",
@@ -255,7 +309,8 @@ TEST(ShellCall, OneCommonCommandExcusesNoOther) {
       "ls; sudo ls",    "ls; bash x.sh",          "ls; cu''rl x",     "rm -rf build",
       "cd src",         "git commit -m x",        "ls; docker run x", "node -e 'fetch(\"http://x\")'",
       "xargs frob < a", "find . -exec frob {} +", "ls= frob",         "ls=; frob",
-      "ls''x"};
+      "ls''x",          "ls; pkill node",         "ls; kill 12",      "ls | xargs kill",
+      "npm publish",    "cargo publish"};
   for (auto command : commands) EXPECT_EQ(verdictOn(command, "auto"), "ask") << command;
 }
 

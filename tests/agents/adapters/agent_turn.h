@@ -78,7 +78,7 @@ class AgentTurn : public testing::Test {
     auto text = event.kind + " " + data.text + data.summary + data.status + data.message;
     if (data.tool) text += fmt::format("{}: {} {}", data.tool->name, data.tool->command, data.tool->result);
     if (data.approval) {
-      const auto& [id, action, reason, command, folder, supportsSession, decision, scope, arguments] = *data.approval;
+      const auto& [id, action, reason, command, folder, supportsSession, decision, scope, call] = *data.approval;
       text += fmt::format("{} {}: {}{}{}", id, action, command, folder, decision);
     }
     if (data.question) {

@@ -182,7 +182,7 @@ TEST_F(ClaudeHelperTest, ShowsTheArgumentsOfToolsThatTheUserShallAllow) {
   std::vector<std::string> asked;
   rest([&](const ClaudeEvent& event) {
     if (!event.permission) return;
-    const auto& [id, action, reason, command, folder, arguments, supportsSession] = *event.permission;
+    const auto& [id, action, reason, command, folder, tool, arguments, supportsSession] = *event.permission;
     asked.push_back(fmt::format("{} {} {}{}", action, arguments.text, supportsSession, command));
     EXPECT_TRUE(helper->resolvePermission(patience(), session, id, "allow", "once"));
   });

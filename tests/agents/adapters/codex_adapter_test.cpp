@@ -352,7 +352,21 @@ TEST_F(Codex, AsksForToolsOfOursThatTheUserShallAllow) {
   told("status");
   auto asked = events->pop(patience())->data.approval.value();
   EXPECT_EQ(asked.reason, "Run \"import\"?\n{\"file\":\"/home/ann/.ssh/id_rsa\"}");
-  EXPECT_FALSE(asked.arguments.text.empty());
+  EXPECT_EQ(asked.call.input["file"].text, R"("/home/ann/.ssh/id_rsa")");
+  EXPECT_TRUE(turn->resolveApproval(life, {"0", "deny", "once"}));
+  told();
+}
+
+TEST_F(Codex, TellsRulesWhichFilesItWouldChange) {
+  play(std::string(begin) + R"(
+    {"say": {"method": "item/started", "params": {"threadId": "t", "turnId": "u", "item": {"id": "f", "type": "fileChange", "changes": [{"path": "/home/ann/.bashrc"}], "status": "inProgress"}}}}
+    {"say": {"id": 0, "method": "item/fileChange/requestApproval", "params": {"threadId": "t", "turnId": "u", "itemId": "f"}}}
+    {"await": ""}
+  )" + std::string(end));
+  start();
+  std::optional<runtime::ApprovalEvent> asked;
+  while (!asked) asked = events->pop(patience())->data.approval;
+  EXPECT_EQ(asked->call.tool + asked->call.input["paths"].text, R"(Write["/home/ann/.bashrc"])");
   EXPECT_TRUE(turn->resolveApproval(life, {"0", "deny", "once"}));
   told();
 }

@@ -81,6 +81,44 @@ TEST_F(AdapterTurnTest, IsShapedAndHeardByWhoeverAsksForIt) {
   EXPECT_EQ(turn.run(patience, task).error().text(), "the video runtime stopped before finishing this turn");
 }
 
+// What is shown of a call is cut and cleaned, and may look harmless.
+TEST_F(AdapterTurnTest, RulesJudgeTheCallItself) {
+  task.run.mode = "simple";
+  task.run.posture = "auto";
+  auto paths = [](std::string_view list) { return std::map<std::string, json::Raw>{{"paths", {std::string(list)}}}; };
+  const std::pair<runtime::AskedCall, std::string> cases[] = {
+      {{"Write", paths(R"(["a.txt"])")}, "allow"},
+      {{"Write", paths(R"(["a.txt", "/home/me/.bashrc"])")}, "ask"},
+      {{"Write", paths("[]")}, "ask"},
+      {{"Read", {{"file_path", {R"("/home/me/.ssh/id_rsa")"}}}}, "ask"},
+      {{"Bash", {{"command", {R"("npm test")"}}}}, "allow"},
+      {{"Bash", {{"command", {R"("npm test")"}}, {"cwd", {R"("/home/me/app")"}}}}, "ask"},
+      {{"Bash", {{"command", {R"("npm test; password='$(git push)'")"}}}}, "deny"},
+  };
+  for (const auto& [call, verdict] : cases) {
+    agent->then([call = call](auto& stage) {
+      stage.tell("approval.requested",
+                 {.approval = runtime::ApprovalEvent{
+                      .requestID = "a", .action = "file change", .command = "npm test", .call = call}});
+      stage.say(stage.answers.pop(stage.life).value_or(""));
+      stage.status("completed");
+    });
+    auto frames = task.generation->subscribe().frames;
+    std::string outcome;
+    std::jthread working([&] { fakes::need(turn.run(patience, task)); });
+    while (outcome.empty()) {
+      auto frame = *frames->pop(patience);
+      if (frame->starts_with("event: permission_request")) {
+        outcome = "ask";
+        broker.cancelGen(task.run.id);
+      } else if (frame->find("message.completed") != std::string::npos) {
+        outcome = frame->find("\"allow\"") != std::string::npos ? "allow" : "deny";
+      }
+    }
+    EXPECT_EQ(outcome, verdict) << call.tool << json::encode(call.input);
+  }
+}
+
 TEST_F(AdapterTurnTest, SessionsLearnWhatNoStreamTells) {
   auto tell = [&](const std::string& session, const std::string& text) {
     appendCodeAgentRuntimeEvent(*bridge, store, session, at.segmentID, "plan.updated", {.summary = text});

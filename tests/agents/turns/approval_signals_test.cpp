@@ -5,28 +5,30 @@
 namespace pelora::agents {
 namespace {
 
-TEST(ApprovalSignals, LetRulesTellEditsFromOtherTools) {
+// What is made to be shown counts only when an adapter tells nothing else.
+TEST(ApprovalSignals, AreThoseOfTheCallItself) {
   struct Case {
-    std::string action, command, tool, argument;
+    std::string action, command;
+    runtime::AskedCall call;
+    std::string tool, input;
   };
-  const Case cases[] = {{"command execution", " rm x ", "Bash", R"("rm x")"},
-                        {"file change", "", "Write", R"("/work")"},
-                        {"Edit main.c", "", "Write", R"("/work")"},
-                        {"permission grant", "", "permission grant", R"("app")"},
-                        {"mcp__shop__edit_order", "", "mcp__shop__edit_order", R"("app")"},
-                        {" ", "", "Runtime permission", R"("app")"}};
-  for (const auto& [action, command, tool, argument] : cases) {
-    auto [named, input] =
-        codeAgentApprovalSignals({.action = action, .command = command, .workingDirectory = "app"}, "/work");
-    EXPECT_EQ(named, tool);
-    EXPECT_EQ(input.begin()->second.text, argument) << action;
+  const Case cases[] = {
+      {"command execution", "rm [redacted]", {"Bash", {{"command", {R"("rm x")"}}}}, "Bash", R"({"command":"rm x"})"},
+      {"file change", "", {"Write", {{"paths", {R"(["a"])"}}}}, "Write", R"({"paths":["a"]})"},
+      {"command execution", " rm x ", {}, "Bash", R"({"command":" rm x "})"},
+      {"mcp__shop__edit_order", "", {}, "mcp__shop__edit_order", "{}"},
+      {" ", "", {}, "Runtime permission", "{}"}};
+  for (const auto& [action, command, call, tool, input] : cases) {
+    auto signals = codeAgentApprovalSignals({.action = action, .command = command, .call = call});
+    EXPECT_EQ(signals.first, tool);
+    EXPECT_EQ(json::encode(signals.second), input) << action;
   }
 }
 
 TEST(ApprovalSignals, ShowRulesWhatAToolServerGets) {
   runtime::ApprovalEvent approval{.action = "mcp__pelora__import", .reason = "…", .workingDirectory = "app"};
-  approval.arguments = {R"({"path":"/home/ann/.ssh/id_rsa","all":true})"};
-  auto [tool, input] = codeAgentApprovalSignals(approval, "/work");
+  approval.call = {approval.action, {{"path", {R"("/home/ann/.ssh/id_rsa")"}}, {"all", {"true"}}}};
+  auto [tool, input] = codeAgentApprovalSignals(approval);
   EXPECT_EQ(tool, "mcp__pelora__import");
   EXPECT_EQ(json::encode(input), R"({"all":true,"path":"/home/ann/.ssh/id_rsa"})");
 }

@@ -91,7 +91,8 @@ struct ClaudeTool {
 
 struct ClaudePermission {
   std::string requestID, action, reason, command, workingDirectory;
-  json::Raw arguments;  // of a tool server's tool
+  std::string tool;     // as claude calls it
+  json::Raw arguments;  // of the tool
   bool supportsSession = true;
 
   void members(auto&& json) {
@@ -100,6 +101,7 @@ struct ClaudePermission {
     json("reason", reason);
     json("command", command);
     json("workingDirectory", workingDirectory);
+    json("tool", tool);
     json("arguments", arguments);
     json("supportsSession", supportsSession);
   }

@@ -123,15 +123,18 @@ void ClaudeTurn::askApproval(const ClaudePermission& permission) {
   auto action = firstNonBlank({clean(permission.action), "tool use"});
   if (!isNew(permission.requestID, Interaction::approval, {action})) return;
   auto folder = firstNonBlank({permission.workingDirectory, runtime::executionWorkingDirectory(request)});
-  auto arguments = runtime::sanitizeApprovalArguments(permission.arguments.text);
+  auto input = json::decode<std::map<std::string, json::Raw>>(permission.arguments.text);
+  bool isOfServer = permission.tool.starts_with("mcp__");
+  auto arguments = isOfServer ? runtime::sanitizeApprovalArguments(permission.arguments.text) : "";
   events.emit("approval.requested",
-              {.approval = runtime::ApprovalEvent{.requestID = permission.requestID,
-                                                  .action = action,
-                                                  .reason = firstNonBlank({clean(permission.reason), arguments}),
-                                                  .command = runtime::sanitizeApprovalCommand(permission.command),
-                                                  .workingDirectory = runtime::approvalWorkingDirectory(folder),
-                                                  .supportsSession = permission.supportsSession,
-                                                  .arguments = permission.arguments}});
+              {.approval = runtime::ApprovalEvent{
+                   .requestID = permission.requestID,
+                   .action = action,
+                   .reason = firstNonBlank({clean(permission.reason), arguments}),
+                   .command = runtime::sanitizeApprovalCommand(permission.command),
+                   .workingDirectory = runtime::approvalWorkingDirectory(folder),
+                   .supportsSession = permission.supportsSession,
+                   .call = {permission.tool, input.value_or(std::map<std::string, json::Raw>())}}});
 }
 
 void ClaudeTurn::askQuestion(const ClaudeQuestion& question) {

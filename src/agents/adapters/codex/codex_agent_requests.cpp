@@ -29,7 +29,7 @@ struct Asked {
       json("options", options);
     }
   };
-  std::string requestID, approvalID, callID, itemID, reason, workingDirectory;
+  std::string requestID, approvalID, callID, itemID, reason, workingDirectory, grantRoot;
   json::Raw command, permissions;
   std::vector<json::Raw> decisions;  // texts, and objects for what nobody can choose here
   std::vector<Question> questions;
@@ -42,6 +42,7 @@ struct Asked {
     json("reason", reason);
     json("command", command);
     json("cwd", workingDirectory);
+    json("grantRoot", grantRoot);
     json("permissions", permissions);
     json("availableDecisions", decisions);
     json("questions", questions);
@@ -119,6 +120,19 @@ std::string idOf(const Asked& asked, const RPCMessage& message) {
   return firstNonBlank({asked.requestID, asked.approvalID, asked.callID, message.idText(), asked.itemID});
 }
 
+using Arguments = std::map<std::string, json::Raw>;
+
+runtime::AskedCall callOf(const Asked& asked, std::string_view action, std::vector<std::string> files) {
+  if (auto command = wholeCodexCommand(asked.command); !command.empty()) {
+    return {"Bash", {{"command", {json::encode(command)}}, {"cwd", {json::encode(asked.workingDirectory)}}}};
+  }
+  if (action != "file change") {
+    return {std::string(action), json::decode<Arguments>(asked.permissions.text).value_or(Arguments())};
+  }
+  if (!asked.grantRoot.empty()) files.push_back(asked.grantRoot);
+  return {"Write", {{"paths", {json::encode(files)}}}};
+}
+
 // In the words of codex.
 std::string_view decisionOf(const runtime::ApprovalResolution& resolution) {
   if (resolution.decision == "allow" || resolution.decision == "accept") return "accept";
@@ -157,13 +171,19 @@ bool CodexTurn::askApproval(const RPCMessage& message) {
   auto asked = json::decode<Asked>(message.params.text);
   auto action = actionOf(message.method);
   if (!asked || action.empty()) return false;
+  const auto& files = changedFiles_[asked->itemID];
+  std::vector<std::string> shown;
+  for (const auto& file : files) {
+    shown.push_back(runtime::repositoryPathDisplay(file, {request.workingDirectory, request.nativeWorkingDirectory}));
+  }
   ask(message, {.id = message.id, .permissions = presentIn(asked->permissions)},
       {.requestID = idOf(*asked, message),
        .action = std::string(action),
-       .reason = sanitizeAgentText(firstNonBlank({asked->reason, changedFiles_[asked->itemID]})),
+       .reason = sanitizeAgentText(firstNonBlank({asked->reason, text::join(shown, ", ")})),
        .command = codexCommand(asked->command),
        .workingDirectory = runtime::approvalWorkingDirectory(asked->workingDirectory),
-       .supportsSession = supportsSession(asked->decisions)});
+       .supportsSession = supportsSession(asked->decisions),
+       .call = callOf(*asked, action, files)});
   return true;
 }
 
@@ -181,11 +201,11 @@ bool CodexTurn::askForToolServer(const RPCMessage& message) {
   }
   ask(message, {.id = message.id, .ofToolServer = true},
       {.requestID = message.idText(),
-       .action = std::move(action),
+       .action = action,
        .reason = std::string(
            text::trim(sanitizeAgentText(asked->message) + "\n" + runtime::sanitizeApprovalArguments(arguments.text))),
        .supportsSession = asked->about.persist.text.find("\"session\"") != std::string::npos,
-       .arguments = arguments});
+       .call = {action, json::decode<Arguments>(arguments.text).value_or(Arguments())}});
   return true;
 }
 

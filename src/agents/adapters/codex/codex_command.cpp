@@ -9,12 +9,13 @@
 namespace pelora::agents {
 
 std::string codexCommand(const json::Raw& command) {
-  if (auto text = json::decode<std::string>(command.text)) {
-    return runtime::sanitizeApprovalCommand(withoutShell(*text).value_or(*text));
-  }
+  return runtime::sanitizeApprovalCommand(wholeCodexCommand(command));
+}
+
+std::string wholeCodexCommand(const json::Raw& command) {
+  if (auto text = json::decode<std::string>(command.text)) return withoutShell(*text).value_or(*text);
   auto words = json::decode<std::vector<std::string>>(command.text);
-  if (!words) return {};
-  return runtime::sanitizeApprovalCommand(withoutShell(*words).value_or(text::join(*words, " ")));
+  return words ? withoutShell(*words).value_or(text::join(*words, " ")) : "";
 }
 
 }  // namespace pelora::agents

@@ -10,4 +10,7 @@ namespace pelora::agents {
 // the shell around it, which would make all commands alike. Without secrets, and cut.
 std::string codexCommand(const json::Raw& command);
 
+// The same as it is, for permission rules.
+std::string wholeCodexCommand(const json::Raw& command);
+
 }  // namespace pelora::agents

@@ -224,9 +224,7 @@ void CodexTurn::hearItem(const json::Raw& raw, bool completed) {
     return events.emit("plan.updated", {.summary = sanitizeAgentText(item->text)});
   }
   for (const auto& change : item->changes) {
-    auto path = runtime::repositoryPathDisplay(change.path, {request.workingDirectory, request.nativeWorkingDirectory});
-    auto& files = changedFiles_[item->id];
-    if (!completed) files += (files.empty() ? "" : ", ") + path;
+    if (!completed) changedFiles_[item->id].push_back(change.path);
   }
   if (item->type == "mcpToolCall") {
     completed ? void(serverCalls_.erase(item->id)) : void(serverCalls_[item->id] = {item->server, item->tool});

@@ -129,8 +129,8 @@ class CodexTurn : public runtime::RunningTurn {
   // For the thread that reads.
   bool bound_ = false;
   std::vector<std::pair<RPCMessage, CodexNews>> early_;
-  std::map<std::string, std::string> changedFiles_;  // by item
-  std::map<std::string, ServerCall> serverCalls_;    // of tools, while they run; by item
+  std::map<std::string, std::vector<std::string>> changedFiles_;  // by item
+  std::map<std::string, ServerCall> serverCalls_;                 // of tools, while they run; by item
 
   const Context toolsDone_;   // ends with the last tool, if that comes after the turn's end
   mutable std::mutex mutex_;  // for what follows

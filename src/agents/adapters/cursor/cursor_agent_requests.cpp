@@ -13,13 +13,20 @@ namespace pelora::agents {
 namespace {
 
 struct PermissionRequest {
+  struct Place {
+    std::string path;
+
+    void members(auto&& json) { json("path", path); }
+  };
   struct Tool {
     std::string callID, title, kind;
+    std::vector<Place> places;
 
     void members(auto&& json) {
       json("toolCallId", callID);
       json("title", title);
       json("kind", kind);
+      json("locations", places);
     }
   };
   Tool tool;
@@ -62,6 +69,16 @@ std::string unaskedOption(const runtime::ExecutionRequest& request, const std::v
   return commands == Permission::no ? chooseCursorOption(options, "deny", "once") : "";
 }
 
+runtime::AskedCall callOf(const PermissionRequest::Tool& tool, std::string_view title) {
+  constexpr std::string_view changing[] = {"edit", "delete", "move"};
+  auto kind = text::lower(text::trim(tool.kind));
+  if (kind == "execute") return {"Bash", {{"command", {json::encode(title)}}}};
+  std::vector<std::string> paths;
+  for (const auto& place : tool.places) paths.push_back(place.path);
+  if (text::isOneOf(kind, changing)) return {"Write", {{"paths", {json::encode(paths)}}}};
+  return {firstNonBlank({title, kind, "Cursor tool request"}), {}};
+}
+
 // Of a command it is the command itself, perhaps as Markdown.
 std::string_view titleOf(std::string_view title) {
   title = text::trim(title);
@@ -95,7 +112,8 @@ bool CursorTurn::askApproval(const RPCMessage& message) {
       .action = firstNonBlank({sanitizeAgentText(title), sanitizeAgentText(tool.kind), "Cursor tool request"}),
       .command = isCommand ? runtime::sanitizeApprovalCommand(title) : "",
       .workingDirectory = runtime::approvalWorkingDirectory(folder_),
-      .supportsSession = !chooseCursorOption(options, "allow", "session").empty()};
+      .supportsSession = !chooseCursorOption(options, "allow", "session").empty(),
+      .call = callOf(tool, title)};
   approval.requestID = waiting_.keep(approval.requestID, message.id.text, Interaction::approval,
                                      {.id = message.id, .what = approval.action, .options = std::move(options)});
   events.emit("approval.requested", {.approval = std::move(approval)});

@@ -1,5 +1,7 @@
 #include "agents/adapters/opencode/opencode_events.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 
 #include "base/text.h"
@@ -170,6 +172,10 @@ void OpencodeEvents::hearPart(const Properties& told) {
 void OpencodeEvents::hearPermission(const Properties& told) {
   if (told.id.empty()) return;
   auto action = sanitizeText(firstNonBlank({told.permission, told.type, "unknown"}), longestText);
+  static const re2::RE2 gitsOwn(R"((?:.*/)?\.git(?:/.*)?)");
+  auto isGits = [](const std::string& file) { return re2::RE2::FullMatch(file, gitsOwn); };
+  // Who may edit the project may not yet change what git does.
+  if (action == "edit" && std::any_of(told.patterns.begin(), told.patterns.end(), isGits)) action = "edit of .git";
   OpencodeAsked asked{told.id, told.sessionID, action, told.always.empty() ? told.patterns : told.always};
   if (action == "bash") asked.command = read<ToolInput>(told.metadata.text).command;
   if (allow_(asked) || requests_.add(told.id, Interaction::approval, std::move(asked))) return;

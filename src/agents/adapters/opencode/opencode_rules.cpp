@@ -9,7 +9,7 @@ namespace pelora::agents {
 std::vector<OpencodeRule> opencodeRules(const runtime::ExecutionRequest& request, Subagents subagents) {
   using enum Permission;
   auto posture = postureOf(request);
-  auto elsewhere = std::max(posture.others, ask);
+  auto elsewhere = std::max(posture.others, ask), gitsOwn = std::min(posture.edits, posture.others);
   bool mayAsk = !request.isStructured();
   struct Row {
     const char *permission, *pattern;
@@ -29,6 +29,10 @@ std::vector<OpencodeRule> opencodeRules(const runtime::ExecutionRequest& request
       {"bash", "*", posture.commands},
       {"webfetch", "*", posture.web},
       {"websearch", "*", posture.web},
+      {"edit", ".git", gitsOwn},
+      {"edit", ".git/*", gitsOwn},
+      {"edit", "*/.git", gitsOwn},
+      {"edit", "*/.git/*", gitsOwn},
   };
   std::vector<OpencodeRule> rules;
   for (const auto& [permission, pattern, leave] : rows) {

@@ -35,7 +35,8 @@ export class Questions {
     const file = input.file_path ?? input.notebook_path;
     const subject = input.command ?? (file ? shown(file, this.#request.cwd) : input.url);
     const edits = editTools.includes(tool);
-    const plainEdit = edits && !/^(\.\.|~)/.test(subject) && question.decision_reason_type !== 'safetyCheck';
+    const isElsewhere = /^(\.\.|~)|(^|\/)\.git(\/|$)/.test(subject); // git's own files are none of the project's
+    const plainEdit = edits && !isElsewhere && question.decision_reason_type !== 'safetyCheck';
     const kind = plainEdit ? 'edits' : JSON.stringify([tool, subject]);
 
     const allow = () => this.#answer(id, { behavior: 'allow', updatedInput: input });
@@ -46,13 +47,16 @@ export class Questions {
       allow();
     });
     // What the arguments of a tool server mean, nobody knows here: "command" may be none for a shell.
-    const ofServer = tool.startsWith('mcp__');
-    const told = { command: input.command, reason: input.command ? input.description : subject ?? description };
+    const command = tool.startsWith('mcp__') ? undefined : input.command;
+    const reason = tool.startsWith('mcp__') ? undefined : command ? input.description : subject ?? description;
     const permission = {
       requestId: id,
       // Whoever decides for the user knows the edit tools as harmless.
       action: edits && !plainEdit ? 'Change in a protected place' : tool,
-      ...(ofServer ? { arguments: input } : told),
+      reason,
+      command,
+      tool,
+      arguments: input,
       workingDirectory: this.#request.cwd,
       supportsSession: !this.#request.askedTools?.includes(tool),
     };
