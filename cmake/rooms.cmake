@@ -12,6 +12,20 @@ function(pelora_room name)
   pelora_precompiled(${name})
 endfunction()
 
+# pelora_embed(ROOM name file…)
+# Small files that the program carries: ROOM/embedded.h has their bytes, as pelora::ROOM::embedded::name.
+function(pelora_embed room)
+  set(files ${ARGN})
+  while(files)
+    list(POP_FRONT files name file)
+    file(READ ${file} bytes HEX)
+    string(REGEX REPLACE "(..)" "\\\\x\\1" bytes "${bytes}")
+    string(APPEND texts "inline constexpr auto ${name} = \"${bytes}\"sv;\n")
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${file})
+  endwhile()
+  configure_file(${CMAKE_SOURCE_DIR}/cmake/embedded.h.in ${CMAKE_BINARY_DIR}/generated/${room}/embedded.h @ONLY)
+endfunction()
+
 # pelora_tests(NAME rooms…): one test program from the sources of this folder.
 function(pelora_tests name)
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)

@@ -27,14 +27,18 @@ struct Context::Watch::Action {
   }
 };
 
+struct Context::Parent {
+  std::shared_ptr<State> state;  // kept alive: the end of those further up comes through it
+  Watch end;
+};
+
 struct Context::State {
   std::atomic<bool> cancelled = false;
   std::optional<Clock::time_point> deadline;
   std::mutex mutex;
   std::optional<Error> cause;
   std::unordered_set<std::shared_ptr<Watch::Action>> actions;
-  std::shared_ptr<State> above;  // kept alive: the end of those further up comes through it
-  Watch parent;                  // last, so that it is dropped first
+  Parent first, second;  // last, so that they are dropped first
 
   bool expired() const { return deadline && Clock::now() >= *deadline; }
 };
@@ -44,14 +48,25 @@ Context::Context() : state_(std::make_shared<State>()) {}
 Context Context::child() const { return until(Clock::time_point::max()); }
 
 Context Context::until(Clock::time_point deadline) const {
-  auto state = std::make_shared<State>();
-  state->deadline = state_->deadline;
-  if (deadline < state->deadline.value_or(Clock::time_point::max())) state->deadline = deadline;
-  state->above = state_;
-  state->parent = onCancel([weak = std::weak_ptr(state)] {
-    if (auto child = weak.lock()) Context(child).cancel(Context(child->above).cause());
+  Context child;
+  auto& state = *child.state_;
+  state.deadline = state_->deadline;
+  if (deadline < state.deadline.value_or(Clock::time_point::max())) state.deadline = deadline;
+  child.endWith(state.first, *this);
+  return child;
+}
+
+Context Context::endingWith(const Context& other) const {
+  auto both = until(other.deadline().value_or(Clock::time_point::max()));
+  both.endWith(both.state_->second, other);
+  return both;
+}
+
+void Context::endWith(Parent& place, const Context& parent) const {
+  place.state = parent.state_;
+  place.end = parent.onCancel([child = std::weak_ptr(state_), parent = std::weak_ptr(parent.state_)] {
+    if (auto living = child.lock()) Context(living).cancel(Context(parent.lock()).cause());
   });
-  return Context(std::move(state));
 }
 
 Context Context::within(Duration limit) const { return until(Clock::now() + limit); }
@@ -85,9 +100,8 @@ Result<> Context::sleep(Duration time) const {
 }
 
 bool Context::awaitEnd(const Context& limit) const {
-  Waiter waiter(limit.until(deadline().value_or(Clock::time_point::max())));
-  auto watch = onCancel([&] { waiter.wake(); });
-  while (!ended() && waiter.wait()) {
+  Waiter waiter(endingWith(limit));
+  while (waiter.wait()) {
   }
   return ended();
 }

@@ -28,6 +28,9 @@ class Context {
   [[nodiscard]] Context within(Duration limit) const;
   [[nodiscard]] Context until(Clock::time_point deadline) const;
 
+  // One that ends with this context or with `other`, whichever is first.
+  [[nodiscard]] Context endingWith(const Context& other) const;
+
   // For work that outlives its caller: neither the end nor the deadline of this one reaches it.
   [[nodiscard]] Context detached() const { return Context(); }
 
@@ -66,7 +69,9 @@ class Context {
 
  private:
   struct State;
+  struct Parent;
   explicit Context(std::shared_ptr<State> state) : state_(std::move(state)) {}
+  void endWith(Parent& place, const Context& parent) const;
 
   std::shared_ptr<State> state_;
 };

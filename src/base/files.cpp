@@ -35,6 +35,14 @@ Result<Descriptor> open(const fs::path& file, int flags, mode_t mode = 0) {
   return descriptor;
 }
 
+// Agents may leave a pipe there, which nobody writes to.
+Result<Descriptor> openToRead(const fs::path& file, struct stat& status) {
+  auto descriptor = TRY(open(file, O_RDONLY | O_NONBLOCK));
+  if (::fstat(descriptor.number(), &status) != 0) return failure(file);
+  if (S_ISFIFO(status.st_mode)) return fail("{}: not a file", file.string());
+  return descriptor;
+}
+
 fs::path folderOf(const fs::path& file) { return file.has_parent_path() ? file.parent_path() : "."; }
 
 Result<> waitForLock(const Context& context, int descriptor) {
@@ -90,11 +98,9 @@ Result<> putInPlace(const fs::path& file, std::string_view content, mode_t mode,
 }  // namespace
 
 Result<std::string> read(const fs::path& file, std::size_t limit) {
-  auto descriptor = TRY(open(file, O_RDONLY | O_NONBLOCK));  // agents may leave a pipe there, which nobody writes to
-  std::string content;
   struct stat status {};
-  if (::fstat(descriptor.number(), &status) != 0) return failure(file);
-  if (S_ISFIFO(status.st_mode)) return fail("{}: not a file", file.string());
+  auto descriptor = TRY(openToRead(file, status));
+  std::string content;
   if (status.st_size > 0) content.reserve(std::size_t(status.st_size));
   char buffer[64 << 10];
   while (true) {
@@ -109,7 +115,8 @@ Result<std::string> read(const fs::path& file, std::size_t limit) {
 
 Result<> readPieces(const Context& context, const fs::path& file,
                     const std::function<Result<>(std::string_view piece)>& take) {
-  auto descriptor = TRY(open(file, O_RDONLY));
+  struct stat status {};
+  auto descriptor = TRY(openToRead(file, status));
   std::string buffer(256 << 10, '\0');
   while (!context.ended()) {
     auto size = ::read(descriptor.number(), buffer.data(), buffer.size());
@@ -263,6 +270,11 @@ Result<> Draft::write(std::string_view piece) {
 
 Result<> Draft::replace() { return finish(files::moveOver); }
 Result<> Draft::create() { return finish(files::moveToFreeName); }
+
+Result<> Draft::create(const fs::path& name) {
+  file_.replace_filename(name);
+  return create();
+}
 
 Result<> Draft::finish(Result<> (*move)(const fs::path& from, const fs::path& to)) {
   TRY(files::settleBy(descriptor_, draft_, file_, move));

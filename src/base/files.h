@@ -122,6 +122,9 @@ class Draft {
   Result<> replace();
   Result<> create();
 
+  // The same under another name in that folder. When it is taken, the next can be tried.
+  Result<> create(const fs::path& name);
+
  private:
   Draft() = default;
   Result<> finish(Result<> (*move)(const fs::path& from, const fs::path& to));

@@ -233,9 +233,9 @@ void Reader::readValue(Value& value) {
 }
 
 void Writer::newLine() {
-  if (indentation_ == 0) return;
+  if (indentation_.empty()) return;
   out_ += '\n';
-  out_.append(std::size_t(indentation_ * depth_), ' ');
+  for (int level = 0; level < depth_; ++level) out_ += indentation_;
 }
 
 void Writer::begin(char bracket) {
@@ -260,7 +260,7 @@ void Writer::item() {
 void Writer::name(std::string_view name) {
   item();
   writeText(name);
-  out_ += indentation_ > 0 ? ": " : ":";
+  out_ += indentation_.empty() ? ":" : ": ";
 }
 
 void Writer::writeText(std::string_view text) {

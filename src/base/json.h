@@ -47,9 +47,9 @@ enum Presence { Always, OmitEmpty };
 template <class T>
 Result<T> decode(std::string_view text);
 
-// Compact without an indentation, else one member a line.
+// Compact without an indentation, else one member a line: "  " or "\t" for each level.
 template <class T>
-std::string encode(const T& value, int indentation = 0);
+std::string encode(const T& value, std::string_view indentation = {});
 
 // As people and models read it: one member a line, and no escapes for pages.
 template <class T>
@@ -139,7 +139,8 @@ class Reader {
 // escaped where the text may stand in a page, broken UTF-8 repaired.
 class Writer {
  public:
-  explicit Writer(int indentation = 0, bool forPages = true) : indentation_(indentation), forPages_(forPages) {}
+  explicit Writer(std::string_view indentation = {}, bool forPages = true)
+      : indentation_(indentation), forPages_(forPages) {}
 
   template <class T>
   void write(const T& value);
@@ -164,7 +165,8 @@ class Writer {
   void writeValue(const Value& value);
 
   std::string out_;
-  int indentation_ = 0, depth_ = 0;
+  std::string_view indentation_;
+  int depth_ = 0;
   bool forPages_ = true;
   bool first_ = true;
 };
@@ -337,7 +339,7 @@ Result<T> decode(std::string_view text) {
 }
 
 template <class T>
-std::string encode(const T& value, int indentation) {
+std::string encode(const T& value, std::string_view indentation) {
   Writer writer(indentation);
   writer.write(value);
   return writer.take();
@@ -345,7 +347,7 @@ std::string encode(const T& value, int indentation) {
 
 template <class T>
 std::string show(const T& value) {
-  Writer writer(2, false);
+  Writer writer("  ", false);
   writer.write(value);
   return writer.take();
 }

@@ -83,8 +83,6 @@ OutputHandler byLine(std::function<void(std::string_view line)> handler, std::si
 
 namespace {
 
-// How long others that hold an output of a program that has ended may still add to it.
-constexpr Duration lastWordsTime = 300ms;
 constexpr std::size_t pipeSize = 64 << 10;
 
 constexpr std::size_t longestOutput = 64 << 20;
@@ -260,6 +258,10 @@ struct Child::State {
   Turns writing;
   Context inputClosed;
   Descriptor input;
+  void refuseInput() const { inputClosed.cancel(Error("input is closed", errors::closed)); }
+
+  // How long others that hold an output of a program that has ended may still add to it.
+  std::atomic<Duration> lastWordsTime{300ms};
 
   Tasks readers;
 
@@ -355,13 +357,12 @@ Child::~Child() {
 pid_t Child::pid() const { return state_->pid; }
 
 Result<> Child::write(const Context& context, std::string_view text) {
-  auto writing = context.child();
-  auto stop = state_->inputClosed.onCancel([&] { writing.cancel(Error("input is closed", errors::closed)); });
+  auto writing = context.endingWith(state_->inputClosed);
   auto turn = TRY(state_->writing.take(writing));
   for (bool begun = false; !text.empty();) {
     if (writing.ended()) {
       if (begun && !state_->hasTerminal) {  // what comes next would be taken for the rest
-        state_->inputClosed.cancel();
+        state_->refuseInput();
         state_->input.close();
       }
       return fail(writing.cause());
@@ -379,7 +380,7 @@ Result<> Child::write(const Context& context, std::string_view text) {
 
 void Child::closeInput() {
   if (state_->hasTerminal) return;
-  state_->inputClosed.cancel();
+  state_->refuseInput();
   auto turn = state_->writing.take(Context());
   state_->input.close();
 }
@@ -402,6 +403,15 @@ Result<ExitStatus> Child::wait(const Context& context) const {
 bool Child::drain(const Context& context) { return state_->readers.finish(context); }
 
 void Child::signal(int number) const { ::kill(-state_->pid, number); }
+
+void Child::end(Duration patience) {
+  auto soon = Context().within(patience);
+  state_->lastWordsTime = patience;  // whoever tidies up holds an output, by which we know of it
+  signal(SIGTERM);
+  if (wait(soon)) drain(soon);
+  signal(SIGKILL);
+  drain(Context().within(1s));
+}
 
 Result<> Finished::succeeded() const {
   if (!status) return fail(status.error());
@@ -428,11 +438,7 @@ Finished run(const Context& context, const Command& command, std::string_view in
   (*child)->closeInput();
   finished.status = (*child)->wait(context);
   if (!finished.status) {
-    auto soon = Context().within(1s);
-    (*child)->signal(SIGTERM);  // git would leave its locks behind, and so would those that it has started
-    if ((*child)->wait(soon)) (void)(*child)->drain(soon);
-    (*child)->signal(SIGKILL);
-    (*child)->drain(Context().within(1s));
+    (*child)->end(1s);
   } else if (!(*child)->drain(context)) {
     finished.status = fail(context.cause());
   }

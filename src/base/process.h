@@ -101,6 +101,10 @@ class Child {
   // To the program and all that it started, also when the program itself has ended.
   void signal(int number) const;
 
+  // Tells the program and all that it started to end, and ends after `patience` who still hasn't. Git, for one, would
+  // leave its locks behind.
+  void end(Duration patience);
+
  private:
   struct State;
   Child();

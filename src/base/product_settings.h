@@ -15,6 +15,10 @@ inline constexpr std::string_view serviceOrigin = "https://pelora.tovrin.com";
 inline constexpr std::string_view defaultAPIBase = "https://pelora.tovrin.com/api";
 inline constexpr std::string_view searchPage = "https://html.duckduckgo.com/html/";
 inline constexpr std::string_view modelCatalogue = "https://pelora.tovrin.com/local-models/manifest.json";
+inline constexpr std::string_view videoToolManifest = "https://pelora.tovrin.com/video-tools/manifest.json";
+
+// Below this domain lies whatever users publish.
+inline constexpr std::string_view objectStorageDomain = ".storage.pelora.tovrin.com";
 
 // Who has made the commits of agents.
 inline constexpr std::string_view agentName = "Pelora Agent";

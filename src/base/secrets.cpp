@@ -2,6 +2,8 @@
 
 #include <sodium.h>
 
+#include "base/text.h"
+
 namespace pelora {
 
 namespace {
@@ -33,6 +35,12 @@ std::string newUUID() {
   auto text = toHex(bytes);
   for (auto at : {8, 13, 18, 23}) text.insert(std::size_t(at), "-");
   return text;
+}
+
+bool isUUID(std::string_view id) {
+  constexpr std::string_view form = "00000000-0000-0000-0000-000000000000";
+  auto fits = [](char c, char place) { return place == '-' ? c == '-' : text::hexDigit(c) >= 0; };
+  return std::equal(id.begin(), id.end(), form.begin(), form.end(), fits);
 }
 
 std::string toBase64(std::string_view bytes) {

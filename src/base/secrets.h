@@ -11,6 +11,7 @@ namespace pelora {
 std::string randomBytes(std::size_t count);
 std::string randomHex(std::size_t bytes);  // lower case, two digits a byte
 std::string newUUID();
+bool isUUID(std::string_view id);  // in letters of either case
 
 std::string toBase64(std::string_view bytes);
 Result<std::string> fromBase64(std::string_view text);  // standard alphabet, with padding

@@ -77,6 +77,11 @@ std::string_view trim(std::string_view text) {
   return text;
 }
 
+std::string_view firstLine(std::string_view text) {
+  text = trim(text);
+  return trim(text.substr(0, text.find_first_of("\r\n")));
+}
+
 std::string lower(std::string_view text) {
   std::string result(text);
   std::transform(result.begin(), result.end(), result.begin(), lowerLetter);
@@ -208,6 +213,12 @@ void append(std::string& text, char32_t c) {
     text += {char(0xF0 | (c >> 18)), char(0x80 | ((c >> 12) & 0x3F)), char(0x80 | ((c >> 6) & 0x3F)),
              char(0x80 | (c & 0x3F))};
   }
+}
+
+std::string toText(char32_t character) {
+  std::string text;
+  append(text, character);
+  return text;
 }
 
 std::string repair(std::string_view text) {

@@ -15,7 +15,11 @@ namespace pelora::text {
 
 // Without white space at both ends, that of other scripts included.
 std::string_view trim(std::string_view text);
+inline std::string trimmed(std::string_view text) { return std::string(trim(text)); }
 inline bool isBlank(std::string_view text) { return trim(text).empty(); }
+
+// The first that is not blank, trimmed.
+std::string_view firstLine(std::string_view text);
 
 // Changes ASCII letters only.
 std::string lower(std::string_view text);
@@ -25,10 +29,14 @@ bool sameIgnoringCase(std::string_view a, std::string_view b);
 constexpr bool isOneOf(std::string_view text, const auto& list) {
   return std::find(std::begin(list), std::end(list), text) != std::end(list);
 }
+constexpr bool isOneOf(std::string_view text, std::initializer_list<std::string_view> list) {
+  return std::find(list.begin(), list.end(), text) != list.end();
+}
 
 std::vector<std::string_view> split(std::string_view text, std::string_view separator);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replaceAll(std::string text, std::string_view from, std::string_view to);
+inline std::string withSlashes(std::string_view path) { return replaceAll(std::string(path), "\\", "/"); }
 
 // Each stretch of white space as one blank, and none at both ends.
 std::string onOneLine(std::string_view text);
@@ -48,6 +56,7 @@ std::string_view cutCharacters(std::string_view text, std::size_t most);
 inline constexpr char32_t replacement = U'\uFFFD';
 char32_t takeCharacter(std::string_view& text);
 void append(std::string& text, char32_t character);
+std::string toText(char32_t character);
 
 // With U+FFFD in place of bytes that are no UTF-8.
 std::string repair(std::string_view text);

@@ -10,7 +10,7 @@ namespace pelora {
 
 namespace {
 
-std::string folderNamedBy(const char* variable) { return std::string(text::trim(environmentVariable(variable))); }
+std::string folderNamedBy(const char* variable) { return text::trimmed(environmentVariable(variable)); }
 
 bool holdsSearchTool(const fs::path& folder) {
   std::error_code unreadable;

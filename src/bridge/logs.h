@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string_view>
 
 #include "base/files.h"
@@ -19,6 +20,14 @@ void orLog(std::string_view what, const Result<>& done);
 template <class T>
 void orLog(const Context& context, std::string_view what, const Result<T>& result) {
   if (!result && !context.ended()) orLog(what, fail(result.error()));
+}
+
+// For a part that the process can do without.
+template <class T>
+std::optional<T> orWarn(std::string_view missing, Result<T> part) {
+  if (part) return std::move(*part);
+  logLine(fmt::format("warning: {}: {}", missing, part.error().text()));
+  return {};
 }
 
 // The durable diagnostic log, shared with other processes: an event name, then key=value pairs. At

@@ -2,7 +2,6 @@
 
 #include <cstdlib>
 
-#include "base/process.h"
 #include "base/secrets.h"
 
 namespace pelora {
@@ -21,7 +20,13 @@ constexpr auto runVariable = "PELORA_RUN_ID";
 constexpr auto filesVariable = "PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS";
 constexpr auto secretVariable = "PELORA_INTERNAL_SECRET";
 
-std::string variable(const char* name) { return std::string(text::trim(environmentVariable(name))); }
+// Where engines, models and programs lie, and the way to the network.
+constexpr auto neededByTools = {"WHISPER_DIR", "PELORA_TOOLS_DIR", "PELORA_BUNDLED_MODELS_DIR",
+                                "HTTP_PROXY",  "HTTPS_PROXY",      "ALL_PROXY",
+                                "NO_PROXY",    "http_proxy",       "https_proxy",
+                                "all_proxy",   "no_proxy"};
+
+std::string variable(const char* name) { return text::trimmed(environmentVariable(name)); }
 
 }  // namespace
 
@@ -47,6 +52,10 @@ ToolContext toolContextFromEnv() {
 }
 
 MCPProcessContext newMCPProcessContext(std::string conversationID, std::string toolNonce, const ToolScope& scope) {
+  Variables environment;
+  for (const auto* name : neededByTools) {
+    if (auto value = environmentVariable(name); !value.empty()) environment.emplace(name, std::move(value));
+  }
   return {.conversationID = std::move(conversationID),
           .feature = scope.feature,
           .siteID = std::to_string(scope.siteID),
@@ -54,6 +63,7 @@ MCPProcessContext newMCPProcessContext(std::string conversationID, std::string t
           .videoProjectID = std::to_string(scope.videoProjectID),
           .toolNonce = std::move(toolNonce),
           .visualReferenceFileIDs = scope.visualReferenceFileIDs,
+          .environment = std::move(environment),
           .internalSecret = internalLoopbackSecret()};
 }
 
@@ -82,6 +92,7 @@ Result<> applyMCPProcessContext(const fs::path& file) {
   variables.emplace_back(videoProjectVariable, std::to_string(parseLocalToolID(context.videoProjectID)));
   variables.emplace_back(runVariable, context.runID);
   variables.emplace_back(secretVariable, context.internalSecret);
+  variables.insert(variables.end(), context.environment.begin(), context.environment.end());
   for (const auto& [name, value] : variables) ::setenv(name.c_str(), value.c_str(), 1);
   return {};
 }

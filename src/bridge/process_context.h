@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/files.h"
 #include "base/json.h"
+#include "base/process.h"
 
 // How an agent's MCP server, a process of this same program, learns for whom it works: by variables of its
 // environment, or a file that is read once, deleted, and turned into the same variables.
@@ -36,6 +36,7 @@ struct MCPProcessContext {
   std::string conversationID, feature, siteID, designSystemID, videoProjectID, toolNonce;
   std::vector<std::uint64_t> visualReferenceFileIDs;
   std::string runID = {};
+  Variables environment;  // what tools need of the daemon's: some agents start their server with next to none
   std::string internalSecret;
 
   void members(auto&& json) {
@@ -47,6 +48,7 @@ struct MCPProcessContext {
     json("tool_nonce", toolNonce, json::OmitEmpty);
     json("visual_reference_file_ids", visualReferenceFileIDs, json::OmitEmpty);
     json("run_id", runID, json::OmitEmpty);
+    json("environment", environment, json::OmitEmpty);
     json("internal_secret", internalSecret);
   }
 };

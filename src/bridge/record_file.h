@@ -36,7 +36,7 @@ std::vector<std::pair<std::string_view, std::string>> membersOf(const Record& re
   const_cast<Record&>(record).members(
       [&](std::string_view name, const auto& value, json::Presence presence = json::Always) {
         bool left = presence == json::OmitEmpty && json::isEmpty(value);
-        members.emplace_back(name, left ? std::string() : json::encode(value, 2));
+        members.emplace_back(name, left ? std::string() : json::encode(value, "  "));
       });
   return members;
 }

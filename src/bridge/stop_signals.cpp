@@ -26,7 +26,18 @@ void onSignal(int) {
 
 }  // namespace
 
-StopSignals::StopSignals(const Context& context) {
+bool takeEndsWithInput() {
+  constexpr auto variable = "PELORA_BRIDGE_ENDS_WITH_INPUT";
+  bool set = !environmentVariable(variable).empty();
+  ::unsetenv(variable);
+  return set;
+}
+
+StopSignals::StopSignals(const Context& context, bool endsWithInput) {
+  auto watchInput = [context](const Context& own) {
+    if (own.waitReadable(STDIN_FILENO)) context.cancel();
+  };
+  if (endsWithInput) orLog("the end of the desktop program goes unnoticed", watcher_.start("input", watchInput));
   auto watching = watcher_.start("signals", [context](const Context& own) {
     if (own.waitReadable(signalled)) context.cancel();
   });

@@ -87,9 +87,7 @@ Handler from(bool (*allowed)(std::string_view origin), RefusalForm form, Handler
 
 Handler until(const Context& end, Handler handler) {
   return [end, handler = std::move(handler)](Request& request, ResponseWriter& reply) {
-    auto context = request.context.child();
-    auto watch = end.onCancel([&] { context.cancel(end.cause()); });
-    request.context = context;
+    request.context = request.context.endingWith(end);
     handler(request, reply);
   };
 }

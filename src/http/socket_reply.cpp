@@ -32,9 +32,6 @@ const std::string& dateOfNow() {
   return text;
 }
 
-// A line break in a value that came from outside would begin a header, or an answer, of its own.
-std::string_view firstLine(std::string_view text) { return text.substr(0, std::min(text.find('\r'), text.find('\n'))); }
-
 }  // namespace
 
 SocketReply::SocketReply(const std::shared_ptr<SocketStream>& stream, std::atomic<Phase>& phase, const Context& context,
@@ -140,7 +137,8 @@ std::string SocketReply::headText(bool last) {
   head.reserve(512);
   head.append("HTTP/1.1 ").append(std::to_string(status_)).append(" ").append(reasonPhrase(status_)).append("\r\n");
   for (const auto& [name, value] : headers_) {
-    head.append(firstLine(name)).append(": ").append(firstLine(value)).append("\r\n");
+    // A line break that came from outside would begin a header, or an answer, of its own.
+    head.append(text::firstLine(name)).append(": ").append(text::firstLine(value)).append("\r\n");
   }
   if (!headers_.has("Date")) head.append("Date: ").append(dateOfNow()).append("\r\n");
   return head += "\r\n";

@@ -34,12 +34,6 @@ struct Entity {
   std::size_t size = 0;  // in the text; 0 when nothing is named there
 };
 
-std::string toText(char32_t character) {
-  std::string text;
-  text::append(text, character);
-  return text;
-}
-
 // "&#233;" or "&#xE9;".
 Entity numberedAt(std::string_view text) {
   bool hexadecimal = text.substr(2, 1) == "x" || text.substr(2, 1) == "X";
@@ -50,16 +44,16 @@ Entity numberedAt(std::string_view text) {
   if (number >= 0x80 && number < 0xA0) number = windowsCharacters[number - 0x80];
   bool exists = error == std::errc() && number > 0 && number <= 0x10FFFF && (number < 0xD800 || number > 0xDFFF);
   std::size_t size = after - text.data();
-  return {toText(exists ? number : text::replacement), size + text.substr(size).starts_with(';')};
+  return {text::toText(exists ? number : text::replacement), size + text.substr(size).starts_with(';')};
 }
 
 // One of the older names, where `word` begins with it.
 Entity commonIn(std::string_view word) {
   for (const auto& [name, character] : signNames) {
-    if (word.starts_with(name)) return {toText(character), name.size()};
+    if (word.starts_with(name)) return {text::toText(character), name.size()};
   }
   for (const auto& name : westernNames) {
-    if (word.starts_with(name)) return {toText(0xA0 + (&name - westernNames)), name.size()};
+    if (word.starts_with(name)) return {text::toText(0xA0 + (&name - westernNames)), name.size()};
   }
   return {};
 }

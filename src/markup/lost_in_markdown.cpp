@@ -11,15 +11,11 @@ namespace pelora::markup {
 
 namespace {
 
-bool isOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
-  return std::find(names.begin(), names.end(), name) != names.end();
-}
-
 // The attributes that somebody has set: an editor writes many by default.
 json::Value meaningOf(const json::Value& attributes) {
   auto isDefault = [](std::string_view name, const json::Value& value) {
-    if (isOneOf(name, {"id", "uid", "uuid", "blockId", "nodeId", "data-id"})) return true;
-    if (isOneOf(name, {"start", "colspan", "rowspan", "type"}) && (value == 1 || value == "1")) return true;
+    if (text::isOneOf(name, {"id", "uid", "uuid", "blockId", "nodeId", "data-id"})) return true;
+    if (text::isOneOf(name, {"start", "colspan", "rowspan", "type"}) && (value == 1 || value == "1")) return true;
     if (name == "textAlign" && (value == "left" || value == "start")) return true;
     if (name == "dir" && (value == "ltr" || value == "auto")) return true;
     return value.empty() || value == "" || value == false || value == 0;

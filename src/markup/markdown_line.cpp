@@ -8,18 +8,12 @@ namespace pelora::markup {
 
 namespace {
 
-std::string toText(char32_t character) {
-  std::string text;
-  text::append(text, character);
-  return text;
-}
-
-bool isBlank(char32_t c) { return text::isBlank(toText(c)); }
+bool isBlank(char32_t c) { return text::isBlank(text::toText(c)); }
 
 bool isPunctuation(char32_t c) {
   if (c < 0x80) return c > 0x20 && c != 0x7F && !std::isalnum(int(c));
   static const re2::RE2 pattern("\\p{P}");
-  return re2::RE2::FullMatch(toText(c), pattern);
+  return re2::RE2::FullMatch(text::toText(c), pattern);
 }
 
 bool isWordPart(char32_t c) { return !isBlank(c) && !isPunctuation(c); }

@@ -67,10 +67,12 @@ struct Notification {
 };
 
 // The result without "_meta", which is for programs between a tool and its model: the steps after a call have had
-// it, and it may be many times as long as what the model reads.
+// it, and it may be many times as long as what the model reads. Some agents show that the structured content instead
+// of the text; beside "_meta" it says the same.
 json::Raw forModel(const json::Raw& result) {
   auto members = json::decode<std::map<std::string, json::Raw>>(result.text);
   if (!members || members->erase("_meta") == 0) return result;
+  members->erase("structuredContent");
   return {json::encode(*members)};
 }
 

@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <sys/stat.h>
 
+#include "base/output_tail.h"
 #include "base/text.h"
 #include "bridge/logs.h"
 #include "http/client.h"
@@ -13,25 +14,6 @@ namespace pelora::models {
 namespace {
 
 constexpr Duration longestStart = 90s;
-
-// The last words of a process: they tell why it didn't start.
-class ErrorTail {
- public:
-  void add(std::string_view bytes) {
-    constexpr std::size_t most = 8192;
-    std::lock_guard lock(mutex_);
-    text_ += bytes;
-    if (text_.size() > most) text_.erase(0, text_.size() - most);
-  }
-  std::string text() {
-    std::lock_guard lock(mutex_);
-    return std::string(text::trim(text_));
-  }
-
- private:
-  std::mutex mutex_;
-  std::string text_;
-};
 
 // The thread that starts a server stays as long as that runs. So a server goes also with a bridge that is
 // killed, instead of keeping the memory of a whole model.
@@ -231,8 +213,7 @@ void ModelServers::remove(Server& server) {
 
 Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   const auto& plan = server.plan;
-  auto starting = mayStart_.within(longestStart);
-  auto givenUp = server.life.onCancel([&] { starting.cancel(); });
+  auto starting = mayStart_.within(longestStart).endingWith(server.life);
   if (starting.ended()) return fail(starting.cause());
 
   auto program =
@@ -246,7 +227,7 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
 
   endWithThisThread(command);
 
-  auto tail = std::make_shared<ErrorTail>();
+  auto tail = std::make_shared<OutputTail>(8192);
   auto log = byLine([this](std::string_view line) {
     if (!text::isBlank(line)) logLine(fmt::format("{} {}", kind_.logPrefix, line));
   });
@@ -260,7 +241,7 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   if (auto ready = awaitAnswer(starting, *process, baseURL, kind_.needs200); !ready) {
     process->signal(SIGKILL);
     process->drain(Context().within(1s));
-    auto lastWords = tail->text();
+    auto lastWords = text::trimmed(tail->text());
     if (!lastWords.empty()) lastWords = "; last stderr: " + lastWords;
     return fail(ready.error().kind(), "{}: {}{}", kind_.notReady, ready.error().text(), lastWords);
   }

@@ -20,7 +20,7 @@ ExecutionRequest withFormatTold(ExecutionRequest request) {
 
 }  // namespace
 
-class CompletionAdapter::Answer {
+class CompletionAdapter::Answer : public RunningTurn {
  public:
   Answer(const Context& context, const ExecutionRequest& asked)
       : life(context.child()), work(life.child()), request(withFormatTold(asked)) {}
@@ -30,6 +30,11 @@ class CompletionAdapter::Answer {
   const ExecutionRequest request;
   const std::shared_ptr<EventQueue> events = std::make_shared<EventQueue>(longestQueue);
   std::string said;
+
+  Result<> stop(const Context&) override {
+    work.cancel();
+    return {};
+  }
 
   void say(std::string piece) {
     said += piece;
@@ -57,11 +62,11 @@ Result<SessionHandle> CompletionAdapter::start(const Context& context, const Exe
   auto answer = std::make_shared<Answer>(context, request);
   {
     std::lock_guard lock(mutex_);
-    bool added = working_.try_emplace(request.segmentID, answer->work).second;
+    bool added = working_.insert(request.segmentID).second;
     if (!added) return isStillWorking();
   }
   auto started = tasks_.start("completion", [this, answer](const Context& open) { run(open, *answer); });
-  if (started) return SessionHandle{.nativeSessionRef = {}, .events = answer->events};
+  if (started) return SessionHandle{.nativeSessionRef = {}, .events = answer->events, .turn = answer};
   leave(request.segmentID);
   return fail(started.error());
 }
@@ -98,16 +103,6 @@ void CompletionAdapter::leave(const std::string& segmentID) {
   working_.erase(segmentID);
 }
 
-Result<> CompletionAdapter::stop(const Context&, const std::string& segmentID) {
-  std::optional<Context> work;
-  {
-    std::lock_guard lock(mutex_);
-    if (auto found = working_.find(segmentID); found != working_.end()) work = found->second;
-  }
-  if (work) work->cancel();
-  return {};
-}
-
 Result<> CompletionAdapter::close() {
   tasks_.stop();
   return {};
@@ -115,18 +110,6 @@ Result<> CompletionAdapter::close() {
 
 Result<SessionHandle> CompletionAdapter::resume(const Context&, const ExecutionRequest&) {
   return fail("provider does not support resume");
-}
-
-Result<> CompletionAdapter::steer(const Context&, const std::string&, const std::string&) {
-  return fail("provider does not support steering");
-}
-
-Result<> CompletionAdapter::resolveApproval(const Context&, const std::string&, const ApprovalResolution&) {
-  return fail("provider does not support approvals");
-}
-
-Result<> CompletionAdapter::resolveQuestion(const Context&, const std::string&, const QuestionResolution&) {
-  return fail("provider does not support questions");
 }
 
 }  // namespace pelora::runtime

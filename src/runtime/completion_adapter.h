@@ -1,9 +1,9 @@
 #pragma once
 
 #include <functional>
-#include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 
 #include "base/tasks.h"
 #include "runtime/protocol/adapter.h"
@@ -27,14 +27,8 @@ class CompletionAdapter : public Adapter {
 
   Result<ProviderInstance> describe(const Context&) override { return describe_(); }
   Result<SessionHandle> start(const Context& context, const ExecutionRequest& request) override;
-  Result<> interrupt(const Context& context, const std::string& segmentID) override { return stop(context, segmentID); }
-  Result<> stop(const Context& context, const std::string& segmentID) override;
-  Result<> close() override;
-
   Result<SessionHandle> resume(const Context&, const ExecutionRequest&) override;
-  Result<> steer(const Context&, const std::string&, const std::string&) override;
-  Result<> resolveApproval(const Context&, const std::string&, const ApprovalResolution&) override;
-  Result<> resolveQuestion(const Context&, const std::string&, const QuestionResolution&) override;
+  Result<> close() override;
 
  private:
   class Answer;
@@ -44,8 +38,8 @@ class CompletionAdapter : public Adapter {
   const Describe describe_;
   const Complete complete_;
   std::mutex mutex_;
-  std::map<std::string, Context> working_;  // by segment; ends what is done for it
-  Tasks tasks_;                             // one for each turn; last, since they use the rest
+  std::set<std::string> working_;  // the segments that it answers in
+  Tasks tasks_;                    // one for each turn; last, since they use the rest
 };
 
 }  // namespace pelora::runtime

@@ -97,7 +97,7 @@ Result<std::optional<UsageEvent>> complete(const Context& context, const Executi
   auto session = sessionOf(*bridge.config());
   bool own = session.account.tenantID == request.tenantID && session.account.userID == request.userID;
   // A role of a build may be for a colleague's task; whoever runs the build asks the service.
-  if (!own && request.profile != "structured") return fail("somebody else has signed in");
+  if (!own && !request.isStructured()) return fail("somebody else has signed in");
   auto answer = TRY(cloudComplete(context, session, request.instructions, request.input));
   say(std::move(answer));
   return std::nullopt;

@@ -25,19 +25,6 @@ struct Stopped {
   void members(auto&& json) { json("stopped", stopped); }
 };
 
-// Empty for a word that is neither.
-std::string_view decisionOf(std::string_view word) {
-  auto decision = text::lower(text::trim(word));
-  constexpr std::string_view yes[] = {"allow", "approve", "approved"}, no[] = {"deny", "reject", "rejected"};
-  if (text::isOneOf(decision, yes)) return "allow";
-  return text::isOneOf(decision, no) ? "deny" : "";
-}
-
-bool isForSession(std::string_view scope) {
-  auto word = text::lower(text::trim(scope));
-  return word == "session" || word == "always";
-}
-
 Failure noTurn() { return fail(notNow, "no AI turn is running in this session"); }
 
 Result<> ofAdapter(const Result<>& outcome) {
@@ -51,21 +38,24 @@ Result<LiveTurn> Turns::runningTurn(const Account& account, const http::Request&
   auto session = TRY(store_.session(request.context, account, request.parameter("id")));
   auto stored = TRY(store_.lastTurn(request.context, account, session.id));
   if (!stored || !stored->running()) return noTurn();
+  auto patience = request.context.within(timeToAnswer);
   for (auto& turn : runner_.live().of(account, session.id)) {
-    if (turn.requestID == stored->requestID && turn.provider.adapter) return std::move(turn);
+    bool isThere = turn.requestID == stored->requestID && turn.provider.adapter;
+    if (isThere && turn.begun.awaitEnd(patience) && turn.session->turn) return std::move(turn);
   }
   return fail(notNow, "the AI turn goes on as soon as its provider is ready");
 }
 
 Result<> Turns::answerApproval(const Account& account, http::Request& request, http::ResponseWriter& reply) {
   auto answer = TRY(readBody<ApprovalResolution>(request));
-  answer.decision = decisionOf(answer.decision);
-  if (answer.decision.empty()) return fail(badRequest, "decision must be allow or deny");
+  auto allows = answer.allows();
+  if (!allows) return fail(badRequest, "decision must be allow or deny");
   auto turn = TRY(runningTurn(account, request));
   auto asked = TRY(claim(turn, "approval", answer.requestID));
-  answer.scope = asked.supportsSession && isForSession(answer.scope) ? "session" : "once";
+  answer.decision = *allows ? "allow" : "deny";
+  answer.scope = asked.supportsSession && answer.isForSession() ? "session" : "once";
   auto limit = bridge_.context().within(timeToAnswer);
-  auto handedOver = turn.provider.adapter->resolveApproval(limit, turn.at.segmentID, answer);
+  auto handedOver = turn.session->turn->resolveApproval(limit, answer);
   ApprovalEvent told{.requestID = asked.requestID,
                      .action = asked.subject,
                      .supportsSession = asked.supportsSession,
@@ -82,7 +72,7 @@ Result<> Turns::answerQuestion(const Account& account, http::Request& request, h
   auto turn = TRY(runningTurn(account, request));
   auto asked = TRY(claim(turn, "question", answer.requestID));
   auto limit = bridge_.context().within(timeToAnswer);
-  auto handedOver = turn.provider.adapter->resolveQuestion(limit, turn.at.segmentID, answer);
+  auto handedOver = turn.session->turn->resolveQuestion(limit, answer);
   QuestionEvent told{.requestID = asked.requestID, .prompt = asked.subject, .answer = answer.answer};
   TRY(settle(turn, asked, handedOver, {.question = std::move(told)}));
   http::writeJSON(reply, 200, Done());
@@ -113,9 +103,8 @@ Result<> Turns::steer(const Account& account, http::Request& request, http::Resp
   auto message = TRY(readBody<Message>(request)).message;
   if (text::isBlank(message)) return fail(badRequest, "message is required");
   auto turn = TRY(runningTurn(account, request));
-  const auto& [adapter, instance] = turn.provider;
-  if (!instance.capabilities.steer) return fail(notNow, "provider does not support steering");
-  TRY(ofAdapter(adapter->steer(bridge_.context().within(timeToAnswer), turn.at.segmentID, message)));
+  if (!turn.provider.instance.capabilities.steer) return fail(notNow, "provider does not support steering");
+  TRY(ofAdapter(turn.session->turn->steer(bridge_.context().within(timeToAnswer), message)));
   for (auto& event : userMessage(std::move(message))) TRY(store_.appendEvent(turn.at, std::move(event)));
   http::writeJSON(reply, 200, Done());
   return {};
@@ -123,9 +112,8 @@ Result<> Turns::steer(const Account& account, http::Request& request, http::Resp
 
 Result<> Turns::interrupt(const Account& account, http::Request& request, http::ResponseWriter& reply) {
   auto turn = TRY(runningTurn(account, request));
-  const auto& [adapter, instance] = turn.provider;
-  if (!instance.capabilities.interrupt) return fail(notNow, "provider does not support interrupting");
-  TRY(ofAdapter(adapter->interrupt(bridge_.context().within(timeToAnswer), turn.at.segmentID)));
+  if (!turn.provider.instance.capabilities.interrupt) return fail(notNow, "provider does not support interrupting");
+  TRY(ofAdapter(turn.session->turn->interrupt(bridge_.context().within(timeToAnswer))));
   http::writeJSON(reply, 200, Done());
   return {};
 }

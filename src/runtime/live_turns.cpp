@@ -13,6 +13,7 @@ LiveTurns::Registration::~Registration() {
     std::lock_guard lock(turns_.mutex_);
     left.splice(left.end(), turns_.turns_, place_);
   }
+  left.front().begun.cancel();
   left.front().ended.cancel();
 }
 

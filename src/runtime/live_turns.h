@@ -21,6 +21,10 @@ struct LiveTurn {
   Context wanted;     // ends when the user stops the turn, when it has taken too long, and with the bridge
   Context ended;      // ends after the turn
   Provider provider;  // none as long as nobody knows whether it is there
+
+  // What its adapter has begun, to be read once `begun` has ended. Empty when that came to nothing.
+  std::shared_ptr<SessionHandle> session = std::make_shared<SessionHandle>();
+  Context begun;
 };
 
 // Those of all sessions, for whoever answers, steers or stops them. Any thread may call.
@@ -28,7 +32,7 @@ class LiveTurns {
   using Place = std::list<LiveTurn>::iterator;
 
  public:
-  // Keeps a turn among them for as long as it lives, and ends `ended` then.
+  // Keeps a turn among them for as long as it lives, and ends `begun` and `ended` then.
   class Registration {
    public:
     Registration(LiveTurns& turns, LiveTurn turn);

@@ -121,9 +121,7 @@ Result<> Turns::beginTurn(const Context& request, const Account& account, const 
   if (!instanceID.empty() && instanceID != segment.providerInstanceID) return isWithOtherProvider();
   Admission at{account, sessionID, segment.id, session.logicalConversationID};
   auto announced = runner_.announce(at, body.requestID);
-  auto wanted = announced->turn().wanted;
-  auto context = request.child();
-  auto stopped = wanted.onCancel([&] { context.cancel(wanted.cause()); });
+  auto context = request.endingWith(announced->turn().wanted);
 
   auto provider = TRY(readyProvider(adapters_, context, segment.providerInstanceID));
   auto execution = TRY(executionRequest(context, wiki_, store_, at, session, provider.instance, std::move(body)));

@@ -20,7 +20,7 @@ void OutcomeFinder::look(const EventEnvelope& event) {
   if (kind == "progress.updated") return;  // may be the engine's own
   any_ = true;
   if (kind == "status.changed") status_ = text::lower(text::trim(data.status));
-  if (kind == "error") error_ = true;
+  if (kind == "error") error_ = data.message;
   if (kind == "message.completed" && data.role != "user") answer_ = true;
 }
 

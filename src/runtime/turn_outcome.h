@@ -28,7 +28,8 @@ class OutcomeFinder {
   void look(const EventEnvelope& event);
 
   bool nothing() const { return !any_; }
-  const std::string& status() const { return status_; }  // the last one
+  const std::string& status() const { return status_; }               // the last one
+  const std::optional<std::string>& error() const { return error_; }  // what the last one tells
 
   // How the turn has ended, whether or not more events were to come. None when they were needed.
   std::optional<Outcome> end() const;
@@ -39,8 +40,9 @@ class OutcomeFinder {
  private:
   std::optional<Outcome> outcomeOfStatus() const;
 
-  bool any_ = false, answer_ = false, error_ = false;
+  bool any_ = false, answer_ = false;
   std::string status_;
+  std::optional<std::string> error_;
 };
 
 }  // namespace pelora::runtime

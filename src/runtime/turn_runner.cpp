@@ -32,6 +32,7 @@ class Run {
       : bridge_(bridge),
         store_(store),
         turn_(turn),
+        session_(*turn.session),
         told_(yield.told),
         taken_(yield.taken),
         timeToStop_(timeToStop),
@@ -54,11 +55,11 @@ class Run {
   Bridge& bridge_;
   Store& store_;
   const LiveTurn& turn_;
+  SessionHandle& session_;
   OutcomeFinder& told_;
   std::vector<EventEnvelope>& taken_;
   const Duration timeToStop_;
   const Context life_;  // of the turn, for its adapter
-  std::shared_ptr<EventQueue> events_;
   chat::BuilderTools::Listener builderEvents_;
 };
 
@@ -87,14 +88,14 @@ std::optional<Outcome> Run::carryOut(ExecutionRequest request, Beginning beginni
 Result<> Run::work(ExecutionRequest request, Beginning beginning) {
   TRY(validateRequest(request, turn_.provider.instance.capabilities));
   auto known = request.resumeCursor;
-  auto session = TRY(open(std::move(request), beginning));
-  events_ = session.events;
-  const auto& reference = session.nativeSessionRef;
+  session_ = TRY(open(std::move(request), beginning));
+  turn_.begun.cancel();
+  const auto& reference = session_.nativeSessionRef;
   if (!reference.empty() && reference != known) {
     auto store = [&] { return store_.setNativeSessionRef(turn_.at, reference); };
     TRY_IN("store the agent's session", keepTrying(turn_.wanted, bridge_, "store an agent's session", store));
   }
-  if (!events_ || TRY(follow(turn_.wanted))) return {};
+  if (!session_.events || TRY(follow(turn_.wanted))) return {};
   if (outcomeOfUnwanted(turn_)) TRY(stop());
   return fail(turn_.wanted.cause());
 }
@@ -120,11 +121,11 @@ Result<SessionHandle> Run::open(ExecutionRequest request, Beginning beginning) {
 
 // Stores what comes. True once the queue is closed, false when the context ends first.
 Result<bool> Run::follow(const Context& context) {
-  while (!context.ended() && waitAny(context, *events_, *builderEvents_)) {
+  while (!context.ended() && waitAny(context, *session_.events, *builderEvents_)) {
     takeBuilderEvents("provider_stream");
     std::vector<Result<EventEnvelope>> stored;
     auto store = [&]() -> Result<> {
-      stored = TRY(store_.appendEvents(turn_.at, taken_, *events_));
+      stored = TRY(store_.appendEvents(turn_.at, taken_, *session_.events));
       return {};
     };
     auto kept = keepTrying(context, bridge_, "store an answer", store);
@@ -155,7 +156,7 @@ void Run::look(const Result<EventEnvelope>& event) {
 Result<> Run::stop() {
   Tasks asking(bridge_.tasks().context());  // beside the reading, as the adapter may wait for room in its queue
   auto ask = [&](const Context& context) {
-    auto stopped = turn_.provider.adapter->stop(context.within(timeToStop_), turn_.at.segmentID);
+    auto stopped = session_.turn->stop(context.within(timeToStop_));
     if (stopped) return;
     bridge_.logf("AI turn {}: stop: {}", turn_.requestID, sanitizeManagedDiagnostic(stopped.error().text()));
   };
@@ -167,9 +168,9 @@ Result<> Run::stop() {
 // An agent does nothing else while its queue is full.
 void Run::letGo() {
   life_.cancel();
-  if (!events_) return;
+  if (!session_.events) return;
   auto patience = bridge_.tasks().context().within(timeToStop_);
-  while (!patience.ended() && waitAny(patience, *events_) && !events_->pollAll().empty()) {
+  while (!patience.ended() && waitAny(patience, *session_.events) && !session_.events->pollAll().empty()) {
   }
 }
 

@@ -22,6 +22,17 @@ TEST(Context, EndsWithItsParentAndKeepsTheFirstCause) {
   EXPECT_FALSE(detached.ended());
 }
 
+TEST(Context, EndsWithEitherOfTwo) {
+  Context first, second;
+  auto both = first.endingWith(second), other = first.endingWith(second);
+  second.cancel(Error("told to stop"));
+  EXPECT_FALSE(first.ended());
+  EXPECT_EQ(both.cause().text(), "told to stop");
+  first.cancel(Error("too late"));
+  EXPECT_EQ(other.cause().text(), "told to stop");
+  EXPECT_TRUE(Context().endingWith(Context().within(1ms)).sleep(1h).error().is(errors::timedOut));
+}
+
 TEST(Context, EndsAtItsDeadline) {
   auto context = Context().within(1ms);
   auto slept = context.sleep(1h);

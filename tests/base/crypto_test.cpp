@@ -84,6 +84,15 @@ TEST(Secrets, AnAuthorizationCarriesTheWholeTokenAndNothingElse) {
   EXPECT_FALSE(carriesBearer("Bearer ", "")) << "nobody is signed in";
 }
 
+TEST(Secrets, KnowAUUID) {
+  EXPECT_TRUE(isUUID(newUUID()));
+  EXPECT_TRUE(isUUID("0123ABCD-0123-4567-89ab-0123456789ef"));
+  for (auto id : {"", "../0123-0123-4567-89ab-0123456789ef", "0123abcd-0123-4567-89ab-0123456789ef0",
+                  "0123abcd001230456789ab-0123456789ef", "0123abcd-0123-4567-89ab"}) {
+    EXPECT_FALSE(isUUID(id)) << id;
+  }
+}
+
 TEST(Crypto, ThoseWhoStartTogetherShareOneKey) {
   fakes::Folder folder;
   auto file = folder.path() / "data" / "some.key";

@@ -61,6 +61,20 @@ TEST(Files, OneOfManyCreatesAFileWhateverTheFileSystemCan) {
   }
 }
 
+TEST(Files, ADraftTakesTheNextNameThatIsFree) {
+  fakes::Folder folder;
+  ASSERT_TRUE(files::create(folder.path() / "clip.mp4", "first"));
+  {
+    auto draft = Draft::of(folder.path() / "clip.mp4");
+    ASSERT_TRUE(draft && draft->write("second"));
+    EXPECT_TRUE(draft->create().error().is(errors::exists));
+    EXPECT_TRUE(draft->create("clip (2).mp4"));
+  }
+  EXPECT_EQ(*files::read(folder.path() / "clip.mp4"), "first");
+  EXPECT_EQ(*files::read(folder.path() / "clip (2).mp4"), "second");
+  EXPECT_EQ(entriesIn(folder.path()), 2);
+}
+
 TEST(Files, AFullDiskKeepsWhatWouldBeOverwritten) {
   fakes::Folder folder;
   auto file = folder.path() / "file";
@@ -127,7 +141,9 @@ TEST(Files, APipeHoldsUpNobody) {
   fakes::Folder folder;
   auto pipe = folder.path() / "pipe";
   ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+  auto nothing = [](std::string_view) { return Result<>(); };
   EXPECT_EQ(files::read(pipe).error().text(), pipe.string() + ": not a file");
+  EXPECT_EQ(files::readPieces(Context(), pipe, nothing).error().text(), pipe.string() + ": not a file");
 }
 
 TEST(Files, TellsWhichProgramRuns) { EXPECT_EQ(files::ownProgram().filename(), "base_tests"); }

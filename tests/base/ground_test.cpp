@@ -11,6 +11,7 @@ namespace {
 TEST(Text, HandlesBrokenAndForeignText) {
   EXPECT_EQ(text::trim("\u00a0 a b\u3000\n"), "a b");
   EXPECT_EQ(text::trim(" \xE2\x80"), "\xE2\x80");
+  EXPECT_EQ(text::firstLine("\n one\r\ntwo"), "one");
   EXPECT_EQ(text::onOneLine("\n a\u00a0\t b\xff \r\n"), "a b\uFFFD");
   EXPECT_EQ(text::quote("a\"\n\xff\u200b\u00e9\x01"), "\"a\\\"\\n\\xff\\u200bé\\x01\"");
   EXPECT_EQ(text::cutBytes("aé😀", 6), "aé");

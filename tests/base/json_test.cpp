@@ -128,9 +128,10 @@ TEST(JSON, WritesInOneFixedForm) {
             R"({"Name":"\u003ca \u0026 b\u003e)"
             "\uFFFD"
             R"(\u2028\"\u0001","share":5,"totals":{"a":2,"z":1},"raw":[1.50,"a \" b"],"free":{"x":[],"y":1}})");
-  EXPECT_EQ(json::encode(std::vector<Model>{{"m", 1}, {"n", 0}}, 2),
+  EXPECT_EQ(json::encode(std::vector<Model>{{"m", 1}, {"n", 0}}, "  "),
             "[\n  {\n    \"id\": \"m\",\n    \"size\": 1\n  },\n  {\n    \"id\": \"n\"\n  }\n]");
-  EXPECT_EQ(json::encode(std::vector<int>{}, 2), "[]");
+  EXPECT_EQ(json::encode(std::vector<int>{}, "  "), "[]");
+  EXPECT_EQ(json::encode(std::vector<std::vector<int>>{{1}}, "\t"), "[\n\t[\n\t\t1\n\t]\n]");
   EXPECT_EQ(json::encode(std::vector<double>{0, -0.5, 1e-6, 1.5e-7, 0.1, -0x1p60, 1e20, 1e21, -2.5e-300}),
             "[0,-0.5,0.000001,1.5e-7,0.1,-1152921504606847000,100000000000000000000,1e+21,-2.5e-300]");
 }

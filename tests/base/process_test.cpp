@@ -69,9 +69,17 @@ TEST(Process, IsEndedAtItsTimeLimitAndKeepsWhatItWrote) {
 }
 
 TEST(Process, LetsItsHelpersTidyUpAtItsTimeLimit) {
-  constexpr auto helper = "trap 'for i in $(seq 50); do env true; done; echo tidy' TERM; sleep 1000 & wait";
-  auto finished = run(Context().within(200ms), shell(fmt::format("({}) & exec sleep 1000", helper)));
-  EXPECT_EQ(finished.output, "tidy\n");
+  constexpr auto helper = "trap 'sleep 0.5; echo tidy; exit' TERM; echo begun; while kill -0 $PPID; do :; done";
+  Context begun;
+  std::string output;
+  auto hear = [&](const Context&, std::string_view bytes) {
+    output += bytes;
+    begun.cancel();
+  };
+  auto child = Child::start(shell(fmt::format("({}) & exec sleep 1000", helper)), {.output = hear, .errorOutput = {}});
+  ASSERT_TRUE(child && begun.awaitEnd(patience()));
+  (*child)->end(30s);
+  EXPECT_EQ(output, "begun\ntidy\n");
 }
 
 TEST(Process, LeavesItsHelpersAloneOnceItHasEnded) {

@@ -2,7 +2,6 @@
 
 #include <condition_variable>
 #include <deque>
-#include <map>
 
 #include "base/crypto.h"
 #include "base/tasks.h"
@@ -19,9 +18,16 @@ class ScriptedAdapter : public runtime::Adapter {
     const runtime::ExecutionRequest request;
     runtime::EventQueue& events;
     Queue<std::string>& answers;  // to what it has asked the user
+    std::uint64_t sequence = 0;
 
     void tell(std::string kind, runtime::EventData data) {
-      runtime::EventEnvelope event{.eventID = newUUID(), .kind = std::move(kind), .data = std::move(data)};
+      runtime::EventEnvelope event{.eventID = newUUID(),
+                                   .logicalConversationID = request.logicalConversationID,
+                                   .segmentID = request.segmentID,
+                                   .sequence = ++sequence,
+                                   .occurredAt = Time::now(),
+                                   .kind = std::move(kind),
+                                   .data = std::move(data)};
       (void)events.push(life, std::move(event));
     }
     void say(std::string text) { tell("message.completed", {.text = std::move(text), .role = "assistant"}); }
@@ -64,26 +70,6 @@ class ScriptedAdapter : public runtime::Adapter {
     if (forgetful) return fail(errors::notFound, "no such session");
     return play(context, request);
   }
-  Result<> steer(const Context&, const std::string&, const std::string& input) override {
-    return note("steer: " + input);
-  }
-  Result<> interrupt(const Context&, const std::string&) override { return note("interrupt"); }
-  Result<> stop(const Context&, const std::string& segmentID) override {
-    TRY(note("stop"));
-    std::lock_guard lock(mutex_);
-    if (!deaf) sessions_[segmentID].cancel();
-    return {};
-  }
-  Result<> resolveApproval(const Context&, const std::string&, const runtime::ApprovalResolution& answer) override {
-    TRY(note(fmt::format("{} {}: {}", answer.decision, answer.scope, answer.requestID)));
-    answers_.offer(answer.decision);
-    return {};
-  }
-  Result<> resolveQuestion(const Context&, const std::string&, const runtime::QuestionResolution& answer) override {
-    TRY(note(fmt::format("answer {}: {}", answer.requestID, answer.answer)));
-    answers_.offer(answer.answer);
-    return {};
-  }
 
   // Goes on with a turn that waits for an answer.
   void goOn() { answers_.offer(""); }
@@ -100,6 +86,31 @@ class ScriptedAdapter : public runtime::Adapter {
   std::string nativeSessionRef = "thread-1";
 
  private:
+  struct Turn : runtime::RunningTurn {
+    Turn(ScriptedAdapter& adapter, const Context& context) : agent(adapter), life(context.child()) {}
+
+    Result<> stop(const Context&) override {
+      TRY(agent.note("stop"));
+      if (!agent.deaf) life.cancel();
+      return {};
+    }
+    Result<> interrupt(const Context&) override { return agent.note("interrupt"); }
+    Result<> steer(const Context&, const std::string& input) override { return agent.note("steer: " + input); }
+    Result<> resolveApproval(const Context&, const runtime::ApprovalResolution& answer) override {
+      TRY(agent.note(fmt::format("{} {}: {}", answer.decision, answer.scope, answer.requestID)));
+      agent.answers_.offer(answer.decision);
+      return {};
+    }
+    Result<> resolveQuestion(const Context&, const runtime::QuestionResolution& answer) override {
+      TRY(agent.note(fmt::format("answer {}: {}", answer.requestID, answer.answer)));
+      agent.answers_.offer(answer.answer);
+      return {};
+    }
+
+    ScriptedAdapter& agent;
+    const Context life;
+  };
+
   Result<> note(std::string line) {
     std::lock_guard lock(mutex_);
     told_.push_back(std::move(line));
@@ -110,29 +121,27 @@ class ScriptedAdapter : public runtime::Adapter {
 
   Result<runtime::SessionHandle> play(const Context& context, const runtime::ExecutionRequest& request) {
     auto script = usual;
-    auto life = context.child();
+    auto turn = std::make_shared<Turn>(*this, context);
     {
       std::lock_guard lock(mutex_);
       if (!scripts_.empty()) {
         script = std::move(scripts_.front());
         scripts_.pop_front();
       }
-      sessions_.insert_or_assign(request.segmentID, life);
     }
     auto events = std::make_shared<runtime::EventQueue>(32);
     TRY(tasks_.start("agent", [=, this](const Context&) {
-      Stage stage{life, request, *events, answers_};
+      Stage stage{turn->life, request, *events, answers_};
       script(stage);
       events->close();
     }));
-    return runtime::SessionHandle{nativeSessionRef, events};
+    return runtime::SessionHandle{nativeSessionRef, events, turn};
   }
 
   mutable std::mutex mutex_;
   mutable std::condition_variable toldMore_;
   std::deque<Script> scripts_;
   std::vector<std::string> told_;
-  std::map<std::string, Context> sessions_;  // by segment
   Queue<std::string> answers_{8};
   Tasks tasks_;  // last: they use the rest
 };

@@ -178,7 +178,9 @@ TEST_F(MCP, APingIsNotStuckBehindAToolThatWaits) {
 }
 
 TEST_F(MCP, AnAgentHearsOnlyWhatIsForItsModel) {
-  add("propose", [](const Context&, const json::Raw&) { return textResult({"Proposed."}, {R"({"document":"…"})"}); });
+  constexpr auto result = R"({"content":[{"type":"text","text":"Proposed."}],)"
+                          R"("structuredContent":{"document":"…"},"_meta":{"document":"…"}})";
+  add("propose", [&](const Context&, const json::Raw&) -> Result<json::Raw> { return json::Raw{result}; });
   Queue<std::string> seen(1);
   toolbox.afterCall([&](const Context&, std::string_view, const json::Raw& result) { seen.offer(result.text); });
   Conversation agent(*bridge, toolbox);

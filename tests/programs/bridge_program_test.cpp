@@ -138,6 +138,7 @@ TEST(BridgeProgram, OffersLessWhenHosted) {
   for (auto path : {"/auth", "/config/dev-environment", "/remote-host/identity", "/mcp/messages", "/sync"}) {
     EXPECT_EQ(bridge.call("POST", path)->status, 404) << path;
   }
+  EXPECT_THAT(bridge.call("GET", "/health/providers")->body, testing::HasSubstr("\"codex-desktop\""));
 }
 
 // Whoever stops it takes an open port for a program that hangs.

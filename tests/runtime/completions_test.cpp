@@ -155,10 +155,10 @@ TEST_F(CompletionsTest, AStoppedAnswerKeepsWhatWasSaid) {
     next(turn);
     EXPECT_EQ(next(turn), "message.delta One");
     EXPECT_TRUE(local->start(life, request()).error().is(stillWorking));
-    need(i == 0 ? local->stop(patience, "s1") : local->interrupt(patience, "s1"));
+    need(i == 0 ? turn.turn->stop(patience) : turn.turn->interrupt(patience));
     EXPECT_THAT(rest(turn), ElementsAre("message.completed One", "status.changed cancelled", "closed"));
+    need(turn.turn->stop(patience));
   }
-  need(local->stop(patience, "s1"));
   EXPECT_EQ(take("local-desktop", request())[1], "message.delta Hello");
 }
 

@@ -21,11 +21,6 @@ class DescribedAdapter : public Adapter {
   }
   Result<SessionHandle> start(const Context&, const ExecutionRequest&) override { return SessionHandle(); }
   Result<SessionHandle> resume(const Context&, const ExecutionRequest&) override { return SessionHandle(); }
-  Result<> steer(const Context&, const std::string&, const std::string&) override { return {}; }
-  Result<> interrupt(const Context&, const std::string&) override { return {}; }
-  Result<> stop(const Context&, const std::string&) override { return {}; }
-  Result<> resolveApproval(const Context&, const std::string&, const ApprovalResolution&) override { return {}; }
-  Result<> resolveQuestion(const Context&, const std::string&, const QuestionResolution&) override { return {}; }
   Result<> close() override { return fail("{} stays", instance.id); }
 
   ProviderInstance instance;

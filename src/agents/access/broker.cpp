@@ -39,6 +39,9 @@ struct Broker::Pending {
 
 namespace {
 
+// To the agent, which may go on without.
+constexpr auto nobodyAnswers = "Nobody is there to answer. Go on as you think best, without what needs a permission.";
+
 struct NoticeBody {
   std::string command, kind;
   std::optional<std::string> question;
@@ -99,14 +102,17 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
   pending->genKey = asker.genKey;
   pending->frame = http::eventFrame("permission_request", json::encode(question));
   pending->grant = {accountOf(*bridge_.config()), asker.sessionKey, question.signature};
+  auto generation = bridge_.generations().get(asker.genKey);
+  auto isWatched = [generation] { return generation && generation->hasSubscribers(); };
+  bool isAlone = asker.unattended && !isWatched();
   {
     std::lock_guard lock(mutex_);
     if (allowlist_.contains(pending->grant)) {
       return {.verdict = "allow", .scope = "session", .reason = "Allowed for this session."};
     }
+    if (isAlone) return {.reason = nobodyAnswers, .answer = nobodyAnswers};
     pending_.push_back(pending);
   }
-  auto generation = bridge_.generations().get(asker.genKey);
   if (generation) generation->record(pending->frame);
   auto answered = context.child();
   if (!asker.needsInputURL.empty() && !asker.needsInputToken.empty()) {
@@ -117,26 +123,27 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
                     .reqID = question.reqID,
                     .runRef = asker.genKey,
                     .tool = question.signals.tool};
-    NeedsInputNotice notice{.url = asker.needsInputURL,
-                            .token = asker.needsInputToken,
-                            .body = json::encode(body),
-                            .attended = [generation] { return generation && generation->hasSubscribers(); }};
+    NeedsInputNotice notice{
+        .url = asker.needsInputURL, .token = asker.needsInputToken, .body = json::encode(body), .attended = isWatched};
     // Apart from this thread: while a notice is on its way the user may decide.
-    auto watched = bridge_.tasks().start("needs input", [=, waits = waits_](const Context& own) {
-      auto leaving = own.onCancel([&] { answered.cancel(); });
-      notice.watch(answered, waits);
-    });
+    auto watched = bridge_.tasks().start(
+        "needs input", [=, waits = waits_](const Context& own) { notice.watch(answered.endingWith(own), waits); });
     orLog("needs input", watched);
   }
 
-  auto decision = pending->decision.pop(context);
+  std::optional<PermissionDecision> decision;
+  do {  // whoever reloads the page is back before the next look
+    decision = pending->decision.pop(asker.unattended ? context.within(waits_.first) : context);
+  } while (!decision && !context.ended() && isWatched());
   answered.cancel();
   if (!decision && !withdraw(pending)) {
     decision = pending->decision.poll();  // taken in the last moment: the user has been told so
   } else if (!decision && generation && !generation->isDone()) {
     generation->record("status", R"({"message":"The agent no longer waits for your answer."})");
   }
-  return decision.value_or(PermissionDecision{.reason = "Run stopped before a decision was made."});
+  if (decision) return *decision;
+  if (!context.ended()) return {.reason = nobodyAnswers, .answer = nobodyAnswers};
+  return {.reason = "Run stopped before a decision was made."};
 }
 
 bool Broker::withdraw(const std::shared_ptr<Pending>& pending) {

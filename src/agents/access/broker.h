@@ -23,6 +23,7 @@ struct Asker {
   PermissionPosture posture = "auto";
   std::string worktreeDir;                               // without one, every path counts as outside
   std::string needsInputURL = {}, needsInputToken = {};  // whom to tell when nobody sees the question
+  bool unattended = false;  // nobody is expected to answer: what no one sees on the stream is denied
 };
 
 struct PermissionDecision {

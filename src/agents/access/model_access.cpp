@@ -1,23 +1,18 @@
 #include "agents/access/model_access.h"
 
+#include "agents/access/agent_facts.h"
 #include "base/text.h"
 
 namespace pelora::agents {
 
 namespace {
 
-std::string trimmed(std::string_view text) { return std::string(text::trim(text)); }
+using text::trimmed;
 
-std::string credentialType(const SealedCredentialEnvelope& credential) {
-  auto format = text::trim(credential.format);
-  if (format == "codex.auth-json.v1") return "codex_auth_json";
-  if (format == "claude.credentials-json.v1") return "claude_credentials";
-  if (format == "opencode.api-key.v1") return "opencode_go_key";
-  return {};
-}
-
+// Only programs that keep a sign-in in a file can be given another one.
 void useSubscription(ModelAccess& access, const SealedCredentialEnvelope& credential) {
-  access.subscriptionCredentialType = credentialType(credential);
+  const auto& file = factsOf(access.cli).signIn;
+  access.subscriptionCredentialType = file ? file->type : "";
   access.subscriptionSealedCredential = trimmed(credential.sealedPayload);
 }
 
@@ -45,11 +40,9 @@ Result<> applyChatExecution(ModelAccess& access) {
   TRY(validateExecution(*access.execution));
   const auto& agent = access.execution->agent;
   if (hasPlanner(*access.execution)) return fail("chat execution does not accept a planner target");
-  if (agent.adapterID != "claude-code" && agent.adapterID != "codex-cli") {
-    return fail("chat execution adapter is not supported");
-  }
-
   access.cli = adapterCLI(agent.adapterID);
+  const auto* facts = findAgent(access.cli);
+  if (!facts || !facts->chats) return fail("chat execution adapter is not supported");
   access.model = trimmed(agent.modelID);
   access.reasoningEffort = trimmed(agent.reasoningEffort);
   if (!agent.credential) return {};

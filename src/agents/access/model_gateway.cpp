@@ -205,8 +205,7 @@ void ModelGateway::handle(http::Request& request, http::ResponseWriter& reply) {
   if (!request.query.empty()) call.url += "?" + request.query;
   if (!http::parseURL(call.url)) return http::writeText(reply, 502, "invalid provider target");
   attachBody(call, request);
-  auto context = request.context.child();
-  auto revoked = access->life.onCancel([&] { context.cancel(); });
+  auto context = request.context.endingWith(access->life);
   auto forwarded = forward(context, call, access->credential, reply);
   if (forwarded) return;
   if (!context.ended()) bridge_.logf("model gateway: {}", forwarded.error().text());

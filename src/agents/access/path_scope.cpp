@@ -35,15 +35,13 @@ constexpr std::string_view secretFiles[] = {".ssh/id_rsa",
                                             ".config/gcloud/credentials.db",
                                             "Library/Application Support/Pelora/config.json"};
 
-std::string withSlashes(std::string_view path) { return text::replaceAll(std::string(path), "\\", "/"); }
-
 bool startsWithDrive(std::string_view path) {
   static const RE2 drive(R"(^[A-Za-z]:[/\\])");
   return RE2::PartialMatch(path, drive);
 }
 
 std::string cleaned(std::string_view path) {
-  auto clean = fs::path(withSlashes(path)).lexically_normal().string();
+  auto clean = fs::path(text::withSlashes(path)).lexically_normal().string();
   if (clean.size() > 1 && clean.ends_with('/')) clean.pop_back();
   return clean;
 }
@@ -59,7 +57,7 @@ bool fits(const std::string& name, const std::string& pattern) {
 // The names in a pattern for paths, one for each folder and each choice in braces.
 std::vector<std::string> namesIn(std::string_view pattern) {
   std::vector<std::string> names;
-  for (auto rest = text::lower(withSlashes(pattern)); !rest.empty();) {
+  for (auto rest = text::lower(text::withSlashes(pattern)); !rest.empty();) {
     auto end = std::min(rest.find_first_of("/{},"), rest.size());
     if (end > 0) names.push_back(rest.substr(0, end));
     rest.erase(0, end + 1);
@@ -71,7 +69,7 @@ std::vector<std::string> namesIn(std::string_view pattern) {
 
 bool looksSecret(std::string_view text) {
   // "Object.keys(a)" in a script names no file.
-  auto lowered = text::replaceAll(text::lower(withSlashes(text)), ".keys(", "(");
+  auto lowered = text::replaceAll(text::lower(text::withSlashes(text)), ".keys(", "(");
   return std::any_of(std::begin(secretPathMarkers), std::end(secretPathMarkers),
                      [&](std::string_view marker) { return lowered.find(marker) != lowered.npos; });
 }

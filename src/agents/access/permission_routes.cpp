@@ -26,14 +26,12 @@ struct Done {
   void members(auto&& json) { json("ok", ok); }
 };
 
-std::string trimmed(std::string_view text) { return std::string(text::trim(text)); }
-
 // An agent's tool asks, and waits for the answer to this request.
 void handlePermissionRequest(http::Request& request, http::ResponseWriter& reply, Bridge& bridge, Broker& broker,
                              const Broker::WhoAsks& whoAsks) {
   auto body = http::readJSON<PermissionRequestBody>(request);
   if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
-  auto runID = trimmed(body->runID), conversation = trimmed(body->conversationID);
+  auto runID = text::trimmed(body->runID), conversation = text::trimmed(body->conversationID);
   auto run = whoAsks && !runID.empty() ? whoAsks(runID) : std::nullopt;
   auto key = conversation.empty() ? runID : conversation;
   auto asker = run ? *run : Asker{.genKey = key, .sessionKey = key};

@@ -84,7 +84,8 @@ PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input,
     readCommand(textOf(input, "command"), worktreeDir, signals);
     return signals;
   }
-  signals.subject = subjectOf(input);
+  bool isOfToolServer = tool.starts_with("mcp__");  // whose arguments may mean anything, so people see them all
+  signals.subject = isOfToolServer && !input.empty() ? json::encode(input) : subjectOf(input);
   if (text::isOneOf(text::lower(tool), webTools)) {
     signals.network = true;
   } else {

@@ -19,7 +19,7 @@ struct PermissionSignals {
   std::string tool;
   std::string command;        // of the shell tool: what runs in the end, without a shell around it
   ShellCall shell;            // what that does
-  std::string subject;        // of another tool: the files or the address that it is for
+  std::string subject;        // of another tool: the files or the address that it is for, or all its arguments
   bool isIncomplete = false;  // more would happen than is known here
   std::vector<PathScope> pathScopes;
   bool network = false;

@@ -7,7 +7,7 @@ namespace pelora::agents {
 // The program had ended before the turn began: another adapter can do it.
 inline constexpr ErrorKind programEnded{"program ended"};
 
-// One of the user's agent programs as somebody who does AI turns.
+// One of the user's agent programs as somebody who does AI turns. Those are to be talked to only while it lives.
 class AgentAdapter : public runtime::Adapter {
  public:
   // False once the program has ended, or never came to answer: a new adapter is worth trying then. One that

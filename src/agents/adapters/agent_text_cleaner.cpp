@@ -48,7 +48,8 @@ std::string sanitizeText(std::string_view text, const TextLimit& limit) {
 }
 
 std::string sanitizeTextForWorkspace(std::string_view text, const runtime::ExecutionRequest& request) {
-  return std::string(text::trim(cleanText(std::string(text), rootsOf(request))));
+  std::string answer(text);
+  return std::string(text::trim(request.isStructured() ? answer : cleanText(std::move(answer), rootsOf(request))));
 }
 
 Error sanitizeError(const Error& error, const TextLimit& limit, std::string_view otherwise) {

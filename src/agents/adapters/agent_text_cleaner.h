@@ -17,7 +17,8 @@ struct TextLimit {
 // Anything but the answer itself. Trimmed; no path is shown.
 std::string sanitizeText(std::string_view text, const TextLimit& limit);
 
-// A whole answer: trimmed, never cut, its paths shown as seen from the request's folders.
+// A whole answer: trimmed, never cut, its paths shown as seen from the request's folders. One for a program stays as it
+// is.
 std::string sanitizeTextForWorkspace(std::string_view text, const runtime::ExecutionRequest& request);
 
 // An error as it may leave an adapter; `otherwise` when nothing of its text is left.

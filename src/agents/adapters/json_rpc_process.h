@@ -22,6 +22,8 @@ struct RPCMessage {
   json::Raw id;  // as the agent wrote it, and so it must go back
   std::string method;
   json::Raw params;
+
+  std::string idText() const { return json::decode<std::string>(id.text).value_or(id.text); }
 };
 
 // An agent program that speaks JSON-RPC 2.0. Threads as with AgentProcess.

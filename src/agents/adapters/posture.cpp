@@ -13,11 +13,14 @@ Posture postureOf(const runtime::ExecutionRequest& request) {
       {"auto", {yes, harmless, ask, ask}},
       {"auto-outward", {yes, yes, yes, yes}},
   };
-  if (request.workspaceAccess == "read-only") return {no, ask, ask, no};
+  Posture found{ask, ask, ask, ask};
   for (const auto& [name, posture] : rows) {
-    if (name == request.permissionPosture) return posture;
+    if (name == request.permissionPosture) found = posture;
   }
-  return {ask, ask, ask, ask};
+  if (request.workspaceAccess == "read-only") found = {no, ask, ask, no};
+  if (!request.isStructured()) return found;
+  auto unasked = [](Permission permission) { return permission == yes ? yes : no; };
+  return {unasked(found.edits), unasked(found.commands), unasked(found.web), unasked(found.others)};
 }
 
 bool goesUnasked(const runtime::ExecutionRequest& request, Permission Posture::*what, const std::string& command,

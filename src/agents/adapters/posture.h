@@ -15,7 +15,8 @@ enum class Permission {
   yes,
 };
 
-// What an agent may do in a turn. Each adapter tells it to its agent in the agent's own words.
+// What an agent may do in a turn. Each adapter tells it to its agent in the agent's own words. Where nobody is there
+// for questions, it is "yes" or "no".
 struct Posture {
   Permission edits;  // of files in the folder where it works; elsewhere it asks, or leaves it
   Permission commands;

@@ -16,6 +16,10 @@ struct TurnTools {
   std::vector<std::string> command;  // as the agent sees the program; empty when the turn needs no tools of ours
   std::shared_ptr<void> held;        // what the server needs; let go when the turn has ended, before its events end
 
+  // Its tools that the user is asked for before they run, unless the turn may do anything; all others run at once. Only
+  // claude and codex can be told.
+  std::vector<std::string> asked = {};
+
   std::vector<std::string> arguments() const { return {command.begin() + 1, command.end()}; }
 };
 using GiveTools = std::function<Result<TurnTools>(const Context& context, const runtime::ExecutionRequest& request)>;

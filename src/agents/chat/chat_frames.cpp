@@ -38,6 +38,12 @@ std::string_view chatRunOutcome(const Context& turn, bool stalled, std::string_v
   return text::isBlank(answer) ? noResponse : "";
 }
 
+std::string_view chatRunResult(const Context& turn, bool stalled, bool failed) {
+  if (stalled) return "stalled";
+  if (turn.ended()) return turn.cause().is(errors::timedOut) ? "timed_out" : "cancelled";
+  return failed ? "error" : "success";
+}
+
 std::string chatErrorFrameDetailed(std::string_view message, std::string_view code, std::string_view hint,
                                    std::string_view detail) {
   return http::eventFrame("error", json::encode(ErrorEvent{message, code, hint, detail}));

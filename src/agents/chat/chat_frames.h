@@ -19,6 +19,9 @@ inline constexpr std::string_view noResponse = "The assistant did not return a r
 // tells that the agent was ended for its silence.
 std::string_view chatRunOutcome(const Context& turn, bool stalled, std::string_view answer);
 
+// How the same turn went, in a word for the log: "success", "error", "stalled", "timed_out" or "cancelled".
+std::string_view chatRunResult(const Context& turn, bool stalled, bool failed);
+
 // The event for it. `code` and `hint` are those of a CLIError.
 std::string chatErrorFrameDetailed(std::string_view message, std::string_view code, std::string_view hint,
                                    std::string_view detail);

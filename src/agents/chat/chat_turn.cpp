@@ -3,13 +3,10 @@
 #include <cerrno>
 #include <cstring>
 
-#include "agents/access/lent_service.h"
 #include "agents/chat/chat_frames.h"
 #include "agents/cli/cli_errors.h"
-#include "agents/turns/agent_command_line.h"
-#include "agents/turns/agent_listener.h"
 #include "agents/turns/agent_program.h"
-#include "agents/turns/run_tool_context.h"
+#include "agents/turns/agent_turn.h"
 #include "agents/turns/turn_folder.h"
 #include "base/secrets.h"
 #include "chat/answer_underway.h"
@@ -31,16 +28,8 @@ std::size_t sizeOf(const std::vector<ChatImage>& images) {
 
 }  // namespace
 
-// What the program works with. It goes with this.
-struct ChatTurn::Provisions {
-  TemporaryFolder folder;
-  std::vector<fs::path> images;
-  LentService lent;
-  TurnTools tools;
-};
-
 struct ChatTurn::Ending {
-  std::string_view result = "success";  // or "error", "stalled", "cancelled", "timed_out"
+  std::string_view result;  // of chatRunResult()
   std::string_view code;
   std::optional<Error> error;
   bool isNoAnswer = false;  // what was said isn't one
@@ -72,60 +61,41 @@ void ChatTurn::run() {
 
 ChatTurn::Ending ChatTurn::askAgent() {
   const auto& request = order_.request;
-  bool isClaude = request.access.cli == "claude";
+  const auto& access = request.access;
   auto key = sessionKey();
   auto resumed = key ? ground_.sessions.find(*key, saidByUser(request.messages)) : std::nullopt;
   auto prompt = promptFor(ground_.wiki, context_, request, resumed.has_value());
   logPrompt(prompt.diagnostics, resumed.has_value());
-  auto provisions = provide(resumed.has_value());
-  if (!provisions) return couldNotStart(provisions.error());
+  auto pictures = writePictures(resumed.has_value());
+  if (!pictures) return couldNotStart(pictures.error());
 
-  CLITurn turn{.agent = request.access.cli,
-               .access = request.isCompletionMode() ? CLIAccess::none : CLIAccess::ask,
-               .prompt = std::move(prompt.text),
-               .model = request.access.model,
-               .reasoningEffort = request.access.reasoningEffort,
-               .openRouter = provisions->lent.service,
-               .session = resumed.value_or(key && isClaude ? newUUID() : ""),
-               .resume = resumed.has_value(),
-               .images = provisions->images,
-               .tools = provisions->tools.command};
-  auto program = context_.child();
-  AgentListener listener(turn.agent, program,
-                         {.text = [&](std::string_view text) { generation_->recordText({std::string(text)}); },
-                          .progress = [&](std::string_view what) { recordStatus(*generation_, what); },
-                          .onlyAnswers = true});
-  auto ending = runProgram(program, turn, listener);
-  if (key && ending.result != "cancelled") {
-    AgentSessions::Session session{turn.session.empty() ? listener.session() : turn.session,
-                                   std::string(latestCLIChatUserMessage(request.messages))};
-    ground_.sessions.settle(*key, std::move(session), ending.result == "success",
-                            listener.hasSpoken() && !ending.isNoAnswer);
+  ProgramCall call{.turn = {.agent = access.cli,
+                            .access = request.isCompletionMode() ? CLIAccess::none : CLIAccess::ask,
+                            .prompt = std::move(prompt.text),
+                            .model = access.model,
+                            .reasoningEffort = access.reasoningEffort,
+                            .openRouter = order_.service,
+                            .session = resumed.value_or(key && access.cli == "claude" ? newUUID() : ""),
+                            .resume = resumed.has_value(),
+                            .images = std::move(*pictures)},
+                   .folder = order_.folder,
+                   .variables = variables()};
+  if (!request.isCompletionMode()) {
+    call.tools = newMCPProcessContext(order_.conversationID, toolNonce_, request.scope);
   }
-  return ending;
+  return carryOut(call, key);
 }
 
-// The pictures that the program hasn't seen, the way to its model, and the bridge as its tool server.
-Result<ChatTurn::Provisions> ChatTurn::provide(bool resumed) {
-  const auto& request = order_.request;
-  Provisions provisions{.folder = TRY(makeTurnFolder())};
+// Those that the program hasn't seen.
+Result<std::vector<fs::path>> ChatTurn::writePictures(bool resumed) {
   auto images = std::move(order_.request.images);  // they may be large
   if (resumed) std::erase_if(images, [](const ChatImage& image) { return image.historical; });
-  auto written = writeImages(provisions.folder.path(), images);
+  if (images.empty()) return {};
+  pictures_.emplace(TRY(makeTurnFolder()));
+  auto written = writeImages(pictures_->path(), images);
   if (!written) return fail(badImage, "could not prepare Codex image input: {}", written.error().text());
-  provisions.images = std::move(*written);
-  if (!images.empty()) {
-    ground_.bridge.diagf("cli_chat_images_ready conversation={} count={}", quote(order_.conversationID), images.size());
-  }
-  const auto& cli = request.access.cli;
-  auto mode = ground_.launcher.resolveCLILaunch(context_, cli);
-  provisions.lent.service = order_.service;
-  if (!mode.viaWSL) provisions.lent = TRY(lendService(ground_.bridge, ground_.gateway, cli, order_.service));
-  if (request.isCompletionMode()) return provisions;
-  auto told = newMCPProcessContext(order_.conversationID, toolNonce_, request.scope);
-  provisions.tools =
-      TRY_IN("could not prepare Pelora MCP context", toolServer(ground_.bridge, mode, provisions.folder.path(), told));
-  return provisions;
+  ground_.bridge.diagf("cli_chat_images_ready conversation={} count={}", quote(order_.conversationID), images.size());
+  return written;
 }
 
 ChatTurn::Ending ChatTurn::couldNotStart(const Error& error) const {
@@ -137,29 +107,30 @@ ChatTurn::Ending ChatTurn::couldNotStart(const Error& error) const {
   return {.result = "error", .code = "input", .error = error};
 }
 
-ChatTurn::Ending ChatTurn::runProgram(const Context& program, const CLITurn& turn, AgentListener& listener) const {
+ChatTurn::Ending ChatTurn::carryOut(const ProgramCall& call, const std::optional<AgentSessions::Key>& key) {
+  const auto& turn = call.turn;
   auto waitsForUser = [this] { return !ground_.broker.pendingFor(order_.conversationID).empty(); };
   std::optional<TurnWatch> watch(std::in_place, context_, *generation_, turn.agent, waitsForUser, ground_.times.watch);
-  auto heard = [&](void (AgentListener::*hear)(std::string_view line)) {
-    return [&, hear](std::string_view line) {
-      watch->heard();
-      (listener.*hear)(line);
-    };
-  };
-  auto ran = runAgentProgram(ground_.launcher, program,
-                             {.agent = turn.agent,
-                              .folder = order_.folder,
-                              .invocation = cliInvocation(turn),
-                              .variables = variables(),
-                              .key = order_.service.apiKey,
-                              .output = heard(&AgentListener::hear),
-                              .errorOutput = heard(&AgentListener::hearError),
-                              .caughtUp = [&] { listener.passOn(); }});
+  AgentListener listener(context_, turn.agent,
+                         {.text = [&](std::string_view text) { generation_->recordText({std::string(text)}); },
+                          .progress = [&](std::string_view what) { recordStatus(*generation_, what); },
+                          .stirs = [&] { watch->heard(); },
+                          .onlyAnswers = true});
+  auto ran = callAgentProgram(ground_.launcher, ground_.gateway, call, listener);
   bool stalled = watch->stalled();
   watch.reset();  // it has nothing more to tell
+  if (!ran && ran.error().is(notBegun)) return couldNotStart(ran.error());
+
   auto error = ran ? std::nullopt : std::optional(ran.error());
   bool lostSession = error && turn.resume && listener.session().empty();
-  return judge(error, stalled, lostSession, listener.ofTheProgram());
+  auto ending = judge(error, stalled, lostSession, listener.ofTheProgram());
+  if (key && ending.result != "cancelled") {
+    AgentSessions::Session session{turn.session.empty() ? listener.session() : turn.session,
+                                   std::string(latestCLIChatUserMessage(order_.request.messages))};
+    ground_.sessions.settle(*key, std::move(session), ending.result == "success",
+                            listener.hasSpoken() && !ending.isNoAnswer);
+  }
+  return ending;
 }
 
 // Tells the user when there is no answer, and why. An agent that isn't signed in, or no longer knows the session, may
@@ -174,14 +145,9 @@ ChatTurn::Ending ChatTurn::judge(const std::optional<Error>& error, bool stalled
     if (error) ground_.bridge.logf("[code-agent] cli chat run ended with no usable output: {}", error->text());
     generation_->record(chatErrorFrameDetailed(message, why.code, why.hint, chatErrorDetail(said, error)));
   }
-  Ending ending{.error = error, .isNoAnswer = isNoAnswer};
-  if (context_.ended()) {
-    ending.result = stalled ? "stalled" : context_.cause().is(errors::timedOut) ? "timed_out" : "cancelled";
-  } else if (error || !message.empty()) {
-    ending.result = "error";
-  }
-  if (!message.empty() || ending.result == "error") ending.code = why.code;
-  return ending;
+  auto result = chatRunResult(context_, stalled, error || !message.empty());
+  bool isExplained = !message.empty() || result == "error";
+  return {.result = result, .code = isExplained ? why.code : "", .error = error, .isNoAnswer = isNoAnswer};
 }
 
 Variables ChatTurn::variables() const {

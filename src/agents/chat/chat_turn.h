@@ -11,7 +11,6 @@
 #include "agents/chat/chat_prompt.h"
 #include "agents/chat/turn_watch.h"
 #include "agents/cli/launcher.h"
-#include "agents/turns/agent_command_line.h"
 #include "agents/turns/agent_sessions.h"
 #include "chat/answers.h"
 #include "chat/builder_tools.h"
@@ -20,7 +19,7 @@
 
 namespace pelora::agents {
 
-class AgentListener;
+struct ProgramCall;
 
 struct ChatTimes {
   Duration longestTurn = 1800s;
@@ -61,13 +60,12 @@ class ChatTurn {
   void run();  // returns when all is done
 
  private:
-  struct Provisions;
   struct Ending;
 
   Ending askAgent();
-  Result<Provisions> provide(bool resumed);
+  Result<std::vector<fs::path>> writePictures(bool resumed);
   Ending couldNotStart(const Error& error) const;
-  Ending runProgram(const Context& program, const CLITurn& turn, AgentListener& listener) const;
+  Ending carryOut(const ProgramCall& call, const std::optional<AgentSessions::Key>& key);
   Ending judge(const std::optional<Error>& error, bool stalled, bool lostSession, const std::string& said) const;
   Variables variables() const;
   std::optional<AgentSessions::Key> sessionKey() const;
@@ -78,6 +76,7 @@ class ChatTurn {
   const std::shared_ptr<Generation> generation_;
   ChatOrder order_;
   std::string toolNonce_;
+  std::optional<TemporaryFolder> pictures_;
 };
 
 }  // namespace pelora::agents

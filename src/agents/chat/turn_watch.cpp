@@ -1,42 +1,43 @@
 #include "agents/chat/turn_watch.h"
 
+#include "agents/access/agent_facts.h"
 #include "agents/chat/chat_frames.h"
 #include "base/text.h"
 
 namespace pelora::agents {
 
-namespace {
-
-std::string_view displayName(std::string_view agent) {
-  agent = text::trim(agent);
-  if (text::sameIgnoringCase(agent, "codex")) return "Codex";
-  return text::sameIgnoringCase(agent, "claude") ? "Claude" : "Assistant";
-}
-
-}  // namespace
-
 TurnWatch::TurnWatch(const Context& turn, Generation& generation, std::string_view agent,
                      std::function<bool()> waitsForUser, WatchTimes times)
     : turn_(turn),
       generation_(generation),
-      name_(displayName(agent)),
+      name_(factsOf(text::lower(text::trim(agent))).label),
       waitsForUser_(std::move(waitsForUser)),
       times_(times),
-      clock_({.idle = times.silence, .whole = 24h}),  // the turn has a limit of its own
+      clock_({.idle = times.silence, .whole = times.whole}),
       tasks_(turn) {
   recordStatus(generation_, fmt::format("Starting {}...", name_));
   (void)tasks_.start("turn watch", [this](const Context& context) { watch(context); });  // or the turn's limit ends it
 }
 
+void TurnWatch::setBusy(bool busy) {
+  std::lock_guard lock(mutex_);
+  hold(busy_, busy);
+}
+
+void TurnWatch::hold(std::optional<StallWatch::Pause>& pause, bool isOn) {
+  if (!isOn) pause.reset();
+  if (isOn && !pause) pause.emplace(clock_);
+}
+
 void TurnWatch::watch(const Context& context) {
   while (!context.ended()) {
-    bool isSilent = clock_.await(context.within(times_.between)).has_value();
+    auto stall = clock_.await(context.within(times_.between));
     if (context.ended()) return;
     bool waits = waitsForUser_();
-    if (waits) heard();
-    if (isSilent && !waits) {
-      stalled_ = true;
-      return turn_.cancel();
+    hold(asking_, waits);
+    if (stall && !waits) {
+      stalled_ = stall == StallWatch::Stall::idle;
+      return stalled_ ? turn_.cancel() : turn_.cancel(Error("context deadline exceeded", errors::timedOut));
     }
     auto elapsed = std::chrono::round<std::chrono::seconds>(Clock::now() - start_).count();
     recordStatus(generation_, waits ? fmt::format("{} is waiting for your answer", name_)

@@ -1,8 +1,6 @@
 #include "agents/cli/agent_sign_in.h"
 
-#include <array>
-
-#include "agents/cli/agent_facts.h"
+#include "agents/access/agent_facts.h"
 #include "base/json.h"
 #include "base/product_settings.h"
 #include "base/text.h"
@@ -13,16 +11,18 @@ namespace {
 
 std::string variable(const char* name) { return std::string(text::trim(environmentVariable(name))); }
 
+fs::path signInFile(std::string_view agent) { return product::homeFolder() / factsOf(agent).signIn->path(); }
+
 bool codexAuthFilePresent() {
   if (!variable("CODEX_API_KEY").empty()) return true;  // it takes no notice of OPENAI_API_KEY
   std::error_code missing;
-  auto file = product::homeFolder() / ".codex/auth.json";
+  auto file = signInFile("codex");
   return fs::is_regular_file(file, missing) && fs::file_size(file, missing) > 0;
 }
 
 bool programSaysSo(const Launcher& launcher, const Context& context, const CLILaunchMode& mode,
-                   const std::string& agent) {
-  auto command = cliCommand(mode, agent, factsOf(agent).statusArguments);
+                   const AgentFacts& agent) {
+  auto command = cliCommand(mode, agent.name, agent.statusArguments);
   command.environment = launcher.environmentFor(mode);
   command.folder = "/";  // away from any repository, whose settings the program might follow
   return run(context.within(8s), command).succeeded().has_value();
@@ -50,19 +50,19 @@ struct CodexCredentials {
 }  // namespace
 
 bool cliSignedIn(Launcher& launcher, const Context& context, std::string_view name) {
-  auto agent = text::lower(text::trim(name));
-  if (!text::isOneOf(agent, std::array{"claude", "codex", "cursor"})) return false;
-  auto mode = launcher.resolveCLILaunch(context, agent);
+  const auto* agent = findAgent(text::lower(text::trim(name)));
+  if (!agent || agent->silentWhenSignedOut) return false;
+  auto mode = launcher.resolveCLILaunch(context, agent->name);
   if (!mode.found) return false;
-  if (programSaysSo(launcher, context, mode, agent)) return true;
-  if (agent == "codex") return mode.viaWSL ? hasFileInWSL(context, mode, ".codex/auth.json") : codexAuthFilePresent();
-  if (agent == "cursor") return false;
-  return mode.viaWSL ? hasFileInWSL(context, mode, ".claude/.credentials.json") : !readClaudeOAuthToken().empty();
+  if (programSaysSo(launcher, context, mode, *agent)) return true;
+  if (!agent->signIn) return false;
+  if (mode.viaWSL) return hasFileInWSL(context, mode, agent->signIn->path());
+  return agent->name == "codex" ? codexAuthFilePresent() : !readClaudeOAuthToken().empty();
 }
 
 std::string readClaudeOAuthToken() {
   if (auto token = variable("CLAUDE_CODE_OAUTH_TOKEN"); !token.empty()) return token;
-  auto file = files::read(product::homeFolder() / ".claude/.credentials.json");
+  auto file = files::read(signInFile("claude"));
   auto credentials = json::decode<ClaudeCredentials>(file.value_or(""));
   return credentials ? std::string(text::trim(credentials->login.accessToken)) : "";
 }
@@ -71,7 +71,7 @@ std::string readCodexAPIKey() {
   for (auto* name : {"CODEX_API_KEY", "OPENAI_API_KEY"}) {
     if (auto key = variable(name); !key.empty()) return key;
   }
-  auto file = files::read(product::homeFolder() / ".codex/auth.json");
+  auto file = files::read(signInFile("codex"));
   auto credentials = json::decode<CodexCredentials>(file.value_or(""));
   return credentials ? std::string(text::trim(credentials->key)) : "";
 }

@@ -1,6 +1,6 @@
 #include "agents/cli/cli_launch.h"
 
-#include "agents/cli/agent_facts.h"
+#include "agents/access/agent_facts.h"
 #include "base/text.h"
 #include "bridge/bundled_tools.h"
 

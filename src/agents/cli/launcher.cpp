@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "agents/cli/agent_facts.h"
+#include "agents/access/agent_facts.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
@@ -181,7 +181,7 @@ Launcher::Availability Launcher::cliDiag(const Context& context, std::string_vie
 }
 
 void Launcher::resetCLILaunchCache() {
-  loginShell_.expire();
+  loginShell_.renew();
   std::lock_guard lock(mutex_);
   checked_.clear();
 }

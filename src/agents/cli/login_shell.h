@@ -1,10 +1,6 @@
 #pragma once
 
-#include <mutex>
-#include <optional>
-#include <string>
-
-#include "base/tasks.h"
+#include "base/kept_answer.h"
 
 namespace pelora::agents {
 
@@ -18,32 +14,23 @@ class LoginShell {
     Duration patience = 2s;  // of callers
     Duration holds = 60s;    // how long an answer, or none, is good enough for ask()
   };
-  LoginShell(const Context& life, Times times) : times_(times), tasks_(life) {}
+  LoginShell(const Context& life, Times times);
 
   // As the shell last told it; empty before the first answer.
-  std::string searchPath() const;
+  std::string searchPath() const { return searchPath_.last().value_or(""); }
 
   // Has the shell asked again, unless its answer is still new.
   void ask(const Context& context);
 
   // Waits for the first answer, however slow the shell is. For work in the background that keeps what it finds.
-  void awaitFirst(const Context& context);
+  void awaitFirst(const Context& context) { (void)searchPath_.renew(Duration::max()).awaitEnd(context); }
 
-  // The next ask() asks in any case.
-  void expire();
+  // Has it asked in any case, for the next ask() to wait for.
+  void renew() { searchPath_.renew(); }
 
  private:
-  std::optional<Context> nextAnswer();
-  bool hangs() const;
-  void keep(const std::string& searchPath);
-
   const Times times_;
-  mutable std::mutex mutex_;
-  std::string searchPath_;
-  bool hangs_ = false;  // or fails: nobody waits for it
-  std::optional<Clock::time_point> asked_;
-  std::optional<Context> answer_;  // while the shell runs; ends with its answer
-  Tasks tasks_;                    // last: it works on the others
+  KeptAnswer<std::string> searchPath_;
 };
 
 }  // namespace pelora::agents

@@ -11,32 +11,23 @@ namespace {
 // For one that has answered before. A busy machine must not cost the turns that run there.
 constexpr auto longestSilence = 10s;
 
-// Ends when either does.
-struct EitherEnds {
-  EitherEnds(const Context& a, const Context& b)
-      : context(a.child()), watch(b.onCancel([b, context = context] { context.cancel(b.cause()); })) {}
-
-  const Context context;
-  const Context::Watch watch;
-};
-
 }  // namespace
 
 ManagedOpenCodeServer::ManagedOpenCodeServer(const Launcher& launcher, Options options)
     : launcher_(launcher), options_(std::move(options)), life_(launcher.bridge().context().child()) {}
 
 Result<std::string> ManagedOpenCodeServer::ensure(const Context& context) {
-  EitherEnds open(context, life_);
-  auto turn = TRY(turns_.take(open.context));
-  if (open.context.ended()) return fail(open.context.cause());
-  if (server_ && answered_ && !awaitAnswer(open.context.within(longestSilence))) {
-    if (open.context.ended()) return fail(open.context.cause());
+  auto open = context.endingWith(life_);
+  auto turn = TRY(turns_.take(open));
+  if (open.ended()) return fail(open.cause());
+  if (server_ && answered_ && !awaitAnswer(open.within(longestSilence))) {
+    if (open.ended()) return fail(open.cause());
     end();
   }
   if (!server_) TRY(start());
   if (!answered_) {
-    auto answer = awaitAnswer(open.context);
-    if (!answer && !open.context.ended()) end();
+    auto answer = awaitAnswer(open);
+    if (!answer && !open.ended()) end();
     TRY_IN("opencode did not become ready", std::move(answer));
   }
   answered_ = true;
@@ -44,8 +35,7 @@ Result<std::string> ManagedOpenCodeServer::ensure(const Context& context) {
 }
 
 Result<> ManagedOpenCodeServer::awaitAnswer(const Context& context) const {
-  EitherEnds running(context, running_);
-  return waitForOpencode(running.context, address_);
+  return waitForOpencode(context.endingWith(running_), address_);
 }
 
 Result<> ManagedOpenCodeServer::start() {

@@ -1,14 +1,12 @@
 #include "agents/cli/supported_agents.h"
 
-#include <array>
-
-#include "base/text.h"
+#include "agents/access/agent_facts.h"
 
 namespace pelora::agents {
 
 Result<> checkSupportedCLI(std::string_view cli) {
-  constexpr std::array supportedCLIs = {"claude", "codex"};
-  if (!text::isOneOf(cli, supportedCLIs)) return fail("unsupported cli: {} (expected claude or codex)", cli);
+  const auto* agent = findAgent(cli);
+  if (!agent || !agent->chats) return fail("unsupported cli: {} (expected claude or codex)", cli);
   return {};
 }
 

@@ -6,29 +6,35 @@ namespace {
 
 constexpr Duration refreshTime = 10s;
 constexpr std::string_view notReady = "provider_not_ready";
+constexpr ErrorKind notStarted{"not started"};
 
-// Without this an impatient caller would end a program that others wait for, and a closed provider keep one busy.
-Context endingWith(const Context& life, const Context& context, Context::Watch& watch) {
-  auto both = context.child();
-  watch = life.onCancel([both] { both.cancel(); });
-  return both;
+// A turn needs its adapter, and another one may take that one's place meanwhile.
+std::shared_ptr<runtime::RunningTurn> keeping(std::shared_ptr<AgentAdapter> agent,
+                                              std::shared_ptr<runtime::RunningTurn> turn) {
+  auto* alone = turn.get();
+  return {std::make_shared<std::pair<decltype(agent), decltype(turn)>>(std::move(agent), std::move(turn)), alone};
 }
 
 bool olderThan(Time time, Duration age) { return !time || Time::now() - time >= age; }
 
 }  // namespace
 
+AgentProvider::AgentProvider(Options options)
+    : options_(std::move(options)), refreshed_(life_, "agent models", [this](const Context& context) {
+        return refresh(context.within(refreshTime));
+      }) {}
+
 runtime::ProviderInstance AgentProvider::known(runtime::AdapterHealth health) const {
-  auto instance = options_.base;
-  instance.health = std::move(health);
+  bool refreshing = refreshed_.isAsked();
+  auto instance = refreshed_.last().value_or(options_.base);
+  auto& status = instance.catalogue ? *instance.catalogue : instance.catalogue.emplace();
+  // A program that is there and signed in may still never have worked: then the failure is what to tell.
+  bool hasFailed = !status.lastSuccessfulAt && !status.error.empty() && status.error != notReady;
+  if (!hasFailed || health.state != "ready") instance.health = std::move(health);
+  status.refreshing = refreshing;
+  status.stale = !status.error.empty() || olderThan(status.lastSuccessfulAt, options_.staleAfter);
   std::lock_guard lock(mutex_);
-  if (catalogue_) {
-    instance.models = catalogue_->models;
-    instance.capabilities = catalogue_->capabilities;
-  }
-  if (failure_ && instance.ready()) instance.health = *failure_;
-  instance.catalogue = status_;
-  instance.catalogue->stale = !status_.error.empty() || olderThan(status_.lastSuccessfulAt, options_.staleAfter);
+  status.lastAttemptAt = lastAttemptAt_;
   return instance;
 }
 
@@ -44,56 +50,61 @@ Result<runtime::ProviderInstance> AgentProvider::describe(const Context& context
   if (catalogue.refreshing) return instance;
   if (!catalogue.lastAttemptAt) return refreshCatalogue(context.within(refreshTime));
   if (catalogue.lastSuccessfulAt) {
-    bool isTime = catalogue.stale && olderThan(catalogue.lastAttemptAt, options_.retryAfter);
-    catalogue.refreshing = isTime && !refreshInBackground().ended();
+    catalogue.refreshing = catalogue.stale && !refreshed_.renew(options_.retryAfter).ended();
     return instance;
   }
-  auto refreshed = refreshInBackground().awaitEnd(context.within(options_.patience));
+  auto refreshed = refreshed_.renew().awaitEnd(context.within(options_.patience));
   return refreshed ? known(std::move(health)) : instance;
-}
-
-Context AgentProvider::refreshInBackground() {
-  Context done;
-  auto refresh = [this, done](const Context& own) {
-    (void)refreshCatalogue(own.within(refreshTime));  // it keeps both
-    done.cancel();
-  };
-  if (!tasks_.start("agent models", refresh)) done.cancel();
-  return done;
 }
 
 Result<runtime::ProviderInstance> AgentProvider::refreshCatalogue(const Context& context) {
   if (life_.ended()) return fail(errors::closed, "managed provider is closed");
-  {
-    std::unique_lock lock(mutex_);
-    if (status_.refreshing) {
-      lock.unlock();
-      return known(managedHealth(options_.setup(context), options_.compatibility));
-    }
-    status_.refreshing = true;
-    status_.lastAttemptAt = Time::now();
+  if (!refreshed_.isAsked() && refreshed_.renew().awaitEnd(context)) {
+    if (auto instance = refreshed_.last()) return *instance;
   }
-  Context::Watch watch;
-  return finishCatalogueRefresh(discover(endingWith(life_, context, watch)));
+  return known(managedHealth(options_.setup(context), options_.compatibility));
 }
 
-AgentProvider::Discovery AgentProvider::discover(const Context& context) {
-  auto setup = options_.setup(context);
-  Discovery found{options_.base, std::string(notReady)};
-  auto& health = found.instance.health;
-  health = managedHealth(setup, options_.compatibility);
-  if (!found.instance.ready()) return found;
+runtime::ProviderInstance AgentProvider::refresh(const Context& context) {
+  auto now = Time::now();
+  {
+    std::lock_guard lock(mutex_);
+    lastAttemptAt_ = now;
+  }
+  auto before = known({});
+  auto instance = discover(context);
+  auto& status = *instance.catalogue;
+  status.stale = !status.error.empty();
+  status.lastAttemptAt = now;
+  if (status.stale) {
+    instance.models = std::move(before.models);
+    instance.capabilities = before.capabilities;
+    status.known = before.catalogue->known;
+    status.lastSuccessfulAt = before.catalogue->lastSuccessfulAt;
+  } else {
+    status.known |= before.catalogue->known || !instance.models.empty();
+    status.lastSuccessfulAt = Time::now();
+  }
+  return instance;
+}
 
-  auto without = [&](std::string_view failure, std::string_view message) {
+// Its catalogue tells why it can't be used.
+runtime::ProviderInstance AgentProvider::discover(const Context& context) {
+  auto instance = options_.base;
+  auto& health = instance.health;
+  auto& status = instance.catalogue.emplace();
+  health = managedHealth(options_.setup(context), options_.compatibility);
+  status.error = notReady;
+  if (!instance.ready()) return instance;
+
+  auto described = askProgram(context);
+  if (!described) {
+    bool started = !described.error().is(notStarted);
     health.state = "unavailable";
-    health.message = message;
-    found.failure = failure;
-    return found;
-  };
-  auto agent = inner(context);
-  if (!agent) return without("provider_start_failed", "Managed provider process could not start");
-  auto described = (*agent)->describe(context);
-  if (!described) return without("discovery_failed", "Managed provider connection failed");
+    health.message = started ? "Managed provider connection failed" : "Managed provider process could not start";
+    status.error = started ? "discovery_failed" : "provider_start_failed";
+    return instance;
+  }
 
   auto probed = std::exchange(health, std::move(described->health));
   health.version = probed.version.empty() ? std::string(text::trim(health.version)) : probed.version;
@@ -101,36 +112,20 @@ AgentProvider::Discovery AgentProvider::discover(const Context& context) {
   health.testedMaximum = probed.testedMaximum;
   health.updateAvailable = probed.updateAvailable;
   health.checkedAt = Time::now();
-  found.instance.capabilities = described->capabilities;
-  found.instance.models = std::move(described->models);
-  found.instance.catalogue = std::move(described->catalogue);
-  if (found.instance.ready()) found.failure.clear();
-  return found;
-}
-
-runtime::ProviderInstance AgentProvider::finishCatalogueRefresh(Discovery found) {
-  auto& instance = found.instance;
-  std::lock_guard lock(mutex_);
-  status_.refreshing = false;
-  status_.error = found.failure;
-  status_.stale = !found.failure.empty();
-  if (found.failure.empty()) {
-    status_.known |= !instance.models.empty() || (instance.catalogue && instance.catalogue->known);
-    status_.lastSuccessfulAt = Time::now();
-    catalogue_ = instance;
-  } else if (catalogue_) {
-    instance.models = catalogue_->models;
-    instance.capabilities = catalogue_->capabilities;
-  }
-  instance.catalogue = status_;
-  failure_.reset();
-  if (!catalogue_ && !found.failure.empty() && found.failure != notReady) failure_ = instance.health;
+  instance.capabilities = described->capabilities;
+  instance.models = std::move(described->models);
+  status.known = described->catalogue && described->catalogue->known;
+  if (instance.ready()) status.error.clear();
   return instance;
 }
 
-Time AgentProvider::lastRefreshed() const {
-  std::lock_guard lock(mutex_);
-  return status_.lastSuccessfulAt;
+Result<runtime::ProviderInstance> AgentProvider::askProgram(const Context& context) try {
+  auto agent = inner(context);
+  if (!agent) return fail(notStarted, "{}", agent.error().text());
+  return (*agent)->describe(context);
+} catch (...) {
+  reportException(options_.base.label);
+  return fail("it can't be understood");
 }
 
 AgentProvider::Inner AgentProvider::usableInner() const {
@@ -156,12 +151,6 @@ Result<AgentProvider::Inner> AgentProvider::ready(const Context& context) {
   return inner(context);
 }
 
-// For a turn that has begun. It can be answered and stopped also while the program is being updated, or signed out.
-Result<AgentProvider::Inner> AgentProvider::running(const Context& context) {
-  if (auto agent = usableInner()) return agent;
-  return ready(context);
-}
-
 Result<runtime::SessionHandle> AgentProvider::start(const Context& context, const runtime::ExecutionRequest& request) {
   return begin(context, request, &runtime::Adapter::start);
 }
@@ -175,33 +164,12 @@ Result<runtime::SessionHandle> AgentProvider::begin(const Context& context, cons
   auto resolved = TRY(runtime::resolveModelControls(request, known({})));
   auto agent = TRY(ready(context));
   auto begun = (agent.get()->*how)(context, resolved);
-  if (begun || !begun.error().is(programEnded)) return begun;
-  agent = TRY(ready(context));
-  return (agent.get()->*how)(context, resolved);
-}
-
-Result<> AgentProvider::steer(const Context& context, const std::string& segmentID, const std::string& input) {
-  return TRY(running(context))->steer(context, segmentID, input);
-}
-
-Result<> AgentProvider::interrupt(const Context& context, const std::string& segmentID) {
-  return TRY(running(context))->interrupt(context, segmentID);
-}
-
-Result<> AgentProvider::stop(const Context& context, const std::string& segmentID) {
-  auto agent = usableInner();
-  if (!agent) return {};  // then no turn runs
-  return agent->stop(context, segmentID);
-}
-
-Result<> AgentProvider::resolveApproval(const Context& context, const std::string& segmentID,
-                                        const runtime::ApprovalResolution& resolution) {
-  return TRY(running(context))->resolveApproval(context, segmentID, resolution);
-}
-
-Result<> AgentProvider::resolveQuestion(const Context& context, const std::string& segmentID,
-                                        const runtime::QuestionResolution& resolution) {
-  return TRY(running(context))->resolveQuestion(context, segmentID, resolution);
+  if (!begun && begun.error().is(programEnded)) {
+    agent = TRY(ready(context));
+    begun = (agent.get()->*how)(context, resolved);
+  }
+  if (begun) begun->turn = keeping(std::move(agent), std::move(begun->turn));
+  return begun;
 }
 
 Result<> AgentProvider::close() {

@@ -7,8 +7,8 @@
 
 #include "agents/adapters/agent_adapter.h"
 #include "agents/providers/setup_probe.h"
+#include "base/kept_answer.h"
 #include "base/queue.h"
-#include "base/tasks.h"
 
 namespace pelora::agents {
 
@@ -27,44 +27,32 @@ class AgentProvider : public runtime::Adapter {
     Duration retryAfter = 30s;
     Duration patience = 2s;  // of who asks for the description, with a program that has never told its models
   };
-  explicit AgentProvider(Options options) : options_(std::move(options)) {}
+  explicit AgentProvider(Options options);
   ~AgentProvider() override { (void)close(); }  // nobody is left to be told
 
   Result<runtime::ProviderInstance> describe(const Context& context) override;
   Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
   Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
-  Result<> steer(const Context& context, const std::string& segmentID, const std::string& input) override;
-  Result<> interrupt(const Context& context, const std::string& segmentID) override;
-  Result<> stop(const Context& context, const std::string& segmentID) override;
-  Result<> resolveApproval(const Context& context, const std::string& segmentID,
-                           const runtime::ApprovalResolution& resolution) override;
-  Result<> resolveQuestion(const Context& context, const std::string& segmentID,
-                           const runtime::QuestionResolution& resolution) override;
   Result<> close() override;
 
-  // Asks the program for its models. While somebody else does, what is known so far comes back at once. A program that
-  // fails is no error here: the description tells of it.
+  // Asks the program for its models. While that is being done already, what is known so far comes back at once. A
+  // program that fails is no error here: the description tells of it.
   Result<runtime::ProviderInstance> refreshCatalogue(const Context& context);
 
   // The last time that the program told its models; unset when it never has.
-  Time lastRefreshed() const;
+  Time lastRefreshed() const { return known({}).catalogue->lastSuccessfulAt; }
 
  private:
   using Inner = std::shared_ptr<AgentAdapter>;
   using Begin = decltype(&runtime::Adapter::start);
-  struct Discovery {
-    runtime::ProviderInstance instance;
-    std::string failure;  // as in ModelCatalogueStatus::error
-  };
 
   runtime::ProviderInstance known(runtime::AdapterHealth health) const;
-  Discovery discover(const Context& context);
-  runtime::ProviderInstance finishCatalogueRefresh(Discovery found);
-  Context refreshInBackground();  // ends with that
+  runtime::ProviderInstance refresh(const Context& context);
+  runtime::ProviderInstance discover(const Context& context);
+  Result<runtime::ProviderInstance> askProgram(const Context& context);
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, Begin how);
   Result<Inner> ready(const Context& context);
   Result<Inner> inner(const Context& context);
-  Result<Inner> running(const Context& context);
   Inner usableInner() const;
 
   const Options options_;
@@ -73,11 +61,9 @@ class AgentProvider : public runtime::Adapter {
   Turns building_;
   mutable std::mutex mutex_;
   Inner inner_;
-  std::optional<runtime::ProviderInstance> catalogue_;  // as the program last told it
-  runtime::ModelCatalogueStatus status_;
-  std::optional<runtime::AdapterHealth> failure_;  // of a program that has never told its models
+  Time lastAttemptAt_;
 
-  Tasks tasks_{life_};  // last: they work on the others
+  KeptAnswer<runtime::ProviderInstance> refreshed_;  // last: it works on the others
 };
 
 }  // namespace pelora::agents

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agents/adapters/codex/codex_models.h"
 #include "agents/cli/agent_sign_in.h"
 #include "base/text.h"
 
@@ -16,25 +17,11 @@ struct Effort {
   void members(auto&& json) { json("effort", effort); }
 };
 
-struct Tier {
-  std::string id, name;
-
-  void members(auto&& json) {
-    json("id", id);
-    json("name", name);
-  }
-
-  bool isFast() const {
-    auto trimmed = text::trim(id);
-    return trimmed == "fast" || trimmed == "priority" || text::sameIgnoringCase(text::trim(name), "fast");
-  }
-};
-
 struct Model {
   std::string slug, displayName, visibility;
   std::vector<Effort> efforts;
   std::vector<std::string> inputs, additionalTiers;
-  std::vector<Tier> tiers;
+  std::vector<CodexModelList::Tier> tiers;
 
   void members(auto&& json) {
     json("slug", slug);
@@ -44,12 +31,6 @@ struct Model {
     json("input_modalities", inputs);
     json("additional_speed_tiers", additionalTiers);
     json("service_tiers", tiers);
-  }
-
-  bool hasFastTier() const {
-    auto isFast = [](const std::string& tier) { return text::trim(tier) == "fast"; };
-    return std::any_of(additionalTiers.begin(), additionalTiers.end(), isFast) ||
-           std::any_of(tiers.begin(), tiers.end(), [](const Tier& tier) { return tier.isFast(); });
   }
 };
 
@@ -64,6 +45,18 @@ bool isPlain(std::string_view name, std::size_t longest, std::string_view others
     return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || others.find(c) != others.npos;
   };
   return !name.empty() && name.size() <= longest && std::all_of(name.begin(), name.end(), fits);
+}
+
+using Models = std::vector<AssistantModelCapability>;
+
+Result<Models> askCodex(Launcher& launcher, const Context& context) {
+  auto command = launcher.newCLICommand(context, "codex", {"debug", "models"});
+  command.folder = "/";  // away from any repository, whose settings the program might follow
+  auto finished = run(context.within(8s), command);
+  TRY(finished.succeeded());
+  auto models = parseCodexModels(finished.output);
+  if (models.empty()) return fail("it tells none");
+  return models;
 }
 
 }  // namespace
@@ -81,38 +74,21 @@ std::vector<AssistantModelCapability> parseCodexModels(std::string_view catalogu
         one.reasoningEfforts.emplace_back(effort);
       }
     }
-    if (model.hasFastTier()) one.speedTiers = {"fast"};
+    if (hasFastTier(model.additionalTiers, model.tiers)) one.speedTiers = {"fast"};
     one.vision = text::isOneOf("image", model.inputs);
   }
   return offered;
 }
 
+CodexModels::CodexModels(Launcher& launcher, CodexModelTimes times)
+    : launcher_(launcher), times_(times), models_(launcher.bridge().context(), "codex models", [&](const Context& own) {
+        return askCodex(launcher, own);
+      }) {}
+
 std::vector<AssistantModelCapability> CodexModels::availableCodexModels(const Context& context, bool ready) {
-  auto turn = asking_.take(context);
-  if (!turn) return {};
-  if (auto models = known()) return std::move(*models);
+  if (auto models = models_.last(times_.known)) return std::move(*models);
   if (!ready && !cliSignedIn(launcher_, context, "codex")) return {};
-  auto command = launcher_.newCLICommand(context, "codex", {"debug", "models"});
-  command.folder = "/";  // away from any repository, whose settings the program might follow
-  auto finished = run(context.within(8s), command);
-  auto models = finished.succeeded() ? parseCodexModels(finished.output) : std::vector<AssistantModelCapability>();
-
-  std::lock_guard lock(mutex_);
-  if (!context.ended()) askedAt_ = Clock::now();  // else nothing has been learnt of the program
-  if (!models.empty()) models_ = std::move(models);
-  return models_;
-}
-
-std::optional<std::vector<AssistantModelCapability>> CodexModels::known() {
-  std::lock_guard lock(mutex_);
-  if (!askedAt_ || Clock::now() - *askedAt_ >= (models_.empty() ? times_.unknown : times_.known)) return {};
-  return models_;
-}
-
-void CodexModels::forget() {
-  std::lock_guard lock(mutex_);
-  models_.clear();
-  askedAt_.reset();
+  return models_.get(context, models_.last() ? times_.known : times_.unknown).value_or(Models());
 }
 
 }  // namespace pelora::agents

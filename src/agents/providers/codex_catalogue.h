@@ -1,13 +1,11 @@
 #pragma once
 
-#include <mutex>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "agents/cli/launcher.h"
-#include "base/queue.h"
+#include "base/kept_answer.h"
 #include "runtime/protocol/provider_instance.h"
 
 namespace pelora::agents {
@@ -43,23 +41,18 @@ struct CodexModelTimes {
 // The models that the user's Codex offers, as that tells itself. Any thread may call.
 class CodexModels {
  public:
-  explicit CodexModels(Launcher& launcher, CodexModelTimes times = {}) : launcher_(launcher), times_(times) {}
+  explicit CodexModels(Launcher& launcher, CodexModelTimes times = {});
 
   // None while Codex isn't installed or nobody is signed in to it, which needn't be looked at when the caller knows it
   // to be `ready`. Takes up to 8 s; after a failure these are the last ones known.
   std::vector<AssistantModelCapability> availableCodexModels(const Context& context, bool ready = false);
 
-  void forget();  // when somebody else has signed in
+  void forget() { models_.forget(); }  // when somebody else has signed in
 
  private:
-  std::optional<std::vector<AssistantModelCapability>> known();
-
   Launcher& launcher_;
   const CodexModelTimes times_;
-  Turns asking_;
-  std::mutex mutex_;
-  std::vector<AssistantModelCapability> models_;
-  std::optional<Clock::time_point> askedAt_;
+  KeptAnswer<std::vector<AssistantModelCapability>> models_;
 };
 
 }  // namespace pelora::agents

@@ -106,7 +106,7 @@ Built buildOpenCode(const Workshop& shop, const std::shared_ptr<ManagedOpenCodeS
 }  // namespace
 
 runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridge& bridge) {
-  return {.id = agent.name + "-desktop",
+  return {.id = providerInstanceOf(agent.name),
           .provider = agent.provider,
           .adapterID = agent.name,
           .transport = "local-cli",

@@ -1,6 +1,6 @@
 #include "agents/providers/providers.h"
 
-#include "agents/cli/agent_facts.h"
+#include "agents/access/agent_facts.h"
 #include "agents/providers/provider_factories.h"
 #include "runtime/built_in_adapters.h"
 #include "runtime/provider_routes.h"
@@ -26,10 +26,6 @@ void forEachAgent(const Context& context, const std::function<void(const Context
 Room Providers::room() {
   Room room;
   runtime::addProviderHealth(room, *this);
-  if (bridge_.profile() == RuntimeProfile::hosted) {
-    complete();  // nobody asks for AI turns there
-    return room;
-  }
   room.run("agents", [this](const Context& context) {
     bootstrap(context);
     while (context.sleep(30min)) refreshCatalogues(context);
@@ -90,7 +86,7 @@ void Providers::refreshManagedCatalogueAfterLogin(const Context& context, const 
 
 std::shared_ptr<AgentProvider> Providers::managed(const std::string& agent) const {
   auto known = adapters();
-  return std::dynamic_pointer_cast<AgentProvider>(known[agent + "-desktop"]);
+  return std::dynamic_pointer_cast<AgentProvider>(known[providerInstanceOf(agent)]);
 }
 
 }  // namespace pelora::agents

@@ -1,6 +1,6 @@
 #include "agents/providers/set_up.h"
 
-#include "agents/cli/agent_facts.h"
+#include "agents/access/agent_facts.h"
 #include "agents/cli/agent_sign_in.h"
 #include "agents/cli/terminal_text.h"
 #include "agents/providers/provider_factories.h"
@@ -97,15 +97,6 @@ struct LoginStatusReply {
   void members(auto&& json) { json("signedIn", signedIn); }
 };
 
-// Where an agent's program keeps the user's sign-in, and what the service calls it.
-struct Subscription {
-  std::string_view agent, file, provider, credentialType;
-};
-constexpr Subscription subscriptions[] = {
-    {"claude", ".claude/.credentials.json", "anthropic", "claude_credentials"},
-    {"codex", ".codex/auth.json", "openai", "codex_auth_json"},
-};
-
 struct SubscriptionReply {
   std::string provider, credentialType, credential;
 
@@ -159,8 +150,8 @@ void sideBySide(const Context& context, const std::vector<Question>& questions) 
 
 // Empty when there is no such agent.
 std::string agentNamed(std::string_view name) {
-  auto agent = text::lower(text::trim(name));
-  return factsOf(agent).name == agent ? agent : "";
+  const auto* agent = findAgent(text::lower(text::trim(name)));
+  return agent ? agent->name : "";
 }
 
 std::string agentIn(const http::Request& request) {
@@ -262,8 +253,8 @@ void SetUp::handleSetupAdapterAction(http::Request& request, http::ResponseWrite
   if (action == "install") return install(request.context, agent, reply);
   if (action == "login") return login(request.context, agent, reply);
   if (action != "export-credential") return refuse(unsupportedAction);
-  if (agent == "cursor") return refuse("credential export is not supported for Cursor");
-  if (agent == "opencode") return refuse("credential export is not supported for OpenCode");
+  const auto& facts = factsOf(agent);
+  if (!facts.signIn) return refuse(fmt::format("credential export is not supported for {}", facts.label));
   exportSubscription(request.context, agent, asked->consent, reply);
 }
 
@@ -336,19 +327,16 @@ void SetUp::handleSetupExportSubscription(http::Request& request, http::Response
 void SetUp::exportSubscription(const Context& context, const std::string& agent, bool consent,
                                http::ResponseWriter& reply) {
   auto refuse = [&](std::string_view text) { http::writeError(reply, 400, text); };
-  auto kind = std::find_if(std::begin(subscriptions), std::end(subscriptions),
-                           [&](const Subscription& one) { return one.agent == agent; });
-  if (kind == std::end(subscriptions)) return refuse("unsupported cli: expected claude or codex");
+  const auto* facts = findAgent(agent);
+  if (!facts || !facts->signIn) return refuse("unsupported cli: expected claude or codex");
   if (!consent) return refuse("explicit consent is required");
   if (!managedCLISetupStatus(launcher_, context, agent).authenticated) {
     return refuse("finish signing in before connecting this subscription");
   }
   auto mode = launcher_.resolveCLILaunch(context, agent);
-  auto credential = readSubscriptionCredential(context, mode, kind->file);
+  auto credential = readSubscriptionCredential(context, mode, facts->signIn->path());
   if (!credential || credential->empty()) return refuse("could not read local subscription credentials");
-  http::writeJSON(
-      reply, 200,
-      SubscriptionReply{std::string(kind->provider), std::string(kind->credentialType), std::move(*credential)});
+  http::writeJSON(reply, 200, SubscriptionReply{facts->provider, facts->signIn->type, std::move(*credential)});
 }
 
 }  // namespace pelora::agents

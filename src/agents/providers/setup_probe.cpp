@@ -31,45 +31,29 @@ std::string orElse(std::string_view message, std::string_view other) {
 fs::path managedProvidersFolder(const Config& config) { return config.dataFolder() / "ai-runtime" / "providers"; }
 
 Result<ManagedCLISetup> managedCLISetup(Launcher& launcher, const Context& context, const std::string& agent) {
-  const auto& facts = factsOf(agent);
-  if (facts.name != agent) return fail("desktop provider setup is unsupported");
+  const auto* facts = findAgent(agent);
+  if (!facts) return fail("desktop provider setup is unsupported");
   ManagedCLISetup setup{.executable = resolveManagedCLIExecutable(launcher, context, agent)};
   auto folder = managedProvidersFolder(*launcher.bridge().config()) / agent;
-  for (const auto& [variable, place] : facts.homes) setup.variables[variable] = folder / place;
-  if (facts.needsHelper) setup.helper = resolveManagedClaudeHelper();
+  for (const auto& [variable, place] : facts->homes) setup.variables[variable] = folder / place;
+  if (facts->needsHelper) setup.helper = resolveManagedClaudeHelper();
   return setup;
 }
 
+ManagedSetupProbe::ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup, Times times)
+    : launcher_(launcher),
+      setup_(std::move(setup)),
+      times_(times),
+      status_(launcher.bridge().context(), "agent set-up", [this](const Context& own) { return askProgram(own); }) {}
+
 ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
   constexpr auto countsAtMost = 15min;
-  std::unique_lock lock(mutex_);
-  auto age = Clock::now() - keptAt_;
-  if (age > countsAtMost) kept_.reset();
-  if (kept_ && age < times_.holds) return *kept_;
-  if (!renewal_ && asking_.start("agent set-up", [this](const Context& own) { renew(own); })) renewal_.emplace();
-  auto last = kept_;
-  auto renewal = renewal_;
-  bool comesInTime = took_ < times_.patience;
-  lock.unlock();
-  if (last && (last->authenticated || !comesInTime)) return *last;
-  if (renewal) (void)renewal->awaitEnd(last ? context.within(times_.patience) : context);
-  lock.lock();
-  if (kept_) return *kept_;
-  return {.verified = setup_.executable.verified, .message = unfinishedVersionCheck};
-}
-
-void ManagedSetupProbe::renew(const Context& context) {
-  auto begin = Clock::now();
-  auto status = askProgram(context);
-  std::unique_lock lock(mutex_);
-  if (!context.ended()) {  // otherwise it tells of this program's end, not of the agent
-    kept_ = std::move(status);
-    keptAt_ = Clock::now();
-    took_ = keptAt_ - begin;
-  }
-  auto renewal = std::exchange(renewal_, std::nullopt);
-  lock.unlock();
-  if (renewal) renewal->cancel();
+  auto renewal = status_.renew(times_.holds);
+  auto last = status_.last(countsAtMost);
+  if (last && (last->authenticated || status_.takes() >= times_.patience)) return *last;
+  (void)renewal.awaitEnd(last ? context.within(times_.patience) : context);
+  return status_.last(countsAtMost)
+      .value_or(ManagedSetupStatus{.verified = setup_.executable.verified, .message = unfinishedVersionCheck});
 }
 
 ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {

@@ -1,11 +1,10 @@
 #pragma once
 
-#include <mutex>
 #include <optional>
 
+#include "agents/access/agent_facts.h"
 #include "agents/cli/agent_executables.h"
-#include "agents/cli/agent_facts.h"
-#include "base/tasks.h"
+#include "base/kept_answer.h"
 #include "runtime/protocol/provider_instance.h"
 
 // Whether an agent's program can be used: installed, signed in, and of a version that was tried.
@@ -39,27 +38,20 @@ class ManagedSetupProbe {
     Duration holds = 3s;     // how long an answer is good enough
     Duration patience = 4s;  // of callers, with a program that couldn't be used: it may have been mended
   };
-  ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup, Times times)
-      : launcher_(launcher), setup_(std::move(setup)), times_(times), asking_(launcher.bridge().context()) {}
+  ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup, Times times);
   ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup)
       : ManagedSetupProbe(launcher, std::move(setup), Times()) {}
 
   ManagedSetupStatus status(const Context& context);
 
  private:
-  void renew(const Context& context);
   ManagedSetupStatus askProgram(const Context& context) const;
   Finished ask(const Context& context, const std::vector<std::string>& arguments) const;
 
   const Launcher& launcher_;
   const ManagedCLISetup setup_;
   const Times times_;
-  std::mutex mutex_;
-  std::optional<ManagedSetupStatus> kept_;
-  Clock::time_point keptAt_;
-  Duration took_{};                 // nobody waits again for one that hangs
-  std::optional<Context> renewal_;  // while the program is asked; ends with its answer
-  Tasks asking_;                    // last: they use the rest
+  KeptAnswer<ManagedSetupStatus> status_;
 };
 
 // The status of the program that would be found now.

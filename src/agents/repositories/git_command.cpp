@@ -28,21 +28,33 @@ Environment gitEnvironment(const Variables& overrides) {
   return environment;
 }
 
+Finished runGit(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                const Variables& overrides, std::string_view input, bool runsHooks) {
+  // Git asks repositories within the one at hand how they are, by way of a program that they may name.
+  std::vector<std::string> guarded{"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"};
+  if (!runsHooks) guarded.insert(guarded.end(), {"-c", "core.hooksPath=/dev/null"});
+  guarded.insert(guarded.end(), arguments.begin(), arguments.end());
+  Command command{
+      .program = "git", .arguments = std::move(guarded), .folder = folder, .environment = gitEnvironment(overrides)};
+  // One that is killed leaves its locks in the user's repository. Only the network can keep it for long.
+  command.clearsUp = !text::isOneOf(arguments.front(), {"clone", "fetch", "ls-remote", "push", "remote"});
+  return run(context, command, input);
+}
+
 std::string said(const Finished& finished) { return std::string(text::trim(finished.output + finished.errorOutput)); }
 
 }  // namespace
 
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                 const Variables& overrides, std::string_view input) {
-  // Git asks repositories within the one at hand how they are, by way of a program that they may name.
-  std::vector<std::string> guarded{"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"};
-  if (arguments.front() != "push") guarded.insert(guarded.end(), {"-c", "core.hooksPath=/dev/null"});
-  guarded.insert(guarded.end(), arguments.begin(), arguments.end());
-  Command command{
-      .program = "git", .arguments = std::move(guarded), .folder = folder, .environment = gitEnvironment(overrides)};
-  // One that is killed leaves its locks in the user's repository. Only the network can keep it for long.
-  command.clearsUp = !text::isOneOf(arguments.front(), std::array{"clone", "fetch", "ls-remote", "push", "remote"});
-  return run(context, command, input);
+  bool isPush = arguments.front() == "push";
+  return runGit(context, folder, std::move(arguments), overrides, input, isPush);
+}
+
+Finished pushWithoutHooks(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                          const Variables& overrides) {
+  arguments.insert(arguments.begin(), "push");
+  return runGit(context, folder, std::move(arguments), overrides, {}, false);
 }
 
 Context untilDone(const Context& context) {
@@ -73,6 +85,12 @@ Result<> successOf(const Finished& finished) {
 Result<std::string> gitAnswer(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                               const Variables& overrides, std::string_view input) {
   return answerOf(gitRun(context, folder, std::move(arguments), overrides, input));
+}
+
+std::vector<std::string_view> listedNames(std::string_view output) {
+  auto names = text::split(output, std::string_view("\0", 1));
+  std::erase(names, "");  // behind the last one
+  return names;
 }
 
 Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder) {

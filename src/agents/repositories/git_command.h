@@ -14,6 +14,11 @@ namespace pelora::agents {
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                 const Variables& overrides = {}, std::string_view input = {});
 
+// `git push` with these arguments and without hooks: for changes that nobody has seen, in a folder in which an agent
+// may have left some. So what large files the changes have must be there already.
+Finished pushWithoutHooks(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                          const Variables& overrides = {});
+
 // For commands that change the files of a checkout: they go on when `context` ends. What is half another branch would
 // pass for somebody's work.
 Context untilDone(const Context& context);
@@ -32,6 +37,9 @@ Result<> successOf(const Finished& finished);
 //   "git worktree add: exit status 128 (fatal: invalid reference: main)"
 Result<std::string> gitAnswer(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                               const Variables& overrides = {}, std::string_view input = {});
+
+// What git lists with "-z".
+std::vector<std::string_view> listedNames(std::string_view output);
 
 // Fails when no branch is checked out.
 Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder);

@@ -2,8 +2,7 @@
 
 #include <string>
 
-#include "agents/repositories/repositories.h"
-#include "base/files.h"
+#include "agents/repositories/clones.h"
 #include "bridge/bridge.h"
 
 // Clones of the repositories of the service's projects. The service lends a token for each use, which is written
@@ -21,6 +20,6 @@ Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, 
 // remote has it now, or the remote's default branch when `branch` is empty. Fails rather than overwrite what isn't
 // committed there, and while an agent works in the clone itself.
 Result<fs::path> cloneOrUpdate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const fs::path& root,
-                               const RepoAccess& repository, std::string branch);
+                               const RepoAccess& repository, const std::string& branch);
 
 }  // namespace pelora::agents

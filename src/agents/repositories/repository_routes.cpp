@@ -80,8 +80,6 @@ std::string withoutSignIn(std::string url) {
   return url;
 }
 
-std::string trimmed(std::string_view text) { return std::string(text::trim(text)); }
-
 // None: it has been refused.
 std::optional<CloneRequest> readCloneRequest(const http::Request& request, http::ResponseWriter& reply) {
   auto body = http::readJSON<CloneRequest>(request);
@@ -89,14 +87,14 @@ std::optional<CloneRequest> readCloneRequest(const http::Request& request, http:
     http::writeError(reply, 400, "bad JSON: " + body.error().text());
     return {};
   }
-  *body = {trimmed(body->repoURL), trimmed(body->branch), trimmed(body->destinationRoot)};
+  *body = {text::trimmed(body->repoURL), text::trimmed(body->branch), text::trimmed(body->destinationRoot)};
   if (isCloneableGitURL(body->repoURL)) return *body;
   http::writeError(reply, 400, "enter a valid git URL (https://, ssh://, or git@host:owner/repo)");
   return {};
 }
 
 Result<WorkspaceReply> inspectCheckout(const Context& context, const WorkspaceRequest& request, Duration limit) {
-  auto path = trimmed(request.workspace);
+  auto path = text::trimmed(request.workspace);
   TRY(validateWorkspace(path));
   auto top = gitAnswer(context, path, {"rev-parse", "--show-toplevel"});
   if (!top || !sameWorkspacePath(*top, path)) return fail("choose the repository's top-level folder");

@@ -44,14 +44,13 @@ void deleteFolder(const Context& context, const fs::path& folder) {
 // The folder of 50,000 files takes seconds to delete, so it only loses its name here.
 Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
-  auto folder = worktreesFolder(*bridge.config());
-  if (worktree.empty() || worktree.parent_path() != folder) return {};  // none, or somebody else's
+  if (!isOwnWorktree(*bridge.config(), worktree)) return {};  // none, or somebody else's
   bool isLinked = isWorktree(context, run, worktree);
   if (isLinked) {
     TRY(keepDetachedCommits(context, worktree));
     TRY(keepSubmoduleCommits(context, run, worktree));
   }
-  auto rest = folder / fmt::format("{}{}", removed, randomHex(8));
+  auto rest = worktreesFolder(*bridge.config()) / fmt::format("{}{}", removed, randomHex(8));
   std::error_code failed;
   fs::rename(worktree, rest, failed);
   if (failed && failed != std::errc::no_such_file_or_directory) {

@@ -97,7 +97,7 @@ Result<RetainedWorkspace> inspectAutomationWorkspace(const Context& context, con
   }
   auto head = TRY(outputOf(context, worktree, {"rev-parse", "HEAD"}));
   auto listed = TRY(outputOf(context, worktree, {"ls-files", "-z", "--cached", "--others", "--exclude-standard"}));
-  auto names = text::split(listed, std::string_view("\0", 1));
+  auto names = listedNames(listed);
   std::sort(names.begin(), names.end());
 
   Inspection inspection{context, worktree};
@@ -105,9 +105,7 @@ Result<RetainedWorkspace> inspectAutomationWorkspace(const Context& context, con
   // Without what programs would make of it that the agent could have named.
   inspection.digest.add(TRY(
       outputOf(context, worktree, {"diff", "--cached", "--binary", "--no-ext-diff", "--no-textconv", "HEAD", "--"})));
-  for (auto name : names) {
-    if (!name.empty()) TRY(inspection.add(std::string(name)));
-  }
+  for (auto name : names) TRY(inspection.add(std::string(name)));
   Progress progress{inspection.files, std::string(text::trim(head)), run.state, toHex(inspection.digest.digest())};
   return RetainedWorkspace{json::encode(progress), progress.workspaceFingerprint};
 }

@@ -2,7 +2,6 @@
 
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
-#include "agents/repositories/revisions.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/staging.h"
@@ -13,10 +12,6 @@
 namespace pelora::agents {
 
 namespace {
-
-bool isOwnWorktree(Bridge& bridge, const fs::path& folder) {
-  return folder.parent_path() == worktreesFolder(*bridge.config());
-}
 
 Result<> commitStaged(const Context& context, const fs::path& worktree, std::string message) {
   auto staged = TRY_IN("inspect staged code-agent changes",
@@ -38,17 +33,15 @@ Result<> commitStaged(const Context& context, const fs::path& worktree, std::str
 
 }  // namespace
 
-fs::path workFolderOf(const RunRecord& run) { return run.worktreeDir.empty() ? run.workspace : run.worktreeDir; }
-
 Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run) {
   auto record = run.record();
-  auto folder = workFolderOf(record);
-  if (isOwnWorktree(bridge, folder) && !isWorktree(context, record, folder)) {
+  const fs::path folder = record.folder();
+  if (isOwnWorktree(*bridge.config(), folder) && !isWorktree(context, record, folder)) {
     return fail("the code agent cut its worktree off from the repository; its files are in {}", folder.string());
   }
   auto current = TRY_IN("could not verify the code-agent worktree branch", gitCurrentBranch(context, folder));
   if (current == record.branch) return {};
-  if (!isOwnWorktree(bridge, folder)) {
+  if (!isOwnWorktree(*bridge.config(), folder)) {
     return fail("the local checkout is on branch {} now rather than {}; what isn't committed is left in {}",
                 text::quote(current), text::quote(record.branch), folder.string());
   }
@@ -65,8 +58,8 @@ Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, Agen
 Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message) {
   TRY(reconcileRunWorktreeBranch(bridge, context, run));
   auto record = run.record();
-  auto folder = workFolderOf(record);
-  bool isOwn = isOwnWorktree(bridge, folder);
+  const fs::path folder = record.folder();
+  bool isOwn = isOwnWorktree(*bridge.config(), folder);
   auto checkout = isOwn ? folder : checkoutOf(context, folder);
   if (!isOwn && isMerging(context, checkout)) {
     return fail("a merge is under way in {}; what the agent has changed there isn't committed", checkout.string());
@@ -78,19 +71,18 @@ Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, c
 }
 
 Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit) {
+  (void)keepLostReferences(context, referenceNoteOf(*bridge.config(), run.id), emit);
   TRY(reconcileRunWorktreeBranch(bridge, context, run));
   auto record = run.record();
-  auto folder = workFolderOf(record);
-  auto range = baseRevision(context, folder, record.baseBranch) + "...HEAD";
+  const fs::path folder = record.folder();
+  auto range = baseOf(context, folder, record) + "...HEAD";
   auto stat = gitAnswer(context, folder, {"-c", "core.quotePath=false", "diff", "--no-color", "--stat", range, "--"});
   auto names = gitRun(context, folder, {"diff", "--name-only", "-z", range, "--"});
-  std::vector<std::string> changed;
-  for (auto name : text::split(names.output, std::string_view("\0", 1))) {
-    if (names.succeeded() && !name.empty()) changed.emplace_back(name);
-  }
+  if (!names.succeeded()) names.output.clear();
+  auto changed = listedNames(names.output);
   run.update([&](RunRecord& run) {
     if (stat) run.diffStat = *stat;
-    run.files = std::move(changed);
+    run.files.assign(changed.begin(), changed.end());
   });
   record = run.record();
   emit(fmt::format("\nProposed changes on branch {}:\n", record.branch));
@@ -102,7 +94,6 @@ Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, con
 
 Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit) {
   constexpr Duration longest = 10min;  // an agent may have left a pipe where git looks for a file
-  (void)keepLostReferences(context.within(longest), referenceNoteOf(*bridge.config(), run.id), emit);
   auto committed = commitWorktree(bridge, context.within(longest), run, "code-agent: " + run.record().task);
   auto told = finalizeDiff(bridge, context.within(longest), run, emit);
   if (committed || told || committed.error().text() == told.error().text()) return committed ? told : committed;

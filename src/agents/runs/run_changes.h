@@ -11,9 +11,6 @@ namespace pelora::agents {
 // Takes what is said about the changes, for whoever follows the run.
 using Emit = std::function<void(std::string_view text)>;
 
-// Where the run works: its worktree, else the user's repository.
-fs::path workFolderOf(const RunRecord& run);
-
 // Makes the branch that the agent has checked out the run's own. Fails when that is its base or one that people
 // release from, or none.
 Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run);
@@ -21,7 +18,8 @@ Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, Agen
 // Commits all that the agent has left, once its branch is reconciled. Nothing to commit is no error.
 Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message);
 
-// Records what the branch changes since it left its base, and tells it.
+// Records what the branch changes since it left its base, and tells it. What the agent has lost of the user's own
+// branches and stashes is kept and told, too.
 Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit);
 
 // Both, at the end of a turn, under "code-agent: <task>". When the commit fails, the rest is told all the same.

@@ -11,6 +11,19 @@ namespace {
 constexpr std::size_t largestManifest = 64 << 20;  // reports of builds are long
 constexpr auto timeInSight = 14 * 24h;
 
+// A run's record as the next process needs it.
+struct Manifest {
+  RunRecord run;
+
+  void members(auto&& json) {
+    run.members(json);
+    json("service", run.account.service, json::OmitEmpty);
+    json("tenantID", run.account.tenantID, json::OmitEmpty);
+    json("userID", run.account.userID, json::OmitEmpty);
+    json("startCommit", run.startCommit, json::OmitEmpty);
+  }
+};
+
 fs::path manifestOf(const fs::path& worktree) { return fs::path(worktree) += ".json"; }
 
 }  // namespace
@@ -18,21 +31,22 @@ fs::path manifestOf(const fs::path& worktree) { return fs::path(worktree) += ".j
 Result<> persistRunManifest(const Config& config, const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
   if (worktree.empty()) return fail("run has no worktree");
-  if (worktree.parent_path() != worktreesFolder(config)) return {};
+  if (!isOwnWorktree(config, worktree)) return {};
   std::error_code failed;
   if (!fs::is_directory(fs::symlink_status(worktree, failed))) return fail("{} is gone", worktree.string());
-  return files::replace(manifestOf(worktree), json::encode(run, 2), 0644, files::Links::replace);
+  return files::replace(manifestOf(worktree), json::encode(Manifest{run}, "  "), 0644, files::Links::replace);
 }
 
 void forgetManifest(const fs::path& worktree) { (void)files::remove(manifestOf(worktree)); }
 
 std::optional<RunRecord> readManifest(const fs::path& worktree) {
   auto text = files::read(manifestOf(worktree), largestManifest);
-  auto run = text ? json::decode<RunRecord>(*text) : fail(text.error());
-  if (!run || run->id.empty()) return {};
-  run->worktreeDir = worktree;
-  if (run->running()) run->state = "stopped";
-  return std::move(*run);
+  auto manifest = text ? json::decode<Manifest>(*text) : fail(text.error());
+  if (!manifest || manifest->run.id.empty()) return {};
+  auto& run = manifest->run;
+  run.worktreeDir = worktree;
+  if (run.running()) run.state = "stopped";
+  return std::move(run);
 }
 
 std::uint64_t runIDNumber(std::string_view id) {

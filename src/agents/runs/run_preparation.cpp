@@ -2,8 +2,10 @@
 
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
+#include "agents/repositories/revisions.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/worktrees/dependencies.h"
+#include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "base/tasks.h"
 #include "base/text.h"
@@ -15,17 +17,40 @@ namespace {
 Result<> installDependencies(const Context& context, const RunRecord& run, const TellProgress& tell) {
   auto installed = prepareWorktreeDependencies(context, run.workspace, run.worktreeDir);
   if (installed.command.empty()) return {};
-  tell("Preparing branch-matched dependencies with " + installed.command);
+  tell("Preparing branch-matched dependencies with " +
+       (run.isBuild() ? text::quote(installed.command) : installed.command));
   if (installed.ok) return {};
   return fail("prepare branch-matched dependencies: {}", text::trim(installed.output));
 }
 
-Result<> prepareWorktree(Bridge& bridge, const Context& context, AgentRun& agentRun, const TellProgress& tell) {
-  auto run = agentRun.record();
-  if (!run.worktreeDir.empty()) {
-    tell(fmt::format("Continuing isolated worktree on branch {}", run.branch));
-    return {};
+// The worktree has gone since the run's last turn. Its branch stays as it is.
+Result<> restoreWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const TellProgress& tell) {
+  TRY(validateWorkspace(run.workspace));
+  tell(fmt::format("The worktree is gone. Making it again on branch {}", run.branch));
+  const fs::path worktree = run.worktreeDir;
+  if (TRY(reviveWorktree(bridge, context, run, worktree))) {
+    lendDependencies(context, run, worktree);
+  } else if (!TRY(hasBranch(context, run))) {
+    return fail("the run's worktree is gone, and so is its branch {}", text::quote(run.branch));
+  } else {
+    TRY(makeWorktree(bridge, context, run, worktree, {run.branch}));
   }
+  if (run.isInContainer() || !dependencyManifestsDifferFromBase(context, run.workspace, run.branch)) return {};
+  return installDependencies(context, run, tell);
+}
+
+Result<> continueWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const TellProgress& tell) {
+  bool isOwn = isOwnWorktree(*bridge.config(), run.worktreeDir);
+  if (!isOwn) TRY(validateWorkspace(run.worktreeDir));
+  noteReferences(*bridge.config(), context, run);
+  if (isOwn && !isWorktree(context, run, run.worktreeDir)) return restoreWorktree(bridge, context, run, tell);
+  tell(run.isBuild() ? fmt::format("Resuming on the existing worktree (branch {})", run.branch)
+                     : fmt::format("Continuing isolated worktree on branch {}", run.branch));
+  return {};
+}
+
+Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRun, const TellProgress& tell) {
+  auto run = agentRun.record();
   bool isThread = isThreadTurn(run) && !run.isInContainer();
   tell(isThread ? fmt::format("Preparing the thread workspace on branch {}", run.branch)
                 : fmt::format("Creating isolated worktree on branch {} off {}", run.branch, run.baseBranch));
@@ -33,7 +58,7 @@ Result<> prepareWorktree(Bridge& bridge, const Context& context, AgentRun& agent
   bool needsOwn = false, borrows = !run.isInContainer() && !(isThread && run.location == "checkout");
   Tasks beside(context);
   auto compare = [&](const Context& own) {
-    needsOwn = dependencyManifestsDifferFromBase(own, run.workspace, run.baseBranch);
+    needsOwn = dependencyManifestsDifferFromBase(own, run.workspace, baseOf(own, run.workspace, run));
   };
   if (borrows) TRY(beside.start("dependencies", compare));
   run.worktreeDir = TRY(isThread ? setupThreadWorkspace(bridge, context, run) : setupWorktree(bridge, context, run));
@@ -46,18 +71,30 @@ Result<> prepareWorktree(Bridge& bridge, const Context& context, AgentRun& agent
 
 Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const TellProgress& tell) {
   TRY(findBaseBranch(context, run));
-  auto branch = run.record().branch;
-  if (isProtectedBranch(branch)) return fail("refusing to operate on protected branch {}", text::quote(branch));
-  TRY(prepareWorktree(bridge, context, run, tell));
+  auto record = run.record();
+  if (isProtectedBranch(record.branch)) {
+    return fail("refusing to operate on protected branch {}", text::quote(record.branch));
+  }
+  TRY(record.worktreeDir.empty() ? makeWorkspace(bridge, context, run, tell)
+                                 : continueWorktree(bridge, context, record, tell));
   (void)persistRunManifest(*bridge.config(), run.record());  // the run can do without until it ends
   return {};
 }
 
 Result<> findBaseBranch(const Context& context, AgentRun& run) {
   auto record = run.record();
-  if (!text::isBlank(record.baseBranch)) return {};
-  auto base = TRY_IN("not a git repository (or detached HEAD)", gitCurrentBranch(context, record.workspace));
-  run.update([&](RunRecord& record) { record.baseBranch = base; });
+  const fs::path repository = record.workspace;
+  if (text::isBlank(record.baseBranch)) {
+    record.baseBranch = TRY_IN("not a git repository (or detached HEAD)", gitCurrentBranch(context, repository));
+  }
+  if (record.startCommit.empty()) {
+    auto base = baseRevision(context, repository, record.baseBranch);
+    record.startCommit = commitOf(context, repository, base).value_or("");
+  }
+  run.update([&](RunRecord& run) {
+    run.baseBranch = record.baseBranch;
+    run.startCommit = record.startCommit;
+  });
   return {};
 }
 

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "agents/access/agent_facts.h"
 #include "agents/access/ruleset.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
@@ -23,7 +24,7 @@ Result<> check(const RunRequest& request) {
   const auto& cli = request.access.cli;
   if (request.task.empty()) return fail("task is required");
   if (request.workspace.empty()) return fail("workspace is required");
-  if (!text::isOneOf(cli, std::array{"claude", "codex", "cursor", "opencode"})) {
+  if (!findAgent(cli)) {
     return fail("unsupported cli: {} (expected claude, codex, cursor, or opencode)", cli);
   }
   if (!text::isOneOf(request.location, std::array{"", "checkout", "worktree"})) {
@@ -40,6 +41,55 @@ Result<> check(const RunRequest& request) {
   TRY(validateWorkspace(request.workspace));
   if (!transport.empty() && transport != sandboxTransport) return fail("unsupported transport: {}", request.transport);
   return {};
+}
+
+// The branch on which the request's thread has worked last; empty when it is new or none.
+std::string threadBranch(const RunRegistry& runs, const RunRequest& request) {
+  RunRecord turn{
+      .workspace = request.workspace, .location = request.location, .conversationID = request.conversationID};
+  if (!isThreadTurn(turn) || !text::isBlank(request.transport)) return {};  // each one in a container begins anew
+  for (const auto& earlier : runs.list()) {
+    bool sameThread = earlier.conversationID == turn.conversationID && earlier.location == turn.location &&
+                      earlier.workspace == turn.workspace && !earlier.isInContainer();
+    if (sameThread) return earlier.branch;
+  }
+  return {};
+}
+
+Result<std::string> branchFor(const RunRegistry& runs, const RunRequest& request, std::uint64_t number) {
+  auto branch = request.branch.empty() ? threadBranch(runs, request) : request.branch;
+  if (branch.empty()) branch = deriveBranchName(request.task, number);
+  if (isProtectedBranch(branch)) return fail("refusing to operate directly on a protected branch: {}", branch);
+  for (const auto& name : {branch, request.baseBranch}) {
+    if (!name.empty() && !isRevisionName(name)) return fail("not the name of a branch: {}", name);
+  }
+  // Git would put such a one below the others: "refs/heads/refs/heads/main".
+  if (branch.starts_with("refs/")) return fail("not the name of a branch: {}", branch);
+  return branch;
+}
+
+// A thread's later turns are compared with what the first one began on: by then the checkout is on the thread's branch.
+void takeBaseOfThread(const RunRegistry& runs, RunRecord& run) {
+  if (!isThreadTurn(run)) return;
+  for (const auto& earlier : runs.list()) {
+    bool sameThread = earlier.conversationID == run.conversationID && earlier.branch == run.branch &&
+                      earlier.workspace == run.workspace;
+    bool sameBase = run.baseBranch.empty() || run.baseBranch == earlier.baseBranch;
+    if (!sameThread || !sameBase || earlier.baseBranch.empty()) continue;
+    run.baseBranch = earlier.baseBranch;
+    run.startCommit = earlier.startCommit;
+    return;
+  }
+}
+
+}  // namespace
+
+long activeSandboxRuns(const RunRegistry& runs) {
+  return runs.count([](const RunRecord& run) { return run.running() && run.isInContainer(); });
+}
+
+long mostRunsInContainers(const Config& config) {
+  return config.sandboxMaxConcurrent > 0 ? config.sandboxMaxConcurrent : 2;
 }
 
 Result<> checkModel(const ModelAccess& access) {
@@ -70,57 +120,12 @@ Result<> checkProgram(Launcher& launcher, const Context& context, const ModelAcc
   return checkModel(access);
 }
 
-// The branch on which the request's thread has worked last; empty when it is new or none.
-std::string threadBranch(const RunRegistry& runs, const RunRequest& request) {
-  RunRecord turn{
-      .workspace = request.workspace, .location = request.location, .conversationID = request.conversationID};
-  if (!isThreadTurn(turn) || !text::isBlank(request.transport)) return {};  // each one in a container begins anew
-  for (const auto& earlier : runs.list()) {
-    bool sameThread = earlier.conversationID == turn.conversationID && earlier.location == turn.location &&
-                      earlier.workspace == turn.workspace && !earlier.isInContainer();
-    if (sameThread) return earlier.branch;
-  }
-  return {};
-}
-
-Result<std::string> branchFor(const RunRegistry& runs, const RunRequest& request, std::uint64_t number) {
-  auto branch = request.branch.empty() ? threadBranch(runs, request) : request.branch;
-  if (branch.empty()) branch = deriveBranchName(request.task, number);
-  if (isProtectedBranch(branch)) return fail("refusing to operate directly on a protected branch: {}", branch);
-  for (const auto& name : {branch, request.baseBranch}) {
-    if (!name.empty() && !isRevisionName(name)) return fail("not the name of a branch: {}", name);
-  }
-  // Git would put such a one below the others: "refs/heads/refs/heads/main".
-  if (branch.starts_with("refs/")) return fail("not the name of a branch: {}", branch);
-  return branch;
-}
-
-// A thread's later turns are compared with what the first one began on: by then the checkout is on the thread's branch.
-std::string baseBranchFor(const RunRegistry& runs, const RunRecord& run) {
-  if (!run.baseBranch.empty() || !isThreadTurn(run)) return run.baseBranch;
-  for (const auto& earlier : runs.list()) {
-    bool sameThread = earlier.conversationID == run.conversationID && earlier.branch == run.branch &&
-                      earlier.workspace == run.workspace;
-    if (sameThread && !earlier.baseBranch.empty()) return earlier.baseBranch;
-  }
-  return {};
-}
-
-}  // namespace
-
-long activeSandboxRuns(const RunRegistry& runs) {
-  return runs.count([](const RunRecord& run) { return run.running() && run.isInContainer(); });
-}
-
-long mostRunsInContainers(const Config& config) {
-  return config.sandboxMaxConcurrent > 0 ? config.sandboxMaxConcurrent : 2;
-}
-
 bool RunRequest::isAsk() const { return text::lower(text::trim(mode)) == "ask"; }
 
 Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& context, RunRegistry& runs,
                                          RunRequest request) {
   auto& bridge = launcher.bridge();
+  auto account = accountOf(*bridge.config());  // somebody else may sign in while programs are looked for
   auto& access = request.access;
   TRY(applyExecution(access));
   access.cli = normalizeCLI(access.cli);
@@ -158,8 +163,9 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
                    .model = std::move(engine.model),
                    .cliModel = std::string(text::trim(access.model)),
                    .subscriptionNeeded = !text::isBlank(access.subscriptionSealedCredential),
-                   .backendCredentialNeeded = !text::isBlank(access.openRouterSealedKey)};
-  record.baseBranch = baseBranchFor(runs, record);
+                   .backendCredentialNeeded = !text::isBlank(access.openRouterSealedKey),
+                   .account = std::move(account)};
+  takeBaseOfThread(runs, record);
   access.engineProvider = engine.provider;
   access.reasoningEffort = normalizeReasoningEffort(access.reasoningEffort);
   access.serviceTier = normalizeServiceTier(access.cli, access.serviceTier);

@@ -38,6 +38,13 @@ long mostRunsInContainers(const Config& config);
 
 inline constexpr ErrorKind tooManyRuns{"too many runs"};
 
+// What a run needs before it begins or goes on. The errors are for the user.
+Result<> checkModel(const ModelAccess& access);  // opencode has to be told one
+// In a container, which a personal sign-in never enters. With `tooManyRuns` it may be asked for again.
+Result<> checkContainers(const Config& config, const RunRegistry& runs, const ModelAccess& access);
+// On this machine: the agent's program.
+Result<> checkProgram(Launcher& launcher, const Context& context, const ModelAccess& access);
+
 // The run that is asked for, with a number and what opens the way to its model. The errors are for the user; with
 // `tooManyRuns` it may be asked for again.
 Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& context, RunRegistry& runs,

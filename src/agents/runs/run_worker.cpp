@@ -11,19 +11,7 @@
 
 namespace pelora::agents {
 
-// How a run ends, and what follows from that.
-struct RunWorker::Ending {
-  std::string_view state;
-  std::string_view event = {};    // that tells of it; a completed run needs none
-  std::string_view code = {};     // of the event "error"
-  std::string_view message = {};  // of the same, where it isn't the run's error
-  bool hasAnswer = true;          // what the agent has said is kept in the conversation
-  std::optional<Error> error = {};
-};
-
 namespace {
-
-constexpr auto stopped = "stopped";
 
 // What another run needs that goes on with the same model. The keys have served.
 RunInputs choicesOf(const RunInputs& order) {
@@ -36,29 +24,41 @@ RunInputs choicesOf(const RunInputs& order) {
 
 }  // namespace
 
+Result<AgentTurn*> wayOf(const RunRecord& run, const AgentTurns& turns) {
+  auto way = std::find_if(turns.begin(), turns.end(), [&](const AgentTurn* turn) { return turn->takes(run); });
+  if (way == turns.end()) return fail("nothing here can run {}", run.cli);
+  return *way;
+}
+
+Emit emitterOf(std::shared_ptr<Generation> generation, std::shared_ptr<const RunInputs> order) {
+  return [=](std::string_view text) {
+    generation->recordText({std::string(text)});
+    if (order->onOutput) order->onOutput(text);
+  };
+}
+
 void RunWorker::carryOut() {
   auto record = run_->record();
   auto conversation = record.conversationID == 0 ? "" : std::to_string(record.conversationID);
-  chat::AnswerUnderway answer(answers_, {accountOf(*bridge_.config()), conversation, "cli:" + record.cli},
-                              *generation_);
+  chat::AnswerUnderway answer(answers_, {record.account, conversation, "cli:" + record.cli}, *generation_);
   auto ending = work();
+  ending.lastWords = lastWordsFor(ending);
 
   auto held = run_->lifecycle.take(Context());  // whoever looks at the run sees it running, or wholly ended
-  close(ending);
+  (void)closeRun(bridge_, *run_, *generation_, ending, emit_);  // one without a worktree has no manifest
   answer.end(Context(), ending.error, !ending.hasAnswer);
   run_->releaseCredentialState(credentials_);
   run_->setOrder(choicesOf(*order_));
   if (order_->onFinished) order_->onFinished(run_->record());
 }
 
-RunWorker::Ending RunWorker::work() {
+RunEnding RunWorker::work() {
   auto worked = prepare();
   if (worked) worked = takeTurn();
   Result<> collected;
   // Also of an agent that was stopped or has failed: its work belongs on the branch.
   if (turnBegun_ && !isAsk()) {
-    collected =
-        collectChanges(bridge_, Context().within(collectingTime), *run_, [this](std::string_view text) { emit(text); });
+    collected = collectChanges(bridge_, Context().within(collectingTime), *run_, emit_);
   }
   return endingOf(worked, collected);
 }
@@ -80,16 +80,15 @@ Result<> RunWorker::prepare() {
 
 Result<> RunWorker::takeTurn() {
   auto run = run_->record();
-  auto way = std::find_if(turns_.begin(), turns_.end(), [&](const AgentTurn* turn) { return turn->takes(run); });
-  if (way == turns_.end()) return fail("nothing here can run {}", run.cli);
+  auto* way = TRY(wayOf(run, turns_));
   std::optional<TemporaryFolder> folder;
   TurnTask task{.run = run,
                 .order = order_,
                 .credentials = credentials_,
-                .folder = workFolderOf(run),
+                .folder = run.folder(),
                 .prompt = run.task,
                 .generation = generation_,
-                .output = [this](std::string_view text) { emit(text); },
+                .output = emit_,
                 .lastWords = [this](std::string text) { lastWords_ = std::move(text); }};
   if (!order_->images.empty()) {
     folder.emplace(TRY_IN("prepare attached images", makeTurnFolder()));
@@ -97,61 +96,44 @@ Result<> RunWorker::takeTurn() {
   }
   if (!isAsk() && !run.isInContainer()) tell(fmt::format("Running {} on the task", run.cli));
   turnBegun_ = true;
-  auto done = (*way)->run(context_, task);
+  auto done = way->run(context_, task);
   turnBegun_ = done || !done.error().is(notBegun);
   if (done || run.isInContainer()) return done;
   return fail(done.error().in(run.cli + " exited"));
 }
 
-RunWorker::Ending RunWorker::endingOf(const Result<>& worked, const Result<>& collected) const {
+RunEnding RunWorker::endingOf(const Result<>& worked, const Result<>& collected) const {
   const auto uncollected = collected ? std::nullopt : std::optional(collected.error());
   if (worked && !uncollected) return {.state = "done"};
   if (worked || !context_.ended()) {
     auto error = worked ? collected.error() : worked.error();
     if (!worked && uncollected) error = Error(fmt::format("{}\n{}", error.text(), uncollected->text()), error.kind());
-    return {.state = "error", .event = "error", .code = "coding_harness_failed", .error = std::move(error)};
+    auto event = runEvent("error", {.message = error.text(), .code = "coding_harness_failed"});
+    return {.state = "error", .error = std::move(error), .event = std::move(event)};
   }
-  if (isAsk()) return {.state = stopped, .event = "status.changed"};
+  auto stopped = runEvent("status.changed", {.status = "stopped"});
+  if (isAsk()) return {.state = "stopped", .event = std::move(stopped)};
   if (context_.cause().is(errors::timedOut)) {
     return {.state = "error",
-            .event = "error",
-            .code = "code_agent_timeout",
-            .message = "Remote run time limit reached",
-            .hasAnswer = false,
-            .error = uncollected.value_or(Error("remote run time limit reached", errors::timedOut))};
+            .error = uncollected.value_or(Error("remote run time limit reached", errors::timedOut)),
+            .event = runEvent("error", {.message = "Remote run time limit reached", .code = "code_agent_timeout"}),
+            .hasAnswer = false};
   }
-  return {
-      .state = uncollected ? "error" : stopped, .event = "status.changed", .hasAnswer = false, .error = uncollected};
-}
-
-void RunWorker::close(const Ending& ending) {
-  auto reason = ending.error ? ending.error->text() : "";
-  run_->update([&](RunRecord& run) {
-    run.state = ending.state;
-    run.error = reason;
-    run.finishedAt = Time::now();
-  });
-  auto run = run_->record();
-  if (!isAsk()) (void)persistRunManifest(*bridge_.config(), run);  // there is none for a run without a worktree
-  if (ending.event == "status.changed") recordEvent(*generation_, "status.changed", {.status = stopped});
-  if (ending.event == "error") {
-    auto message = ending.message.empty() ? reason : std::string(ending.message);
-    recordEvent(*generation_, "error", {.message = message, .code = std::string(ending.code)});
-  }
-  if (!run.isInContainer()) return;
-  if (run.state == "done") emit(lastWords_);
-  if (ending.error) emit(fmt::format("\nerror: {}\n", reason));
-  if (run.state == stopped) emit("\nrun stopped\n");
-}
-
-void RunWorker::emit(std::string_view text) {
-  generation_->recordText({std::string(text)});
-  if (order_->onOutput) order_->onOutput(text);
+  return {.state = uncollected ? "error" : "stopped",
+          .error = uncollected,
+          .event = std::move(stopped),
+          .hasAnswer = false};
 }
 
 // Those who follow a container see text only.
+std::string RunWorker::lastWordsFor(const RunEnding& ending) const {
+  if (!run_->record().isInContainer()) return {};
+  if (ending.error) return fmt::format("\nerror: {}\n", ending.error->text());
+  return ending.state == "done" ? lastWords_ : "\nrun stopped\n";
+}
+
 void RunWorker::tell(const std::string& progress) {
-  run_->record().isInContainer() ? emit(progress + "\n") : recordProgress(*generation_, progress);
+  run_->record().isInContainer() ? emit_(progress + "\n") : recordProgress(*generation_, progress);
 }
 
 }  // namespace pelora::agents

@@ -3,13 +3,19 @@
 #include <optional>
 #include <vector>
 
-#include "agents/runs/agent_run.h"
+#include "agents/runs/run_ending.h"
 #include "chat/answers.h"
 
 namespace pelora::agents {
 
 // The ways to do a turn, in the order in which they are asked. They live as long as the daemon.
 using AgentTurns = std::vector<AgentTurn*>;
+
+// The first that takes the run. The error is for the user.
+Result<AgentTurn*> wayOf(const RunRecord& run, const AgentTurns& turns);
+
+// Tells text to those who follow the run, here or elsewhere.
+Emit emitterOf(std::shared_ptr<Generation> generation, std::shared_ptr<const RunInputs> order);
 
 // For the commit of what an agent has left. Git waits for ever at a pipe that lies in the place of a ".gitignore".
 inline constexpr Duration collectingTime = 10min;
@@ -28,21 +34,19 @@ class RunWorker {
         run_(std::move(run)),
         generation_(std::move(generation)),
         order_(run_->order()),
-        credentials_(run_->credentials()) {}
+        credentials_(run_->credentials()),
+        emit_(emitterOf(generation_, order_)) {}
 
   void carryOut();
 
  private:
-  struct Ending;
-
-  Ending work();
+  RunEnding work();
   Result<> prepare();
   Result<> takeTurn();
-  Ending endingOf(const Result<>& worked, const Result<>& collected) const;
-  void close(const Ending& ending);
+  RunEnding endingOf(const Result<>& worked, const Result<>& collected) const;
+  std::string lastWordsFor(const RunEnding& ending) const;
 
   bool isAsk() const { return run_->record().mode == "ask"; }
-  void emit(std::string_view text);
   void tell(const std::string& progress);
 
   Bridge& bridge_;
@@ -53,6 +57,7 @@ class RunWorker {
   const std::shared_ptr<Generation> generation_;
   const std::shared_ptr<const RunInputs> order_;
   const std::shared_ptr<const RunCredentials> credentials_;
+  const Emit emit_;
   bool turnBegun_ = false;
   std::string lastWords_;
 };

@@ -80,7 +80,9 @@ bool shareWorkspace(const RunRecord& a, const RunRecord& b) {
 }
 
 // Whether the bridge was killed under the run. One that has ended properly has the time of its end.
-bool isLeft(const RunRecord& run) { return run.state == "stopped" && !run.finishedAt && run.mode == "simple"; }
+bool isLeft(const RunRecord& run) {
+  return run.state == "stopped" && !run.finishedAt && (run.mode == "simple" || run.isBuild());
+}
 
 }  // namespace
 
@@ -118,7 +120,6 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run) {
   asked.push_back(runEvent("message.completed", {.text = run->record().task, .role = "user"}));
   return start(life, run, std::move(asked),
                [this, run](const Context& context, const std::shared_ptr<Generation>& generation) {
-                 awaitLeftWork(context, run->record());
                  RunWorker(bridge_, answers_, turns_, context, run, generation).carryOut();
                });
 }
@@ -126,6 +127,8 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run) {
 Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::vector<runtime::EventEnvelope> first,
                      Work work) {
   auto before = run->record();
+  bool isNobodys = before.account == Account();  // as the manifests of earlier versions have it
+  if (isNobodys) run->update([&](RunRecord& record) { record.account = accountOf(*bridge_.config()); });
   auto context = run->begin(life);
   auto takeBack = [&] {
     bool hasEnded = !before.state.empty() && !before.running();
@@ -140,9 +143,10 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::ve
   auto record = run->record();
   auto generation = bridge_.generations().add(run->id, record.cli, [context] { context.cancel(); });
   bindCodeAgentRuntime(bridge_, store_, *generation, record, std::move(first));
-  auto started = bridge_.tasks().start(run->id, [work = std::move(work), context, generation](const Context& own) {
-    auto leaving = own.onCancel([&] { context.cancel(); });
-    work(context, generation);
+  auto started = bridge_.tasks().start(run->id, [=, this, work = std::move(work)](const Context& own) {
+    auto working = context.endingWith(own);
+    awaitLeftWork(working, record);
+    work(working, generation);
   });
   if (started) return {};
   takeBack();
@@ -184,6 +188,8 @@ void Runs::handleRuns(http::Request& request, http::ResponseWriter& reply) {
   if (id.empty()) return http::writeJSON(reply, 200, RunsReply{registry_.list()});
   auto run = registry_.get(id);
   if (!run) return http::writeError(reply, 404, "run not found");
+  auto held = run->lifecycle.take(request.context);  // nobody goes on in its workspace meanwhile
+  if (!held) return;                                 // the client has left
   InspectedRun inspected{run->record(), {}};
   if (text::isOneOf(inspected.run.state, std::array{"stopped", "done"})) {
     auto workspace = inspectAutomationWorkspace(request.context, inspected.run);

@@ -22,8 +22,9 @@ class Runs {
   // errors::exists when another agent works in the same checkout.
   Result<> start(const Context& life, std::shared_ptr<AgentRun> run);
 
-  // The same with other work than an agent's one turn, also for a run that has ended and goes on. The work ends soon
-  // after its context, and sees to the run's end itself. Its AI session, if it has one, begins with `first`.
+  // The same with other work than an agent's one turn, also for a run that has ended and goes on; then the caller holds
+  // its `lifecycle`. The work ends soon after its context, and sees to the run's end itself, with closeRun(). Its AI
+  // session, if it has one, begins with `first`.
   using Work = std::function<void(const Context& context, const std::shared_ptr<Generation>& generation)>;
   Result<> start(const Context& life, std::shared_ptr<AgentRun> run, std::vector<runtime::EventEnvelope> first,
                  Work work);
@@ -35,6 +36,7 @@ class Runs {
   std::optional<Asker> whoAsks(std::string_view runID) const;
 
   RunRegistry& registry() { return registry_; }
+  const AgentTurns& turns() const { return turns_; }
 
  private:
   void handleRun(http::Request& request, http::ResponseWriter& reply);

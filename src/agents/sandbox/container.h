@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "agents/cli/output_tail.h"
 #include "agents/sandbox/container_engine.h"
+#include "base/output_tail.h"
 #include "base/process.h"
 #include "base/queue.h"
 

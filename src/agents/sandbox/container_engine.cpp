@@ -2,7 +2,7 @@
 
 #include <re2/re2.h>
 
-#include "agents/cli/output_tail.h"
+#include "base/output_tail.h"
 #include "base/process.h"
 #include "base/text.h"
 
@@ -15,8 +15,6 @@ constexpr Duration answerTime = 10s;  // an engine that starts may leave its pro
 std::string wordsOf(const Finished& finished) {
   return std::string(text::trim(finished.output + finished.errorOutput));
 }
-
-std::string firstLine(std::string_view words) { return std::string(text::trim(text::split(words, "\n").front())); }
 
 std::string versionIn(const std::string& words) {
   static const RE2 pattern(R"((\d+\.\d+[\w.-]*))");
@@ -32,7 +30,8 @@ Result<std::string> askEngine(const Context& context, const std::string& program
     auto answer = run(context.within(answerTime), {.program = program, .arguments = question});
     auto succeeded = answer.succeeded();
     if (!succeeded && !version.empty()) return fail("daemon not responding");
-    if (!succeeded) return fail("{}", firstLine(wordsOf(answer).empty() ? succeeded.error().text() : wordsOf(answer)));
+    if (!succeeded)
+      return fail("{}", text::firstLine(wordsOf(answer).empty() ? succeeded.error().text() : wordsOf(answer)));
     if (version.empty()) version = versionIn(std::string(text::trim(answer.output)));
   }
   return version;

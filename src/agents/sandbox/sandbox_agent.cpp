@@ -97,13 +97,13 @@ Result<CLIInvocation> SandboxAgent::invocation(ModelGateway& gateway, const std:
     auto service = codexService(baseURL);
     invocation.arguments.insert(invocation.arguments.begin(), service.begin(), service.end());
   } else {
-    auto backend = opencode_;
-    backend.baseURL = baseURL;
-    if (backend.variables.empty()) backend.variables["LOCAL_MODEL_KEY"];
-    for (auto& [name, key] : backend.variables) variables[name] = key = grant;
+    auto model = opencode_;
+    model.baseURL = baseURL;
+    if (model.variables.empty()) model.variables["LOCAL_MODEL_KEY"];
+    for (auto& [name, key] : model.variables) variables[name] = key = grant;
     // OpenCode writes into the repository's own settings when it reads them.
     variables["OPENCODE_DISABLE_PROJECT_CONFIG"] = "1";
-    variables["OPENCODE_CONFIG_CONTENT"] = opencodeRunConfig(backend, {.bash = "allow", .webfetch = "allow"});
+    variables["OPENCODE_CONFIG_CONTENT"] = opencodeRunConfig(model, {.bash = "allow", .webfetch = "allow"});
   }
   return invocation;
 }

@@ -1,8 +1,6 @@
 #include "agents/sandbox/sandbox_session.h"
 
-#include "agents/cli/output_tail.h"
-#include "agents/cli/terminal_text.h"
-#include "agents/turns/agent_output.h"
+#include "agents/turns/agent_listener.h"
 #include "agents/turns/run_events.h"
 #include "base/crypto.h"
 #include "base/secrets.h"
@@ -65,32 +63,25 @@ Result<> SandboxSession::runTask(const Context& context, const std::string& prom
       .words = {agent_.program()}, .variables = std::move(invocation.variables), .hasInput = !invocation.input.empty()};
   task.words.insert(task.words.end(), invocation.arguments.begin(), invocation.arguments.end());
 
-  AgentOutput understood(agent_.program());
-  OutputTail reason(2000), trouble(2000);
-  auto working = context.child();
+  AgentListener listener(context, agent_.program(),
+                         {.text =
+                              [&](std::string_view text) {
+                                if (iteration) iteration->says(text);
+                                output_(text);
+                              },
+                          .progress = [&](std::string_view what) { recordProgress(*generation_, std::string(what)); },
+                          .errorText = output_,
+                          .stirs =
+                              [&] {
+                                if (iteration) iteration->stirs();
+                              }});
   auto hear = [&](std::string_view line) {
-    if (iteration) iteration->stirs();
-    auto said = understood.read(line);
-    if (!said.progress.empty()) recordProgress(*generation_, said.progress);
-    if (said.isOver) working.cancel();
-    if (said.text.empty()) return;
-    if (said.ofTheProgram) reason.add(said.text);
-    if (iteration) iteration->says(said.text);
-    output_(said.text);
+    listener.hear(line);
+    listener.passOn();
   };
-  // Codex repeats its prompt here, with all that it is to say in the end.
-  auto hearTrouble = [&](std::string_view line) {
-    if (iteration) iteration->stirs();
-    auto text = shownInTerminal(line) + "\n";  // OpenCode colours what it does, whoever reads it
-    trouble.add(text);
-    if (agent_.program() != "codex") output_(text);
-  };
-  auto called = run(working, container_->command(task), invocation.input, {byLine(hear), byLine(hearTrouble)});
-  if (working.ended() && !context.ended()) return {};
-  auto succeeded = called.succeeded();
-  auto words = text::isBlank(reason.text()) ? trouble.text() : reason.text();
-  if (succeeded || context.ended() || text::isBlank(words)) return succeeded;
-  return fail("{}: {}", succeeded.error().text(), text::trim(words));
+  auto hearError = [&](std::string_view line) { listener.hearError(line); };
+  auto called = run(listener.program(), container_->command(task), invocation.input, {byLine(hear), byLine(hearError)});
+  return listener.outcome(called.succeeded());
 }
 
 Result<> SandboxSession::end() {

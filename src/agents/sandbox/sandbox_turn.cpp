@@ -21,21 +21,28 @@ LoopLimits limitsOf(const Config& config) {
 }  // namespace
 
 SandboxTurn::SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& models)
-    : bridge_(bridge), gateway_(gateway), models_(models), image_(imageOf(*bridge.config())) {}
+    : bridge_(bridge),
+      gateway_(gateway),
+      models_(models),
+      image_(imageOf(*bridge.config())),
+      engine_(bridge.context(), "container engine", detectEngine) {}
 
 Result<> SandboxTurn::run(const Context& context, const TurnTask& task) {
   auto opened = startSandboxSession(context, task);
   if (!opened) return fail(notBegun, "{}", opened.error().text());
   auto& session = **opened;
   task.output(fmt::format("Running {} in the sandbox...\n\n", task.run.cli));
+  auto worked = task.once ? session.runTask(context, task.prompt) : callUntilDone(context, task, session);
+  auto ended = session.end();
+  return worked ? ended : worked;
+}
+
+Result<> SandboxTurn::callUntilDone(const Context& context, const TurnTask& task, SandboxSession& session) const {
   auto work = [&](const Context& working, SandboxIteration& iteration) {
     return session.runTask(working, iterationPrompt(task.prompt, iteration.number), &iteration);
   };
-  auto iterations = runLoop(context, limitsOf(*bridge_.config()), work, task.output);
-  auto ended = session.end();
-  if (!iterations) return fail(iterations.error());
-  TRY(std::move(ended));
-  task.lastWords(fmt::format("\n[sandbox] completed in {} iteration(s)\n", *iterations));
+  auto iterations = TRY(runLoop(context, limitsOf(*bridge_.config()), work, task.output));
+  task.lastWords(fmt::format("\n[sandbox] completed in {} iteration(s)\n", iterations));
   return {};
 }
 
@@ -48,15 +55,7 @@ Result<std::unique_ptr<SandboxSession>> SandboxTurn::startSandboxSession(const C
 }
 
 EngineInfo SandboxTurn::engine(const Context& context) {
-  auto turn = detecting_.take(context);
-  if (!turn) return {.error = turn.error().text()};
-  if (!detectedAt_ || Clock::now() - *detectedAt_ >= engineStaysKnown) {
-    auto found = detectEngine(context);
-    if (context.ended()) return found;
-    engine_ = std::move(found);
-    detectedAt_ = Clock::now();  // an engine that starts takes longer to answer than that holds
-  }
-  return engine_;
+  return engine_.get(context, engineStaysKnown).value_or(EngineInfo{.error = "docker doesn't answer"});
 }
 
 bool SandboxTurn::isReady(const Context& context) {

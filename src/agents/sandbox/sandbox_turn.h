@@ -1,13 +1,12 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 
 #include "agents/access/model_gateway.h"
 #include "agents/runs/run_registry.h"
 #include "agents/sandbox/sandbox_session.h"
 #include "agents/turns/agent_turn.h"
-#include "base/queue.h"
+#include "base/kept_answer.h"
 
 namespace pelora::agents {
 
@@ -20,20 +19,17 @@ class SandboxTurn : public AgentTurn {
 
   bool takes(const RunRecord& run) const override { return run.isInContainer(); }
 
-  // Calls the agent again and again, until it says that the task is done: a whole run's work. Others who want one call
-  // take a session.
   Result<> run(const Context& context, const TurnTask& task) override;
 
   void endLeftTurns(const Context& context) override { removeLeftContainers(context); }
-
-  // Downloads the image when it is missing.
-  Result<std::unique_ptr<SandboxSession>> startSandboxSession(const Context& context, const TurnTask& task);
 
   // The engine as it was in the last 8 s.
   EngineInfo engine(const Context& context);
   bool isReady(const Context& context);  // with the image, too
 
  private:
+  Result<std::unique_ptr<SandboxSession>> startSandboxSession(const Context& context, const TurnTask& task);
+  Result<> callUntilDone(const Context& context, const TurnTask& task, SandboxSession& session) const;
   void answerStatus(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs);
   void handlePreflight(http::Request& request, http::ResponseWriter& reply);
   void handlePullImage(http::Request& request, http::ResponseWriter& reply);
@@ -46,9 +42,7 @@ class SandboxTurn : public AgentTurn {
   models::Models& models_;
   const std::string image_;
 
-  Turns detecting_;
-  EngineInfo engine_;  // these two only in one's turn
-  std::optional<Clock::time_point> detectedAt_;
+  KeptAnswer<EngineInfo> engine_;
 };
 
 }  // namespace pelora::agents

@@ -2,10 +2,12 @@
 
 #include <array>
 
+#include "agents/access/agent_facts.h"
 #include "agents/turns/agent_command_line.h"
 #include "agents/turns/run_events.h"
 #include "base/secrets.h"
 #include "base/text.h"
+#include "runtime/turn_outcome.h"
 
 namespace pelora::agents {
 
@@ -14,12 +16,6 @@ namespace {
 using runtime::EventEnvelope;
 
 constexpr Duration timeToStop = 5s;
-
-std::string providerLabel(std::string_view agent) {
-  if (agent == "claude") return "Claude Code";
-  if (agent == "codex") return "Codex";
-  return agent == "cursor" ? "Cursor" : "the selected provider";
-}
 
 runtime::ExecutionRequest requestFor(const TurnTask& task, const Config& config,
                                      const runtime::ProviderInstance& instance) {
@@ -38,7 +34,7 @@ runtime::ExecutionRequest requestFor(const TurnTask& task, const Config& config,
       .workingDirectory = task.folder,
       .profile = "automation",
       .modelID = normalizeSubscriptionCLIModel(run.cli, run.cliModel),
-      .reasoningEffort = access.reasoningEffort == "off" ? "" : access.reasoningEffort,
+      .reasoningEffort = effortToName(access.reasoningEffort),
       .serviceTier = access.serviceTier,
       .permissionPosture = text::isOneOf(posture, postures) ? std::string(posture) : "auto",
       .resourceType = "ai-project",
@@ -47,19 +43,19 @@ runtime::ExecutionRequest requestFor(const TurnTask& task, const Config& config,
       .toolProfileID = "chat:code",
       .runID = run.id};
   if (task.isReadOnly()) request.workspaceAccess = "read-only";
+  if (task.shape) task.shape(request);
   return request;
 }
 
 // One turn between its adapter and those who follow the run.
 class Exchange {
  public:
-  Exchange(Broker& broker, const TurnTask& task, runtime::Adapter& adapter, const Context& life,
-           std::shared_ptr<runtime::EventQueue> events)
-      : broker_(broker), task_(task), adapter_(adapter), life_(life), events_(std::move(events)), asking_(life) {}
+  Exchange(Broker& broker, const TurnTask& task, const Context& life, runtime::SessionHandle session)
+      : broker_(broker), task_(task), session_(std::move(session)), asking_(life) {}
 
   Result<> follow(const Context& context) {
     auto working = context.child();
-    while (auto event = events_->pop(working)) hear(working, std::move(*event));
+    while (auto event = session_.events->pop(working)) hear(working, std::move(*event));
     if (!working.ended()) {
       working.cancel();  // what it has asked needs no answer any more
       return outcome();
@@ -70,19 +66,16 @@ class Exchange {
   }
 
  private:
-  bool isDone() const { return status_ == "completed"; }
+  bool isDone() const { return told_.status() == "completed"; }
 
   void hear(const Context& working, EventEnvelope event) {
-    if (event.kind == "status.changed") {
-      if (runtime::isTerminalRuntimeStatus(event.data.status)) status_ = text::lower(text::trim(event.data.status));
-      return;
-    }
+    if (task_.onEvent) task_.onEvent(event);
+    told_.look(event);
+    if (event.kind == "status.changed") return;
     any_ = true;
     task_.generation->record(runtime::canonicalRuntimeFrame(event));
     const auto& [kind, data] = std::tie(event.kind, event.data);
-    if (kind == "message.completed") answered_ = true;
     if (kind == "message.delta" && task_.order->onOutput) task_.order->onOutput(data.text);
-    if (kind == "error") error_ = text::isBlank(data.message) ? "coding runtime failed" : data.message;
     if (kind == "approval.requested") ask(working, event, &Exchange::approve);
     if (kind == "question.requested") ask(working, event, &Exchange::answer);
   }
@@ -92,7 +85,8 @@ class Exchange {
            Result<> (Exchange::*settle)(const Context& context, const runtime::EventData& data)) {
     auto asked = asking_.start("ask user", [=, this, data = event.data](const Context&) {
       auto settled = (this->*settle)(working, data);
-      if (!settled && !working.ended()) working.cancel(settled.error().in("resolve coding runtime interaction"));
+      if (settled || working.ended()) return;
+      working.cancel(settled.error().in(fmt::format("resolve {} interaction", task_.runtime)));
     });
     if (!asked) working.cancel(asked.error());
   }
@@ -107,10 +101,9 @@ class Exchange {
     if (!task_.isReadOnly() || isReadOnlyTool(tool)) decision = broker_.ask(context, asker(), tool, input);
     bool isChanged = !decision.updatedInput.empty();  // which the agent can't be told
     bool forSession = approval.supportsSession && !decision.scope.empty();
-    return adapter_.resolveApproval(context, task_.run.runtimeSegmentID,
-                                    {.requestID = approval.requestID,
-                                     .decision = decision.allowed() && !isChanged ? "allow" : "deny",
-                                     .scope = forSession ? decision.scope : "once"});
+    return session_.turn->resolveApproval(context, {.requestID = approval.requestID,
+                                                    .decision = decision.allowed() && !isChanged ? "allow" : "deny",
+                                                    .scope = forSession ? decision.scope : "once"});
   }
 
   Result<> answer(const Context& context, const runtime::EventData& data) {
@@ -123,8 +116,7 @@ class Exchange {
       if (!text::isBlank(option.label)) options.emplace_back(text::trim(option.label));
     }
     auto decision = broker_.askUser(context, asker(), question.prompt, options);
-    return adapter_.resolveQuestion(context, task_.run.runtimeSegmentID,
-                                    {.requestID = question.requestID, .answer = decision.answer});
+    return session_.turn->resolveQuestion(context, {.requestID = question.requestID, .answer = decision.answer});
   }
 
   Asker asker() const {
@@ -136,35 +128,29 @@ class Exchange {
   // Has the agent end the turn, and hears its last words.
   void stop() {
     Tasks stopping;
-    auto ask = [this](const Context&) {
-      (void)adapter_.stop(Context().within(timeToStop), task_.run.runtimeSegmentID);
-    };
+    auto ask = [this](const Context&) { (void)session_.turn->stop(Context().within(timeToStop)); };
     orLog("stop the agent", stopping.start("stop agent", ask));
     auto patience = Context().within(2 * timeToStop);
-    while (auto event = events_->pop(patience)) {
+    while (auto event = session_.events->pop(patience)) {
       if (!event->kind.ends_with(".requested")) hear(patience, std::move(*event));
     }
   }
 
-  // The last status counts: an agent may have called itself idle, or tried again after an error.
   Result<> outcome() const {
     if (!any_) return fail("runtime adapter returned an empty event stream");
-    if (isDone()) return {};
-    if (!error_.empty()) return fail("{}", error_);
-    if (answered_ && status_.empty()) return {};
-    return fail("the coding runtime stopped before finishing this turn");
+    if (told_.outcome().status == "completed") return {};
+    const auto& error = told_.error();
+    if (!error) return fail("the {} stopped before finishing this turn", task_.runtime);
+    return text::isBlank(*error) ? fail("{} failed", task_.runtime) : fail("{}", *error);
   }
 
   Broker& broker_;
   const TurnTask& task_;
-  runtime::Adapter& adapter_;
-  const Context life_;
-  const std::shared_ptr<runtime::EventQueue> events_;
+  const runtime::SessionHandle session_;
 
-  // What the agent has told.
-  bool any_ = false, answered_ = false;
-  std::string status_, error_;
-  Tasks asking_;  // last: they use the others
+  runtime::OutcomeFinder told_;
+  bool any_ = false;  // beside its status
+  Tasks asking_;      // last: they use the others
 };
 
 }  // namespace
@@ -179,6 +165,8 @@ std::pair<std::string, ToolInput> codeAgentApprovalSignals(const runtime::Approv
   auto word = text::lower(action);
   auto names = [&](std::string_view part) { return word.find(part) != word.npos; };
   bool isOfToolServer = action.starts_with("mcp__");  // which may edit anything, anywhere
+  auto arguments = json::decode<ToolInput>(approval.arguments.text).value_or(ToolInput());
+  if (isOfToolServer && !arguments.empty()) return {std::string(action), std::move(arguments)};
   if (!isOfToolServer && (names("file") || names("write") || names("edit"))) return {"Write", input("path", folder)};
   return {action.empty() ? "Runtime permission" : std::string(action), input("path", approval.workingDirectory)};
 }
@@ -186,15 +174,17 @@ std::pair<std::string, ToolInput> codeAgentApprovalSignals(const runtime::Approv
 bool AdapterTurn::takes(const RunRecord& run) const {
   bool hasSession = !text::isBlank(run.runtimeSessionID) && !text::isBlank(run.runtimeSegmentID);
   bool hasOwnAccess = run.subscriptionNeeded || run.backendCredentialNeeded;
-  if (bridge_.profile() == RuntimeProfile::hosted) return false;  // there are no adapters
+  // Codex can't make its sandbox there, and only ProgramTurn lets it work without one.
+  if (bridge_.profile() == RuntimeProfile::hosted) return false;
   return hasSession && !hasOwnAccess && run.cli != "opencode" && !run.isInContainer();
 }
 
 Result<> AdapterTurn::run(const Context& context, const TurnTask& task) {
   const auto& run = task.run;
-  auto label = providerLabel(run.cli);
-  recordProgress(*task.generation, fmt::format("Launching {} in the thread {}", label,
-                                               task.folder == fs::path(run.workspace) ? "checkout" : "worktree"));
+  const auto& label = factsOf(run.cli).product;
+  auto place = task.folder == fs::path(run.workspace) ? "thread checkout" : "thread worktree";
+  recordProgress(*task.generation,
+                 fmt::format("Launching {} in the {}", label, task.place.empty() ? place : task.place));
 
   // Longer than the turn is wanted, so that the agent can be told to stop.
   Context life;
@@ -204,25 +194,26 @@ Result<> AdapterTurn::run(const Context& context, const TurnTask& task) {
   if (!begun && context.ended()) return fail(begun.error());  // it may have done something meanwhile
   if (!begun) return fail(notBegun, "{}", begun.error().text());
   recordProgress(*task.generation, fmt::format("{} started. Waiting for its first activity", label));
-  auto followed = Exchange(broker_, task, *begun->adapter, life, begun->events).follow(context);
+  auto followed = Exchange(broker_, task, life, std::move(*begun)).follow(context);
   life.cancel();
   return followed;
 }
 
-Result<AdapterTurn::Begun> AdapterTurn::begin(const Context& context, const TurnTask& task) {
+Result<runtime::SessionHandle> AdapterTurn::begin(const Context& context, const TurnTask& task) {
   const auto& cli = task.run.cli;
-  auto provider = TRY_IN(fmt::format("resolve {} runtime adapter", cli), providers_.resolve(context, cli + "-desktop"));
+  auto provider =
+      TRY_IN(fmt::format("resolve {} runtime adapter", cli), providers_.resolve(context, providerInstanceOf(cli)));
   auto request = requestFor(task, *bridge_.config(), provider.instance);
   TRY(runtime::validateRequest(request, provider.instance.capabilities));
   auto session = TRY(open(context, task, *provider.adapter, std::move(request)));
   if (!session.events) return fail("runtime adapter returned no event stream");
-  return Begun{provider.adapter, session.events};
+  return session;
 }
 
 Result<runtime::SessionHandle> AdapterTurn::open(const Context& context, const TurnTask& task,
                                                  runtime::Adapter& adapter, runtime::ExecutionRequest request) {
   const auto& run = task.run;
-  const runtime::Admission at{accountOf(*bridge_.config()), run.runtimeSessionID, run.runtimeSegmentID};
+  const runtime::Admission at{accountOf(*bridge_.config()), run.runtimeSessionID, request.segmentID};
   bool remembers = !run.location.empty() && run.conversationID != 0;
   if (remembers) request.resumeCursor = store_.nativeSessionRef(context, at).value_or("");
   auto known = request.resumeCursor;
@@ -232,9 +223,9 @@ Result<runtime::SessionHandle> AdapterTurn::open(const Context& context, const T
     if (context.ended() || !session.error().is(errors::notFound)) return session;
     bridge_.diagf("code_thread_resume_failed conversation={} error={}", run.conversationID,
                   text::quote(session.error().text()));
-    recordProgress(*task.generation,
-                   "This thread's agent session expired, so it is continuing in a fresh one. Earlier turns are no "
-                   "longer in the agent's context.");
+    recordProgress(*task.generation, fmt::format("This {}'s agent session expired, so it is continuing in a fresh one. "
+                                                 "Earlier turns are no longer in the agent's context.",
+                                                 task.thread));
     request.resumeCursor.clear();
   }
   if (!session) session = TRY(adapter.start(context, request));
@@ -244,9 +235,9 @@ Result<runtime::SessionHandle> AdapterTurn::open(const Context& context, const T
   if (stored) return session;
   bridge_.diagf("code_thread_native_session_persist conversation={} error={}", run.conversationID,
                 text::quote(stored.error().text()));
-  recordProgress(*task.generation,
-                 "This thread could not save its agent session, so the next turn will start fresh. The agent may not "
-                 "remember this turn.");
+  recordProgress(*task.generation, fmt::format("This {} could not save its agent session, so the next turn will start "
+                                               "fresh. The agent may not remember this turn.",
+                                               task.thread));
   return session;
 }
 

@@ -18,11 +18,7 @@ class AdapterTurn : public AgentTurn {
   Result<> run(const Context& context, const TurnTask& task) override;
 
  private:
-  struct Begun {
-    std::shared_ptr<runtime::Adapter> adapter;
-    std::shared_ptr<runtime::EventQueue> events;
-  };
-  Result<Begun> begin(const Context& context, const TurnTask& task);
+  Result<runtime::SessionHandle> begin(const Context& context, const TurnTask& task);
   Result<runtime::SessionHandle> open(const Context& context, const TurnTask& task, runtime::Adapter& adapter,
                                       runtime::ExecutionRequest request);
 

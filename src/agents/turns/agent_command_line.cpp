@@ -1,8 +1,8 @@
 #include "agents/turns/agent_command_line.h"
 
-#include <array>
 #include <iterator>
 
+#include "agents/access/agent_facts.h"
 #include "agents/adapters/codex/codex_snapshots.h"
 #include "agents/adapters/turn_needs.h"
 #include "base/json.h"
@@ -49,11 +49,6 @@ void addModel(Words& words, const CLITurn& turn) {
   if (!model.empty() && !turn.openRouter.active()) add(words, {"--model", model});
 }
 
-std::string effortOf(const CLITurn& turn) {
-  auto effort = normalizeReasoningEffort(turn.reasoningEffort);
-  return effort == "off" ? "" : effort;
-}
-
 // For programs that would take some prompts for options, or for commands of their own.
 std::string plainPrompt(const CLITurn& turn) {
   auto prompt = promptWithImages(turn.prompt, turn.images);
@@ -69,7 +64,7 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
   if (isChat && turn.openRouter.active()) invocation.variables["CLAUDE_CODE_MAX_RETRIES"] = "4";
   auto& words = invocation.arguments;
   addModel(words, turn);
-  if (auto effort = effortOf(turn); !effort.empty()) add(words, {"--effort", effort});
+  if (auto effort = effortToName(turn.reasoningEffort); !effort.empty()) add(words, {"--effort", effort});
   if (!turn.session.empty()) add(words, {turn.resume ? "--resume" : "--session-id", turn.session});
   // Without these it is silent until its turn ends.
   add(words, {"--output-format", "stream-json", "--verbose", "--include-partial-messages"});
@@ -106,7 +101,7 @@ void addCodexSettings(Words& words, const CLITurn& turn) {
   auto add = [&](std::string_view name, const auto& value) {
     words.insert(words.end(), {"-c", fmt::format("{}={}", name, json::encode(value))});  // lists are JSON in TOML, too
   };
-  if (auto effort = effortOf(turn); !effort.empty()) add("model_reasoning_effort", effort);
+  if (auto effort = effortToName(turn.reasoningEffort); !effort.empty()) add("model_reasoning_effort", effort);
   auto tier = normalizeServiceTier(turn.agent, turn.serviceTier);
   if (!tier.empty()) add("service_tier", tier);
   words.insert(words.end(), {"-c", noCodexSnapshots});
@@ -158,7 +153,7 @@ CLIInvocation opencodeInvocation(const CLITurn& turn) {
   CLIInvocation invocation{.arguments = {"--pure", "run"}, .input = turn.prompt};
   auto& words = invocation.arguments;
   addModel(words, turn);
-  if (auto effort = effortOf(turn); !effort.empty()) add(words, {"--variant", effort});
+  if (auto effort = effortToName(turn.reasoningEffort); !effort.empty()) add(words, {"--variant", effort});
   for (const auto& image : turn.images) add(words, {"--file", image});
   // Its own settings could allow everything and send the sign-in elsewhere.
   if (turn.access != CLIAccess::everything) invocation.variables["OPENCODE_DISABLE_PROJECT_CONFIG"] = "1";
@@ -192,14 +187,17 @@ std::string normalizeCLI(std::string_view agent) {
 
 std::string normalizeSubscriptionCLIModel(std::string_view agent, std::string_view model) {
   model = text::trim(model);
-  bool own = (agent == "codex" && text::isOneOf(model, std::array{"codex-cli", "gpt-5-codex", "default"})) ||
-             (agent == "claude" && text::isOneOf(model, std::array{"claude-code-cli", "default"}));
-  return own ? "" : std::string(model);
+  return text::isOneOf(model, factsOf(agent).ownChoices) ? "" : std::string(model);
 }
 
 std::string normalizeReasoningEffort(std::string_view effort) {
   auto word = text::lower(text::trim(effort));
   return word == "disable" || word == "disabled" ? "off" : word;
+}
+
+std::string effortToName(std::string_view effort) {
+  auto word = normalizeReasoningEffort(effort);
+  return word == "off" ? "" : word;
 }
 
 std::string normalizeServiceTier(std::string_view agent, std::string_view tier) {

@@ -56,6 +56,9 @@ std::string normalizeSubscriptionCLIModel(std::string_view agent, std::string_vi
 // In lower case; "off" when the request wants none.
 std::string normalizeReasoningEffort(std::string_view effort);
 
+// The effort to name to the agent; empty when it shall use its own.
+std::string effortToName(std::string_view effort);
+
 // "fast", or empty for the usual one.
 std::string normalizeServiceTier(std::string_view agent, std::string_view tier);
 

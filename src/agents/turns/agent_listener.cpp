@@ -1,12 +1,13 @@
 #include "agents/turns/agent_listener.h"
 
 #include "agents/adapters/agent_event_stream.h"
-#include "agents/turns/agent_program.h"
+#include "agents/cli/terminal_text.h"
 #include "base/text.h"
 
 namespace pelora::agents {
 
 void AgentListener::hear(std::string_view line) {
+  if (audience_.stirs) audience_.stirs();
   auto said = output_.read(line);
   if (!said.session.empty()) session_ = said.session;
   if (said.ofTheProgram) remarks_.add(said.text);
@@ -18,23 +19,27 @@ void AgentListener::hear(std::string_view line) {
   if (said.isOver) program_.cancel(Error("the turn is over", turnIsOver));
 }
 
-void AgentListener::passOn() { tell(std::exchange(text_, {})); }
+void AgentListener::passOn() { tell(std::exchange(text_, {}), audience_.text); }
 
-// Codex writes about itself there.
 void AgentListener::hearError(std::string_view line) {
-  auto text = std::string(line) + "\n";
+  if (audience_.stirs) audience_.stirs();
+  auto text = shownInTerminal(line) + "\n";  // some colour what they do, whoever reads it
   complaints_.add(text);
-  if (!isCodex_) tell(text);
+  // Codex writes about itself there, and repeats its prompt.
+  if (!isCodex_) tell(text, audience_.errorText ? audience_.errorText : audience_.text);
 }
 
-std::string AgentListener::reason() const {
+Result<> AgentListener::outcome(const Result<>& ended) const {
+  if (ended || ended.error().is(turnIsOver)) return {};
   auto remarks = remarks_.text();
-  return std::string(text::trim(text::isBlank(remarks) ? complaints_.text() : remarks));
+  auto reason = text::isBlank(remarks) ? complaints_.text() : remarks;
+  if (program_.ended() || text::isBlank(reason)) return ended;
+  return fail("{}: {}", ended.error().text(), text::trim(reason));
 }
 
-void AgentListener::tell(std::string_view text) {
+void AgentListener::tell(std::string_view text, const std::function<void(std::string_view text)>& whom) {
   if (text.empty()) return;
-  if ((told_ += text.size()) <= longestTurnText) return audience_.text(text);
+  if ((told_ += text.size()) <= longestTurnText) return whom(text);
   program_.cancel(Error("the agent's answer had no end", endlessAnswer));
 }
 

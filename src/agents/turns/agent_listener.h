@@ -5,12 +5,14 @@
 #include <string>
 #include <string_view>
 
-#include "agents/cli/output_tail.h"
 #include "agents/turns/agent_output.h"
 #include "base/context.h"
+#include "base/output_tail.h"
 
 namespace pelora::agents {
 
+// Why a listener ends the program. The first is a success.
+inline constexpr ErrorKind turnIsOver{"turn is over"};
 inline constexpr ErrorKind endlessAnswer{"endless answer"};
 
 // Hears what an agent's program says in one turn, line by line, and passes on what is for people. Its two outputs may
@@ -20,12 +22,16 @@ class AgentListener {
   struct Audience {
     std::function<void(std::string_view text)> text;
     std::function<void(std::string_view what)> progress;
-    bool onlyAnswers = false;  // of codex its last words, not what it says on the way
+    std::function<void(std::string_view text)> errorText = {};  // of the output for errors; left out, it's text, too
+    std::function<void()> stirs = {};                           // at each line
+    bool onlyAnswers = false;                                   // of codex its last words, not what it says on the way
   };
 
-  // Ends `program` when it has said all, or more than anybody could read.
-  AgentListener(std::string_view agent, Context program, Audience audience)
-      : isCodex_(agent == "codex"), program_(std::move(program)), audience_(std::move(audience)), output_(agent) {}
+  AgentListener(const Context& context, std::string_view agent, Audience audience)
+      : isCodex_(agent == "codex"), program_(context.child()), audience_(std::move(audience)), output_(agent) {}
+
+  // For as long as the program is to run: until it has said all, or more than anybody could read.
+  const Context& program() const { return program_; }
 
   void hear(std::string_view line);
   void passOn();  // the text of the lines since the last call
@@ -34,12 +40,14 @@ class AgentListener {
   const std::string& session() const { return session_; }  // as the program calls it; empty when it hasn't
   bool hasSpoken() const { return told_ > 0; }
 
-  // By which a failure is explained: what the program, not its model, has said; and of that what tells the reason.
+  // How the turn has ended when its program has ended so. A failure tells what the program has said about it.
+  Result<> outcome(const Result<>& ended) const;
+
+  // What the program, not its model, has said: by that, too, a failure is explained.
   std::string ofTheProgram() const { return remarks_.text() + complaints_.text(); }
-  std::string reason() const;
 
  private:
-  void tell(std::string_view text);
+  void tell(std::string_view text, const std::function<void(std::string_view text)>& whom);
 
   const bool isCodex_;
   const Context program_;
@@ -47,7 +55,7 @@ class AgentListener {
   AgentOutput output_;
   std::string session_, text_;
   OutputTail remarks_{2000}, complaints_{2000};  // on its output, and on the one for errors
-  std::atomic<std::size_t> told_ = 0;  // bytes
+  std::atomic<std::size_t> told_ = 0;            // bytes
 };
 
 }  // namespace pelora::agents

@@ -1,12 +1,11 @@
 #include "agents/turns/agent_output.h"
 
-#include <re2/re2.h>
-
 #include <algorithm>
 #include <optional>
 #include <vector>
 
 #include "base/json.h"
+#include "base/secrets.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -78,11 +77,6 @@ struct CodexEvent {
     json("error", error);
   }
 };
-
-bool isUUID(std::string_view text) {
-  static const re2::RE2 pattern("(?i)[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}");
-  return re2::RE2::FullMatch(text, pattern);
-}
 
 template <class Event>
 std::optional<Event> eventIn(std::string_view line) {

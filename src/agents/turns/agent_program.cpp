@@ -2,7 +2,11 @@
 
 #include <signal.h>
 
+#include "agents/access/lent_service.h"
 #include "agents/cli/opencode_plugins.h"
+#include "agents/turns/agent_turn.h"
+#include "agents/turns/run_tool_context.h"
+#include "agents/turns/turn_folder.h"
 #include "base/json.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
@@ -11,12 +15,48 @@ namespace pelora::agents {
 
 namespace {
 
+// What the program finds prepared. It goes with this.
+struct Provisions {
+  TemporaryFolder folder;
+  LentService lent;
+  TurnTools tools;
+};
+
+Result<Provisions> provide(Launcher& launcher, ModelGateway& gateway, const ProgramCall& call, const Context& context) {
+  auto& bridge = launcher.bridge();
+  const auto& [agent, service] = std::tie(call.turn.agent, call.turn.openRouter);
+  Provisions provisions{.folder = TRY(makeTurnFolder()), .lent = {service, {}}};
+  auto mode = launcher.resolveCLILaunch(context, agent);
+  if (!mode.viaWSL) provisions.lent = TRY(lendService(bridge, gateway, agent, service));
+  if (!call.tools) return provisions;
+  provisions.tools =
+      TRY_IN("could not prepare Pelora MCP context", toolServer(bridge, mode, provisions.folder.path(), *call.tools));
+  return provisions;
+}
+
 // As soon as codex may write in a repository, it takes over the settings there, and starts the programs that they name.
 std::vector<std::string> withoutProjectSettings(const fs::path& folder) {
   return {"-c", fmt::format("projects={{{}={{trust_level=\"untrusted\"}}}}", json::encode(folder.string()))};
 }
 
 }  // namespace
+
+Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, const ProgramCall& call, AgentListener& listener) {
+  auto provisions = provide(launcher, gateway, call, listener.program());
+  if (!provisions) return fail(notBegun, "{}", provisions.error().text());
+  auto turn = call.turn;
+  turn.openRouter = provisions->lent.service;
+  turn.tools = provisions->tools.command;
+  return runAgentProgram(launcher, listener.program(),
+                         {.agent = turn.agent,
+                          .folder = call.folder,
+                          .invocation = cliInvocation(turn),
+                          .variables = call.variables,
+                          .key = call.turn.openRouter.apiKey,
+                          .output = [&](std::string_view line) { listener.hear(line); },
+                          .errorOutput = [&](std::string_view line) { listener.hearError(line); },
+                          .caughtUp = [&] { listener.passOn(); }});
+}
 
 Result<> runAgentProgram(Launcher& launcher, const Context& context, const AgentProgram& program) {
   const auto& invocation = program.invocation;

@@ -6,9 +6,10 @@ Asker askerOf(const RunRecord& run, const RunInputs& order) {
   return {.genKey = run.id,
           .sessionKey = run.conversationID == 0 ? run.id : std::to_string(run.conversationID),
           .posture = normalizePosture(run.posture),
-          .worktreeDir = run.worktreeDir.empty() ? run.workspace : run.worktreeDir,
+          .worktreeDir = run.folder(),
           .needsInputURL = order.needsInput.url,
-          .needsInputToken = order.needsInput.token};
+          .needsInputToken = order.needsInput.token,
+          .unattended = order.unattended};
 }
 
 Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials) {

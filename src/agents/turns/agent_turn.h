@@ -8,6 +8,8 @@
 #include "agents/worktrees/run_record.h"
 #include "base/process.h"
 #include "bridge/generations.h"
+#include "runtime/protocol/execution_request.h"
+#include "runtime/protocol/runtime_event.h"
 
 namespace pelora::agents {
 
@@ -19,6 +21,7 @@ struct RunInputs {
   ModelAccess access, plannerAccess;  // keys and sign-ins still sealed
   std::vector<ChatImage> images;
   Callback needsInput, terminalResult, lifecycleProfile;
+  bool unattended = false;                                    // as of an Asker
   std::function<void(std::string_view line)> onOutput;        // from several threads
   std::function<void(const RunRecord& finished)> onFinished;  // called once
 };
@@ -44,6 +47,18 @@ struct TurnTask {
   // What else is to be said when the run is done, after its changes.
   std::function<void(std::string text)> lastWords = {};
 
+  // In a container the agent is called until it says that the task is done. Whoever looks for themselves how far it has
+  // come has it called once.
+  bool once = false;
+
+  // Where an adapter does the turn: changes what this is asked, and hears all that it tells, as it came.
+  std::function<void(runtime::ExecutionRequest& request)> shape = {};
+  std::function<void(const runtime::EventEnvelope& event)> onEvent = {};
+
+  // How people are told of such a turn: "Launching Codex in the video workspace" (by default the thread's worktree or
+  // checkout), "This thread's agent session expired", "the coding runtime stopped".
+  std::string place = {}, thread = "thread", runtime = "coding runtime";
+
   bool isReadOnly() const { return run.mode == "ask"; }
 };
 
@@ -66,8 +81,6 @@ class AgentTurn {
 
   // Does a turn to its end, or until the context ends. Nothing that the agent has started may go on after this, in a
   // container neither: what lies in its folder is committed next, however the turn ended. Errors are for the user.
-  // In a container the agent is called until it says that the task is done; whoever has a loop of their own takes a
-  // session there instead (SandboxTurn::startSandboxSession).
   virtual Result<> run(const Context& context, const TurnTask& task) = 0;
 
   // Ends what agents still do for a process of the bridge that was killed.

@@ -6,56 +6,56 @@
 namespace pelora::agents {
 
 Result<ChosenModel> chosenModel(Bridge& bridge, const ModelAccess& access) {
-  ChosenModel engine{.model = std::string(text::trim(access.openRouterModel))};
+  ChosenModel chosen{.model = std::string(text::trim(access.openRouterModel))};
   if (access.cli == "opencode") {
-    engine.provider = normalizeEngineProvider(access.engineProvider);
-    if (engine.provider == "subscription") {
-      engine.model = text::trim(access.model);
-      return engine;
+    chosen.provider = normalizeEngineProvider(access.engineProvider);
+    if (chosen.provider == "subscription") {
+      chosen.model = text::trim(access.model);
+      return chosen;
     }
-    if (engine.provider == "local") {
-      engine.service.model = engine.model;
-      return engine;
+    if (chosen.provider == "local") {
+      chosen.service.model = chosen.model;
+      return chosen;
     }
   } else if (text::isBlank(access.openRouterBaseURL) && text::isBlank(access.openRouterSealedKey)) {
     return ChosenModel{};
   }
-  engine.service = TRY(unsealOpenRouter(bridge, access));
-  return engine;
+  chosen.service = TRY(unsealOpenRouter(bridge, access));
+  return chosen;
 }
 
-Result<OpencodeModel> opencodeModel(const Context& context, models::Models& models, const ChosenModel& engine,
+Result<OpencodeModel> opencodeModel(const Context& context, models::Models& models, const ChosenModel& chosen,
                                     std::string_view reasoningEffort) {
-  const auto& [baseURL, named, key] = engine.service;
-  OpencodeModel backend{.providerID = engine.provider,
-                        .modelID = std::string(text::trim(engine.model)),
-                        .reasoningEffort = std::string(reasoningEffort)};
-  if (engine.provider == "subscription") {
-    backend.configured = true;
-    backend.modelSlug = backend.modelID;
-    auto slash = backend.modelSlug.find('/');
-    backend.providerID = slash == std::string::npos ? "" : backend.modelSlug.substr(0, slash);
-    backend.modelID = slash == std::string::npos ? "" : backend.modelSlug.substr(slash + 1);
-    return backend;
+  const auto& [baseURL, named, key] = chosen.service;
+  OpencodeModel model{.providerID = chosen.provider,
+                      .modelID = std::string(text::trim(chosen.model)),
+                      .reasoningEffort = std::string(reasoningEffort)};
+  if (chosen.provider == "subscription") {
+    model.configured = true;
+    model.modelSlug = model.modelID;
+    auto slash = model.modelSlug.find('/');
+    model.providerID = slash == std::string::npos ? "" : model.modelSlug.substr(0, slash);
+    model.modelID = slash == std::string::npos ? "" : model.modelSlug.substr(slash + 1);
+    return model;
   }
-  backend.modelSlug = engine.provider + "/" + backend.modelID;
-  if (engine.provider == "local") {
-    backend.baseURL = text::trim(baseURL);
-    if (!backend.baseURL.empty()) return backend;
-    auto server = TRY(startLocalModel(context, models, backend.modelID));
-    backend.baseURL = server.baseURL + "/v1";
-    backend.use = std::move(server.use);
-  } else if (engine.provider == "opencode-go") {
-    if (!engine.service.active()) {
+  model.modelSlug = chosen.provider + "/" + model.modelID;
+  if (chosen.provider == "local") {
+    model.baseURL = text::trim(baseURL);
+    if (!model.baseURL.empty()) return model;
+    auto server = TRY(startLocalModel(context, models, model.modelID));
+    model.baseURL = server.baseURL + "/v1";
+    model.use = std::move(server.use);
+  } else if (chosen.provider == "opencode-go") {
+    if (!chosen.service.active()) {
       return fail("no personal OpenCode Go credential was delivered for the opencode engine");
     }
-    backend.baseURL = baseURL;
-    backend.variables = {{"OPENCODE_GO_API_KEY", key}};
+    model.baseURL = baseURL;
+    model.variables = {{"OPENCODE_GO_API_KEY", key}};
   } else {
     if (text::isBlank(key)) return fail("no OpenRouter key was delivered for the opencode engine");
-    backend.variables = {{"OPENROUTER_API_KEY", key}};
+    model.variables = {{"OPENROUTER_API_KEY", key}};
   }
-  return backend;
+  return model;
 }
 
 Result<models::Endpoint> startLocalModel(const Context& context, models::Models& models, std::string_view model) {

@@ -29,7 +29,7 @@ struct OpencodeModel {
   bool configured = false;          // with the user's own settings and sign-in
   std::shared_ptr<const void> use;  // a local model's server runs for as long as this is kept
 };
-Result<OpencodeModel> opencodeModel(const Context& context, models::Models& models, const ChosenModel& engine,
+Result<OpencodeModel> opencodeModel(const Context& context, models::Models& models, const ChosenModel& chosen,
                                     std::string_view reasoningEffort);
 
 // A server for the local model, or for the one that the user prefers when none is named. It answers below "/v1".

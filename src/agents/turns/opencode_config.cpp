@@ -30,27 +30,27 @@ struct RunConfig {
 };
 
 // Empty for none.
-std::string effortFor(const OpencodeModel& backend) {
-  auto effort = normalizeReasoningEffort(backend.reasoningEffort);
+std::string effortFor(const OpencodeModel& model) {
+  auto effort = normalizeReasoningEffort(model.reasoningEffort);
   if (effort.empty()) effort = normalizeReasoningEffort(environmentVariable("OPENCODE_REASONING_EFFORT"));
   return effort == "off" || effort == "none" ? "" : effort;
 }
 
-json::Value providerBlock(const OpencodeModel& backend) {
+json::Value providerBlock(const OpencodeModel& model) {
   json::Value options = json::Value::object();
-  if (!text::isBlank(backend.baseURL)) options["baseURL"] = backend.baseURL;
+  if (!text::isBlank(model.baseURL)) options["baseURL"] = model.baseURL;
   // The variable that has the key, if one is needed.
-  if (!backend.variables.empty()) options["apiKey"] = fmt::format("{{env:{}}}", backend.variables.begin()->first);
-  json::Value model = {{"name", backend.modelID}};
-  if (backend.providerID == "openrouter") {
+  if (!model.variables.empty()) options["apiKey"] = fmt::format("{{env:{}}}", model.variables.begin()->first);
+  json::Value entry = {{"name", model.modelID}};
+  if (model.providerID == "openrouter") {
     // Named also without an effort: OpenCode refuses models that are newer than its own list.
-    model = json::Value::object();
-    if (auto effort = effortFor(backend); !effort.empty()) model["options"] = {{"reasoningEffort", effort}};
-    return {{"openrouter", {{"models", {{backend.modelID, model}}}, {"options", options}}}};
+    entry = json::Value::object();
+    if (auto effort = effortFor(model); !effort.empty()) entry["options"] = {{"reasoningEffort", effort}};
+    return {{"openrouter", {{"models", {{model.modelID, entry}}}, {"options", options}}}};
   }
-  bool isLocal = backend.providerID == "local";
-  return {{backend.providerID,
-           {{"models", {{backend.modelID, model}}},
+  bool isLocal = model.providerID == "local";
+  return {{model.providerID,
+           {{"models", {{model.modelID, entry}}},
             {"name", isLocal ? "On-device model" : "OpenCode Go"},
             {"npm", "@ai-sdk/openai-compatible"},
             {"options", options}}}};
@@ -58,13 +58,13 @@ json::Value providerBlock(const OpencodeModel& backend) {
 
 }  // namespace
 
-std::string opencodeRunConfig(const OpencodeModel& backend, const OpencodePermissions& permissions) {
-  json::Value model = {{"model", backend.modelSlug}};
-  return json::encode(RunConfig{.agent = {{"general", model}, {"task", model}},
-                                .model = backend.modelSlug,
+std::string opencodeRunConfig(const OpencodeModel& model, const OpencodePermissions& permissions) {
+  json::Value entry = {{"model", model.modelSlug}};
+  return json::encode(RunConfig{.agent = {{"general", entry}, {"task", entry}},
+                                .model = model.modelSlug,
                                 .permission = permissions,
-                                .provider = providerBlock(backend)},
-                      2);
+                                .provider = providerBlock(model)},
+                      "  ");
 }
 
 std::string opencodeSafetyConfig(std::string_view edit) {

@@ -25,7 +25,7 @@ struct OpencodePermissions {
 };
 
 // The content of an `opencode.json`.
-std::string opencodeRunConfig(const OpencodeModel& backend, const OpencodePermissions& permissions);
+std::string opencodeRunConfig(const OpencodeModel& model, const OpencodePermissions& permissions);
 
 // What holds whatever that says, for the variable `OPENCODE_CONFIG_CONTENT`. `edit` is "allow" or "ask".
 std::string opencodeSafetyConfig(std::string_view edit);

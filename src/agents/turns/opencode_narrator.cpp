@@ -18,8 +18,6 @@ bool isProgress(std::string_view type) {
   return std::any_of(std::begin(words), std::end(words), [&](auto word) { return type.find(word) != type.npos; });
 }
 
-std::string firstLine(std::string_view text) { return std::string(text::trim(text.substr(0, text.find('\n')))); }
-
 std::string rejectionFor(const PermissionDecision& decision) {
   if (!decision.updatedInput.empty()) {
     return "Not this way. The user wants it with these arguments instead: " + json::encode(decision.updatedInput);
@@ -118,14 +116,14 @@ std::string toolProgressLabel(const Part& part) {
   constexpr std::string_view editors[] = {"edit", "write", "patch", "multiedit"};
   auto tool = text::lower(part.tool);
   auto input = json::decode<opencode::ToolInput>(part.state.input.text).value_or(opencode::ToolInput());
-  if (auto command = firstLine(text::trim(input.command)); tool == "bash" && !command.empty()) {
-    return "run: " + command;
+  if (auto command = text::firstLine(input.command); tool == "bash" && !command.empty()) {
+    return fmt::format("run: {}", command);
   }
   bool edits = text::isOneOf(tool, editors);
   auto file = fs::path(firstNonBlank({input.filePath, edits ? input.path : ""})).filename().string();
   if (edits && !file.empty()) return fmt::format("{}: {}", part.tool, file);
   if (tool == "read" && !file.empty()) return "read: " + file;
-  auto title = firstLine(part.state.title);
+  auto title = text::firstLine(part.state.title);
   if (!title.empty()) return fmt::format("{}: {}", part.tool, title);
   return part.tool.empty() ? "working" : part.tool;
 }

@@ -1,10 +1,6 @@
 #include "agents/turns/program_turn.h"
 
-#include "agents/access/lent_service.h"
-#include "agents/turns/agent_listener.h"
 #include "agents/turns/run_events.h"
-#include "agents/turns/run_tool_context.h"
-#include "agents/turns/turn_folder.h"
 #include "base/secrets.h"
 
 namespace pelora::agents {
@@ -30,13 +26,8 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
   const auto& access = task.order->access;
   auto key = sessionKey(*bridge.config(), task);
   auto resumed = key ? sessions_.find(*key, {}) : std::nullopt;
-  auto folder = TRY(makeTurnFolder());
-  auto mode = launcher_.resolveCLILaunch(context, run.cli);
-  auto told = newMCPProcessContext(run.id, "", {});  // the run's stream takes what the tools show
-  told.runID = run.id;
-  auto tools = TRY(toolServer(bridge, mode, folder.path(), told));
-  const auto& service = task.credentials->openRouter;
-  auto lent = mode.viaWSL ? LentService{service, {}} : TRY(lendService(bridge, gateway_, run.cli, service));
+  auto tools = newMCPProcessContext(run.id, "", {});  // the run's stream takes what they show
+  tools.runID = run.id;
   // Such a machine is there for nothing else, and mostly lacks what codex makes its sandbox of. Claude asks there, too.
   bool needsNoSandbox = run.cli == "codex" && bridge.profile() == RuntimeProfile::hosted;
 
@@ -48,24 +39,19 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
                .model = run.cliModel,
                .reasoningEffort = access.reasoningEffort,
                .serviceTier = access.serviceTier,
-               .openRouter = lent.service,
+               .openRouter = task.credentials->openRouter,
                .session = resumed.value_or(key && run.cli == "claude" ? newUUID() : ""),
                .resume = resumed.has_value(),
-               .images = task.images,
-               .tools = tools.command};
-  auto program = context.child();
-  AgentListener listener(run.cli, program, {.text = task.output, .progress = [&](std::string_view what) {
-                                              recordProgress(*task.generation, std::string(what));
-                                            }});
-  auto done = runAgentProgram(launcher_, program,
-                              {.agent = run.cli,
-                               .folder = task.folder,
-                               .invocation = cliInvocation(turn),
-                               .variables = buildAgentEnv(run, *task.credentials),
-                               .key = service.apiKey,
-                               .output = [&](std::string_view line) { listener.hear(line); },
-                               .errorOutput = [&](std::string_view line) { listener.hearError(line); },
-                               .caughtUp = [&] { listener.passOn(); }});
+               .images = task.images};
+  auto tell = [&](std::string_view what) { recordProgress(*task.generation, std::string(what)); };
+  AgentListener listener(context, run.cli, {.text = task.output, .progress = tell});
+  auto done = callAgentProgram(launcher_, gateway_,
+                               {.turn = turn,
+                                .folder = task.folder,
+                                .variables = buildAgentEnv(run, *task.credentials),
+                                .tools = std::move(tools)},
+                               listener);
+  if (!done && done.error().is(notBegun)) return done;
   // A turn that was stopped or has failed halfway is remembered, too. A session that the program has forgotten, it
   // complains about but doesn't name.
   bool remembers = done || (listener.hasSpoken() && !listener.session().empty());
@@ -73,9 +59,7 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
     auto session = turn.session.empty() ? listener.session() : turn.session;
     sessions_.settle(*key, {session, ""}, remembers, false);
   }
-  auto reason = listener.reason();
-  if (done || context.ended() || reason.empty()) return done;
-  return fail("{}: {}", done.error().text(), reason);
+  return listener.outcome(done);
 }
 
 }  // namespace pelora::agents

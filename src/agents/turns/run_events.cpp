@@ -45,6 +45,11 @@ std::optional<EventEnvelope> eventOf(std::string_view frame) {
   return runEvent("progress.updated", {.summary = std::move(summary)});
 }
 
+void note(Bridge& bridge, const std::string& sessionID, const std::string& segmentID, const Error& error) {
+  bridge.diagf("code_runtime_persist result=error session={} segment={} error={}", text::quote(sessionID),
+               text::quote(segmentID), text::quote(error.text()));
+}
+
 // Writes a run's events into its session, many at a time and on a thread of its own.
 class SessionWriter {
  public:
@@ -106,10 +111,7 @@ class SessionWriter {
     }
   }
 
-  void note(const Error& error) {
-    bridge_.diagf("code_runtime_persist result=error session={} segment={} error={}", text::quote(sessionID_),
-                  text::quote(segmentID_), text::quote(error.text()));
-  }
+  void note(const Error& error) { agents::note(bridge_, sessionID_, segmentID_, error); }
 
   Bridge& bridge_;
   runtime::Store& store_;
@@ -132,6 +134,16 @@ void recordEvent(Generation& generation, std::string kind, runtime::EventData da
 
 void recordProgress(Generation& generation, const std::string& what) {
   recordEvent(generation, "progress.updated", {.summary = what, .message = what});
+}
+
+void appendCodeAgentRuntimeEvent(Bridge& bridge, runtime::Store& store, const std::string& sessionID,
+                                 const std::string& segmentID, std::string kind, runtime::EventData data) {
+  if (text::isBlank(sessionID) || text::isBlank(segmentID)) return;
+  std::vector<EventEnvelope> only{runEvent(std::move(kind), std::move(data))};
+  runtime::EventQueue none(1);
+  auto stored = store.appendInternalEvents(sessionID, segmentID, only, none);
+  if (!stored) return note(bridge, sessionID, segmentID, stored.error());
+  if (!stored->front()) note(bridge, sessionID, segmentID, stored->front().error());
 }
 
 void bindCodeAgentRuntime(Bridge& bridge, runtime::Store& store, Generation& generation, const RunRecord& run,

@@ -11,6 +11,10 @@ namespace pelora::agents {
 void recordEvent(Generation& generation, std::string kind, runtime::EventData data);
 void recordProgress(Generation& generation, const std::string& what);  // "Running codex on the task"
 
+// The same for a session without a run that could be followed. What can't be stored is only logged.
+void appendCodeAgentRuntimeEvent(Bridge& bridge, runtime::Store& store, const std::string& sessionID,
+                                 const std::string& segmentID, std::string kind, runtime::EventData data);
+
 // From now on all that the generation records is stored in the run's AI session as well, if it has one, behind these
 // first events. Whoever records waits only when the disk falls far behind.
 void bindCodeAgentRuntime(Bridge& bridge, runtime::Store& store, Generation& generation, const RunRecord& run,

@@ -34,7 +34,7 @@ std::string tellRefusal(int status, std::string_view body) { return fmt::format(
 struct ServerTurn::Work {
   const TurnTask& task;
   const Asker& asker;
-  const OpencodeModel& backend;
+  const OpencodeModel& model;
   std::string edits;                   // "allow" or "ask"
   std::string foreignServer;           // that somebody else runs; empty: our own
   ManagedOpenCodeServer* server = {};  // our own
@@ -105,31 +105,31 @@ Result<> ServerTurn::run(const Context& context, const TurnTask& task) {
   fs::path program;
   if (foreignServer.empty()) program = TRY(launcher_.resolveOpencodeBinary(context));
   const auto& access = task.order->access;
-  const ChosenModel engine{access.engineProvider, task.run.model, task.credentials->openRouter};
-  if (text::isBlank(engine.model) && engine.provider != "subscription") {
+  const ChosenModel chosen{access.engineProvider, task.run.model, task.credentials->openRouter};
+  if (text::isBlank(chosen.model) && chosen.provider != "subscription") {
     return fail("no model was selected for the opencode engine");
   }
-  auto backend = TRY(opencodeModel(context, models_, engine, access.reasoningEffort));
-  bridge_.logf("opencode: task start provider={} slug={} localBaseURL={} keyed={}", backend.providerID,
-               backend.modelSlug, text::quote(backend.baseURL), !backend.variables.empty());
-  if (engine.provider == "openrouter") probeOpenRouter(bridge_, openRouterProbeURL_, engine.service.apiKey);
+  auto model = TRY(opencodeModel(context, models_, chosen, access.reasoningEffort));
+  bridge_.logf("opencode: task start provider={} slug={} localBaseURL={} keyed={}", model.providerID, model.modelSlug,
+               text::quote(model.baseURL), !model.variables.empty());
+  if (chosen.provider == "openrouter") probeOpenRouter(bridge_, openRouterProbeURL_, chosen.service.apiKey);
   LentService lent;
-  if (foreignServer.empty() && !backend.variables.empty()) {
-    auto address = backend.baseURL.empty() ? std::string(openRouterAPIBase) : backend.baseURL;
-    lent = TRY(lendService(bridge_, gateway_, "opencode", {address, backend.modelID, engine.service.apiKey}));
-    backend.baseURL = lent.service.baseURL;
-    for (auto& [name, key] : backend.variables) key = lent.service.apiKey;
+  if (foreignServer.empty() && !model.variables.empty()) {
+    auto address = model.baseURL.empty() ? std::string(openRouterAPIBase) : model.baseURL;
+    lent = TRY(lendService(bridge_, gateway_, "opencode", {address, model.modelID, chosen.service.apiKey}));
+    model.baseURL = lent.service.baseURL;
+    for (auto& [name, key] : model.variables) key = lent.service.apiKey;
   }
 
   auto asker = askerOf(task.run, *task.order);
-  Work work{.task = task, .asker = asker, .backend = backend, .foreignServer = std::move(foreignServer)};
+  Work work{.task = task, .asker = asker, .model = model, .foreignServer = std::move(foreignServer)};
   work.edits = asker.posture == "ask" ? "ask" : "allow";
-  auto variables = backend.variables;
+  auto variables = model.variables;
   variables.merge(buildAgentEnv(task.run, *task.credentials));
   variables["OPENCODE_CONFIG_CONTENT"] = opencodeSafetyConfig(work.edits);
   std::optional<OpencodeConfigFile> config;
-  if (!backend.configured) {
-    auto content = opencodeRunConfig(backend, {.edit = work.edits});
+  if (!model.configured) {
+    auto content = opencodeRunConfig(model, {.edit = work.edits});
     auto written = TRY_IN("could not write the opencode config",
                           OpencodeConfigFile::write(context, task.folder, std::move(content)));
     config.emplace(std::move(written));
@@ -148,7 +148,7 @@ Result<> ServerTurn::run(const Context& context, const TurnTask& task) {
   auto address = TRY(work.address(context));
   bridge_.logf("opencode: serve ready on {}", address.substr(address.rfind('@') + 1));  // without the login
   task.output(fmt::format("Running opencode with {}...\n\n",
-                          text::isBlank(engine.model) ? "your configured default model" : engine.model));
+                          text::isBlank(chosen.model) ? "your configured default model" : chosen.model));
   auto attempts = numberFrom("OPENCODE_PROMPT_ATTEMPTS", 2);
   for (int number = 1;; ++number) {
     auto done = attempt(context, work, number);
@@ -160,7 +160,7 @@ Result<> ServerTurn::run(const Context& context, const TurnTask& task) {
 }
 
 Result<> ServerTurn::attempt(const Context& context, const Work& work, int number) {
-  const auto& [task, asker, backend, edits, foreignServer, server] = work;
+  const auto& [task, asker, model, edits, foreignServer, server] = work;
   if (server) TRY(refuseOpencodePlugins(context, task.folder));
   auto address = TRY(work.address(context));
   OpencodeClient client(address, task.folder, tellRefusal);
@@ -169,8 +169,8 @@ Result<> ServerTurn::attempt(const Context& context, const Work& work, int numbe
   const StallWatch::Limits limits{.idle = std::chrono::seconds(numberFrom("OPENCODE_IDLE_TIMEOUT_SECS", 120)),
                                   .whole = std::chrono::seconds(numberFrom("OPENCODE_PROMPT_TIMEOUT_SECS", 600))};
   auto idle = durationText(limits.idle), whole = durationText(limits.whole);
-  bridge_.logf("opencode: prompt start session={} slug={} attempt={} idle={} hard={}", session, backend.modelSlug,
-               number, idle, whole);
+  bridge_.logf("opencode: prompt start session={} slug={} attempt={} idle={} hard={}", session, model.modelSlug, number,
+               idle, whole);
   auto working = context.child();
   StallWatch watch(limits);
   OpencodeNarrator narrator(working, {client, session, broker_, asker, task.output, watch});
@@ -185,7 +185,7 @@ Result<> ServerTurn::attempt(const Context& context, const Work& work, int numbe
     bridge_.logf("opencode: prompt hit the {} hard cap (runaway turn) session={}", whole, session);
     working.cancel(Error(fmt::format(": did not finish within {}", whole), opencodeStalled));
   }));
-  OpencodePrompt prompt{.text = task.prompt, .providerID = backend.providerID, .modelID = backend.modelID};
+  OpencodePrompt prompt{.text = task.prompt, .providerID = model.providerID, .modelID = model.modelID};
   if (server) prompt.system = opencodeInstructions(task.folder);
   auto reply = promptOpencode(working, client, session, prompt,
                               {.heard = [&](const OpencodeEvent& event) { narrator.hear(event); }});
@@ -199,7 +199,7 @@ Result<> ServerTurn::attempt(const Context& context, const Work& work, int numbe
   if (server && !aborted && !isRefusal(aborted.error())) server->stop();
   bool stalled = working.ended() && working.cause().is(opencodeStalled);
   if (!stalled) return fail(reply.error().in("the opencode run failed"));
-  return fail(opencodeStalled, "opencode turn stalled{} (model {}, {})", working.cause().text(), backend.modelSlug,
+  return fail(opencodeStalled, "opencode turn stalled{} (model {}, {})", working.cause().text(), model.modelSlug,
               narrator.summary());
 }
 

@@ -22,7 +22,7 @@ class StallWatch {
   // Whether a tool is at work, which may take long without a word.
   void setBusy(bool busy);
 
-  // For as long as the user is asked something.
+  // No time passes as long as there is one, such as while the user is asked something.
   class Pause {
    public:
     explicit Pause(StallWatch& watch) : watch_(watch) { watch_.pause(); }

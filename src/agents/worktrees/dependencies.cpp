@@ -175,9 +175,8 @@ std::vector<std::string> ignoredAmong(const Context& context, const fs::path& so
   std::string input;
   for (const auto& folder : folders) input += folder.native() + '\0';
   auto ignored = gitRun(context, source, {"check-ignore", "-z", "--stdin"}, {}, input).output;
-  std::vector<std::string> names;
-  for (auto name : text::split(ignored, std::string_view("\0", 1))) names.emplace_back(name);
-  return names;
+  auto names = listedNames(ignored);
+  return {names.begin(), names.end()};
 }
 
 // Between the base branch and the files as they are, or the last commit. When git can't tell, the first counts as a
@@ -190,7 +189,7 @@ bool manifestsDiffer(const Context& context, const fs::path& folder, const std::
   for (const auto* manifest : dependencyManifests) arguments.push_back(fmt::format("*{}", manifest));
   auto changed = gitAnswer(context, folder, std::move(arguments));
   if (!changed) return until.empty();
-  auto files = text::split(*changed, std::string_view("\0", 1));
+  auto files = listedNames(*changed);
   return std::any_of(files.begin(), files.end(),
                      [](auto file) { return text::isOneOf(file.substr(file.rfind('/') + 1), dependencyManifests); });
 }

@@ -28,13 +28,14 @@ struct Installation {
   bool ok = true;
 };
 
-// Whether the user's checkout has other dependencies than the base branch. Git looks at each file for this.
+// Whether the user's checkout has other dependencies than the base, a branch or what baseOf() gives. Git looks at each
+// file for this.
 bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& source, const std::string& base);
 
 // Installs what the worktree needs in that case.
 Installation prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree);
 
-// Whether the commits since the base branch ask for other dependencies.
+// Whether the commits since the base ask for other dependencies.
 bool manifestChangedOnBranch(const Context& context, const fs::path& worktree, const std::string& base);
 
 }  // namespace pelora::agents

@@ -6,6 +6,7 @@
 
 #include "base/json.h"
 #include "base/times.h"
+#include "bridge/account.h"
 
 namespace pelora::agents {
 
@@ -20,7 +21,8 @@ struct AcceptanceCriterion {
 
 inline constexpr std::string_view sandboxTransport = "local-sandbox";
 
-// What pages see of a run, and what its manifest keeps.
+// What is known of a run. Pages and callbacks see the members that are listed for JSON; its manifest also has the last
+// ones.
 struct RunRecord {
   std::uint64_t localLoopTenantID = 0, localLoopRunID = 0;  // the phase of work that owns the run
   std::string localLoopPhase;
@@ -50,8 +52,13 @@ struct RunRecord {
   bool subscriptionNeeded = false, backendCredentialNeeded = false, plannerBackendCredentialNeeded = false;
   std::uint64_t remoteSessionID = 0;
 
+  Account account;          // of whoever had it begun: models, conversations and reports are theirs
+  std::string startCommit;  // at which its base branch stood; that may be merged and deleted before the run ends
+
   bool running() const { return state == "running"; }
+  bool isBuild() const { return mode == "autonomous"; }
   bool isInContainer() const { return !transport.empty(); }
+  const std::string& folder() const { return worktreeDir.empty() ? workspace : worktreeDir; }  // where it works
 
   void members(auto&& json) {
     json("localLoopTenantID", localLoopTenantID, json::OmitEmpty);

@@ -5,9 +5,9 @@
 #include <set>
 
 #include "agents/repositories/git_command.h"
-#include "agents/repositories/revisions.h"
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/submodules.h"
+#include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
 #include "base/text.h"
 
@@ -24,7 +24,7 @@ Result<> updateIndex(const Context& context, const fs::path& worktree, std::vect
 
 // Whether the user has it so, or the agent has made it known as one.
 bool isSubmodule(const Context& context, const RunRecord& run, const fs::path& worktree, const fs::path& repository) {
-  auto base = baseRevision(context, worktree, run.baseBranch);
+  auto base = baseOf(context, worktree, run);
   if (gitAnswer(context, worktree, {"ls-tree", base, "--", repository}).value_or("").starts_with("160000")) return true;
   auto modules = gitAnswer(context, worktree, {"config", "--file", ".gitmodules", "--get-regexp", "path$"});
   auto lines = text::split(modules.value_or(""), "\n");
@@ -47,9 +47,9 @@ Result<> adoptRepository(const Context& context, const fs::path& worktree, const
 std::string newFiles(const Context& context, const RunRecord& run, const fs::path& checkout) {
   auto listed = gitRun(context, checkout, {"ls-files", "-z", "--others", "--exclude-standard"}).output;
   std::string found, earlier;
-  for (auto name : text::split(listed, std::string_view("\0", 1))) {
+  for (auto name : listedNames(listed)) {
     struct stat status {};
-    if (name.empty() || name.ends_with('/') || ::lstat((checkout / name).c_str(), &status) != 0) continue;
+    if (name.ends_with('/') || ::lstat((checkout / name).c_str(), &status) != 0) continue;
     bool isNew = Time::at(status.st_ctim.tv_sec, status.st_ctim.tv_nsec) >= run.startedAt;
     (isNew ? found : earlier).append(name).push_back(isNew ? '\0' : '\n');
   }

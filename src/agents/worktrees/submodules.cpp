@@ -3,14 +3,13 @@
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "base/paths.h"
-#include "base/text.h"
 
 namespace pelora::agents {
 
 std::vector<fs::path> submodulesIn(const Context& context, const fs::path& worktree) {
   auto listed = gitRun(context, worktree, {"ls-files", "-z", "--stage"}).output;  // "160000 <commit> 0\t<path>"
   std::vector<fs::path> modules;
-  for (auto entry : text::split(listed, std::string_view("\0", 1))) {
+  for (auto entry : listedNames(listed)) {
     if (!entry.starts_with("160000 ")) continue;
     fs::path path = entry.substr(entry.find('\t') + 1);
     if (isThere(worktree / path / ".git")) modules.push_back(std::move(path));

@@ -19,10 +19,6 @@ fs::path threadWorkspaceDir(const Config& config, const RunRecord& run) {
   return worktreesFolder(config) / fmt::format("thread-{}-{}", run.conversationID, digest.substr(0, 8));
 }
 
-Result<bool> hasBranch(const Context& context, const RunRecord& run) {
-  return !TRY(commitOf(context, run.workspace, "refs/heads/" + run.branch)).empty();
-}
-
 // Never at the price of a file: git overwrites ignored ones unless it is told not to.
 Result<> switchBranch(const Context& context, const fs::path& folder, std::vector<std::string> branch) {
   branch.insert(branch.begin(), {"switch", "--quiet", "--no-guess", "--no-overwrite-ignore"});
@@ -38,7 +34,7 @@ void releaseBranch(const Config& config, const Context& context, const RunRecord
   for (auto worktree : text::split(listed, "\n\n")) {
     auto lines = text::split(worktree, "\n");
     fs::path folder = lines.front().substr(std::string_view("worktree ").size());
-    bool isThreads = folder.parent_path() == worktreesFolder(config) &&
+    bool isThreads = isOwnWorktree(config, folder) &&
                      folder.filename().string().starts_with(fmt::format("thread-{}-", run.conversationID));
     if (!isThreads || !text::isOneOf("branch refs/heads/" + run.branch, lines)) continue;
     if (!isWorktree(context, run, folder)) continue;
@@ -109,7 +105,7 @@ Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, co
   if (run.location == "checkout") return setupLocalCheckout(*bridge.config(), context, run);
   auto lock = TRY(files::lock(context, folder / ".threads.lock"));  // two turns may begin at once
   auto worktree = threadWorkspaceDir(*bridge.config(), run);
-  if (!isWorktree(context, run, worktree)) {
+  if (!isWorktree(context, run, worktree) && !TRY(reviveWorktree(bridge, context, run, worktree))) {
     TRY(makeThreadWorktree(bridge, context, run, worktree));
     return worktree;
   }

@@ -27,6 +27,19 @@ Result<> clearPlace(Bridge& bridge, const fs::path& place) {
   return {};
 }
 
+// The folder in which the repository keeps what belongs to the worktree alone; empty when it knows none there.
+Result<fs::path> registrationOf(const Context& context, const fs::path& repository, const fs::path& worktree) {
+  auto common = TRY(gitAnswer(context, repository, {"rev-parse", "--git-common-dir"}));
+  std::error_code unreadable;
+  auto pointer = fs::weakly_canonical(worktree, unreadable) / ".git";
+  auto registrations = fs::canonical(repository / common / "worktrees", unreadable);
+  for (const auto& entry : fs::directory_iterator(registrations, unreadable)) {
+    auto registered = files::read(entry.path() / "gitdir", longestPointer).value_or("");
+    if (text::trim(registered) == pointer.native()) return entry.path();
+  }
+  return fs::path();
+}
+
 Result<> addWorktree(const Context& context, const fs::path& repository, const fs::path& worktree,
                      const std::vector<std::string>& branch) {
   std::vector<std::string> arguments{"-c", "checkout.workers=0", "worktree", "add"};  // one a core
@@ -50,15 +63,18 @@ bool isLinked(const fs::path& worktree) {
 // Writes the pointer of a worktree anew. `git worktree repair` does so for all that the repository thinks it has: for
 // a copy of a project, those of the original.
 void relink(const Context& context, const fs::path& repository, const fs::path& worktree) {
-  auto common = gitAnswer(context, repository, {"rev-parse", "--git-common-dir"});
-  if (!common) return;
-  std::error_code unreadable;
-  auto pointer = fs::canonical(worktree, unreadable) / ".git", registrations = repository / *common / "worktrees";
-  for (const auto& entry : fs::directory_iterator(fs::canonical(registrations, unreadable), unreadable)) {
-    auto registered = files::read(entry.path() / "gitdir", longestPointer).value_or("");
-    if (text::trim(registered) != pointer.native()) continue;
-    (void)files::replace(pointer, fmt::format("gitdir: {}\n", entry.path().string()), 0644, files::Links::replace);
-  }
+  auto registration = registrationOf(context, repository, worktree);
+  if (!registration || registration->empty()) return;
+  auto pointer = fmt::format("gitdir: {}\n", registration->string());
+  (void)files::replace(worktree / ".git", pointer, 0644, files::Links::replace);
+}
+
+// As the last commit has them. False when there is none.
+Result<bool> restoreFiles(const Context& context, const fs::path& worktree) {
+  if (!isLinked(worktree) || TRY(commitOf(context, worktree, "HEAD")).empty()) return false;
+  TRY_IN("restore worktree", gitAnswer(untilDone(context), worktree,
+                                       {"-c", "checkout.workers=0", "reset", "--hard", "--no-recurse-submodules"}));
+  return true;
 }
 
 // Within a container the links would lead nowhere.
@@ -69,6 +85,21 @@ LentFolders dependenciesFor(const Context& context, const RunRecord& run) {
 }  // namespace
 
 fs::path worktreesFolder(const Config& config) { return config.dataFolder() / "worktrees"; }
+
+bool isOwnWorktree(const Config& config, const fs::path& folder) {
+  return folder.parent_path() == worktreesFolder(config);
+}
+
+Result<bool> hasBranch(const Context& context, const RunRecord& run) {
+  return !TRY(commitOf(context, run.workspace, "refs/heads/" + run.branch)).empty();
+}
+
+std::string baseOf(const Context& context, const fs::path& folder, const RunRecord& run) {
+  auto base = baseRevision(context, folder, run.baseBranch);
+  if (run.startCommit.empty()) return base;
+  auto commit = commitOf(context, folder, base);
+  return commit && commit->empty() ? run.startCommit : base;
+}
 
 Result<fs::path> gitFolderOf(const fs::path& worktree) {
   constexpr std::string_view label = "gitdir:";
@@ -117,6 +148,18 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
   if (made) return {};
   deleteWorktree(context.detached(), run.workspace, place);
   return fail(made.error());
+}
+
+Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place) {
+  if (TRY(registrationOf(context, run.workspace, place)).empty()) return false;
+  TRY(clearPlace(bridge, place));
+  TRY(files::makeFolders(place, 0755));
+  relink(context, run.workspace, place);
+  auto restored = restoreFiles(context, place);
+  if (restored.value_or(false)) return true;
+  std::error_code failed;
+  fs::remove_all(place, failed);  // half of its files would pass for what the agent has left
+  return restored;
 }
 
 void lendDependencies(const Context& context, const RunRecord& run, const fs::path& worktree) {

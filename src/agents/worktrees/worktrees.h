@@ -9,6 +9,16 @@ namespace pelora::agents {
 
 fs::path worktreesFolder(const Config& config);
 
+// Whether the folder is one of them, rather than the user's checkout or a clone.
+bool isOwnWorktree(const Config& config, const fs::path& folder);
+
+// Whether the repository has the run's branch. Fails when git doesn't get to tell.
+Result<bool> hasBranch(const Context& context, const RunRecord& run);
+
+// What git compares the run's branch with, in any folder of its repository: the base branch or, once that is gone, the
+// commit at which it stood.
+std::string baseOf(const Context& context, const fs::path& folder, const RunRecord& run);
+
 // A new one for the run alone, with its branch, which begins at its base branch. A branch that had the name is
 // replaced; its commits are kept.
 Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run);
@@ -16,6 +26,10 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
 // Makes one in `place`; `branch` is what `git worktree add` is told about it. What lay there is moved away.
 Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
                       const std::vector<std::string>& branch);
+
+// Brings back one whose folder has vanished or was cut off, with all that git still has of it: also commits on no
+// branch and those in submodules, which would go with its registration. False when git doesn't know it any more.
+Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place);
 
 // Lends a worktree what builds need, where the user's checkout has more by now.
 void lendDependencies(const Context& context, const RunRecord& run, const fs::path& worktree);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -14,16 +15,14 @@ namespace pelora::runtime {
 
 using EventQueue = Queue<EventEnvelope>;
 
-// A turn that has begun.
-struct SessionHandle {
-  std::string nativeSessionRef;  // with which a later turn goes on; empty where there is nothing to go on with
-  std::shared_ptr<EventQueue> events;
-};
-
 struct ApprovalResolution {
   std::string requestID;
   std::string decision;  // "allow" or "deny"
   std::string scope;     // "once" or "session"
+
+  // Also in other words that people's clients use. None for a decision that is neither.
+  std::optional<bool> allows() const;
+  bool isForSession() const;
 
   void members(auto&& json) {
     json("requestId", requestID);
@@ -39,6 +38,36 @@ struct QuestionResolution {
     json("requestId", requestID);
     json("answer", answer);
   }
+};
+
+// A turn that an agent works on, for whoever talks to it meanwhile. Any thread may call, also when it is over.
+class RunningTurn {
+ public:
+  virtual ~RunningTurn() = default;
+
+  // Succeeds when it is over already. Its context must not be the one of the work that has just been cancelled.
+  virtual Result<> stop(const Context& context) = 0;
+
+  // The others fail when the turn is over, and where the agent can't do that.
+  virtual Result<> interrupt(const Context& context) { return stop(context); }
+  virtual Result<> steer(const Context&, const std::string& /*input*/) {
+    return fail("provider does not support steering");
+  }
+
+  // Answers to "approval.requested" and "question.requested".
+  virtual Result<> resolveApproval(const Context&, const ApprovalResolution&) {
+    return fail("provider does not support approvals");
+  }
+  virtual Result<> resolveQuestion(const Context&, const QuestionResolution&) {
+    return fail("provider does not support questions");
+  }
+};
+
+// A turn that has begun.
+struct SessionHandle {
+  std::string nativeSessionRef;  // with which a later turn goes on; empty where there is nothing to go on with
+  std::shared_ptr<EventQueue> events;
+  std::shared_ptr<RunningTurn> turn;
 };
 
 // Somebody who does AI turns: an agent program, or a model. Any thread may call anything.
@@ -61,17 +90,6 @@ class Adapter {
   // Goes on where the request's resumeCursor left off. Fails with forgottenSession() when the agent doesn't know that,
   // and only then can the request begin anew.
   virtual Result<SessionHandle> resume(const Context& context, const ExecutionRequest& request) = 0;
-
-  virtual Result<> steer(const Context& context, const std::string& segmentID, const std::string& input) = 0;
-  virtual Result<> interrupt(const Context& context, const std::string& segmentID) = 0;
-  // Succeeds when nothing runs. Its context must not be the one of the work that has just been cancelled.
-  virtual Result<> stop(const Context& context, const std::string& segmentID) = 0;
-
-  // Answers to "approval.requested" and "question.requested".
-  virtual Result<> resolveApproval(const Context& context, const std::string& segmentID,
-                                   const ApprovalResolution& resolution) = 0;
-  virtual Result<> resolveQuestion(const Context& context, const std::string& segmentID,
-                                   const QuestionResolution& resolution) = 0;
 
   // Ends what runs, for good.
   virtual Result<> close() { return {}; }

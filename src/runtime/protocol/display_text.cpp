@@ -71,17 +71,11 @@ bool namesPlace(std::string_view path) {
   return text::isOneOf(path.substr(1, end - 1), folders) || fs::exists(path.substr(0, end), unreadable);
 }
 
-constexpr std::size_t longestCommand = 1000;  // in bytes
+constexpr std::size_t longestCommand = 1000, longestDetail = 8000;  // in bytes
 
 std::string cut(std::string_view text, std::size_t most) {
   auto start = text::cutBytes(text, most);
   return std::string(start) + (start.size() < text.size() ? "..." : "");
-}
-
-std::string withSlashes(std::string_view path) {
-  std::string text(path);
-  std::replace(text.begin(), text.end(), '\\', '/');
-  return text;
 }
 
 bool startsWithDrive(std::string_view path) { return path.size() > 1 && path[1] == ':'; }
@@ -95,7 +89,7 @@ std::string sanitizeApprovalCommand(std::string_view command) {
 bool isCutCommand(std::string_view command) { return command.size() >= longestCommand && command.ends_with("..."); }
 
 std::string sanitizeToolDetail(std::string_view detail) {
-  return cut(sanitizeTextValueForWorkspace(text::trim(detail), {}), 8000);
+  return cut(sanitizeTextValueForWorkspace(text::trim(detail), {}), longestDetail);
 }
 
 std::string sanitizeTextValueForWorkspace(std::string_view text, const std::vector<std::string>& roots) {
@@ -105,8 +99,12 @@ std::string sanitizeTextValueForWorkspace(std::string_view text, const std::vect
   });
 }
 
+std::string sanitizeApprovalArguments(std::string_view arguments) {
+  return cut(redactSecrets(std::string(text::trim(arguments))), longestDetail);
+}
+
 std::string approvalWorkingDirectory(std::string_view path) {
-  auto folder = withSlashes(path);
+  auto folder = text::withSlashes(path);
   std::string_view rest = text::trim(folder);
   if (rest.empty()) return {};
   while (rest.ends_with('/')) rest.remove_suffix(1);
@@ -117,7 +115,7 @@ std::string approvalWorkingDirectory(std::string_view path) {
 }
 
 std::string safeRepositoryRelativePath(std::string_view root, std::string_view path) {
-  auto above = withSlashes(root), below = withSlashes(path);
+  auto above = text::withSlashes(root), below = text::withSlashes(path);
   for (auto* one : {&above, &below}) {
     if (one->ends_with('/')) one->pop_back();
   }

@@ -12,6 +12,9 @@ namespace pelora::runtime {
 std::string sanitizeApprovalCommand(std::string_view command);
 bool isCutCommand(std::string_view command);  // whether it may have been longer
 
+// The arguments, in JSON, of a tool that waits for the user's word. At most 8000 bytes, and "...".
+std::string sanitizeApprovalArguments(std::string_view arguments);
+
 // What a tool was told or gave back, without absolute paths. At most 8000 bytes, and "...".
 std::string sanitizeToolDetail(std::string_view detail);
 

@@ -80,6 +80,9 @@ struct ExecutionRequest {
   // In whose name the agent's tools ask the user. Only for turns of this same process.
   std::string runID = {};
 
+  // Whether the answer is for a program: it must hold nothing else, and nobody is there for questions.
+  bool isStructured() const { return profile == "structured"; }
+
   void members(auto&& json) {
     json("schemaVersion", schemaVersion);
     json("requestId", requestID);

@@ -32,6 +32,9 @@ struct ApprovalEvent {
   bool supportsSession = false;  // whether "allow" may hold for the rest of the session
   std::string decision, scope;
 
+  // Of a tool server's tool, as the agent wrote them. For the rules of this process; `reason` shows them to people.
+  json::Raw arguments = {};
+
   void members(auto&& json) {
     json("requestId", requestID);
     json("action", action);

@@ -121,9 +121,9 @@ void CaptureSession::Shared::capture(std::uint8_t channel) {
 Result<> CaptureSession::Shared::pump(Microphone& microphone, std::uint8_t channel) {
   LinearResampler resampler(microphone.rate);
   std::vector<std::int16_t> pending;
-  auto forward = stopping.onCancel([failed = microphone.failed] { failed.cancel(); });
+  auto recording = microphone.failed.endingWith(stopping);
   while (!stopping.ended()) {
-    auto buffer = microphone.buffers->pop(microphone.failed);
+    auto buffer = microphone.buffers->pop(recording);
     if (!buffer) break;
     resampler.resample(*buffer, pending);
     while (pending.size() >= frameSize) {

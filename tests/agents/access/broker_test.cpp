@@ -96,11 +96,13 @@ TEST_F(BrokerTest, WhatIsAllowedForASessionCoversCallsAlike) {
 // What the floor asks about is allowed for the session as it stands, and for nothing like it; deletions never are.
 TEST_F(BrokerTest, AGrantOfWhatIsDelicateCoversNothingElse) {
   auto file = [](const char* path) { return ToolInput{{"file_path", {json::encode(std::string_view(path))}}}; };
+  auto ofServer = [](const char* action) { return ToolInput{{"do", {action}}, {"path", {R"(".env")"}}}; };
   const struct {
     const char* tool;
     ToolInput allowed, other;
     const char *scope, *shown;
   } cases[] = {
+      {"mcp__shop__file", ofServer(R"("read")"), ofServer(R"("drop")"), "session", R"({"do":"read","path":".env"})"},
       {"Write", file("/home/me/made.txt"), file("/home/me/.bashrc"), "session", "Asked for: /home/me/made.txt"},
       {"Read", file(".env.example"), file("/home/me/.ssh/id_rsa"), "session", "Asked for: .env.example"},
       {"Bash", command("cat .env"), command("cat ~/.aws/credentials"), "session", "Touching credentials"},
@@ -141,6 +143,22 @@ TEST_F(BrokerTest, AStoppedRunGetsNothing) {
   EXPECT_EQ(left.get().reason, "Run stopped before a decision was made.");
   EXPECT_THAT(**watching->pop(patience), HasSubstr("no longer waits"));
   EXPECT_FALSE(broker.resolve(id, {.verdict = "allow"}));
+}
+
+TEST_F(BrokerTest, AnAgentThatNobodyAttendsIsDeniedUnlessSomebodyWatches) {
+  run.unattended = true;
+  auto watched = ask("terraform apply");
+  EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "allow", .scope = "session"}));
+  EXPECT_TRUE(watched.get().allowed());
+
+  auto left = ask("ansible all");
+  shownID();
+  generation->unsubscribe(watching);
+  EXPECT_THAT(left.get().reason, HasSubstr("Nobody is there"));
+  EXPECT_FALSE(ask("ansible all").get().allowed());
+  EXPECT_THAT(broker.pendingFor("run-1"), testing::IsEmpty());
+  EXPECT_TRUE(ask("terraform apply").get().allowed()) << "as the user has said";
+  EXPECT_NE(broker.askUser(patience, run, "Which?").answer, "") << "some agents fail without one";
 }
 
 // Whoever decides is told the truth: what was taken is what the asker gets, however close its caller hangs up.

@@ -22,6 +22,12 @@ class AgentTurn : public testing::Test {
             .health = {.state = "ready", .checkedAt = Time::now()}};
   }
 
+  runtime::SessionHandle begun(runtime::SessionHandle session) {
+    events = session.events;
+    turn = session.turn;
+    return session;
+  }
+
   // Up to the first that begins so, or all.
   std::vector<std::string> told(std::string_view last = "none") {
     std::vector<std::string> summaries;
@@ -64,6 +70,7 @@ class AgentTurn : public testing::Test {
   std::optional<fakes::ScriptedAgent> agent;
   Context life;
   std::shared_ptr<runtime::EventQueue> events;
+  std::shared_ptr<runtime::RunningTurn> turn;
 
  private:
   static std::string summary(const runtime::EventEnvelope& event) {
@@ -71,7 +78,7 @@ class AgentTurn : public testing::Test {
     auto text = event.kind + " " + data.text + data.summary + data.status + data.message;
     if (data.tool) text += fmt::format("{}: {} {}", data.tool->name, data.tool->command, data.tool->result);
     if (data.approval) {
-      const auto& [id, action, reason, command, folder, supportsSession, decision, scope] = *data.approval;
+      const auto& [id, action, reason, command, folder, supportsSession, decision, scope, arguments] = *data.approval;
       text += fmt::format("{} {}: {}{}{}", id, action, command, folder, decision);
     }
     if (data.question) {

@@ -55,7 +55,11 @@ class ClaudeAdapterTest : public testing::Test {
     adapter = fakes::need(ClaudeAdapter::start(std::move(options)));
   }
 
-  std::shared_ptr<runtime::EventQueue> start() { return fakes::need(adapter->start(patience(), request)).events; }
+  std::shared_ptr<runtime::EventQueue> start() {
+    auto session = fakes::need(adapter->start(patience(), request));
+    turn = session.turn;
+    return session.events;
+  }
 
   static std::vector<std::string> rest(runtime::EventQueue& events) {
     std::vector<std::string> told;
@@ -66,6 +70,7 @@ class ClaudeAdapterTest : public testing::Test {
   std::optional<fakes::ScriptedAgent> helper;
   std::atomic<bool> toolsReleased = false;
   std::shared_ptr<ClaudeAdapter> adapter;
+  std::shared_ptr<runtime::RunningTurn> turn;
   runtime::ExecutionRequest request{.requestID = "r",
                                     .tenantID = 1,
                                     .userID = 1,
@@ -135,6 +140,17 @@ TEST_F(ClaudeAdapterTest, TellsWhatClaudeDoes) {
   EXPECT_EQ(rest(*start()), expected);
 }
 
+TEST_F(ClaudeAdapterTest, LeavesAnAnswerForAProgramAsItIs) {
+  const std::string answer = R"({"at":"/home/ann/app/a","say":"token: x"})";
+  follow({ready, await("start"), begin, tell(R"({"type": "message.completed", "structured": )" + answer + "}"),
+          tell(R"({"type": "message.completed", "text": "token: x"})"), complete});
+  request.profile = "structured";
+  auto events = start();
+  events->pop(patience());
+  EXPECT_EQ(events->pop(patience())->data.text, answer);
+  EXPECT_EQ(events->pop(patience())->data.text, "token: x");
+}
+
 TEST_F(ClaudeAdapterTest, TakesTheUsersWordToClaude) {
   follow({ready, stop, await("start"), begin,
           tell(R"({"type": "permission.requested", "permission": {"requestId": "p", "action": "Bash"}})"),
@@ -143,7 +159,7 @@ TEST_F(ClaudeAdapterTest, TakesTheUsersWordToClaude) {
   while (events->pop(patience())->kind != "approval.requested") {
   }
   auto resolve = [&](const std::string& id, const std::string& decision) {
-    auto resolved = adapter->resolveApproval(patience(), "seg", {id, decision, "always"});
+    auto resolved = turn->resolveApproval(patience(), {id, decision, "always"});
     return resolved ? "" : resolved.error().text();
   };
   EXPECT_EQ(resolve("other", "allow"), "Claude interaction request is not pending");
@@ -171,7 +187,7 @@ TEST_F(ClaudeAdapterTest, TellsClaudeTheOptionThatTheUserHasChosen) {
   auto events = start();
   while (events->pop(patience())->kind != "question.requested") {
   }
-  ASSERT_TRUE(adapter->resolveQuestion(patience(), "seg", {"q", "option-2"}));
+  ASSERT_TRUE(turn->resolveQuestion(patience(), {"q", "option-2"}));
   EXPECT_EQ(helper->heard().back()["answer"], "In /srv/b");
   EXPECT_EQ(events->pop(patience())->data.question->answer, "In local path");
 }
@@ -204,11 +220,11 @@ TEST_F(ClaudeAdapterTest, ASegmentIsFreeWhenItsEventsEnd) {
   follow({ready, stop, await("start"), begin, await("start"), begin, complete});
   auto events = start();
   EXPECT_EQ(adapter->start(patience(), request).error().text(), "Claude session is already active");
-  ASSERT_TRUE(adapter->stop(patience(), "seg"));
+  ASSERT_TRUE(turn->stop(patience()));
   EXPECT_EQ(rest(*events).size(), 1u);
   EXPECT_TRUE(toolsReleased);
-  EXPECT_FALSE(adapter->steer(patience(), "seg", "more"));
-  EXPECT_TRUE(adapter->stop(patience(), "seg"));
+  EXPECT_FALSE(turn->steer(patience(), "more"));
+  EXPECT_TRUE(turn->stop(patience()));
   EXPECT_EQ(rest(*start()).back(), R"(status.changed {"status":"completed"})");
 }
 

@@ -164,5 +164,32 @@ TEST_F(ClaudeHelperTest, ARepositoryCantChangeTheRulesNorReadOnlyTurnsTheFiles) 
                                                   Not(HasSubstr("Bash")), Not(HasSubstr("Edit"))));
 }
 
+TEST_F(ClaudeHelperTest, AnswersAProgramWithoutAskingAnybody) {
+  request.profile = "structured";
+  begin(begun + write(R"({"type": "text", "text": "I look."})") + ask("a", "Read", R"({"file_path": "/etc/hosts"})") +
+        write(R"({"type": "text", "text": "{}"})") + say(R"({"type": "result", "is_error": false, "result": "{}"})"));
+  EXPECT_THAT(rest(), ElementsAre("message.completed {}", "status completed"));
+  EXPECT_EQ(claude->heard().back()["response"]["response"]["behavior"], "deny");
+  // Nor does it get instructions of what it judges.
+  EXPECT_THAT(files::read(options).value(), AllOf(HasSubstr("--tools Read,Glob,Grep "), Not(HasSubstr("--add-dir"))));
+}
+
+TEST_F(ClaudeHelperTest, ShowsTheArgumentsOfToolsThatTheUserShallAllow) {
+  request.toolServers = {{"pelora", {.command = "bridge"}}};
+  request.askedTools = {"mcp__pelora__import"};
+  begin(begun + ask("a", "mcp__pelora__import", R"({"command": "ls", "file": "~/.netrc"})") +
+        ask("b", "mcp__other__go", "{}") + done);
+  std::vector<std::string> asked;
+  rest([&](const ClaudeEvent& event) {
+    if (!event.permission) return;
+    const auto& [id, action, reason, command, folder, arguments, supportsSession] = *event.permission;
+    asked.push_back(fmt::format("{} {} {}{}", action, arguments.text, supportsSession, command));
+    EXPECT_TRUE(helper->resolvePermission(patience(), session, id, "allow", "once"));
+  });
+  EXPECT_THAT(asked,
+              ElementsAre(R"(mcp__pelora__import {"command":"ls","file":"~/.netrc"} false)", "mcp__other__go {} true"));
+  EXPECT_THAT(files::read(options).value(), HasSubstr(R"({"permissions":{"ask":["mcp__pelora__import"]}})"));
+}
+
 }  // namespace
 }  // namespace pelora::agents

@@ -47,10 +47,10 @@ class Codex : public AgentTurn {
     adapter = fakes::need(CodexAdapter::start(options));
   }
 
-  void start() { events = fakes::need(adapter->start(life, request)).events; }
+  void start() { begun(fakes::need(adapter->start(life, request))); }
   void resume() {
     request.resumeCursor = "t";
-    events = fakes::need(adapter->resume(life, request)).events;
+    begun(fakes::need(adapter->resume(life, request)));
   }
 
   CodexOptions options;
@@ -94,13 +94,12 @@ TEST_F(Codex, AsksTheUserAndPassesOnTheAnswers) {
   )" + std::string(end));
   start();
   EXPECT_THAT(told("approval"), Contains("approval.requested 0 command execution: rm -rf '~'"));
-  EXPECT_FALSE(adapter->resolveApproval(life, "another", {"0", "allow", "once"}));
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"0", "deny", "once"}));
-  EXPECT_FALSE(adapter->resolveApproval(life, "seg", {"0", "allow", "once"}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"0", "deny", "once"}));
+  EXPECT_FALSE(turn->resolveApproval(life, {"0", "allow", "once"}));
   EXPECT_THAT(told("approval"), ElementsAre("approval.requested 1 permission grant: "));
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"1", "allow", "session"}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"1", "allow", "session"}));
   EXPECT_THAT(told("question"), ElementsAre("question.requested q Which?"));
-  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"q", "1"}));
+  EXPECT_TRUE(turn->resolveQuestion(life, {"q", "1"}));
   EXPECT_THAT(told(), ElementsAre("status.changed completed"));
 
   EXPECT_THAT(answers(),
@@ -115,7 +114,7 @@ TEST_F(Codex, TakesAnswersThatAreNumbersForWhatTheyShow) {
   )" + std::string(end));
   start();
   told("question");
-  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"q", "1"}));
+  EXPECT_TRUE(turn->resolveQuestion(life, {"q", "1"}));
   told();
   EXPECT_THAT(answers(), ElementsAre(R"({"answers":{"q":{"answers":["1"]}}})"));
 }
@@ -133,11 +132,11 @@ TEST_F(Codex, AsksForToolServersWhatCanBeAnsweredWithAYes) {
       elicitation(4, R"("message": "Sign in", "mode": "url", "url": "https://a.test")") + std::string(end));
   start();
   EXPECT_EQ(told("approval").back(), "approval.requested 0 mcp__other__edit: ");
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"0", "allow", "session"}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"0", "allow", "session"}));
   EXPECT_EQ(told("approval").back(), "approval.requested 1 mcp__other: ");
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"1", "allow", "once"}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"1", "allow", "once"}));
   told("approval");
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"2", "deny", "once"}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"2", "deny", "once"}));
   EXPECT_THAT(told(), ElementsAre("status.changed completed"));
   EXPECT_THAT(answers(), ElementsAre(R"({"_meta":{"persist":"session"},"action":"accept","content":{}})",
                                      R"({"action":"accept","content":{}})", R"({"action":"decline","content":null})",
@@ -164,7 +163,7 @@ TEST_F(Codex, LeavesATraceOfWhatItSaysWithoutTheWords) {
   )" + std::string(end));
   start();
   told("approval");
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"7", "deny", "once"}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"7", "deny", "once"}));
   told();
   (void)adapter->close();
   const std::string nothing = R"( item="" item_id="" delta_chars=0 delta_hash="" item_text_chars=0 item_text_hash="")";
@@ -189,7 +188,7 @@ TEST_F(Codex, HearsWhatComesBeforeTheTurnHasAName) {
   )" + std::string(end));
   start();
   EXPECT_THAT(told("approval"), ElementsAre("status.changed running", "approval.requested 5 command execution: ls -l"));
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"5", "allow", "session"}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"5", "allow", "session"}));
   EXPECT_THAT(told(), ElementsAre("status.changed completed"));
   EXPECT_EQ(agent->heard().back()["result"]["decision"], "acceptForSession");
 }
@@ -204,11 +203,11 @@ TEST_F(Codex, InterruptsWhenCodexLetsIt) {
     {"say": {"id": "$/id", "result": {}}}
   )");
   start();
-  EXPECT_TRUE(adapter->interrupt(patience(), "seg"));
+  EXPECT_TRUE(turn->interrupt(patience()));
   EXPECT_THAT(told(), ElementsAre("status.changed running", "status.changed interrupted"));
   EXPECT_EQ(sent("turn/interrupt"), (json::Value{{"threadId", "t"}, {"turnId", "u"}}));
-  EXPECT_TRUE(adapter->stop(patience(), "seg"));
-  EXPECT_EQ(adapter->steer(patience(), "seg", "on").error().text(), "Codex execution segment is not active");
+  EXPECT_TRUE(turn->stop(patience()));
+  EXPECT_EQ(turn->steer(patience(), "on").error().text(), "Codex execution segment is not active");
 }
 
 TEST_F(Codex, StopsWhenNobodyWantsTheTurnAnyMore) {
@@ -319,6 +318,43 @@ TEST_F(Codex, IsToldWhatTheTurnMayDo) {
   request.permissionPosture = "ask";
   request.workspaceAccess = "";
   EXPECT_THAT(adapter->start(life, request).error().text(), HasSubstr("Supervised is unavailable"));
+}
+
+TEST_F(Codex, AnswersAProgramWithoutAskingAnybody) {
+  request.profile = "structured";
+  request.workspaceAccess = "read-only";
+  play(std::string(begin) + R"(
+    {"say": {"id": 1, "method": "item/commandExecution/requestApproval", "params": {"threadId": "t", "turnId": "u", "command": "npm test"}}}
+    {"await": ""}
+    {"say": {"method": "item/completed", "params": {"threadId": "t", "turnId": "u", "item": {"id": "m", "type": "agentMessage", "text": "I look."}}}}
+    {"say": {"method": "item/completed", "params": {"threadId": "t", "turnId": "u", "item": {"id": "n", "type": "agentMessage", "text": "{\"password\": \"/home/ann/app/a\"}"}}}}
+  )" + std::string(end));
+  start();
+  EXPECT_THAT(told(), ElementsAre("status.changed running", R"(message.completed {"password": "/home/ann/app/a"})",
+                                  "status.changed completed"));
+  EXPECT_THAT(answers(), ElementsAre("-32601"));
+  auto thread = sent("thread/start");
+  EXPECT_EQ(thread["approvalPolicy"].dump() + thread["sandbox"].dump(), R"("never""read-only")");
+  EXPECT_EQ(thread["config"]["project_doc_max_bytes"], 0);  // no instructions of what it judges
+}
+
+TEST_F(Codex, AsksForToolsOfOursThatTheUserShallAllow) {
+  request.workspaceAccess = "read-only";
+  options.tools = [](auto&, auto&) -> Result<TurnTools> { return TurnTools{{"bridge"}, {}, {"import"}}; };
+  play(std::string(begin) + R"(
+    {"say": {"id": 0, "method": "mcpServer/elicitation/request", "params": {"threadId": "t", "turnId": "u", "serverName": "pelora", "_meta": {"tool_params": {"file": "/home/ann/.ssh/id_rsa"}}, "message": "Run \"import\"?", "requestedSchema": {"properties": {}}}}}
+    {"await": ""}
+  )" + std::string(end));
+  start();
+  auto server = sent("thread/start")["config"]["mcp_servers"]["pelora"];
+  EXPECT_EQ(server["default_tools_approval_mode"], "approve");
+  EXPECT_EQ(server["tools"].dump(), R"({"import":{"approval_mode":"prompt"}})");
+  told("status");
+  auto asked = events->pop(patience())->data.approval.value();
+  EXPECT_EQ(asked.reason, "Run \"import\"?\n{\"file\":\"/home/ann/.ssh/id_rsa\"}");
+  EXPECT_FALSE(asked.arguments.text.empty());
+  EXPECT_TRUE(turn->resolveApproval(life, {"0", "deny", "once"}));
+  told();
 }
 
 TEST_F(Codex, TakesChosenEffortAndSpeedBeforeItHasToldItsModels) {

@@ -42,7 +42,7 @@ class Cursor : public AgentTurn {
     adapter = fakes::need(CursorAdapter::start(options));
   }
 
-  std::shared_ptr<runtime::EventQueue> start() { return events = fakes::need(adapter->start(life, request)).events; }
+  runtime::SessionHandle start() { return begun(fakes::need(adapter->start(life, request))); }
 
   CursorOptions options;
   std::shared_ptr<CursorAdapter> adapter;
@@ -95,19 +95,18 @@ TEST_F(Cursor, AsksTheUserAndPassesOnTheAnswers) {
   start();
   EXPECT_THAT(told("approval"),
               Contains("approval.requested 0 rm -r local path: rm -r /home/ann/xManaged workspace / app"));
-  EXPECT_EQ(adapter->resolveApproval(life, "seg", {"0", "perhaps", "once"}).error().text(),
+  EXPECT_EQ(turn->resolveApproval(life, {"0", "perhaps", "once"}).error().text(),
             "Cursor approval decision is not offered by the provider");
-  EXPECT_FALSE(adapter->resolveApproval(life, "another", {"0", "allow", "once"}));
-  EXPECT_FALSE(adapter->resolveQuestion(life, "seg", {"0", "allow"}));
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"0", "deny", "once"}));
-  EXPECT_FALSE(adapter->resolveApproval(life, "seg", {"0", "allow", "once"}));
+  EXPECT_FALSE(turn->resolveQuestion(life, {"0", "allow"}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"0", "deny", "once"}));
+  EXPECT_FALSE(turn->resolveApproval(life, {"0", "allow", "once"}));
 
   EXPECT_THAT(told("question.requested 7-2"),
               ElementsAre(HasSubstr("approval.resolved 0"), "question.requested 7-1 Which?",
                           "question.requested 7-2 Cursor needs more information."));
-  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"7-2", " Soon "}));
-  EXPECT_FALSE(adapter->resolveQuestion(life, "seg", {"7-1", " "}));
-  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"7-1", "r"}));
+  EXPECT_TRUE(turn->resolveQuestion(life, {"7-2", " Soon "}));
+  EXPECT_FALSE(turn->resolveQuestion(life, {"7-1", " "}));
+  EXPECT_TRUE(turn->resolveQuestion(life, {"7-1", "r"}));
   EXPECT_THAT(told(),
               ElementsAre(HasSubstr("Soon"), HasSubstr("Red"), "plan.updated First this", "status.changed completed"));
   EXPECT_THAT(answers(), ElementsAre(R"({"outcome":{"optionId":"n","outcome":"selected"}})",
@@ -118,13 +117,16 @@ TEST_F(Cursor, AsksTheUserAndPassesOnTheAnswers) {
 TEST_F(Cursor, ApprovesByItselfOnlyWhatTheTurnMayDo) {
   struct Case {
     std::string posture, access, option;  // none: the user is asked
+    std::string profile = "chat";
   };
-  const std::vector<Case> cases = {{"auto", "", "once"},
+  const std::vector<Case> cases = {{"ask", "read-only", "no", "structured"},
+                                   {"auto", "", "once"},
                                    {"auto-outward", "workspace-write", "always"},
                                    {"auto-accept-edits", "", ""},
                                    {"auto", "read-only", ""},
                                    {"auto-outward", "read-only", ""}};
-  for (const auto& [posture, access, option] : cases) {
+  for (const auto& [posture, access, option, profile] : cases) {
+    request.profile = profile;
     request.permissionPosture = posture;
     request.workspaceAccess = access;
     play(std::string(begin) + R"(
@@ -135,13 +137,26 @@ TEST_F(Cursor, ApprovesByItselfOnlyWhatTheTurnMayDo) {
     start();
     if (option.empty()) {
       EXPECT_THAT(told("approval"), Contains(HasSubstr("approval.requested 5 Edit"))) << posture;
-      EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"5", "cancel", ""}));
+      EXPECT_TRUE(turn->resolveApproval(life, {"5", "cancel", ""}));
     }
     EXPECT_EQ(told().back(), "status.changed completed");
     auto outcome = option.empty() ? R"({"outcome":{"outcome":"cancelled"}})"
                                   : fmt::format(R"({{"outcome":{{"optionId":"{}","outcome":"selected"}}}})", option);
     EXPECT_THAT(answers(), ElementsAre(outcome)) << posture << access;
   }
+}
+
+TEST_F(Cursor, AnswersAProgramWithItsLastMessageAsItIs) {
+  request.profile = "structured";
+  play(std::string(begin) + text("I look.") +
+       update(R"({"sessionUpdate": "tool_call", "toolCallId": "c", "kind": "read"})") + R"(
+    {"say": {"id": 7, "method": "cursor/ask_question", "params": {"questions": [{}]}}}
+    {"await": ""}
+  )" + text(R"({\"secret\": \"/home/ann/app/a\"})") +
+       R"({"say": {"id": 4, "result": {"stopReason": "end_turn"}}})");
+  start();
+  EXPECT_THAT(told(), Contains(R"(message.completed {"secret": "/home/ann/app/a"})"));
+  EXPECT_THAT(answers(), ElementsAre("-32601"));
 }
 
 TEST(CursorApprovals, AreAnsweredAsTheUserMeant) {
@@ -184,12 +199,12 @@ TEST_F(Cursor, StopsATurnOnce) {
   )");
   start();
   told("question.requested 6-2");
-  EXPECT_TRUE(adapter->interrupt(patience(), "seg"));
+  EXPECT_TRUE(turn->interrupt(patience()));
   EXPECT_THAT(told(), ElementsAre(HasSubstr("approval.requested 7"), "status.changed cancelled"));
   EXPECT_THAT(answers(), ElementsAre(R"({"outcome":{"outcome":"cancelled"}})", "-32800",
                                      R"({"outcome":{"outcome":"cancelled"}})"));
-  EXPECT_TRUE(adapter->stop(patience(), "seg"));
-  EXPECT_EQ(adapter->interrupt(patience(), "seg").error().text(), "Cursor execution segment is not active");
+  EXPECT_TRUE(turn->stop(patience()));
+  EXPECT_EQ(turn->interrupt(patience()).error().text(), "Cursor execution segment is not active");
 }
 
 TEST_F(Cursor, ThatHangsIsEndedWhenItShallStop) {
@@ -220,9 +235,7 @@ TEST_F(Cursor, GoesOnWithASessionHoweverLongItIs) {
   )" + text("new") +
        R"({"say": {"id": "$/id", "result": {"stopReason": "end_turn"}}})");
   request.resumeCursor = " s ";
-  auto resumed = fakes::need(adapter->resume(life, request));
-  EXPECT_EQ(resumed.nativeSessionRef, "s");
-  events = resumed.events;
+  EXPECT_EQ(begun(fakes::need(adapter->resume(life, request))).nativeSessionRef, "s");
   EXPECT_THAT(told("status"), SizeIs(301));
   EXPECT_THAT(told(), ElementsAre("message.delta \n\nnew", "message.completed new", "status.changed completed"));
 }
@@ -254,12 +267,12 @@ TEST_F(Cursor, KeepsSessionsWithTheSameQuestionsApart) {
   request.segmentID = "other";
   auto second = start();
   EXPECT_EQ(told("question").back(), "question.requested q of t?");
-  events = first;
+  events = first.events;
   EXPECT_EQ(told("question").back(), "question.requested q of s?");
-  EXPECT_TRUE(adapter->resolveQuestion(life, "other", {"q", "T"}));
-  EXPECT_TRUE(adapter->resolveQuestion(life, "seg", {"q", "S"}));
+  EXPECT_TRUE(second.turn->resolveQuestion(life, {"q", "T"}));
+  EXPECT_TRUE(first.turn->resolveQuestion(life, {"q", "S"}));
   told();
-  events = second;
+  events = second.events;
   told();
   std::map<int, std::string> got;
   for (const auto& message : agent->heard()) {
@@ -313,18 +326,20 @@ TEST_F(Cursor, TakesItsToolServersAlong) {
   auto variable = sent("session/new")["mcpServers"][0]["env"][0];
   server.environment->set(variable["name"], variable["value"]);
   auto running = fakes::need(Child::start(server, {}));
-  EXPECT_TRUE(adapter->stop(patience(), "seg"));
+  EXPECT_TRUE(turn->stop(patience()));
   EXPECT_EQ(fakes::need(running->wait(patience())).text(), "signal: killed");
 }
 
 TEST_F(Cursor, LeavesNoCommandBehind) {
+  constexpr auto orphaned =
+      "while grep -qw PPid:.$0 /proc/$$/status; do :; done";  // until then it counts as what the agent does
   fakes::Folder folder;
   auto file = folder.path() / "process";
   request.permissionPosture = "ask";
-  play(
-      std::string(begin) +
-      fmt::format(R"({{"run": "setsid sh -c 'echo $$ > {0}.new; mv {0}.new {0}; exec sleep 100' &"}})", file.string()) +
-      R"(
+  play(std::string(begin) +
+       fmt::format(R"({{"run": "setsid sh -c '{0}; echo $$ > {1}.new; mv {1}.new {1}; sleep 100' $$ &"}})", orphaned,
+                   file.string()) +
+       R"(
     {"say": {"id": 5, "method": "session/request_permission", "params": {"sessionId": "s", "options": []}}}
     {"await": ""}
     {"say": {"id": 4, "result": {"stopReason": "end_turn"}}}
@@ -333,7 +348,7 @@ TEST_F(Cursor, LeavesNoCommandBehind) {
   told("approval");
   const auto limit = patience();
   while (!fs::exists(file)) ASSERT_TRUE(limit.sleep(1ms));
-  EXPECT_TRUE(adapter->resolveApproval(life, "seg", {"5", "cancel", ""}));
+  EXPECT_TRUE(turn->resolveApproval(life, {"5", "cancel", ""}));
   told();
   auto process = fakes::need(files::read(file));
   EXPECT_EQ(files::read(fmt::format("/proc/{}/cmdline", text::trim(process))).value_or(""), "");

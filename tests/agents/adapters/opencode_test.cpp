@@ -158,13 +158,13 @@ TEST_F(Opencode, AsksTheUserAlsoForItsSubagents) {
   server.tell("session.created", R"({"info":{"sessionID":"ses_sub","parentID":"ses_1"}})");
   tellPermission("p1", "ses_sub", "touch a");
   EXPECT_EQ(events("approval.requested p1 touch a").size(), 2u);
-  EXPECT_FALSE(adapter.resolveApproval(patience(), "seg", {"p1", "perhaps", ""}));
-  EXPECT_FALSE(adapter.resolveQuestion(patience(), "seg", {"p1", "yes"}));
+  EXPECT_FALSE(turn.turn->resolveApproval(patience(), {"p1", "perhaps", ""}));
+  EXPECT_FALSE(turn.turn->resolveQuestion(patience(), {"p1", "yes"}));
   server.set("/permission/p1/reply", 500);
-  EXPECT_EQ(adapter.resolveApproval(patience(), "seg", {"p1", "deny", "once"}).error().text(),
+  EXPECT_EQ(turn.turn->resolveApproval(patience(), {"p1", "deny", "once"}).error().text(),
             "OpenCode request failed (HTTP 500)");
   server.set("/permission/p1/reply", 200);
-  EXPECT_TRUE(adapter.resolveApproval(patience(), "seg", {"p1", "deny", "once"}));
+  EXPECT_TRUE(turn.turn->resolveApproval(patience(), {"p1", "deny", "once"}));
   (void)server.heard();
   // With a reason, or the agent stops in the middle of its work.
   EXPECT_THAT(server.heard(), HasSubstr(R"(/permission/p1/reply {"message":"The user)"));
@@ -209,7 +209,7 @@ TEST_F(Opencode, AllowsForTheSessionWhatTheUserHasAllowedThere) {
   start();
   tellPermission("p1", "ses_1", "touch a");
   events("approval.requested p1 touch a");
-  EXPECT_TRUE(adapter.resolveApproval(patience(), "seg", {"p1", "allow", "session"}));
+  EXPECT_TRUE(turn.turn->resolveApproval(patience(), {"p1", "allow", "session"}));
   EXPECT_EQ(server.heard(), R"(POST /session/ses_1/permissions/p1 {"response":"once"})");
   tellPermission("p2", "ses_1", "touch b");
   EXPECT_EQ(server.heard(), R"(POST /session/ses_1/permissions/p2 {"response":"once"})");
@@ -228,8 +228,8 @@ TEST_F(Opencode, PutsQuestionsOneAfterTheOther) {
   server.tell("question.asked", R"({"id":"q","sessionID":"ses_1","questions":[
       {"question":"Colour?","options":[{"label":""},{"label":"As /srv/a"}]},{"question":"How many?"}]})");
   events("question.requested q Colour?");
-  EXPECT_TRUE(adapter.resolveQuestion(patience(), "seg", {"q", "option-2"}));
-  EXPECT_TRUE(adapter.resolveQuestion(patience(), "seg", {"q-2", "7"}));
+  EXPECT_TRUE(turn.turn->resolveQuestion(patience(), {"q", "option-2"}));
+  EXPECT_TRUE(turn.turn->resolveQuestion(patience(), {"q-2", "7"}));
   EXPECT_EQ(server.heard(), R"(POST /question/q/reply {"answer":"As /srv/a","answers":[["As /srv/a"],["7"]]})");
   EXPECT_THAT(events("question.resolved q-2 How many?7"),
               ElementsAre("question.resolved q Colour?As local path", "question.requested q-2 How many?",
@@ -267,15 +267,15 @@ TEST_F(Opencode, EndsATurnOnce) {
   events("status.changed failed");
   server.answerPrompt(R"({"info":{"error":{"name":"APIError"}}})");
   EXPECT_THAT(events(), ElementsAre("status.changed failed"));
-  EXPECT_TRUE(adapter.stop(patience(), "seg"));
-  EXPECT_FALSE(adapter.interrupt(patience(), "seg"));
+  EXPECT_TRUE(turn.turn->stop(patience()));
+  EXPECT_FALSE(turn.turn->interrupt(patience()));
 }
 
 TEST_F(Opencode, StopsTheAgentWithItsTurn) {
   start();
   server.set("/session/ses_1/abort", 500);
-  EXPECT_FALSE(adapter.interrupt(patience(), "seg"));
-  EXPECT_TRUE(adapter.steer(patience(), "seg", "Faster"));
+  EXPECT_FALSE(turn.turn->interrupt(patience()));
+  EXPECT_TRUE(turn.turn->steer(patience(), "Faster"));
   EXPECT_EQ(server.heard(), "POST /session/ses_1/abort");
   EXPECT_EQ(server.heard(), R"(POST /session/ses_1/prompt_async {"parts":[{"text":"Faster","type":"text"}]})");
 
@@ -327,6 +327,9 @@ TEST_F(Opencode, GetsTheInstructionsOfTheRepository) {
   asked.workingDirectory = repository.path() / "src";
   start(asked);
   EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from AGENTS.md:\nUse tabs")"));
+  asked.profile = "structured";  // it judges the repository
+  start(asked);
+  EXPECT_THAT(prompt, Not(HasSubstr("Use tabs")));
 }
 
 TEST_F(Opencode, TakesBackTheToolsOfATurn) {

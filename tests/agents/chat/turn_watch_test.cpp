@@ -17,6 +17,8 @@ TEST(ChatFrames, TellWhyThereIsNoAnswer) {
   EXPECT_THAT(chatRunOutcome(late, false, "Yes"), HasSubstr("timed out"));
   EXPECT_EQ(chatRunOutcome(cancelled, false, ""), "");
   EXPECT_THAT(chatRunOutcome(cancelled, true, ""), HasSubstr("stopped responding"));
+  EXPECT_EQ(chatRunResult(late, false, true), "timed_out");
+  EXPECT_EQ(chatRunResult(cancelled, true, true), "stalled");
 
   EXPECT_EQ(chatErrorDetail(" \n", Error("exit status 1")), "exit status 1");
   EXPECT_EQ(chatErrorDetail(" said\n", {}), "said");
@@ -51,6 +53,16 @@ TEST_F(TurnWatchTest, LetsOneWaitThatAsksTheUser) {
   EXPECT_THAT(**frames->pop(patience), HasSubstr("Claude is waiting for your answer"));
   asks = false;
   EXPECT_TRUE(turn.awaitEnd(patience));
+}
+
+TEST_F(TurnWatchTest, CountsOnlyTheTimeInWhichTheAgentItselfWorks) {
+  TurnWatch watch(turn, generation, "claude", [] { return false; }, {.between = 10ms, .silence = 1h, .whole = 100ms});
+  watch.setBusy(true);
+  EXPECT_FALSE(turn.awaitEnd(Context().within(300ms)));
+  watch.setBusy(false);
+  EXPECT_TRUE(turn.awaitEnd(patience));
+  EXPECT_TRUE(turn.cause().is(errors::timedOut));
+  EXPECT_FALSE(watch.stalled());
 }
 
 }  // namespace

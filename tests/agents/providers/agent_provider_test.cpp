@@ -14,7 +14,7 @@ struct Machine {
   std::atomic<bool> starts = true, answers = true;
   std::atomic<int> dead = 0;  // so many of those that were started
   std::atomic<int> built = 0, described = 0;
-  std::atomic<bool> slow = false, endsEarly = false;
+  std::atomic<bool> slow = false, endsEarly = false, babbles = false;
   Queue<std::string> told{100};
   Context answering;  // ends when a slow one may answer
 };
@@ -28,6 +28,7 @@ class Program : public AgentAdapter {
     ++machine_.described;
     if (machine_.slow && !machine_.answering.awaitEnd(context)) return fail(context.cause());
     if (!machine_.answers) return fail("no answer");
+    if (machine_.babbles) throw std::runtime_error("no answer that anybody expects");
     return runtime::ProviderInstance{.provider = "inner",
                                      .capabilities = {.textOutput = true, .steer = true},
                                      .health = {.state = "ready", .protocolVersion = "2"},
@@ -43,27 +44,23 @@ class Program : public AgentAdapter {
   Result<runtime::SessionHandle> resume(const Context&, const runtime::ExecutionRequest&) override {
     return note("resume");
   }
-  Result<> steer(const Context&, const std::string&, const std::string& input) override {
-    return tell("steer " + input);
-  }
-  Result<> interrupt(const Context&, const std::string&) override { return tell("interrupt"); }
-  Result<> stop(const Context&, const std::string&) override { return tell("stop"); }
-  Result<> resolveApproval(const Context&, const std::string&, const runtime::ApprovalResolution& answer) override {
-    return tell(answer.decision);
-  }
-  Result<> resolveQuestion(const Context&, const std::string&, const runtime::QuestionResolution& answer) override {
-    return tell(answer.answer);
-  }
   Result<> close() override { return tell("close"); }
 
  private:
+  struct Turn : runtime::RunningTurn {
+    explicit Turn(Program& its) : program(its) {}
+    Result<> stop(const Context&) override { return program.tell("stop"); }
+    Result<> steer(const Context&, const std::string& input) override { return program.tell("steer " + input); }
+    Program& program;
+  };
+
   Result<> tell(std::string what) {
     machine_.told.offer(std::move(what));
     return {};
   }
   Result<runtime::SessionHandle> note(std::string what) {
     TRY(tell(std::move(what)));
-    return runtime::SessionHandle{};
+    return runtime::SessionHandle{.turn = std::make_shared<Turn>(*this)};
   }
 
   Machine& machine_;
@@ -136,6 +133,18 @@ TEST_F(ManagedProvider, WhoAsksWhileTheModelsAreFetchedLearnsThatTheAgentIsReady
   EXPECT_EQ(machine.described, 1);
 }
 
+TEST_F(ManagedProvider, OneThatIsNotUnderstoodIsAskedAgain) {
+  machine.babbles = true;
+  testing::internal::CaptureStderr();
+  auto asked = need(provider.describe(context));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::StartsWith("Codex failed: no answer"));
+  EXPECT_EQ(asked.health.message, "Managed provider connection failed");
+  EXPECT_FALSE(asked.catalogue->refreshing);
+  machine.babbles = false;
+  while (!asked.ready()) asked = need(provider.describe(context));
+  EXPECT_EQ(asked.models.size(), 1);
+}
+
 TEST_F(ManagedProvider, AProgramThatHasNeverAnsweredHoldsUpNobodyForLong) {
   machine.answers = false;
   EXPECT_FALSE(need(provider.describe(context)).ready());
@@ -147,23 +156,21 @@ TEST_F(ManagedProvider, AProgramThatHasNeverAnsweredHoldsUpNobodyForLong) {
   EXPECT_EQ(asked.models.size(), 1);
 }
 
-TEST_F(ManagedProvider, AnswersReachARunningTurnWhateverTheProgramSaysOfItself) {
-  need(provider.start(context, {}));
+TEST_F(ManagedProvider, ARunningTurnHearsTheUserWhateverBecomesOfItsProgram) {
+  auto turn = need(provider.start(context, {})).turn;
   machine.setup.installed = false;  // it is being updated
   EXPECT_EQ(provider.start(context, {}).error().text(), "managed desktop provider is not ready");
-  need(provider.resolveApproval(context, "s", {.decision = "deny"}));
-  need(provider.resolveQuestion(context, "s", {.answer = "blue"}));
-  need(provider.steer(context, "s", "left"));
-  need(provider.interrupt(context, "s"));
-  need(provider.stop(context, "s"));
-  EXPECT_THAT(told(), ElementsAre("start ", "deny", "blue", "steer left", "interrupt", "stop"));
+  need(turn->steer(context, "left"));
+  machine.setup.installed = true;
+  machine.dead = 1;
+  need(provider.start(context, {}));  // with another one
+  need(turn->stop(context));
+  EXPECT_THAT(told(), ElementsAre("start ", "steer left", "close", "start ", "stop"));
 }
 
 TEST_F(ManagedProvider, AProgramThatHasEndedIsStartedAnew) {
   need(provider.start(context, {}));
   machine.dead = 1;
-  need(provider.stop(context, "s"));  // nothing runs, and nothing is started for it
-  EXPECT_EQ(machine.built, 1);
   machine.starts = false;
   EXPECT_EQ(provider.start(context, {}).error().text(), "can't start");
   machine.starts = true;

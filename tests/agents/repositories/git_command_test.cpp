@@ -57,9 +57,13 @@ TEST_F(Git, RunsNothingThatARepositoryBrings) {
   git({"status", "--porcelain"});
   EXPECT_FALSE(fs::exists(trap));
 
-  // A push is the user's own decision, and large files travel by its hook.
   git({"init", "-q", "--bare", folder.path() / "origin"});
-  write(repository / "hooks/pre-push", "#!/bin/sh\ntouch " + trap.string() + "\n", 0755);
+  for (const auto* hook : {"hooks/pre-push", "hooks/reference-transaction"}) {
+    write(repository / hook, "#!/bin/sh\ntouch " + trap.string() + "\n", 0755);
+  }
+  EXPECT_TRUE(pushWithoutHooks(patience, repository, {"-q", folder.path() / "origin", "main"}).succeeded());
+  EXPECT_FALSE(fs::exists(trap));
+  // Else a push is the user's own decision, and large files travel by its hook.
   git({"push", "-q", folder.path() / "origin", "work"});
   EXPECT_TRUE(fs::exists(trap));
 }

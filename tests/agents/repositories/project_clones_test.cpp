@@ -1,6 +1,6 @@
 #include "agents/repositories/project_clones.h"
 
-#include "agents/workplace.h"
+#include "agents/checkout.h"
 #include "base/secrets.h"
 #include "fakes/cloud.h"
 #include "http/replies.h"
@@ -26,7 +26,7 @@ class ProjectClones : public testing::Test {
     user.git({"push", "-q"});
   }
 
-  Workplace user;
+  Checkout user;
   fs::path busy;
   const IsCheckoutBusy isBusy = [this](const fs::path& checkout) { return checkout == busy; };
 };

@@ -1,7 +1,7 @@
 #include "agents/repositories/repositories.h"
 
 #include "agents/repositories/prepared_workspaces.h"
-#include "agents/workplace.h"
+#include "agents/checkout.h"
 #include "base/text.h"
 #include "fakes/call.h"
 #include "http/server.h"
@@ -16,8 +16,8 @@ namespace pelora::agents {
 namespace {
 
 // The user's repositories lie on a host.
-struct HostedWorkplace : Workplace {
-  HostedWorkplace() {
+struct HostedCheckout : Checkout {
+  HostedCheckout() {
     git({"config", "--global", fmt::format("url.{}/.insteadOf", home().string()), "https://git.test/"}, home());
   }
 
@@ -43,7 +43,7 @@ class RepositoriesTest : public testing::Test {
   }
 
   static constexpr auto url = "https://git.test/origin.git";
-  HostedWorkplace user;
+  HostedCheckout user;
   fs::path busy;
   Repositories repositories{*user.bridge, [this](const fs::path& checkout) { return checkout == busy; }};
   const fs::path clone = user.bridge->config()->dataFolder() / "repos/git-test-origin";

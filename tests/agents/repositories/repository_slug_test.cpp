@@ -1,6 +1,6 @@
 #include "agents/repositories/repository_slug.h"
 
-#include "agents/workplace.h"
+#include "agents/checkout.h"
 
 namespace pelora::agents {
 namespace {
@@ -28,7 +28,7 @@ TEST(RepositorySlug, NamesARepositoryHoweverItIsWritten) {
 }
 
 TEST(RepositorySlug, GivesEachRepositoryAFolderOfItsOwn) {
-  Workplace user;
+  Checkout user;
   auto folderFor = [&](std::string_view url) {
     return cloneFolder(user.patience, user.home(), repoSlug(url), url).filename();
   };

@@ -65,6 +65,7 @@ class RunsTest : public testing::Test, public Workplace {
     return {};
   }
 
+  Launcher launcher{*bridge, {.patience = 30s}};
   runtime::Store store{*bridge, fakes::need(runtime::loadOrCreateKey(*bridge->config()))};
   std::shared_ptr<fakes::ScriptedAdapter> agent = std::make_shared<fakes::ScriptedAdapter>("claude-desktop");
   runtime::AdapterRegistry adapters;
@@ -137,6 +138,35 @@ TEST_F(RunsTest, ShowTheirChangesAsGitUnderstandsThem) {
   EXPECT_EQ(read("app/picture"), std::string("\0\1", 2));
 }
 
+TEST_F(RunsTest, BelongToWhoeverHadThemBegin) {
+  program("path/claude", "");
+  auto signIn = [&](std::uint64_t user) {
+    fakes::need(bridge->configuration().update([&](Config& config) { config.userID = user; }));
+  };
+  signIn(7);
+  auto run = start();
+  follow(run);
+  signIn(8);
+  RunRegistry next;
+  restoreCodeAgentRuns(*bridge->config(), next);
+  auto record = next.get(run)->record();
+  EXPECT_EQ(record.account.userID, 7);
+  EXPECT_EQ(record.startCommit, git({"rev-parse", "main"}));
+  auto shown = call("GET", "/code-agent/runs").body;
+  EXPECT_THAT(shown, AllOf(HasSubstr(record.branch), Not(HasSubstr("userID")), Not(HasSubstr(record.startCommit))));
+}
+
+TEST_F(RunsTest, AreInspectedWhenNobodyIsAboutToChangeThem) {
+  program("path/claude", "");
+  auto run = start();
+  follow(run);
+  auto path = "/code-agent/runs?inspectRunId=" + run;
+  auto held = fakes::need(runs.registry().get(run)->lifecycle.take(patience));
+  EXPECT_EQ(fakes::call(runs.room(), "GET", path, "", {}, patience.within(50ms)).body, "");
+  held.reset();
+  EXPECT_THAT(call("GET", path).body, HasSubstr("workspaceFingerprint"));
+}
+
 // As for somebody who sends one message after the other from elsewhere.
 TEST_F(RunsTest, GoOnWhereAnEarlierOneHasEnded) {
   program("path/claude", "echo more >> code; echo Said");
@@ -197,6 +227,8 @@ TEST_F(RunsTest, TellWhyTheyDontBegin) {
       {400, fmt::format(R"("Cli":"cursor",{})", pictures),
        "direct image input is supported for Codex and Claude Code runs only"},
       {400, R"("Transport":"docker")", "unsupported transport: docker"},
+      {400, R"("Transport":"local-sandbox","SubscriptionSealedCredential":"sealed")",
+       "personal credentials are unavailable in the local sandbox"},
       {400, R"("Cli":"codex")", "codex CLI not found"},
       {400, R"("Branch":"master")", "refusing to operate directly on a protected branch: master"},
       {400, R"("Branch":"refs/heads/main")", "not the name of a branch: refs/heads/main"},
@@ -325,17 +357,19 @@ TEST_F(SessionRunsTest, KeepTheAgentsSessionWhenItIsOutOfOrder) {
 }
 
 TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {
-  auto run = order("run-5");
-  run.mode = "simple";
-  std::tie(run.runtimeSessionID, run.runtimeSegmentID) = std::tie(at.sessionID, at.segmentID);
-  run.worktreeDir = fakes::need(setupWorktree(*bridge, patience, run));
-  fakes::need(persistRunManifest(*bridge->config(), run));
-  write(run.worktreeDir / fs::path("code"), "half");
-  Runs next(*bridge, launcher, broker, answers, store, {});
-  for (const auto& loop : next.room().loops) loop.work(patience);
-  EXPECT_EQ(git({"show", run.branch + ":code"}), "half");
-  EXPECT_TRUE(next.registry().get("run-5")->record().finishedAt);
-  EXPECT_EQ(told().back(), "status.changed stopped");
+  for (const auto* mode : {"simple", "autonomous"}) {
+    auto run = order(fmt::format("run-{}", mode));
+    run.mode = mode;
+    std::tie(run.runtimeSessionID, run.runtimeSegmentID) = std::tie(at.sessionID, at.segmentID);
+    run.worktreeDir = fakes::need(setupWorktree(*bridge, patience, run));
+    fakes::need(persistRunManifest(*bridge->config(), run));
+    write(run.worktreeDir / fs::path("code"), "half");
+    Runs next(*bridge, launcher, broker, answers, store, {});
+    for (const auto& loop : next.room().loops) loop.work(patience);
+    EXPECT_EQ(git({"show", run.branch + ":code"}), "half");
+    EXPECT_TRUE(next.registry().get(run.id)->record().finishedAt);
+    EXPECT_EQ(told().back(), "status.changed stopped");
+  }
 }
 
 TEST_F(RunsTest, LeaveAWorkspaceToWhoWorksThereAgain) {

@@ -20,7 +20,7 @@ class ContainerTest : public testing::Test {
     return Container::start(machine.patience, engine, plan);
   }
 
-  Machine machine;
+  fakes::Machine machine;
   FakeEngine docker{machine};
   const ContainerEngine engine{"docker", "image:1"};
   const fs::path work = machine.home();

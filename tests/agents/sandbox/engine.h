@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "agents/machine.h"
+#include "fakes/machine.h"
 
 namespace pelora::agents {
 
@@ -10,7 +10,7 @@ namespace pelora::agents {
 // container shows as /workspace.
 class FakeEngine {
  public:
-  explicit FakeEngine(const Machine& machine)
+  explicit FakeEngine(const fakes::Machine& machine)
       : temporary_("TMPDIR", machine.home()), calls_(machine.home() / "engine-calls") {
     machine.program("path/podman", "exit 1");  // the machine may have a real one
     machine.program("path/docker", R"sh(

@@ -28,6 +28,8 @@ class SandboxTurnTest : public testing::Test {
     }));
   }
 
+  ~SandboxTurnTest() override { user.bridge->tasks().stop(); }
+
   // What a run ends with, and all that those see who follow it.
   struct Outcome {
     RunRecord run;
@@ -50,6 +52,7 @@ class SandboxTurnTest : public testing::Test {
   }
 
   Workplace user;
+  Launcher launcher{*user.bridge, {.patience = 30s}};
   FakeEngine docker{user};
   fakes::Variable claude{"CLAUDE_CODE_OAUTH_TOKEN", "own-sign-in"}, codex{"OPENAI_API_KEY", "own-key"};
   models::Models models{*user.bridge};
@@ -58,7 +61,7 @@ class SandboxTurnTest : public testing::Test {
   Broker broker{*user.bridge};
   chat::Answers answers{*user.bridge};
   runtime::Store store{*user.bridge, fakes::need(runtime::loadOrCreateKey(*user.bridge->config()))};
-  Runs runs{*user.bridge, user.launcher, broker, answers, store, {&turn}};
+  Runs runs{*user.bridge, launcher, broker, answers, store, {&turn}};
   int number = 0;
 };
 
@@ -95,6 +98,24 @@ Review the branch and open a pull request to promote it. The agent does not push
   EXPECT_EQ(given.substr(grant.size()), " http://host.docker.internal:4711/internal/model-gateway/anthropic");
   EXPECT_NE(grant, "own-sign-in");
   EXPECT_FALSE(gateway.redeem(grant, "anthropic")) << "the run is over";
+}
+
+TEST_F(SandboxTurnTest, CallsAnAgentOnceForWhoeverLooksForThemselves) {
+  user.program("path/claude", "cat; echo; echo half >> code");
+  std::string said;
+  TurnTask task{.run = user.order("run-7"),
+                .order = std::make_shared<RunInputs>(),
+                .credentials = std::make_shared<RunCredentials>(),
+                .folder = user.repository,
+                .prompt = "Do a bit",
+                .generation = user.bridge->generations().add("run-7", "claude", [] {}),
+                .output = [&](std::string_view text) { said += text; },
+                .once = true};
+  task.run.cli = "claude";
+  fakes::need(turn.run(user.patience, task));
+  EXPECT_EQ(said, "Starting the sandbox container...\nRunning claude in the sandbox...\n\nDo a bit\n");
+  EXPECT_EQ(user.read("app/code"), "first\nhalf\n");
+  EXPECT_THAT(docker.calls(), ContainsRegex("\nrm -f pelora-sbx-run-7-[0-9a-f]+\n$"));
 }
 
 TEST_F(SandboxTurnTest, WaitsForNoProgramWhoseTurnIsOver) {

@@ -23,5 +23,13 @@ TEST(ApprovalSignals, LetRulesTellEditsFromOtherTools) {
   }
 }
 
+TEST(ApprovalSignals, ShowRulesWhatAToolServerGets) {
+  runtime::ApprovalEvent approval{.action = "mcp__pelora__import", .reason = "…", .workingDirectory = "app"};
+  approval.arguments = {R"({"path":"/home/ann/.ssh/id_rsa","all":true})"};
+  auto [tool, input] = codeAgentApprovalSignals(approval, "/work");
+  EXPECT_EQ(tool, "mcp__pelora__import");
+  EXPECT_EQ(json::encode(input), R"({"all":true,"path":"/home/ann/.ssh/id_rsa"})");
+}
+
 }  // namespace
 }  // namespace pelora::agents

@@ -2,9 +2,9 @@
 
 #include <thread>
 
-#include "agents/runs/run_changes.h"
 #include "agents/workplace.h"
 #include "agents/worktrees/dependencies.h"
+#include "agents/worktrees/staging.h"
 #include "agents/worktrees/thread_workspaces.h"
 
 using testing::HasSubstr;
@@ -80,17 +80,16 @@ TEST_F(Worktrees, BorrowDependenciesThatNeverReachACommit) {
   user.write("app/node_modules/lib/index", "");
   user.write("app/web/node_modules/lib/index", "");
   user.write("app/node_modules/.lock.json", "installed");
-  AgentRun run(user.order("run-1"));
-  auto worktree = setUp(run.record());
-  run.update([&](RunRecord& run) { run.worktreeDir = worktree; });
+  auto run = user.order("run-1");
+  auto worktree = setUp(run);
   EXPECT_TRUE(fs::exists(worktree / "node_modules/lib/index"));
   EXPECT_TRUE(fs::exists(worktree / "web/node_modules/lib/index"));
   EXPECT_FALSE(fs::exists(worktree / "node_modules/.lock.json"));  // the agent's own tools write there
   fs::create_directory_symlink("/usr", worktree / "target");       // the agent's own
   user.write(worktree / ".gitignore", "");
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "M .gitignore\n?? target");
-  fakes::need(commitWorktree(*user.bridge, user.patience, run, "Work"));
-  EXPECT_EQ(user.git({"diff", "--name-only", "main", "HEAD"}, worktree), ".gitignore\ntarget");
+  fakes::need(stageInWorktree(user.patience, run, worktree));
+  EXPECT_EQ(user.git({"diff", "--name-only", "--cached", "main"}, worktree), ".gitignore\ntarget");
 
   EXPECT_FALSE(dependencyManifestsDifferFromBase(user.patience, user.repository, "main"));
   user.write("app/package.json", "{}");
@@ -165,6 +164,16 @@ TEST_F(Worktrees, BorrowNothingThatTheUserWorksOn) {
   EXPECT_FALSE(fs::exists(worktree / "vendor"));
   EXPECT_FALSE(fs::exists(worktree / "src"));
   EXPECT_FALSE(fs::exists(worktree / "module"));
+}
+
+TEST_F(Worktrees, GetNoneOfTheUsersFilesForALinkOfTheAgents) {
+  user.write("app/node_modules/lib/index", "");
+  user.write("app/data/table", "");
+  auto worktree = fakes::need(setUpTurn("worktree"));
+  fs::create_directory_symlink(user.repository / "data", worktree / "data");
+  user.write("app/notes", "private");
+  EXPECT_TRUE(setUpTurn("worktree"));
+  EXPECT_FALSE(fs::exists(worktree / "notes"));
 }
 
 TEST_F(Worktrees, AreSharedByTheTurnsOfAConversation) {

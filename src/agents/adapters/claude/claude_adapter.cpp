@@ -20,9 +20,6 @@ constexpr Duration closeTime = 3s;  // for all turns to end in peace
 // Of their Base64 text.
 constexpr std::size_t largestAttachment = 32 << 20, largestAttachments = 64 << 20;
 
-constexpr std::string_view allowing[] = {"allow", "approve", "approved"};
-constexpr std::string_view denying[] = {"deny", "reject", "rejected"};
-
 struct Health {
   std::string_view state, message;
 };
@@ -84,12 +81,6 @@ Permission Posture::*askedFor(const ClaudePermission& permission) {
   if (!permission.command.empty()) return &Posture::commands;
   if (text::isOneOf(permission.action, editing)) return &Posture::edits;
   return text::isOneOf(permission.action, web) ? &Posture::web : &Posture::others;
-}
-
-template <class T>
-Result<T> sanitized(Result<T> result) {
-  if (!result) return fail(claude::sanitizeError(result.error()));
-  return result;
 }
 
 }  // namespace
@@ -166,28 +157,30 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
                             .workspaceAccess = request.workspaceAccess,
                             .instructions = request.instructions,
                             .input = request.input,
-                            .response = request.response};
+                            .response = request.response,
+                            .profile = request.profile};
   auto attachments = TRY(attachmentsOf(context, request));
   if (!attachments.empty()) message.attachments = std::move(attachments);
   TurnTools tools;
-  if (options_.tools) tools = TRY(sanitized(options_.tools(context, request)));
+  if (options_.tools) tools = TRY(claude::sanitized(options_.tools(context, request)));
   if (!tools.command.empty()) {
     message.toolServers = {{"pelora", {.command = tools.command.front(), .arguments = tools.arguments()}}};
+    for (const auto& tool : tools.asked) message.askedTools.push_back("mcp__pelora__" + tool);
   }
 
   auto resumes = message.sessionID;
-  auto turn = std::make_shared<ClaudeTurn>(context, request, resumes, std::move(tools.held));
+  auto turn = std::make_shared<ClaudeTurn>(context, *helper_, request, resumes, std::move(tools.held));
   auto added = turns_.addUnless([&](const ClaudeTurn& other) { return turn->excludes(other); }, turn);
   if (!added) return fail("Claude session is already active");
   turn->events.emit("status.changed", {.status = "running"});
   auto heard = [this, turn](const ClaudeEvent& event) { hear(*turn, event); };
-  auto sessionID = sanitized(helper_->begin(turn->life, std::move(message), heard));
+  auto sessionID = claude::sanitized(helper_->begin(turn->life, std::move(message), heard));
   auto begun = sessionID ? goOn(turn, *sessionID, resumes) : Result<>(fail(sessionID.error()));
   if (!begun) {
     end(turn);
     return fail(begun.error());
   }
-  return runtime::SessionHandle{.nativeSessionRef = *sessionID, .events = turn->events.events()};
+  return runtime::SessionHandle{.nativeSessionRef = *sessionID, .events = turn->events.events(), .turn = turn};
 }
 
 Result<std::vector<ClaudeAttachment>> ClaudeAdapter::attachmentsOf(const Context& context,
@@ -243,79 +236,6 @@ void ClaudeAdapter::attend(const Turn& turn, const std::string& sessionID) {
 void ClaudeAdapter::end(const Turn& turn) {
   turns_.remove(turn);
   turn->close();
-}
-
-ClaudeAdapter::Turn ClaudeAdapter::find(const std::string& segmentID) const {
-  return turns_.find([&](const ClaudeTurn& turn) { return turn.request.segmentID == segmentID; });
-}
-
-Result<ClaudeAdapter::Turn> ClaudeAdapter::active(const std::string& segmentID) const {
-  auto turn = find(segmentID);
-  if (!turn || turn->sessionID().empty()) return fail("Claude execution segment is not active");
-  return turn;
-}
-
-Result<> ClaudeAdapter::steer(const Context& context, const std::string& segmentID, const std::string& input) {
-  auto turn = TRY(active(segmentID));
-  if (text::isBlank(input)) return fail("Claude steer message is required");
-  return sanitized(helper_->steer(context, turn->sessionID(), input));
-}
-
-Result<> ClaudeAdapter::interrupt(const Context& context, const std::string& segmentID) {
-  auto turn = TRY(active(segmentID));
-  return sanitized(helper_->interrupt(context, turn->sessionID()));
-}
-
-Result<> ClaudeAdapter::stop(const Context& context, const std::string& segmentID) {
-  auto turn = find(segmentID);
-  if (!turn) return {};
-  turn->life.cancel();
-  if (!turn->closed.awaitEnd(context)) return fail(context.cause());
-  return {};
-}
-
-Result<> ClaudeAdapter::resolveApproval(const Context& context, const std::string& segmentID,
-                                        const runtime::ApprovalResolution& resolution) {
-  const auto& [requestID, decision, scope] = resolution;
-  auto turn = find(segmentID);
-  auto asked = turn ? turn->waiting.take(requestID, Interaction::approval) : std::nullopt;
-  if (!asked) return fail("Claude interaction request is not pending");
-  auto answered = [&]() -> Result<> {
-    auto word = text::lower(text::trim(decision));
-    bool allows = text::isOneOf(word, allowing);
-    if (!allows && !text::isOneOf(word, denying)) return fail("Claude approval decision is unsupported");
-    bool forSession = scope == "session" || scope == "always";
-    return sanitized(helper_->resolvePermission(context, turn->sessionID(), requestID, allows ? "allow" : "deny",
-                                                forSession ? "session" : "once"));
-  }();
-  if (!answered) {
-    turn->waiting.add(requestID, Interaction::approval, std::move(*asked));
-    return answered;
-  }
-  turn->events.emit("approval.resolved",
-                    {.approval = runtime::ApprovalEvent{
-                         .requestID = requestID, .action = asked->what, .decision = decision, .scope = scope}});
-  return {};
-}
-
-Result<> ClaudeAdapter::resolveQuestion(const Context& context, const std::string& segmentID,
-                                        const runtime::QuestionResolution& resolution) {
-  const auto& requestID = resolution.requestID;
-  auto turn = find(segmentID);
-  auto asked = turn ? turn->waiting.take(requestID, Interaction::question) : std::nullopt;
-  if (!asked) return fail("Claude interaction request is not pending");
-  auto answer = wordsOf(resolution.answer, asked->options);
-  auto answered = text::isBlank(answer)
-                      ? Result<>(fail("Claude question answer is required"))
-                      : sanitized(helper_->resolveQuestion(context, turn->sessionID(), requestID, answer));
-  if (!answered) {
-    turn->waiting.add(requestID, Interaction::question, std::move(*asked));
-    return answered;
-  }
-  turn->events.emit("question.resolved",
-                    {.question = runtime::QuestionEvent{
-                         .requestID = requestID, .prompt = asked->what, .answer = sanitizeText(answer, {})}});
-  return {};
 }
 
 Result<> ClaudeAdapter::close() {

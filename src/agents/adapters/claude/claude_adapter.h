@@ -38,13 +38,6 @@ class ClaudeAdapter : public AgentAdapter {
   Result<runtime::ProviderInstance> describe(const Context& context) override;
   Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
   Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
-  Result<> steer(const Context& context, const std::string& segmentID, const std::string& input) override;
-  Result<> interrupt(const Context& context, const std::string& segmentID) override;
-  Result<> stop(const Context& context, const std::string& segmentID) override;
-  Result<> resolveApproval(const Context& context, const std::string& segmentID,
-                           const runtime::ApprovalResolution& resolution) override;
-  Result<> resolveQuestion(const Context& context, const std::string& segmentID,
-                           const runtime::QuestionResolution& resolution) override;
   Result<> close() override;
 
  private:
@@ -61,8 +54,6 @@ class ClaudeAdapter : public AgentAdapter {
   Result<> goOn(const Turn& turn, const std::string& sessionID, const std::string& resumes);
   void attend(const Turn& turn, const std::string& sessionID);
   void end(const Turn& turn);
-  Turn find(const std::string& segmentID) const;
-  Result<Turn> active(const std::string& segmentID) const;
 
   const ClaudeOptions options_;
   const std::unique_ptr<ClaudeHelper> helper_;

@@ -46,6 +46,8 @@ struct ClaudeTurnRequest {
   std::optional<std::vector<ClaudeAttachment>> attachments;
   runtime::ResponseContract response;
   std::map<std::string, ClaudeToolServer> toolServers;
+  std::vector<std::string> askedTools;  // of these servers: the user is asked before they run
+  std::string profile;                  // "structured" when nobody is there for questions
 
   void members(auto&& json) {
     json("segmentId", segmentID);
@@ -60,6 +62,8 @@ struct ClaudeTurnRequest {
     json("attachments", attachments);
     json("response", response);
     json("mcpServers", toolServers, json::OmitEmpty);
+    json("askedTools", askedTools, json::OmitEmpty);
+    json("profile", profile, json::OmitEmpty);
   }
 };
 
@@ -87,6 +91,8 @@ struct ClaudeTool {
 
 struct ClaudePermission {
   std::string requestID, action, reason, command, workingDirectory;
+  json::Raw arguments;  // of a tool server's tool
+  bool supportsSession = true;
 
   void members(auto&& json) {
     json("requestId", requestID);
@@ -94,6 +100,8 @@ struct ClaudePermission {
     json("reason", reason);
     json("command", command);
     json("workingDirectory", workingDirectory);
+    json("arguments", arguments);
+    json("supportsSession", supportsSession);
   }
 };
 

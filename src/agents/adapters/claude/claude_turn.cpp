@@ -22,8 +22,11 @@ json::Value cleanValue(json::Value value, const std::vector<std::string>& roots)
 std::string answerOf(const ClaudeEvent& event, const runtime::ExecutionRequest& request) {
   auto structured = json::decode<json::Value>(event.structured.text);
   if (!structured || structured->is_null()) return sanitizeTextForWorkspace(event.text, request);
+  if (request.isStructured()) return event.structured.text;
   return json::encode(cleanValue(std::move(*structured), {request.workingDirectory, request.nativeWorkingDirectory}));
 }
+
+Failure isOver() { return fail("Claude execution segment is not active"); }
 
 runtime::UsageEvent usageOf(const ClaudeUsage& usage) {
   auto split = usage.cacheSplit;
@@ -44,11 +47,12 @@ runtime::UsageEvent usageOf(const ClaudeUsage& usage) {
 
 }  // namespace
 
-ClaudeTurn::ClaudeTurn(const Context& context, runtime::ExecutionRequest asked, std::string sessionID,
-                       std::shared_ptr<void> held)
+ClaudeTurn::ClaudeTurn(const Context& context, ClaudeHelper& helper, runtime::ExecutionRequest asked,
+                       std::string sessionID, std::shared_ptr<void> held)
     : request(std::move(asked)),
       life(context.child()),
       events(life, request, [this](auto sequence) { return fmt::format("{}:{}", request.segmentID, sequence); }),
+      helper_(helper),
       sessionID_(std::move(sessionID)),
       held_(std::move(held)) {}
 
@@ -106,9 +110,9 @@ void ClaudeTurn::tell(const ClaudeEvent& event) {
   }
 }
 
-bool ClaudeTurn::isNew(const std::string& requestID, Interaction kind, ClaudeAsked asked) {
+bool ClaudeTurn::isNew(const std::string& requestID, Interaction kind, Asked asked) {
   if (text::isBlank(requestID)) return false;
-  auto other = waiting.add(requestID, kind, std::move(asked));
+  auto other = waiting_.add(requestID, kind, std::move(asked));
   if (other && *other != kind) {
     events.emit("error", {.message = "Claude interaction request conflicted", .code = "interaction_conflict"});
   }
@@ -119,19 +123,21 @@ void ClaudeTurn::askApproval(const ClaudePermission& permission) {
   auto action = firstNonBlank({clean(permission.action), "tool use"});
   if (!isNew(permission.requestID, Interaction::approval, {action})) return;
   auto folder = firstNonBlank({permission.workingDirectory, runtime::executionWorkingDirectory(request)});
+  auto arguments = runtime::sanitizeApprovalArguments(permission.arguments.text);
   events.emit("approval.requested",
               {.approval = runtime::ApprovalEvent{.requestID = permission.requestID,
                                                   .action = action,
-                                                  .reason = clean(permission.reason),
+                                                  .reason = firstNonBlank({clean(permission.reason), arguments}),
                                                   .command = runtime::sanitizeApprovalCommand(permission.command),
                                                   .workingDirectory = runtime::approvalWorkingDirectory(folder),
-                                                  .supportsSession = true}});
+                                                  .supportsSession = permission.supportsSession,
+                                                  .arguments = permission.arguments}});
 }
 
 void ClaudeTurn::askQuestion(const ClaudeQuestion& question) {
   auto prompt = firstNonBlank({clean(question.prompt), "Claude needs more information."});
   runtime::QuestionEvent shown{.requestID = question.requestID, .prompt = prompt};
-  ClaudeAsked asked{prompt};
+  Asked asked{prompt};
   for (std::size_t i = 0; i < question.options.size(); ++i) {
     auto label = clean(question.options[i]);
     if (label.empty()) continue;
@@ -142,7 +148,63 @@ void ClaudeTurn::askQuestion(const ClaudeQuestion& question) {
   events.emit("question.requested", {.question = std::move(shown)});
 }
 
+Result<> ClaudeTurn::steer(const Context& context, const std::string& input) {
+  if (over.ended()) return isOver();
+  if (text::isBlank(input)) return fail("Claude steer message is required");
+  return claude::sanitized(helper_.steer(context, sessionID(), input));
+}
+
+Result<> ClaudeTurn::interrupt(const Context& context) {
+  if (over.ended()) return isOver();
+  return claude::sanitized(helper_.interrupt(context, sessionID()));
+}
+
+Result<> ClaudeTurn::stop(const Context& context) {
+  life.cancel();
+  if (!closed.awaitEnd(context)) return fail(context.cause());
+  return {};
+}
+
+// An answer that didn't reach claude can be given again.
+Result<ClaudeTurn::Asked> ClaudeTurn::settle(const std::string& requestID, Interaction kind,
+                                             const std::function<Result<>(const Asked& asked)>& answer) {
+  auto asked = over.ended() ? std::nullopt : waiting_.take(requestID, kind);
+  if (!asked) return fail("Claude interaction request is not pending");
+  auto answered = answer(*asked);
+  if (answered) return std::move(*asked);
+  waiting_.add(requestID, kind, std::move(*asked));
+  return fail(answered.error());
+}
+
+Result<> ClaudeTurn::resolveApproval(const Context& context, const runtime::ApprovalResolution& resolution) {
+  const auto& [requestID, decision, scope] = resolution;
+  auto asked = TRY(settle(requestID, Interaction::approval, [&](const Asked&) -> Result<> {
+    auto allows = resolution.allows();
+    if (!allows) return fail("Claude approval decision is unsupported");
+    return claude::sanitized(helper_.resolvePermission(context, sessionID(), requestID, *allows ? "allow" : "deny",
+                                                       resolution.isForSession() ? "session" : "once"));
+  }));
+  events.emit("approval.resolved",
+              {.approval = runtime::ApprovalEvent{
+                   .requestID = requestID, .action = asked.what, .decision = decision, .scope = scope}});
+  return {};
+}
+
+Result<> ClaudeTurn::resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution) {
+  std::string answer;
+  auto asked = TRY(settle(resolution.requestID, Interaction::question, [&](const Asked& question) -> Result<> {
+    answer = wordsOf(resolution.answer, question.options);
+    if (text::isBlank(answer)) return fail("Claude question answer is required");
+    return claude::sanitized(helper_.resolveQuestion(context, sessionID(), resolution.requestID, answer));
+  }));
+  events.emit("question.resolved",
+              {.question = runtime::QuestionEvent{
+                   .requestID = resolution.requestID, .prompt = asked.what, .answer = sanitizeText(answer, {})}});
+  return {};
+}
+
 void ClaudeTurn::close() {
+  over.cancel();  // also where claude has told no end
   held_.reset();
   events.close();
   closed.cancel();

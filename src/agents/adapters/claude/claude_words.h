@@ -21,4 +21,10 @@ std::string_view providerError(std::string_view code);
 // An error of the helper as people may see it. The end of a context passes as it is.
 Error sanitizeError(const Error& error);
 
+template <class T>
+Result<T> sanitized(Result<T> result) {
+  if (!result) return fail(sanitizeError(result.error()));
+  return result;
+}
+
 }  // namespace pelora::agents::claude

@@ -21,43 +21,8 @@ struct GreetingReply {
   void members(auto&& json) { json("protocolVersion", protocolVersion); }
 };
 
-struct OpenedThread {
-  struct Status {
-    std::string type;
-
-    void members(auto&& json) { json("type", type); }
-  };
-  struct Turn {
-    std::string id, status;
-
-    void members(auto&& json) {
-      json("id", id);
-      json("status", status);
-    }
-  };
-  struct Thread {
-    std::string id;
-    Status status;
-    std::vector<Turn> turns;
-
-    void members(auto&& json) {
-      json("id", id);
-      json("status", status);
-      json("turns", turns);
-    }
-  };
-  Thread thread;
-
-  void members(auto&& json) { json("thread", thread); }
-};
-
 struct StartedTurn {
-  struct Turn {
-    std::string id;
-
-    void members(auto&& json) { json("id", id); }
-  };
-  Turn turn;
+  CodexTurnEntry turn;
 
   void members(auto&& json) { json("turn", turn); }
 };
@@ -66,15 +31,6 @@ int majorOf(std::string_view version) {
   version = text::trim(version);
   if (version.starts_with('v')) version.remove_prefix(1);
   return text::toNumber<int>(version.substr(0, version.find('.'))).value_or(0);
-}
-
-// As in codex's own configuration file.
-json::Raw configWith(const TurnTools& tools) {
-  json::Value server{{"command", tools.command.front()},
-                     {"args", tools.arguments()},
-                     {"default_tools_approval_mode", "approve"},
-                     {"tool_timeout_sec", longestToolCall}};
-  return {json::encode(json::Value{{"mcp_servers", {{"pelora", std::move(server)}}}})};
 }
 
 }  // namespace
@@ -173,11 +129,11 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
 
   endEarlier(context, request.segmentID, threadID);
   if (!usable()) return fail(programEnded, "Codex has ended");  // it couldn't be stopped otherwise
-  auto parameters = codexThreadParameters(request, options_.workingDirectory);
-  parameters.threadID = threadID;
-  if (!tools->command.empty()) parameters.config = configWith(*tools);
   bool resumed = !threadID.empty();
-  threadID = TRY(openThread(context, std::move(parameters)));
+  if (!tools->command.empty() && isLoaded(threadID)) unloadCodexThread(*codex_, context.within(10s), threadID);
+  auto parameters = codexThreadParameters(request, options_.workingDirectory, *tools);
+  parameters.threadID = threadID;
+  threadID = TRY(openThread(context, parameters));
 
   auto turn = std::make_shared<CodexTurn>(context, *codex_, request, std::move(threadID), resumed, options_.diagnostic);
   turns_.add(turn);
@@ -189,7 +145,7 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
     return fail(attended.error());
   }
   TRY(startTurn(context, turn, images));
-  return runtime::SessionHandle{turn->threadID, turn->events.events()};
+  return runtime::SessionHandle{turn->threadID, turn->events.events(), turn};
 }
 
 Result<std::vector<std::string>> CodexAdapter::imagesOf(const Context& context,
@@ -205,38 +161,25 @@ Result<std::vector<std::string>> CodexAdapter::imagesOf(const Context& context,
   return images;
 }
 
-Result<> CodexAdapter::stopTurn(const Context& context, const Turn& turn) {
-  auto stopped = turn->interrupt(context);
-  if (stopped) {
-    turn->endInterrupted();
-  } else {
-    turn->life.cancel();  // whoever attends the turn has more time
-  }
-  (void)turn->closed.awaitEnd(context);
-  return stopped;
-}
-
 // There is one turn at a time in a segment, and in a thread.
 void CodexAdapter::endEarlier(const Context& context, const std::string& segmentID, const std::string& threadID) {
   for (const auto& turn : turns_.all()) {
     if (turn->request.segmentID != segmentID && turn->threadID != threadID) continue;
-    (void)stopTurn(context, turn);
+    (void)turn->stop(context);
   }
 }
 
-// Starts a thread, or goes on with one.
-Result<std::string> CodexAdapter::openThread(const Context& context, CodexThreadParameters parameters) {
-  const auto& threadID = parameters.threadID;
-  bool isLoaded = false;
-  {
-    std::lock_guard lock(mutex_);
-    isLoaded = loadedThreads_.contains(threadID);
-  }
-  if (isLoaded && !parameters.config.text.empty()) unloadCodexThread(*codex_, context.within(10s), threadID);
-  parameters.config = withoutProjectSettings(parameters.config, parameters.workingDirectory);
+bool CodexAdapter::isLoaded(const std::string& threadID) {
+  std::lock_guard lock(mutex_);
+  return loadedThreads_.contains(threadID);
+}
 
+// Starts a thread, or goes on with one.
+Result<std::string> CodexAdapter::openThread(const Context& context, const CodexThreadParameters& parameters) {
+  const auto& threadID = parameters.threadID;
   auto open = [&] {
-    return callCodex<OpenedThread>(*codex_, context, threadID.empty() ? "thread/start" : "thread/resume", parameters);
+    return callCodex<CodexThreadReply>(*codex_, context, threadID.empty() ? "thread/start" : "thread/resume",
+                                       parameters);
   };
   auto opened = open();
   if (!opened && !threadID.empty() && opened.error().text().find("archived") != std::string::npos) {
@@ -252,9 +195,10 @@ Result<std::string> CodexAdapter::openThread(const Context& context, CodexThread
   if (thread.id.empty()) return fail("Codex returned an empty thread identifier");
 
   // What is asked now would join a turn that still runs, and its own end would never come.
-  for (const auto& turn : thread.turns) {
-    if (thread.status.type != "active" || turn.status != "inProgress") continue;
-    (void)callCodex(*codex_, context, "turn/interrupt", CodexTurnID{thread.id, turn.id});  // it may end just now
+  for (const auto& told : thread.turns) {
+    auto turn = json::decode<CodexTurnEntry>(told.text);
+    if (thread.status.type != "active" || !turn || turn->status != "inProgress") continue;
+    (void)callCodex(*codex_, context, "turn/interrupt", CodexTurnID{thread.id, turn->id});  // it may end just now
   }
   std::lock_guard lock(mutex_);
   loadedThreads_.insert(thread.id);
@@ -294,51 +238,11 @@ void CodexAdapter::attend(const Turn& turn, std::shared_ptr<void> held) {
     turn->reconcile();
   }
   // Nobody wants it any more. What can't be stopped otherwise ends with codex.
-  if (!turn->over.ended() && !turn->interrupt(Context())) codex_->close();
+  if (!turn->over.ended() && !turn->halt(Context())) codex_->close();
   turn->cleanUp();
   held.reset();
   turns_.remove(turn);
   turn->close();
-}
-
-Result<CodexAdapter::Turn> CodexAdapter::turnOf(const std::string& segmentID) const {
-  auto turn =
-      turns_.find([&](const CodexTurn& one) { return one.request.segmentID == segmentID && !one.over.ended(); });
-  if (turn) return turn;
-  return fail("Codex execution segment is not active");
-}
-
-Result<> CodexAdapter::steer(const Context& context, const std::string& segmentID, const std::string& input) {
-  auto turn = TRY(turnOf(segmentID));
-  return turn->steer(context, input);
-}
-
-Result<> CodexAdapter::interrupt(const Context& context, const std::string& segmentID) {
-  auto turn = TRY(turnOf(segmentID));
-  TRY(turn->interrupt(context));
-  turn->endInterrupted();
-  (void)turn->closed.awaitEnd(context);
-  return {};
-}
-
-Result<> CodexAdapter::stop(const Context& context, const std::string& segmentID) {
-  Result<> stopped;
-  for (const auto& turn : turns_.all()) {
-    if (turn->request.segmentID == segmentID) stopped = stopTurn(context, turn);
-  }
-  return stopped;
-}
-
-Result<> CodexAdapter::resolveApproval(const Context&, const std::string& segmentID,
-                                       const runtime::ApprovalResolution& resolution) {
-  auto turn = turnOf(segmentID);
-  return turn ? (*turn)->resolveApproval(resolution) : fail("Codex interaction request is not pending");
-}
-
-Result<> CodexAdapter::resolveQuestion(const Context&, const std::string& segmentID,
-                                       const runtime::QuestionResolution& resolution) {
-  auto turn = turnOf(segmentID);
-  return turn ? (*turn)->resolveQuestion(resolution) : fail("Codex interaction request is not pending");
 }
 
 }  // namespace pelora::agents

@@ -44,13 +44,6 @@ class CodexAdapter : public AgentAdapter {
   Result<runtime::ProviderInstance> describe(const Context& context) override;
   Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
   Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
-  Result<> steer(const Context& context, const std::string& segmentID, const std::string& input) override;
-  Result<> interrupt(const Context& context, const std::string& segmentID) override;
-  Result<> stop(const Context& context, const std::string& segmentID) override;
-  Result<> resolveApproval(const Context& context, const std::string& segmentID,
-                           const runtime::ApprovalResolution& resolution) override;
-  Result<> resolveQuestion(const Context& context, const std::string& segmentID,
-                           const runtime::QuestionResolution& resolution) override;
   Result<> close() override;
 
  private:
@@ -66,13 +59,11 @@ class CodexAdapter : public AgentAdapter {
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request,
                                        std::string threadID);
   Result<std::vector<std::string>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
-  static Result<> stopTurn(const Context& context, const Turn& turn);
   void endEarlier(const Context& context, const std::string& segmentID, const std::string& threadID);
-  Result<std::string> openThread(const Context& context, CodexThreadParameters parameters);
+  bool isLoaded(const std::string& threadID);
+  Result<std::string> openThread(const Context& context, const CodexThreadParameters& parameters);
   Result<> startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images);
   void attend(const Turn& turn, std::shared_ptr<void> held);
-
-  Result<Turn> turnOf(const std::string& segmentID) const;
 
   const CodexOptions options_;
   Greeting greeting_;

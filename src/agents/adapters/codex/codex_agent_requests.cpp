@@ -115,10 +115,8 @@ std::vector<runtime::QuestionOption> optionsOf(const Asked::Question& question) 
 
 json::Raw presentIn(const json::Raw& value) { return value.text == "null" ? json::Raw() : value; }
 
-std::string textOf(const json::Raw& id) { return json::decode<std::string>(id.text).value_or(id.text); }
-
 std::string idOf(const Asked& asked, const RPCMessage& message) {
-  return firstNonBlank({asked.requestID, asked.approvalID, asked.callID, textOf(message.id), asked.itemID});
+  return firstNonBlank({asked.requestID, asked.approvalID, asked.callID, message.idText(), asked.itemID});
 }
 
 // In the words of codex.
@@ -127,16 +125,15 @@ std::string_view decisionOf(const runtime::ApprovalResolution& resolution) {
   return resolution.decision == "cancel" ? "cancel" : "decline";
 }
 
-Failure notPending() { return fail("Codex interaction request is not pending"); }
-
 }  // namespace
 
 void CodexTurn::hearRequest(const RPCMessage& message) {
   const auto& method = message.method;
   bool isQuestion = method == "item/tool/requestUserInput" || method == "tool/requestUserInput";
-  bool asked = !ended_ && (isQuestion                                  ? askQuestion(message)
-                           : method == "mcpServer/elicitation/request" ? askForToolServer(message)
-                                                                       : askApproval(message));
+  bool asked = !ended_ && !request.isStructured() &&
+               (isQuestion                                  ? askQuestion(message)
+                : method == "mcpServer/elicitation/request" ? askForToolServer(message)
+                                                            : askApproval(message));
   if (!asked) (void)codex_.refuse(message.id, unsupportedRequest);
 }
 
@@ -174,17 +171,21 @@ bool CodexTurn::askApproval(const RPCMessage& message) {
 bool CodexTurn::askForToolServer(const RPCMessage& message) {
   auto asked = json::decode<Elicitation>(message.params.text);
   bool wantsOnlyAYes = asked && asked->form && asked->form->properties.empty();
-  if (!wantsOnlyAYes || postureOf(request).others == Permission::no) return false;
+  bool isOurs = asked && asked->server == "pelora";
+  if (!wantsOnlyAYes || (!isOurs && postureOf(request).others == Permission::no)) return false;
+  auto arguments = presentIn(asked->about.parameters);
   auto action = "mcp__" + asked->server;  // as permission rules name it
   for (const auto& [id, call] : serverCalls_) {
     bool isMeant = call.server == asked->server && asked->message.find('"' + call.tool + '"') != std::string::npos;
     if (isMeant) action = fmt::format("mcp__{}__{}", call.server, call.tool);
   }
   ask(message, {.id = message.id, .ofToolServer = true},
-      {.requestID = textOf(message.id),
+      {.requestID = message.idText(),
        .action = std::move(action),
-       .reason = sanitizeAgentText(asked->message + "\n" + presentIn(asked->about.parameters).text),
-       .supportsSession = asked->about.persist.text.find("\"session\"") != std::string::npos});
+       .reason = std::string(
+           text::trim(sanitizeAgentText(asked->message) + "\n" + runtime::sanitizeApprovalArguments(arguments.text))),
+       .supportsSession = asked->about.persist.text.find("\"session\"") != std::string::npos,
+       .arguments = arguments});
   return true;
 }
 
@@ -195,18 +196,23 @@ void CodexTurn::ask(const RPCMessage& message, const Request& request, runtime::
   events.emit("approval.requested", {.approval = std::move(approval)});
 }
 
-Result<> CodexTurn::resolveApproval(const runtime::ApprovalResolution& resolution) {
-  auto request = waiting_.take(resolution.requestID, Interaction::approval);
-  if (!request) return notPending();
+Result<CodexTurn::Request> CodexTurn::takeAsked(const std::string& id, Interaction kind) {
+  auto request = over.ended() ? std::nullopt : waiting_.take(id, kind);
+  if (!request) return fail("Codex interaction request is not pending");
+  return std::move(*request);
+}
+
+Result<> CodexTurn::resolveApproval(const Context&, const runtime::ApprovalResolution& resolution) {
+  const auto request = TRY(takeAsked(resolution.requestID, Interaction::approval));
   auto decision = decisionOf(resolution);
   bool allowed = decision == "accept", forSession = allowed && resolution.scope == "session";
-  if (!request->permissions.text.empty()) return grant(*request, allowed, forSession);
+  if (!request.permissions.text.empty()) return grant(request, allowed, forSession);
   json::Value answer{{"decision", forSession ? "acceptForSession" : decision}};
-  if (request->ofToolServer) {
+  if (request.ofToolServer) {
     answer = {{"action", decision}, {"content", allowed ? json::Value::object() : json::Value()}};
     if (forSession) answer["_meta"] = {{"persist", "session"}};
   }
-  return answerWith(request->id, answer);
+  return answerWith(request.id, answer);
 }
 
 Result<> CodexTurn::grant(const Request& request, bool allowed, bool forSession) {
@@ -220,11 +226,10 @@ Result<> CodexTurn::grant(const Request& request, bool allowed, bool forSession)
   return {};
 }
 
-Result<> CodexTurn::resolveQuestion(const runtime::QuestionResolution& resolution) {
-  auto request = waiting_.take(resolution.requestID, Interaction::question);
-  if (!request) return notPending();
-  auto answer = json::Value::array({wordsOf(resolution.answer, request->options)});
-  return answerWith(request->id, {{"answers", {{request->questionID, {{"answers", std::move(answer)}}}}}});
+Result<> CodexTurn::resolveQuestion(const Context&, const runtime::QuestionResolution& resolution) {
+  const auto request = TRY(takeAsked(resolution.requestID, Interaction::question));
+  auto answer = json::Value::array({wordsOf(resolution.answer, request.options)});
+  return answerWith(request.id, {{"answers", {{request.questionID, {{"answers", std::move(answer)}}}}}});
 }
 
 Result<> CodexTurn::answerWith(const json::Raw& id, const json::Value& answer) {

@@ -21,6 +21,7 @@ class CodexMessageAssembly {
   void startAgain();
 
   std::string text() const;
+  std::string lastText() const { return items_.empty() ? "" : items_.back().text; }  // of the last item
 
  private:
   struct Item {

@@ -9,14 +9,6 @@ namespace pelora::agents {
 
 namespace {
 
-bool hasFastTier(const CodexModelList::Model& model) {
-  auto isFast = [](const CodexModelList::Tier& tier) {
-    return tier.id == "fast" || tier.id == "priority" || text::sameIgnoringCase(tier.name, "fast");
-  };
-  return text::isOneOf("fast", model.additionalSpeedTiers) ||
-         std::any_of(model.serviceTiers.begin(), model.serviceTiers.end(), isFast);
-}
-
 runtime::ModelDescriptor describe(const CodexModelList::Model& model) {
   runtime::ModelDescriptor described{.id = firstNonBlank({model.id, model.model}),
                                      .defaultReasoningEffort = model.defaultReasoningEffort};
@@ -29,7 +21,7 @@ runtime::ModelDescriptor describe(const CodexModelList::Model& model) {
     described.controls.push_back(runtime::modelSelectControl("reasoningEffort", "Effort", described.reasoningEfforts,
                                                              model.defaultReasoningEffort));
   }
-  if (hasFastTier(model)) {
+  if (hasFastTier(model.additionalSpeedTiers, model.serviceTiers)) {
     described.speedTiers = {"fast"};
     described.controls.push_back(runtime::modelSelectControl("serviceTier", "Speed", described.speedTiers, {}));
   }
@@ -37,6 +29,15 @@ runtime::ModelDescriptor describe(const CodexModelList::Model& model) {
 }
 
 }  // namespace
+
+bool hasFastTier(const std::vector<std::string>& additionalSpeedTiers,
+                 const std::vector<CodexModelList::Tier>& serviceTiers) {
+  auto isFast = [](const CodexModelList::Tier& tier) {
+    auto id = text::trim(tier.id);
+    return id == "fast" || id == "priority" || text::sameIgnoringCase(text::trim(tier.name), "fast");
+  };
+  return text::isOneOf("fast", additionalSpeedTiers) || std::any_of(serviceTiers.begin(), serviceTiers.end(), isFast);
+}
 
 runtime::ProviderInstance describeCodex(runtime::ProviderInstance instance, const CodexModelList& models) {
   instance.models.clear();

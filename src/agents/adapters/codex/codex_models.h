@@ -45,6 +45,10 @@ struct CodexModelList {
   void members(auto&& json) { json("data", data); }
 };
 
+// Codex names it in one of two ways.
+bool hasFastTier(const std::vector<std::string>& additionalSpeedTiers,
+                 const std::vector<CodexModelList::Tier>& serviceTiers);
+
 // The instance as it is now, with these models.
 runtime::ProviderInstance describeCodex(runtime::ProviderInstance instance, const CodexModelList& models);
 

@@ -10,12 +10,6 @@ namespace pelora::agents {
 
 namespace {
 
-struct WithID {
-  std::string id;
-
-  void members(auto&& json) { json("id", id); }
-};
-
 struct Item {
   struct Change {
     std::string path;
@@ -86,12 +80,7 @@ struct Usage {
 };
 
 struct Trouble {
-  struct Failure {
-    std::string message;
-
-    void members(auto&& json) { json("message", message); }
-  };
-  Failure error;
+  CodexTurnEntry::Failure error;
   bool willRetry = false;
 
   void members(auto&& json) {
@@ -172,7 +161,7 @@ void CodexTurn::hear(const RPCMessage& message, const CodexNews& news) {
 
 bool CodexTurn::isOfAnotherTurn(const RPCMessage& message, const CodexNews& news) const {
   if (message.method == "turn/started") return false;
-  auto id = news.turnID.empty() ? parametersOf<WithID>(news.turn).id : news.turnID;
+  auto id = news.turnID.empty() ? parametersOf<CodexTurnEntry>(news.turn).id : news.turnID;
   return id.empty() ? resumed_ && !started.ended() : id != turnID();
 }
 
@@ -180,7 +169,7 @@ void CodexTurn::hearOfSubAgent(const RPCMessage& message, const CodexNews& news)
   bool begins = message.method == "turn/started";
   if (begins || message.method == "turn/completed") {
     std::lock_guard lock(mutex_);
-    subAgents_[news.threadID] = begins ? parametersOf<WithID>(news.turn).id : "";
+    subAgents_[news.threadID] = begins ? parametersOf<CodexTurnEntry>(news.turn).id : "";
   } else if (message.method == "item/completed") {
     if (auto item = parametersOf<Item>(news.item); !item.agentThreadID.empty()) {
       std::lock_guard lock(mutex_);
@@ -199,7 +188,7 @@ void CodexTurn::translate(const RPCMessage& message, const CodexNews& news) {
     }
     if (!next.empty()) events.emitDelta(next);
   } else if (method == "turn/started") {
-    begin(parametersOf<WithID>(news.turn).id);
+    begin(parametersOf<CodexTurnEntry>(news.turn).id);
     events.emit("status.changed", {.status = "running"});
   } else if (method == "item/started" || method == "item/completed") {
     hearItem(news.item, method == "item/completed");

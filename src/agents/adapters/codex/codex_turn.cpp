@@ -11,33 +11,6 @@ namespace {
 
 constexpr Duration namingTime = 5s, interruptTime = 10s, cleanUpTime = 5s;
 
-struct TurnEntry {
-  struct Failure {
-    std::string message;
-
-    void members(auto&& json) { json("message", message); }
-  };
-  std::string id, status;
-  std::optional<Failure> error;
-
-  void members(auto&& json) {
-    json("id", id);
-    json("status", status);
-    json("error", error);
-  }
-};
-
-struct ThreadReading {
-  struct Thread {
-    std::vector<json::Raw> turns;
-
-    void members(auto&& json) { json("turns", turns); }
-  };
-  Thread thread;
-
-  void members(auto&& json) { json("thread", thread); }
-};
-
 struct ThreadQuestion {
   std::string threadID;
   bool includeTurns = true;
@@ -66,6 +39,8 @@ struct Steering {
     json("input", input);
   }
 };
+
+Failure isOver() { return fail("Codex execution segment is not active"); }
 
 AgentEventStream::EventID eventIDs(const runtime::ExecutionRequest& request) {
   std::string prefix = "codex-";
@@ -121,6 +96,7 @@ void CodexTurn::begin(const std::string& turnID) {
 }
 
 Result<> CodexTurn::steer(const Context& context, const std::string& input) {
+  if (over.ended()) return isOver();
   if (text::isBlank(input)) return fail("Codex steer input is required");
   (void)started.awaitEnd(context.within(interruptTime));  // refused before that
   const Steering steering{threadID, turnID(), {{"text", input}}};
@@ -129,6 +105,25 @@ Result<> CodexTurn::steer(const Context& context, const std::string& input) {
 }
 
 Result<> CodexTurn::interrupt(const Context& context) {
+  if (over.ended()) return isOver();
+  TRY(halt(context));
+  endInterrupted();
+  (void)closed.awaitEnd(context);
+  return {};
+}
+
+Result<> CodexTurn::stop(const Context& context) {
+  auto halted = halt(context);
+  if (halted) {
+    endInterrupted();
+  } else {
+    life.cancel();  // whoever attends the turn has more time
+  }
+  (void)closed.awaitEnd(context);
+  return halted;
+}
+
+Result<> CodexTurn::halt(const Context& context) {
   events.abandon();
   // One that takes so long to take a turn would take none after this, either.
   if (!named.awaitEnd(context.within(namingTime))) return fail("Codex hasn't taken the turn");
@@ -150,7 +145,7 @@ Result<> CodexTurn::interrupt(const Context& context) {
 }
 
 void CodexTurn::endAsTold(const json::Raw& turn) {
-  auto told = json::decode<TurnEntry>(turn.text).value_or(TurnEntry());
+  auto told = json::decode<CodexTurnEntry>(turn.text).value_or(CodexTurnEntry());
   constexpr std::string_view interrupted[] = {"interrupted", "canceled", "cancelled"};
   bool failed = told.status == "failed";
   end(failed                                    ? "failed"
@@ -167,7 +162,7 @@ void CodexTurn::end(std::string_view status, std::string_view error) {
   std::string answer;
   {
     std::lock_guard lock(mutex_);
-    answer = answer_.text();
+    answer = request.isStructured() ? answer_.lastText() : answer_.text();
   }
   events.emit("message.completed", {.text = sanitizeTextForWorkspace(answer, request)});
   if (!error.empty()) emitError(error);
@@ -199,11 +194,11 @@ void CodexTurn::reconcile() {
     diagnostic_(fmt::format("codex_turn_reconcile result={} thread={} turn={} {}={}", result, text::quote(threadID),
                             text::quote(id), name, text::quote(value)));
   };
-  auto reading = codex_.call<ThreadReading>(life.within(interruptTime), "thread/read", ThreadQuestion{threadID});
+  auto reading = codex_.call<CodexThreadReply>(life.within(interruptTime), "thread/read", ThreadQuestion{threadID});
   if (!reading) return note("provider_error", "error", sanitizeCodexError(reading.error()).text());
   constexpr std::string_view ends[] = {"completed", "failed", "interrupted", "canceled", "cancelled"};
   for (const auto& turn : reading->thread.turns) {
-    auto entry = json::decode<TurnEntry>(turn.text);
+    auto entry = json::decode<CodexTurnEntry>(turn.text);
     if (!entry || entry->id != id || !text::isOneOf(text::lower(text::trim(entry->status)), ends)) continue;
     note("settled", "status", entry->status);
     return endAsTold(turn);
@@ -229,6 +224,7 @@ void CodexTurn::cleanUp() {
 }
 
 void CodexTurn::close() {
+  finish();  // also where codex has told no end
   events.close();
   closed.cancel();
 }

@@ -34,7 +34,7 @@ struct CodexNews {
 
 // One turn of a codex thread, with the sub-agents that it starts. What codex tells about it becomes events, and what
 // it asks waits here for the user's answer. Any thread may call; hear() and bind() are for the one that reads.
-class CodexTurn {
+class CodexTurn : public runtime::RunningTurn {
  public:
   // `resumed`: the thread may still tell about earlier turns. `diagnostic` takes lines for the log.
   CodexTurn(const Context& context, JSONRPCProcess& codex, runtime::ExecutionRequest request, std::string threadID,
@@ -60,11 +60,14 @@ class CodexTurn {
   void hear(const RPCMessage& message, const CodexNews& news);
   void bind(const std::string& turnID);
 
-  Result<> steer(const Context& context, const std::string& input);
-  // Succeeds when codex has stopped, or had done so already.
-  Result<> interrupt(const Context& context);
-  Result<> resolveApproval(const runtime::ApprovalResolution& resolution);
-  Result<> resolveQuestion(const runtime::QuestionResolution& resolution);
+  Result<> steer(const Context& context, const std::string& input) override;
+  Result<> interrupt(const Context& context) override;
+  Result<> stop(const Context& context) override;
+  Result<> resolveApproval(const Context& context, const runtime::ApprovalResolution& resolution) override;
+  Result<> resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution) override;
+
+  // Tells codex to stop. Succeeds when it has, or had done so already.
+  Result<> halt(const Context& context);
 
   // How the turn ended. Only the first to tell is heard.
   void endAsTold(const json::Raw& turn);  // by codex
@@ -111,6 +114,7 @@ class CodexTurn {
   bool askApproval(const RPCMessage& message);
   bool askForToolServer(const RPCMessage& message);
   void ask(const RPCMessage& message, const Request& request, runtime::ApprovalEvent approval);
+  Result<Request> takeAsked(const std::string& id, Interaction kind);
   Result<> grant(const Request& request, bool allowed, bool forSession);
   Result<> answerWith(const json::Raw& id, const json::Value& answer);
 

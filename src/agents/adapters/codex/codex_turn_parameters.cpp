@@ -14,9 +14,29 @@ struct Permissions {
 
 Permissions permissionsFor(const runtime::ExecutionRequest& request) {
   auto posture = postureOf(request);
-  if (posture.edits == Permission::no) return {"untrusted", "read-only", "readOnly"};
+  auto orNever = [&](const char* policy) { return request.isStructured() ? "never" : policy; };
+  if (posture.edits == Permission::no) return {orNever("untrusted"), "read-only", "readOnly"};
   if (posture.commands == Permission::yes) return {"never", "danger-full-access", "dangerFullAccess"};
-  return {"on-request", "workspace-write", "workspaceWrite"};  // its sandbox holds what it does without asking
+  return {orNever("on-request"), "workspace-write", "workspaceWrite"};  // its sandbox holds what it does without asking
+}
+
+json::Value settingsOf(const TurnTools& tools) {
+  json::Value server{{"command", tools.command.front()},
+                     {"args", tools.arguments()},
+                     {"default_tools_approval_mode", "approve"},
+                     {"tool_timeout_sec", longestToolCall}};
+  for (const auto& tool : tools.asked) server["tools"][tool]["approval_mode"] = "prompt";
+  return server;
+}
+
+json::Raw configFor(const runtime::ExecutionRequest& request, const std::string& folder, const TurnTools& tools) {
+  // The settings that lie in the folder could start programs as soon as codex may write there.
+  json::Value config{{"projects", {{folder, {{"trust_level", "untrusted"}}}}}};
+  // And what lies there could tell codex how to judge it.
+  if (request.isStructured())
+    config.update({{"project_doc_max_bytes", 0}, {"skills", {{"include_instructions", false}}}});
+  if (!tools.command.empty()) config["mcp_servers"] = {{"pelora", settingsOf(tools)}};
+  return {json::encode(config)};
 }
 
 }  // namespace
@@ -29,20 +49,15 @@ Result<> checkCodexPosture(const runtime::ExecutionRequest& request) {
 }
 
 CodexThreadParameters codexThreadParameters(const runtime::ExecutionRequest& request,
-                                            const std::string& workingDirectory) {
+                                            const std::string& workingDirectory, const TurnTools& tools) {
   auto permissions = permissionsFor(request);
-  return {.workingDirectory = firstNonBlank({runtime::executionWorkingDirectory(request), workingDirectory}),
+  auto folder = firstNonBlank({runtime::executionWorkingDirectory(request), workingDirectory});
+  return {.workingDirectory = folder,
           .approvalPolicy = permissions.approvalPolicy,
           .sandbox = permissions.sandbox,
           .model = request.modelID,
           .threadID = {},
-          .config = {}};
-}
-
-json::Raw withoutProjectSettings(const json::Raw& config, const std::string& folder) {
-  auto settings = json::decode<json::Value>(config.text).value_or(json::Value::object());
-  settings["projects"] = {{folder, {{"trust_level", "untrusted"}}}};
-  return {json::encode(settings)};
+          .config = configFor(request, folder, tools)};
 }
 
 CodexTurnParameters codexTurnParameters(const runtime::ExecutionRequest& request, const std::string& threadID,

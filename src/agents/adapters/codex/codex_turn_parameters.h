@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "agents/adapters/turn_needs.h"
 #include "base/json.h"
 #include "runtime/protocol/execution_request.h"
 
@@ -13,7 +14,7 @@ namespace pelora::agents {
 struct CodexThreadParameters {
   std::string workingDirectory, approvalPolicy, sandbox, model;
   std::string threadID;  // the one to go on with
-  json::Raw config;      // an object as in codex's own configuration file, or nothing
+  json::Raw config;      // as in codex's own configuration file
 
   void members(auto&& json) {
     std::string serviceName = "pelora", reviewer = "user";
@@ -23,7 +24,7 @@ struct CodexThreadParameters {
     json("serviceName", serviceName);
     json("approvalsReviewer", reviewer);
     json("model", model, json::OmitEmpty);
-    json("config", config, json::OmitEmpty);
+    json("config", config);
     json("threadId", threadID, json::OmitEmpty);
   }
 };
@@ -68,12 +69,9 @@ struct CodexTurnParameters {
 // Fails for a permission posture under which codex doesn't work reliably.
 Result<> checkCodexPosture(const runtime::ExecutionRequest& request);
 
+// `workingDirectory` is for requests that name none.
 CodexThreadParameters codexThreadParameters(const runtime::ExecutionRequest& request,
-                                            const std::string& workingDirectory);
-
-// Settings by which codex passes over those that lie in `folder`. Else it would take them over as soon as it may write
-// there, and start the programs that they name.
-json::Raw withoutProjectSettings(const json::Raw& config, const std::string& folder);
+                                            const std::string& workingDirectory, const TurnTools& tools);
 
 // `images` are files, as codex sees them.
 CodexTurnParameters codexTurnParameters(const runtime::ExecutionRequest& request, const std::string& threadID,

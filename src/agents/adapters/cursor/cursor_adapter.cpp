@@ -277,7 +277,7 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
   }();
   if (prepared) {
     turn->prompt(images);
-    return runtime::SessionHandle{sessionID, turn->events.events()};
+    return runtime::SessionHandle{sessionID, turn->events.events(), turn};
   }
   turn->over.cancel();
   (void)turn->closed.awaitEnd(context);
@@ -300,8 +300,7 @@ Result<std::vector<CursorImage>> CursorAdapter::imagesOf(const Context& context,
 void CursorAdapter::endEarlier(const Context& context, const std::string& segmentID, const std::string& sessionID) {
   for (const auto& turn : turns_.all()) {
     if (turn->request.segmentID != segmentID && turn->sessionID != sessionID) continue;
-    turn->life.cancel();
-    (void)turn->closed.awaitEnd(context);
+    (void)turn->stop(context);
   }
 }
 
@@ -327,36 +326,6 @@ void CursorAdapter::halt(CursorTurn& turn) {
   }
   cursor_->close();  // what it does can't be stopped otherwise
   (void)turn.over.awaitEnd(Context());
-}
-
-CursorAdapter::Turn CursorAdapter::turnOf(const std::string& segmentID) const {
-  return turns_.find([&](const CursorTurn& turn) { return turn.request.segmentID == segmentID && !turn.over.ended(); });
-}
-
-Result<> CursorAdapter::steer(const Context&, const std::string&, const std::string&) {
-  return fail("Cursor ACP does not support steering an active prompt");
-}
-
-Result<> CursorAdapter::interrupt(const Context& context, const std::string& segmentID) {
-  if (!turnOf(segmentID)) return fail("Cursor execution segment is not active");
-  return stop(context, segmentID);
-}
-
-Result<> CursorAdapter::stop(const Context& context, const std::string& segmentID) {
-  endEarlier(context, segmentID, {});
-  return {};
-}
-
-Result<> CursorAdapter::resolveApproval(const Context&, const std::string& segmentID,
-                                        const runtime::ApprovalResolution& resolution) {
-  auto turn = turnOf(segmentID);
-  return turn ? turn->resolveApproval(resolution) : notPendingInCursor();
-}
-
-Result<> CursorAdapter::resolveQuestion(const Context&, const std::string& segmentID,
-                                        const runtime::QuestionResolution& resolution) {
-  auto turn = turnOf(segmentID);
-  return turn ? turn->resolveQuestion(resolution) : notPendingInCursor();
 }
 
 }  // namespace pelora::agents

@@ -42,13 +42,6 @@ class CursorAdapter : public AgentAdapter {
   Result<runtime::ProviderInstance> describe(const Context& context) override;
   Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
   Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
-  Result<> steer(const Context& context, const std::string& segmentID, const std::string& input) override;
-  Result<> interrupt(const Context& context, const std::string& segmentID) override;
-  Result<> stop(const Context& context, const std::string& segmentID) override;
-  Result<> resolveApproval(const Context& context, const std::string& segmentID,
-                           const runtime::ApprovalResolution& resolution) override;
-  Result<> resolveQuestion(const Context& context, const std::string& segmentID,
-                           const runtime::QuestionResolution& resolution) override;
   Result<> close() override;
 
  private:
@@ -69,7 +62,6 @@ class CursorAdapter : public AgentAdapter {
   void endEarlier(const Context& context, const std::string& segmentID, const std::string& sessionID);
   Result<> attend(const Turn& turn, std::shared_ptr<void> tools);
   void halt(CursorTurn& turn);
-  Turn turnOf(const std::string& segmentID) const;
 
   const CursorOptions options_;
 

@@ -53,15 +53,13 @@ struct Proposal {
   void members(auto&& json) { json("plan", plan); }
 };
 
-std::string textOf(const json::Raw& id) { return json::decode<std::string>(id.text).value_or(id.text); }
-
 // The answer that Cursor gets without the user. With leave for harmless commands it may do each thing that it asks for,
 // but only once.
 std::string unaskedOption(const runtime::ExecutionRequest& request, const std::vector<CursorOption>& options) {
   auto commands = postureOf(request).commands;
   if (commands == Permission::yes) return chooseCursorOption(options, "allow", "session");
   if (commands == Permission::harmless) return chooseCursorOption(options, "allow", "once");
-  return {};
+  return commands == Permission::no ? chooseCursorOption(options, "deny", "once") : "";
 }
 
 // Of a command it is the command itself, perhaps as Markdown.
@@ -76,7 +74,7 @@ std::string_view titleOf(std::string_view title) {
 // False when nobody can answer it.
 bool CursorTurn::hearRequest(const RPCMessage& message) {
   if (message.method == "session/request_permission") return askApproval(message);
-  if (message.method == "cursor/ask_question") return askQuestions(message);
+  if (message.method == "cursor/ask_question") return !request.isStructured() && askQuestions(message);
   if (message.method == "cursor/create_plan") return acceptPlan(message);
   return false;
 }
@@ -85,14 +83,15 @@ bool CursorTurn::askApproval(const RPCMessage& message) {
   auto asked = json::decode<PermissionRequest>(message.params.text);
   if (!asked) return false;
   auto& [tool, options] = *asked;
-  if (auto option = unaskedOption(request, options); !option.empty() && !life.ended()) {
+  auto option = unaskedOption(request, options);
+  if ((!option.empty() || request.isStructured()) && !life.ended()) {
     (void)choose(message.id, option);
     return true;
   }
   auto title = titleOf(tool.title);
   bool isCommand = text::lower(text::trim(tool.kind)) == "execute";
   runtime::ApprovalEvent approval{
-      .requestID = firstNonBlank({textOf(message.id), tool.callID}),
+      .requestID = firstNonBlank({message.idText(), tool.callID}),
       .action = firstNonBlank({sanitizeAgentText(title), sanitizeAgentText(tool.kind), "Cursor tool request"}),
       .command = isCommand ? runtime::sanitizeApprovalCommand(title) : "",
       .workingDirectory = runtime::approvalWorkingDirectory(folder_),
@@ -111,7 +110,7 @@ bool CursorTurn::askQuestions(const RPCMessage& message) {
   group->open = asked->questions.size();
   int number = 0;
   for (auto& [id, prompt, options] : asked->questions) {
-    id = firstNonBlank({id, fmt::format("{}-{}", textOf(message.id), ++number)});
+    id = firstNonBlank({id, fmt::format("{}-{}", message.idText(), ++number)});
     runtime::QuestionEvent question{
         .prompt = firstNonBlank({sanitizeAgentText(prompt), "Cursor needs more information."}), .options = options};
     for (auto& option : question.options) option.label = sanitizeAgentText(option.label);
@@ -132,46 +131,50 @@ bool CursorTurn::acceptPlan(const RPCMessage& message) {
   return true;
 }
 
-Result<> CursorTurn::resolveApproval(const runtime::ApprovalResolution& resolution) {
+Result<CursorTurn::Asked> CursorTurn::takeAsked(const std::string& id, Interaction kind) {
+  auto asked = over.ended() ? std::nullopt : waiting_.take(id, kind);
+  if (!asked) return fail("Cursor interaction request is not pending for this session");
+  return std::move(*asked);
+}
+
+Result<> CursorTurn::resolveApproval(const Context&, const runtime::ApprovalResolution& resolution) {
   const auto& [requestID, decision, scope] = resolution;
-  auto asked = waiting_.take(requestID, Interaction::approval);
-  if (!asked) return notPendingInCursor();
+  auto asked = TRY(takeAsked(requestID, Interaction::approval));
   auto word = text::lower(text::trim(decision));
   bool cancelled = word == "cancel";
-  auto option = cancelled ? "" : chooseCursorOption(asked->options, word, scope);
+  auto option = cancelled ? "" : chooseCursorOption(asked.options, word, scope);
   if (!cancelled && option.empty()) {
-    waiting_.add(requestID, Interaction::approval, std::move(*asked));
+    waiting_.add(requestID, Interaction::approval, std::move(asked));
     return fail("Cursor approval decision is not offered by the provider");
   }
   // Before Cursor goes on, as its next events may follow at once.
   if (!cancelled) {
     events.emit("approval.resolved",
                 {.approval = runtime::ApprovalEvent{
-                     .requestID = requestID, .action = asked->what, .decision = decision, .scope = scope}});
+                     .requestID = requestID, .action = asked.what, .decision = decision, .scope = scope}});
   }
-  return choose(asked->id, option);
+  return choose(asked.id, option);
 }
 
-Result<> CursorTurn::resolveQuestion(const runtime::QuestionResolution& resolution) {
+Result<> CursorTurn::resolveQuestion(const Context&, const runtime::QuestionResolution& resolution) {
   std::string answer(text::trim(resolution.answer));
   if (answer.empty()) return fail("Cursor question answer is required");
-  auto asked = waiting_.take(resolution.requestID, Interaction::question);
-  if (!asked) return notPendingInCursor();
-  answer = firstNonBlank({wordsOf(answer, asked->answers), answer});  // some options have no text
+  const auto asked = TRY(takeAsked(resolution.requestID, Interaction::question));
+  answer = firstNonBlank({wordsOf(answer, asked.answers), answer});  // some options have no text
   auto answers = json::Value::object();
   {
-    auto& group = *asked->group;
+    auto& group = *asked.group;
     std::lock_guard lock(group.mutex);
-    group.answers[asked->questionID] = answer;
+    group.answers[asked.questionID] = answer;
     if (--group.open == 0) {
       for (const auto& [id, given] : group.answers) answers[id] = {{"answers", json::Value::array({given})}};
     }
   }
   events.emit("question.resolved",
               {.question = runtime::QuestionEvent{
-                   .requestID = resolution.requestID, .prompt = asked->what, .answer = sanitizeAgentText(answer)}});
+                   .requestID = resolution.requestID, .prompt = asked.what, .answer = sanitizeAgentText(answer)}});
   if (answers.empty()) return {};
-  auto answered = cursor_.respond(asked->id, json::Value{{"answers", std::move(answers)}});
+  auto answered = cursor_.respond(asked.id, json::Value{{"answers", std::move(answers)}});
   if (!answered) return fail(sanitizeAgentError(answered.error(), "Cursor"));
   return {};
 }

@@ -150,6 +150,21 @@ void CursorTurn::end(const Result<std::string>& reply) {
   over.cancel();
 }
 
+Result<> CursorTurn::steer(const Context&, const std::string&) {
+  return fail("Cursor ACP does not support steering an active prompt");
+}
+
+Result<> CursorTurn::interrupt(const Context& context) {
+  if (over.ended()) return fail("Cursor execution segment is not active");
+  return stop(context);
+}
+
+Result<> CursorTurn::stop(const Context& context) {
+  life.cancel();
+  (void)closed.awaitEnd(context);
+  return {};
+}
+
 void CursorTurn::tellToStop() {
   (void)cursor_.notify("session/cancel", json::Value{{"sessionId", sessionID}});
   declineAll();
@@ -193,6 +208,7 @@ void CursorTurn::hearUpdate(const json::Raw& parameters) {
 void CursorTurn::hearText(std::string text) {
   if (text.empty()) return;
   bool apart = std::exchange(apart_, false) || (prompted_ && answer_.empty());
+  if (apart && request.isStructured()) answer_.clear();  // its last message is the answer
   if (apart && last_ != '\n' && !text.starts_with('\n')) text.insert(0, "\n\n");
   last_ = text.back();
   if (prompted_) answer_ += text;

@@ -18,11 +18,9 @@ struct CursorImage {
   std::string mimeType, data;  // in Base64
 };
 
-inline Failure notPendingInCursor() { return fail("Cursor interaction request is not pending for this session"); }
-
 // One prompt to a session of Cursor's. What Cursor tells about the session becomes events, and what it asks waits here
 // for the user's answer. Any thread may call; hear() and knows() are for the one that reads.
-class CursorTurn : public std::enable_shared_from_this<CursorTurn> {
+class CursorTurn : public runtime::RunningTurn, public std::enable_shared_from_this<CursorTurn> {
  public:
   // `folder` is where it works.
   CursorTurn(const Context& context, JSONRPCProcess& cursor, runtime::ExecutionRequest request, std::string sessionID,
@@ -43,8 +41,11 @@ class CursorTurn : public std::enable_shared_from_this<CursorTurn> {
   void hear(const RPCMessage& message);
   bool knows(const std::string& toolCallID) const { return toolNames_.contains(toolCallID); }
 
-  Result<> resolveApproval(const runtime::ApprovalResolution& resolution);
-  Result<> resolveQuestion(const runtime::QuestionResolution& resolution);
+  Result<> steer(const Context& context, const std::string& input) override;
+  Result<> interrupt(const Context& context) override;
+  Result<> stop(const Context& context) override;
+  Result<> resolveApproval(const Context& context, const runtime::ApprovalResolution& resolution) override;
+  Result<> resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution) override;
 
   // Cursor may pass over this before it has begun.
   void tellToStop();
@@ -79,6 +80,7 @@ class CursorTurn : public std::enable_shared_from_this<CursorTurn> {
   bool askApproval(const RPCMessage& message);
   bool askQuestions(const RPCMessage& message);
   bool acceptPlan(const RPCMessage& message);
+  Result<Asked> takeAsked(const std::string& id, Interaction kind);
   void declineAll();
   Result<> choose(const json::Raw& id, const std::string& option);
 

@@ -95,29 +95,6 @@ Result<runtime::SessionHandle> OpencodeAdapter::resume(const Context& context,
   return begin(context, request, true);
 }
 
-Result<> OpencodeAdapter::steer(const Context& context, const std::string& segmentID, const std::string& input) {
-  return TRY(find(segmentID, opencodeNotActive))->steer(context, input);
-}
-
-Result<> OpencodeAdapter::interrupt(const Context& context, const std::string& segmentID) {
-  return TRY(find(segmentID, opencodeNotActive))->interrupt(context);
-}
-
-Result<> OpencodeAdapter::stop(const Context& context, const std::string& segmentID) {
-  auto turn = find(segmentID, opencodeNotActive);
-  return turn ? (*turn)->interrupt(context) : Result<>();
-}
-
-Result<> OpencodeAdapter::resolveApproval(const Context& context, const std::string& segmentID,
-                                          const runtime::ApprovalResolution& resolution) {
-  return TRY(find(segmentID, opencodeNotPending))->resolveApproval(context, resolution);
-}
-
-Result<> OpencodeAdapter::resolveQuestion(const Context& context, const std::string& segmentID,
-                                          const runtime::QuestionResolution& resolution) {
-  return TRY(find(segmentID, opencodeNotPending))->resolveQuestion(context, resolution);
-}
-
 Result<> OpencodeAdapter::close() {
   tasks_.stop();
   return {};
@@ -144,7 +121,7 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
   auto turn =
       std::make_shared<OpencodeTurn>(context, request, client, *session, std::move(leave), options_.workingDirectory);
   TRY(attend(turn, std::move(*tools)));
-  return runtime::SessionHandle{*session, turn->events()};
+  return runtime::SessionHandle{*session, turn->events(), turn};
 }
 
 // There is one turn at a time in a segment, and in a session: earlier ones end first.
@@ -173,12 +150,6 @@ std::shared_ptr<OpencodeAllowances> OpencodeAdapter::allowedIn(const std::string
   auto& allowed = allowed_[fmt::format("{} {} {}", sessionID, request.permissionPosture, request.workspaceAccess)];
   if (!allowed) allowed = std::make_shared<OpencodeAllowances>();
   return allowed;
-}
-
-Result<OpencodeAdapter::Turn> OpencodeAdapter::find(const std::string& segmentID, const char* otherwise) const {
-  auto turn = turns_.find([&](const OpencodeTurn& one) { return one.isActive(segmentID); });
-  if (!turn) return fail("{}", otherwise);
-  return turn;
 }
 
 }  // namespace pelora::agents

@@ -38,13 +38,6 @@ class OpencodeAdapter : public AgentAdapter {
   Result<runtime::ProviderInstance> describe(const Context& context) override;
   Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
   Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
-  Result<> steer(const Context& context, const std::string& segmentID, const std::string& input) override;
-  Result<> interrupt(const Context& context, const std::string& segmentID) override;
-  Result<> stop(const Context& context, const std::string& segmentID) override;
-  Result<> resolveApproval(const Context& context, const std::string& segmentID,
-                           const runtime::ApprovalResolution& resolution) override;
-  Result<> resolveQuestion(const Context& context, const std::string& segmentID,
-                           const runtime::QuestionResolution& resolution) override;
   Result<> close() override;
 
  private:
@@ -53,7 +46,6 @@ class OpencodeAdapter : public AgentAdapter {
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, bool resumed);
   Result<> attend(const Turn& turn, std::shared_ptr<void> tools);
   std::shared_ptr<OpencodeAllowances> allowedIn(const std::string& sessionID, const runtime::ExecutionRequest& request);
-  Result<Turn> find(const std::string& segmentID, const char* otherwise) const;
 
   OpencodeOptions options_;
   std::mutex mutex_;

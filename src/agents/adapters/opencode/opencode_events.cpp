@@ -106,7 +106,7 @@ void OpencodeEvents::finish(std::string_view reply) {
   if (error && error->isAbort()) return stream_.emitOutcome("cancelled");
   if (error && !error->name.empty()) return fail(errorOf(*error));
 
-  auto answer = isStructured(request_) ? textOf(last) : hearing_.wholeAnswer(last);
+  auto answer = request_.isStructured() ? textOf(last) : hearing_.wholeAnswer(last);
   stream_.emit("message.completed", {.text = sanitizeTextForWorkspace(answer, request_)});
   tellUsage(last.info);
   stream_.emitOutcome("completed");

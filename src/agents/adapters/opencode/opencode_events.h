@@ -102,9 +102,6 @@ class OpencodeEvents {
   std::optional<Error> hopeless_;
 };
 
-// Whether the answer is for a program: it must hold nothing else, and nobody is there for questions.
-inline bool isStructured(const runtime::ExecutionRequest& request) { return request.profile == "structured"; }
-
 // Why the server, or the provider of its model, refuses to work with this HTTP status, as it is told to the user.
 std::string tellOpencodeRefusal(int status, std::string_view otherwise);
 

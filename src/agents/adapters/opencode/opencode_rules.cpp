@@ -10,7 +10,7 @@ std::vector<OpencodeRule> opencodeRules(const runtime::ExecutionRequest& request
   using enum Permission;
   auto posture = postureOf(request);
   auto elsewhere = std::max(posture.others, ask);
-  bool mayAsk = !isStructured(request);
+  bool mayAsk = !request.isStructured();
   struct Row {
     const char *permission, *pattern;
     Permission leave;

@@ -12,12 +12,7 @@ namespace {
 constexpr Duration answerTime = 10s;  // for everything but a prompt
 constexpr Duration farewellTime = 3s;
 
-// Empty for a decision that there isn't.
-std::string_view responseTo(std::string_view decision) {
-  constexpr std::string_view yes[] = {"allow", "approve", "approved"}, no[] = {"deny", "reject", "rejected"};
-  auto word = text::lower(text::trim(decision));
-  return text::isOneOf(word, yes) ? "once" : text::isOneOf(word, no) ? "reject" : "";
-}
+Result<> isOver() { return fail("OpenCode session is not active"); }
 
 }  // namespace
 
@@ -68,9 +63,9 @@ void OpencodeTurn::close() {
 }
 
 OpencodePrompt OpencodeTurn::promptWith(std::string text) const {
-  OpencodePrompt prompt{.text = std::move(text),
-                        .variant = request_.reasoningEffort,
-                        .system = opencodeInstructions(text::trim(request_.workingDirectory))};
+  OpencodePrompt prompt{.text = std::move(text), .variant = request_.reasoningEffort};
+  // They could tell it how to judge what lies there.
+  if (!request_.isStructured()) prompt.system = opencodeInstructions(text::trim(request_.workingDirectory));
   auto model = text::trim(request_.modelID);
   if (auto slash = model.find('/'); slash != model.npos) {
     prompt.providerID = model.substr(0, slash);
@@ -90,7 +85,10 @@ Result<std::vector<OpencodeFile>> OpencodeTurn::loadFiles(const LoadFile& loadFi
   return files;
 }
 
-Result<> OpencodeTurn::interrupt(const Context& context) {
+Result<> OpencodeTurn::interrupt(const Context& context) { return context_.ended() ? isOver() : stop(context); }
+
+Result<> OpencodeTurn::stop(const Context& context) {
+  if (context_.ended()) return {};
   auto aborted = client_.abort(context.within(answerTime), sessionID_);
   if (!aborted && isRefusal(aborted.error())) return aborted;
   context_.cancel();
@@ -98,28 +96,32 @@ Result<> OpencodeTurn::interrupt(const Context& context) {
 }
 
 Result<> OpencodeTurn::steer(const Context& context, const std::string& input) {
-  if (answered_) return fail(opencodeNotActive);
+  if (answered_ || context_.ended()) return isOver();
   if (text::isBlank(input)) return fail("OpenCode steer message is required");
   auto sent = client_.promptAsync(context.within(answerTime), sessionID_, promptWith(input));
   if (!sent) return fail(opencodeError(sent.error()));
   return {};
 }
 
+Result<OpencodeAsked> OpencodeTurn::takeAsked(const std::string& id, Interaction kind) {
+  auto asked = context_.ended() ? std::nullopt : events_.requests().take(id, kind);
+  if (!asked) return fail("OpenCode request is not pending for this session");
+  return std::move(*asked);
+}
+
 Result<> OpencodeTurn::resolveApproval(const Context& context, const runtime::ApprovalResolution& resolution) {
-  auto response = responseTo(resolution.decision);
-  if (response.empty()) return fail("OpenCode approval decision is unsupported");
-  auto asked = events_.requests().take(resolution.requestID, Interaction::approval);
-  if (!asked) return fail(opencodeNotPending);
-  auto reason = response == "reject" ? opencodeRejection : "";
-  auto sent = client_.replyPermission(context.within(answerTime), asked->sessionID, asked->requestID, response, reason);
+  auto allows = resolution.allows();
+  if (!allows) return fail("OpenCode approval decision is unsupported");
+  auto asked = TRY(takeAsked(resolution.requestID, Interaction::approval));
+  auto [response, reason] = *allows ? std::pair("once", "") : std::pair("reject", opencodeRejection);
+  auto sent = client_.replyPermission(context.within(answerTime), asked.sessionID, asked.requestID, response, reason);
   if (!sent) {
-    events_.requests().add(resolution.requestID, Interaction::approval, std::move(*asked));
+    events_.requests().add(resolution.requestID, Interaction::approval, std::move(asked));
     return fail(opencodeError(sent.error()));
   }
-  bool isLasting = resolution.scope == "session" || resolution.scope == "always";
-  if (response == "once" && isLasting) leave_.allowed->add(*asked);
+  if (*allows && resolution.isForSession()) leave_.allowed->add(asked);
   stream_.emit("approval.resolved", {.approval = runtime::ApprovalEvent{.requestID = resolution.requestID,
-                                                                        .action = asked->action,
+                                                                        .action = asked.action,
                                                                         .decision = resolution.decision,
                                                                         .scope = resolution.scope}});
   return {};
@@ -127,20 +129,19 @@ Result<> OpencodeTurn::resolveApproval(const Context& context, const runtime::Ap
 
 Result<> OpencodeTurn::resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution) {
   if (text::isBlank(resolution.answer)) return fail("OpenCode question answer is required");
-  auto asked = events_.requests().take(resolution.requestID, Interaction::question);
-  if (!asked) return fail(opencodeNotPending);
-  auto question = asked->questions[asked->answers.size()];
+  auto asked = TRY(takeAsked(resolution.requestID, Interaction::question));
+  auto question = asked.questions[asked.answers.size()];
   question.answer = wordsOf(resolution.answer, question.options);
-  asked->answers.push_back(question.answer);
-  bool last = asked->answers.size() == asked->questions.size();
-  auto sent = last ? client_.replyQuestion(context.within(answerTime), asked->requestID, asked->answers) : Result<>();
+  asked.answers.push_back(question.answer);
+  bool last = asked.answers.size() == asked.questions.size();
+  auto sent = last ? client_.replyQuestion(context.within(answerTime), asked.requestID, asked.answers) : Result<>();
   if (!sent) {
-    asked->answers.pop_back();
-    events_.requests().add(resolution.requestID, Interaction::question, std::move(*asked));
+    asked.answers.pop_back();
+    events_.requests().add(resolution.requestID, Interaction::question, std::move(asked));
     return fail(opencodeError(sent.error()));
   }
   events_.tellQuestion("question.resolved", std::move(question));
-  if (!last) events_.ask(std::move(*asked));
+  if (!last) events_.ask(std::move(asked));
   return {};
 }
 

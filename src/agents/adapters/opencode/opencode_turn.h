@@ -10,9 +10,6 @@
 
 namespace pelora::agents {
 
-inline constexpr auto opencodeNotActive = "OpenCode session is not active";
-inline constexpr auto opencodeNotPending = "OpenCode request is not pending for this session";
-
 // What needs no word of the user.
 struct OpencodeLeave {
   std::shared_ptr<OpencodeAllowances> allowed;  // of the session
@@ -22,7 +19,7 @@ struct OpencodeLeave {
 };
 
 // One turn: a prompt to a session of OpenCode's server, and what happens until it is answered. Any thread may call.
-class OpencodeTurn {
+class OpencodeTurn : public runtime::RunningTurn {
  public:
   // `folder` is where the turn works when its request names no place.
   OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client, std::string sessionID,
@@ -32,23 +29,24 @@ class OpencodeTurn {
   void run(const LoadFile& loadFile);
   void close();
 
-  // Fails, and the turn goes on, only when the server refuses.
-  Result<> interrupt(const Context& context);
-  Result<> steer(const Context& context, const std::string& input);
-  Result<> resolveApproval(const Context& context, const runtime::ApprovalResolution& resolution);
-  Result<> resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution);
+  // When this fails, the server has refused, and the turn goes on.
+  Result<> stop(const Context& context) override;
+  Result<> interrupt(const Context& context) override;
+  Result<> steer(const Context& context, const std::string& input) override;
+  Result<> resolveApproval(const Context& context, const runtime::ApprovalResolution& resolution) override;
+  Result<> resolveQuestion(const Context& context, const runtime::QuestionResolution& resolution) override;
 
   // Without asking the server; run() sees to that.
   void cancel() { context_.cancel(); }
   bool awaitClosed(const Context& limit) const { return closed_.awaitEnd(limit); }
 
-  bool isActive(const std::string& segmentID) const { return request_.segmentID == segmentID && !context_.ended(); }
   bool excludes(const OpencodeTurn& other) const {
     return request_.segmentID == other.request_.segmentID || sessionID_ == other.sessionID_;
   }
   const std::shared_ptr<runtime::EventQueue>& events() const { return stream_.events(); }
 
  private:
+  Result<OpencodeAsked> takeAsked(const std::string& id, Interaction kind);
   OpencodePrompt promptWith(std::string text) const;
   Result<std::vector<OpencodeFile>> loadFiles(const LoadFile& loadFile) const;
 

@@ -45,14 +45,16 @@ export class Questions {
       if (scope === 'session') this.#allowed.add(kind);
       allow();
     });
+    // What the arguments of a tool server mean, nobody knows here: "command" may be none for a shell.
+    const ofServer = tool.startsWith('mcp__');
+    const told = { command: input.command, reason: input.command ? input.description : subject ?? description };
     const permission = {
       requestId: id,
       // Whoever decides for the user knows the edit tools as harmless.
       action: edits && !plainEdit ? 'Change in a protected place' : tool,
-      reason: input.command ? input.description : subject ?? description,
-      command: input.command,
+      ...(ofServer ? { arguments: input } : told),
       workingDirectory: this.#request.cwd,
-      supportsSession: true,
+      supportsSession: !this.#request.askedTools?.includes(tool),
     };
     this.#tell({ type: 'permission.requested', permission });
   }

@@ -100,7 +100,8 @@ export class Translation {
     this.#tell({ type: 'usage', usage });
   }
 
-  complete(structured) {
-    this.#tell({ type: 'message.completed', text: this.#answer.join('\n\n'), structured });
+  // `last` is the agent's last message, where nothing else is wanted.
+  complete(structured, last) {
+    this.#tell({ type: 'message.completed', text: last || this.#answer.join('\n\n'), structured });
   }
 }

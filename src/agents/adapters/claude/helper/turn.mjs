@@ -8,29 +8,39 @@ const untilReady = 60_000; // ms
 const untilInterrupted = 5000;
 
 const readingTools = 'Read,Glob,Grep,WebFetch,WebSearch,Task,AskUserQuestion,TodoWrite';
+const unaskedTools = 'Read,Glob,Grep'; // where nobody is there for questions
 
 // They leave the folder whose changes people see, or wake a program that has ended by then.
 const uselessTools = ['EnterWorktree', 'CronCreate', 'ScheduleWakeup'];
 
 const limits = { error_max_turns: 'max_turns', error_max_budget_usd: 'max_budget' };
 
+const refusal = { behavior: 'deny', message: 'Nobody can allow this.' };
+
+// Whether the answer is for a program.
+const isStructured = ({ profile }) => profile === 'structured';
+
 function optionsFor(request, id) {
-  const { model, reasoningEffort, workspaceAccess, mcpServers = {} } = request;
-  const readOnly = workspaceAccess === 'read-only';
+  const { model, reasoningEffort, workspaceAccess, mcpServers = {}, askedTools: ask } = request;
+  const structured = isStructured(request);
+  const readOnly = structured || workspaceAccess === 'read-only';
   const options = ['--include-partial-messages', '--permission-prompt-tool', 'stdio'];
   options.push('--permission-mode', 'default'); // the bridge answers what the posture allows
   // A repository's own settings could send the sign-in elsewhere, run programs and switch questions off. Without them
-  // its CLAUDE.md is read only from folders that are named.
-  options.push('--setting-sources', 'user', '--add-dir', '.');
+  // its CLAUDE.md is read only from folders that are named. To one who judges the repository it could tell how.
+  options.push('--setting-sources', 'user');
+  if (!structured) options.push('--add-dir', '.');
   options.push(request.op === 'resume' ? '--resume' : '--session-id', id);
   if (model) options.push('--model', model);
   if (reasoningEffort) options.push('--effort', reasoningEffort);
   // The user's own rules may allow what writes, so it isn't there at all.
-  if (readOnly) options.push('--tools', readingTools, '--strict-mcp-config', '--disable-slash-commands');
+  const tools = structured ? unaskedTools : readingTools;
+  if (readOnly) options.push('--tools', tools, '--strict-mcp-config', '--disable-slash-commands');
   else options.push('--disallowedTools', ...uselessTools);
   const servers = Object.keys(mcpServers);
   if (servers.length === 0) return options;
   options.push('--mcp-config', JSON.stringify({ mcpServers }));
+  if (ask) options.push('--settings', JSON.stringify({ permissions: { ask } }));
   return [...options, '--allowedTools', ...servers.map((name) => `mcp__${name}`)];
 }
 
@@ -138,8 +148,9 @@ export class Turn {
   }
 
   #hearRequest(id, request) {
-    if (request.subtype === 'can_use_tool') this.#questions.ask(id, request);
-    else this.#claude.refuse(id);
+    if (request.subtype !== 'can_use_tool') this.#claude.refuse(id);
+    else if (isStructured(this.#request)) this.#claude.answer(id, refusal);
+    else this.#questions.ask(id, request);
   }
 
   #hearResult(result) {
@@ -150,7 +161,7 @@ export class Turn {
       return this.#claude.end(); // it would go on with what the user sent meanwhile
     }
     if (this.#unread.size > 0) return; // what came too late for this answer gets one of its own
-    this.#translation.complete(result.structured_output);
+    this.#translation.complete(result.structured_output, isStructured(this.#request) && result.result);
     this.#outcome = 'completed';
     this.#claude.finish();
   }

@@ -1,4 +1,4 @@
-#include "agents/cli/agent_facts.h"
+#include "agents/access/agent_facts.h"
 
 #include <algorithm>
 
@@ -26,27 +26,41 @@ const std::vector<AgentFacts>& allAgents() {
   static const std::vector<AgentFacts> agents = {
       {.name = "claude",
        .label = "Claude",
+       .product = "Claude Code",
        .provider = "anthropic",
+       .ownChoices = {"claude-code-cli", "default"},
        .program = "claude",
        .chosenPath = &DevEnvironment::claudePath,
        .tried = {"2.0.0", "2.1.224"},
        .statusArguments = {"auth", "status"},
-       .loginArguments = {},
+       .signIn = SignInFile{.folder = ".claude",
+                            .name = ".credentials.json",
+                            .type = "claude_credentials",
+                            .variable = "CLAUDE_CONFIG_DIR",
+                            .others = {"ANTHROPIC_API_KEY", "ANTHROPIC_AUTH_TOKEN", "CLAUDE_CODE_OAUTH_TOKEN"}},
+       .chats = true,
        .needsHelper = true,
-       .homes = {},
        .capabilities = with({&Can::structuredOutput, &Can::pdfInput, &Can::resume, &Can::steer})},
       {.name = "codex",
        .label = "Codex",
+       .product = "Codex",
        .provider = "openai",
+       .ownChoices = {"codex-cli", "gpt-5-codex", "default"},
        .program = "codex",
        .chosenPath = &DevEnvironment::codexPath,
        .tried = {"0.1.0", "0.144.4"},
        .statusArguments = {"login", "status"},
        .loginArguments = {"login"},
-       .homes = {},
+       .signIn = SignInFile{.folder = ".codex",
+                            .name = "auth.json",
+                            .type = "codex_auth_json",
+                            .variable = "CODEX_HOME",
+                            .others = {"CODEX_API_KEY"}},
+       .chats = true,
        .capabilities = with({&Can::structuredOutput, &Can::resume, &Can::steer})},
       {.name = "cursor",
        .label = "Cursor",
+       .product = "Cursor",
        .provider = "cursor",
        .program = "cursor-agent",
        .chosenPath = &DevEnvironment::cursorPath,
@@ -57,6 +71,7 @@ const std::vector<AgentFacts>& allAgents() {
        .capabilities = with({})},
       {.name = "opencode",
        .label = "OpenCode",
+       .product = "OpenCode",
        .provider = "opencode",
        .program = "opencode",
        .chosenPath = &DevEnvironment::opencodePath,
@@ -70,10 +85,17 @@ const std::vector<AgentFacts>& allAgents() {
   return agents;
 }
 
-const AgentFacts& factsOf(std::string_view agent) {
+const AgentFacts* findAgent(std::string_view name) {
   const auto& all = allAgents();
-  auto found = std::find_if(all.begin(), all.end(), [&](const auto& facts) { return facts.name == agent; });
-  return found == all.end() ? all.front() : *found;
+  auto found = std::find_if(all.begin(), all.end(), [&](const auto& agent) { return agent.name == name; });
+  return found == all.end() ? nullptr : &*found;
 }
+
+const AgentFacts& factsOf(std::string_view agent) {
+  const auto* found = findAgent(agent);
+  return found ? *found : allAgents().front();
+}
+
+std::string providerInstanceOf(std::string_view agent) { return fmt::format("{}-desktop", agent); }
 
 }  // namespace pelora::agents

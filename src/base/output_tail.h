@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-namespace pelora::agents {
+namespace pelora {
 
 // The last bytes of what a program said, by which its failure is explained. Any thread may call.
 class OutputTail {
@@ -27,4 +27,4 @@ class OutputTail {
   std::string text_;
 };
 
-}  // namespace pelora::agents
+}  // namespace pelora

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "bridge/device.h"
+#include "runtime/protocol/provider_instance.h"
+
+namespace pelora::agents {
+
+// The versions of a program that were tried.
+struct ManagedCompatibility {
+  std::string minimum, maximum;
+};
+
+// Where a program keeps the user's sign-in.
+struct SignInFile {
+  std::string folder, name;         // in the user's home: ".codex", "auth.json"
+  std::string type;                 // what the service calls the content
+  std::string variable;             // names another folder to the program
+  std::vector<std::string> others;  // variables with another sign-in, which the program would rather take
+
+  std::string path() const { return folder + "/" + name; }
+};
+
+// All that is known of an agent without its program.
+struct AgentFacts {
+  std::string name, label;
+  std::string product;                       // that works under this name: "Claude Code"
+  std::string provider;                      // of its models, until it has told them
+  std::vector<std::string> ownChoices = {};  // names that leave the model to the program
+  std::string program;
+  std::string DevEnvironment::*chosenPath;  // the program that the user has named
+  ManagedCompatibility tried;
+  std::vector<std::string> statusArguments;      // tell whether the user is signed in
+  std::vector<std::string> loginArguments = {};  // sign in
+  bool silentWhenSignedOut = false;
+  std::optional<SignInFile> signIn = {};
+  bool chats = false;                             // also with the user, and in a terminal
+  bool needsHelper = false;                       // a script of ours that speaks with it
+  std::map<std::string, std::string> homes = {};  // of its own: variables, and places in its folder
+  runtime::RuntimeCapabilities capabilities;
+};
+
+const std::vector<AgentFacts>& allAgents();
+
+// None for any name that is none of an agent.
+const AgentFacts* findAgent(std::string_view name);
+
+// The same, but any other name means Claude.
+const AgentFacts& factsOf(std::string_view agent);
+
+// The instance by which the agent does AI turns: "codex-desktop".
+std::string providerInstanceOf(std::string_view agent);
+
+}  // namespace pelora::agents

@@ -1,0 +1,139 @@
+#include "agents/repositories/clones.h"
+
+#include <map>
+#include <mutex>
+
+#include "agents/repositories/branch_lists.h"
+#include "agents/repositories/repository_slug.h"
+#include "agents/repositories/revisions.h"
+#include "base/paths.h"
+#include "base/queue.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+Turns& turnsAt(const std::string& repository) {
+  static std::mutex mutex;
+  static std::map<std::string, Turns> turns;
+  std::lock_guard lock(mutex);
+  return turns[repository];
+}
+
+Finished askRemote(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                   Variables variables) {
+  // Nobody is asked, neither in a terminal nor by way of a window.
+  variables.merge(Variables{{"GIT_TERMINAL_PROMPT", "0"},
+                            {"GCM_INTERACTIVE", "Never"},
+                            {"SSH_ASKPASS_REQUIRE", "never"},
+                            {"SSH_ASKPASS", ""}});
+  return gitRun(context, folder, std::move(arguments), variables);
+}
+
+bool isTimeUp(const Context& operation) { return operation.ended() && operation.cause().is(errors::timedOut); }
+
+Failure timedOut(std::string_view work) {
+  return fail(errors::timedOut, "{} timed out; check the connection or credentials and retry", work);
+}
+
+Failure cloneFailed(const Context& operation, std::string_view why) {
+  return isTimeUp(operation) ? timedOut("repository clone") : fail("git clone failed: {}", why);
+}
+
+Failure fetchFailed(const Context& operation, std::string_view why) {
+  return isTimeUp(operation) ? timedOut("repository refresh") : fail("git fetch failed: {}", why);
+}
+
+bool isRepository(const fs::path& folder) { return isThere(folder / ".git"); }
+
+// The folder gets its files only when the clone is whole: the half that a git leaves that is ended would pass for a
+// repository.
+Result<> make(const Context& operation, const Clone& clone, const fs::path& folder, const std::string& branch) {
+  auto draft = folder.parent_path() / fmt::format(".{}.new", repoSlug(clone.url));
+  std::error_code failure;
+  fs::remove_all(draft, failure);
+  bool isFree = !fs::exists(folder, failure) || fs::is_empty(folder, failure);
+  std::vector<std::string> arguments{"clone", "--quiet", "--origin", "origin"};  // the user may prefer another name
+  if (!branch.empty()) arguments.insert(arguments.end(), {"--branch", branch});
+  arguments.insert(arguments.end(), {"--", clone.url, isFree ? draft : folder});  // git won't write among other files
+  auto cloned = askRemote(operation, folder.parent_path(), std::move(arguments), clone.credentials);
+  if (cloned.succeeded()) {
+    fs::rename(draft, folder, failure);
+    if (failure) cloned.status = fail("{}: {}", folder.string(), text::lower(failure.message()));
+  }
+  fs::remove_all(draft, failure);
+  if (!cloned.succeeded()) return cloneFailed(operation, clone.words(cloned));
+  return {};
+}
+
+Result<> refreshRepoRemoteHead(const Context& operation, const Clone& clone, const fs::path& folder) {
+  auto renewed = askRemote(operation, folder, {"remote", "set-head", "origin", "--auto"}, clone.credentials);
+  if (renewed.succeeded()) return {};
+  if (isTimeUp(operation)) return timedOut("repository default-branch refresh");
+  if (operation.ended()) {
+    return fail("repository default-branch refresh was cancelled; retry when the repository is available");
+  }
+  // The remote names none any more. Without "--no-deref" the branch would go that was the default.
+  auto cleared = gitRun(Context().within(5s), folder, {"update-ref", "--no-deref", "-d", "refs/remotes/origin/HEAD"});
+  if (!cleared.succeeded()) return fail("clear stale repository default branch: {}", gitWords(cleared));
+  return {};
+}
+
+// Ignored files, too, are somebody's: git would overwrite them without a word.
+Result<> checkOut(const Context& context, const Clone& clone, const fs::path& folder, const std::string& branch) {
+  auto git = [&](std::vector<std::string> arguments, std::string_view failure) -> Result<> {
+    auto done = askRemote(context, folder, std::move(arguments), clone.credentials);  // for files that it keeps there
+    if (done.succeeded()) return {};
+    return fail("{}: {}", failure, clone.words(done));
+  };
+  TRY(keepDetachedCommits(context, folder));
+  TRY(git({"switch", "--quiet", "--no-overwrite-ignore", branch}, fmt::format("git checkout {} failed", branch)));
+  if (!clone.follows) {
+    return git({"merge", "--quiet", "--ff-only", "--no-overwrite-ignore", "@{upstream}"},
+               fmt::format("git pull --ff-only {} failed (local branch may have diverged)", branch));
+  }
+  auto remote = "origin/" + branch;
+  auto own = TRY(commitOf(context, folder, "HEAD"));
+  if (!gitRun(context, folder, {"merge-base", "--is-ancestor", own, remote}).succeeded()) {
+    TRY(keepCommit(context, folder, branch, own));
+  }
+  return git({"reset", "--quiet", "--keep", remote}, fmt::format("git reset --hard {} failed", remote));
+}
+
+Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, const Clone& clone,
+                const fs::path& folder, std::string branch) {
+  auto fetched = fetchAll(operation, folder, clone.credentials);
+  if (!fetched.succeeded()) return fetchFailed(operation, clone.words(fetched));
+  TRY(refreshRepoRemoteHead(operation, clone, folder));
+  if (branch.empty() && clone.follows) {
+    auto known = TRY(listRemoteBranches(operation, folder));
+    if (known.defaultBranch.empty() && !known.names.empty()) return fail("the repository names no default branch");
+    branch = known.defaultBranch;
+  }
+  if (branch.empty()) return {};
+  TRY(checkBranchName(operation, folder, branch));
+  if (isCheckoutBusy(folder)) return fail("git checkout {} failed: an agent is at work there", branch);
+  return checkOut(untilDone(operation), clone, folder, branch);
+}
+
+}  // namespace
+
+Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const Clone& clone,
+                          const std::string& branch) {
+  auto turn = turnsAt(repoSlug(clone.url)).take(context);
+  if (!turn) {
+    return (isRepository(clone.root / clone.name) ? fetchFailed : cloneFailed)(context, turn.error().text());
+  }
+  auto folder = cloneFolder(context, clone.root, clone.name, clone.url);
+  TRY(isRepository(folder) ? update(context, isCheckoutBusy, clone, folder, branch)
+                           : make(context, clone, folder, branch));
+  return folder;
+}
+
+Finished fetchAll(const Context& context, const fs::path& repository, const Variables& credentials) {
+  // Settings of the user may count tags among what is pruned, and so those that no remote has.
+  return askRemote(context, repository, {"fetch", "--quiet", "--all", "--prune", "--no-prune-tags"}, credentials);
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "agents/repositories/git_command.h"
+
+// The clones of remote repositories that the bridge keeps.
+namespace pelora::agents {
+
+// Whether an agent works in the user's own checkout there.
+using IsCheckoutBusy = std::function<bool(const fs::path& checkout)>;
+
+struct Clone {
+  fs::path root;     // exists
+  std::string name;  // of its folder there, unless that has another repository's
+  std::string url;
+  Variables credentials = {};  // for git
+
+  // Does as the remote does: checks out its default branch when none is named, and takes its commits in the place of
+  // others, which are kept under a name of their own. Else it keeps its branch, and fails where the two have parted.
+  bool follows = false;
+
+  std::string (*words)(const Finished& git) = gitWords;  // of git's, in an error
+};
+
+// Its folder, once it is there and has what the remote has now, with `branch` checked out unless that is empty. Nothing
+// that somebody has changed there is lost: that fails instead, also while an agent works in the clone itself. One at a
+// time for each repository.
+Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const Clone& clone,
+                          const std::string& branch);
+
+// Learns all that the remotes of a repository have, without asking anybody for a password.
+Finished fetchAll(const Context& context, const fs::path& repository, const Variables& credentials = {});
+
+}  // namespace pelora::agents

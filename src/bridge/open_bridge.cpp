@@ -1,0 +1,20 @@
+#include "bridge/open_bridge.h"
+
+#include "base/product_settings.h"
+
+namespace pelora {
+
+Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, const Context& context) {
+  Bridge::Parts parts{.profile = line.runtime, .context = context};
+  parts.configuration =
+      TRY_IN("load config", Configuration::load(line.config.empty() ? product::configFile() : fs::path(line.config)));
+  auto data = parts.configuration->snapshot()->dataFolder();
+  auto log = data / "logs" / (line.mode == "daemon" ? "pelora-bridge.log" : "pelora-bridge-tools.log");
+  parts.diagnostics = orWarn("diagnostic log unavailable", DiagnosticLog::open(log)).value_or(nullptr);
+  parts.device = TRY_IN("load device state", DeviceState::load(data));
+  parts.sealingKey = orWarn("device key unavailable", SealingKey::loadOrCreate(data / "device.key"));
+  parts.database = TRY_IN("open db", Database::open(data / "cache.db"));
+  return std::make_unique<Bridge>(std::move(parts));
+}
+
+}  // namespace pelora

@@ -1,0 +1,48 @@
+#include "programs/tool_server.h"
+
+#include <unistd.h>
+
+#include "agents/access/permission_tools.h"
+#include "agents/access/ruleset.h"
+#include "agents/chat/edit_proposals.h"
+#include "bridge/process_context.h"
+#include "bridge/stop_signals.h"
+#include "chat/cloud_tools.h"
+#include "chat/skill_prompts.h"
+#include "mcp/stdio_loop.h"
+#include "wiki/schema.h"
+#include "wiki/tools.h"
+
+namespace pelora {
+
+Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills, chat::BuilderTools& builder,
+                  bool inChat) {
+  // Earlier sources win over later ones.
+  TRY(toolbox.add(wiki::tools(wiki, inChat)));
+  TRY(toolbox.add(agents::tools(bridge)));
+  chat::addSkills(toolbox, skills);
+  toolbox.add(builder.tools());
+  toolbox.add(chat::cloudTools(bridge));
+  return {};
+}
+
+Result<> runToolServer(Bridge& bridge) {
+  TRY_IN("schema", bridge.database().prepare({wiki::schema()}));
+  wiki::Wiki wiki(bridge, agents::checkRuleset);
+  chat::Skills skills(bridge);
+  chat::BuilderTools builder(bridge);
+  Toolbox toolbox(bridge);
+  TRY(addTools(toolbox, bridge, wiki, skills, builder, !toolContextFromEnv().conversationID.empty()));
+  toolbox.afterCall(agents::surfaceEditProposals(bridge));
+  TRY(bridge.tasks().start("skills", [&](const Context& context) { skills.keepUp(context); }));
+  auto watchCloudTools = [&](const Context& context) { chat::watchCloudTools(toolbox, bridge, context); };
+  orLog("cloud tools", bridge.tasks().start("cloud tools", watchCloudTools));
+  auto leaving = bridge.context().onCancel([] { leaveAfter(1s); });
+  auto output = mcp::claimStandardOutput();
+  bridge.logf("stdio MCP server ready - awaiting initialize");
+  mcp::serveLines(bridge, toolbox, STDIN_FILENO, std::move(output));
+  bridge.logf("stdin closed - exiting");
+  return {};
+}
+
+}  // namespace pelora

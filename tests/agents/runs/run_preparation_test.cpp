@@ -1,0 +1,102 @@
+#include "agents/runs/run_preparation.h"
+
+#include "agents/runs/run_changes.h"
+#include "agents/runs/run_patch.h"
+#include "agents/workplace.h"
+#include "agents/worktrees/dependencies.h"
+#include "agents/worktrees/worktrees.h"
+
+using testing::HasSubstr;
+
+namespace pelora::agents {
+namespace {
+
+class RunPreparation : public testing::Test {
+ protected:
+  RunPreparation() {
+    fakes::need(prepare());
+    worktree = run.record().worktreeDir;
+    user.write(worktree / "code", "work\n");
+    fakes::need(commitWorktree(*user.bridge, user.patience, run, "Work"));
+  }
+
+  Result<> prepare() {
+    said.clear();
+    return prepareRun(*user.bridge, user.patience, run, [&](const std::string& step) { said += step + "\n"; });
+  }
+  std::string head() const { return user.git({"rev-parse", "HEAD"}, worktree); }
+
+  Workplace user;
+  AgentRun run{user.order("run-1")};
+  fs::path worktree;
+  std::string said;
+};
+
+TEST_F(RunPreparation, BringsBackAVanishedWorktreeWithAllItsCommits) {
+  fakes::need(prepare());
+  EXPECT_EQ(said, "Continuing isolated worktree on branch work-run-1\n");
+  auto onBranch = head();
+  user.git({"switch", "-q", "--detach"}, worktree);
+  user.git({"commit", "-q", "--allow-empty", "-m", "On no branch"}, worktree);
+  auto onNone = head();
+  const std::tuple<const char*, std::function<void()>, std::string> cases[] = {
+      {"deleted", [&] { fs::remove_all(worktree); }, onNone},
+      {"taken by another repository",
+       [&] {
+         fs::remove(worktree / ".git");
+         user.git({"init", "-q"}, worktree);
+       },
+       onNone},
+      {"removed by git",
+       [&] {
+         user.git({"worktree", "remove", "--force", worktree});
+       },
+       onBranch},
+  };
+  for (const auto& [what, vanish, commit] : cases) {
+    vanish();
+    fakes::need(prepare());
+    EXPECT_THAT(said, HasSubstr("The worktree is gone.")) << what;
+    EXPECT_EQ(head(), commit) << what;
+    EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "") << what;
+    EXPECT_EQ(user.read(worktree / "code"), "work\n") << what;
+  }
+}
+
+TEST_F(RunPreparation, FailsWhereTheRunCannotGoOn) {
+  user.write(worktree / "draft", "unsaved");
+  fs::rename(user.repository, user.home() / "away");  // as on a disk that isn't there now
+  EXPECT_EQ(prepare().error().text(), "workspace not found: " + user.repository.string());
+  EXPECT_EQ(user.read(worktree / "draft"), "unsaved");
+  fs::rename(user.home() / "away", user.repository);
+
+  user.git({"worktree", "remove", "--force", worktree});
+  user.git({"branch", "-D", "work-run-1"});
+  EXPECT_EQ(prepare().error().text(), R"(the run's worktree is gone, and so is its branch "work-run-1")");
+  EXPECT_FALSE(fs::exists(worktree));
+
+  run.update([&](RunRecord& run) { run.worktreeDir = user.home() / "clone"; });
+  EXPECT_THAT(prepare().error().text(), HasSubstr("workspace not found: "));
+}
+
+// Somebody merges it while the agent works, and tidies up.
+TEST_F(RunPreparation, NotesWhereTheBaseBranchStood) {
+  user.git({"switch", "-q", "-c", "next"});
+  user.git({"branch", "-D", "main"});
+  user.git({"update-ref", "-d", "refs/remotes/origin/main"});
+  fakes::need(prepare());
+  fakes::need(finalizeDiff(*user.bridge, user.patience, run, [](auto) {}));
+  EXPECT_THAT(run.record().files, testing::ElementsAre("code"));
+  EXPECT_THAT(fakes::need(patchOf(user.patience, run.record(), PatchFor::applying)), HasSubstr("+work"));
+
+  auto changed = [&] {
+    return manifestChangedOnBranch(user.patience, worktree, baseOf(user.patience, worktree, run.record()));
+  };
+  EXPECT_FALSE(changed());
+  user.write(worktree / "package.json", "{}");
+  fakes::need(commitWorktree(*user.bridge, user.patience, run, "Package"));
+  EXPECT_TRUE(changed());
+}
+
+}  // namespace
+}  // namespace pelora::agents

@@ -1,0 +1,97 @@
+#include "agents/turns/adapter_turn.h"
+
+#include <gmock/gmock.h>
+
+#include "agents/turns/run_events.h"
+#include "fakes/bridge.h"
+#include "fakes/scripted_adapter.h"
+#include "runtime/protocol/adapter_registry.h"
+#include "wiki/schema.h"
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace pelora::agents {
+namespace {
+
+// A turn that belongs to no run, but to a conversation with its own workspace.
+class AdapterTurnTest : public testing::Test {
+ protected:
+  AdapterTurnTest() {
+    fakes::need(adapters.add(patience, agent));
+    adapters.complete();
+  }
+  ~AdapterTurnTest() override { bridge->tasks().stop(); }
+
+  const Context patience = Context().within(60s);
+  fakes::TestBridge bridge{{wiki::schema(), runtime::schema()}};
+  runtime::Store store{*bridge, fakes::need(runtime::loadOrCreateKey(*bridge->config()))};
+  std::shared_ptr<fakes::ScriptedAdapter> agent = std::make_shared<fakes::ScriptedAdapter>("claude-desktop");
+  runtime::AdapterRegistry adapters;
+  Broker broker{*bridge};
+  AdapterTurn turn{*bridge, store, adapters, broker};
+  const runtime::Admission at =
+      fakes::need(store.admit(accountOf(*bridge->config()),
+                              {.logicalConversationID = "video:7", .feature = "video", .model = "m"}, agent->instance));
+  TurnTask task{.run = {.id = "7",
+                        .cli = "claude",
+                        .mode = "ask",
+                        .conversationID = 7,
+                        .runtimeSessionID = at.sessionID,
+                        .runtimeSegmentID = at.segmentID},
+                .order = std::make_shared<RunInputs>(),
+                .credentials = std::make_shared<RunCredentials>(),
+                .folder = bridge.folder(),
+                .prompt = "Cut it",
+                .generation = std::make_shared<Generation>("video:claude", [] {}),
+                .place = "video workspace",
+                .runtime = "video runtime"};
+};
+
+TEST_F(AdapterTurnTest, IsShapedAndHeardByWhoeverAsksForIt) {
+  constexpr std::size_t tooMuchToStore = 300'000;
+  agent->then([](auto& stage) {
+    stage.tell("approval.requested",
+               {.approval = runtime::ApprovalEvent{.requestID = "a", .action = "bash", .command = "rm -r media"}});
+    stage.answers.pop(stage.life);
+    stage.say(stage.request.instructions + std::string(tooMuchToStore, 'x'));
+    stage.status("completed");
+  });
+  task.shape = [](runtime::ExecutionRequest& request) {
+    request.profile = "structured";
+    request.instructions = "Be brief";
+  };
+  std::vector<std::string> kinds;
+  std::size_t length = 0;
+  task.onEvent = [&](const runtime::EventEnvelope& event) {
+    EXPECT_TRUE(runtime::validateEvent(event));
+    kinds.push_back(event.kind);
+    length += event.data.text.size();
+  };
+  auto frames = task.generation->subscribe().frames;
+  fakes::need(turn.run(patience, task));
+  EXPECT_THAT(**frames->pop(patience), HasSubstr("Launching Claude Code in the video workspace"));
+  EXPECT_THAT(agent->told(), ElementsAre("start: Cut it", "deny once: a"));
+  EXPECT_THAT(kinds, ElementsAre("approval.requested", "message.completed", "status.changed"));
+  EXPECT_EQ(length, tooMuchToStore + std::string_view("Be brief").size());
+
+  agent->then([](auto& stage) { stage.say("Hm"), stage.status("failed"); });
+  EXPECT_EQ(turn.run(patience, task).error().text(), "the video runtime stopped before finishing this turn");
+}
+
+TEST_F(AdapterTurnTest, SessionsLearnWhatNoStreamTells) {
+  auto tell = [&](const std::string& session, const std::string& text) {
+    appendCodeAgentRuntimeEvent(*bridge, store, session, at.segmentID, "plan.updated", {.summary = text});
+  };
+  tell(at.sessionID, "First the talk");
+  tell(" ", "for nobody");
+  tell("unknown", "for nobody");
+  tell(at.sessionID, "");
+  auto events = fakes::need(store.readEvents(patience, at.account, at.sessionID, 0, 10, 1 << 20));
+  ASSERT_EQ(events.size(), 1u);
+  EXPECT_EQ(events[0].data.summary, "First the talk");
+}
+
+}  // namespace
+}  // namespace pelora::agents
