@@ -16,6 +16,7 @@ endfunction()
 # Small files that the program carries: ROOM/embedded.h has their bytes, as pelora::ROOM::embedded::name.
 function(pelora_embed room)
   set(files ${ARGN})
+  set(texts "")
   while(files)
     list(POP_FRONT files name file)
     file(READ ${file} bytes HEX)

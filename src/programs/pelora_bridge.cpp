@@ -140,7 +140,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   orLog("agents left by an earlier run", bridge.tasks().start("left agents", clearUp));
   auto storeKey = TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config()));
   Daemon daemon{bridge, storeKey};
-  TRY(addTools(daemon.toolbox, bridge, daemon.wiki, daemon.skills, daemon.builder, true));
+  TRY(addTools(daemon.toolbox, bridge, daemon.wiki, daemon.skills, daemon.builder));
   auto rooms = daemon.rooms();
   if (bridge.profile() != RuntimeProfile::hosted) {
     for (auto& room : daemon.desktopRooms()) rooms.push_back(std::move(room));

@@ -7,10 +7,10 @@
 
 namespace pelora {
 
-// What agents and local models may call, whichever of the two processes of the bridge they ask. Some tools
-// make sense `inChat` only.
+// What agents and local models may call, whichever of the two processes of the bridge they ask. Edits are proposed only
+// in a chat, which shows them.
 Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills, chat::BuilderTools& builder,
-                  bool inChat);
+                  bool inChat = true);
 
 // The process that an agent starts for itself: it serves the tools on standard input and output until either ends.
 Result<> runToolServer(Bridge& bridge);

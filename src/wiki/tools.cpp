@@ -31,10 +31,10 @@ json::Raw listResult(const List& list, const std::string& missing, bool cut = fa
 
 // Nothing in a space that isn't there tells nothing about the wiki.
 Result<> checkSpace(Wiki& wiki, const Context& context, std::int64_t id) {
-  auto isMeant = [&](const Space& space) { return space.id == id; };
+  if (id == 0) return {};
   auto spaces = TRY(listSpaces(wiki.bridge(), context));
-  if (id == 0 || std::any_of(spaces.begin(), spaces.end(), isMeant)) return {};
-  return fail("there is no space {}; pelora_list_spaces tells the ids", id);
+  bool isThere = std::any_of(spaces.begin(), spaces.end(), [&](const Space& space) { return space.id == id; });
+  return isThere ? Result<>() : fail("there is no space {}; pelora_list_spaces tells the ids", id);
 }
 
 // A list that was asked for one more than `limit`, to see whether there are.
@@ -167,8 +167,12 @@ struct Reading {
 
 Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
   if (arguments.id == 0) return fail("id is required");
-  TRY(wiki.whatIsMissing(context));
-  auto stored = TRY(readDoc(wiki.bridge(), context, arguments.id));
+  auto found = readDoc(wiki.bridge(), context, arguments.id);
+  if (!found && found.error().is(errors::notFound)) {
+    auto missing = TRY(wiki.whatIsMissing(context));
+    if (!missing.empty()) return fail("{}. {}", found.error().text(), missing);
+  }
+  auto stored = TRY(std::move(found));
   auto markdown = markup::editorToMarkdown(stored.body);
   ShownDocument document{.id = stored.id,
                          .title = std::move(stored.title),

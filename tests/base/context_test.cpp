@@ -33,6 +33,17 @@ TEST(Context, EndsWithEitherOfTwo) {
   EXPECT_TRUE(Context().endingWith(Context().within(1ms)).sleep(1h).error().is(errors::timedOut));
 }
 
+TEST(Context, MayGoWhileBothOfTwoEnd) {
+  for (int round = 0; round < 200; ++round) {
+    Context first, second;
+    auto below = std::make_optional(first.endingWith(second).child());
+    std::thread one([first] { first.cancel(); }), other([second] { second.cancel(); });
+    below.reset();
+    one.join();
+    other.join();
+  }
+}
+
 TEST(Context, EndsAtItsDeadline) {
   auto context = Context().within(1ms);
   auto slept = context.sleep(1h);

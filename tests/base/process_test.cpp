@@ -61,11 +61,17 @@ TEST(Process, InheritsNoDescriptorAndNoTerminal) {
 }
 
 TEST(Process, IsEndedAtItsTimeLimitAndKeepsWhatItWrote) {
-  auto finished =
-      run(Context().within(200ms), shell("trap 'echo tidy' TERM; echo begun; sleep 1000 & echo $! >&2; wait"));
+  Context limit;
+  std::string helper;
+  auto hear = [&](const Context&, std::string_view bytes) {
+    helper += bytes;
+    limit.cancel(Error("time is up", errors::timedOut));  // however long a busy machine takes until here
+  };
+  auto finished = run(limit, shell("trap 'echo tidy' TERM; echo begun; sleep 1000 & echo $! >&2; wait"), {},
+                      {.output = {}, .errorOutput = hear});
   EXPECT_TRUE(finished.succeeded().error().is(errors::timedOut));
   EXPECT_EQ(finished.output, "begun\ntidy\n");
-  EXPECT_TRUE(ends(finished.errorOutput));
+  EXPECT_TRUE(ends(helper));
 }
 
 TEST(Process, LetsItsHelpersTidyUpAtItsTimeLimit) {

@@ -156,7 +156,7 @@ TEST_F(Sync, AListThatHasNotChangedIsNotSentAgain) {
   cloud.replace(std::string(product::cloud::documents) + "{id}", list);
   auto known = [&] {
     EXPECT_EQ(syncDocuments(*bridge, context), 1);
-    return cloud.calls(product::cloud::documents).back().headers.get("If-None-Match");
+    return std::string(cloud.calls(product::cloud::documents).back().headers.get("If-None-Match"));
   };
   EXPECT_EQ(known(), "");
   EXPECT_EQ(known(), tag);

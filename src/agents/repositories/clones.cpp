@@ -31,18 +31,17 @@ Finished askRemote(const Context& context, const fs::path& folder, std::vector<s
   return gitRun(context, folder, std::move(arguments), variables);
 }
 
+struct Step {
+  std::string_view command, work;
+};
+constexpr Step cloning{"git clone", "repository clone"}, fetching{"git fetch", "repository refresh"},
+    findingDefault{"git remote set-head", "repository default-branch refresh"};
+
 bool isTimeUp(const Context& operation) { return operation.ended() && operation.cause().is(errors::timedOut); }
 
-Failure timedOut(std::string_view work) {
-  return fail(errors::timedOut, "{} timed out; check the connection or credentials and retry", work);
-}
-
-Failure cloneFailed(const Context& operation, std::string_view why) {
-  return isTimeUp(operation) ? timedOut("repository clone") : fail("git clone failed: {}", why);
-}
-
-Failure fetchFailed(const Context& operation, std::string_view why) {
-  return isTimeUp(operation) ? timedOut("repository refresh") : fail("git fetch failed: {}", why);
+Failure failed(const Context& operation, const Step& step, std::string_view why) {
+  if (!isTimeUp(operation)) return fail("{} failed: {}", step.command, why);
+  return fail(errors::timedOut, "{} timed out; check the connection or credentials and retry", step.work);
 }
 
 bool isRepository(const fs::path& folder) { return isThere(folder / ".git"); }
@@ -63,14 +62,14 @@ Result<> make(const Context& operation, const Clone& clone, const fs::path& fold
     if (failure) cloned.status = fail("{}: {}", folder.string(), text::lower(failure.message()));
   }
   fs::remove_all(draft, failure);
-  if (!cloned.succeeded()) return cloneFailed(operation, clone.words(cloned));
+  if (!cloned.succeeded()) return failed(operation, cloning, clone.words(cloned));
   return {};
 }
 
 Result<> refreshRepoRemoteHead(const Context& operation, const Clone& clone, const fs::path& folder) {
   auto renewed = askRemote(operation, folder, {"remote", "set-head", "origin", "--auto"}, clone.credentials);
   if (renewed.succeeded()) return {};
-  if (isTimeUp(operation)) return timedOut("repository default-branch refresh");
+  if (isTimeUp(operation)) return failed(operation, findingDefault, {});
   if (operation.ended()) {
     return fail("repository default-branch refresh was cancelled; retry when the repository is available");
   }
@@ -104,7 +103,7 @@ Result<> checkOut(const Context& context, const Clone& clone, const fs::path& fo
 Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, const Clone& clone,
                 const fs::path& folder, std::string branch) {
   auto fetched = fetchAll(operation, folder, clone.credentials);
-  if (!fetched.succeeded()) return fetchFailed(operation, clone.words(fetched));
+  if (!fetched.succeeded()) return failed(operation, fetching, clone.words(fetched));
   TRY(refreshRepoRemoteHead(operation, clone, folder));
   if (branch.empty() && clone.follows) {
     auto known = TRY(listRemoteBranches(operation, folder));
@@ -122,9 +121,7 @@ Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, 
 Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const Clone& clone,
                           const std::string& branch) {
   auto turn = turnsAt(repoSlug(clone.url)).take(context);
-  if (!turn) {
-    return (isRepository(clone.root / clone.name) ? fetchFailed : cloneFailed)(context, turn.error().text());
-  }
+  if (!turn) return failed(context, isRepository(clone.root / clone.name) ? fetching : cloning, turn.error().text());
   auto folder = cloneFolder(context, clone.root, clone.name, clone.url);
   TRY(isRepository(folder) ? update(context, isCheckoutBusy, clone, folder, branch)
                            : make(context, clone, folder, branch));

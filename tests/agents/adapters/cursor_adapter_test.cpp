@@ -327,7 +327,7 @@ TEST_F(Cursor, TakesItsToolServersAlong) {
   server.environment->set(variable["name"], variable["value"]);
   auto running = fakes::need(Child::start(server, {}));
   EXPECT_TRUE(turn->stop(patience()));
-  EXPECT_EQ(fakes::need(running->wait(patience())).text(), "signal: killed");
+  EXPECT_EQ(fakes::need(running->wait(patience())).text(), "signal: terminated");
 }
 
 TEST_F(Cursor, LeavesNoCommandBehind) {
