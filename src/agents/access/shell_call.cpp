@@ -144,7 +144,6 @@ class LineReader {
 
   ShellCall read() {
     readLine(line_);
-    if (readsCode_) judgeCode(line_);
     return std::move(call_);
   }
 
@@ -177,7 +176,6 @@ class LineReader {
       {"HOME", "~"}, {"PWD", "."}, {"TMPDIR", "/tmp"}, {"pwd", "."}, {"git rev-parse --show-toplevel", "."}};
   std::size_t work_ = 0;             // done so far; too much of it makes a line unclear
   bool hasUnknownOperands_ = false;  // behind "xargs"
-  bool readsCode_ = false;           // some program runs what stands in the line
   ShellCall call_;
 };
 
@@ -281,13 +279,11 @@ void LineReader::runGit(Words words, std::optional<Weight> weight) {
   if (rest.empty()) return;
   const auto& command = rest.front().text;
   judge(command == "grep" ? command : "git", command == "grep" ? rest : words, manner);
-  // Others run commands of their own.
+  // These run commands of their own.
+  static const RE2 runsOthers("rebase|submodule|bisect"), beforeOthers("-x|--exec|foreach|run");
+  if (!RE2::FullMatch(command, runsOthers)) return;
   for (std::size_t i = 1; i + 1 < rest.size(); ++i) {
-    const auto& word = rest[i].text;
-    if (command == "rebase" && (word == "-x" || word == "--exec")) readLine(rest[i + 1].text);
-    if ((command == "submodule" && word == "foreach") || (command == "bisect" && word == "run")) {
-      return readLine(textOf(rest.subspan(i + 1)));
-    }
+    if (RE2::FullMatch(rest[i].text, beforeOthers)) return readLine(textOf(rest.subspan(i + 1)));
   }
 }
 
@@ -318,8 +314,8 @@ void LineReader::judgeInterpreter(std::string_view program, Words words) {
   if (!isInterpreter(program)) return;
   if (has(words, beforeCode)) return judgeCode(textOf(words));
   if (words.size() > 1 && !has(words, standardInput)) return;
-  bool isInLine = line_.find("<<") != line_.npos;
-  (isInLine ? readsCode_ : call_.isClear) = isInLine;
+  bool isInLine = line_.find("<<") != line_.npos && !isTooMuch(line_.size());
+  isInLine ? judgeCode(line_) : void(call_.isClear = false);
 }
 
 void LineReader::judgeCode(std::string_view code) {
@@ -360,7 +356,7 @@ void LineReader::judge(std::string_view program, Words words, Manner manner) {
   if (std::any_of(places.begin(), places.end(), [&](const auto& place) { return leadsOutside(place); })) {
     call_.touchesOutside = true;
   }
-  bool isOutward = manner == Manner::anything && has(words, publishes);
+  bool isOutward = manner == Manner::anything && program != "git" && has(words, publishes);
   if (isOutward || RE2::FullMatch(program, calls)) call_.network = true;
   if (manner <= Manner::reads) return;
 
@@ -390,8 +386,9 @@ void LineReader::keep(const ShellWord& variable) {
   auto end = variable.text.find('=');
   if (end == std::string::npos) return;
   auto& value = variables_[variable.text.substr(0, end)];
-  if (value.empty() || !leadsOutside({value}))
-    value = end + 1 < variable.text.size() ? placeOf({variable.text.substr(end + 1)}) : "";
+  if (!value.empty() && leadsOutside({value})) return;
+  auto given = variable.text.substr(end + 1);
+  value = given.empty() ? "" : placeOf({given});
 }
 
 // Only what it begins with decides where a place is. Unknown variables stay.
