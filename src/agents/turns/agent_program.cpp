@@ -35,8 +35,12 @@ Result<Provisions> provide(Launcher& launcher, ModelGateway& gateway, const Prog
 }
 
 // As soon as codex may write in a repository, it takes over the settings there, and starts the programs that they name.
+// It looks a folder up under its real name, whatever links led there.
 std::vector<std::string> withoutProjectSettings(const fs::path& folder) {
-  return {"-c", fmt::format("projects={{{}={{trust_level=\"untrusted\"}}}}", json::encode(folder.string()))};
+  std::error_code unreadable;
+  auto name = fs::weakly_canonical(folder, unreadable);
+  if (unreadable) name = folder;
+  return {"-c", fmt::format("projects={{{}={{trust_level=\"untrusted\"}}}}", json::encode(name.string()))};
 }
 
 }  // namespace

@@ -13,7 +13,7 @@ class AgentProgramTest : public testing::Test {
   Result<> run(const std::string& script, const Context& context, std::string input = {}) {
     machine.program("path/codex", script);
     AgentProgram program{.agent = "codex",
-                         .folder = machine.home(),
+                         .folder = folder,
                          .invocation = {.arguments = {"exec"}, .input = std::move(input), .variables = {{"A", "1"}}},
                          .variables = {{"B", "2"}},
                          .key = "sk-of-the-service"};
@@ -34,6 +34,7 @@ class AgentProgramTest : public testing::Test {
   }
 
   Machine machine;
+  fs::path folder = machine.home();
   std::string output, errorOutput;
 };
 
@@ -43,6 +44,15 @@ TEST_F(AgentProgramTest, HandsOverLinesAndTellsHowTheProgramEnded) {
   EXPECT_EQ(output, fmt::format("projects={{\"{0}\"={{trust_level=\"untrusted\"}}}} exec 1 2|{0}|last|",
                                 machine.home().string()));
   EXPECT_EQ(errorOutput, "oops|");
+}
+
+TEST_F(AgentProgramTest, TrustsNoSettingsBehindALink) {
+  fs::create_directory(machine.home() / "app");
+  folder = machine.home() / "link";
+  fs::create_directory_symlink(machine.home() / "app", folder);
+  ASSERT_TRUE(run("echo \"$2\"", machine.patience));
+  EXPECT_EQ(output,
+            fmt::format("projects={{\"{}\"={{trust_level=\"untrusted\"}}}}|", (machine.home() / "app").string()));
 }
 
 TEST_F(AgentProgramTest, KeepsKeysToItself) {
