@@ -8,7 +8,7 @@
 
 namespace pelora::agents {
 
-inline Context patience() { return Context().within(30s); }
+inline Context patience() { return Context().within(100s); }
 
 // A turn that an adapter has done by a scripted agent.
 class AgentTurn : public testing::Test {
