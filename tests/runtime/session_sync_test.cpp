@@ -92,8 +92,9 @@ TEST_F(SessionSyncTest, SendsEachEventOnceWhoeverAsksAndWhateverFails) {
 TEST_F(SessionSyncTest, GoesOnAfterAServiceThatHung) {
   append(3);
   cloud.replace(path, fakes::hangs());
-  auto hung = synchronisation.send(context.within(50ms), account, at.sessionID);
+  auto hung = synchronisation.send(context.within(500ms), account, at.sessionID);
   EXPECT_TRUE(hung.error().is(errors::timedOut));
+  (void)cloud.calls(path, 1);  // the request may still be on its way when its sender has given up
   serve();
   EXPECT_EQ(need(sync()), 3u);
   EXPECT_EQ(received, upTo(3));
