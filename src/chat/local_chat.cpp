@@ -112,8 +112,9 @@ void LocalChat::stream(const Context& client, Question question, http::ResponseW
   bool lasting = !question.conversationID.empty();
   auto context = (lasting ? bridge_.context() : client).within(longestAnswer);
   auto cancel = [context] { context.cancel(); };
-  auto generation = lasting ? bridge_.generations().add(question.conversationID, question.model, cancel)
-                            : std::make_shared<Generation>(question.model, cancel);
+  auto generation = lasting
+                        ? bridge_.generations().add(question.account, question.conversationID, question.model, cancel)
+                        : std::make_shared<Generation>(question.model, cancel);
   if (lasting) reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
   // This may take a minute, in which a client of a conversation may leave, join again, and stop it.
   auto server = models_.chatServer(context, question.installed);

@@ -55,7 +55,7 @@ TEST_F(BuilderToolsTest, ChangesReachThoseWhoWatchTheConversation) {
   http::Server daemon(http::guarded(routes));
   ASSERT_TRUE(daemon.listen("127.0.0.1", 0));
   ASSERT_TRUE(bridge->configuration().savePort(daemon.port()));
-  auto page = bridge->generations().add("12", "model", [] {})->subscribe().frames;
+  auto page = bridge->generations().add(bridge.account(), "12", "model", [] {})->subscribe().frames;
   auto earlier = builder.listen("12"), turn = builder.listen(" 12");
   tell({.feature = "site", .siteID = 4, .visualReferenceFileIDs = {5, 0, 7, 5}}, builder.newLocalToolNonce("12"));
 

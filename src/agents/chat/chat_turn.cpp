@@ -81,7 +81,7 @@ ChatTurn::Ending ChatTurn::askAgent() {
                    .folder = order_.folder,
                    .variables = variables()};
   if (!request.isCompletionMode()) {
-    call.tools = newMCPProcessContext(order_.conversationID, toolNonce_, request.scope);
+    call.tools = newMCPProcessContext(order_.account, order_.conversationID, toolNonce_, request.scope);
   }
   return carryOut(call, key);
 }

@@ -142,7 +142,7 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::ve
         "another agent is already using this local checkout; wait for it to finish or use an isolated worktree");
   }
   auto record = run->record();
-  auto generation = bridge_.generations().add(run->id, record.cli, [context] { context.cancel(); });
+  auto generation = bridge_.generations().add(record.account, run->id, record.cli, [context] { context.cancel(); });
   bindCodeAgentRuntime(bridge_, store_, *generation, record, std::move(first));
   auto started = bridge_.tasks().start(run->id, [=, this, work = std::move(work)](const Context& own) {
     auto working = context.endingWith(own);
@@ -217,7 +217,8 @@ void Runs::handleStop(http::Request& request, http::ResponseWriter& reply) {
 
 void Runs::handleAttach(http::Request& request, http::ResponseWriter& reply) {
   std::string id(text::trim(request.parameter("runId")));
-  chat::attach(request.context, bridge_.generations().get(id), reply, [&] { return broker_.pendingFor(id); });
+  auto generation = bridge_.generations().get(accountOf(*bridge_.config()), id);
+  chat::attach(request.context, generation, reply, [&] { return broker_.pendingFor(id); });
 }
 
 // Two can't commit in one folder at once. The new run is known as running before it looks here, and collectLeftWork()

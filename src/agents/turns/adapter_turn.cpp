@@ -40,6 +40,7 @@ runtime::ExecutionRequest requestFor(const TurnTask& task, const runtime::Provid
       .resourceRef = std::to_string(run.conversationID),
       .input = promptWithImages(task.prompt, task.images),  // adapters take only pictures that the service has
       .toolProfileID = "chat:code",
+      .service = run.account.service,
       .runID = run.id};
   if (task.isReadOnly()) request.workspaceAccess = "read-only";
   if (task.shape) task.shape(request);

@@ -154,7 +154,7 @@ TEST_F(ChatTest, ForgetsWhatTheUserHasTakenBack) {
 TEST_F(ChatTest, LeavesARunAloneWhoseNameItIsGiven) {
   install("claude", "echo ok");
   bool stopped = false;
-  auto run = bridge->generations().add("run-1", "claude", [&] { stopped = true; });
+  auto run = bridge->generations().add(bridge.account(), "run-1", "claude", [&] { stopped = true; });
   EXPECT_THAT(say({"Hi"}, R"("ConversationID":"run-1")").body, HasSubstr(content("ok\\n")));
   EXPECT_FALSE(stopped);
 }
@@ -214,7 +214,8 @@ TEST_F(ChatTest, ANewerMessageEndsTheTurnBefore) {
   {
     Tasks page;
     ASSERT_TRUE(page.start("page", [&](const Context&) { first = say({"first"}).body; }));
-    while (!bridge->generations().get("42") || bridge->generations().get("42")->contentString().empty()) {
+    while (!bridge->generations().get(bridge.account(), "42") ||
+           bridge->generations().get(bridge.account(), "42")->contentString().empty()) {
       ASSERT_TRUE(patience.sleep(5ms));
     }
     EXPECT_THAT(say({"other"}).body, HasSubstr(content("second answer\\n")));

@@ -51,7 +51,7 @@ class RunsTest : public testing::Test, public Workplace {
   }
   // What the run's agent asks next gets this answer.
   void answer(const std::string& run, PermissionDecision decision) {
-    auto frames = bridge->generations().get(run)->subscribe().frames;
+    auto frames = bridge->generations().get(bridge.account(), run)->subscribe().frames;
     while (broker.pendingFor(run).empty() && frames->pop(patience)) {
     }
     auto asked = broker.pendingFor(run).at(0);
@@ -98,7 +98,7 @@ TEST_F(RunsTest, KeepWhatAStoppedOrFailedAgentHasDone) {
   EXPECT_THAT(std::string(look(failed)["error"]), HasSubstr("claude exited: "));
 
   auto run = start();
-  auto stream = bridge->generations().get(run)->subscribe().frames;
+  auto stream = bridge->generations().get(bridge.account(), run)->subscribe().frames;
   while (auto frame = stream->pop(patience)) {
     if ((*frame)->find("Working") != std::string::npos) break;
   }
@@ -376,7 +376,7 @@ TEST_F(RunsTest, LeaveAWorkspaceToWhoWorksThereAgain) {
   program("path/claude", "echo \"$*\" >> code; echo Working; until [ -e \"$HOME/go\" ]; do sleep 0.01; done");
   auto thread = R"(,"Location":"worktree","ConversationID":42,"Branch":"thread")";
   auto run = start(thread);
-  auto stream = bridge->generations().get(run)->subscribe().frames;
+  auto stream = bridge->generations().get(bridge.account(), run)->subscribe().frames;
   while (auto frame = stream->pop(patience)) {
     if ((*frame)->find("Working") != std::string::npos) break;
   }
