@@ -81,6 +81,7 @@ Result<> CodexAdapter::awaitGreeting(const Context& context) { return greeting_.
 bool CodexAdapter::usable() const { return !codex_->ended(); }
 
 void CodexAdapter::hear(const RPCMessage& message) {
+  if (message.method == "error" && message.params.text.find("401 Unauthorized") != std::string::npos) refused_ = true;
   auto news = json::decode<CodexNews>(message.params.text);
   if (news) {
     for (const auto& turn : turns_.all()) {

@@ -41,6 +41,7 @@ class CodexAdapter : public AgentAdapter {
   ~CodexAdapter() override;
 
   bool usable() const override;
+  bool refused() const override { return refused_; }
   Result<runtime::ProviderInstance> describe(const Context& context) override;
   Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
   Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
@@ -68,6 +69,8 @@ class CodexAdapter : public AgentAdapter {
   const CodexOptions options_;
   Greeting greeting_;
   RunningTurns<CodexTurn> turns_;
+
+  std::atomic<bool> refused_ = false;
 
   std::mutex mutex_;
   std::set<std::string> loadedThreads_;  // by this process of codex
