@@ -124,8 +124,8 @@ TEST_F(ClaudeAdapterTest, TellsWhatClaudeDoes) {
        R"([{"id":"option-1","label":"A"},{"id":"option-3","label":"C"}],"answer":""}})"},
       {R"({"type": "permission.requested", "permission": {"requestId": "q"}})",
        R"(error {"message":"Claude interaction request conflicted","code":"interaction_conflict"})"},
-      {R"({"type": "message.completed", "structured": {"password": "/home/ann/app/a", "say": "token: x"}})",
-       R"(message.completed {"text":"{\"password\":\"a\",\"say\":\"token=[redacted]\"}"})"},
+      {R"({"type": "message.completed", "structured": {"password": "/home/ann/app/a", "say": "token='a1b2c3'"}})",
+       R"(message.completed {"text":"{\"password\":\"a\",\"say\":\"token='[redacted]'\"}"})"},
       {R"({"type": "error", "code": "Overloaded"})",
        R"(error {"message":"Claude is temporarily overloaded","code":"overloaded"})"},
   };

@@ -10,20 +10,10 @@ namespace {
 
 std::string clean(std::string_view text) { return sanitizeText(text, {.characters = 8000}); }
 
-// Each text by itself, so that it stays JSON.
-json::Value cleanValue(json::Value value, const std::vector<std::string>& roots) {
-  if (value.is_string()) return runtime::sanitizeTextValueForWorkspace(value.get_ref<std::string&>(), roots);
-  if (value.is_structured()) {
-    for (auto& part : value) part = cleanValue(std::move(part), roots);
-  }
-  return value;
-}
-
 std::string answerOf(const ClaudeEvent& event, const runtime::ExecutionRequest& request) {
   auto structured = json::decode<json::Value>(event.structured.text);
-  if (!structured || structured->is_null()) return sanitizeTextForWorkspace(event.text, request);
-  if (request.isStructured()) return event.structured.text;
-  return json::encode(cleanValue(std::move(*structured), {request.workingDirectory, request.nativeWorkingDirectory}));
+  bool hasStructured = structured && !structured->is_null();
+  return sanitizeTextForWorkspace(hasStructured ? event.structured.text : event.text, request);
 }
 
 Failure isOver() { return fail("Claude execution segment is not active"); }
