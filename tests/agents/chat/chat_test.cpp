@@ -167,12 +167,20 @@ TEST_F(ChatTest, EndsAnAnswerThatHasNoEnd) {
   EXPECT_THAT(stored(), IsEmpty());
 }
 
-TEST_F(ChatTest, AnAnswerAboutSignInsIsOne) {
+TEST_F(ChatTest, ABrokenAnswerIsKeptButNeverToldAsWhole) {
   install("claude", R"(
-    echo '{"type":"stream_event","event":{"delta":{"type":"text_delta","text":"Build the login page."}}}'
+    echo '{"type":"stream_event","event":{"delta":{"type":"text_delta","text":"Build the login page, then"}}}'
     exit 1)");
-  EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr("Build the login page."), Not(HasSubstr("event: error"))));
-  EXPECT_THAT(stored(1), ElementsAre(HasSubstr("Build the login page.")));
+  EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr("login page, then"), HasSubstr("event: error"), HasSubstr("broke off"),
+                                      HasSubstr(R"("code":"cli_error")"), EndsWith(done)));
+  EXPECT_THAT(stored(1), ElementsAre(HasSubstr("Build the login page, then")));
+
+  install("claude", R"(
+    echo '{"type":"assistant","message":{"content":[{"type":"text","text":"Credit balance is too low"}]}}'
+    exit 1)");
+  EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr("did not return a response"), HasSubstr(R"("code":"cli_usage")")));
+  bridge->tasks().finish(patience);
+  EXPECT_THAT(stored(), SizeIs(1));
 }
 
 TEST_F(ChatTest, TellsAtOnceWhatIsWrong) {
