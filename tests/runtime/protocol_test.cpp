@@ -35,6 +35,10 @@ TEST(RuntimeProtocol, RefusesRequestsThatAProviderCannotCarryOut) {
   };
   const Case cases[] = {
       {"", [](auto&, auto&) {}},
+      {"",
+       [](auto& request, auto&) {
+         request.response = {"text", {"null"}};
+       }},
       {"provider does not support model controls", [](auto& request, auto&) { request.serviceTier = "fast"; }},
       {"unsupported schema version 2", [](auto& request, auto&) { request.schemaVersion = 2; }},
       {"execution request identity is incomplete", [](auto& request, auto&) { request.segmentID = " "; }},
