@@ -64,7 +64,7 @@ Result<std::optional<UsageEvent>> complete(const Context& context, const Executi
   };
   TRY(chat::askWithinContext(server.contextSize, [&](std::size_t room) -> Result<> {
     question.messages = messagesWithin(room, request);
-    TRY(chat::streamTurn(context, server.baseURL, question, sayEach));
+    TRY(chat::streamTurn(context, server, question, sayEach));
     return {};
   }));
   return std::nullopt;

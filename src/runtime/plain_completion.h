@@ -23,7 +23,7 @@ Result<std::string> localCompleteModel(const Context& context, models::Models& m
                                        std::string_view system, std::string_view user, bool onlyJSON);
 
 // The same by any server that speaks the OpenAI protocol.
-Result<std::string> completeLocalOpenAIChat(const Context& context, const std::string& baseURL,
+Result<std::string> completeLocalOpenAIChat(const Context& context, const models::Endpoint& server,
                                             const std::string& model, std::string_view system, std::string_view user,
                                             bool onlyJSON);
 
