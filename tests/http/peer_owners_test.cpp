@@ -1,7 +1,6 @@
 #include "http/peer_owners.h"
 
-#include <sys/fsuid.h>
-
+#include "fakes/another_user.h"
 #include "http/replies.h"
 #include "http/sockets.h"
 #include "serving.h"
@@ -9,13 +8,7 @@
 namespace pelora::http {
 namespace {
 
-constexpr uid_t nobody = 65534;
-
-// Connections that are begun while this lives belong to another user. Only root may.
-struct AsNobody {
-  AsNobody() { ::setfsuid(nobody); }
-  ~AsNobody() { ::setfsuid(::geteuid()); }
-};
+using fakes::AsNobody, fakes::nobody;
 
 TEST(PeerOwners, TellWhoHasTheOtherEnd) {
   auto owners = PeerOwners::open();
