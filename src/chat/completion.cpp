@@ -118,8 +118,7 @@ Result<http::ClientResponse> ask(const Context& context, const models::Endpoint&
                                  const CompletionRequest& request,
                                  const std::function<Result<>(std::string_view bytes)>& piece = {},
                                  const std::function<void()>& caughtUp = {}) {
-  auto answer =
-      TRY_IN("llama-server", models::postLLM(context, server, json::encode(request), piece, caughtUp, std::nullopt));
+  auto answer = TRY_IN("llama-server", models::postLLM(context, server, json::encode(request), piece, caughtUp));
   if (answer.status != 200 && answer.body.find("exceed_context_size_error") != answer.body.npos) {
     return fail(questionTooLong, "This conversation is too long for this model; start a new one");
   }

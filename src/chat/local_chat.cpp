@@ -170,7 +170,9 @@ Result<> LocalChat::withOrWithoutTools(const std::string& model,
 
 Result<LocalChat::Asked> LocalChat::ask(const Context& context, const Question& question, bool useTools) {
   auto [messages, sources] = assembleMessages(wiki_, context, question.messages,
-                                              {.useTools = useTools, .disableGrounding = question.disableGrounding});
+                                              {.useTools = useTools,
+                                               .disableGrounding = question.disableGrounding,
+                                               .contextSize = question.server.contextSize});
   TRY(checkAccount(question));
   ChatTurn turn{.server = question.server,
                 .request = {.model = question.model, .messages = std::move(messages)},

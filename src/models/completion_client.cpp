@@ -12,7 +12,7 @@ constexpr std::size_t mostOfRefusal = 2048, mostCollected = 64 << 20;
 
 Result<http::ClientResponse> postLLM(const Context& context, const Endpoint& server, std::string body,
                                      const std::function<Result<>(std::string_view bytes)>& piece,
-                                     const std::function<void()>& caughtUp, std::optional<Duration> time) {
+                                     const std::function<void()>& caughtUp) {
   const http::ClientRequest request = {
       .method = "POST",
       .url = server.baseURL + "/v1/chat/completions",
@@ -21,7 +21,6 @@ Result<http::ClientResponse> postLLM(const Context& context, const Endpoint& ser
                   {"Authorization", "Bearer " + server.key}},
       .body = std::move(body),
       .caughtUp = caughtUp,
-      .time = time,
   };
   bool refused = false;
   std::string collected;

@@ -9,15 +9,12 @@
 
 namespace pelora::models {
 
-inline constexpr Duration longestAnswer = 300s;
-
 // Asks a language model for a chat completion. Any answer is a success. The body of one with
 // status 200 goes to `piece` as it arrives, or is collected without it; that of any other is only its beginning, for an
-// error's text. `caughtUp` is called when all that has arrived has been handed out. Without a `time` only the context
-// limits the answer.
+// error's text. `caughtUp` is called when all that has arrived has been handed out. Only the context limits all this:
+// the model may have to answer somebody else first.
 Result<http::ClientResponse> postLLM(const Context& context, const Endpoint& server, std::string body,
                                      const std::function<Result<>(std::string_view bytes)>& piece = {},
-                                     const std::function<void()>& caughtUp = {},
-                                     std::optional<Duration> time = longestAnswer);
+                                     const std::function<void()>& caughtUp = {});
 
 }  // namespace pelora::models
