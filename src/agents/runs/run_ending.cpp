@@ -70,7 +70,7 @@ void carryOut(Bridge& bridge, chat::Answers& answers, AgentRun& run, const std::
   if (ending.event) generation->record(runtime::canonicalRuntimeFrame(*ending.event));
   answer.end(Context(), ending.error, !ending.hasAnswer);
   run.releaseCredentialState(credentials);
-  if (!begun.isBuild()) run.setInputs(choicesOf(*inputs));
+  if (!run.record().isBuild()) run.setInputs(choicesOf(*inputs));
   if (inputs->onFinished) inputs->onFinished(run.record(), saved);
 }
 

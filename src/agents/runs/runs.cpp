@@ -10,6 +10,7 @@
 #include "agents/runs/run_request.h"
 #include "agents/turns/run_events.h"
 #include "agents/worktrees/thread_workspaces.h"
+#include "base/paths.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
 #include "chat/chat_streams.h"
@@ -272,7 +273,9 @@ void Runs::collectLeftWork(const Context& context, AgentRun& run, std::string_vi
   auto collected = collectChanges(bridge_, context.within(collectingTime), run, tell, record.startCommit);
   recordEvent(told, "status.changed", {.status = "stopped"});
   told.finish();
-  if (!collected) return bridge_.logf("[code-agent] {}: {}", run.id, collected.error().text());
+  if (!collected) bridge_.logf("[code-agent] {}: {}", run.id, collected.error().text());
+  // Tried again after the next start, but for the user's checkout: by then, what is there may be their own.
+  if (!collected && !worksInCheckout(record) && dirExists(record.folder())) return;
   run.update([](RunRecord& run) { run.finishedAt = Time::now(); });
   (void)persistRunManifest(*bridge_.config(), run.record());
 }

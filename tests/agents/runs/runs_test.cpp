@@ -333,6 +333,22 @@ TEST_F(RunsTest, GoOnWithAThreadInTheCheckoutAfterAKill) {
   bridge->tasks().stop();
 }
 
+TEST_F(RunsTest, LeaveACheckoutToAUserWhoHasGoneOnAfterAKill) {
+  auto killed = turn("run-1", "checkout");
+  killed.mode = "simple";
+  killed.worktreeDir = repository;
+  fakes::need(files::makeFolders(worktreesFolder(*bridge->config())));
+  fakes::need(persistRunManifest(*bridge->config(), killed));
+  write("app/code", "the user's\n");
+  for (const auto* branch : {"other", "thread"}) {
+    git({"switch", "-q", "-c", branch});
+    Runs next(*bridge, launcher, broker, answers, store, {});
+    next.room().loops.front().work(patience);
+    EXPECT_TRUE(next.registry().get("run-1")->record().finishedAt);
+    EXPECT_EQ(git({"status", "--short"}), "M code");
+  }
+}
+
 TEST_F(RunsTest, GoOnAfterATurnThatFailedHalfway) {
   program("path/claude", R"(
 for word; do case "$word" in --resume|--session-id) printf '%s ' "$word" >> "$HOME/started";; esac; done
