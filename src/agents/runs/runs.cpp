@@ -243,7 +243,7 @@ void Runs::settleEarlierWork(const Context& context, AgentRun& run) {
     if (isLeft(before)) {
       endLeftProcesses();  // they may still be writing
       collectLeftWork(context, *earlier, run.id);
-    } else if (earlier->isStopping() && earlier->awaitStop(context)) {
+    } else if (earlier->awaitStop(context) && !earlier->fits(&RunRecord::running)) {
       goOnAfter(before, earlier->record(), run);
     }
   }
