@@ -232,7 +232,7 @@ TEST_F(RunsTest, TellOfNoChangesWhereTheirAgentFailedWithoutAny) {
 
 TEST_F(RunsTest, WaitForOneThatIsStoppingInTheSameFolder) {
   program("path/claude", R"(
-trap 'sleep 0.3; echo late >> code; exit 1' TERM
+trap 'sleep 0.3; git switch -q -c "$(git branch --show-current)-new"; echo late >> code; exit 1' TERM
 [ -e "$HOME/second" ] && { echo second >> code; exit; }
 echo Working; while :; do sleep 0.01; done)");
   for (const auto* location : {"checkout", "worktree"}) {
@@ -248,7 +248,7 @@ echo Working; while :; do sleep 0.01; done)");
     auto next = start(thread);
     follow(next);
     EXPECT_EQ(look(next)["state"], "done") << look(next).dump();
-    EXPECT_EQ(git({"show", fmt::format("{}:code", location)}), "first\nlate\nsecond");
+    EXPECT_EQ(git({"show", fmt::format("{}-new:code", location)}), "first\nlate\nsecond");
     git({"switch", "-q", "main"});
   }
 }
