@@ -1,6 +1,9 @@
 #include "agents/turns/adapter_turn.h"
 
 #include <gmock/gmock.h>
+#include <re2/re2.h>
+
+#include <thread>
 
 #include "agents/turns/run_events.h"
 #include "fakes/bridge.h"
@@ -112,6 +115,46 @@ TEST_F(AdapterTurnTest, RulesJudgeTheCallItself) {
     EXPECT_EQ(asks ? "ask" : agent->told().back().substr(0, verdict.size()), verdict)
         << call.tool << json::encode(call.input);
   }
+}
+
+// What lies in the folder is committed next.
+TEST_F(AdapterTurnTest, AStoppedTurnIsOverWhenItsAgentHasLeft) {
+  agent->deaf = true;
+  for (bool leaves : {true, false}) {
+    const Context wanted, ended;
+    std::atomic<bool> hasLeft = false;
+    agent->then([&, leaves](auto& stage) {
+      wanted.cancel();
+      (void)stage.life.awaitEnd(patience);
+      (void)ended.awaitEnd(leaves ? patience.within(50ms) : patience);
+      hasLeft = true;
+    });
+    AdapterTurn turn(*bridge, store, adapters, broker, {.stop = 10ms, .leave = leaves ? 60s : 10ms});
+    auto error = turn.run(wanted, task).error();
+    EXPECT_EQ(error.is(stillWorks), !leaves) << error.text();
+    EXPECT_EQ(hasLeft, leaves);
+    ended.cancel();
+    while (!hasLeft) std::this_thread::yield();
+  }
+}
+
+TEST_F(AdapterTurnTest, AgentsGetTheNameOfTheAnswerThatTheUserChose) {
+  task.run.mode = "simple";
+  agent->then([](auto& stage) {
+    stage.tell("question.requested",
+               {.question = runtime::QuestionEvent{.requestID = "q", .prompt = "Which?", .options = {{"r", "Red"}}}});
+    stage.answers.pop(stage.life);
+    stage.say("Done");
+    stage.status("completed");
+  });
+  std::jthread working([&] { fakes::need(turn.run(patience, task)); });
+  while (!broker.isAsking(task.run.id)) std::this_thread::yield();
+  auto asked = broker.pendingFor(task.run.id).at(0);
+  std::string id;
+  ASSERT_TRUE(re2::RE2::PartialMatch(asked, R"re("reqId":"([^"]+)")re", &id)) << asked;
+  EXPECT_TRUE(broker.resolve(id, {.verdict = "allow", .answer = "Red"}));
+  working.join();
+  EXPECT_EQ(agent->told().back(), "answer q: r");
 }
 
 TEST_F(AdapterTurnTest, SessionsLearnWhatNoStreamTells) {
