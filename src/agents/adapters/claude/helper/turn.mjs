@@ -106,6 +106,7 @@ export class Turn {
   }
 
   steer(text) {
+    if (this.#outcome || this.#claude.isLeaving) throw new Error('the turn is over');
     const uuid = randomUUID();
     this.#unread.add(uuid);
     this.#claude.say({ type: 'user', message: { role: 'user', content: [plain(text)] }, uuid });
