@@ -187,8 +187,11 @@ Result<> ServerTurn::attempt(const Context& context, const Work& work, int numbe
   }));
   OpencodePrompt prompt{.text = task.prompt, .providerID = model.providerID, .modelID = model.modelID};
   if (server) prompt.system = opencodeInstructions(task.folder);
-  auto reply = promptOpencode(working, client, session, prompt,
-                              {.heard = [&](const OpencodeEvent& event) { narrator.hear(event); }});
+  auto hear = [&](const OpencodeEvent& event) {
+    narrator.hear(event);
+    if (auto why = narrator.hopeless(); !why.empty()) working.cancel(Error(std::move(why), opencodeRefused));
+  };
+  auto reply = promptOpencode(working, client, session, prompt, {.heard = hear});
   if (reply) {
     bridge_.logf("opencode: prompt done session={} attempt={} {}", session, number, narrator.summary());
     return outcomeOf(*reply, bridge_, session, task);
