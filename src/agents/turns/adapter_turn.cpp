@@ -119,9 +119,9 @@ class Exchange {
       if (!text::isBlank(option.label)) options.emplace_back(text::trim(option.label));
     }
     auto answer = broker_.askUser(context, asker(), question.prompt, options).answer;
-    for (const auto& option : question.options) {
-      if (text::trim(option.label) == answer) answer = option.id;
-    }
+    auto chosen = std::find_if(question.options.begin(), question.options.end(),
+                               [&](const auto& option) { return text::trim(option.label) == answer; });
+    if (chosen != question.options.end() && !chosen->id.empty()) answer = chosen->id;
     return session_.turn->resolveQuestion(context, {.requestID = question.requestID, .answer = answer});
   }
 
@@ -174,7 +174,8 @@ Result<> AdapterTurn::run(const Context& context, const TurnTask& task) {
 
   runtime::OpenTurn turn(bridge_, Context(), times_.stop);
   auto worked = begin(context, task, turn);
-  if (!worked && !context.ended()) return fail(notBegun, "{}", worked.error().text());  // else it may have done something
+  if (!worked && !context.ended())
+    return fail(notBegun, "{}", worked.error().text());  // else it may have done something
   if (worked) {
     recordProgress(*task.generation, fmt::format("{} started. Waiting for its first activity", label));
     worked = Exchange(broker_, task, turn).follow(context);
@@ -185,8 +186,8 @@ Result<> AdapterTurn::run(const Context& context, const TurnTask& task) {
 
 Result<> AdapterTurn::begin(const Context& context, const TurnTask& task, runtime::OpenTurn& turn) {
   const auto& run = task.run;
-  auto provider =
-      TRY_IN(fmt::format("resolve {} runtime adapter", run.cli), providers_.resolve(context, providerInstanceOf(run.cli)));
+  auto provider = TRY_IN(fmt::format("resolve {} runtime adapter", run.cli),
+                         providers_.resolve(context, providerInstanceOf(run.cli)));
   auto request = requestFor(task, provider.instance);
   TRY(runtime::validateRequest(request, provider.instance.capabilities));
   const runtime::Admission at{run.account, run.runtimeSessionID, request.segmentID};

@@ -199,7 +199,10 @@ Result<> ServerTurn::attempt(const Context& context, const Work& work, int numbe
 
   // The agent goes on when nobody waits any more.
   auto aborted = client.abort(Context().within(farewellTime), session);
-  if (server && !aborted && !isRefusal(aborted.error())) server->stop();
+  if (!aborted && !isRefusal(aborted.error())) {
+    if (!server) return fail(stillWorks, "opencode doesn't stop, and may still work: {}", aborted.error().text());
+    server->stop();
+  }
   bool stalled = working.ended() && working.cause().is(opencodeStalled);
   if (!stalled) return fail(reply.error().in("the opencode run failed"));
   return fail(opencodeStalled, "opencode turn stalled{} (model {}, {})", working.cause().text(), model.modelSlug,

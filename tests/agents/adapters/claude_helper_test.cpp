@@ -128,7 +128,7 @@ TEST_F(ClaudeHelperTest, AMessageThatComesTooLateGetsItsAnswerInTheSameTurn) {
 TEST_F(ClaudeHelperTest, TakesNoMessageThatClaudeWontRead) {
   begin(begun + write(R"({"type": "text", "text": "So"})") + done + R"({"pause": 500})");
   EXPECT_EQ(brief(*events.pop(patience())), "message.completed So");  // claude leaves after that
-  EXPECT_FALSE(helper->steer(patience(), session, "More"));
+  EXPECT_TRUE(helper->steer(patience(), session, "More").error().is(errors::closed));
   EXPECT_EQ(rest().back(), "status completed");
 }
 

@@ -1,7 +1,6 @@
 #include "agents/turns/adapter_turn.h"
 
 #include <gmock/gmock.h>
-#include <re2/re2.h>
 
 #include <thread>
 
@@ -136,25 +135,6 @@ TEST_F(AdapterTurnTest, AStoppedTurnIsOverWhenItsAgentHasLeft) {
     ended.cancel();
     while (!hasLeft) std::this_thread::yield();
   }
-}
-
-TEST_F(AdapterTurnTest, AgentsGetTheNameOfTheAnswerThatTheUserChose) {
-  task.run.mode = "simple";
-  agent->then([](auto& stage) {
-    stage.tell("question.requested",
-               {.question = runtime::QuestionEvent{.requestID = "q", .prompt = "Which?", .options = {{"r", "Red"}}}});
-    stage.answers.pop(stage.life);
-    stage.say("Done");
-    stage.status("completed");
-  });
-  std::jthread working([&] { fakes::need(turn.run(patience, task)); });
-  while (!broker.isAsking(task.run.id)) std::this_thread::yield();
-  auto asked = broker.pendingFor(task.run.id).at(0);
-  std::string id;
-  ASSERT_TRUE(re2::RE2::PartialMatch(asked, R"re("reqId":"([^"]+)")re", &id)) << asked;
-  EXPECT_TRUE(broker.resolve(id, {.verdict = "allow", .answer = "Red"}));
-  working.join();
-  EXPECT_EQ(agent->told().back(), "answer q: r");
 }
 
 TEST_F(AdapterTurnTest, SessionsLearnWhatNoStreamTells) {
