@@ -199,9 +199,9 @@ Result<> ServerTurn::attempt(const Context& context, const Work& work, int numbe
 
   // The agent goes on when nobody waits any more.
   auto aborted = client.abort(Context().within(farewellTime), session);
-  if (!aborted && !isRefusal(aborted.error())) {
-    if (!server) return fail(stillWorks, "opencode doesn't stop, and may still work: {}", aborted.error().text());
-    server->stop();
+  if (server && !aborted && !isRefusal(aborted.error())) server->stop();
+  if (!server && !aborted && aborted.error().is(errors::timedOut)) {
+    return fail(stillWorks, "{}\nopencode doesn't stop, and may still work", reply.error().text());
   }
   bool stalled = working.ended() && working.cause().is(opencodeStalled);
   if (!stalled) return fail(reply.error().in("the opencode run failed"));
