@@ -174,8 +174,8 @@ Result<> AdapterTurn::run(const Context& context, const TurnTask& task) {
 
   runtime::OpenTurn turn(bridge_, Context(), times_.stop);
   auto worked = begin(context, task, turn);
-  if (!worked && !context.ended())
-    return fail(notBegun, "{}", worked.error().text());  // else it may have done something
+  bool isStopped = context.ended();  // then it may have done something, even if it hasn't begun for us
+  if (!worked && !isStopped) return fail(notBegun, "{}", worked.error().text());
   if (worked) {
     recordProgress(*task.generation, fmt::format("{} started. Waiting for its first activity", label));
     worked = Exchange(broker_, task, turn).follow(context);

@@ -11,7 +11,7 @@ namespace pelora::agents {
 class AdapterTurn : public AgentTurn {
  public:
   struct Times {
-    Duration stop = 5s;      // for an agent to end a turn when it is told to
+    Duration stop = 5s;     // for an agent to end a turn when it is told to
     Duration leave = 1min;  // for what is left of it then: an agent that hangs is killed after some 40 s
   };
 

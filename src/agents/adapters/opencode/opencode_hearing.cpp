@@ -43,9 +43,8 @@ void OpencodeHearing::follow(const opencode::Properties& told) {
         firstNonBlank({json::decode<opencode::TroubleData>(data.text).value_or(opencode::TroubleData()).message, name});
   }
   const auto& part = told.part;
-  bool isTool = part.type == "tool";
-  if (isTool)
-    part.state.status == "running" && part.tool != "task" ? void(tools_.insert(part.id)) : void(tools_.erase(part.id));
+  bool isTool = part.type == "tool", runs = isTool && part.state.status == "running" && part.tool != "task";
+  runs ? void(tools_.insert(part.id)) : void(tools_.erase(part.id));
   if (isTool || !textIn(told).empty()) refusals_ = 0;
 }
 
