@@ -67,6 +67,11 @@ struct PatchReply {
   }
 };
 
+struct StopRequest {
+  std::string runID;
+  void members(auto&& json) { json("RunID", runID); }
+};
+
 struct StopReply {
   bool stopped = false;
   void members(auto&& json) { json("stopped", stopped); }
@@ -220,10 +225,15 @@ void Runs::handlePatch(http::Request& request, http::ResponseWriter& reply) {
   http::writeJSON(reply, 200, patch ? PatchReply{std::move(*patch), ""} : PatchReply{"", patch.error().text()});
 }
 
+// Also a chat with an agent, which goes by the id of its conversation.
 void Runs::handleStop(http::Request& request, http::ResponseWriter& reply) {
-  if (auto run = findRequestedRun(request, reply, registry_)) {
-    http::writeJSON(reply, 200, StopReply{stopCodeAgentRun(request.context, *run)});
-  }
+  auto named = http::readJSON<StopRequest>(request);
+  if (!named) return http::writeError(reply, 400, "bad JSON: " + named.error().text());
+  std::string id(text::trim(named->runID));
+  auto run = registry_.get(id);
+  if (run) return http::writeJSON(reply, 200, StopReply{stopCodeAgentRun(request.context, *run)});
+  if (!bridge_.generations().get(id)) return http::writeError(reply, 404, "run not found");
+  http::writeJSON(reply, 200, StopReply{bridge_.generations().cancel(id)});
 }
 
 void Runs::handleAttach(http::Request& request, http::ResponseWriter& reply) {

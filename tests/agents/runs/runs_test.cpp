@@ -90,6 +90,13 @@ TEST_F(RunsTest, LeaveTheAgentsWorkOnABranchOfItsOwn) {
   EXPECT_EQ(git({"status", "--short", "--branch"}), "## main...origin/main");
 }
 
+TEST_F(RunsTest, ChatsAreStoppedToo) {
+  const Context chat;
+  bridge->generations().add("31", "cli:claude", [chat] { chat.cancel(); });
+  EXPECT_TRUE(stop("31"));
+  EXPECT_TRUE(chat.ended());
+}
+
 TEST_F(RunsTest, KeepWhatAStoppedOrFailedAgentHasDone) {
   program("path/claude", "echo more >> code; case \"$*\" in *fail*) exit 3;; esac; echo Working; exec sleep 60");
   auto failed = start(R"(,"Model":"fail")");
@@ -422,7 +429,7 @@ TEST_F(SessionRunsTest, AskTheUserInTheRunsName) {
   answer(run, {.verdict = "allow", .scope = "session"});
   answer(run, {.verdict = "allow", .answer = "Blue"});
   EXPECT_THAT(follow(run), HasSubstr("For " + run));
-  EXPECT_THAT(agent->told(), ElementsAre("start: Add it", "allow session: a", "answer q: Blue"));
+  EXPECT_THAT(agent->told(), ElementsAre("start: Add it", "allow session: a", "answer q: 1"));
   EXPECT_FALSE(runs.whoAsks(run));
 }
 

@@ -2,8 +2,6 @@
 
 #include <functional>
 #include <memory>
-#include <mutex>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -60,7 +58,7 @@ class CodexAdapter : public AgentAdapter {
                                        std::string threadID);
   Result<std::vector<std::string>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
   void endEarlier(const Context& context, const std::string& segmentID, const std::string& threadID);
-  bool isLoaded(const std::string& threadID);
+  runtime::ExecutionRequest withDefaults(const Context& context, runtime::ExecutionRequest request);
   Result<std::string> openThread(const Context& context, const CodexThreadParameters& parameters);
   Result<> startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images);
   void attend(const Turn& turn, std::shared_ptr<void> held);
@@ -68,9 +66,6 @@ class CodexAdapter : public AgentAdapter {
   const CodexOptions options_;
   Greeting greeting_;
   RunningTurns<CodexTurn> turns_;
-
-  std::mutex mutex_;
-  std::set<std::string> loadedThreads_;  // by this process of codex
 
   std::unique_ptr<JSONRPCProcess> codex_;
   Tasks attending_;  // one for each turn
