@@ -171,10 +171,11 @@ Result<> LocalChat::withOrWithoutTools(const std::string& model,
 
 Result<LocalChat::Asked> LocalChat::ask(const Context& context, const Question& question, bool useTools) {
   auto [messages, sources] = assembleMessages(wiki_, context, question.messages,
-                                              {.useTools = useTools, .disableGrounding = question.disableGrounding});
+                                              {.useTools = useTools,
+                                               .disableGrounding = question.disableGrounding,
+                                               .contextSize = question.server.contextSize});
   TRY(checkAccount(question));
-  ChatTurn turn{.baseURL = question.server.baseURL,
-                .contextSize = question.server.contextSize,
+  ChatTurn turn{.server = question.server,
                 .request = {.model = question.model, .messages = std::move(messages)},
                 .turnLimit = bridge_.config()->maxToolTurnsOrDefault()};
   if (useTools) turn.request.tools = openAIToolSchemas(toolbox_, context);

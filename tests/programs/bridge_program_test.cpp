@@ -7,6 +7,7 @@
 
 #include "bridge/database.h"
 #include "bridge/process_context.h"
+#include "fakes/another_user.h"
 #include "fakes/cloud_skills.h"
 #include "fakes/model_file.h"
 #include "http/plain_client.h"
@@ -184,6 +185,20 @@ TEST(BridgeProgram, OffersLessWhenHosted) {
     EXPECT_EQ(bridge.call("POST", path)->status, 404) << path;
   }
   EXPECT_THAT(bridge.call("GET", "/health/providers")->body, testing::HasSubstr("\"codex-desktop\""));
+}
+
+// Whoever gets an answer has a shell.
+TEST(BridgeProgram, AnswersOtherUsersOnlyWhenHosted) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can call as another user";
+  for (const std::string runtime : {"desktop", "hosted"}) {
+    Home home;
+    StartedBridge bridge(home, {"--mode", "daemon", "--runtime", runtime});
+    ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
+    auto port = int(home.config().bridgePort);
+    http::PlainClient another = (fakes::AsNobody(), http::PlainClient(port));
+    another.send("GET /info HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\n\r\n");
+    EXPECT_EQ(another.readAll().empty(), runtime == "desktop");
+  }
 }
 
 // Whoever stops it takes an open port for a program that hangs.

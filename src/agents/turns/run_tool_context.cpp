@@ -1,5 +1,6 @@
 #include "agents/turns/run_tool_context.h"
 
+#include "agents/access/permission_tools.h"
 #include "agents/repositories/git_command.h"
 #include "runtime/protocol/builder_conversation.h"
 
@@ -93,6 +94,7 @@ Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& b
   auto nonce = builder.managedBuilderToolNonce(conversation);
   auto context = newMCPProcessContext(accountOfTurn(request), conversation, nonce, scope);
   context.runID = request.runID;
+  if (request.runID.empty()) context.environment[noQuestionsVariable] = "1";
   auto tools = toolServer(bridge, mode, folder, context);
   note(tools ? "ready" : "failed");
   if (!tools) return tools;

@@ -228,6 +228,14 @@ TEST_F(ClaudeAdapterTest, ASegmentIsFreeWhenItsEventsEnd) {
   EXPECT_EQ(rest(*start()).back(), R"(status.changed {"status":"completed"})");
 }
 
+TEST_F(ClaudeAdapterTest, TheNextTurnWaitsForOneThatIsBeingStopped) {
+  follow({ready, await("start"), begin, await("stop"), R"({"pause": 100})", answer(R"("ok": true)"), await("start"),
+          begin, complete});
+  auto events = start();
+  EXPECT_FALSE(turn->stop(Context().within(1ms)));
+  EXPECT_EQ(rest(*start()).back(), R"(status.changed {"status":"completed"})");
+}
+
 TEST_F(ClaudeAdapterTest, SaysWhyATurnCantBeginOrGoOn) {
   const std::pair<std::string, std::string> cases[] = {
       {answer(R"("ok": true, "nativeSessionRef": "other")"), "Claude resumed an unexpected session"},

@@ -18,6 +18,11 @@ std::string answerOf(const ClaudeEvent& event, const runtime::ExecutionRequest& 
 
 Failure isOver() { return fail("Claude execution segment is not active"); }
 
+Result<> unlessOver(const Result<>& done) {
+  if (!done && done.error().is(errors::closed)) return isOver();
+  return claude::sanitized(done);
+}
+
 runtime::UsageEvent usageOf(const ClaudeUsage& usage) {
   auto split = usage.cacheSplit;
   bool fits = split && split->readTokens >= 0 && split->writeTokens >= 0 &&
@@ -144,12 +149,12 @@ void ClaudeTurn::askQuestion(const ClaudeQuestion& question) {
 Result<> ClaudeTurn::steer(const Context& context, const std::string& input) {
   if (over.ended()) return isOver();
   if (text::isBlank(input)) return fail("Claude steer message is required");
-  return claude::sanitized(helper_.steer(context, sessionID(), input));
+  return unlessOver(helper_.steer(context, sessionID(), input));
 }
 
 Result<> ClaudeTurn::interrupt(const Context& context) {
   if (over.ended()) return isOver();
-  return claude::sanitized(helper_.interrupt(context, sessionID()));
+  return unlessOver(helper_.interrupt(context, sessionID()));
 }
 
 Result<> ClaudeTurn::stop(const Context& context) {
