@@ -67,7 +67,6 @@ class Wiki {
   const RulesetCheck checkRuleset_;
   EmbeddingIndex embeddings_;
   Passes passes_;
-  Turns replacing_;
   std::atomic<bool> refilling_ = false;
   const Clock::time_point made_ = Clock::now();
 };
