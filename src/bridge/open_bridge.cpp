@@ -1,6 +1,7 @@
 #include "bridge/open_bridge.h"
 
 #include "base/product_settings.h"
+#include "bridge/daemon_lock.h"
 #include "bridge/process_context.h"
 
 namespace pelora {
@@ -10,7 +11,8 @@ Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, const Contex
   if (line.mode != "daemon") parts.onlyFor = toolContextFromEnv().account;
   parts.configuration =
       TRY_IN("load config", Configuration::load(line.config.empty() ? product::configFile() : fs::path(line.config)));
-  auto data = parts.configuration->snapshot()->dataFolder();
+  auto data = line.mode == "daemon" ? parts.configuration->snapshot()->dataFolder()
+                                    : daemon_lock::dataFolder(*parts.configuration);
   auto log = data / "logs" / (line.mode == "daemon" ? "pelora-bridge.log" : "pelora-bridge-tools.log");
   parts.diagnostics = orWarn("diagnostic log unavailable", DiagnosticLog::open(log)).value_or(nullptr);
   parts.device = TRY_IN("load device state", DeviceState::load(data));

@@ -1,5 +1,6 @@
 #include "bridge/serve.h"
 
+#include "bridge/daemon_lock.h"
 #include "bridge/stop_signals.h"
 #include "http/server.h"
 #include "http/sockets.h"
@@ -46,12 +47,14 @@ Result<> serveUntilTold(Bridge& bridge, std::uint16_t port, const std::vector<Ro
 // Two daemons with one configuration would do all work twice. Who has the lock lives, or is ending: then its port
 // is closed already, and the desktop shell may have started the next one.
 Result<Descriptor> becomeTheDaemon(Bridge& bridge) {
-  auto file = files::behindLinks(bridge.configuration().file());
-  auto lockFile = file.parent_path() / fmt::format(".{}.daemon", file.filename().string());
+  auto lockFile = daemon_lock::fileOf(bridge.configuration());
   auto patience = bridge.context().within(10s);
   while (true) {
     auto lock = files::lock(Context().within(100ms), lockFile);
-    if (lock) return lock;
+    if (lock) {
+      orLog("agents may look for the data elsewhere", daemon_lock::tellFolder(*lock, bridge.config()->dataFolder()));
+      return lock;
+    }
     if (!lock.error().is(errors::timedOut)) {
       orLog("a second daemon won't be noticed", fail(lock.error()));
       return Descriptor();

@@ -26,12 +26,13 @@ Result<std::string> boundOf(std::string_view name, const std::string& text) {
 
 }  // namespace
 
-Result<std::optional<bool>> isComplete(Database& database, const Context& context, const Account& account) {
-  const Query query = {"SELECT complete FROM document_copies WHERE service = ? AND tenant_id = ? AND user_id = ?",
-                       {account.service, account.tenantID, account.userID}};
-  std::optional<bool> complete;
-  TRY(database.read(context, query, into(complete, [](const Row& row) { return row.number(0) == 1; })));
-  return complete;
+Result<std::optional<Copy>> copyOf(Database& database, const Context& context, const Account& account) {
+  const Query query = {
+      "SELECT complete, left_out FROM document_copies WHERE service = ? AND tenant_id = ? AND user_id = ?",
+      {account.service, account.tenantID, account.userID}};
+  std::optional<Copy> copy;
+  TRY(database.read(context, query, into(copy, [](const Row& row) { return Copy{row.number(0) == 1, row.text(1)}; })));
+  return copy;
 }
 
 Result<std::vector<DocRow>> listRecent(Bridge& bridge, const Context& context, int limit, std::int64_t spaceID) {

@@ -68,9 +68,16 @@ struct DocumentList {
 
 inline constexpr int usualLimit = 10;  // where a limit is 0 or less
 
-// Whether all documents of the account have arrived here. Until then the functions below know only a part. None when
-// nobody has begun to fetch them, which is so again once a damaged database has been replaced.
-Result<std::optional<bool>> isComplete(Database& database, const Context& context, const Account& account);
+// How an account's documents are here.
+struct Copy {
+  bool isComplete = false;  // all have arrived; until then the functions below know only a part
+  std::string leftOut;      // what the service tells in a way that can't be read, and why: "document 5: …"
+
+  bool operator==(const Copy&) const = default;
+};
+
+// None when nobody has begun to fetch them, which is so again once a damaged database has been replaced.
+Result<std::optional<Copy>> copyOf(Database& database, const Context& context, const Account& account);
 
 // What isn't archived, the last change first.
 Result<std::vector<DocRow>> listRecent(Bridge& bridge, const Context& context, int limit, std::int64_t spaceID = 0);

@@ -77,13 +77,20 @@ Result<std::int64_t> syncDocuments(Bridge& bridge, const Context& context) {
   auto session = TRY(signedIn(bridge));
   auto writer = TRY(DocumentWriter::begin(bridge.database(), context, session.account));
   std::int64_t count = 0;
+  Result<> firstFault;
   auto take = [&](std::string_view text) -> Result<> {
-    auto document = TRY(readDocument(text));
-    ++count;
-    return writer.put(std::move(document));
+    auto document = readDocument(text);
+    if (document) return ++count, writer.put(std::move(*document));
+    auto id = idOf(text);
+    if (id == 0) return fail(document.error());
+    // One odd document keeps no others away.
+    writer.leaveOut(id, document.error());
+    if (firstFault) firstFault = fail(document.error());
+    return {};
   };
   auto tag = TRY(readList(context, session, product::cloud::documents, take, writer.tag()));
   if (!tag) return writer.count();
+  if (count == 0) TRY(firstFault);  // it is a list of something else
   TRY(writer.finish(*tag));
   return count;
 }
@@ -91,13 +98,21 @@ Result<std::int64_t> syncDocuments(Bridge& bridge, const Context& context) {
 Result<std::int64_t> syncSpaces(Bridge& bridge, const Context& context) {
   auto session = TRY(signedIn(bridge));
   std::vector<Space> spaces;
+  std::vector<std::int64_t> unreadable;
+  Result<> lastFault;
   TRY(readList(context, session, product::cloud::spaces, [&](std::string_view text) -> Result<> {
-    auto item = TRY(json::decode<CloudSpace>(text));
-    if (item.space.id == 0) return fail("a space without an ID");
-    spaces.push_back(std::move(item.space));
+    auto item = json::decode<CloudSpace>(text);
+    auto id = idOf(text);
+    if (item && id == 0) return fail("a space without an ID");
+    if (item) return spaces.push_back(std::move(item->space)), Result<>();
+    if (id == 0) return fail(item.error());
+    unreadable.push_back(id);
+    lastFault = fail("space {}: {}", id, item.error().text());
     return {};
   }));
-  TRY(storeSpaces(bridge.database(), context, session.account, spaces));
+  if (spaces.empty()) TRY(lastFault);
+  orLog(context, "sync spaces", lastFault);
+  TRY(storeSpaces(bridge.database(), context, session.account, spaces, unreadable));
   return std::int64_t(spaces.size());
 }
 

@@ -13,6 +13,11 @@ namespace {
 constexpr std::size_t mostWaiting = 1000, mostWaitingBytes = 8 << 20;
 constexpr auto longestWait = 1s;  // people watch their first documents arrive
 
+struct Identity {
+  std::int64_t id = 0;
+  void members(auto&& json) { json("ID", id); }
+};
+
 struct ToldDocument {
   Document document;
   std::optional<std::string> body;
@@ -66,24 +71,35 @@ Result<> writeDocument(Database::Transaction& transaction, const Account& accoun
 }  // namespace
 
 Result<Document> readDocument(std::string_view text) {
-  auto told = TRY(json::decode<ToldDocument>(text));
+  auto read = json::decode<ToldDocument>(text);
+  if (auto id = idOf(text); !read && id != 0) return fail("document {}: {}", id, read.error().text());
+  auto told = TRY(std::move(read));
   if (told.document.id == 0) return fail("a document without an ID");
   if (!told.body) return fail("document {} came without its text", told.document.id);
   told.document.body = std::move(*told.body);
   return std::move(told.document);
 }
 
+std::int64_t idOf(std::string_view text) { return json::decode<Identity>(text).value_or(Identity()).id; }
+
 Result<DocumentWriter> DocumentWriter::begin(Database& database, const Context& context, const Account& account) {
   DocumentWriter writer(database, context, account);
-  auto complete = TRY(isComplete(database, context, account));
-  if (!complete) {
-    TRY(database.run(context, {"INSERT INTO document_copies VALUES (?, ?, ?, 0) ON CONFLICT DO NOTHING",
+  auto copy = TRY(copyOf(database, context, account));
+  if (!copy) {
+    TRY(database.run(context, {R"(INSERT INTO document_copies (service, tenant_id, user_id, complete)
+                                  VALUES (?, ?, ?, 0) ON CONFLICT DO NOTHING)",
                                {account.service, account.tenantID, account.userID}}));
   }
-  const Query ids = {"SELECT id FROM documents WHERE service = ? AND tenant_id = ? AND user_id = ? ORDER BY id",
-                     {account.service, account.tenantID, account.userID}};
-  TRY(database.read(context, ids, into(writer.before_, numberOf(0))));
-  writer.lastChange_ = TRY(lastChange(database, context));
+  // Both of the same moment: what others store between two looks would count as older than it is.
+  const Query before = {R"(SELECT NULL AS id, count FROM document_changes
+                           UNION ALL SELECT id, 0 FROM documents WHERE service = ? AND tenant_id = ? AND user_id = ?
+                           ORDER BY id)",
+                        {account.service, account.tenantID, account.userID}};
+  TRY(database.read(context, before, [&](const Row& row) {
+    if (row.isNull(0)) writer.lastChange_ = row.number(1);
+    if (!row.isNull(0)) writer.before_.push_back(row.number(0));
+    return true;
+  }));
   const Query tag = {
       "SELECT tag FROM document_lists WHERE service = ? AND tenant_id = ? AND user_id = ? AND change = ?",
       {account.service, account.tenantID, account.userID, writer.lastChange_}};
@@ -103,6 +119,12 @@ Result<> DocumentWriter::put(Document document) {
   return goOn ? Result<>() : store();
 }
 
+void DocumentWriter::leaveOut(std::int64_t id, const Error& reason) {
+  put_.push_back(id);
+  if (!leftOut_.empty()) return void(++othersLeft_);
+  leftOut_ = reason.text();
+}
+
 Result<> DocumentWriter::store() { return write({}); }
 
 Result<> DocumentWriter::finish(const std::string& tag) {
@@ -110,14 +132,15 @@ Result<> DocumentWriter::finish(const std::string& tag) {
   std::vector<std::int64_t> gone;
   std::set_difference(before_.begin(), before_.end(), put_.begin(), put_.end(), std::back_inserter(gone));
   TRY(write(gone));
-  auto complete = TRY(isComplete(*database_, context_, account_));
-  bool isNews = !tag.empty() && (tag != tag_ || ownChanges_ > 0);
-  if (complete == true && !isNews && database_->file() == file_) return {};  // most passes write nothing
+  if (othersLeft_ > 0) leftOut_ += fmt::format(", and {} more like it", othersLeft_);
+  auto copy = TRY(copyOf(*database_, context_, account_));
+  bool isNews = (!tag.empty() && (tag != tag_ || ownChanges_ > 0)) || copy != Copy{true, leftOut_};
+  if (!isNews && database_->file() == file_) return {};  // most passes write nothing
   return transact([&](auto& transaction) -> Result<> {
     const auto& [service, tenantID, userID] = account_;
-    TRY(transaction.run({R"(UPDATE document_copies SET complete = 1
+    TRY(transaction.run({R"(UPDATE document_copies SET complete = 1, left_out = ?
                             WHERE service = ? AND tenant_id = ? AND user_id = ?)",
-                         {service, tenantID, userID}}));
+                         {leftOut_, service, tenantID, userID}}));
     // Anybody else's change meanwhile has a higher number.
     TRY(transaction.run({"INSERT OR REPLACE INTO document_lists VALUES (?, ?, ?, ?, ?)",
                          {service, tenantID, userID, tag, lastChange_ + ownChanges_}}));
@@ -210,10 +233,11 @@ Result<> storeChange(Database& database, const Context& context, const Account& 
 }
 
 Result<> storeSpaces(Database& database, const Context& context, const Account& account,
-                     const std::vector<Space>& spaces) {
+                     const std::vector<Space>& spaces, const std::vector<std::int64_t>& kept) {
   return database.transact(context, [&](auto& transaction) -> Result<> {
-    TRY(transaction.run({"DELETE FROM spaces WHERE service = ? AND tenant_id = ? AND user_id = ?",
-                         {account.service, account.tenantID, account.userID}}));
+    TRY(transaction.run({R"(DELETE FROM spaces WHERE service = ? AND tenant_id = ? AND user_id = ?
+                              AND id NOT IN (SELECT value FROM json_each(?)))",
+                         {account.service, account.tenantID, account.userID, json::encode(kept)}}));
     for (const auto& space : spaces) {
       TRY(transaction.run({R"(INSERT INTO spaces (service, tenant_id, user_id, id, name, slug) VALUES (?, ?, ?, ?, ?, ?)
                               ON CONFLICT DO UPDATE SET name = excluded.name, slug = excluded.slug)",

@@ -23,6 +23,9 @@ struct Document {
 // Reads one as the service tells it. Without an ID or a text it is none: it would take the place of a good copy.
 Result<Document> readDocument(std::string_view text);
 
+// Of what the service tells, whether or not the rest can be read; 0 when it has none.
+std::int64_t idOf(std::string_view text);
+
 // Takes over an account's documents one by one as they arrive, any number of them.
 //   auto writer = TRY(DocumentWriter::begin(database, context, account));
 //   for (…) TRY(writer.put(std::move(document)));
@@ -37,6 +40,9 @@ class DocumentWriter {
   static Result<DocumentWriter> begin(Database& database, const Context& context, const Account& account);
 
   Result<> put(Document document);
+
+  // For one that can't be read: the copy that is there stays, and `reason` tells people why it gets no newer.
+  void leaveOut(std::int64_t id, const Error& reason);
 
   // Stores what has been put so far and removes nothing.
   Result<> store();
@@ -71,6 +77,8 @@ class DocumentWriter {
   std::int64_t lastChange_ = 0;             // that was made before begin()
   std::int64_t ownChanges_ = 0;             // since then
   std::string tag_;
+  std::string leftOut_;  // the first one and why
+  std::size_t othersLeft_ = 0;
   std::vector<Waiting> waiting_;
   std::size_t waitingBytes_ = 0;
   Clock::time_point stored_ = Clock::now();
@@ -91,8 +99,8 @@ struct DocumentChange {
 // The same for a part of it. Does nothing when the document isn't there.
 Result<> storeChange(Database& database, const Context& context, const Account& account, const DocumentChange& change);
 
-// Puts an account's spaces in the place of those that were there.
+// Puts an account's spaces in the place of those that were there, but for some that stay as they are.
 Result<> storeSpaces(Database& database, const Context& context, const Account& account,
-                     const std::vector<Space>& spaces);
+                     const std::vector<Space>& spaces, const std::vector<std::int64_t>& kept = {});
 
 }  // namespace pelora::wiki

@@ -50,6 +50,14 @@ std::string pathOf(std::int64_t id) { return fmt::format("{}{}", product::cloud:
 
 std::string versionOfBody(std::string_view body) { return versionOf(markup::editorToMarkdown(body)); }
 
+// Of two who have read the same text only one may replace it, and each agent has a process of its own. What they share
+// is the database; the lock lies beside it.
+Result<Descriptor> takeTurn(Database& database, const Context& context) {
+  std::optional<std::string> file;
+  TRY(database.read(context, {"SELECT file FROM pragma_database_list WHERE name = 'main'"}, into(file, textOf(0))));
+  return files::lock(context, fs::path(file.value_or("")).replace_filename("documents.lock"));
+}
+
 // The document as the service has it now; none where it doesn't tell single ones.
 Result<std::optional<Document>> fetchDocument(const Context& context, const CloudSession& session, std::int64_t id) {
   auto request = session.request("GET", pathOf(id));
@@ -89,10 +97,10 @@ Result<Written> Wiki::create(const Context& context, const NewDocument& document
 Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
   auto session = TRY(signedIn(bridge_));
   Change change{.title = edit.title};
-  Turns::Turn turn;
+  Descriptor replacing;
   if (edit.markdown) {
     auto clean = markup::cleanEmphasis(*edit.markdown);
-    turn = TRY(replacing_.take(context));  // of two who have read the same text only one may replace it
+    replacing = TRY_IN("wait for other writers", takeTurn(bridge_.database(), context));
     auto replaced = TRY(textToReplace(context, session, edit));
     change.body = markup::markdownToEditor(clean, replaced);
   }

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "http/replies.h"
+#include "wiki/attempt.h"
 #include "wiki/embedding_refresh.h"
 #include "wiki/packed_vector.h"
 
@@ -12,7 +13,7 @@ namespace pelora::wiki {
 namespace {
 
 constexpr auto longestPass = 30min;
-constexpr auto longestSearch = 1s;  // for a query's vector; after that the text alone must do
+constexpr auto longestSearch = 150ms;  // for a query's vector; after that the text alone must do
 
 constexpr ErrorKind notInUse{"embeddings not in use"};
 
@@ -40,6 +41,7 @@ std::vector<std::int64_t> EmbeddingIndex::similar(const Context& context, const 
   auto model = modelInUse();
   if (!model || text::isBlank(text)) return {};
   if (!server_->isWarm(*model)) return warmUp(*model), std::vector<std::int64_t>();
+  if (isEmbedding_) return {};  // the server is busy
   auto vector = vectorOf(context, *model, text);
   if (!vector) return {};
   auto rows = vectors_.nearest(bridge_.database(), context, account, *model, *vector, most, spaceID);
@@ -83,7 +85,12 @@ bool EmbeddingIndex::canBeChosen(const std::string& model) {
 
 Result<> EmbeddingIndex::refreshOnce(const Context& context) {
   auto model = TRY(modelInUse());
-  return refreshVectors(bridge_.database(), context, accountOf(*bridge_.config()), *server_, model, vectors_);
+  isEmbedding_ = true;
+  auto refreshed = attempt([&] {
+    return refreshVectors(bridge_.database(), context, accountOf(*bridge_.config()), *server_, model, vectors_);
+  });
+  isEmbedding_ = false;
+  return refreshed;
 }
 
 // Passes, until nobody has asked for one more.
@@ -105,9 +112,11 @@ void EmbeddingIndex::warmUp(const std::string& model) {
     if (std::exchange(warmingUp_, true)) return;
   }
   auto work = [this, model](const Context& context) {
-    auto running = server_->ensureRunning(context, model);
-    orLog(context, "local embeddings", running);
-    if (running) orLog(context, "local embeddings", vectors_.load(bridge_.database(), context, model));
+    auto warm = attempt([&]() -> Result<> {
+      TRY(server_->ensureRunning(context, model));
+      return vectors_.load(bridge_.database(), context, model);
+    });
+    orLog(context, "local embeddings", warm);
     std::lock_guard lock(mutex_);
     warmingUp_ = false;
   };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <string>
@@ -24,7 +25,8 @@ class EmbeddingIndex {
   void refresh();
 
   // The row_ids of the account's documents that are nearest to `text` in their meaning, the best first.
-  // None while no model is warm; one is then started for the next time.
+  // None while no model is warm, and one is then started for the next time; nor while it makes the vectors of
+  // documents.
   std::vector<std::int64_t> similar(const Context& context, const Account& account, const std::string& text,
                                     std::size_t most, std::int64_t spaceID);
 
@@ -46,6 +48,7 @@ class EmbeddingIndex {
 
   std::mutex mutex_;
   bool refreshing_ = false, onceMore_ = false, warmingUp_ = false;
+  std::atomic<bool> isEmbedding_ = false;
 };
 
 }  // namespace pelora::wiki

@@ -1,14 +1,16 @@
 #include "wiki/schema.h"
 
+#include "wiki/wanted_words.h"
+
 namespace pelora::wiki {
 
 namespace {
 
 // Copies of what the service has, for each account that has signed in here.
 constexpr std::string_view copiedTables[] = {
-    "document_embeddings", "documents_fts", "documents",           "document_copies",
-    "document_lists",      "spaces",        "system_prompt_cache", "permission_ruleset_cache",
-    "synced_tools_cache"};
+    "document_embeddings",      "documents_fts",     "document_titles", "documents",
+    "document_copies",          "document_lists",    "spaces",          "system_prompt_cache",
+    "permission_ruleset_cache", "synced_tools_cache"};
 
 constexpr std::string_view copies[] = {
     // The long texts stand last, so that looking at the other columns reads one page. row_id is what the
@@ -27,10 +29,10 @@ constexpr std::string_view copies[] = {
          (service, tenant_id, user_id, archived, space_id, updated_at))",
     // How often documents were changed, by any process. Tells what is newer than a list that was asked for.
     R"(CREATE TABLE IF NOT EXISTS document_changes (id INTEGER PRIMARY KEY CHECK (id = 1), count INTEGER NOT NULL))",
-    // The accounts with copies of their documents, and whether all of them have arrived once.
+    // The accounts with copies of their documents, whether all of them have arrived once, and which stay as they were.
     R"(CREATE TABLE IF NOT EXISTS document_copies (
          service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, complete INTEGER NOT NULL,
-         PRIMARY KEY (service, tenant_id, user_id)))",
+         left_out TEXT, PRIMARY KEY (service, tenant_id, user_id)))",
     // What the service calls the list that a copy is the same as, while the last change is still this one.
     R"(CREATE TABLE IF NOT EXISTS document_lists (
          service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, tag TEXT NOT NULL,
@@ -81,6 +83,31 @@ constexpr std::string_view copies[] = {
          cached_at TEXT, PRIMARY KEY (service, tenant_id, user_id)))",
 };
 
+// People know pages by their titles. These have an index of their own, in which the words of all texts don't stand in
+// the way.
+Result<> makeTitleIndex(Database::Transaction& transaction) {
+  std::optional<std::int64_t> known;
+  TRY(transaction.read({"SELECT 1 FROM sqlite_schema WHERE name = 'document_titles'"}, into(known, numberOf(0))));
+  auto titleOf = [](std::string_view row) { return fmt::format("{}.title || ' {}'", row, titleEnd); };
+  auto add = fmt::format("INSERT INTO document_titles (rowid, title) VALUES (new.row_id, {});", titleOf("new"));
+  auto remove = fmt::format(
+      "INSERT INTO document_titles (document_titles, rowid, title) VALUES ('delete', old.row_id, {});", titleOf("old"));
+  const std::string statements[] = {
+      fmt::format("CREATE VIEW IF NOT EXISTS whole_titles AS SELECT row_id, {} AS title FROM documents",
+                  titleOf("documents")),
+      R"(CREATE VIRTUAL TABLE IF NOT EXISTS document_titles USING fts5 (
+           title, content='whole_titles', content_rowid='row_id', tokenize='porter unicode61', prefix='1 2 3'))",
+      fmt::format("CREATE TRIGGER IF NOT EXISTS title_added AFTER INSERT ON documents BEGIN {} END", add),
+      fmt::format("CREATE TRIGGER IF NOT EXISTS title_removed AFTER DELETE ON documents BEGIN {} END", remove),
+      fmt::format(R"(CREATE TRIGGER IF NOT EXISTS title_changed AFTER UPDATE ON documents
+                       WHEN old.title <> new.title BEGIN {} {} END)",
+                  remove, add),
+  };
+  for (const auto& statement : statements) TRY(transaction.run({statement}));
+  if (!known) TRY(transaction.run({"INSERT INTO document_titles (document_titles) VALUES ('rebuild')"}));
+  return {};
+}
+
 // Copies of an earlier form don't tell which service they are of. The next synchronisation makes new ones.
 Result<> dropEarlierCopies(Database::Transaction& transaction) {
   std::optional<std::int64_t> found;
@@ -119,7 +146,8 @@ Result<> bringUpToDate(Database::Transaction& transaction) {
   TRY(dropEarlierCopies(transaction));
   TRY(dropEarlierTriggers(transaction));
   for (auto statement : copies) TRY(transaction.run({statement}));
-  return {};
+  TRY(transaction.addColumn("document_copies", "left_out", "TEXT"));  // earlier files have none
+  return makeTitleIndex(transaction);
 }
 
 }  // namespace

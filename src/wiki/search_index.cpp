@@ -14,10 +14,12 @@ Result<> refillSearch(Database& database, const Context& context) {
   constexpr auto addSome = R"(
       INSERT INTO documents_fts (rowid, title, body_text)
         SELECT row_id, title, body_text FROM documents
-        WHERE row_id < coalesce((SELECT min(id) FROM documents_fts_docsize), 9223372036854775807)
-        ORDER BY row_id DESC LIMIT 500)";
+        WHERE row_id IN (SELECT row_id FROM documents
+                         WHERE row_id < coalesce((SELECT min(id) FROM documents_fts_docsize), 9223372036854775807)
+                         ORDER BY row_id DESC LIMIT 500)
+        ORDER BY row_id)";  // the index takes growing numbers faster
   while (!TRY(hasAllDocuments(database, context))) {
-    TRY(database.run(context, {addSome}));
+    if (TRY(database.run(context, {addSome})) == 0) return fail("the first documents can't be added");
     TRY(context.sleep(50ms));  // other processes look that often whether they may write
   }
   return {};

@@ -5,6 +5,7 @@
 #include "markup/clean_emphasis.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
+#include "wiki/sync.h"
 #include "wiki/web_search.h"
 
 namespace pelora::wiki {
@@ -33,6 +34,7 @@ json::Raw listResult(const List& list, const std::string& missing, bool cut = fa
 Result<> checkSpace(Wiki& wiki, const Context& context, std::int64_t id) {
   if (id == 0) return {};
   auto spaces = TRY(listSpaces(wiki.bridge(), context));
+  if (spaces.empty()) return {};  // they haven't arrived
   bool isThere = std::any_of(spaces.begin(), spaces.end(), [&](const Space& space) { return space.id == id; });
   return isThere ? Result<>() : fail("there is no space {}; pelora_list_spaces tells the ids", id);
 }
@@ -263,7 +265,16 @@ Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
   TRY_IN("markdown", checkLength(*arguments.markdown));
   NewDocument document{.title = arguments.title, .markdown = *arguments.markdown, .spaceID = arguments.spaceID};
   takeHead(document.markdown);
-  auto written = TRY(wiki.create(context, document));
+  if (!checkSpace(wiki, context, document.spaceID)) {  // it may be new
+    orLog(context, "sync spaces", syncSpaces(wiki.bridge(), context));
+    TRY(checkSpace(wiki, context, document.spaceID));
+  }
+  auto made = wiki.create(context, document);
+  if (!made && made.error().is(errors::timedOut)) {
+    return fail("{} - the document may exist all the same, so look for it before you create it again",
+                made.error().text());
+  }
+  auto written = TRY(std::move(made));
   return textResult({fmt::format("Document {} created. Its version is {}.", written.id, written.version)},
                     {json::encode(Created{written.id})});
 }

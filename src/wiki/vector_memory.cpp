@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json.h"
 #include "wiki/document_writer.h"
 #include "wiki/packed_vector.h"
 
@@ -10,6 +11,17 @@ namespace pelora::wiki {
 namespace {
 
 constexpr auto longestRest = 5min;
+
+// A new document may have the row of one that was removed, and no vector yet.
+Result<std::vector<std::int64_t>> stillStored(Database& database, const Context& context, const std::string& model,
+                                              const std::vector<std::int64_t>& rows) {
+  const Query query = {R"(SELECT row_id FROM json_each(?) CROSS JOIN document_embeddings ON row_id = value
+                          WHERE model = ? ORDER BY key)",
+                       {json::encode(rows), model}};
+  std::vector<std::int64_t> stored;
+  TRY(database.read(context, query, into(stored, numberOf(0))));
+  return stored;
+}
 
 }  // namespace
 
@@ -34,7 +46,7 @@ Result<std::vector<std::int64_t>> VectorMemory::nearest(Database& database, cons
   std::partial_sort(found.begin(), end, found.end(), std::greater<>());
   std::vector<std::int64_t> rows;
   std::transform(found.begin(), end, std::back_inserter(rows), [](auto& each) { return each.second; });
-  return rows;
+  return stillStored(database, context, model, rows);
 }
 
 Result<> VectorMemory::load(Database& database, const Context& context, const std::string& model) {
@@ -45,8 +57,9 @@ Result<> VectorMemory::load(Database& database, const Context& context, const st
 Result<> VectorMemory::load(const std::lock_guard<std::mutex>&, Database& database, const Context& context,
                             const std::string& model) {
   lastUse_ = Clock::now();
-  if (model_ == model) return {};
+  if (model_ == model && file_ == database.file()) return {};
   model_.clear();
+  file_ = database.file();
   entries_.clear();
   const Query vectors = {"SELECT row_id, vector FROM document_embeddings WHERE model = ? ORDER BY row_id", {model}};
   TRY(database.read(context, vectors, into(entries_, [](const Row& row) {

@@ -46,6 +46,7 @@ class VectorMemory {
 
   std::mutex mutex_;
   std::string model_;           // empty: nothing is loaded
+  ino_t file_ = 0;              // of the database from which it was; see Database::file()
   std::vector<Entry> entries_;  // by row
   Scope scope_;
   std::vector<std::int64_t> visible_;  // the rows in it, in order

@@ -12,6 +12,18 @@ namespace {
 constexpr std::size_t longestQuery = 300;  // characters
 constexpr std::size_t mostWords = 16;
 
+// The index knows the endings of English words; these are English too.
+constexpr std::string_view littleWords[] = {
+    "a",    "an",    "and",   "are",   "as",   "at",    "be",    "been", "by",    "can",    "could", "did",
+    "do",   "does",  "for",   "from",  "had",  "has",   "have",  "how",  "i",     "if",     "in",    "is",
+    "it",   "its",   "me",    "my",    "of",   "on",    "or",    "our",  "shall", "should", "so",    "that",
+    "the",  "their", "there", "these", "they", "this",  "those", "to",   "was",   "we",     "were",  "what",
+    "when", "where", "which", "who",   "whom", "whose", "why",   "will", "with",  "would",  "you",   "your"};
+
+bool isLittle(std::string_view word) {
+  return text::isOneOf(word.substr(0, word.find_last_not_of(".,:;!?") + 1), littleWords);
+}
+
 std::vector<std::string> partsOf(std::string_view query) {
   static const RE2 hasWord(R"([\pL\pN])");
   std::vector<std::string> parts;
@@ -56,18 +68,23 @@ std::string formsOf(std::string_view beginning) {
 }  // namespace
 
 WantedWords wantedBy(std::string_view query) {
-  query = text::trim(text::cutCharacters(query, longestQuery));
+  constexpr std::string_view null("\0", 1);  // where texts end for SQLite
+  auto text = text::replaceAll(std::string(text::cutCharacters(query, longestQuery)), null, " ");
+  query = text::trim(text);
   WantedWords wanted{.isTyped = query.ends_with('*')};
   query = query.substr(0, query.find_last_not_of('*') + 1);
   auto parts = partsOf(query);
   for (auto part = parts.begin(); part != parts.end(); ++part) {
     bool comesAgain = std::find(part + 1, parts.end(), *part) != parts.end();
-    if (!comesAgain) wanted.words.push_back({.whole = '"' + *part + '"'});
+    if (comesAgain) continue;
+    wanted.words.push_back({.whole = '"' + *part + '"', .isLittle = isLittle(*part)});
   }
+  wanted.title = fmt::format("^ \"{} {}\"", fmt::join(parts, " "), titleEnd);
   // Agents leave words unfinished as well.
   static const RE2 mayGoOn(R"([\pL\pN]{3}$)");
   bool goesOn = !parts.empty() && (wanted.isTyped || RE2::PartialMatch(query, mayGoOn));
   if (goesOn) wanted.words.back().longer = '(' + formsOf(parts.back()) + ')';
+  if (wanted.isTyped && !parts.empty()) wanted.words.back().isLittle = false;  // "is" may become "issue"
   return wanted;
 }
 

@@ -9,13 +9,18 @@ namespace pelora::wiki {
 // A word or phrase that somebody searches for, as the full-text index takes it.
 struct WantedWord {
   std::string whole;
-  std::string longer;  // any word that begins like this one; empty where it can't go on
+  std::string longer;     // any word that begins like this one; empty where it can't go on
+  bool isLittle = false;  // one that questions are full of: "who", "is", "the"
 };
 
 struct WantedWords {
   std::vector<WantedWord> words;  // distinct
   bool isTyped = false;           // the last one, right now
+  std::string title;              // finds titles that have just these words, in this order
 };
+
+// Stands behind each title in its index, as a word that nobody types: so a whole title can be asked for.
+inline constexpr std::string_view titleEnd = "\uE000";
 
 // Quotes keep a phrase together, and a "*" at the end tells that the last word is being typed. Everything else is just
 // text.

@@ -2,6 +2,7 @@
 
 #include "bridge/daemon_calls.h"
 #include "http/replies.h"
+#include "wiki/attempt.h"
 #include "wiki/document_writer.h"
 #include "wiki/search_index.h"
 
@@ -59,12 +60,13 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
   auto config = bridge.config();
   auto progress = wiki.progress();
   auto failure = wiki.lastFailure();
+  orLog(request.context, "search index", wiki.isSearchable(request.context));  // agents ask here what ails the wiki
   State state{.signedIn = config->signedIn(),
               .writeEnabled = config->writeEnabled,
               .configFile = bridge.configuration().file(),
               .configFault = bridge.configuration().fault(),
               .syncing = config->signedIn() && (progress.running || !progress.last),
-              .failure = failure ? failure->text() : "",
+              .failure = wiki.ailment(request.context),
               .signInExpired = failure && failure->is(errors::signInExpired),
               .lastChange = lastChange(bridge.database(), request.context).value_or(0)};
   http::writeJSON(reply, 200, state);
@@ -117,24 +119,28 @@ bool Wiki::isUpToDate() const {
 
 Result<std::string> Wiki::whatIsMissing(const Context& context) {
   auto account = TRY(signedIn(bridge_)).account;
-  auto complete = TRY(isComplete(bridge_.database(), context, account));
-  if (complete == true && TRY(isSearchable(context))) return "";
-  if (complete == true) return "The search is being prepared anew, so it may miss something. Try again in a minute.";
-  if (!complete) {
+  auto copy = TRY(copyOf(bridge_.database(), context, account));
+  if (!copy) {
     auto fetch = [this](const Context& context) { fetchAgain(context); };
     orLog("wiki sync", bridge_.tasks().start("wiki sync", fetch));
   }
-  auto reason = whyNotCopied(context);
+  bool isComplete = copy && copy->isComplete;
+  auto reason = copiesItself() ? ailment(context) : ailmentOfDaemon(context, isComplete);
+  if (isComplete && !TRY(isSearchable(context))) {
+    return "The search is being prepared anew, so it may miss something. Try again in a minute.";
+  }
+  if (isComplete && reason.empty()) return "";
+  if (isComplete) return "What has changed in the wiki lately may be missing here: " + reason;
   if (!reason.empty()) return "Something may be missing here, as the wiki can't be copied to this computer: " + reason;
   return "The wiki is still being copied to this computer, so something may be missing here. Try again in a moment.";
 }
 
-// Whether a search finds all documents. If not, that is being mended from here on.
+// If not, that is being mended from here on, by the process that all have in common.
 Result<bool> Wiki::isSearchable(const Context& context) {
   if (TRY(hasAllDocuments(bridge_.database(), context))) return true;
-  if (refilling_.exchange(true)) return false;
+  if (!copiesItself() || refilling_.exchange(true)) return false;
   auto refill = [this](const Context& context) {
-    orLog(context, "search index", refillSearch(bridge_.database(), context));
+    orLog(context, "search index", attempt([&] { return refillSearch(bridge_.database(), context); }));
     refilling_ = false;
   };
   auto started = bridge_.tasks().start("search index", refill);
@@ -142,15 +148,27 @@ Result<bool> Wiki::isSearchable(const Context& context) {
   return false;
 }
 
-// Empty while all goes well. Agents have processes of their own, in which no pass runs.
-std::string Wiki::whyNotCopied(const Context& context) {
-  if (auto failure = lastFailure()) return failure->text();
+// Agents have processes of their own, in which no pass runs.
+bool Wiki::copiesItself() const {
   auto [running, last] = progress();
-  if (running || last) return "";
+  return running || last;
+}
+
+std::string Wiki::ailment(const Context& context) {
+  if (auto failure = lastFailure()) return failure->text();
+  auto copy = copyOf(bridge_.database(), context, accountOf(*bridge_.config()));
+  return copy ? copy->value_or(Copy()).leftOut : "";
+}
+
+// The same as the daemon tells it, or why there is none.
+std::string Wiki::ailmentOfDaemon(const Context& context, bool isComplete) {
   auto told = askDaemon(bridge_, context.within(2s), "/wiki/state");
   if (told) return json::decode<State>(told->body).value_or(State()).failure;
+  if (isComplete && told.error().is(noDaemon)) return "";
+  auto notRunning = "Pelora isn't running - open Pelora Desktop";
+  if (isComplete) return notRunning;
   auto reached = syncSpaces(bridge_, context.within(5s));  // there are few
-  return reached ? "Pelora isn't running - open Pelora Desktop" : reached.error().text();
+  return reached ? notRunning : reached.error().text();
 }
 
 void Wiki::fetchAgain(const Context& context) {

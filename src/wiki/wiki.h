@@ -46,11 +46,17 @@ class Wiki {
   Passes::Progress progress() const { return passes_.progress(); }
   std::optional<Error> lastFailure() const;  // why the last pass didn't take over all; none when it did
 
+  // Why the copy isn't as the service has the wiki; empty while all is well.
+  std::string ailment(const Context& context);
+
+  // Whether a search finds all documents.
+  Result<bool> isSearchable(const Context& context);
+
   // Whether the last pass took over everything. Not while one runs.
   bool isUpToDate() const;
 
-  // What to tell whoever reads, lists or counts documents before all have arrived on this computer; empty once they
-  // have. Those that were lost with a damaged database are fetched again.
+  // What to tell whoever reads, lists or counts documents while some haven't arrived on this computer, or later changes
+  // don't; else empty. Those that were lost with a damaged database are fetched again.
   Result<std::string> whatIsMissing(const Context& context);
 
   EmbeddingIndex& embeddings() { return embeddings_; }
@@ -59,15 +65,14 @@ class Wiki {
  private:
   Result<std::string> textToReplace(const Context& context, const CloudSession& session, const DocumentEdit& edit);
   void fetchAgain(const Context& context);
-  std::string whyNotCopied(const Context& context);
-  Result<bool> isSearchable(const Context& context);
+  bool copiesItself() const;
+  std::string ailmentOfDaemon(const Context& context, bool isComplete);
   void keepCopy(const Result<>& stored);
 
   Bridge& bridge_;
   const RulesetCheck checkRuleset_;
   EmbeddingIndex embeddings_;
   Passes passes_;
-  Turns replacing_;
   std::atomic<bool> refilling_ = false;
   const Clock::time_point made_ = Clock::now();
 };

@@ -5,6 +5,7 @@
 #include "base/process.h"
 #include "bridge/bundled_tools.h"
 #include "bridge/command_line.h"
+#include "bridge/daemon_lock.h"
 #include "bridge/process_context.h"
 #include "fakes/folder.h"
 #include "fakes/variable.h"
@@ -55,6 +56,23 @@ TEST(BundledTools, GoToTheFrontOfThePathWhenTheyAreThere) {
   EXPECT_EQ(environmentVariable("PATH"), quoted.string() + ":/usr/bin");
   auto shell = run(Context().within(30s), {"/bin/sh", {"-c", wslToolsShellPrefix() + "command -v rg"}, {}, {}});
   EXPECT_EQ(shell.output, (quoted / "rg").string() + "\n");
+}
+
+// Else agents that start after a change of the configuration see an empty wiki until the daemon starts again.
+TEST(DaemonLock, TellsWhereARunningDaemonHasItsData) {
+  fakes::Folder folder;
+  auto configuration = Configuration::load(folder.path() / "config.json").value();
+  auto name = [&](const char* data) {
+    ASSERT_TRUE(configuration->update([&](Config& config) { config.localDataDir = folder.path() / data; }));
+  };
+  name("first");
+  EXPECT_EQ(daemon_lock::dataFolder(*configuration), folder.path() / "first");
+  auto daemon = files::lock(Context(), daemon_lock::fileOf(*configuration)).value();
+  ASSERT_TRUE(daemon_lock::tellFolder(daemon, folder.path() / "first"));
+  name("second");
+  EXPECT_EQ(daemon_lock::dataFolder(*configuration), folder.path() / "first");
+  daemon.close();
+  EXPECT_EQ(daemon_lock::dataFolder(*configuration), folder.path() / "second");
 }
 
 TEST(ProcessContext, TravelsInAFileThatIsReadOnce) {

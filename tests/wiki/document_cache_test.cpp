@@ -136,7 +136,7 @@ TEST(DocumentCopies, AreNoneOnceADamagedDatabaseHasBeenReplaced) {
   bridge = open();
   auto& database = (*bridge)->database();
   EXPECT_EQ(listRecent(**bridge, Context(), 0).value().size(), 0u);
-  EXPECT_EQ(isComplete(database, Context(), account).value(), std::nullopt);
+  EXPECT_EQ(copyOf(database, Context(), account).value(), std::nullopt);
   EXPECT_EQ(DocumentWriter::begin(database, Context(), account).value().tag(), "");
 }
 

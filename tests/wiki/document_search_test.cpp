@@ -19,7 +19,7 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
   const std::pair<std::string, Ids> cases[] = {
       {"release", {1, 2}},        // a title counts more
       {"released refusal", {2}},  // any form of a word, all words
-      {"the release?", {2}},
+      {"the release?", {1, 2}},   // little words are in every question
       {"\"second tuesday\"", {1}},
       {"\"tuesday second\"", {}},  // a phrase stays whole
       {"relea*", {1, 2}},          // the last word may go on
@@ -35,6 +35,7 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"\"unfinished", {}},
       {"\"", {}},
       {"* AND (", {}},
+      {std::string("soup\0tuesday", 12), {5, 1}},
       {longText, {1}},
   };
   for (const auto& [query, ids] : cases) {
@@ -97,6 +98,44 @@ TEST_F(WikiTest, AWordThatIsEverywhereFindsTitlesAndWhatIsNew) {
   for (const auto& [query, space, ids] : cases) {
     EXPECT_EQ(idsOf(*wiki.search(context, query, 3, space)), ids) << query;
   }
+}
+
+// The larger a wiki is, the more people rely on this.
+TEST_F(WikiTest, ALargeWikiFindsTitlesFirstAndThenOnlyWhatHasAllWords) {
+  std::vector<Document> documents;
+  for (int id = 1; id <= 6000; ++id) {
+    auto text = fmt::format("Project Status Owner {} {} {}", id > 4500 ? "2026" : "2024",
+                            id % 40 == 7 ? "budget" : "hiring", id % 2 == 0 ? "notes" : "");
+    if (id % 500 == 8 || id % 500 == 9) text += " zebra";
+    documents.push_back({.id = id, .title = fmt::format("Project P{}", id), .body = text, .updatedAt = "2026-03-01"});
+  }
+  documents[76].title = "Project status";
+  documents[76].updatedAt = "2020-01-01";
+  sync(documents);
+  for (const char* query : {"project status", "Project Status*", "status project", "project stat*"}) {
+    EXPECT_EQ(idsOf(*wiki.search(context, query, 5)).front(), 77) << query;
+  }
+  const std::pair<const char*, std::vector<const char*>> queries[] = {
+      {"budget 2026", {"budget", "2026"}},
+      {"zebra project notes", {"zebra", "notes"}},
+      {"where is the budget of 2024", {"budget", "2024"}},
+      {"project status owner notes 2026", {"notes", "2026"}},
+  };
+  for (const auto& [query, words] : queries) {
+    auto hits = *wiki.search(context, query, 10);
+    EXPECT_EQ(hits.size(), 10u) << query;
+    for (const auto& hit : hits) {
+      const auto& text = documents[std::size_t(hit.id) - 1].body;
+      for (auto word : words) EXPECT_NE(text.find(word), text.npos) << query << ": " << text;
+    }
+  }
+
+  // A small workspace on the same computer is searched as if it were alone.
+  Account other{.service = service, .tenantID = 4, .userID = 7};
+  sync(other, {page(1, "Lunch", "No project has soup, whatever its status."), page(2, "Project", "Project notes.")});
+  ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.tenantID = 4; }));
+  EXPECT_EQ(idsOf(*wiki.search(context, "project", 5)), (Ids{2, 1}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "project soup", 5)), (Ids{1}));
 }
 
 // At once, that would hold up all who write for most of a minute where the wiki is large.

@@ -55,15 +55,17 @@ TEST_F(DocumentWrites, ATextThatTheWriterHasNotSeenIsNeverReplaced) {
 
 TEST_F(DocumentWrites, OfThoseWhoWriteAtTheSameTimeOneWins) {
   read();
+  fakes::TestBridge otherProcess({schema()}, {}, bridge.folder());  // as each agent has one
+  Wiki otherWiki(*otherProcess, {});
+  Result<Written> otherWritten;
   std::thread other;
-  std::string otherAnswer;
   Queue<int> otherDone(1);
   std::atomic<bool> written = false;
   cloud.replace("/document/1", [&](http::Request& request, http::ResponseWriter& reply) {
     if (request.method == "POST") written = true;
     if (!other.joinable()) {
       other = std::thread([&, seen = version] {
-        otherAnswer = tool("pelora_update_document", {{"id", 1}, {"markdown", "By the other."}, {"version", seen}});
+        otherWritten = otherWiki.update(Context(), {.id = 1, .markdown = "By the other.", .version = seen});
         otherDone.offer(0);
       });
       (void)otherDone.pop(Context().within(100ms));  // it has to wait
@@ -74,7 +76,8 @@ TEST_F(DocumentWrites, OfThoseWhoWriteAtTheSameTimeOneWins) {
   });
   EXPECT_EQ(write("New."), done);
   other.join();
-  EXPECT_EQ(otherAnswer, refused);
+  ASSERT_FALSE(otherWritten);
+  EXPECT_EQ("error: " + otherWritten.error().text(), refused);
 }
 
 TEST_F(DocumentWrites, WhatStandsAboveATextIsNoPartOfIt) {

@@ -103,6 +103,33 @@ TEST_F(EmbeddingTest, MeaningJoinsTheWordsOnceAModelIsWarm) {
   }
 }
 
+// It takes one text after the other, and there may be a hundred thousand.
+TEST_F(EmbeddingTest, NobodyWaitsForAModelThatIsBusyWithDocuments) {
+  Context searched;
+  server.beforeAnswer = [searched] { (void)searched.sleep(20s); };
+  sync({page(1, "Ferry"), page(2, "Boat")});
+  server.warm = true;
+  wiki.embeddings().refresh();
+  EXPECT_EQ(server.inputs.pop(patience), "Ferry\n");
+  EXPECT_EQ(idsOf(*wiki.search(context, "ferry", 2)), (Ids{1}));
+  EXPECT_FALSE(server.inputs.poll());
+  searched.cancel();
+}
+
+// The database gives the row of the last document that was removed to the next new one.
+TEST_F(EmbeddingTest, ANewDocumentIsNotFoundByTheMeaningOfAnother) {
+  sync({page(1, "soup"), page(2, "ferry")});
+  ASSERT_TRUE(refresh());
+  auto nearest = [&] {
+    return *memory.nearest(bridge->database(), context, accountOf(*bridge->config()), "Tiny-Embedding",
+                           packVector({1, 0, 0}), 5, 0);
+  };
+  EXPECT_EQ(nearest(), (Ids{2, 1}));
+  sync({page(1, "soup")});
+  sync({page(1, "soup"), page(3, "invoice")});
+  EXPECT_EQ(nearest(), (Ids{1}));
+}
+
 TEST_F(EmbeddingTest, ASearchKnowsVectorsThatCameAfterTheFirst) {
   auto nearestToBoats = [&] {
     return *memory.nearest(bridge->database(), context, accountOf(*bridge->config()), "Tiny-Embedding",

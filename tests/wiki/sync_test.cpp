@@ -67,6 +67,32 @@ TEST_F(Sync, AFailingCloudLeavesTheLastGoodState) {
   EXPECT_EQ(titles(), "Holidays;");
 }
 
+TEST_F(Sync, AnOddDocumentOrSpaceKeepsNoOthersAway) {
+  ASSERT_TRUE(wiki.pass(context).documents);
+  const std::pair<const char*, const char*> odd[] = {
+      {R"("Body":null)", "document 2 came without its text"},
+      {R"("Body":"","SpaceID":"5")", "document 2: SpaceID: a whole number expected at position 28"},
+      {R"("Body":"","Title":5)", "document 2: Title: a text expected at position 26"},
+  };
+  auto ailment = [&] { return json::Value::parse(fakes::call(wiki.room(), "GET", "/wiki/state").body)["sync_error"]; };
+  for (const auto& [members, reason] : odd) {
+    auto list = fmt::format(R"([{{"ID":1,"Body":""}},{{"ID":2,{}}},{{"ID":4,"Title":"New","Body":""}}])", members);
+    cloud.replace(std::string(product::cloud::documents), fakes::answers(200, list));
+    EXPECT_EQ(wiki.pass(context).documents, 2);
+    EXPECT_EQ(document(2)["title"], "Holidays") << "the old copy stays";
+    EXPECT_EQ(document(4)["title"], "New");
+    EXPECT_EQ(ailment(), reason);
+  }
+  cloud.replace(std::string(product::cloud::spaces),
+                fakes::answers(200, R"([{"ID":5,"Name":5},{"ID":6,"Name":"Harbour"}])"));
+  EXPECT_EQ(wiki.pass(context).spaces, 1);
+  EXPECT_EQ(listSpaces(*bridge, context)->size(), 2u);
+
+  cloud.replace(std::string(product::cloud::documents));
+  EXPECT_EQ(wiki.pass(context).documents, 3);
+  EXPECT_EQ(ailment(), "");
+}
+
 TEST_F(Sync, ABadConfigurationRecordNeverReplacesAGoodOne) {
   auto syncRuleset = [](Bridge& bridge, const Context& context) {
     auto check = [](std::string_view body) { return body == "good" ? Result<>() : fail("no rules"); };
@@ -286,6 +312,10 @@ TEST_F(Sync, ListsSayWhyDocumentsAreMissing) {
   EXPECT_TRUE(daemon.isUpToDate());
   for (const auto& [name, arguments] : lists)
     EXPECT_EQ(tool(name, arguments).find("copied"), std::string::npos) << name;
+
+  cloud.replace(std::string(product::cloud::documents), fakes::answers(401));
+  EXPECT_FALSE(daemon.pass(context).documents);
+  expect("may be missing here: the sign-in has expired - open Pelora Desktop and sign in again");
 }
 
 void loseDatabase(fakes::TestBridge& bridge) {

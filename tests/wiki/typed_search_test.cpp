@@ -36,6 +36,20 @@ TEST_F(WikiTest, EveryWordOfATitleFindsItWhileItIsTyped) {
   }
 }
 
+TEST_F(WikiTest, QuestionsFindThePageThatAnswersThem) {
+  auto sample = fakes::readSampleWiki(SAMPLE_WIKI).value();
+  std::vector<Document> documents;
+  for (auto& made : sample.documents) documents.push_back({.id = made.id, .title = made.title, .body = made.body});
+  sync(documents);
+  const std::pair<const char*, const char*> questions[] = {
+      {"who is on call", "On-call handbook"},
+      {"who is on call this week?", "On-call handbook"},
+  };
+  for (const auto& [question, title] : questions) {
+    EXPECT_EQ(wiki.search(context, question, 10)->front().title, title) << question;
+  }
+}
+
 TEST_F(WikiTest, AWordThatIsThereHidesNoLongerOne) {
   sync({page(1, "Deployment guide"), page(2, "Minutes", "We deploy on Friday."), page(3, "Keyboard", "A key each."),
         page(4, "Budget", "Planning it took a day."), page(5, "Plan")});

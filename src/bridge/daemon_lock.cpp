@@ -1,0 +1,25 @@
+#include "bridge/daemon_lock.h"
+
+#include <unistd.h>
+
+namespace pelora::daemon_lock {
+
+fs::path fileOf(const Configuration& configuration) {
+  auto file = files::behindLinks(configuration.file());
+  return file.parent_path() / fmt::format(".{}.daemon", file.filename().string());
+}
+
+Result<> tellFolder(const Descriptor& lock, const fs::path& folder) {
+  if (::ftruncate(lock.number(), 0) != 0) return fail(Error::ofSystem(errno));
+  return files::writeAll(lock.number(), folder.string());
+}
+
+fs::path dataFolder(const Configuration& configuration) {
+  auto named = configuration.snapshot()->dataFolder();
+  auto told = files::read(fileOf(configuration));
+  if (!told || told->empty() || *told == named) return named;
+  bool isRunning = !files::lock(Context().within(0ns), fileOf(configuration));
+  return isRunning ? fs::path(*told) : named;
+}
+
+}  // namespace pelora::daemon_lock

@@ -1,0 +1,302 @@
+#include "wiki/text_search.h"
+
+#include <algorithm>
+#include <span>
+
+#include "base/json.h"
+#include "base/text.h"
+#include "wiki/wanted_words.h"
+
+namespace pelora::wiki {
+
+namespace {
+
+constexpr std::size_t longestSnippet = 300;  // characters
+
+// People type and wait: a search has 16 ms, one frame, in a hundred thousand documents as well. So much may be done
+// there, in documents: to compare them with each other; to count the words by which they are compared, which takes
+// as long as to find them; to pass over for common words, each counting; and to look up when each was changed.
+constexpr std::int64_t mostRanked = 5'000, mostCounted = 20'000, mostCrossed = 150'000, mostLookedUp = 500;
+constexpr std::size_t mostTelling = 4;
+constexpr std::int64_t samples = 4, sampled = 500;  // that tell how frequent a word is
+
+struct Word : WantedWord {
+  std::int64_t hits = 0;  // about how many, where there are many documents
+};
+using Words = std::vector<Word>;
+using Rows = std::vector<std::int64_t>;
+
+enum class Form { whole, longer };
+
+std::string join(std::span<const Word> words, std::string_view separator, Form form) {
+  std::vector<std::string> matches;
+  for (const auto& word : words) {
+    matches.push_back(form == Form::whole || word.longer.empty() ? word.whole : word.longer);
+  }
+  return text::join(matches, separator);
+}
+
+// Without text of its own a document is shown by its summary.
+std::string snippetOf(std::string_view excerpt, std::string_view summary) {
+  return text::onOneLine(text::cutCharacters(text::isBlank(excerpt) ? summary : excerpt, longestSnippet));
+}
+
+DocRow hitOf(const Row& row) {
+  return {row.number(0), row.text(1), snippetOf(row.view(2), row.view(3)), row.maybeNumber(4), row.text(5)};
+}
+
+class TextSearch {
+ public:
+  TextSearch(Database& database, const Context& context, const Account& account, int limit, std::int64_t spaceID)
+      : database_(database), context_(context), account_(account), limit_(std::size_t(limit)), spaceID_(spaceID) {}
+
+  Result<std::vector<DocRow>> find(std::string_view query) {
+    auto wanted = wantedBy(query);
+    if (wanted.words.empty()) return std::vector<DocRow>();
+    TRY(lookAround());
+    auto all = TRY(byRarity(wanted.words)), telling = all;
+    std::erase_if(telling, [](const Word& word) { return word.isLittle; });
+    if (telling.empty()) telling = all;
+
+    // Agents leave words unfinished too, but not those that are there.
+    auto last = std::find_if(telling.begin(), telling.end(), [](const Word& word) { return !word.longer.empty(); });
+    bool goesOn = last != telling.end() && (wanted.isTyped || last->hits == 0);
+
+    if (TRY(isInTitles(all))) {
+      TRY(addTitles(wanted.title, all, Form::whole));
+      TRY(addTitles(all, Form::whole));
+    }
+    if (telling.size() < all.size()) TRY(addTitles(telling, Form::whole));
+    if (wanted.isTyped) TRY(addTitles(telling, Form::longer));
+    TRY(addTexts(telling, Form::whole));
+    if (last != telling.end()) TRY(addTitles(telling, Form::longer));
+    if (goesOn && (wanted.isTyped || hits_.empty())) TRY(addTexts(telling, Form::longer));
+
+    for (const auto* words : {&telling, &all}) {
+      if (hits_.empty()) TRY(addAny(*words, Form::whole));
+      if (hits_.empty() && goesOn) TRY(addAny(*words, Form::longer));
+    }
+    return std::move(hits_);
+  }
+
+ private:
+  Result<> read(const Query& query, const RowHandler& row) { return database_.read(context_, query, row); }
+  bool isFull() const { return hits_.size() >= limit_; }
+  std::int64_t size() const { return last_ - first_ + 1; }
+
+  // Where few documents are searched, only they count, however many others the index has.
+  Result<> lookAround() {
+    std::optional<std::int64_t> last;
+    TRY(read({"SELECT max(row_id) FROM documents"}, into(last, numberOf(0))));
+    last_ = last.value_or(0);
+    isLarge_ = last_ > mostRanked;
+    Rows rows;
+    constexpr std::string_view everywhere = R"(SELECT row_id FROM documents WHERE service = ? AND tenant_id = ?
+                                                 AND user_id = ? AND archived = 0 AND 0 = ? LIMIT ?)",
+                               inSpace = R"(SELECT row_id FROM documents WHERE service = ? AND tenant_id = ?
+                                              AND user_id = ? AND archived = 0 AND space_id = ? LIMIT ?)";
+    TRY(read({spaceID_ == 0 ? everywhere : inSpace,
+              {account_.service, account_.tenantID, account_.userID, spaceID_, mostRanked + 1}},
+             into(rows, numberOf(0))));
+    bool areFew = std::int64_t(rows.size()) <= mostRanked;
+    open_.assign(std::size_t(last_) + 1, !areFew);
+    if (!areFew) return {};
+    auto [first, end] = std::minmax_element(rows.begin(), rows.end());
+    first_ = rows.empty() ? 1 : *first;
+    last_ = rows.empty() ? 0 : std::min(*end, last_);
+    for (auto row : rows) setOpen(row, true);
+    return {};
+  }
+
+  bool isOpen(std::int64_t row) const { return std::size_t(row) < open_.size() && open_[std::size_t(row)]; }
+  void setOpen(std::int64_t row, bool open) {
+    if (std::size_t(row) < open_.size()) open_[std::size_t(row)] = open;
+  }
+
+  // Counted among some documents of each age: last year's words aren't those of this year.
+  Result<Words> byRarity(const std::vector<WantedWord>& wanted) {
+    Words words;
+    for (const auto& word : wanted) {
+      std::int64_t hits = 0;
+      for (std::int64_t i = 0; i < samples && isLarge_; ++i) {
+        auto first = first_ + size() * i / samples;
+        const Query query = {"SELECT count(*) FROM documents_fts WHERE documents_fts MATCH ? AND rowid BETWEEN ? AND ?",
+                             {word.whole, first, first + std::min(sampled, size() / samples) - 1}};
+        TRY(read(query, [&](const Row& row) {
+          hits += row.number(0);
+          return false;
+        }));
+      }
+      words.push_back({word, hits * std::max<std::int64_t>(size() / (samples * sampled), 1)});
+    }
+    std::stable_sort(words.begin(), words.end(), [](auto& a, auto& b) { return a.hits < b.hits; });
+    return words;
+  }
+
+  // Cheaper than to ask for a whole title.
+  Result<bool> isInTitles(std::span<const Word> words) {
+    return !TRY(find(titles, join(words, " AND ", Form::whole), first_, last_)).empty();
+  }
+
+  Result<> addTitles(const std::string& match, std::span<const Word> words, Form form) {
+    return add(titles, match, rankingBy(words, form), size());
+  }
+
+  Result<> addTitles(std::span<const Word> words, Form form) {
+    return addTitles(join(words, " AND ", form), words, form);
+  }
+
+  // Common words are looked for among the last documents first. What has longer ones is one list for the index.
+  Result<> addTexts(std::span<const Word> words, Form form) {
+    bool areCommon = isLarge_ && form == Form::whole && words[0].hits > size() / 10;
+    auto portion = areCommon ? mostCrossed / std::int64_t(words.size()) : size();
+    return add(texts, join(words, " AND ", form), rankingBy(words, form), portion);
+  }
+
+  // Those that tell most, as many as have few hits together, before the others.
+  Result<> addAny(std::span<const Word> words, Form form) {
+    while (hits_.empty() && !words.empty()) {
+      std::size_t count = 0;
+      for (auto left = mostRanked; count < words.size() && (count == 0 || words[count].hits <= left); ++count) {
+        left -= words[count].hits;
+      }
+      auto match = join(words.first(count), " OR ", form);
+      bool canRank = !isLarge_ || (form == Form::whole && words[0].hits <= mostCounted);
+      TRY(add(texts, match, canRank ? match : "", size()));
+      words = words.subspan(count);
+    }
+    return {};
+  }
+
+  // By which words documents are compared that have all of these. None where that takes too long: the index would
+  // have to count them all, and to put the lists of all longer words together once more.
+  std::string rankingBy(std::span<const Word> words, Form form) const {
+    if (!isLarge_) return join(words, " AND ", form);
+    Words telling;
+    std::int64_t counted = 0;
+    for (const auto& word : words) {
+      bool isList = form == Form::longer && !word.longer.empty();
+      if (isList || telling.size() == mostTelling || (counted += word.hits) > mostCounted) continue;
+      telling.push_back(word);
+    }
+    return join(telling, " AND ", Form::whole);
+  }
+
+  Result<> add(std::string_view index, const std::string& match, const std::string& ranking, std::int64_t portion) {
+    for (auto last = last_; last >= first_ && !isFull(); last -= portion) {
+      auto rows = TRY(find(index, match, std::max(first_, last - portion + 1), last));
+      if (!rows.empty()) TRY(addHits(rows, ranking));
+    }
+    return {};
+  }
+
+  // What isn't a hit already, in growing order.
+  Result<Rows> find(std::string_view index, const std::string& match, std::int64_t first, std::int64_t last) {
+    Rows rows;
+    TRY(read({index, {match, first, last}}, [&](const Row& row) {
+      if (isOpen(row.number(0))) rows.push_back(row.number(0));
+      return true;
+    }));
+    return rows;
+  }
+
+  // The best ones first, or the last changed where there are too many or nothing to rank them by.
+  Result<> addHits(const Rows& rows, const std::string& ranking) {
+    bool canRank = !ranking.empty() && std::int64_t(rows.size()) <= mostRanked;
+    auto chosen = TRY(canRank ? bestOf(rows, ranking) : newestOf(rows));
+    for (auto row : chosen) setOpen(row, false);
+    auto hits = TRY(readHits(database_, context_, chosen));
+    bool allAreThere = hits.size() == chosen.size();  // still
+    if (canRank && allAreThere) TRY(showPlaces(hits, chosen, ranking));
+    std::move(hits.begin(), hits.end(), std::back_inserter(hits_));
+    return {};
+  }
+
+  Result<Rows> bestOf(const Rows& rows, const std::string& ranking) {
+    static const std::string best = "SELECT rowid " + amongRows + " ORDER BY bm25(documents_fts, 10.0, 1.0)";
+    Rows ranked;
+    TRY(read({best, {ranking, rows.front(), rows.back(), json::encode(rows)}}, into(ranked, numberOf(0))));
+    return takeVisible(inOrder, {json::encode(ranked)});
+  }
+
+  Result<Rows> newestOf(const Rows& rows) {
+    static const std::string fewByTime = inOrder + " ORDER BY updated_at DESC";
+    if (rows.size() <= mostLookedUp) return takeVisible(fewByTime, {json::encode(rows)});
+    // Each has an index for this order.
+    constexpr std::string_view everywhere = R"(SELECT row_id FROM documents WHERE service = ?1 AND tenant_id = ?2
+                                                 AND user_id = ?3 AND archived = 0 AND ?4 = 0
+                                               ORDER BY updated_at DESC)",
+                               inSpace = R"(SELECT row_id FROM documents WHERE service = ?1 AND tenant_id = ?2
+                                              AND user_id = ?3 AND archived = 0 AND space_id = ?4
+                                            ORDER BY updated_at DESC)";
+    std::vector<bool> wanted(open_.size());
+    for (auto row : rows) wanted[std::size_t(row)] = true;
+    return takeVisible(spaceID_ == 0 ? everywhere : inSpace, {},
+                       [&](std::int64_t row) { return std::size_t(row) < wanted.size() && wanted[std::size_t(row)]; });
+  }
+
+  // As many as there is room for.
+  Result<Rows> takeVisible(std::string_view text, std::vector<SQLValue> more,
+                           const std::function<bool(std::int64_t row)>& isWanted = {}) {
+    Query query = {text, {account_.service, account_.tenantID, account_.userID, spaceID_}};
+    std::move(more.begin(), more.end(), std::back_inserter(query.values));
+    Rows rows;
+    TRY(read(query, [&](const Row& row) {
+      if (!isWanted || isWanted(row.number(0))) rows.push_back(row.number(0));
+      return hits_.size() + rows.size() < limit_;
+    }));
+    return rows;
+  }
+
+  // In place of the beginnings of their texts.
+  Result<> showPlaces(std::vector<DocRow>& hits, const Rows& rows, const std::string& ranking) {
+    if (rows.empty()) return {};
+    static const std::string places = "SELECT rowid, snippet(documents_fts, 1, '', '', '…', 32) " + amongRows;
+    auto [first, last] = std::minmax_element(rows.begin(), rows.end());
+    return read({places, {ranking, *first, *last, json::encode(rows)}}, [&](const Row& row) {
+      auto hit = std::find(rows.begin(), rows.end(), row.number(0)) - rows.begin();
+      if (!text::isBlank(row.view(1))) hits[std::size_t(hit)].snippet = snippetOf(row.view(1), "");
+      return true;
+    });
+  }
+
+  // The "+" keeps the index from being asked anew for each row.
+  inline static const std::string amongRows =
+      R"(FROM documents_fts WHERE documents_fts MATCH ? AND rowid BETWEEN ? AND ?
+           AND +rowid IN (SELECT value FROM json_each(?)))";
+  inline static const std::string inOrder =
+      R"(SELECT row_id FROM json_each(?5) CROSS JOIN documents ON row_id = value
+         WHERE service = ?1 AND tenant_id = ?2 AND user_id = ?3 AND archived = 0 AND (?4 = 0 OR space_id = ?4))";
+  static constexpr std::string_view
+      titles = "SELECT rowid FROM document_titles WHERE document_titles MATCH ? AND rowid BETWEEN ? AND ?",
+      texts = "SELECT rowid FROM documents_fts WHERE documents_fts MATCH ? AND rowid BETWEEN ? AND ?";
+
+  Database& database_;
+  const Context& context_;
+  const Account& account_;
+  const std::size_t limit_;
+  const std::int64_t spaceID_;
+  std::int64_t first_ = 1, last_ = 0;  // rows between which all searched ones lie
+  bool isLarge_ = false;               // the index
+  std::vector<bool> open_;             // by row: may still become a hit
+  std::vector<DocRow> hits_;
+};
+
+}  // namespace
+
+Result<std::vector<DocRow>> searchTexts(Database& database, const Context& context, const Account& account,
+                                        std::string_view query, int limit, std::int64_t spaceID) {
+  return TextSearch(database, context, account, limit, spaceID).find(query);
+}
+
+Result<std::vector<DocRow>> readHits(Database& database, const Context& context,
+                                     const std::vector<std::int64_t>& rows) {
+  const Query query = {R"(SELECT d.id, title, substr(body_text, 1, 200), summary, space_id, updated_at
+                          FROM json_each(?) CROSS JOIN documents d ON row_id = value ORDER BY key)",
+                       {json::encode(rows)}};
+  std::vector<DocRow> hits;
+  TRY(database.read(context, query, into(hits, hitOf)));
+  return hits;
+}
+
+}  // namespace pelora::wiki
