@@ -93,6 +93,14 @@ const tests = {
         '<p>a</p><div class="wide" tabindex="0"><table><tr><th>b</th></tr><tr><td>2*3*4</td></tr></table></div>' +
           '<p>c</p>',
       ],
+      [
+        '10. a\n11. b\n\n1. c\n2. d\n5. e',
+        '<ol start="10"><li>a</li><li>b</li></ol><ol start="1"><li>c</li><li>d</li></ol><ol start="5"><li>e</li></ol>',
+      ],
+      [
+        '1. a\n   1) b\n   1) c\n1. d',
+        '<ol start="1"><li>a<ol start="1"><li>b</li><li>c</li></ol></li><li>d</li></ol>',
+      ],
       ['a\n---\nb\n===\n-- \nc', '<p>a</p><hr><p>b<br>===<br>--<br>c</p>'],
       [
         '`\\\\a __b__`\n```\n- \\\\a\n[b]: 2*3*4\n```\n\n    c\\d',
