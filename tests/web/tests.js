@@ -240,6 +240,10 @@ const tests = {
 
     main.write('query', 'al');
     await main.until(() => main.heading.textContent === 'Nothing found for “al” in Product');
+    main.write('query', 'ba');
+    await main.until(() => main.heading.textContent === 'One result in Product');
+    main.write('query', 'a');
+    await main.until(() => main.heading.textContent === 'Nothing found for “a” in Product');
     main.document.querySelector('#results button').click();
     await main.until(() => main.heading.textContent === 'One result');
     main.space.value = '4';

@@ -30,17 +30,17 @@ function row(href, title, snippet, origin) {
 
 function headingFor(text, found) {
   if (!text) return recent.heading;
-  if (!found.length) return `Nothing found for “${text}”${space.value && ` in ${space.selectedOptions[0].text}`}`;
-  if (found.cut) return `The first ${most} results`;
-  return found.length === 1 ? 'One result' : `${found.length} results`;
+  const place = space.value && ` in ${space.selectedOptions[0].text}`;
+  if (!found.length) return `Nothing found for “${text}”${place}`;
+  if (found.cut) return `The first ${most} results${place}`;
+  return (found.length === 1 ? 'One result' : `${found.length} results`) + place;
 }
 
 // What stands below the last row, if anything.
 function remarkOn(text, found) {
   if (!text) return found.length ? '' : recent.hint;
   if (found.cut) return `First ${most}. Add a word to narrow it down.`;
-  if (found.length || !space.value) return '';
-  return element('button', ['Search all spaces'], { type: 'button', onclick: chooseAllSpaces });
+  return space.value && element('button', ['Search all spaces'], { type: 'button', onclick: chooseAllSpaces });
 }
 
 // The keys that go through the whole window stop at the open document's row, else at the first.
