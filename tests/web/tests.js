@@ -15,6 +15,8 @@ async function open(path) {
   return frame.contentWindow;
 }
 
+const draftKeys = () => Object.keys(localStorage).filter((key) => key.startsWith('pelora.draft'));
+
 async function reload(page) {
   const frame = page.frameElement;
   page.location.reload();
@@ -189,13 +191,65 @@ const tests = {
     await main.until(() => note.textContent === 'Kept on this computer');
 
     main.wiki.isSlow = true; // the document is made, but nobody hears of it
+    main.wiki.refusal = 'the answer took too long';
     main.press('s', { ctrlKey: true });
-    await main.until(() => main.wiki.documents.length === 4 && note.className.includes('error'));
+    await main.until(() => note.className.includes('error'));
+    main.write('text', 'one\ntwo\nthree');
+    [main.wiki.refusal, main.wiki.isSlow] = ['', false];
+    main.press('s', { ctrlKey: true });
+    await main.until(() => main.location.pathname === '/documents/9' && main.page.querySelectorAll('br').length === 2);
+    equal([main.title.value, main.text.value, draftKeys().length], ['', '', 1]); // Quick capture's
+    equal(main.wiki.documents.length, 4);
+  },
+
+  async 'After a refusal a text is saved at once'() {
+    const main = await open('/new');
+    const { fetch } = main;
+    main.fetch = (address, options) => (address.endsWith('/sync') ? new Promise(() => {}) : fetch(address, options));
+    main.write('title', 'Harbour');
+    main.wiki.refusal = 'HTTP 503: try later';
+    main.text.focus();
+    main.press('s', { ctrlKey: true });
+    await main.until(() => main.document.querySelector('.kept').className.includes('error'));
     main.wiki.refusal = '';
     main.press('s', { ctrlKey: true });
-    await main.until(() => main.location.pathname === '/documents/9' && main.page.querySelector('br'));
-    equal([main.title.value, main.text.value, localStorage.length], ['', '', 1]); // Quick capture's
-    equal(main.wiki.documents.length, 4);
+    await main.until(() => main.location.pathname === '/documents/9');
+  },
+
+  async 'A text whose window was closed while it was saved is no draft any more'() {
+    const main = await open('/');
+    const seen = () => main.document.getElementById('results').textContent;
+    await main.until(() => seen().includes('Alarms'));
+    const tried = { title: 'Call Tom', text: 'today', at: Date.now() };
+    localStorage.setItem('pelora.draft/mara/5', JSON.stringify({ title: '', text: 'Call Tom\ntoday', tried }));
+    localStorage.setItem('pelora.draft/mara/6', JSON.stringify({ title: '', text: 'Call Tom\ntomorrow', tried }));
+    await main.until(() => draftKeys().length === 2 && main.document.querySelectorAll('#results a').length === 5);
+    main.wiki.documents.unshift({ id: 9, title: 'Call Tom', updated: '2025-09-13T09:00:00Z', body: 'today' });
+    main.change({ last_change: 2 });
+    await main.until(() => draftKeys().length === 1);
+    equal(draftKeys(), ['pelora.draft/mara/6']);
+  },
+
+  async 'Another account sees neither pages nor drafts of the last one'() {
+    const main = await open('/new');
+    const seen = () => main.document.body.innerText.replace(/\s+/g, ' ');
+    main.write('title', 'Salaries');
+    await main.until(() => seen().includes('Salaries') && seen().includes('Alarms'));
+    main.wiki.state.account = 'tom';
+    main.wiki.documents = [{ id: 1, title: 'Boats', updated: '2025-09-12T09:00:00Z', body: 'Two.' }];
+    main.title.focus();
+    main.press('s', { ctrlKey: true });
+    await main.until(() => seen().includes('Another workspace is open now') || !seen().includes('Salaries'));
+    main.change({});
+    await main.until(() => seen().includes('Boats'));
+    equal([main.location.pathname, /Salaries|Alarms/.test(seen()), main.wiki.documents.length], ['/', false, 1]);
+
+    main.document.querySelector('[href="/documents/1"]').click();
+    await main.until(() => seen().includes('Two.'));
+    main.wiki.documents = [];
+    main.change({ account: 'mara' });
+    await main.until(() => seen().includes('Salaries'));
+    equal([main.location.pathname, seen().includes('Two.')], ['/', false]);
   },
 
   async 'Each new document and each note begins empty, and the others wait'() {
@@ -335,7 +389,7 @@ const tests = {
     equal(main.reading.scrollTop, 700);
 
     // Another window has begun a draft. It is listed first, and passed by like all others.
-    localStorage.setItem('pelora.draft.5', JSON.stringify({ title: 'Draft', text: '' }));
+    localStorage.setItem('pelora.draft/mara/5', JSON.stringify({ title: 'Draft', text: '' }));
     await main.until(() => main.document.querySelectorAll('#results a').length === 3);
     main.press('Home');
     await main.until(() => !main.sheet.hidden);
@@ -390,6 +444,7 @@ const tests = {
 const failures = [];
 for (const [name, test] of Object.entries(tests)) {
   localStorage.clear();
+  sessionStorage.clear();
   await test().catch((error) => failures.push(`${name}: ${error.message}`));
   document.body.replaceChildren();
 }

@@ -4,7 +4,7 @@ import { drafts } from './drafts.js';
 import { element } from './markdown.js';
 import { open } from './page.js';
 import { visit } from './places.js';
-import { chooseAllSpaces, chosenSpace, originOf, refreshSpaces } from './spaces.js';
+import { chooseAllSpaces, chosenSpace, forgetSpaces, originOf, refreshSpaces } from './spaces.js';
 import { plainly } from './words.js';
 
 const $ = (id) => document.getElementById(id);
@@ -81,7 +81,10 @@ function updateDrafts() {
   const all = drafts();
   const rows = links().filter(({ pathname }) => pathname.startsWith('/drafts/'));
   if (`${all.map(({ path }) => path)}` !== `${rows.map(({ pathname }) => pathname)}`) return showRows();
-  for (const [index, { title }] of all.entries()) rows[index].firstChild.textContent = title;
+  for (const [index, { title }] of all.entries()) {
+    const { firstChild: shown } = rows[index];
+    if (shown.textContent !== title) shown.textContent = title;
+  }
 }
 
 async function list(signal) {
@@ -116,6 +119,14 @@ function search() {
 function searchAnew() {
   results.scrollTop = 0;
   search();
+}
+
+// For another wiki.
+export function clearList() {
+  query.value = '';
+  listed = { text: '', rows: [] };
+  showRows();
+  forgetSpaces();
 }
 
 export async function refreshList(heading, hint) {
