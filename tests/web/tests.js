@@ -202,6 +202,24 @@ const tests = {
     equal(main.wiki.documents.length, 4);
   },
 
+  async 'A click waits for the keys that were pressed before it'() {
+    const main = await open('/new');
+    await main.until(() => main.document.querySelectorAll('#results a').length === 3);
+    main.text.focus();
+    main.press('f');
+    main.write('text', 'f');
+    const late = [...'or'].map((key) => new main.KeyboardEvent('keydown', { key, bubbles: true }));
+    main.document.querySelector('[href="/documents/2"]').click();
+    for (const event of late) {
+      main.document.activeElement.dispatchEvent(event);
+      main.write('text', main.text.value + event.key);
+      equal([main.document.activeElement.id, main.location.pathname.startsWith('/drafts/')], ['text', true]);
+    }
+    await new Promise((passed) => setTimeout(passed, 5));
+    main.press('PageDown'); // pressed after it
+    equal(main.location.pathname, '/documents/2');
+  },
+
   async 'After a refusal a text is saved at once'() {
     const main = await open('/new');
     const { fetch } = main;

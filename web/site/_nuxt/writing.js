@@ -1,6 +1,7 @@
 // Writing something down, and saving it as a new document.
 import { findMade, runTool, showFolderOf, stateOfWiki, syncNow } from './bridge.js';
 import { drafts, dropDraft, isKept, keepDraft, owner, readDraft, titleAndText } from './drafts.js';
+import './late_keys.js';
 import { element } from './markdown.js';
 import { asMarkdown } from './to_markdown.js';
 import { plainly } from './words.js';
