@@ -32,6 +32,11 @@ struct SyncReply {
   }
 };
 
+std::string nameOfAccount(const Config& config) {
+  auto [service, tenantID, userID] = accountOf(config);
+  return config.signedIn() ? fmt::format("{}/{}/{}", service, tenantID, userID) : "";
+}
+
 // What a page needs to know to tell people how their wiki is. It asks every few seconds.
 struct State {
   bool signedIn = false, writeEnabled = false;
@@ -61,10 +66,9 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
   auto config = bridge.config();
   auto progress = wiki.progress();
   auto failure = wiki.lastFailure();
-  auto [service, tenantID, userID] = accountOf(*config);
   State state{.signedIn = config->signedIn(),
               .writeEnabled = config->writeEnabled,
-              .account = config->signedIn() ? fmt::format("{}/{}/{}", service, tenantID, userID) : "",
+              .account = nameOfAccount(*config),
               .configFile = bridge.configuration().file(),
               .configFault = bridge.configuration().fault(),
               .syncing = config->signedIn() && (progress.running || !progress.last),

@@ -7,8 +7,8 @@ import { asMarkdown } from './to_markdown.js';
 import { plainly } from './words.js';
 
 // Whether the service can't have taken a text: it has said so, or was never asked.
-const isRefusal = ({ message }) =>
-  /HTTP (?!50[24])[345]|signed in|sign-in has expired|disabled|^markdown: |refused$|host not found/.test(message);
+const refusal =
+  /HTTP (?!50[24])[345]|signed in|sign-in has expired|disabled|no space|^markdown: |refused$|host not found/;
 
 // What has become of the last attempt to save a draft, as far as this computer knows.
 const findTried = ({ title, text, at }) => findMade(title, asMarkdown(text), new Date(at - 300_000)); // clocks differ
@@ -25,7 +25,7 @@ async function create(id, [title, text], space) {
     const { _meta: made } = await runTool('pelora_create_document', { title, markdown: asMarkdown(text), ...space });
     return made.id;
   } catch (error) {
-    if (isRefusal(error)) keepDraft(id, { ...readDraft(id), tried: undefined });
+    if (refusal.test(error.message)) keepDraft(id, { ...readDraft(id), tried: undefined });
     throw error;
   }
 }
