@@ -79,7 +79,9 @@ Result<Written> Wiki::create(const Context& context, const NewDocument& document
   Creation creation{.title = document.title,
                     .body = markup::markdownToEditor(markup::cleanEmphasis(document.markdown)),
                     .spaceID = document.spaceID};
-  auto reply = TRY(cloudPost(context, session, product::cloud::documents, creation));
+  if (context.ended()) return fail(context.cause());
+  // From here on whoever asks may leave: the service has the document then, so the copy needs it.
+  auto reply = TRY(cloudPost(bridge_.context(), session, product::cloud::documents, creation));
   auto created = TRY_IN("document creation", json::decode<Created>(reply));
   if (created.id == 0) return fail("document creation returned no ID");
 
@@ -92,6 +94,23 @@ Result<Written> Wiki::create(const Context& context, const NewDocument& document
                           .createdAt = now(),
                           .updatedAt = now()}));
   return Written{created.id, versionOfBody(creation.body)};
+}
+
+Result<std::optional<Written>> Wiki::findCreated(const Context& context, const NewDocument& document, Time since) {
+  auto account = TRY(signedIn(bridge_)).account;
+  const Query query = {R"(SELECT id, body FROM documents
+                          WHERE service = ? AND tenant_id = ? AND user_id = ? AND archived = 0 AND updated_at >= ?
+                            AND title = ?)",
+                       {account.service, account.tenantID, account.userID, since.text(), document.title}};
+  std::vector<Written> found;
+  auto take = [](const Row& row) { return Written{row.number(0), versionOfBody(row.text(1))}; };
+  TRY(bridge_.database().read(context, query, into(found, take)));
+  if (found.empty()) return std::nullopt;
+  auto version = versionOfBody(markup::markdownToEditor(markup::cleanEmphasis(document.markdown)));
+  for (auto& one : found) {
+    if (one.version == version) return std::move(one);
+  }
+  return std::nullopt;
 }
 
 Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {

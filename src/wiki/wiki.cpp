@@ -33,9 +33,15 @@ struct SyncReply {
   }
 };
 
+std::string nameOfAccount(const Config& config) {
+  auto [service, tenantID, userID] = accountOf(config);
+  return config.signedIn() ? fmt::format("{}/{}/{}", service, tenantID, userID) : "";
+}
+
 // What a page needs to know to tell people how their wiki is. It asks every few seconds.
 struct State {
   bool signedIn = false, writeEnabled = false;
+  std::string account;          // whose wiki it is; empty while nobody is signed in
   std::string configFile;       // where the latter is switched on
   std::string configFault;      // what is wrong with that file
   bool syncing = false;         // also until the first pass has run
@@ -46,6 +52,7 @@ struct State {
   void members(auto&& json) {
     json("signed_in", signedIn);
     json("write_enabled", writeEnabled);
+    json("account", account);
     json("config_file", configFile);
     json("config_error", configFault);
     json("syncing", syncing);
@@ -63,6 +70,7 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
   orLog(request.context, "search index", wiki.isSearchable(request.context));  // agents ask here what ails the wiki
   State state{.signedIn = config->signedIn(),
               .writeEnabled = config->writeEnabled,
+              .account = nameOfAccount(*config),
               .configFile = bridge.configuration().file(),
               .configFault = bridge.configuration().fault(),
               .syncing = config->signedIn() && (progress.running || !progress.last),
@@ -70,6 +78,38 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
               .signInExpired = failure && failure->is(errors::signInExpired),
               .lastChange = lastChange(bridge.database(), request.context).value_or(0)};
   http::writeJSON(reply, 200, state);
+}
+
+// A text that a page has tried to save, without an answer.
+struct Attempt {
+  std::string title, markdown;
+  Time since;
+
+  void members(auto&& json) {
+    json("title", title);
+    json("markdown", markdown);
+    json("since", since);
+  }
+};
+
+struct Made {
+  std::int64_t id = 0;  // 0: nothing that is known of
+  std::string version;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("version", version);
+  }
+};
+
+void handleMade(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
+  auto attempt = http::readJSON<Attempt>(request);
+  if (!attempt) return http::writeError(reply, 400, "bad JSON: " + attempt.error().text());
+  const auto& [title, markdown, since] = *attempt;
+  auto found = wiki.findCreated(request.context, {.title = title, .markdown = markdown}, since);
+  if (!found) return http::writeError(reply, 500, found.error().text());
+  auto [id, version] = found->value_or(Written());
+  http::writeJSON(reply, 200, Made{id, std::move(version)});
 }
 
 bool isDamage(const Result<std::int64_t>& result) { return !result && result.error().is(errors::damaged); }
@@ -88,6 +128,7 @@ Room Wiki::room() {
   Room room;
   room.answer("/sync", http::with(handleSync, *this));
   room.answer("/wiki/state", http::only("GET", http::with(handleState, *this)));
+  room.answer("/wiki/made", http::only("POST", http::with(handleMade, *this)));
   room.answer("/local-models/embedding", http::with(&EmbeddingIndex::handleModel, embeddings_));
   room.run("wiki sync", [this](const Context& context) {
     sync(context, made_);  // the desktop shell may have asked for it already

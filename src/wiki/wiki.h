@@ -1,9 +1,11 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "base/times.h"
 #include "bridge/cloud.h"
 #include "bridge/room.h"
 #include "wiki/document_cache.h"
@@ -36,6 +38,9 @@ class Wiki {
   // that it is to replace, or has something that would get lost.
   Result<Written> create(const Context& context, const NewDocument& document);
   Result<Written> update(const Context& context, const DocumentEdit& edit);
+
+  // What create() has made of `document` since then, as far as the copy knows; for those who have heard no answer.
+  Result<std::optional<Written>> findCreated(const Context& context, const NewDocument& document, Time since);
 
   // Takes over all that the service has, and what it has configured. Failures are only logged.
   void sync(const Context& context, Clock::time_point since = Clock::now());

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "base/product_settings.h"
-#include "fakes/folder.h"
+#include "home.h"
 #include "http/replies.h"
 #include "http/routes.h"
 #include "http/server.h"
@@ -11,24 +10,6 @@
 
 namespace pelora::shell {
 namespace {
-
-// A home folder of the test's own, where the bridge's configuration is looked for.
-class Home {
- public:
-  Home() { ::setenv("HOME", folder_.path().c_str(), 1); }
-  ~Home() { ::setenv("HOME", former_.c_str(), 1); }
-
-  void configure(const std::string& text) {
-    auto file = product::configFile();
-    ASSERT_TRUE(files::makeFolders(file.parent_path()));
-    ASSERT_TRUE(files::replace(file, text));
-  }
-  const fs::path& path() const { return folder_.path(); }
-
- private:
-  fakes::Folder folder_;
-  const std::string former_ = environmentVariable("HOME");
-};
 
 // Answers as the bridge does, and remembers the last request.
 struct FakeBridge {

@@ -136,6 +136,18 @@ TEST_F(Update, NeverInstallsWhatTheServiceHasNotSigned) {
   EXPECT_FALSE(running->desktop.loop.restarted());
 }
 
+TEST_F(Update, OneWaitsForTheOther) {
+  publish("1.0.81", signer.sign("package"));
+  auto& desktop = running->desktop;
+  for (int check = 0; check < 2; ++check) desktop.menus.choose("help_check_updates");
+  EXPECT_NE(desktop.record.await("ask Update available"), "");
+  EXPECT_TRUE(asked.pop(Context().within(30s)));
+  EXPECT_FALSE(asked.pop(Context().within(100ms)));
+  desktop.dialogs.press(1);
+  EXPECT_NE(desktop.record.await("ask Update available"), "");
+  desktop.dialogs.press(1);
+}
+
 TEST_F(Update, SaysWhenItCannotLook) {
   publish("", "");
   running->desktop.dialogs.press(0);

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "fakes/https_site.h"
+#include "home.h"
 #include "release.h"
 #include "shell/running_shell.h"
 #include "shell/web/app_scheme.h"
@@ -101,6 +102,8 @@ TEST_F(Bundles, AreShownOnceApplied) {
 }
 
 TEST_F(Bundles, WaitForDraftsInTheBuiltInPage) {
+  Home home;
+  home.configure(R"({"tenant_id":1,"user_id":7})");
   publish(Release("1.0"));
   ASSERT_EQ(update(), "");
   auto pageOfNextStart = [&](std::string_view state) {
@@ -115,6 +118,10 @@ TEST_F(Bundles, WaitForDraftsInTheBuiltInPage) {
   ASSERT_TRUE(bundles.setDrafts(true));
   EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html"));
   EXPECT_EQ(apply(), "");  // for who wants it nevertheless
+  EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html"));
+  home.configure(R"({"tenant_id":2,"user_id":7})");
+  EXPECT_THAT(pageOfNextStart("up_to_date"), testing::EndsWith("1.0")) << "they are another account's";
+  home.configure(R"({"tenant_id":1,"user_id":7})");
   EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html"));
   ASSERT_TRUE(bundles.setDrafts(false));
   EXPECT_THAT(pageOfNextStart("up_to_date"), testing::EndsWith("1.0"));

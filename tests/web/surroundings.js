@@ -4,6 +4,7 @@ const longText = Array.from({ length: 60 }, (_, line) => `Paragraph ${line}`).jo
 window.wiki = {
   state: {
     signed_in: true,
+    account: 'mara',
     write_enabled: true,
     config_file: '/home/mara/config.json',
     config_error: '',
@@ -20,7 +21,8 @@ window.wiki = {
   ],
   isGone: false, // the bridge doesn't answer
   refusal: '', // what every tool that writes fails with
-  isSlow: false, // such a tool has done its work then all the same
+  isSlow: false, // such a tool has done its work then all the same, which the next synchronisation shows
+  late: [], // what that will bring
   link: '', // that no page has taken yet
 };
 
@@ -45,19 +47,33 @@ const tools = {
     documentsIn(space).filter(({ title }) => title.toLowerCase().startsWith(query.replace('*', ''))),
   pelora_read_doc: ({ id }) => wiki.documents.find((document) => document.id === id),
   pelora_create_document({ title, markdown, ...place }) {
-    if (wiki.refusal && !wiki.isSlow) throw wiki.refusal;
-    wiki.documents.unshift({ id: 9, title, updated: new Date().toISOString(), body: markdown, ...place });
+    const made = { id: 9, title, updated: new Date().toISOString(), body: markdown, ...place };
+    if (wiki.isSlow) wiki.late.push(made);
     if (wiki.refusal) throw wiki.refusal;
+    wiki.documents.unshift(made);
     return { id: 9 };
   },
+  pelora_update_document({ id, title, markdown }) {
+    Object.assign(tools.pelora_read_doc({ id }), { title, body: markdown });
+    return { id };
+  },
+};
+const routes = {
+  '/wiki/state': () => wiki.state,
+  '/sync'() {
+    wiki.state.sync_error = wiki.refusal;
+    if (!wiki.refusal) wiki.documents.unshift(...wiki.late.splice(0));
+    return {};
+  },
+  '/wiki/made': ({ title, markdown }) =>
+    wiki.documents.find((document) => document.title === title && document.body === markdown) ?? { id: 0 },
 };
 const load = window.fetch;
 window.stored = async (markdown) => (await load(`/stored?${encodeURIComponent(markdown)}`)).text();
 window.fetch = async (address, { body } = {}) => {
   if (wiki.isGone) throw new TypeError('Load failed');
   const { pathname } = new URL(address);
-  if (pathname === '/sync') wiki.state.sync_error = wiki.refusal;
-  if (pathname !== '/mcp/messages') return new Response(JSON.stringify(wiki.state));
+  if (routes[pathname]) return new Response(JSON.stringify(routes[pathname](body && JSON.parse(body))));
   const { name, arguments: given } = JSON.parse(body).params;
   try {
     const found = tools[name](given);

@@ -15,6 +15,8 @@ async function open(path) {
   return frame.contentWindow;
 }
 
+const draftKeys = () => Object.keys(localStorage).filter((key) => key.startsWith('pelora.draft'));
+
 async function reload(page) {
   const frame = page.frameElement;
   page.location.reload();
@@ -92,6 +94,14 @@ const tests = {
         'a\n|b|\n|---|\n|2*3*4|\nc',
         '<p>a</p><div class="wide" tabindex="0"><table><tr><th>b</th></tr><tr><td>2*3*4</td></tr></table></div>' +
           '<p>c</p>',
+      ],
+      [
+        '10. a\n11. b\n\n1. c\n2. d\n5. e',
+        '<ol start="10"><li>a</li><li>b</li></ol><ol start="1"><li>c</li><li>d</li></ol><ol start="5"><li>e</li></ol>',
+      ],
+      [
+        '1. a\n   1) b\n   1) c\n1. d',
+        '<ol start="1"><li>a<ol start="1"><li>b</li><li>c</li></ol></li><li>d</li></ol>',
       ],
       ['a\n---\nb\n===\n-- \nc', '<p>a</p><hr><p>b<br>===<br>--<br>c</p>'],
       [
@@ -181,13 +191,83 @@ const tests = {
     await main.until(() => note.textContent === 'Kept on this computer');
 
     main.wiki.isSlow = true; // the document is made, but nobody hears of it
+    main.wiki.refusal = 'the answer took too long';
     main.press('s', { ctrlKey: true });
-    await main.until(() => main.wiki.documents.length === 4 && note.className.includes('error'));
+    await main.until(() => note.className.includes('error'));
+    main.write('text', 'one\ntwo\nthree');
+    [main.wiki.refusal, main.wiki.isSlow] = ['', false];
+    main.press('s', { ctrlKey: true });
+    await main.until(() => main.location.pathname === '/documents/9' && main.page.querySelectorAll('br').length === 2);
+    equal([main.title.value, main.text.value, draftKeys().length], ['', '', 1]); // Quick capture's
+    equal(main.wiki.documents.length, 4);
+  },
+
+  async 'A click waits for the keys that were pressed before it'() {
+    const main = await open('/new');
+    await main.until(() => main.document.querySelectorAll('#results a').length === 3);
+    main.text.focus();
+    main.press('f');
+    main.write('text', 'f');
+    const late = [...'or'].map((key) => new main.KeyboardEvent('keydown', { key, bubbles: true }));
+    main.document.querySelector('[href="/documents/2"]').click();
+    for (const event of late) {
+      main.document.activeElement.dispatchEvent(event);
+      main.write('text', main.text.value + event.key);
+      equal([main.document.activeElement.id, main.location.pathname.startsWith('/drafts/')], ['text', true]);
+    }
+    await new Promise((passed) => setTimeout(passed, 5));
+    main.press('PageDown'); // pressed after it
+    equal(main.location.pathname, '/documents/2');
+  },
+
+  async 'After a refusal a text is saved at once'() {
+    const main = await open('/new');
+    const { fetch } = main;
+    main.fetch = (address, options) => (address.endsWith('/sync') ? new Promise(() => {}) : fetch(address, options));
+    main.write('title', 'Harbour');
+    main.wiki.refusal = 'HTTP 503: try later';
+    main.text.focus();
+    main.press('s', { ctrlKey: true });
+    await main.until(() => main.document.querySelector('.kept').className.includes('error'));
     main.wiki.refusal = '';
     main.press('s', { ctrlKey: true });
-    await main.until(() => main.location.pathname === '/documents/9' && main.page.querySelector('br'));
-    equal([main.title.value, main.text.value, localStorage.length], ['', '', 1]); // Quick capture's
-    equal(main.wiki.documents.length, 4);
+    await main.until(() => main.location.pathname === '/documents/9');
+  },
+
+  async 'A text whose window was closed while it was saved is no draft any more'() {
+    const main = await open('/');
+    const seen = () => main.document.getElementById('results').textContent;
+    await main.until(() => seen().includes('Alarms'));
+    const tried = { title: 'Call Tom', text: 'today', at: Date.now() };
+    localStorage.setItem('pelora.draft/mara/5', JSON.stringify({ title: '', text: 'Call Tom\ntoday', tried }));
+    localStorage.setItem('pelora.draft/mara/6', JSON.stringify({ title: '', text: 'Call Tom\ntomorrow', tried }));
+    await main.until(() => draftKeys().length === 2 && main.document.querySelectorAll('#results a').length === 5);
+    main.wiki.documents.unshift({ id: 9, title: 'Call Tom', updated: '2025-09-13T09:00:00Z', body: 'today' });
+    main.change({ last_change: 2 });
+    await main.until(() => draftKeys().length === 1);
+    equal(draftKeys(), ['pelora.draft/mara/6']);
+  },
+
+  async 'Another account sees neither pages nor drafts of the last one'() {
+    const main = await open('/new');
+    const seen = () => main.document.body.innerText.replace(/\s+/g, ' ');
+    main.write('title', 'Salaries');
+    await main.until(() => seen().includes('Salaries') && seen().includes('Alarms'));
+    main.wiki.state.account = 'tom';
+    main.wiki.documents = [{ id: 1, title: 'Boats', updated: '2025-09-12T09:00:00Z', body: 'Two.' }];
+    main.title.focus();
+    main.press('s', { ctrlKey: true });
+    await main.until(() => seen().includes('Another workspace is open now') || !seen().includes('Salaries'));
+    main.change({});
+    await main.until(() => seen().includes('Boats'));
+    equal([main.location.pathname, /Salaries|Alarms/.test(seen()), main.wiki.documents.length], ['/', false, 1]);
+
+    main.document.querySelector('[href="/documents/1"]').click();
+    await main.until(() => seen().includes('Two.'));
+    main.wiki.documents = [];
+    main.change({ account: 'mara' });
+    await main.until(() => seen().includes('Salaries'));
+    equal([main.location.pathname, seen().includes('Two.')], ['/', false]);
   },
 
   async 'Each new document and each note begins empty, and the others wait'() {
@@ -232,6 +312,10 @@ const tests = {
 
     main.write('query', 'al');
     await main.until(() => main.heading.textContent === 'Nothing found for “al” in Product');
+    main.write('query', 'ba');
+    await main.until(() => main.heading.textContent === 'One result in Product');
+    main.write('query', 'a');
+    await main.until(() => main.heading.textContent === 'Nothing found for “a” in Product');
     main.document.querySelector('#results button').click();
     await main.until(() => main.heading.textContent === 'One result');
     main.space.value = '4';
@@ -323,7 +407,7 @@ const tests = {
     equal(main.reading.scrollTop, 700);
 
     // Another window has begun a draft. It is listed first, and passed by like all others.
-    localStorage.setItem('pelora.draft.5', JSON.stringify({ title: 'Draft', text: '' }));
+    localStorage.setItem('pelora.draft/mara/5', JSON.stringify({ title: 'Draft', text: '' }));
     await main.until(() => main.document.querySelectorAll('#results a').length === 3);
     main.press('Home');
     await main.until(() => !main.sheet.hidden);
@@ -378,6 +462,7 @@ const tests = {
 const failures = [];
 for (const [name, test] of Object.entries(tests)) {
   localStorage.clear();
+  sessionStorage.clear();
   await test().catch((error) => failures.push(`${name}: ${error.message}`));
   document.body.replaceChildren();
 }

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "cloud_wiki.h"
+#include "fakes/call.h"
 #include "http/replies.h"
 
 namespace pelora::wiki {
@@ -180,6 +181,24 @@ TEST_F(DocumentWrites, ADocumentIsWrittenForWhomItWasBegun) {
   });
   EXPECT_EQ(write("Monday."), done);
   EXPECT_EQ(titles(), "");
+}
+
+TEST_F(DocumentWrites, ADocumentWhoseWriterHasLeftIsMadeAndFound) {
+  Context writer;
+  cloud.replace(std::string(product::cloud::documents), [&](http::Request&, http::ResponseWriter& reply) {
+    writer.cancel();
+    http::writeJSONText(reply, 200, R"({"ID":9})");
+  });
+  EXPECT_TRUE(wiki.create(writer, {.title = "Steps", .markdown = "1. one\n1. two"}));
+  auto found = [&](const char* title, const char* markdown, Time since) {
+    json::Value attempt{{"title", title}, {"markdown", markdown}, {"since", since.text()}};
+    return json::Value::parse(fakes::call(wiki.room(), "POST", "/wiki/made", attempt.dump()).body)["id"];
+  };
+  auto before = Time::now() - 60s;
+  EXPECT_EQ(found("Steps", "1. one\n1. two", before), 9);
+  EXPECT_EQ(found("Steps", "1. one", before), 0);
+  EXPECT_EQ(found("Step", "1. one\n1. two", before), 0);
+  EXPECT_EQ(found("Steps", "1. one\n1. two", Time::now() + 60s), 0);
 }
 
 // Else whoever asked for the document would ask again, and there would be two.

@@ -150,6 +150,10 @@ TEST_F(Sync, ItsStateTellsPagesWhatHasHappened) {
   EXPECT_EQ(state()["sync_error"], "the sign-in has expired - open Pelora Desktop and sign in again");
   EXPECT_EQ(state()["sign_in_expired"], true);
 
+  EXPECT_EQ(state()["account"], before["account"]);
+  (void)bridge->configuration().update([](Config& config) { ++config.tenantID; });
+  EXPECT_NE(state()["account"], before["account"]);
+
   fs::path file = before["config_file"].get<std::string>();
   EXPECT_EQ(before["write_enabled"], true);
   ASSERT_TRUE(

@@ -41,6 +41,11 @@ std::string textMember(const json::Value& config, const char* name) {
   return config.is_object() && config.contains(name) && config[name].is_string() ? config[name].get<std::string>() : "";
 }
 
+std::uint64_t numberMember(const json::Value& config, const char* name) {
+  bool has = config.is_object() && config.contains(name) && config[name].is_number_unsigned();
+  return has ? config[name].get<std::uint64_t>() : 0;
+}
+
 Result<std::uint16_t> portOf(const json::Value& config) {
   bool written = config.is_object() && config.contains("bridge_port") && config["bridge_port"].is_number_unsigned();
   if (!written) return fail("bridge_port not yet written - daemon may still be starting");

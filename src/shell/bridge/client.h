@@ -13,8 +13,9 @@ namespace pelora::shell {
 
 Result<json::Value> readBridgeConfig();
 
-// Members of the configuration; empty when they are missing or of another type.
+// Members of the configuration; empty or 0 when they are missing or of another type.
 std::string textMember(const json::Value& config, const char* name);
+std::uint64_t numberMember(const json::Value& config, const char* name);
 Result<std::uint16_t> portOf(const json::Value& config);
 
 // The port on which the bridge answers by its name.

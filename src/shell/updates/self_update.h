@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "base/queue.h"
 #include "base/tasks.h"
 #include "platform/platform.h"
 #include "shell/bridge/supervisor.h"
@@ -17,7 +18,8 @@ class SelfUpdate {
       : platform_(platform), settings_(settings), bridge_(bridge), tasks_(tasks) {}
 
   // Looks for one, asks the user, stops the bridge, downloads, verifies, installs and restarts. With
-  // `interactive` it also says when there is nothing new. Waits for the user's answers.
+  // `interactive` it also says when there is nothing new. Waits for the user's answers, and for an update that is
+  // under way.
   Result<> runDesktopUpdate(const Context& context, bool interactive);
 
   // The same in the background: once at the start, and whenever the user asks for it.
@@ -41,6 +43,8 @@ class SelfUpdate {
   const ShellSettings& settings_;
   BridgeSupervisor& bridge_;
   Tasks& tasks_;
+  Turns updating_;
+  Turns::Turn installed_;  // keeps others from another update until the program has restarted
 };
 
 }  // namespace pelora::shell

@@ -1,5 +1,6 @@
 #include "shell/web/bundles.h"
 
+#include "shell/bridge/client.h"
 #include "shell/log.h"
 #include "shell/web/cache.h"
 #include "shell/web/download.h"
@@ -8,7 +9,13 @@ namespace pelora::shell {
 
 namespace {
 
-constexpr std::string_view draftsMarker = "drafts";
+// Drafts belong to the account that is signed in.
+std::string draftsMarker() {
+  std::string marker = "drafts";
+  auto config = readBridgeConfig().value_or(json::Value());
+  for (const char* part : {"tenant_id", "user_id"}) marker += fmt::format("-{}", numberMember(config, part));
+  return marker;
+}
 
 }  // namespace
 
@@ -110,13 +117,13 @@ void WebBundles::checkNow(For wanted) {
 
 bool WebBundles::hasDrafts() const {
   auto cache = webCacheDir(platform_.desktop.folders());
-  return cache && readBundleMarker(*cache, draftsMarker);
+  return cache && readBundleMarker(*cache, draftsMarker());
 }
 
 Result<> WebBundles::setDrafts(bool exist) {
   if (exist == hasDrafts()) return {};  // pages tell with every key
   auto cache = TRY(webCacheDir(platform_.desktop.folders()));
-  return writeBundleMarker(cache, draftsMarker, exist ? "kept" : "");
+  return writeBundleMarker(cache, draftsMarker(), exist ? "kept" : "");
 }
 
 void WebBundles::checkAndReport(const Context& context, std::string_view which) {

@@ -61,7 +61,7 @@ class WebBundles {
   enum class For { updates, application };
   void checkNow(For wanted);
 
-  // Whether people have written in the built-in page what only that can show. Remembered for the next start.
+  // Whether who is signed in has written in the built-in page what only that can show. Remembered for the next start.
   Result<> setDrafts(bool exist);
 
   // web_bundle_status, web_bundle_check_now, web_bundle_apply_update, web_bundle_set_drafts

@@ -34,6 +34,13 @@ export async function askTool(...asked) {
   return Object.assign(JSON.parse(list), { cut: remarks.some((text) => text.startsWith('There are more')) });
 }
 
+// The document that has come of a text since then, although nobody heard of it: its number and version, 0 for none.
+export const findMade = (title, markdown, since) =>
+  call('/wiki/made', { method: 'POST', body: JSON.stringify({ title, markdown, since }) });
+
+// How the wiki is; see followWiki().
+export const stateOfWiki = () => call('/wiki/state');
+
 export const showFolderOf = (file) => invoke('open_local_folder_cmd', { path: file.replace(/\/[^/]*$/, '') });
 
 // Takes over what the service has, however long that takes.
@@ -50,7 +57,7 @@ export function followWiki(told) {
     clearTimeout(timer);
     let state;
     try {
-      state = await call('/wiki/state');
+      state = await stateOfWiki();
       [silentSince, ends] = [undefined, 0];
     } catch (error) {
       silentSince ??= Date.now();

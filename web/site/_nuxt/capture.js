@@ -1,6 +1,6 @@
 // Quick capture: a small window to write something down in, from any program.
 import { followWiki } from './bridge.js';
-import { drafts, readDraft } from './drafts.js';
+import { changeOwner, drafts, owner, readDraft } from './drafts.js';
 import { element } from './markdown.js';
 import { takeWriting } from './writing.js';
 
@@ -28,7 +28,10 @@ const writing = takeWriting(form, {
     closing = setTimeout(() => window.close(), 900);
   },
 });
-followWiki(writing.update);
+followWiki((told) => {
+  if (!owner() || !field.value.trim()) changeOwner(told); // a note that is being written stays whose it is
+  writing.update(told);
+});
 
 // Each window begins a note. Its number is kept in the address, for when the page is loaded anew.
 function show() {

@@ -4,7 +4,7 @@ import { drafts } from './drafts.js';
 import { element } from './markdown.js';
 import { open } from './page.js';
 import { visit } from './places.js';
-import { chooseAllSpaces, chosenSpace, originOf, refreshSpaces } from './spaces.js';
+import { chooseAllSpaces, chosenSpace, forgetSpaces, originOf, refreshSpaces } from './spaces.js';
 import { plainly } from './words.js';
 
 const $ = (id) => document.getElementById(id);
@@ -30,17 +30,17 @@ function row(href, title, snippet, origin) {
 
 function headingFor(text, found) {
   if (!text) return recent.heading;
-  if (!found.length) return `Nothing found for “${text}”${space.value && ` in ${space.selectedOptions[0].text}`}`;
-  if (found.cut) return `The first ${most} results`;
-  return found.length === 1 ? 'One result' : `${found.length} results`;
+  const place = space.value && ` in ${space.selectedOptions[0].text}`;
+  if (!found.length) return `Nothing found for “${text}”${place}`;
+  if (found.cut) return `The first ${most} results${place}`;
+  return (found.length === 1 ? 'One result' : `${found.length} results`) + place;
 }
 
 // What stands below the last row, if anything.
 function remarkOn(text, found) {
   if (!text) return found.length ? '' : recent.hint;
   if (found.cut) return `First ${most}. Add a word to narrow it down.`;
-  if (found.length || !space.value) return '';
-  return element('button', ['Search all spaces'], { type: 'button', onclick: chooseAllSpaces });
+  return space.value && element('button', ['Search all spaces'], { type: 'button', onclick: chooseAllSpaces });
 }
 
 // The keys that go through the whole window stop at the open document's row, else at the first.
@@ -81,7 +81,10 @@ function updateDrafts() {
   const all = drafts();
   const rows = links().filter(({ pathname }) => pathname.startsWith('/drafts/'));
   if (`${all.map(({ path }) => path)}` !== `${rows.map(({ pathname }) => pathname)}`) return showRows();
-  for (const [index, { title }] of all.entries()) rows[index].firstChild.textContent = title;
+  for (const [index, { title }] of all.entries()) {
+    const { firstChild: shown } = rows[index];
+    if (shown.textContent !== title) shown.textContent = title;
+  }
 }
 
 async function list(signal) {
@@ -116,6 +119,14 @@ function search() {
 function searchAnew() {
   results.scrollTop = 0;
   search();
+}
+
+// For another wiki.
+export function clearList() {
+  query.value = '';
+  listed = { text: '', rows: [] };
+  showRows();
+  forgetSpaces();
 }
 
 export async function refreshList(heading, hint) {

@@ -15,6 +15,14 @@ export async function refreshSpaces() {
   select.hidden = !spaces.length;
 }
 
+// Another wiki has others.
+export function forgetSpaces() {
+  names.clear();
+  select.replaceChildren(select.options[0]);
+  select.hidden = true;
+  chooseAllSpaces();
+}
+
 export function chooseAllSpaces() {
   select.value = '';
   select.dispatchEvent(new Event('change'));

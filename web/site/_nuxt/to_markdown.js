@@ -42,16 +42,38 @@ const write = {
   text: (line) => literally(line.trimStart()).replace(/^(?=[=>]|--?\s*$)/, '\\'),
 };
 
+// To Markdown two numbered lists in a row are one, unless their marks differ. Where the numbers don't go on there is
+// another list. Takes line by line, and gives each with its mark, and whether it begins such a list.
+function separating() {
+  let open = []; // the last item of each list, within one another
+  return (line) => {
+    const [, indent, , number, sign] = item.exec(line) ?? [];
+    if (indent === undefined) return [line];
+    const last = open.find((one) => one.indent === indent);
+    open = open.filter((one) => one.indent.length < indent.length);
+    if (!number) return [line];
+    const goesOn = last?.sign === sign && [0, 1].includes(number - last.number); // some write "1." everywhere
+    const other = last?.mark === '.' ? ')' : '.';
+    const mark = goesOn ? last.mark : last ? other : sign;
+    open.push({ indent, number, sign, mark });
+    return [line.replace(/[.)]/, mark), last && !goesOn];
+  };
+}
+
 // Lines of a list or table may go on with text, which a blank line keeps out of it.
 function plain(text) {
   const lines = text.split('\n');
   let before = '';
+  let separate = separating();
   const written = lines.map((line, index) => {
     const kind = kindOf(line, lines[index + 1], before);
-    const isApart = kind !== before && line.trim() && (/list|table/.test(before) || /rule|table/.test(kind));
+    if (kind !== before) separate = separating();
+    const [marked, isOther] = kind === 'list' ? separate(line) : [line];
+    const isNext = kind !== before && (/list|table/.test(before) || /rule|table/.test(kind));
+    const isApart = line.trim() && (isNext || isOther);
     before = kind;
     const breaks = kind !== 'code' && line.trim() && lines[index + 1]?.trim() ? '  ' : '';
-    return (isApart ? '\n' : '') + write[kind](line).trimEnd() + breaks;
+    return (isApart ? '\n' : '') + write[kind](marked).trimEnd() + breaks;
   });
   return written.join('\n');
 }

@@ -1,6 +1,7 @@
 // The main window: what can be read on the left, what is being read on the right, and how the wiki is.
 import { askTool, followWiki, showFolderOf, syncNow } from './bridge.js';
-import { refreshList, returnToList } from './list.js';
+import { changeOwner } from './drafts.js';
+import { clearList, refreshList, returnToList } from './list.js';
 import { element } from './markdown.js';
 import { notice } from './notices.js';
 import { open, refreshPage } from './page.js';
@@ -62,8 +63,17 @@ function showTrouble() {
   });
 }
 
+// Nothing of the last wiki stays on the screen.
+function beginAnew() {
+  [isEmpty, isFirst] = [true, false];
+  notice('saved');
+  visit('/', { instead: true });
+  clearList();
+}
+
 async function show(told) {
   state = told;
+  if (changeOwner(told)) beginAnew();
   showCondition();
   showTrouble();
   if ('trouble' in told) return; // what is on the screen can still be read

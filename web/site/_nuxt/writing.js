@@ -1,26 +1,48 @@
 // Writing something down, and saving it as a new document.
-import { askTool, runTool, showFolderOf, syncNow } from './bridge.js';
-import { drafts, dropDraft, isKept, keepDraft, readDraft, titleAndText } from './drafts.js';
+import { findMade, runTool, showFolderOf, stateOfWiki, syncNow } from './bridge.js';
+import { drafts, dropDraft, isKept, keepDraft, owner, readDraft, titleAndText } from './drafts.js';
+import './late_keys.js';
 import { element } from './markdown.js';
 import { asMarkdown } from './to_markdown.js';
 import { plainly } from './words.js';
 
-async function create(title, text, space) {
-  const { _meta: made } = await runTool('pelora_create_document', { title, markdown: asMarkdown(text), ...space });
-  return made.id;
+// Whether the service can't have taken a text: it has said so, or was never asked.
+const refusal =
+  /HTTP (?!50[24])[345]|signed in|sign-in has expired|disabled|no space|^markdown: |refused$|host not found/;
+
+// What has become of the last attempt to save a draft, as far as this computer knows.
+const findTried = ({ title, text, at }) => findMade(title, asMarkdown(text), new Date(at - 300_000)); // clocks differ
+
+function isAsTried({ tried, ...draft }) {
+  const [title, text] = titleAndText(draft);
+  return title === tried?.title && text === tried?.text;
 }
 
-const wording = (text) => text.replace(/[^\p{L}\p{N}]+/gu, ''); // the wiki sets marks and spaces its own way
-
-// The number of a document that an earlier attempt has made, although the answer never came.
-async function findMade(title, text, tried) {
-  await syncNow();
-  const earliest = tried - 300_000; // the service's clock may differ
-  for (const { id, title: name, updated } of await askTool('pelora_list_recent', { limit: 20 })) {
-    if (name !== title || new Date(updated) < earliest) continue;
-    const { _meta: found } = await runTool('pelora_read_doc', { id });
-    if (wording(found.body) === wording(text)) return id;
+// From here on the wiki may have the text, whatever is heard of it.
+async function create(id, [title, text], space) {
+  keepDraft(id, { ...readDraft(id), tried: { title, text, at: Date.now() } });
+  try {
+    const { _meta: made } = await runTool('pelora_create_document', { title, markdown: asMarkdown(text), ...space });
+    return made.id;
+  } catch (error) {
+    if (refusal.test(error.message)) keepDraft(id, { ...readDraft(id), tried: undefined });
+    throw error;
   }
+}
+
+// Saves a draft, and gives its document's number. One that an earlier attempt has made gets what was written since.
+async function saveDraft(id, space) {
+  const [draft, account] = [readDraft(id), owner()];
+  if (draft.tried) await syncNow();
+  const { account: present } = await stateOfWiki();
+  if (account && present && account !== present) throw new Error('another workspace is open now');
+  const { id: made, version } = draft.tried ? await findTried(draft.tried) : {};
+  const [title, text] = titleAndText(draft);
+  if (!made) return create(id, [title, text], space);
+  if (!isAsTried(draft)) {
+    await runTool('pelora_update_document', { id: made, title, markdown: asMarkdown(text), version });
+  }
+  return made;
 }
 
 // Takes a form for writing, one draft at a time. `space` gives a tool's argument for where the documents belong, and
@@ -32,6 +54,7 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
   const attempts = new Map(); // to save, by the draft's number: that it goes on, or why it has failed
   let shown; // the number of the draft in the form
   let isWell = false; // the wiki
+  let told; // to the shell: whose drafts there are, and whether there are any
 
   function refresh() {
     const draft = readDraft(shown);
@@ -43,29 +66,50 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
       field.readOnly = isBusy;
     }
     button.disabled = isBusy || !isWritten;
-    note.replaceChildren(isBusy ? 'Saving' : failure || (isWritten ? 'Kept on this computer' : whenEmpty()));
+    const says = isBusy ? 'Saving' : failure || (isWritten ? 'Kept on this computer' : whenEmpty());
+    if (note.textContent !== says) note.replaceChildren(says); // with every key only what changes is drawn anew
     note.classList.toggle('error', Boolean(failure));
-    window.pelora.invoke('web_bundle_set_drafts', { exist: drafts().length > 0 }); // so that it starts with this page
+    tellOfDrafts(drafts().length > 0);
+  }
+
+  // So that the program starts with this page as long as there are some.
+  function tellOfDrafts(exist) {
+    if (told === owner() + exist || !(exist || owner())) return;
+    told = owner() + exist;
+    window.pelora.invoke('web_bundle_set_drafts', { exist });
   }
 
   async function save(event) {
     event?.preventDefault();
     if (button.disabled || button.hidden) return;
-    const id = shown;
+    const [id, account] = [shown, owner()];
     const draft = readDraft(id);
-    const [title, text] = titleAndText(draft);
     attempts.set(id, { isBusy: true });
-    keepDraft(id, { tried: Date.now(), ...draft });
+    refresh();
     try {
-      const made = (draft.tried && (await findMade(title, text, draft.tried))) || (await create(title, text, space()));
+      const made = await saveDraft(id, space());
       attempts.delete(id);
+      if (account && account !== owner()) return; // who comes back to it finds the document
       const now = readDraft(id); // somebody may have gone on in another window
       if (now.title === draft.title && now.text === draft.text) dropDraft(id);
       refresh();
-      saved(id, made, title);
+      saved(id, made, titleAndText(draft)[0]);
     } catch (error) {
       syncNow().catch(() => {}); // what keeps a text from being saved concerns the whole wiki
       fail(id, `${plainly(error)} Your text stays here.`);
+    }
+  }
+
+  // The wiki may have a text although nobody heard of it, as when its window was closed at once.
+  async function dropSaved() {
+    for (const { id, title } of drafts()) {
+      const { tried } = readDraft(id);
+      if (!tried || attempts.get(id)?.isBusy) continue;
+      const { id: made } = await findTried(tried);
+      if (!made || attempts.get(id)?.isBusy || !isAsTried(readDraft(id))) continue;
+      attempts.delete(id);
+      dropDraft(id);
+      if (id === shown) saved(id, made, title);
     }
   }
 
@@ -95,6 +139,7 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
       for (const [id, { failure }] of attempts) if (failure) attempts.delete(id); // for it may be over
       refresh();
     }
+    if (isIn) dropSaved().catch(() => {}); // when the bridge has ended, that is told next
     if (!file) return; // no bridge: it was known before, or will be soon
     button.hidden = !enabled;
     advice.hidden = enabled;

@@ -1,0 +1,31 @@
+// Where a page is too busy to follow the keys, a click reaches it before those that were pressed earlier. They belong
+// to the text that was being written, so the click waits for them.
+const pause = 250; // ms without a key, and all have come
+let lastKey = -pause;
+let next = () => {}; // what a waiting click does
+let clicked = 0;
+const isWriting = () => performance.now() - lastKey < pause;
+const first = { capture: true };
+
+addEventListener('keydown', ({ target, timeStamp }) => {
+  if (timeStamp > clicked) next();
+  if (target.matches('input, textarea')) lastKey = performance.now();
+}, first);
+
+addEventListener('mousedown', (event) => {
+  if (isWriting() && !event.target.closest('input, textarea, select')) event.preventDefault(); // or the focus would go
+}, first);
+
+addEventListener('click', async (event) => {
+  const { target, detail, timeStamp } = event;
+  if (!isWriting() || !target.closest('a, button')) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  clicked = timeStamp;
+  next = () => {
+    [next, lastKey] = [() => {}, -pause];
+    target.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail }));
+  };
+  while (isWriting()) await new Promise((passed) => setTimeout(passed, 20));
+  next();
+}, first);
