@@ -209,8 +209,9 @@ TEST_F(TurnsTest, TheUserIsAskedAndAnswersOnce) {
   }
   EXPECT_THAT(statuses, testing::UnorderedElementsAre(200, testing::AnyOf(404, 409)));
   turn.join();
-  EXPECT_THAT(lines, testing::IsSupersetOf(
-                         {"approval.resolved a allow", "message.completed assistant It is allow", "done completed"}));
+  EXPECT_THAT(lines, testing::IsSupersetOf({"message.completed assistant It is allow", "done completed"}));
+  // A quick agent is done before its answer is stored.
+  EXPECT_THAT(daemon.ask("GET", session + "/events").body, testing::HasSubstr("\"approval.resolved\""));
   EXPECT_THAT(agent->told(), ElementsAre("start: hello", "allow once: a", "allow once: a"));
 }
 
