@@ -44,6 +44,9 @@ ReviewResult runLifecycleJudgement(Roles& roles, const Context& context, const R
                                    std::function<std::string(const std::vector<RoleSkill>& skills)> input,
                                    const std::vector<RoleSkill>& skills);
 
+// The last lines of what a model is shown, or what it reads where there is nothing.
+std::string tailOr(std::string_view text, std::size_t lines, std::string_view otherwise);
+
 // One line for each, the gravest first.
 std::string summarizeFindings(std::vector<ReviewFinding> findings);
 

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -60,7 +61,7 @@ Result<std::vector<RoleSkill>> lifecycleProfileSkills(const Context& context, ch
 std::string clampSkills(const std::vector<RoleSkill>& skills);
 
 // Fails when a prompt, which was cut to its size, lacks some of these.
-Result<> validateRenderedLifecycleSkills(std::string_view prompt, const std::vector<RoleSkill>& required);
+Result<> validateRenderedLifecycleSkills(std::string_view prompt, std::span<const RoleSkill> required);
 
 // What a role is told to do, with its skills.
 std::string roleInstructions(const std::string& base, const std::vector<RoleSkill>& skills);

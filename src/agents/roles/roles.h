@@ -42,7 +42,9 @@ class Roles {
   Roles(Bridge& bridge, runtime::Store& store, runtime::Adapters& adapters, chat::Skills& skills)
       : bridge_(bridge), store_(store), adapters_(adapters), skills_(skills) {}
 
-  RoleAnswer ask(const Context& context, const RoleTask& task, const RoleQuestion& question);
+  virtual ~Roles() = default;
+
+  virtual RoleAnswer ask(const Context& context, const RoleTask& task, const RoleQuestion& question);
 
   chat::Skills& skills() { return skills_; }
 
