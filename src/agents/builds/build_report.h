@@ -32,7 +32,7 @@ struct BuildReport {
   std::vector<ReviewFinding> gateFindings;
   std::vector<CheckSkillOutcome> checkOutcomes;
   std::int64_t reviewRemediations = 0;
-  std::vector<json::Raw> lifecycleEvidence;
+  json::Raw lifecycleEvidence;  // a list
 
   std::string judgedCommit;  // the one that all this is about
 

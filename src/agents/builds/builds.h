@@ -1,5 +1,9 @@
 #pragma once
 
+#include <atomic>
+#include <map>
+#include <mutex>
+
 #include "agents/builds/build_request.h"
 #include "agents/repositories/repositories.h"
 #include "agents/roles/roles.h"
@@ -18,8 +22,15 @@ struct BuildHooks {
 // and can be followed, stopped and looked at as one. Any thread may call.
 class Builds {
  public:
-  Builds(Bridge& bridge, Launcher& launcher, models::Models& models, runtime::Store& store, chat::Answers& answers,
-         Runs& runs, Repositories& repositories, Roles& roles);
+  Builds(Bridge& bridge, Launcher& launcher, models::Models& models, runtime::Store& store, Runs& runs,
+         Repositories& repositories, Roles& roles)
+      : bridge_(bridge),
+        launcher_(launcher),
+        models_(models),
+        store_(store),
+        runs_(runs),
+        repositories_(repositories),
+        roles_(roles) {}
 
   Room room();
 
@@ -31,14 +42,38 @@ class Builds {
   Result<std::shared_ptr<AgentRun>> resume(const Context& life, ResumeRequest request, BuildHooks hooks = {});
 
  private:
+  class Listeners;
+
+  void handleBuild(http::Request& request, http::ResponseWriter& reply);
+  void handleResume(http::Request& request, http::ResponseWriter& reply);
+  void handleInterview(http::Request& request, http::ResponseWriter& reply);
+
+  // Makes the run of a request, and the request fit to be worked with. `context` is that of whoever asks.
+  Result<std::shared_ptr<AgentRun>> settle(const Context& context, BuildRequest& request);
+  Result<> findRepository(const Context& context, BuildRequest& request);
+  Result<std::shared_ptr<AgentRun>> begin(const Context& life, std::shared_ptr<AgentRun> run, BuildRequest request,
+                                          BuildHooks hooks);
+
+  Result<std::shared_ptr<AgentRun>> resume(const Context& asking, const Context& life, ResumeRequest request,
+                                           BuildHooks hooks);
+  Result<> checkResume(const Context& context, const RunRecord& run, const ResumeRequest& request);
+  Result<RunCredentials> renewCredentials(const Context& context, AgentRun& run);
+  std::shared_ptr<AgentRun> joined(const std::shared_ptr<AgentRun>& run, const BuildHooks& hooks);
+
+  Result<std::shared_ptr<AgentRun>> startWork(const Context& life, std::shared_ptr<AgentRun> run, RunInputs inputs,
+                                              BuildRequest request, std::vector<runtime::EventEnvelope> opening,
+                                              BuildHooks hooks);
+
   Bridge& bridge_;
   Launcher& launcher_;
   models::Models& models_;
   runtime::Store& store_;
-  chat::Answers& answers_;
   Runs& runs_;
   Repositories& repositories_;
   Roles& roles_;
+  std::atomic<std::uint64_t> drafts_ = 0;  // of interviews
+  std::mutex mutex_;
+  std::map<std::string, std::weak_ptr<Listeners>> listeners_;  // by run
 };
 
 }  // namespace pelora::agents

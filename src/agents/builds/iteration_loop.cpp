@@ -112,7 +112,7 @@ struct ReportFrame {
     json("gateFindings", orNull(report.gateFindings));
     json("checkOutcomes", orNull(report.checkOutcomes));
     json("reviewRemediations", report.reviewRemediations);
-    json("lifecycleEvidence", orNull(report.lifecycleEvidence));
+    json("lifecycleEvidence", report.lifecycleEvidence);
   }
 };
 
@@ -142,6 +142,7 @@ class Loop {
     for (std::int64_t n = 1; n <= goal_.maxIterations && !endsHere(); ++n) {
       report_.iterations = n;
       tell(IterationFrame{n, goal_.maxIterations});
+      if (frames_.iteration) frames_.iteration(n);
       if (!iterate(n)) break;
     }
     if (!judged_) dropOldVerdicts();

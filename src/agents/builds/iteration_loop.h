@@ -37,13 +37,14 @@ struct AutoBuildDeps {
   std::function<std::vector<CheckSkillOutcome>(const Context& context, std::string_view diff,
                                                std::string_view verification)>
       checks;
-  std::function<std::vector<json::Raw>()> lifecycleEvidence;  // what the roles have left so far
+  std::function<json::Raw()> lifecycleEvidence;  // the list of what the roles have left so far
 };
 
 // Tells what happens to whoever follows the build: each frame is one JSON object.
 struct BuildFrames {
   std::function<void(std::string json)> frame;
   std::function<void(std::string_view text)> text;
+  std::function<void(std::int64_t number)> iteration = {};  // as each begins
 };
 
 // Has the agent work, looks at the result, and lets it go on with what is missing, until all is met, nothing more may
