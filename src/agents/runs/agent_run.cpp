@@ -2,10 +2,10 @@
 
 namespace pelora::agents {
 
-AgentRun::AgentRun(RunRecord record, RunInputs order)
+AgentRun::AgentRun(RunRecord record, RunInputs inputs)
     : id(record.id),
       record_(std::move(record)),
-      order_(std::make_shared<RunInputs>(std::move(order))),
+      inputs_(std::make_shared<RunInputs>(std::move(inputs))),
       credentials_(std::make_shared<RunCredentials>()) {}
 
 RunRecord AgentRun::record() const {
@@ -19,19 +19,23 @@ bool AgentRun::fits(const std::function<bool(const RunRecord& record)>& check) c
 }
 
 void AgentRun::update(const std::function<void(RunRecord& record)>& change) {
-  std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   change(record_);
+  if (record_.running()) return;
+  auto over = over_;
+  lock.unlock();
+  over.cancel();
 }
 
-std::shared_ptr<const RunInputs> AgentRun::order() const {
+std::shared_ptr<const RunInputs> AgentRun::inputs() const {
   std::lock_guard lock(mutex_);
-  return order_;
+  return inputs_;
 }
 
-void AgentRun::setOrder(RunInputs order) {
-  auto next = std::make_shared<const RunInputs>(std::move(order));
+void AgentRun::setInputs(RunInputs inputs) {
+  auto next = std::make_shared<const RunInputs>(std::move(inputs));
   std::lock_guard lock(mutex_);
-  order_.swap(next);
+  inputs_.swap(next);
 }
 
 Context AgentRun::begin(const Context& parent) {
@@ -40,6 +44,7 @@ Context AgentRun::begin(const Context& parent) {
   record_.state = "running";
   record_.error.clear();
   record_.finishedAt = {};
+  over_ = Context();
   task_.emplace(parent.child());
   if (std::exchange(stopped_, false)) task_->cancel();
   return *task_;
@@ -55,6 +60,19 @@ bool AgentRun::stop() {
   }
   if (task) task->cancel();
   return true;
+}
+
+bool AgentRun::isStopping() const {
+  std::lock_guard lock(mutex_);
+  return record_.running() && task_ && task_->ended();
+}
+
+bool AgentRun::awaitStop(const Context& context) const {
+  if (!isStopping()) return true;
+  std::unique_lock lock(mutex_);
+  auto over = over_;
+  lock.unlock();
+  return over.awaitEnd(context);
 }
 
 std::shared_ptr<const RunCredentials> AgentRun::installCredentialState(RunCredentials credentials) {

@@ -15,7 +15,7 @@ namespace pelora::agents {
 // A run that this process knows. Any thread may call.
 class AgentRun {
  public:
-  explicit AgentRun(RunRecord record, RunInputs order = {});
+  explicit AgentRun(RunRecord record, RunInputs inputs = {});
 
   const std::string id;
 
@@ -25,8 +25,8 @@ class AgentRun {
   // `change` only writes into the record: others wait for it.
   void update(const std::function<void(RunRecord& record)>& change);
 
-  std::shared_ptr<const RunInputs> order() const;
-  void setOrder(RunInputs order);
+  std::shared_ptr<const RunInputs> inputs() const;
+  void setInputs(RunInputs inputs);
 
   // Its task begins, for the first time or again, and works with this context, which stop() ends.
   Context begin(const Context& parent);
@@ -34,6 +34,11 @@ class AgentRun {
   // False when the run isn't running. Its task, which may be yet to begin, sees the end and tells the new state itself;
   // what it has asked the user is to be taken back, too (Broker::cancelGen).
   bool stop();
+
+  // Whether its task was told to end and hasn't yet. Its agent may still be at work.
+  bool isStopping() const;
+  // Waits for the end of a run that is stopping, and for no other. False when `context` ended first.
+  bool awaitStop(const Context& context) const;
 
   // Held by whoever does something that depends on whether the run is running: its task when it ends, and all who
   // resume, promote or discard it.
@@ -48,10 +53,11 @@ class AgentRun {
  private:
   mutable std::mutex mutex_;
   RunRecord record_;
-  std::shared_ptr<const RunInputs> order_;
+  std::shared_ptr<const RunInputs> inputs_;
   std::shared_ptr<const RunCredentials> credentials_;
   std::optional<Context> task_;
   bool stopped_ = false;  // before there was a task
+  Context over_;          // ends when the run isn't running any more
 };
 
 }  // namespace pelora::agents

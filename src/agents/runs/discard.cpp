@@ -3,9 +3,11 @@
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_manifests.h"
+#include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/submodules.h"
-#include "agents/worktrees/worktrees.h"
+#include "agents/worktrees/thread_workspaces.h"
+#include "base/paths.h"
 #include "base/secrets.h"
 #include "base/text.h"
 #include "http/replies.h"
@@ -15,6 +17,7 @@ namespace pelora::agents {
 namespace {
 
 constexpr std::string_view removed = ".removed-";  // begins the names of folders that are being deleted
+constexpr auto timeUnused = 28 * 24h;              // after which a conversation can do without its worktree
 
 struct DiscardReply {
   bool discarded = true;
@@ -57,7 +60,6 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
     return fail("remove {}: {}", worktree.string(), text::lower(failed.message()));
   }
   deleteWorktree(context.detached(), isLinked ? rest : fs::path(run.workspace), worktree);
-  forgetManifest(worktree);
   (void)bridge.tasks().start("delete worktree", [rest](const Context& context) { deleteFolder(context, rest); });
   return {};
 }
@@ -65,30 +67,77 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
 bool isUsed(const RunRegistry& runs, const RunRecord& run) {
   return runs.any([&](const RunRecord& other) {
     bool isShared = !run.worktreeDir.empty() && other.worktreeDir == run.worktreeDir;
-    return other.running() && (isShared || other.id == run.id);
+    return other.running() && (isShared || other.id == run.id || isSameThread(other, run));
   });
 }
 
 bool isKnown(const RunRegistry& runs, const fs::path& worktree) {
-  return runs.any([&](const RunRecord& run) { return run.id == worktree.filename() || run.worktreeDir == worktree; });
+  auto name = worktree.filename().string();
+  return runs.any([&](const RunRecord& run) {
+    return run.id == name || run.worktreeDir == worktree || name.starts_with(threadPrefix(run.conversationID));
+  });
 }
 
 // Whether nothing would be lost with the worktree.
-bool isCommitted(const Context& context, const RunRecord& run) {
-  if (isWorktree(context, run, run.worktreeDir)) {
-    auto changes = uncommittedChanges(context, run.worktreeDir);
-    return changes && changes->empty() && !hasSubmodules(context, run.worktreeDir);
+bool isDisposable(const Context& context, const RunRecord& run) {
+  const fs::path worktree = run.worktreeDir;
+  if (isWorktree(context, run, worktree)) {
+    auto changes = uncommittedChanges(context, worktree);
+    return changes && changes->empty() && branchInRebase(context, worktree).empty() &&
+           !hasSubmodules(context, worktree) && !hasIgnoredWork(context, worktree);
   }
   std::error_code unreadable;
-  return fs::is_empty(run.worktreeDir, unreadable) && !unreadable;
+  return fs::is_empty(worktree, unreadable) && !unreadable;
+}
+
+bool removeIfDisposable(Bridge& bridge, const Context& context, const RunRecord& run) {
+  if (!isDisposable(context, run)) return false;
+  auto gone = removeWorktree(bridge, context, run);
+  if (!gone) bridge.logf("[code-agent] {}", gone.error().text());
+  return gone.has_value();
 }
 
 // What belonged to a run that a killed process has left, or to a worktree that somebody has deleted by hand.
 void clearFile(const Context& context, const RunRegistry& runs, const fs::path& file) {
   auto worktree = fs::path(file).replace_extension();
-  if (file.extension() == ".json" && !fs::exists(worktree)) forgetManifest(worktree);
+  if (file.extension() == ".json" && !isThere(worktree) && !isKnown(runs, worktree)) forgetManifest(worktree);
   bool isLeft = file.extension() == referenceNote && !isUsed(runs, {.id = file.stem()});
   if (isLeft) (void)keepLostReferences(context, file);
+}
+
+// A worktree without any record. That of a conversation may have served its questions lately.
+void clearUnknown(Bridge& bridge, const Context& context, const RunRegistry& runs, const fs::path& worktree) {
+  auto locked = lockThreads(context, *bridge.config());
+  if (!locked || isKnown(runs, worktree)) return;
+  std::error_code unreadable;
+  auto age = fs::file_time_type::clock::now() - fs::last_write_time(worktree, unreadable);
+  bool isThreads = worktree.filename().string().starts_with("thread-");
+  if (!isThreads || (!unreadable && age > timeUnused)) {
+    (void)removeIfDisposable(bridge, context, {.worktreeDir = worktree});
+  }
+}
+
+// The run of a conversation after which its next turn `goesOn` stays known: it tells the branch, on which the worktree
+// is made again.
+void clearOldRun(Bridge& bridge, const Context& context, RunRegistry& runs, AgentRun& run, bool goesOn) {
+  auto held = run.lifecycle.take(context);
+  auto locked = lockThreads(context, *bridge.config());
+  const auto record = run.record();
+  if (!held || !locked || !isOld(record) || isUsed(runs, record)) return;
+  const fs::path worktree = record.worktreeDir;
+  bool isOwn = isOwnWorktree(*bridge.config(), worktree) && dirExists(worktree);
+  bool isShared = runs.any([&](const auto& other) { return other.id != run.id && other.worktreeDir == worktree; });
+  if (goesOn) {
+    bool isUnused = Time::now() - record.finishedAt > timeUnused;
+    if (isOwn && isUnused && !isShared) (void)removeIfDisposable(bridge, context, record);
+    return;
+  }
+  if (isOwn && !isShared) {
+    if (!removeIfDisposable(bridge, context, record)) return;
+    forgetManifest(worktree);
+  }
+  if (worksInCheckout(record)) forgetManifest(worktreesFolder(*bridge.config()) / run.id);
+  runs.remove(run.id);
 }
 
 void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
@@ -99,6 +148,7 @@ void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, ht
                             "this turn belongs to a thread, and the thread's workspace is shared by every turn; "
                             "discard the thread instead");
   }
+  (void)run->awaitStop(request.context);
   auto discarded = discardCodeAgentWorktree(bridge, request.context, runs, *run);
   if (!discarded) {
     return http::writeError(reply, discarded.error().is(stillRunning) ? 409 : 500, discarded.error().text());
@@ -114,27 +164,29 @@ Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const 
   auto record = run.record();
   if (!text::isBlank(record.location)) return fail("the run's workspace belongs to its conversation");
   if (isUsed(runs, record)) return fail(stillRunning, "stop the run before discarding it");
-  return removeWorktree(bridge, context, record);
+  TRY(removeWorktree(bridge, context, record));
+  if (isOwnWorktree(*bridge.config(), record.worktreeDir)) forgetManifest(record.worktreeDir);
+  return {};
 }
 
 void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& runs) {
+  std::vector<RunRecord> lastTurns;  // one of each conversation
+  for (const auto& record : runs.list()) {
+    auto isSame = [&](const RunRecord& turn) { return isSameThread(turn, record); };
+    bool goesOn = isThreadTurn(record) && record.mode != "ask" && std::ranges::none_of(lastTurns, isSame);
+    if (goesOn) lastTurns.push_back(record);
+    auto run = isOld(record) ? runs.get(record.id) : nullptr;
+    if (run) clearOldRun(bridge, context, runs, *run, goesOn);
+  }
   std::error_code unreadable;
   for (const auto& entry : fs::directory_iterator(worktreesFolder(*bridge.config()), unreadable)) {
     if (context.ended()) return;
-    const auto& worktree = entry.path();
-    auto name = worktree.filename().string();
-    if (name.starts_with(removed)) deleteFolder(context, worktree);
-    if (entry.is_regular_file(unreadable)) clearFile(context, runs, worktree);
-    if (!name.starts_with("run-") || !entry.is_directory(unreadable) || isKnown(runs, worktree)) continue;
-    auto run = readManifest(worktree);
-    if (run && !isOld(*run)) continue;
-    auto record = run.value_or(RunRecord{.worktreeDir = worktree});
-    if (isCommitted(context, record)) {
-      if (auto gone = removeWorktree(bridge, context, record); !gone)
-        bridge.logf("[code-agent] {}", gone.error().text());
-    } else if (run) {
-      runs.put(std::make_shared<AgentRun>(std::move(*run)));
-    }
+    const auto& path = entry.path();
+    auto name = path.filename().string();
+    if (name.starts_with(removed)) deleteFolder(context, path);
+    if (entry.is_regular_file(unreadable)) clearFile(context, runs, path);
+    bool isWorktree = (name.starts_with("run-") || name.starts_with("thread-")) && entry.is_directory(unreadable);
+    if (isWorktree) clearUnknown(bridge, context, runs, path);
   }
 }
 

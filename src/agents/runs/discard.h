@@ -13,8 +13,9 @@ inline constexpr ErrorKind stillRunning{"still running"};
 // `stillRunning` while this or another run works in it. Returns at once: the files go by and by.
 Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run);
 
-// Once after the start: removes what earlier processes have left and nobody needs any more. An old worktree with
-// uncommitted changes stays, and its run is known again.
+// After the start and once a day: removes what nobody needs any more. Runs that ended more than two weeks ago are
+// forgotten with their worktrees, unless something in them would be lost. The last turn of a conversation stays known,
+// and its worktree goes after four weeks.
 void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& runs);
 
 // Answers `/code-agent/discard`.

@@ -50,7 +50,7 @@ std::string ghPRCreate(const Context& context, const fs::path& folder, const Run
 Result<> commitRest(Bridge& bridge, const Context& context, AgentRun& run) {
   auto record = run.record();
   const fs::path folder = record.worktreeDir;
-  if (record.mode == "ask" || !dirExists(folder)) return {};
+  if (!dirExists(folder)) return {};
   if (!branchInRebase(context, folder).empty()) return fail("a rebase is under way in {}", folder.string());
   if (isOwnWorktree(*bridge.config(), folder)) {
     TRY(collectChanges(bridge, context, run, [](std::string_view) {}));
@@ -107,11 +107,12 @@ bool isInUse(const RunRegistry& runs, const RunRecord& run) {
 void handlePromote(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
   auto run = findRequestedRun(request, reply, runs);
   if (!run) return;
+  (void)run->awaitStop(request.context);
   auto held = run->lifecycle.take(request.context);
   if (!held) return;  // the client has left
   auto record = run->record();
   if (record.running()) return http::writeError(reply, 400, "run is still in progress");
-  if (record.worktreeDir.empty() || record.branch.empty()) {
+  if (record.mode == "ask" || record.worktreeDir.empty() || record.branch.empty()) {  // a question changes nothing
     return http::writeError(reply, 400, "run has no branch to promote");
   }
   if (isInUse(runs, record)) return http::writeError(reply, 400, "another run is still at work on the branch");

@@ -107,7 +107,7 @@ Result<RetainedWorkspace> inspectAutomationWorkspace(const Config& config, const
   inspection.digest.add(head);
   inspection.digest.add(TRY(outputOf(context, worktree, {"diff", "--cached", "--binary", "HEAD", "--"})));
   for (auto name : names) TRY(inspection.add(std::string(name)));
-  Progress progress{inspection.files, std::string(text::trim(head)), run.state, toHex(inspection.digest.digest())};
+  Progress progress{inspection.files, text::trimmed(head), run.state, toHex(inspection.digest.digest())};
   return RetainedWorkspace{json::encode(progress), progress.workspaceFingerprint};
 }
 

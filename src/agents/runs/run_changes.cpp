@@ -2,6 +2,7 @@
 
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
+#include "agents/repositories/revisions.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/staging.h"
@@ -83,7 +84,8 @@ Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, c
   return {};
 }
 
-Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit) {
+Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
+                      const std::string& before) {
   (void)keepLostReferences(context, referenceNoteOf(*bridge.config(), run.id), emit);
   TRY(reconcileRunWorktreeBranch(bridge, context, run));
   auto record = run.record();
@@ -98,10 +100,13 @@ Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, con
     run.files.assign(changed.begin(), changed.end());
   });
   record = run.record();
-  emit(fmt::format("\nProposed changes on branch {}:\n", record.branch));
+  bool isInRebase = !branchInRebase(context, folder).empty();
+  bool isAsBefore = !before.empty() && commitOf(context, folder, "refs/heads/" + record.branch).value_or("") == before;
+  if (isAsBefore && !isInRebase) return {};
+  emit(fmt::format("\n\nProposed changes on branch {}:\n", record.branch));  // the agent's last line may lack its end
   emit(record.diffStat.empty() ? "(no committed changes; working-tree edits remain on the branch)\n"
                                : record.diffStat + "\n");
-  if (!branchInRebase(context, folder).empty()) {
+  if (isInRebase) {
     emit(fmt::format("\nA rebase of the branch is under way in {}. What that has changed isn't on it yet.\n",
                      folder.string()));
   }
@@ -109,10 +114,11 @@ Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, con
   return {};
 }
 
-Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit) {
+Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
+                        const std::string& before) {
   constexpr Duration longest = 10min;  // an agent may have left a pipe where git looks for a file
   auto committed = commitWorktree(bridge, context.within(longest), run, "code-agent: " + run.record().task);
-  auto told = finalizeDiff(bridge, context.within(longest), run, emit);
+  auto told = finalizeDiff(bridge, context.within(longest), run, emit, before);
   if (committed || told || committed.error().text() == told.error().text()) return committed ? told : committed;
   return fail("{}\n{}", committed.error().text(), told.error().text());
 }

@@ -20,10 +20,13 @@ Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, Agen
 Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message);
 
 // Records what the branch changes since it left its base, and tells it. What the agent has lost of the user's own
-// branches and stashes is kept and told, too.
-Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit);
+// branches and stashes is kept and told, too. After a failure, `before` is where the branch stood: one that is still
+// there has nothing to tell.
+Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
+                      const std::string& before = {});
 
 // Both, at the end of a turn, under "code-agent: <task>". When the commit fails, the rest is told all the same.
-Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit);
+Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
+                        const std::string& before = {});
 
 }  // namespace pelora::agents

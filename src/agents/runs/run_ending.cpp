@@ -1,20 +1,77 @@
 #include "agents/runs/run_ending.h"
 
 #include "agents/runs/run_manifests.h"
+#include "chat/answer_underway.h"
 
 namespace pelora::agents {
 
-Result<> closeRun(Bridge& bridge, AgentRun& run, Generation& generation, const RunEnding& ending, const Emit& emit) {
+namespace {
+
+RunEnding endingOf(const RunWork& work) {
+  try {
+    return work();
+  } catch (...) {
+    return failedRun(errorOf(std::current_exception()));
+  }
+}
+
+// Whether the next process knows of the end, too. Questions have no manifest, nor has a run that never got a folder.
+Result<> save(Bridge& bridge, const RunRecord& run) {
+  if (run.mode == "ask" || run.worktreeDir.empty()) return {};
+  auto saved = persistRunManifest(*bridge.config(), run);
+  if (!saved) {
+    bridge.logf("[code-agent] terminal manifest persistence failed run={}: {}", run.id, saved.error().text());
+  }
+  return saved;
+}
+
+// What another run needs that goes on with the same model. The keys have served.
+RunInputs choicesOf(const RunInputs& inputs) {
+  auto access = inputs.access;
+  access.openRouterSealedKey.clear();
+  access.subscriptionSealedCredential.clear();
+  access.execution.reset();  // it has them, too
+  return {.access = std::move(access)};
+}
+
+}  // namespace
+
+RunEnding failedRun(Error error) {
+  auto event = runEvent("error", {.message = error.text(), .code = "coding_harness_failed"});
+  return {.state = "error", .error = std::move(error), .event = std::move(event)};
+}
+
+Emit emitterOf(std::shared_ptr<Generation> generation, std::shared_ptr<const RunInputs> inputs) {
+  return [=](std::string_view text) {
+    generation->recordText({std::string(text)});
+    if (inputs->onOutput) inputs->onOutput(text);
+  };
+}
+
+void carryOut(Bridge& bridge, chat::Answers& answers, AgentRun& run, const std::shared_ptr<Generation>& generation,
+              const RunWork& work) {
+  const auto begun = run.record();
+  const auto inputs = run.inputs();
+  const auto credentials = run.credentials();
+  auto conversation = begun.conversationID == 0 ? "" : std::to_string(begun.conversationID);
+  chat::AnswerUnderway answer(answers, {begun.account, conversation, "cli:" + begun.cli}, *generation);
+  auto ending = endingOf(work);
+
+  auto held = run.lifecycle.take(Context());
   run.update([&](RunRecord& run) {
     run.state = ending.state;
     run.error = ending.error ? ending.error->text() : "";
     run.finishedAt = Time::now();
   });
-  auto record = run.record();
-  auto saved = record.mode == "ask" ? Result<>() : persistRunManifest(*bridge.config(), record);
-  if (ending.event) generation.record(runtime::canonicalRuntimeFrame(*ending.event));
+  auto saved = save(bridge, run.record());
+  auto emit = emitterOf(generation, inputs);
   if (!ending.lastWords.empty()) emit(ending.lastWords);
-  return saved;
+  if (ending.error) emit(fmt::format("\n\nerror: {}\n", ending.error->text()));
+  if (ending.event) generation->record(runtime::canonicalRuntimeFrame(*ending.event));
+  answer.end(Context(), ending.error, !ending.hasAnswer);
+  run.releaseCredentialState(credentials);
+  if (!begun.isBuild()) run.setInputs(choicesOf(*inputs));
+  if (inputs->onFinished) inputs->onFinished(run.record(), saved);
 }
 
 }  // namespace pelora::agents

@@ -2,7 +2,10 @@
 
 #include <set>
 
-#include "agents/worktrees/worktrees.h"
+#include "agents/repositories/branch_names.h"
+#include "agents/repositories/git_command.h"
+#include "agents/worktrees/thread_workspaces.h"
+#include "base/paths.h"
 
 namespace pelora::agents {
 
@@ -21,32 +24,63 @@ struct Manifest {
     json("tenantID", run.account.tenantID, json::OmitEmpty);
     json("userID", run.account.userID, json::OmitEmpty);
     json("startCommit", run.startCommit, json::OmitEmpty);
+    json("checkout", run.checkout, json::OmitEmpty);
   }
 };
 
-fs::path manifestOf(const fs::path& worktree) { return fs::path(worktree) += ".json"; }
+constexpr std::string_view manifestEnd = ".json";
+
+fs::path manifestOf(const fs::path& worktree) { return fs::path(worktree) += manifestEnd; }
+
+std::optional<RunRecord> readRecord(const fs::path& file) {
+  auto text = files::read(file, largestManifest);
+  auto manifest = text ? json::decode<Manifest>(*text) : fail(text.error());
+  if (!manifest || manifest->run.id.empty()) return {};
+  return std::move(manifest->run);
+}
+
+// Earlier versions kept it in the worktree, where an agent may have written any other. So it must be a file itself, and
+// name a repository of the user's and a branch that may be published.
+std::optional<RunRecord> readEarlierManifest(const fs::path& worktree) {
+  auto file = worktree / "run.json";
+  std::error_code unreadable;
+  bool isPlain = fs::is_regular_file(fs::symlink_status(file, unreadable));
+  auto run = isPlain ? readRecord(file) : std::nullopt;
+  if (!run || !validateWorkspace(run->workspace)) return {};
+  auto repository = fs::canonical(run->workspace, unreadable), ours = fs::canonical(worktree.parent_path(), unreadable);
+  bool isUsers = !unreadable && !(repository / "").string().starts_with((ours / "").string());
+  bool isPublishable =
+      isRevisionName(run->branch) && !run->branch.starts_with("refs/") && !isProtectedBranch(run->branch);
+  return isUsers && isPublishable ? run : std::nullopt;
+}
 
 }  // namespace
 
 Result<> persistRunManifest(const Config& config, const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
   if (worktree.empty()) return fail("run has no worktree");
-  if (!isOwnWorktree(config, worktree)) return {};
+  auto write = [&](const fs::path& file) {
+    return files::replace(file, json::encode(Manifest{run}, "  "), 0644, files::Links::replace);
+  };
+  if (!isOwnWorktree(config, worktree)) {
+    return worksInCheckout(run) ? write(manifestOf(worktreesFolder(config) / run.id)) : Result<>();
+  }
   std::error_code failed;
   if (!fs::is_directory(fs::symlink_status(worktree, failed))) return fail("{} is gone", worktree.string());
-  return files::replace(manifestOf(worktree), json::encode(Manifest{run}, "  "), 0644, files::Links::replace);
+  return write(manifestOf(worktree));
 }
 
 void forgetManifest(const fs::path& worktree) { (void)files::remove(manifestOf(worktree)); }
 
 std::optional<RunRecord> readManifest(const fs::path& worktree) {
-  auto text = files::read(manifestOf(worktree), largestManifest);
-  auto manifest = text ? json::decode<Manifest>(*text) : fail(text.error());
-  if (!manifest || manifest->run.id.empty()) return {};
-  auto& run = manifest->run;
-  run.worktreeDir = worktree;
-  if (run.running()) run.state = "stopped";
-  return std::move(run);
+  bool hasFolder = dirExists(worktree);
+  auto run = isThere(manifestOf(worktree)) ? readRecord(manifestOf(worktree))
+             : hasFolder                   ? readEarlierManifest(worktree)
+                                           : std::nullopt;
+  if (!run || (!hasFolder && !isThreadTurn(*run))) return {};
+  run->worktreeDir = !hasFolder && worksInCheckout(*run) ? run->workspace : worktree.string();
+  if (run->running()) run->state = "stopped";
+  return run;
 }
 
 std::uint64_t runIDNumber(std::string_view id) {
@@ -56,9 +90,7 @@ std::uint64_t runIDNumber(std::string_view id) {
   return number < mostInPages ? number : 0;
 }
 
-bool isOld(const RunRecord& run) {
-  return run.location.empty() && run.finishedAt && Time::now() - run.finishedAt > timeInSight;
-}
+bool isOld(const RunRecord& run) { return run.finishedAt && Time::now() - run.finishedAt > timeInSight; }
 
 void restoreCodeAgentRuns(const Config& config, RunRegistry& runs) {
   files::removeLeftovers(worktreesFolder(config), Draft::prefix);
@@ -66,15 +98,22 @@ void restoreCodeAgentRuns(const Config& config, RunRegistry& runs) {
   std::set<fs::path> worktrees;
   std::error_code unreadable;
   for (const auto& entry : fs::directory_iterator(worktreesFolder(config), unreadable)) {
-    runs.skipNumber(runIDNumber(entry.path().stem().string()));  // also when its manifest or worktree is lost
-    if (!entry.is_symlink(unreadable) && entry.is_directory(unreadable)) worktrees.insert(entry.path());
+    const auto& path = entry.path();
+    runs.skipNumber(runIDNumber(path.stem().string()));  // also when its manifest or worktree is lost
+    if (entry.is_symlink(unreadable)) continue;
+    bool isManifest = path.extension() == manifestEnd && entry.is_regular_file(unreadable);
+    if (isManifest) worktrees.insert(fs::path(path).replace_extension());
+    if (entry.is_directory(unreadable)) worktrees.insert(path);
   }
   for (const auto& worktree : worktrees) {
+    auto name = worktree.filename().string();
+    if (name.starts_with('.')) continue;  // what is being deleted
     auto run = readManifest(worktree);
-    if (!run || isOld(*run)) continue;
+    if (!run) continue;
+    if (run->account == Account()) run->account = accountOf(config);  // earlier versions didn't note it
     runs.skipNumber(runIDNumber(run->id));
     // An id that a folder bears itself is taken from no other one's manifest.
-    if (run->id == worktree.filename() || !runs.get(run->id)) runs.put(std::make_shared<AgentRun>(std::move(*run)));
+    if (run->id == name || !runs.get(run->id)) runs.put(std::make_shared<AgentRun>(std::move(*run)));
   }
 }
 

@@ -4,23 +4,25 @@
 #include "bridge/bridge.h"
 
 // The records of runs on the disk, by which the next process knows them: `run-7.json` beside the worktree `run-7`. In
-// the worktree the file would get in the way of the repository's own, and agents would write there.
+// the worktree the file would get in the way of the repository's own, and agents would write there. That of a turn in
+// the user's checkout lies in the same place, without a worktree.
 namespace pelora::agents {
 
-// Fails with "run has no worktree" before there is one. The user's checkout gets no manifest.
+// Fails with "run has no worktree" before there is one. Work in clones that belong to others gets no manifest.
 Result<> persistRunManifest(const Config& config, const RunRecord& run);
-void forgetManifest(const fs::path& worktree);  // when the worktree has gone
+void forgetManifest(const fs::path& worktree);
 
-// With the folder in which it was found as the run's worktree, and "stopped" instead of "running".
+// What is known of the run in that worktree, with "stopped" instead of "running". None without a manifest, nor without
+// the worktree, unless it belonged to a conversation: the next turn makes that again.
 std::optional<RunRecord> readManifest(const fs::path& worktree);
 
 // The number in "run-7"; 0 for anything else.
 std::uint64_t runIDNumber(std::string_view id);
 
-// Finished so long ago that its worktree may go once nothing in it is missing elsewhere.
+// Finished more than two weeks ago.
 bool isOld(const RunRecord& run);
 
-// Makes the runs of earlier processes known, but for the old ones.
+// Makes the runs of earlier processes known.
 void restoreCodeAgentRuns(const Config& config, RunRegistry& runs);
 
 }  // namespace pelora::agents

@@ -51,7 +51,7 @@ Result<> continueWorktree(Bridge& bridge, const Context& context, const RunRecor
 
 Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRun, const TellProgress& tell) {
   auto run = agentRun.record();
-  bool isThread = isThreadTurn(run) && !run.isInContainer();
+  bool isThread = isThreadTurn(run);
   tell(isThread ? fmt::format("Preparing the thread workspace on branch {}", run.branch)
                 : fmt::format("Creating isolated worktree on branch {} off {}", run.branch, run.baseBranch));
   // Both take their time in a large repository.

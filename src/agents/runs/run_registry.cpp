@@ -11,9 +11,11 @@ namespace pelora::agents {
 
 namespace {
 
-bool worksIn(const AgentRun& run, const fs::path& checkout) {
-  auto worksInCheckout = [](const RunRecord& record) { return record.running() && record.location == "checkout"; };
-  return run.fits(worksInCheckout) && sameWorkspacePath(run.record().workspace, checkout);
+// The same for all names of a checkout and all folders in it: a project may be a part of a repository.
+std::string checkoutWith(const fs::path& folder) {
+  std::error_code unreadable;
+  auto top = fs::weakly_canonical(checkoutOf(Context().within(1min), folder), unreadable);
+  return text::lower((top / "").lexically_normal().string());
 }
 
 struct NamedRun {
@@ -45,19 +47,22 @@ void RunRegistry::put(std::shared_ptr<AgentRun> run) {
 }
 
 bool RunRegistry::putUnlessCheckoutBusy(std::shared_ptr<AgentRun> run) {
-  auto added = run->record();
+  const auto added = run->record();
+  const auto checkout = added.location == "checkout" ? checkoutWith(added.workspace) : "";
+  run->update([&](RunRecord& record) { record.checkout = checkout; });
   std::lock_guard lock(mutex_);
   for (const auto& [id, other] : runs_) {
-    if (added.location != "checkout") break;
-    if (id != run->id && worksIn(*other, added.workspace)) return false;
+    if (checkout.empty()) break;
+    auto worksThere = [&](const RunRecord& record) { return record.running() && record.checkout == checkout; };
+    if (id != run->id && other->fits(worksThere) && !other->isStopping()) return false;
   }
   runs_.insert_or_assign(run->id, std::move(run));
   return true;
 }
 
-bool RunRegistry::isCheckoutBusy(const fs::path& checkout) const {
-  auto runs = all();
-  return std::any_of(runs.begin(), runs.end(), [&](const auto& run) { return worksIn(*run, checkout); });
+bool RunRegistry::isCheckoutBusy(const fs::path& folder) const {
+  const auto checkout = checkoutWith(folder);
+  return any([&](const RunRecord& run) { return run.running() && run.checkout == checkout; });
 }
 
 void RunRegistry::remove(const std::string& id) {
@@ -99,7 +104,7 @@ bool RunRegistry::any(const std::function<bool(const RunRecord& run)>& isMeant) 
 std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply,
                                            const RunRegistry& runs) {
   auto named = http::readJSON<NamedRun>(request);
-  auto run = named ? runs.get(std::string(text::trim(named->runID))) : nullptr;
+  auto run = named ? runs.get(text::trimmed(named->runID)) : nullptr;
   if (!named) {
     http::writeError(reply, 400, "bad JSON: " + named.error().text());
   } else if (!run) {

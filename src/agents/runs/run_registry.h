@@ -21,11 +21,12 @@ class RunRegistry {
 
   void put(std::shared_ptr<AgentRun> run);
 
-  // False, and nothing is stored, when the run wants to work in the user's checkout and another one does already.
+  // False, and nothing is stored, when the run wants to work in the user's checkout and another one does already. One
+  // that is stopping is no obstacle: whoever comes next waits for it (AgentRun::awaitStop).
   bool putUnlessCheckoutBusy(std::shared_ptr<AgentRun> run);
 
-  // Whether a run works in the user's own checkout there.
-  bool isCheckoutBusy(const fs::path& checkout) const;
+  // Whether a run works in the user's own checkout there, or in any folder of it.
+  bool isCheckoutBusy(const fs::path& folder) const;
 
   void remove(const std::string& id);
   std::shared_ptr<AgentRun> get(const std::string& id) const;

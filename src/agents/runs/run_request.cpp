@@ -49,9 +49,7 @@ std::string threadBranch(const RunRegistry& runs, const RunRequest& request) {
       .workspace = request.workspace, .location = request.location, .conversationID = request.conversationID};
   if (!isThreadTurn(turn) || !text::isBlank(request.transport)) return {};  // each one in a container begins anew
   for (const auto& earlier : runs.list()) {
-    bool sameThread = earlier.conversationID == turn.conversationID && earlier.location == turn.location &&
-                      earlier.workspace == turn.workspace && !earlier.isInContainer();
-    if (sameThread) return earlier.branch;
+    if (isSameThread(earlier, turn)) return earlier.branch;
   }
   return {};
 }
@@ -161,7 +159,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
                    .runtimeSegmentID = std::move(request.runtimeSegmentID),
                    .posture = normalizePosture(request.posture),
                    .model = std::move(engine.model),
-                   .cliModel = std::string(text::trim(access.model)),
+                   .cliModel = text::trimmed(access.model),
                    .subscriptionNeeded = !text::isBlank(access.subscriptionSealedCredential),
                    .backendCredentialNeeded = !text::isBlank(access.openRouterSealedKey),
                    .account = std::move(account)};

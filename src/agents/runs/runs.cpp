@@ -74,9 +74,14 @@ struct StopReply {
 // Whether both work in one folder, once they have it.
 bool shareWorkspace(const RunRecord& a, const RunRecord& b) {
   if (!a.worktreeDir.empty() && a.worktreeDir == b.worktreeDir) return true;
-  if (!isThreadTurn(a) || !isThreadTurn(b) || a.location != b.location) return false;
-  return (a.location == "checkout" || a.conversationID == b.conversationID) &&
-         sameWorkspacePath(a.workspace, b.workspace);
+  return a.checkout == b.checkout && (!a.checkout.empty() || isSameThread(a, b));
+}
+
+// The agent may have begun another branch in its last moments. A thread's next turn was asked for without knowing that.
+void goOnAfter(const RunRecord& before, const RunRecord& after, AgentRun& next) {
+  next.update([&](RunRecord& run) {
+    if (isSameThread(after, run) && run.branch == before.branch) run.branch = after.branch;
+  });
 }
 
 // Whether the bridge was killed under the run. One that has ended properly has the time of its end.
@@ -113,6 +118,9 @@ Room Runs::room() {
     collectLeftWork(context);
     removeOldWorktrees(bridge_, context, registry_);
   });
+  room.run("old worktrees", [this](const Context& context) {
+    while (context.sleep(24h)) removeOldWorktrees(bridge_, context, registry_);
+  });
   return room;
 }
 
@@ -121,7 +129,7 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run) {
   asked.push_back(runEvent("message.completed", {.text = run->record().task, .role = "user"}));
   return start(life, run, std::move(asked),
                [this, run](const Context& context, const std::shared_ptr<Generation>& generation) {
-                 RunWorker(bridge_, answers_, turns_, context, run, generation).carryOut();
+                 return RunWorker(bridge_, turns_, context, run, generation).work();
                });
 }
 
@@ -145,9 +153,11 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::ve
   auto generation = bridge_.generations().add(run->id, record.cli, [context] { context.cancel(); });
   bindCodeAgentRuntime(bridge_, store_, *generation, record, std::move(first));
   auto started = bridge_.tasks().start(run->id, [=, this, work = std::move(work)](const Context& own) {
-    auto working = context.endingWith(own);
-    awaitLeftWork(working, record);
-    work(working, generation);
+    carryOut(bridge_, answers_, *run, generation, [&] {
+      auto working = context.endingWith(own);
+      settleEarlierWork(working, *run);
+      return work(working, generation);
+    });
   });
   if (started) return {};
   takeBack();
@@ -167,10 +177,10 @@ std::optional<Asker> Runs::whoAsks(std::string_view runID) const {
   if (!run) return {};
   auto record = run->record();
   if (!record.running()) return {};
-  return askerOf(record, *run->order());
+  return askerOf(record, *run->inputs());
 }
 
-std::shared_ptr<AgentRun> Runs::find(std::string_view id) const { return registry_.get(std::string(text::trim(id))); }
+std::shared_ptr<AgentRun> Runs::find(std::string_view id) const { return registry_.get(text::trimmed(id)); }
 
 void Runs::handleRun(http::Request& request, http::ResponseWriter& reply) {
   auto body = http::readJSON<RunRequest>(request, longestRequest);
@@ -220,41 +230,51 @@ void Runs::handleAttach(http::Request& request, http::ResponseWriter& reply) {
   chat::attach(request.context, bridge_.generations().get(id), reply, [&] { return broker_.pendingFor(id); });
 }
 
-// Two can't commit in one folder at once. The new run is known as running before it looks here, and collectLeftWork()
-// holds the other before it looks for running ones.
-void Runs::awaitLeftWork(const Context& context, const RunRecord& run) const {
+// Two can't work in one folder at once: the next waits for one that is stopping, and first commits what the agent of a
+// killed bridge has left. The new run is known as running before it looks here, and collectLeftWork() holds the other
+// before it looks for running ones.
+void Runs::settleEarlierWork(const Context& context, AgentRun& run) {
+  auto isUnsettled = [](const RunRecord& record) { return record.running() || isLeft(record); };
   for (const auto& earlier : registry_.all()) {
-    if (earlier->fits(isLeft) && shareWorkspace(earlier->record(), run)) (void)earlier->lifecycle.take(context);
+    if (earlier->id == run.id || !earlier->fits(isUnsettled)) continue;
+    auto before = earlier->record();
+    if (!shareWorkspace(before, run.record())) continue;
+    if (isLeft(before)) {
+      endLeftProcesses();  // they may still be writing
+      collectLeftWork(context, *earlier, run.id);
+    } else if (earlier->isStopping() && earlier->awaitStop(context)) {
+      goOnAfter(before, earlier->record(), run);
+    }
   }
 }
 
 // What agents had not committed when the bridge was killed. Where another one is already at work again, it goes with
 // that one's changes.
 void Runs::collectLeftWork(const Context& context) {
-  endLeftProcesses();  // they may still be writing
+  endLeftProcesses();
   for (auto* turn : turns_) turn->endLeftTurns(context);
   for (const auto& run : registry_.all()) {
-    if (!run->fits(isLeft)) continue;
-    auto held = run->lifecycle.take(context);
-    auto record = run->record();
-    auto runs = registry_.all();
-    bool isInUse = std::any_of(runs.begin(), runs.end(), [&](const auto& other) {
-      return other->fits(&RunRecord::running) && shareWorkspace(other->record(), record);
-    });
-    if (!held || !isLeft(record) || isInUse) continue;
-    Generation told(record.cli, nullptr);  // to the AI session, where the run would seem to go on
-    bindCodeAgentRuntime(bridge_, store_, told, record, {});
-    auto collected = collectChanges(bridge_, context.within(collectingTime), *run,
-                                    [&](std::string_view text) { told.recordText({std::string(text)}); });
-    recordEvent(told, "status.changed", {.status = "stopped"});
-    told.finish();
-    if (!collected) {
-      bridge_.logf("[code-agent] {}: {}", run->id, collected.error().text());
-      continue;
-    }
-    run->update([](RunRecord& run) { run.finishedAt = Time::now(); });
-    (void)persistRunManifest(*bridge_.config(), run->record());
+    if (run->fits(isLeft)) collectLeftWork(context, *run, "");
   }
+}
+
+void Runs::collectLeftWork(const Context& context, AgentRun& run, std::string_view next) {
+  auto held = run.lifecycle.take(context);
+  auto record = run.record();
+  auto runs = registry_.all();
+  bool isInUse = std::any_of(runs.begin(), runs.end(), [&](const auto& other) {
+    return other->id != next && other->fits(&RunRecord::running) && shareWorkspace(other->record(), record);
+  });
+  if (!held || !isLeft(record) || isInUse) return;
+  Generation told(record.cli, nullptr);  // to the AI session, where the run would seem to go on
+  bindCodeAgentRuntime(bridge_, store_, told, record, {});
+  auto tell = [&](std::string_view text) { told.recordText({std::string(text)}); };
+  auto collected = collectChanges(bridge_, context.within(collectingTime), run, tell, record.startCommit);
+  recordEvent(told, "status.changed", {.status = "stopped"});
+  told.finish();
+  if (!collected) return bridge_.logf("[code-agent] {}: {}", run.id, collected.error().text());
+  run.update([](RunRecord& run) { run.finishedAt = Time::now(); });
+  (void)persistRunManifest(*bridge_.config(), run.record());
 }
 
 }  // namespace pelora::agents

@@ -23,9 +23,9 @@ class Runs {
   Result<> start(const Context& life, std::shared_ptr<AgentRun> run);
 
   // The same with other work than an agent's one turn, also for a run that has ended and goes on; then the caller holds
-  // its `lifecycle`. The work ends soon after its context, and sees to the run's end itself, with closeRun(). Its AI
-  // session, if it has one, begins with `first`.
-  using Work = std::function<void(const Context& context, const std::shared_ptr<Generation>& generation)>;
+  // its `lifecycle`. The work ends soon after its context and tells how the run is to end, which carryOut() sees to.
+  // Its AI session, if it has one, begins with `first`.
+  using Work = std::function<RunEnding(const Context& context, const std::shared_ptr<Generation>& generation)>;
   Result<> start(const Context& life, std::shared_ptr<AgentRun> run, std::vector<runtime::EventEnvelope> first,
                  Work work);
 
@@ -45,8 +45,9 @@ class Runs {
   void handleStop(http::Request& request, http::ResponseWriter& reply);
   void handleAttach(http::Request& request, http::ResponseWriter& reply);
   std::shared_ptr<AgentRun> find(std::string_view id) const;
+  void settleEarlierWork(const Context& context, AgentRun& run);
   void collectLeftWork(const Context& context);
-  void awaitLeftWork(const Context& context, const RunRecord& run) const;
+  void collectLeftWork(const Context& context, AgentRun& run, std::string_view next);
 
   Bridge& bridge_;
   Launcher& launcher_;

@@ -8,6 +8,9 @@
 #include <utility>
 #include <vector>
 
+#include "base/files.h"
+#include "base/queue.h"
+#include "base/times.h"
 #include "bridge/account.h"
 
 namespace pelora::agents {
@@ -20,7 +23,14 @@ class AgentSessions {
   struct Session {
     std::string id;         // as the program knows it
     std::string lastHeard;  // what the user said last in it
+    Time usedAt = {};       // set by settle()
   };
+
+  AgentSessions() = default;
+
+  // Those in the file, which keeps them for the next process, but for what was said. Programs forget theirs after some
+  // weeks; so does this.
+  explicit AgentSessions(fs::path file);
 
   // None when the user has said something since that it hasn't heard, to another agent or in a turn that was broken
   // off, or has taken back all that it has heard. `said` is all of it; without any there is nothing to compare.
@@ -31,6 +41,10 @@ class AgentSessions {
   void settle(const Key& key, Session session, bool succeeded, bool spoke);
 
  private:
+  void save();
+
+  const fs::path file_;
+  Turns saving_;
   std::mutex mutex_;
   std::map<Key, Session> sessions_;
 };

@@ -21,9 +21,12 @@ struct RunInputs {
   ModelAccess access, plannerAccess;  // keys and sign-ins still sealed
   std::vector<ChatImage> images;
   Callback needsInput, terminalResult, lifecycleProfile;
-  bool unattended = false;                                    // as of an Asker
-  std::function<void(std::string_view line)> onOutput;        // from several threads
-  std::function<void(const RunRecord& finished)> onFinished;  // called once
+  bool unattended = false;                              // as of an Asker
+  std::function<void(std::string_view line)> onOutput;  // from several threads
+
+  // Called once, when all else has ended. The run's `lifecycle` is held, so this only hands over. Where `saved` has
+  // failed, the next process takes the run for one that was killed.
+  std::function<void(const RunRecord& finished, const Result<>& saved)> onFinished;
 };
 
 // What opens the way to the models, for the length of one turn. The files of a sign-in go with it.
@@ -39,11 +42,11 @@ struct TurnTask {
   std::shared_ptr<const RunCredentials> credentials;
   fs::path folder;  // in which the agent works
   std::string prompt;
-  std::vector<fs::path> images = {};            // they lie elsewhere
-  std::shared_ptr<Generation> generation = {};  // which all see who follow the run
+  std::vector<fs::path> images = {};       // they lie elsewhere
+  std::shared_ptr<Generation> generation;  // which all see who follow the run
 
   // What the agent says, as text for people. From any thread.
-  std::function<void(std::string_view text)> output = {};
+  std::function<void(std::string_view text)> output;
   // What else is to be said when the run is done, after its changes.
   std::function<void(std::string text)> lastWords = {};
 

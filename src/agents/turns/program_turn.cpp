@@ -43,22 +43,50 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
                .session = resumed.value_or(key && run.cli == "claude" ? newUUID() : ""),
                .resume = resumed.has_value(),
                .images = task.images};
-  auto tell = [&](std::string_view what) { recordProgress(*task.generation, std::string(what)); };
-  AgentListener listener(context, run.cli, {.text = task.output, .progress = tell});
-  auto done = callAgentProgram(launcher_, gateway_,
-                               {.turn = turn,
-                                .folder = task.folder,
-                                .variables = buildAgentEnv(run, *task.credentials),
-                                .tools = std::move(tools)},
-                               listener);
+  ProgramCall call{.turn = std::move(turn),
+                   .folder = task.folder,
+                   .variables = buildAgentEnv(run, *task.credentials),
+                   .tools = std::move(tools)};
+  bool isForgotten = false;
+  auto done = takeTurn(context, task, call, key, isForgotten);
+  if (!isForgotten) return done;
+  recordProgress(*task.generation,
+                 "This thread's agent session expired, so it is continuing in a fresh one. Earlier turns are no longer "
+                 "in the agent's context.");
+  call.turn.resume = false;
+  call.turn.session = run.cli == "claude" ? newUUID() : "";
+  return takeTurn(context, task, call, key, isForgotten);
+}
+
+// `isForgotten` tells that the program hasn't begun, since it doesn't know the session any more.
+Result<> ProgramTurn::takeTurn(const Context& context, const TurnTask& task, const ProgramCall& call,
+                               const std::optional<AgentSessions::Key>& key, bool& isForgotten) {
+  auto settle = [&](const AgentListener& listener, bool remembers) {
+    auto session = call.turn.session.empty() ? listener.session() : call.turn.session;
+    if (key) sessions_.settle(*key, {session, ""}, remembers, false);
+  };
+  const AgentListener* spoken = nullptr;  // as soon as the agent speaks: the bridge may be killed
+  std::string complaints;                 // about the session, perhaps
+  AgentListener::Audience audience{
+      .text =
+          [&](std::string_view text) {
+            if (spoken && !spoken->session().empty()) settle(*std::exchange(spoken, nullptr), true);
+            task.output(text);
+          },
+      .progress = [&](std::string_view what) { recordProgress(*task.generation, std::string(what)); },
+      .errorText = [&](std::string_view text) { call.turn.resume ? void(complaints += text) : task.output(text); }};
+  AgentListener listener(context, task.run.cli, std::move(audience));
+  spoken = &listener;
+  auto done = callAgentProgram(launcher_, gateway_, call, listener);
   if (!done && done.error().is(notBegun)) return done;
+
   // A turn that was stopped or has failed halfway is remembered, too. A session that the program has forgotten, it
   // complains about but doesn't name.
-  bool remembers = done || (listener.hasSpoken() && !listener.session().empty());
-  if (key && (remembers || !context.ended())) {
-    auto session = turn.session.empty() ? listener.session() : turn.session;
-    sessions_.settle(*key, {session, ""}, remembers, false);
-  }
+  bool isNamed = !listener.session().empty();
+  bool remembers = done || (isNamed && (call.turn.resume || listener.hasSpoken()));
+  if (remembers || !context.ended()) settle(listener, remembers);
+  isForgotten = call.turn.resume && !remembers && !context.ended();
+  if (!isForgotten && !complaints.empty()) task.output(complaints);
   return listener.outcome(done);
 }
 

@@ -8,16 +8,22 @@
 namespace pelora::agents {
 
 // Does the turns of runs with the agent's program, started once for each. Claude and codex go on with what they
-// remember of the run's conversation.
+// remember of the run's conversation, also after a new start of the bridge.
 class ProgramTurn : public AgentTurn {
  public:
-  ProgramTurn(Launcher& launcher, ModelGateway& gateway) : launcher_(launcher), gateway_(gateway) {}
+  ProgramTurn(Launcher& launcher, ModelGateway& gateway)
+      : launcher_(launcher),
+        gateway_(gateway),
+        sessions_(launcher.bridge().config()->dataFolder() / "agent-sessions.json") {}
 
   bool takes(const RunRecord& run) const override { return !run.isInContainer(); }
 
   Result<> run(const Context& context, const TurnTask& task) override;
 
  private:
+  Result<> takeTurn(const Context& context, const TurnTask& task, const ProgramCall& call,
+                    const std::optional<AgentSessions::Key>& key, bool& isForgotten);
+
   Launcher& launcher_;
   ModelGateway& gateway_;
   AgentSessions sessions_;

@@ -18,7 +18,11 @@ namespace {
 
 constexpr auto buildFolder = "target";
 constexpr std::array dependencyFolders = {"node_modules", "vendor", buildFolder, ".venv", "venv"};
-constexpr auto hidingFile = ".gitignore";  // hides a folder from git, and itself, when it says "*"
+constexpr std::array madeByTools = {"build",         "dist",        "out",    "coverage", "__pycache__",
+                                    ".pytest_cache", ".mypy_cache", ".cache", ".gradle",  ".next",
+                                    ".nuxt",         ".ruff_cache", ".tox",   ".turbo"};
+constexpr auto earlierManifest = "run.json";  // which earlier versions of the bridge kept in worktrees
+constexpr auto hidingFile = ".gitignore";     // hides a folder from git, and itself, when it says "*"
 constexpr std::array dependencyManifests = {"package.json",   "pnpm-lock.yaml",  "yarn.lock",  "package-lock.json",
                                             "go.mod",         "go.sum",          "Cargo.toml", "Cargo.lock",
                                             "pyproject.toml", "requirements.txt"};
@@ -203,6 +207,19 @@ std::string installCommandFor(const fs::path& worktree) {
 }
 
 }  // namespace
+
+bool hasIgnoredWork(const Context& context, const fs::path& worktree) {
+  auto listed =
+      gitRun(context, worktree, {"ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"});
+  auto isMadeAgain = [](std::string_view path) {
+    auto names = text::split(path, "/");
+    return path == earlierManifest || std::any_of(names.begin(), names.end(), [](auto name) {
+             return text::isOneOf(name, dependencyFolders) || text::isOneOf(name, madeByTools);
+           });
+  };
+  auto ignored = listedNames(listed.output);
+  return !listed.succeeded() || !std::all_of(ignored.begin(), ignored.end(), isMadeAgain);
+}
 
 std::vector<fs::path> repositoriesIn(const fs::path& folder) {
   std::vector<fs::path> found;

@@ -20,6 +20,9 @@ LentFolders ignoredDepsOf(const Context& context, const fs::path& workspace);
 // Makes those that `worktree` lacks, with links to the packages in them. Git sees nothing of them there.
 void linkIgnoredDeps(const LentFolders& lent, const fs::path& worktree);
 
+// Whether git ignores files there that no tool makes again, such as somebody's settings.
+bool hasIgnoredWork(const Context& context, const fs::path& worktree);
+
 // Other repositories within a folder, by their paths below it.
 std::vector<fs::path> repositoriesIn(const fs::path& folder);
 

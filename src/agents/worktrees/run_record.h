@@ -54,6 +54,7 @@ struct RunRecord {
 
   Account account;          // of whoever had it begun: models, conversations and reports are theirs
   std::string startCommit;  // at which its base branch stood; that may be merged and deleted before the run ends
+  std::string checkout;     // tells the user's checkout from others, for a run that works there
 
   bool running() const { return state == "running"; }
   bool isBuild() const { return mode == "autonomous"; }

@@ -16,7 +16,7 @@ fs::path threadWorkspaceDir(const Config& config, const RunRecord& run) {
   auto path = fs::absolute(run.workspace, unknown).lexically_normal().string();
   if (path.size() > 1 && path.ends_with('/')) path.pop_back();
   auto digest = toHex(sha256(std::to_string(config.tenantID) + '\0' + text::lower(path)));
-  return worktreesFolder(config) / fmt::format("thread-{}-{}", run.conversationID, digest.substr(0, 8));
+  return worktreesFolder(config) / (threadPrefix(run.conversationID) + digest.substr(0, 8));
 }
 
 // Never at the price of a file: git overwrites ignored ones unless it is told not to. In the user's checkout,
@@ -31,12 +31,14 @@ Result<> switchBranch(const Context& context, const fs::path& folder, std::vecto
 // checkout now. Git wants a branch in one place only. One with uncommitted changes keeps it, and git tells where that
 // is.
 void releaseBranch(const Config& config, const Context& context, const RunRecord& run) {
+  constexpr std::string_view label = "worktree ";
   auto listed = gitAnswer(context, run.workspace, {"worktree", "list", "--porcelain"}).value_or("");
   for (auto worktree : text::split(listed, "\n\n")) {
+    if (!worktree.starts_with(label)) return;  // git has failed
     auto lines = text::split(worktree, "\n");
-    fs::path folder = lines.front().substr(std::string_view("worktree ").size());
-    bool isThreads = isOwnWorktree(config, folder) &&
-                     folder.filename().string().starts_with(fmt::format("thread-{}-", run.conversationID));
+    fs::path folder = lines.front().substr(label.size());
+    bool isThreads =
+        isOwnWorktree(config, folder) && folder.filename().string().starts_with(threadPrefix(run.conversationID));
     if (!isThreads || !text::isOneOf("branch refs/heads/" + run.branch, lines)) continue;
     if (!isWorktree(context, run, folder)) continue;
     auto changes = uncommittedChanges(context, folder);
@@ -97,19 +99,34 @@ Result<> makeThreadWorktree(Bridge& bridge, const Context& context, const RunRec
 
 }  // namespace
 
-bool isThreadTurn(const RunRecord& run) { return !run.location.empty() && run.conversationID != 0; }
+std::string threadPrefix(std::uint64_t conversationID) { return fmt::format("thread-{}-", conversationID); }
+
+Result<Descriptor> lockThreads(const Context& context, const Config& config) {
+  return files::lock(context, worktreesFolder(config) / ".threads.lock");
+}
+
+bool isThreadTurn(const RunRecord& run) {
+  return !run.location.empty() && run.conversationID != 0 && !run.isInContainer();
+}
+
+bool worksInCheckout(const RunRecord& run) { return isThreadTurn(run) && run.location == "checkout"; }
+
+bool isSameThread(const RunRecord& a, const RunRecord& b) {
+  return isThreadTurn(a) && isThreadTurn(b) && a.conversationID == b.conversationID && a.location == b.location &&
+         sameWorkspacePath(a.workspace, b.workspace);
+}
 
 Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, const RunRecord& run) {
   TRY(checkBranchName(context, run.workspace, run.branch));
   auto folder = worktreesFolder(*bridge.config());
   TRY_IN("create worktrees dir", files::makeFolders(folder, 0755));
-  if (run.location == "checkout") {
+  if (worksInCheckout(run)) {
     auto checkout = TRY(setupLocalCheckout(*bridge.config(), context, run));
     noteReferences(*bridge.config(), context, run);
     return checkout;
   }
   noteReferences(*bridge.config(), context, run);
-  auto lock = TRY(files::lock(context, folder / ".threads.lock"));  // two turns may begin at once
+  auto lock = TRY(lockThreads(context, *bridge.config()));  // two turns may begin at once
   auto worktree = threadWorkspaceDir(*bridge.config(), run);
   if (!isWorktree(context, run, worktree) && !TRY(reviveWorktree(bridge, context, run, worktree))) {
     TRY(makeThreadWorktree(bridge, context, run, worktree));

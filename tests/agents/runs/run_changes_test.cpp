@@ -87,7 +87,7 @@ TEST_F(RunChanges, AreCommittedAndTold) {
   user.write(worktree / "a b/ü", "new\n");
   fakes::need(collect(*run));
   EXPECT_EQ(said,
-            "\nProposed changes on branch work-run-1:\n" + run->record().diffStat +
+            "\n\nProposed changes on branch work-run-1:\n" + run->record().diffStat +
                 "\n\nReview the branch and open a pull request to promote it. The agent does not push or merge.\n");
   EXPECT_EQ(run->record().diffStat, "a b/ü | 1 +\n 1 file changed, 1 insertion(+)");
   EXPECT_THAT(run->record().files, testing::ElementsAre("a b/ü"));
@@ -311,6 +311,9 @@ TEST_F(RunChanges, AreWithheldWhereARunIsInNoStateForThem) {
   EXPECT_EQ(promote("run-2"), R"({"error":"run not found"})");
   run->update([](RunRecord& run) { run.state = "done", run.branch = "Main "; });
   EXPECT_EQ(promote("run-1"), R"({"error":"refusing to push a protected branch"})");
+  run->update([](RunRecord& run) { run.mode = "ask"; });
+  EXPECT_EQ(promote("run-1"), R"({"error":"run has no branch to promote"})");
+  run->update([](RunRecord& run) { run.mode.clear(); });
   run->update([](RunRecord& run) { run.worktreeDir.clear(); });
   EXPECT_EQ(promote("run-1"), R"({"error":"run has no branch to promote"})");
 }

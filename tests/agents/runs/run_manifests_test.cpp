@@ -3,7 +3,7 @@
 #include "agents/runs/discard.h"
 #include "agents/runs/run_changes.h"
 #include "agents/workplace.h"
-#include "agents/worktrees/worktrees.h"
+#include "agents/worktrees/thread_workspaces.h"
 #include "fakes/call.h"
 
 using testing::HasSubstr;
@@ -88,6 +88,46 @@ TEST_F(RunManifests, LieOutsideOfTheUsersRepository) {
   EXPECT_EQ(persistRunManifest(*user.bridge->config(), {}).error().text(), "run has no worktree");
 }
 
+TEST_F(RunManifests, TellWhereAConversationInTheCheckoutGoesOn) {
+  auto turn = user.turn("run-4", "checkout");
+  turn.worktreeDir = user.repository;
+  fakes::need(files::makeFolders(worktrees));
+  fakes::need(persistRunManifest(*user.bridge->config(), turn));
+  RunRegistry next;
+  restoreCodeAgentRuns(*user.bridge->config(), next);
+  ASSERT_TRUE(next.get("run-4"));
+  EXPECT_EQ(next.get("run-4")->record().branch, "thread");
+  EXPECT_EQ(next.get("run-4")->record().worktreeDir, user.repository);
+  EXPECT_EQ(restored(), "run-4 stopped app\n5");
+  EXPECT_EQ(user.git({"status", "--porcelain"}), "");
+}
+
+// Earlier versions of the bridge kept the record in the worktree.
+TEST_F(RunManifests, AreFoundInWorktreesToo) {
+  user.write("app/.gitignore", "run.json\n.env*\n");
+  user.commitAll("Ignore");
+  auto run = start(user.order("run-1"))->record();
+  fs::remove(worktrees / "run-1.json");
+  auto manifest = worktrees / "run-1/run.json";
+  auto forged = [&](auto change) {
+    auto record = run;
+    change(record);
+    user.write(manifest, json::encode(record));
+    RunRegistry next;
+    restoreCodeAgentRuns(*user.bridge->config(), next);
+    return next.get("run-1") != nullptr;
+  };
+  EXPECT_TRUE(forged([](auto&) {}));
+  EXPECT_FALSE(forged([](auto& run) { run.branch = "main"; }));
+  EXPECT_FALSE(forged([](auto& run) { run.branch = "--force"; }));
+  EXPECT_FALSE(forged([&](auto& run) { run.workspace = worktrees / "run-1"; }));
+  fs::rename(manifest, user.home() / "run.json");
+  fs::create_symlink(user.home() / "run.json", manifest);
+  user.write("run.json", json::encode(run));
+  EXPECT_EQ(restored(), "2");  // and then it goes, as there is nothing in it
+  EXPECT_FALSE(fs::exists(worktrees / "run-1"));
+}
+
 TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
   user.git({"config", "--global", "status.showUntrackedFiles", "no"});
   auto old = Time::now() - 15 * 24h;
@@ -95,11 +135,51 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
   finish(*clean, old);
   finish(*dirty, old);
   finish(*recent, Time::now() - 13 * 24h);
+  auto configured = start(user.order("run-4"));
+  finish(*configured, old);
   user.write(worktrees / "run-2/notes", "the user's");
-  EXPECT_EQ(restored(), "run-2 done run-2\nrun-3 done run-3\n4");
+  user.write(worktrees / "run-4/.env", "key");  // which git ignores
+  user.write(worktrees / "run-1/node_modules/a", "made again");
+  EXPECT_EQ(restored(), "run-2 done run-2\nrun-3 done run-3\nrun-4 done run-4\n5");
   EXPECT_FALSE(fs::exists(worktrees / "run-1"));
   EXPECT_THAT(user.git({"branch", "--list", "work-*"}), HasSubstr("work-run-1"));
   EXPECT_THAT(user.git({"worktree", "list"}), testing::Not(HasSubstr("work-run-1")));
+}
+
+// As they do while the bridge runs on for weeks.
+TEST_F(RunManifests, OfOldTurnsGoButForTheLastOfEachConversation) {
+  auto turn = [&](const std::string& id, int daysAgo, const std::string& location, const std::string& mode = "") {
+    auto run = user.turn(id, location);
+    run.mode = mode;
+    run.branch = location;
+    run.startedAt = Time::now() - daysAgo * 24h;
+    run.worktreeDir = fakes::need(setupThreadWorkspace(*user.bridge, user.patience, run));
+    auto begun = std::make_shared<AgentRun>(std::move(run));
+    runs.put(begun);
+    if (mode != "ask") finish(*begun, Time::now() - daysAgo * 24h);
+    begun->update([](RunRecord& run) { run.state = "done"; });
+    return begun->record().worktreeDir;
+  };
+  auto clear = [&] {
+    removeOldWorktrees(*user.bridge, user.patience, runs);
+    std::string left;
+    for (const auto& run : runs.all()) left += run->id + " ";
+    return left;
+  };
+  fs::path worktree = turn("run-1", 40, "worktree");
+  turn("run-2", 20, "worktree");
+  turn("run-3", 40, "checkout");
+  turn("run-4", 39, "checkout");
+  EXPECT_EQ(clear(), "run-2 run-4 ");
+  EXPECT_TRUE(fs::exists(worktree / "code"));
+  EXPECT_EQ(restored(), fmt::format("run-2 done {}\nrun-4 done app\n5", worktree.filename().string()));
+
+  finish(*runs.get("run-2"), Time::now() - 29 * 24h);
+  EXPECT_EQ(clear(), "run-2 run-4 ");
+  EXPECT_FALSE(fs::exists(worktree));
+  EXPECT_THAT(restored(), HasSubstr("run-2 done thread-42-"));
+  turn("run-5", 0, "worktree");
+  EXPECT_EQ(user.git({"branch", "--show-current"}, worktree), "worktree");
 }
 
 TEST_F(RunManifests, OfOldRunsStayWithWorkInSubmodulesWhoseCommitsADiscardKeeps) {

@@ -1,6 +1,6 @@
 #include "agents/runs/run_registry.h"
+#include "agents/workplace.h"
 #include "fakes/folder.h"
-#include "fakes/need.h"
 
 namespace pelora::agents {
 namespace {
@@ -38,7 +38,9 @@ TEST(AgentRun, StopsOnlyWhileItRuns) {
   auto task = run.begin(Context());
   EXPECT_TRUE(run.stop());
   EXPECT_TRUE(task.ended());
+  EXPECT_FALSE(run.awaitStop(Context().within(10ms)));
   run.update([](RunRecord& record) { record.state = "stopped", record.finishedAt = Time::now(); });
+  EXPECT_TRUE(run.awaitStop(Context()));
   EXPECT_FALSE(run.stop());
 
   auto resumed = run.begin(Context());
@@ -65,6 +67,21 @@ TEST(RunRegistry, LetsOneAgentIntoACheckout) {
   EXPECT_TRUE(runs.putUnlessCheckoutBusy(runIn("worktree", repository, "run-3")));
   first->update([](RunRecord& record) { record.state = "done"; });
   EXPECT_TRUE(runs.putUnlessCheckoutBusy(runIn("checkout", repository, "run-2")));
+}
+
+TEST(RunRegistry, KnowsACheckoutByEachOfItsFolders) {
+  Workplace user;
+  fs::create_directory(user.repository / "web");
+  fs::create_directory(user.repository / "api");
+  RunRegistry runs;
+  auto first = runIn("checkout", user.repository / "web", "run-1");
+  auto task = first->begin(Context());
+  EXPECT_TRUE(runs.putUnlessCheckoutBusy(first));
+  EXPECT_FALSE(runs.putUnlessCheckoutBusy(runIn("checkout", user.repository / "api", "run-2")));
+  EXPECT_TRUE(runs.isCheckoutBusy(user.repository));
+  first->stop();
+  EXPECT_TRUE(runs.putUnlessCheckoutBusy(runIn("checkout", user.repository / "api", "run-2")));
+  EXPECT_TRUE(runs.isCheckoutBusy(user.repository));
 }
 
 TEST(RunRegistry, ListsNewRunsFirstAndGivesNoNumberTwice) {

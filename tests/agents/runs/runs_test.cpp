@@ -174,13 +174,13 @@ TEST_F(RunsTest, GoOnWhereAnEarlierOneHasEnded) {
   auto finish = [&](RunRecord record) {
     std::promise<RunRecord> finished;
     RunInputs hooks{.onOutput = [&](std::string_view text) { said += text; },
-                    .onFinished = [&](const RunRecord& run) { finished.set_value(run); }};
+                    .onFinished = [&](const auto& run, const auto&) { finished.set_value(run); }};
     hooks.access.reasoningEffort = "high";
     record.cli = "claude";
     auto run = std::make_shared<AgentRun>(std::move(record), std::move(hooks));
     fakes::need(runs.start(patience, run));
     auto ended = finished.get_future().get();
-    EXPECT_EQ(run->order()->access.reasoningEffort, "high");
+    EXPECT_EQ(run->inputs()->access.reasoningEffort, "high");
     return ended;
   };
   auto first = finish({.id = "run-1", .workspace = repository, .task = "Add", .branch = "work"});
@@ -194,8 +194,7 @@ TEST_F(RunsTest, CanBeOfOtherWorkAndGoOnWithIt) {
   auto run = std::make_shared<AgentRun>(order("run-1"));
   auto work = [&](const Context& context, const std::shared_ptr<Generation>& generation) {
     generation->recordText({context.ended() ? "stopped" : "worked"});
-    run->update([](RunRecord& record) { record.state = "done"; });
-    generation->finish();
+    return RunEnding{.state = "done"};
   };
   for (int round : {1, 2}) {
     fakes::need(runs.start(patience, run, {}, work));
@@ -204,6 +203,54 @@ TEST_F(RunsTest, CanBeOfOtherWorkAndGoOnWithIt) {
   bridge->tasks().stop();
   EXPECT_FALSE(runs.start(patience, run, {}, work));
   EXPECT_EQ(look("run-1")["state"], "done");
+}
+
+TEST_F(RunsTest, EndWhateverBecomesOfTheirWork) {
+  auto run = std::make_shared<AgentRun>(order("run-1"));
+  fakes::need(
+      runs.start(patience, run, {}, [](const auto&, const auto&) -> RunEnding { throw std::out_of_range("x"); }));
+  EXPECT_THAT(follow("run-1"), AllOf(HasSubstr("error: x"), EndsWith("data: [DONE]\n\n")));
+  EXPECT_EQ(look("run-1")["state"], "error");
+
+  // Git fails while another worktree is looked for that has the branch.
+  git({"branch", "thread"});
+  program("path/git", R"(case "$*" in *"worktree list"*) exit 128 ;; esac; exec /usr/bin/git "$@")");
+  program("path/claude", "echo more >> code");
+  auto turn = start(R"(,"Location":"worktree","ConversationID":42,"Branch":"thread")");
+  follow(turn);
+  EXPECT_EQ(look(turn)["state"], "done");
+}
+
+TEST_F(RunsTest, TellOfNoChangesWhereTheirAgentFailedWithoutAny) {
+  program("path/claude", "[ -e \"$HOME/broken\" ] && exit 3; echo more >> code; printf Done");
+  auto thread = R"(,"Location":"worktree","ConversationID":42)";
+  EXPECT_THAT(follow(start(thread)), HasSubstr(R"(Done\n"}}]})"));
+  write("broken", "");
+  EXPECT_THAT(follow(start(thread)),
+              AllOf(HasSubstr("error: claude exited: exit status 3"), Not(HasSubstr("Proposed"))));
+}
+
+TEST_F(RunsTest, WaitForOneThatIsStoppingInTheSameFolder) {
+  program("path/claude", R"(
+trap 'sleep 0.3; echo late >> code; exit 1' TERM
+[ -e "$HOME/second" ] && { echo second >> code; exit; }
+echo Working; while :; do sleep 0.01; done)");
+  for (const auto* location : {"checkout", "worktree"}) {
+    fs::remove(home() / "second");
+    auto thread = fmt::format(R"(,"Location":"{0}","ConversationID":42,"Branch":"{0}")", location);
+    auto first = start(thread);
+    auto stream = bridge->generations().get(first)->subscribe().frames;
+    while (auto frame = stream->pop(patience)) {
+      if ((*frame)->find("Working") != std::string::npos) break;
+    }
+    write("second", "");
+    EXPECT_TRUE(stop(first));
+    auto next = start(thread);
+    follow(next);
+    EXPECT_EQ(look(next)["state"], "done") << look(next).dump();
+    EXPECT_EQ(git({"show", fmt::format("{}:code", location)}), "first\nlate\nsecond");
+    git({"switch", "-q", "main"});
+  }
 }
 
 TEST_F(RunsTest, AnswerQuestionsWithoutChangingAnything) {
@@ -262,6 +309,30 @@ TEST_F(RunsTest, GoOnWithWhatEarlierTurnsOfAThreadHaveBegun) {
   EXPECT_THAT(started, HasSubstr("--resume " + started.substr(session + 13, 36)));
 }
 
+// Each of the two is a bridge that was started after the other was killed.
+TEST_F(RunsTest, GoOnWithAThreadInTheCheckoutAfterAKill) {
+  program("path/claude", "echo \"$*\" >> \"$HOME/started\"; echo more >> code");
+  auto thread = R"(,"Location":"checkout","ConversationID":42)";
+  auto first = start(thread);
+  follow(first);
+  auto killed = runs.registry().get(first)->record();
+  killed.state = "running";
+  killed.finishedAt = {};
+  fakes::need(persistRunManifest(*bridge->config(), killed));
+  write("app/code", "first\nmore\nhalf\n");
+
+  ProgramTurn nextTurn{launcher, gateway};
+  Runs next(*bridge, launcher, broker, answers, store, {&nextTurn});
+  auto body = fmt::format(R"({{"Workspace":"{}","Task":"Add more"{}}})", repository.string(), thread);
+  auto second = std::string(json::Value::parse(fakes::call(next.room(), "POST", "/code-agent/run", body).body)["id"]);
+  follow(second);
+  EXPECT_EQ(next.registry().get(second)->record().error, "");
+  EXPECT_EQ(git({"show", killed.branch + ":code"}), "first\nmore\nhalf\nmore");
+  EXPECT_TRUE(next.registry().get(first)->record().finishedAt);
+  EXPECT_THAT(read("started"), HasSubstr("--resume "));
+  bridge->tasks().stop();
+}
+
 TEST_F(RunsTest, GoOnAfterATurnThatFailedHalfway) {
   program("path/claude", R"(
 for word; do case "$word" in --resume|--session-id) printf '%s ' "$word" >> "$HOME/started";; esac; done
@@ -275,7 +346,7 @@ exit 1)");
   write("forgotten", "");
   turn();
   turn();
-  EXPECT_EQ(read("started"), "--session-id --resume --resume --session-id ");
+  EXPECT_EQ(read("started"), "--session-id --resume --resume --session-id --resume --session-id ");
 }
 
 // A run that belongs to an AI session is done by the agent's adapter, and the session tells all that has happened.
@@ -365,7 +436,7 @@ TEST_F(SessionRunsTest, EndWithTheNextBridgeWhenTheirsIsKilled) {
     fakes::need(persistRunManifest(*bridge->config(), run));
     write(run.worktreeDir / fs::path("code"), "half");
     Runs next(*bridge, launcher, broker, answers, store, {});
-    for (const auto& loop : next.room().loops) loop.work(patience);
+    next.room().loops.front().work(patience);
     EXPECT_EQ(git({"show", run.branch + ":code"}), "half");
     EXPECT_TRUE(next.registry().get(run.id)->record().finishedAt);
     EXPECT_EQ(told().back(), "status.changed stopped");
@@ -383,7 +454,7 @@ TEST_F(RunsTest, LeaveAWorkspaceToWhoWorksThereAgain) {
   auto killed = runs.registry().get(run)->record();
   std::tie(killed.id, killed.state, killed.task) = std::tuple("run-0", "stopped", "Earlier");
   runs.registry().put(std::make_shared<AgentRun>(killed));
-  for (const auto& loop : runs.room().loops) loop.work(patience);
+  runs.room().loops.front().work(patience);
   write("go", "");
   follow(run);
   EXPECT_EQ(git({"log", "--format=%s", "main..thread"}), "code-agent: Add it");
