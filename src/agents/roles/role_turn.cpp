@@ -53,6 +53,7 @@ class RoleTurn {
   bool mustLeaveWorkspace() const { return request_.role == "judge" || request_.role == "review"; }
 
   Result<> prepare();
+  Result<> demandJSON();
   Result<> admit();
   Result<std::string> work(const Context& context);
   Result<std::string> exchange(const Context& wanted, runtime::OpenTurn& turn);
@@ -129,17 +130,7 @@ Result<> RoleTurn::prepare() {
                 .input = request_.input,
                 .response = {.format = "text"},
                 .workspaceAccess = "read-only"};
-  auto& instructions = execution_.instructions;
-  evidence_.structuredRequested = !request_.schema.empty();
-  evidence_.structuredApplied = evidence_.structuredRequested && instance().capabilities.structuredOutput;
-  if (evidence_.structuredRequested) {
-    TRY_IN("lifecycle response contract", validateLifecycleSchemaDefinition(request_.schema));
-  }
-  if (evidence_.structuredApplied) {
-    execution_.response = {"json", {request_.schema}};
-  } else if (evidence_.structuredRequested) {
-    instructions += fmt::format("{}{}{}", instructions.empty() ? "" : "\n\n", schemaInstruction, request_.schema);
-  }
+  if (!request_.schema.empty()) TRY_IN("lifecycle response contract", demandJSON());
   TRY_IN("validate lifecycle runtime request", runtime::validateRequest(execution_, instance().capabilities));
 
   evidence_.requestID = execution_.requestID;
@@ -150,6 +141,21 @@ Result<> RoleTurn::prepare() {
   if (selection.byService) {
     execution_.cloudExecution = std::make_shared<runtime::LifecycleCloudExecution>(runtime::LifecycleCloudExecution{
         request_.task.delegation, request_.role, evidence_.effectiveExecutor, evidence_.provenance});
+  }
+  return {};
+}
+
+// Whoever can't hold on to a schema is told of it.
+Result<> RoleTurn::demandJSON() {
+  const auto& schema = request_.schema;
+  auto& instructions = execution_.instructions;
+  TRY(validateLifecycleSchemaDefinition(schema));
+  evidence_.structuredRequested = true;
+  evidence_.structuredApplied = instance().capabilities.structuredOutput;
+  if (evidence_.structuredApplied) {
+    execution_.response = {"json", {schema}};
+  } else {
+    instructions += fmt::format("{}{}{}", instructions.empty() ? "" : "\n\n", schemaInstruction, schema);
   }
   return {};
 }

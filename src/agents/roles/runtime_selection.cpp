@@ -107,57 +107,61 @@ Failure reject(LifecycleStageEvidence& evidence, std::string_view reason, std::s
   return fail("{}{}", reason, trouble);
 }
 
+struct Choice {
+  runtime::Provider provider;
+  const Executor& executor;  // that the provider fits
+  bool isFallback = false;   // one that the policy approves in the place of the one that was wanted
+};
+
+Result<Choice> choose(Search& search, const LifecycleRuntimeSelectionRequest& request,
+                      LifecycleStageEvidence& evidence) {
+  const auto& profile = request.profile;
+  const auto& wanted = profile.effectiveExecutor;
+  if (lifecycleExecutorBlank(wanted) && !lifecycleExecutorBlank(profile.requestedExecutor)) {
+    auto reason = text::trim(profile.governanceReason);
+    return reject(evidence, reason.empty() ? "profile executor was rejected by policy" : reason);
+  }
+  if (auto provider = search.find(wanted, request.byAnother)) return Choice{std::move(*provider), wanted};
+  for (const auto& approved : profile.approvedFallbackExecutors) {
+    if (lifecycleExecutorBlank(approved)) continue;
+    auto provider = search.find(approved, request.byAnother);
+    if (!provider) continue;
+    evidence.selectionRejection = "effective executor was unavailable; selected a policy-approved fallback";
+    return Choice{std::move(*provider), approved, true};
+  }
+  if (auto provider = request.byAnother ? search.find(wanted, false) : std::nullopt) {
+    evidence.degraded = true;
+    evidence.degradedReason = "forced_self_review";
+    return Choice{std::move(*provider), wanted};
+  }
+  return reject(evidence, "no ready lifecycle runtime satisfies the resolved executor", search.trouble());
+}
+
 }  // namespace
 
 Result<LifecycleRuntimeSelection> selectLifecycleRuntime(runtime::Adapters& adapters, const Context& context,
                                                          const LifecycleRuntimeSelectionRequest& request,
                                                          LifecycleStageEvidence& evidence) {
-  const auto& profile = request.profile;
-  const auto* executor = &profile.effectiveExecutor;
-  if (lifecycleExecutorBlank(*executor) && !lifecycleExecutorBlank(profile.requestedExecutor)) {
-    auto reason = text::trim(profile.governanceReason);
-    return reject(evidence, reason.empty() ? "profile executor was rejected by policy" : reason);
-  }
-
   Search search(adapters, context, request);
-  auto provider = search.find(*executor, request.byAnother);
-  bool isApproved = false;  // by the policy, in the place of the one that was wanted
-  for (const auto& approved : profile.approvedFallbackExecutors) {
-    if (provider) break;
-    if (lifecycleExecutorBlank(approved)) continue;
-    provider = search.find(approved, request.byAnother);
-    if (!provider) continue;
-    executor = &approved;
-    isApproved = true;
-    evidence.selectionRejection = "effective executor was unavailable; selected a policy-approved fallback";
-  }
-  if (!provider && request.byAnother) {
-    provider = search.find(*executor, false);
-    evidence.degraded = provider.has_value();
-    if (provider) evidence.degradedReason = "forced_self_review";
-  }
-  if (!provider) {
-    return reject(evidence, "no ready lifecycle runtime satisfies the resolved executor", search.trouble());
-  }
-
-  const auto& instance = provider->instance;
-  LifecycleRuntimeSelection selection{.byService = lifecycleExecutorUsesCloudProxy(*executor, request.delegation)};
-  selection.modelID = text::trim(lifecycleExecutorBlank(*executor) ? request.fallbackModelID : executor->model);
+  auto [provider, executor, isFallback] = TRY(choose(search, request, evidence));
+  const auto& instance = provider.instance;
+  LifecycleRuntimeSelection selection{.byService = lifecycleExecutorUsesCloudProxy(executor, request.delegation)};
+  selection.modelID = text::trim(lifecycleExecutorBlank(executor) ? request.fallbackModelID : executor.model);
   if (!lifecycleInstanceHasModel(instance, selection.modelID)) {
-    selection.modelID = isApproved && !instance.models.empty() ? instance.models.front().id : "";
+    selection.modelID = isFallback && !instance.models.empty() ? instance.models.front().id : "";
   }
-  if (!text::isBlank(executor->model)) {  // else they were chosen for another model
-    selection.reasoningEffort = text::trim(executor->reasoningEffort);
+  if (!text::isBlank(executor.model)) {  // else nobody knows whether the model offers them
+    selection.reasoningEffort = text::trim(executor.reasoningEffort);
     if (!selection.byService) {
-      selection.serviceTier = executor->serviceTier;
-      selection.controls = executor->controls;
+      selection.serviceTier = executor.serviceTier;
+      selection.controls = executor.controls;
     }
   }
-  evidence.effectiveExecutor = *executor;
+  evidence.effectiveExecutor = executor;
   evidence.selectedInstanceID = instance.id;
   evidence.selectedProvider = instance.provider;
   evidence.selectedModel = selection.modelID;
-  selection.provider = std::move(*provider);
+  selection.provider = std::move(provider);
   return selection;
 }
 
