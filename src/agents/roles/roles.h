@@ -49,6 +49,9 @@ class Roles {
   chat::Skills& skills() { return skills_; }
 
  private:
+  Result<std::string> answer(const Context& context, const RoleTask& task, const RoleQuestion& question,
+                             LifecycleStageEvidence& evidence);
+
   Bridge& bridge_;
   runtime::Store& store_;
   runtime::Adapters& adapters_;

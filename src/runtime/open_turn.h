@@ -1,0 +1,62 @@
+#pragma once
+
+#include <functional>
+
+#include "bridge/bridge.h"
+#include "runtime/protocol/adapter.h"
+
+namespace pelora::runtime {
+
+// A turn in the hands of an adapter, from before it begins until nothing of it is left. For whoever has an agent do
+// something, in a session or without one:
+//
+//   OpenTurn turn(bridge, Context(), 5s);
+//   TRY(turn.open(wanted, adapter, std::move(request), beginAnew));
+//   bool isOver = TRY(read(wanted));           // takes what comes from turn.session().events
+//   if (!isOver) TRY(turn.stop(read));         // nobody wants the turn any more
+//   if (!turn.letGo(1min)) return stillWorks;  // before anybody touches what the agent works on
+//
+// One thread calls; others may talk to session().turn meanwhile.
+class OpenTurn {
+ public:
+  // Called when the agent has forgotten the session that the request names. It begins a new one then, with the request
+  // as this leaves it.
+  using BeginAnew = std::function<Result<>(ExecutionRequest& request, const Error& why)>;
+  // Reads the events until their queue is closed: true. False when the context ends first.
+  using Read = std::function<Result<bool>(const Context& context)>;
+
+  // `life` is that of the turn for its adapter. It has to outlast the wish for the turn, so that the agent can be told
+  // to stop and be heard then.
+  OpenTurn(Bridge& bridge, const Context& life, Duration timeToStop)
+      : bridge_(bridge), life_(life.child()), timeToStop_(timeToStop) {}
+  ~OpenTurn();
+  OpenTurn(const OpenTurn&) = delete;
+  OpenTurn& operator=(const OpenTurn&) = delete;
+
+  // Resumes the session that the request names, or starts a new one. Given up when `wanted` is cancelled.
+  Result<> open(const Context& wanted, Adapter& adapter, ExecutionRequest request, const BeginAnew& beginAnew);
+
+  const SessionHandle& session() const { return session_; }
+  // The agent's name for its session, to be kept for the next turn. Empty where the request had it already.
+  const std::string& newSessionRef() const { return newSessionRef_; }
+
+  // Has the agent stop, and lets `read` take its last words meanwhile. `told` hears, on another thread, whether the
+  // agent obeys. Neither takes more than twice the time to stop.
+  Result<> stop(const Read& read, const std::function<void(const Result<>& obeyed)>& told = {});
+
+  // Ends what is left of the turn, and drops what is still told of it. False when the agent may go on after this: when
+  // that takes longer than `patience`, or the bridge ends.
+  bool letGo(Duration patience);
+
+ private:
+  Result<SessionHandle> begin(Adapter& adapter, ExecutionRequest& request, const BeginAnew& beginAnew) const;
+
+  Bridge& bridge_;
+  const Context life_;
+  const Duration timeToStop_;
+  SessionHandle session_;
+  std::string newSessionRef_;
+  bool isLetGo_ = false;
+};
+
+}  // namespace pelora::runtime
