@@ -20,6 +20,7 @@ struct BuildCaps {
 struct BuildRequest {
   ModelAccess access;
   PlannerChoice planner;
+  std::string plannerRequested = {};  // when another one does it; not in the request
   std::string workspace, repoURL, baseBranch, expectedBaseSHA;
   std::string spec;
   std::vector<AcceptanceCriterion> criteria;

@@ -125,8 +125,8 @@ AutoBuildDeps BuildWorker::collaborators() {
   };
   deps.judge = [this](auto& context, auto diff, auto verification) {
     auto run = run_->record();
-    auto judgement = judgeCriteria(roles_, context, taskFor(run.planner, run.plannerModel), run.spec, run.criteria, diff,
-                                   verification);
+    auto judgement = judgeCriteria(roles_, context, taskFor(run.planner, run.plannerModel), run.spec, run.criteria,
+                                   diff, verification);
     if (judgement.evidence) keep(*judgement.evidence);
     return judgement;
   };
@@ -142,7 +142,7 @@ Result<> BuildWorker::runAgent(const Context& context, const std::string& task) 
   auto run = run_->record();
   auto* way = TRY(wayOf(run, turns_));
   auto done = way->run(context, {.run = run,
-                                 .inputs = inputs_,
+                                 .order = inputs_,
                                  .credentials = run_->credentials(),
                                  .folder = run.folder(),
                                  .prompt = task,
@@ -189,9 +189,10 @@ ReviewResult BuildWorker::review(const Context& context, std::string_view diff) 
   const auto& error = result.error->text();
   if (auto signal = rateLimitSignal(error); !signal.empty()) {
     limiter_.tripRateLimit();
-    warn(fmt::format("Code review paused: the review model ({}) reported a {}. Skipping further review to protect your "
-                     "subscription.",
-                     result.reviewer, signal));
+    warn(
+        fmt::format("Code review paused: the review model ({}) reported a {}. Skipping further review to protect your "
+                    "subscription.",
+                    result.reviewer, signal));
   }
   result.findings.push_back({"major", "the independent review could not run on the device: " + error});
   return result;

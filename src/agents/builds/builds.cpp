@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agents/access/agent_facts.h"
 #include "agents/access/ruleset.h"
 #include "agents/builds/build_worker.h"
 #include "agents/builds/result_callback.h"
@@ -97,8 +98,8 @@ RunInputs inputsOf(const BuildRequest& request, ModelAccess access) {
           .unattended = request.unattended};
 }
 
-// After a restart, of what isn't sealed. OpenCode needs no key for a model of this machine, or with its own sign-in, for
-// which the model is named as its program takes it.
+// After a restart, of what isn't sealed. OpenCode needs no key for a model of this machine, or with its own sign-in,
+// for which the model is named as its program takes it.
 ModelAccess accessOf(const RunRecord& run) {
   ModelAccess access{.cli = run.cli, .model = run.cliModel, .openRouterModel = run.model};
   if (run.cli == "opencode" && !run.backendCredentialNeeded) {
@@ -276,11 +277,12 @@ Result<> Builds::findRepository(const Context& context, BuildRequest& request) {
 
 Result<std::shared_ptr<AgentRun>> Builds::begin(const Context& life, std::shared_ptr<AgentRun> run,
                                                 BuildRequest request, BuildHooks hooks) {
-  bridge_.logf("[code-agent] build dispatch {}: cli={} transport={} model={} sealedKey={} planner={} engineProvider={} "
-               "repo={}",
-               run->id, request.access.cli, text::quote(run->record().transport),
-               text::quote(request.access.openRouterModel), !text::isBlank(request.access.openRouterSealedKey),
-               request.planner.planner, request.access.engineProvider, gitRemoteHostPath(request.repoURL));
+  bridge_.logf(
+      "[code-agent] build dispatch {}: cli={} transport={} model={} sealedKey={} planner={} engineProvider={} "
+      "repo={}",
+      run->id, request.access.cli, text::quote(run->record().transport), text::quote(request.access.openRouterModel),
+      !text::isBlank(request.access.openRouterSealedKey), request.planner.planner, request.access.engineProvider,
+      gitRemoteHostPath(request.repoURL));
   auto opening = openingOf(request.spec, true);
   auto inputs = inputsOf(request, request.access);
   return startWork(life, std::move(run), std::move(inputs), std::move(request), std::move(opening), std::move(hooks));
@@ -304,8 +306,8 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
     listeners_[run->id] = listeners;
   }
   TRY(runs_.start(life.within(limit), run, std::move(opening),
-                  [this, run, listeners, request = std::move(request)](
-                      const Context& context, const std::shared_ptr<Generation>& generation) {
+                  [this, run, listeners, request = std::move(request)](const Context& context,
+                                                                       const std::shared_ptr<Generation>& generation) {
                     BuildWorker worker(bridge_, roles_, runs_.turns(), context, run, request, generation);
                     return worker.work([&](std::int64_t number) { listeners->tellIteration(number); });
                   }));
@@ -380,7 +382,8 @@ Result<> Builds::checkResume(const Context& context, const RunRecord& run, const
     return fail("the run's worktree is no longer available; start a new build");
   }
   if (request.continuationContext.size() > longestContext) return fail("continuation context is too large");
-  bool isLimited = request.runtime && request.runtime->caps.maxIterations > 0 && request.runtime->caps.maxWallClockSecs > 0;
+  bool isLimited =
+      request.runtime && request.runtime->caps.maxIterations > 0 && request.runtime->caps.maxWallClockSecs > 0;
   if (request.continuationAttemptID != 0 && !isLimited) {
     return fail("approved continuation runtime limits are required");
   }

@@ -28,7 +28,7 @@ Result<> postOnce(const Context& context, const http::ClientRequest& request) {
 
 }  // namespace
 
-void postTerminalResult(const Bridge& bridge, const Context& context, const RunRecord& run,
+void postTerminalResult(Bridge& bridge, const Context& context, const RunRecord& run,
                         const RunInputs::Callback& callback) {
   if (text::isBlank(callback.url) || text::isBlank(callback.token)) return;
   const http::ClientRequest request = {

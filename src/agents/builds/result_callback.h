@@ -6,7 +6,7 @@
 namespace pelora::agents {
 
 // Posts the record of a build that has ended to whoever asked for it, up to four times within half a minute.
-void postTerminalResult(const Bridge& bridge, const Context& context, const RunRecord& run,
+void postTerminalResult(Bridge& bridge, const Context& context, const RunRecord& run,
                         const RunInputs::Callback& callback);
 
 }  // namespace pelora::agents

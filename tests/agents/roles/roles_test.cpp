@@ -7,6 +7,7 @@
 #include "fakes/cloud.h"
 #include "fakes/scripted_adapter.h"
 #include "http/replies.h"
+#include "runtime/hosted_completion.h"
 #include "runtime/protocol/adapter_registry.h"
 
 namespace pelora::agents {
@@ -186,6 +187,33 @@ TEST_F(RoleTurnTest, OnlyNotesChangesWhilePlanning) {
   auto [content, evidence] = ask("plan");
   EXPECT_TRUE(content);
   EXPECT_TRUE(evidence.workspaceMutationDetected);
+}
+
+// Nobody is signed in: the delegation is enough for the profile and for the answer.
+TEST_F(RoleTurnTest, TheServiceAnswersForADelegatedTask) {
+  fakes::need(bridge->configuration().update([](Config& config) { config.accessToken.clear(); }));
+  cloud.signIn("", 9);  // the calls have a token of their own
+  runtime::AdapterRegistry hosted;
+  fakes::need(hosted.add({}, runtime::newCloudCompletionAdapter(*bridge, "desktop:1")));
+  hosted.complete();
+  cloud.replace("/task/5/lifecycle-profile",
+                fakes::answers(200, R"({"Role":"judge","TaskOwnerUserID":8,"TenantID":3,"ConversationID":5,
+                  "EffectiveExecutor":{"ProviderInstanceID":12,"Location":"cloud","Model":"m1","ServiceTier":"fast",
+                                       "Controls":{"reasoningEffort":"high"}}})"));
+  cloud.replace("/task/5/lifecycle-complete",
+                fakes::answers(200, R"({"Content":"Met","Provenance":{"provider":"anthropic","modelId":"m1"}})"));
+
+  const RoleTask task{.account = accountOf(*bridge->config()),
+                      .conversationID = 5,
+                      .delegation = {cloud.apiBase() + "/task/5/lifecycle-profile", "t0k", "acme"},
+                      .program = "codex"};
+  auto [content, evidence] = Roles(*bridge, store, hosted, skills).ask({}, task, {.role = "judge", .input = [](auto&) {
+                                                                                    return "Is it done?";
+                                                                                  }});
+  ASSERT_TRUE(content) << content.error().text();
+  EXPECT_EQ(*content, "Met");
+  EXPECT_EQ(evidence.provenance.provider, "anthropic");
+  EXPECT_EQ(evidence.selectedModel, "m1");
 }
 
 }  // namespace
