@@ -21,6 +21,7 @@ struct BuildRequest {
   ModelAccess access;
   PlannerChoice planner;
   std::string plannerRequested = {};  // when another one does it; not in the request
+  ModelAccess plannerAccess = {};     // with the key that the planner needs; neither
   std::string workspace, repoURL, baseBranch, expectedBaseSHA;
   std::string spec;
   std::vector<AcceptanceCriterion> criteria;

@@ -46,13 +46,16 @@ std::string plannerDiversionReason(std::string_view requested, std::string_view 
   return "the requested planner was unavailable, so planning used the resolved alternative";
 }
 
+// Programs print them when they fail, and the run's error goes to its manifest and to the service.
+Error withoutSecrets(const Error& error) { return Error(runtime::withoutSecrets(error.text()), error.kind()); }
+
 void record(Generation& generation, std::string_view json) { generation.record(http::eventFrame("", json)); }
 
 }  // namespace
 
 RunEnding BuildWorker::work(const std::function<void(std::int64_t iteration)>& onIteration) {
   if (auto ready = prepare(); !ready) {
-    if (!context_.ended()) return failedRun(ready.error());
+    if (!context_.ended()) return failedRun(withoutSecrets(ready.error()));
     return {.state = "stopped", .event = runEvent("status.changed", {.status = "stopped"})};
   }
   auto run = run_->record();
@@ -63,7 +66,11 @@ RunEnding BuildWorker::work(const std::function<void(std::int64_t iteration)>& o
                        .maxIterations = request_.caps.maxIterations,
                        .maxReviewRemediations = request_.caps.maxReviewRemediations};
   auto tellFrame = [this](std::string json) { record(*generation_, json); };
-  auto report = autonomousLoop(context_, goal, collaborators(), {tellFrame, emit_, onIteration});
+  auto begin = [&](const BuildReport& soFar) {
+    noteProgress(soFar);
+    onIteration(soFar.iterations);
+  };
+  auto report = autonomousLoop(context_, goal, collaborators(), {tellFrame, emit_, begin});
   const auto ending = Context().within(collectingTime);
   auto collected = collectChanges(bridge_, ending, *run_, emit_);
   report.keepOnlyFor(commitOf(ending, run.folder(), "HEAD").value_or(""));
@@ -141,6 +148,7 @@ AutoBuildDeps BuildWorker::collaborators() {
 Result<> BuildWorker::runAgent(const Context& context, const std::string& task) {
   auto run = run_->record();
   auto* way = TRY(wayOf(run, turns_));
+  if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
   auto done = way->run(context, {.run = run,
                                  .order = inputs_,
                                  .credentials = run_->credentials(),
@@ -149,8 +157,10 @@ Result<> BuildWorker::runAgent(const Context& context, const std::string& task) 
                                  .generation = generation_,
                                  .output = emit_,
                                  .once = true});
-  if (!done && done.error().is(stillWorks)) stillAtWork_ = done.error();
-  return done;
+  if (done) return done;
+  auto error = withoutSecrets(done.error());
+  if (error.is(stillWorks)) stillAtWork_ = error;
+  return fail(std::move(error));
 }
 
 Result<BuildSnapshot> BuildWorker::snapshot(const Context& context) {
@@ -168,8 +178,8 @@ std::optional<CommandOutcome> BuildWorker::refreshDependencies(const Context& co
   auto run = run_->record();
   const fs::path folder = run.folder();
   if (!run.isInContainer() && !manifestChangedOnBranch(context, folder, baseOf(context, folder, run))) return {};
+  if (installCommandFor(folder).empty()) return {};
   auto installed = prepareWorktreeDependencies(context, run.workspace, folder);
-  if (installed.command.empty()) return {};
   hasInstalled_ = true;
   return CommandOutcome{installed.command, runtime::withoutSecrets(installed.output), installed.ok};
 }
@@ -229,6 +239,18 @@ void BuildWorker::keep(const LifecycleStageEvidence& evidence) {
     if (list.ends_with(']')) list.pop_back();
     list += fmt::format("{}{}]", list.empty() ? "[" : ",", text);
   });
+}
+
+// Should the bridge be killed, the next one tells how far the build has come. Nobody has judged what its agent does
+// now.
+void BuildWorker::noteProgress(BuildReport soFar) const {
+  auto run = run_->record();
+  soFar.keepOnlyFor("");
+  soFar.stopped = true;
+  soFar.stopReason = "cancelled";
+  soFar.lifecycleEvidence = run.lifecycleEvidence;
+  run.report.text = json::encode(soFar);
+  (void)persistRunManifest(*bridge_.config(), run);
 }
 
 void BuildWorker::warn(std::string message) { record(*generation_, json::encode(WarningFrame{std::move(message)})); }

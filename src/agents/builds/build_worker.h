@@ -41,6 +41,7 @@ class BuildWorker {
   RoleTask taskFor(const std::string& program, const std::string& model) const;
   SkillFetcher skillsFor(const std::vector<std::uint64_t>& ids) const;
   void keep(const LifecycleStageEvidence& evidence);
+  void noteProgress(BuildReport soFar) const;
   void warn(std::string message);
 
   Bridge& bridge_;
@@ -54,7 +55,7 @@ class BuildWorker {
   const Emit emit_;
   ReviewCriteria criteria_;
   ReviewLimiter limiter_{11};
-  bool hasInstalled_ = false;
+  bool hasInstalled_ = false, hasWorked_ = false;
   std::optional<Error> stillAtWork_;  // an agent that nobody could end
 };
 

@@ -47,6 +47,7 @@ int statusOf(const Error& error) {
   if (error.is(notNow) || error.is(errors::exists)) return 409;
   if (error.is(notPrepared)) return 422;
   if (error.is(tooManyRuns)) return 429;
+  if (error.is(errors::closed)) return 503;
   return error.is(cloneFailed) ? 502 : 400;
 }
 
@@ -69,7 +70,7 @@ Result<> settlePlanner(Bridge& bridge, models::Models& models, BuildRequest& req
   auto& planner = request.planner.planner;
   request.plannerRequested = runtime::normalizePlanner(planner);
   planner = runtime::effectivePlanner(models, planner);
-  const auto& access = request.access;
+  const auto& access = request.plannerAccess = request.access;
   if (planner != "opencode") return {};
   if (normalizeEngineProvider(access.engineProvider) == "local") {
     planner = "local";
@@ -89,8 +90,9 @@ std::vector<runtime::EventEnvelope> openingOf(const std::string& spec, bool isNe
   return events;
 }
 
-RunInputs inputsOf(const BuildRequest& request, ModelAccess access) {
+RunInputs inputsOf(const BuildRequest& request, ModelAccess access, ModelAccess plannerAccess) {
   return {.access = std::move(access),
+          .plannerAccess = std::move(plannerAccess),
           .needsInput = {text::trimmed(request.needsInputCallbackURL), text::trimmed(request.needsInputToken), ""},
           .terminalResult = {request.terminalResultCallbackURL, request.terminalResultToken, ""},
           .lifecycleProfile = {text::trimmed(request.lifecycleProfileURL), text::trimmed(request.lifecycleProfileToken),
@@ -98,9 +100,11 @@ RunInputs inputsOf(const BuildRequest& request, ModelAccess access) {
           .unattended = request.unattended};
 }
 
-// After a restart, of what isn't sealed. OpenCode needs no key for a model of this machine, or with its own sign-in,
-// for which the model is named as its program takes it.
-ModelAccess accessOf(const RunRecord& run) {
+// As the build has begun with, but after a restart without what was sealed. OpenCode needs no key for a model of this
+// machine, or with its own sign-in, for which the model is named as its program takes it.
+ModelAccess accessOf(const AgentRun& agentRun) {
+  if (auto inputs = agentRun.inputs(); !inputs->access.cli.empty()) return inputs->access;
+  const auto run = agentRun.record();
   ModelAccess access{.cli = run.cli, .model = run.cliModel, .openRouterModel = run.model};
   if (run.cli == "opencode" && !run.backendCredentialNeeded) {
     access.engineProvider = run.model == run.cliModel ? "subscription" : "local";
@@ -207,13 +211,19 @@ Result<std::shared_ptr<AgentRun>> Builds::settle(const Context& context, BuildRe
   TRY(transport.empty() ? checkProgram(launcher_, context, access)
                         : checkContainers(*bridge_.config(), runs_.registry(), access));
   TRY(settlePlanner(bridge_, models_, request));
+  // In the older form the key is opencode's alone: while that plans, others work under their own sign-in.
+  bool isPlanners = !access.execution && access.cli != "opencode";
+  if (isPlanners) access.openRouterBaseURL = access.openRouterModel = access.openRouterSealedKey = "";
   request.caps.maxIterations = std::clamp<std::int64_t>(request.caps.maxIterations, 1, 10);
   request.caps.maxWallClockSecs = std::clamp<std::int64_t>(request.caps.maxWallClockSecs, 30, 1800);
+  trim(request.planner.model);
+  request.planner.reasoningEffort = normalizeReasoningEffort(request.planner.reasoningEffort);
   access.reasoningEffort = normalizeReasoningEffort(access.reasoningEffort);
   access.serviceTier = normalizeServiceTier(access.cli, access.serviceTier);
 
   auto number = runs_.registry().nextNumber();
   auto engine = TRY(chosenModel(bridge_, access));
+  bool needsKey = !engine.service.apiKey.empty();
   RunCredentials credentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge_, access)),
                              .openRouter = std::move(engine.service)};
   RunRecord record{.localLoopTenantID = request.localLoopTenantID,
@@ -236,10 +246,10 @@ Result<std::shared_ptr<AgentRun>> Builds::settle(const Context& context, BuildRe
                    .buildCmd = request.buildCmd,
                    .testCmd = request.testCmd,
                    .posture = normalizePosture(request.posture),
-                   .model = std::move(engine.model),
+                   .model = access.cli == "opencode" ? std::move(engine.model) : "",
                    .cliModel = access.model,
                    .subscriptionNeeded = !text::isBlank(access.subscriptionSealedCredential),
-                   .backendCredentialNeeded = !text::isBlank(access.openRouterSealedKey),
+                   .backendCredentialNeeded = needsKey,
                    .plannerBackendCredentialNeeded = request.planner.planner == "opencode",
                    .account = std::move(account)};
   access.engineProvider = engine.provider;
@@ -280,11 +290,11 @@ Result<std::shared_ptr<AgentRun>> Builds::begin(const Context& life, std::shared
   bridge_.logf(
       "[code-agent] build dispatch {}: cli={} transport={} model={} sealedKey={} planner={} engineProvider={} "
       "repo={}",
-      run->id, request.access.cli, text::quote(run->record().transport), text::quote(request.access.openRouterModel),
-      !text::isBlank(request.access.openRouterSealedKey), request.planner.planner, request.access.engineProvider,
-      gitRemoteHostPath(request.repoURL));
+      run->id, request.access.cli, text::quote(run->record().transport),
+      text::quote(request.plannerAccess.openRouterModel), !text::isBlank(request.plannerAccess.openRouterSealedKey),
+      request.planner.planner, request.access.engineProvider, gitRemoteHostPath(request.repoURL));
   auto opening = openingOf(request.spec, true);
-  auto inputs = inputsOf(request, request.access);
+  auto inputs = inputsOf(request, request.access, request.plannerAccess);
   return startWork(life, std::move(run), std::move(inputs), std::move(request), std::move(opening), std::move(hooks));
 }
 
@@ -294,8 +304,8 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
   auto listeners = std::make_shared<Listeners>();
   listeners->add(hooks);
   inputs.onFinished = [this, listeners, callback = inputs.terminalResult](const RunRecord& finished, auto& saved) {
-    // Whoever gets the result may ask for the run again, after a restart too.
-    if (saved) postTerminalResult(bridge_, bridge_.context(), finished, callback);
+    // Whoever gets the result may ask for the run again, after a restart too. A build that never began has none.
+    if (saved && !finished.report.text.empty()) postTerminalResult(bridge_, bridge_.context(), finished, callback);
     listeners->tellEnd(finished);
   };
   run->setInputs(std::move(inputs));
@@ -321,6 +331,7 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
   auto attempt = request.continuationAttemptID;
   auto isRepeated = [&] { return attempt != 0 && run->record().continuationAttemptID == attempt; };
   if (isRepeated()) return joined(run, hooks);
+  (void)run->awaitStop(asking);  // where it is being stopped
   if (run->record().running()) return fail(notNow, "run is already in progress");
   auto held = TRY(run->lifecycle.take(asking));
   if (isRepeated()) return joined(run, hooks);  // it came twice at once
@@ -332,7 +343,6 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
   settings.planner.planner = runtime::effectivePlanner(models_, before.planner);
   auto spec = before.spec;
   if (!text::isBlank(request.continuationContext)) spec += "\n\n" + request.continuationContext;
-  run->installCredentialState(std::move(credentials));
   run->update([&](RunRecord& record) {
     record.spec = spec;
     record.continuationAttemptID = attempt;
@@ -343,15 +353,23 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
   });
   auto takeBack = [&](const Error& error) {
     run->update([&](RunRecord& record) { record = before; });
+    (void)persistRunManifest(*bridge_.config(), before);
     return fail(error);
   };
-  auto saved = persistRunManifest(*bridge_.config(), run->record());
+  auto underway = run->record();
+  underway.state = "running";
+  underway.error.clear();
+  underway.finishedAt = {};
+  auto saved = persistRunManifest(*bridge_.config(), underway);
   // After a restart, nobody would know that this attempt was carried out.
   if (!saved && attempt != 0) return takeBack(saved.error().in("the run can't be saved"));
-  auto access = run->inputs()->access;
-  auto inputs = inputsOf(settings, access.cli.empty() ? accessOf(before) : std::move(access));
+  const auto ordered = run->inputs();
+  auto inputs = inputsOf(settings, accessOf(*run), ordered->plannerAccess);
+  auto installed = run->installCredentialState(std::move(credentials));
   auto started = startWork(life, run, std::move(inputs), std::move(settings), openingOf(spec, false), std::move(hooks));
-  return started ? started : Result<std::shared_ptr<AgentRun>>(takeBack(started.error()));
+  if (started) return started;
+  run->releaseCredentialState(installed);
+  return takeBack(started.error());
 }
 
 // For an attempt that was made already: tells its end as well.
@@ -392,13 +410,12 @@ Result<> Builds::checkResume(const Context& context, const RunRecord& run, const
 
 // Looks for all that the build began with: its program, and what was sealed for it, which a restart takes away.
 Result<RunCredentials> Builds::renewCredentials(const Context& context, AgentRun& run) {
-  auto record = run.record();
-  auto access = run.inputs()->access;
-  if (access.cli.empty()) access = accessOf(record);
+  const auto record = run.record();
+  const auto access = accessOf(run), planner = run.inputs()->plannerAccess;
   TRY(record.isInContainer() ? checkContainers(*bridge_.config(), runs_.registry(), access)
                              : checkProgram(launcher_, context, access));
-  bool needsKey = record.backendCredentialNeeded || record.plannerBackendCredentialNeeded;
-  bool hasGone = (needsKey && text::isBlank(access.openRouterSealedKey)) ||
+  bool hasGone = (record.backendCredentialNeeded && text::isBlank(access.openRouterSealedKey)) ||
+                 (record.plannerBackendCredentialNeeded && text::isBlank(planner.openRouterSealedKey)) ||
                  (record.subscriptionNeeded && text::isBlank(access.subscriptionSealedCredential));
   if (hasGone) return fail("{}", credentialsHaveGone);
   auto engine = TRY(chosenModel(bridge_, access));

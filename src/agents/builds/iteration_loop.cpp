@@ -142,7 +142,7 @@ class Loop {
     for (std::int64_t n = 1; n <= goal_.maxIterations && !endsHere(); ++n) {
       report_.iterations = n;
       tell(IterationFrame{n, goal_.maxIterations});
-      if (frames_.iteration) frames_.iteration(n);
+      if (frames_.iteration) frames_.iteration(report_);
       if (!iterate(n)) break;
     }
     if (!judged_) dropOldVerdicts();
@@ -164,6 +164,7 @@ class Loop {
     if (!snapshot) return failed("snapshot error", "snapshot tested changes: ", snapshot.error());
     if (endsHere()) return false;
     bool couldJudge = judge(*snapshot);
+    if (!couldJudge && endsHere()) return false;
     if (!report_.buildPassed || !report_.testsPassed || !allCriteriaMet(goal_.criteria, *report_.criteria)) {
       return couldJudge;
     }

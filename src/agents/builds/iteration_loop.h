@@ -44,7 +44,7 @@ struct AutoBuildDeps {
 struct BuildFrames {
   std::function<void(std::string json)> frame;
   std::function<void(std::string_view text)> text;
-  std::function<void(std::int64_t number)> iteration = {};  // as each begins
+  std::function<void(const BuildReport& soFar)> iteration = {};  // as each begins
 };
 
 // Has the agent work, looks at the result, and lets it go on with what is missing, until all is met, nothing more may

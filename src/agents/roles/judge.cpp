@@ -7,6 +7,7 @@
 #include "agents/roles/interview.h"
 #include "agents/worktrees/project_commands.h"
 #include "base/text.h"
+#include "runtime/protocol/display_text.h"
 
 namespace pelora::agents {
 
@@ -64,7 +65,7 @@ std::map<std::string, Verdict> verdictsIn(std::string_view reply) {
   if (!read) return verdicts;
   for (auto& each : read->results) {
     bool isMet = text::sameIgnoringCase(text::trim(each.status), "met");
-    verdicts[each.id] = {each.id, isMet ? "met" : "unmet", text::trimmed(each.reason)};
+    verdicts[each.id] = {each.id, isMet ? "met" : "unmet", runtime::withoutSecrets(text::trim(each.reason))};
   }
   return verdicts;
 }

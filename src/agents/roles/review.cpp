@@ -5,6 +5,7 @@
 #include "agents/repositories/git_command.h"
 #include "agents/worktrees/project_commands.h"
 #include "base/text.h"
+#include "runtime/protocol/display_text.h"
 
 namespace pelora::agents {
 
@@ -76,8 +77,8 @@ std::vector<ReviewFinding> findingsIn(std::string_view reply) {
     line = withoutBullet(text::trim(line));
     auto end = line.find(']');
     if (!line.starts_with('[') || end == line.npos || end < 2) continue;
-    findings.push_back(
-        {severityOf(text::lower(text::trim(line.substr(1, end - 1)))), text::trimmed(line.substr(end + 1))});
+    findings.push_back({severityOf(text::lower(text::trim(line.substr(1, end - 1)))),
+                        runtime::withoutSecrets(text::trim(line.substr(end + 1)))});
   }
   return findings;
 }

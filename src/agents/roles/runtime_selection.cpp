@@ -95,9 +95,19 @@ Result<runtime::Provider> Search::look(const Executor& executor, bool byAnother)
   if (instances_.empty()) {
     instances_ = TRY_IN("list lifecycle runtime adapters", adapters_.instances(context_));
   }
+  auto fits = [&](const runtime::ProviderInstance& instance) {
+    return !isLeftOut(instance.id) && lifecycleInstanceMatchesExecutor(instance, executor);
+  };
+  auto canWork = [&](const runtime::ProviderInstance& instance) {
+    return instance.ready() && instance.capabilities.textOutput && fits(instance);
+  };
+  auto ready = std::ranges::find_if(instances_, canWork);
+  if (ready != instances_.end()) return resolve(ready->id);
+  // Soon after the start of the bridge some are still being looked at, which resolve() awaits.
   for (const auto& instance : instances_) {
-    bool canWork = instance.ready() && instance.capabilities.textOutput && !isLeftOut(instance.id);
-    if (canWork && lifecycleInstanceMatchesExecutor(instance, executor)) return resolve(instance.id);
+    if (instance.health.state != "updating" || !fits(instance)) continue;
+    auto provider = resolve(instance.id);
+    if (provider && canWork(provider->instance)) return provider;
   }
   return nobody();
 }

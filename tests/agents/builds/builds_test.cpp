@@ -7,6 +7,8 @@
 #include "agents/workplace.h"
 #include "base/json_value.h"
 #include "fakes/call.h"
+#include "fakes/cloud.h"
+#include "http/replies.h"
 #include "runtime/protocol/adapter_registry.h"
 #include "wiki/schema.h"
 
@@ -166,6 +168,70 @@ TEST_F(BuildsTest, AStoppedOneGoesOnOnItsBranchOnce) {
 
   next.continuationAttemptID = 6;
   EXPECT_THAT(builds.resume(context, next).error().text(), HasSubstr("workspace changed since inspection"));
+}
+
+// The next process knows a build by its manifest alone.
+TEST_F(BuildsTest, GoOnAfterTheBridgeWasKilled) {
+  const auto manifest = bridge->config()->dataFolder() / "worktrees" / "run-1.json";
+  std::string atTheKill;
+  agent.work = [&](auto&, const TurnTask& task) {
+    if (agent.tasks.size() == 2) atTheKill = fakes::need(files::read(manifest));
+    return files::replace(task.folder / "half", std::to_string(agent.tasks.size()), 0644);
+  };
+  auto first = build(request());
+  fakes::need(files::replace(manifest, atTheKill, 0644));
+
+  Runs nextRuns{*bridge, launcher, broker, answers, store, {&agent}};
+  Builds next{*bridge, launcher, models, store, nextRuns, repositories, roles};
+  auto left = nextRuns.registry().get("run-1")->record();
+  EXPECT_EQ(left.state, "stopped");
+  EXPECT_EQ(reportOf(left)["iterations"], 2);
+  EXPECT_EQ(reportOf(left)["criteria"][0]["status"], "unmet");
+
+  agent.work = [](auto&, const TurnTask& task) { return files::replace(task.folder / "code", "done\n", 0644); };
+  auto done = finished([&](BuildHooks hooks) { return next.resume(context, {.runID = "run-1"}, std::move(hooks)); });
+  EXPECT_EQ(done.state, "done") << done.error;
+  EXPECT_EQ(reportOf(done)["iterations"], 1);
+  EXPECT_THAT(done.files, ElementsAre("code", "half"));
+  EXPECT_EQ(git({"show", done.branch + ":half"}), "3");  // of the first build's last turn
+  bridge->tasks().stop();
+}
+
+TEST_F(BuildsTest, TellTheirEndToWhoeverAsked) {
+  fakes::Cloud service;
+  service.signIn("", 1);  // such a call brings a token of its own
+  service.replace("/result", [](auto&, auto& reply) { http::writeJSONText(reply, 200, "{}"); });
+  auto wanted = request();
+  wanted.terminalResultCallbackURL = service.apiBase() + "/result";
+  wanted.terminalResultToken = " t1 ";
+  wanted.caps.maxIterations = 1;
+  agent.work = [](auto&, auto&) { return fail("exit status 1: password=hunter22hunter"); };
+  EXPECT_EQ(build(wanted).state, "error");
+  auto call = service.calls("/result", 1).at(0);
+  EXPECT_EQ(call.headers.get("X-Code-Agent-Terminal-Result-Token"), "t1");
+  EXPECT_TRUE(call.headers.has("X-Code-Agent-Tenant"));
+  auto run = json::Value::parse(call.body)["Run"];
+  EXPECT_EQ(run["report"]["agentError"], "exit status 1: password=[redacted]");
+  EXPECT_EQ(run["error"], run["report"]["agentError"]);
+
+  wanted.baseBranch = "nowhere";  // it fails before there is anything to report
+  EXPECT_EQ(build(wanted).state, "error");
+  EXPECT_EQ(service.calls("/result").size(), 1u);
+}
+
+// A key that stands beside the names of agent and planner is for OpenCode alone.
+TEST_F(BuildsTest, LeaveAgentsTheirOwnSignIn) {
+  auto wanted = request();
+  wanted.access.openRouterBaseURL = "http://127.0.0.1:9/v1";
+  wanted.access.openRouterSealedKey = "sealed";
+  auto finish = agent.work;
+  agent.work = [&](auto& context, const TurnTask& task) {
+    EXPECT_FALSE(task.credentials->openRouter.active());
+    return finish(context, task);
+  };
+  auto run = build(wanted);
+  EXPECT_EQ(run.state, "done");
+  EXPECT_FALSE(run.backendCredentialNeeded);
 }
 
 TEST_F(BuildsTest, ArePlannedInAnInterview) {

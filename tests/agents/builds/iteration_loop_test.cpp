@@ -128,6 +128,13 @@ TEST_F(IterationLoopTest, IsStoppedAtAnyStep) {
       {"before it begins", [&] { context.cancel(); }, false},
       {"agent", [&] { deps.runAgent = endIn(whole.runAgent); }, false},
       {"commands", [&] { deps.runCmd = endIn(whole.runCmd); }, false},
+      {"judge",
+       [&] {
+         deps.judge = endIn([](auto&&...) {
+           return Judgement{.results = {{"c1", "it works", "unmet", "nobody"}}, .couldRun = false};
+         });
+       },
+       true},
       {"review", [&] { deps.review = endIn(whole.review); }, true},
       {"checks", [&] { deps.checks = endIn(whole.checks); }, true},
   };

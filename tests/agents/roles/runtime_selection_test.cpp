@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/tasks.h"
 #include "fakes/need.h"
 #include "fakes/scripted_adapter.h"
 #include "runtime/protocol/adapter_registry.h"
@@ -52,6 +53,22 @@ class RuntimeSelectionTest : public testing::Test {
   const LifecycleResolvedProfile none;
   const runtime::LifecycleProfileDelegation undelegated, delegated{"http://localhost/lifecycle-profile", "t"};
 };
+
+// Just after the start of the bridge, programs are still asked what they can do.
+TEST_F(RuntimeSelectionTest, AwaitsWhoIsStillBeingLookedAt) {
+  runtime::AdapterRegistry starting(0s);
+  auto adapter = std::make_shared<fakes::ScriptedAdapter>("claude-desktop");
+  starting.expect(adapter->instance);
+  auto profile = fakes::need(
+      json::decode<LifecycleResolvedProfile>(R"({"EffectiveExecutor":{"ProviderInstanceKey":"claude-desktop"}})"));
+  Tasks beside;
+  fakes::need(beside.start("look", [&](const Context& context) {
+    (void)context.sleep(20ms);
+    fakes::need(starting.add({}, adapter));
+  }));
+  LifecycleStageEvidence evidence;
+  EXPECT_TRUE(selectLifecycleRuntime(starting, {}, {.profile = profile, .delegation = undelegated}, evidence));
+}
 
 TEST_F(RuntimeSelectionTest, FindsWhoeverFitsTheProfile) {
   constexpr std::string_view nobody = "no ready lifecycle runtime satisfies the resolved executor";
