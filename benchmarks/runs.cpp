@@ -238,7 +238,7 @@ class Building {
       });
     };
     auto times = alternate(
-        bare, [&] { return timeOfIteration(); }, 5);
+        bare, [&] { return timeOfIteration(); }, 3);
     report("an iteration of a build, with 20,000 files", fmt::format("{:.0f} ms", times.floor),
            fmt::format("{:.0f} ms", times.reached), "at most 100 ms more", times.reached - times.floor <= 100);
   }

@@ -1,5 +1,6 @@
 #include "agents/builds/build_worker.h"
 
+#include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_manifests.h"
@@ -124,7 +125,8 @@ RunEnding BuildWorker::endingOf(const BuildReport& report, const Result<>& colle
 AutoBuildDeps BuildWorker::collaborators() {
   AutoBuildDeps deps;
   deps.runAgent = [this](auto& context, auto& task) { return runAgent(context, task); };
-  deps.snapshot = [this](auto& context) { return snapshot(context); };
+  deps.commit = [this](auto& context) { return commit(context); };
+  deps.diff = [this](auto& context) { return diff(context); };
   deps.prepare = [this](auto& context) { return refreshDependencies(context); };
   deps.runCmd = [this](auto& context, auto& command) {
     auto [output, ok] = runShellCommand(context, run_->record().folder(), command);
@@ -148,6 +150,7 @@ AutoBuildDeps BuildWorker::collaborators() {
 Result<> BuildWorker::runAgent(const Context& context, const std::string& task) {
   auto run = run_->record();
   auto* way = TRY(wayOf(run, turns_));
+  commit_.clear();
   if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
   auto done = way->run(context, {.run = run,
                                  .order = inputs_,
@@ -163,13 +166,25 @@ Result<> BuildWorker::runAgent(const Context& context, const std::string& task) 
   return fail(std::move(error));
 }
 
-Result<BuildSnapshot> BuildWorker::snapshot(const Context& context) {
+Result<std::string> BuildWorker::commit(const Context& context) {
   if (stillAtWork_) return fail(*stillAtWork_);
+  if (isAsCommitted(context)) return commit_;
   TRY(commitWorktree(bridge_, context, *run_, "autonomous build iteration"));
+  return commit_ = TRY(commitOf(context, run_->record().folder(), "HEAD"));
+}
+
+// Mostly so after the gates. In a large repository this is told much faster than all is staged.
+bool BuildWorker::isAsCommitted(const Context& context) const {
+  if (commit_.empty()) return false;
   auto run = run_->record();
-  auto commit = TRY(commitOf(context, run.folder(), "HEAD"));
-  auto diff = TRY_IN("collect code-agent branch diff", patchOf(*bridge_.config(), context, run, PatchFor::judging));
-  return BuildSnapshot{std::move(commit), std::move(diff)};
+  auto status = gitAnswer(context.within(30s), run.folder(),  // it may meet a pipe in the place of a file
+                          {"status", "--porcelain=v2", "--branch"});
+  return status && *status == fmt::format("# branch.oid {}\n# branch.head {}", commit_, run.branch);
+}
+
+Result<std::string> BuildWorker::diff(const Context& context) const {
+  return TRY_IN("collect code-agent branch diff",
+                patchOf(*bridge_.config(), context, run_->record(), PatchFor::judging));
 }
 
 // At most once. What an agent installs in its container is no good outside, where the commands run.
@@ -177,7 +192,8 @@ std::optional<CommandOutcome> BuildWorker::refreshDependencies(const Context& co
   if (hasInstalled_) return {};
   auto run = run_->record();
   const fs::path folder = run.folder();
-  if (!run.isInContainer() && !manifestChangedOnBranch(context, folder, baseOf(context, folder, run))) return {};
+  const auto start = run.startCommit.empty() ? baseOf(context, folder, run) : run.startCommit;
+  if (!run.isInContainer() && !manifestChangedOnBranch(context, folder, start)) return {};
   if (installCommandFor(folder).empty()) return {};
   auto installed = prepareWorktreeDependencies(context, run.workspace, folder);
   hasInstalled_ = true;

@@ -33,7 +33,9 @@ class BuildWorker {
   // What the loop has done.
   AutoBuildDeps collaborators();
   Result<> runAgent(const Context& context, const std::string& task);
-  Result<BuildSnapshot> snapshot(const Context& context);
+  Result<std::string> commit(const Context& context);
+  bool isAsCommitted(const Context& context) const;
+  Result<std::string> diff(const Context& context) const;
   std::optional<CommandOutcome> refreshDependencies(const Context& context);
   ReviewResult review(const Context& context, std::string_view diff);
   std::vector<CheckSkillOutcome> check(const Context& context, std::string_view diff, std::string_view verification);
@@ -55,6 +57,7 @@ class BuildWorker {
   const Emit emit_;
   ReviewCriteria criteria_;
   ReviewLimiter limiter_{11};
+  std::string commit_;  // the last one, until the agent goes on
   bool hasInstalled_ = false, hasWorked_ = false;
   std::optional<Error> stillAtWork_;  // an agent that nobody could end
 };

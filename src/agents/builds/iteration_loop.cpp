@@ -156,20 +156,21 @@ class Loop {
   bool iterate(std::int64_t n) {
     judged_ = false;
     if (auto worked = deps_.runAgent(context_, nextTask(n)); !worked) return failed("agent error", "", worked.error());
-    if (auto kept = deps_.snapshot(context_); !kept)
+    if (auto kept = deps_.commit(context_); !kept)
       return failed("snapshot error", "snapshot build changes: ", kept.error());
     if (auto prepared = deps_.prepare ? deps_.prepare(context_) : std::nullopt) tellCommand(*prepared);
     runGates();
-    auto snapshot = deps_.snapshot(context_);  // the gates may have changed something, too
-    if (!snapshot) return failed("snapshot error", "snapshot tested changes: ", snapshot.error());
+    auto commit = deps_.commit(context_);  // the gates may have changed something, too
+    auto diff = commit ? deps_.diff(context_) : commit;
+    if (!diff) return failed("snapshot error", "snapshot tested changes: ", diff.error());
     if (endsHere()) return false;
-    bool couldJudge = judge(*snapshot);
+    bool couldJudge = judge(*commit, *diff);
     if (!couldJudge && endsHere()) return false;
     if (!report_.buildPassed || !report_.testsPassed || !allCriteriaMet(goal_.criteria, *report_.criteria)) {
       return couldJudge;
     }
-    if (endsHere() || review(snapshot->diff, n)) return !report_.stopped;
-    check(snapshot->diff);
+    if (endsHere() || review(*diff, n)) return !report_.stopped;
+    check(*diff);
     endsHere();  // what was cut off isn't done
     return false;
   }
@@ -203,11 +204,11 @@ class Loop {
   }
 
   // False when nobody could judge, also not when asked again.
-  bool judge(const BuildSnapshot& snapshot) {
-    auto judgement = deps_.judge(context_, snapshot.diff, verification_);
-    if (!judgement.couldRun && !context_.ended()) judgement = deps_.judge(context_, snapshot.diff, verification_);
+  bool judge(const std::string& commit, std::string_view diff) {
+    auto judgement = deps_.judge(context_, diff, verification_);
+    if (!judgement.couldRun && !context_.ended()) judgement = deps_.judge(context_, diff, verification_);
     judged_ = true;
-    report_.judgedCommit = snapshot.commit;
+    report_.judgedCommit = commit;
     for (const auto& each : judgement.results) tell(CriterionFrame{each.id, each.status, each.reason});
     report_.criteria = std::move(judgement.results);
     return judgement.couldRun;
@@ -238,10 +239,7 @@ class Loop {
   }
 
   // The agent has worked since the last verdicts, and may have changed what they are about.
-  void dropOldVerdicts() {
-    auto last = deps_.snapshot(context_.detached().within(1min));
-    report_.keepOnlyFor(last ? last->commit : std::string());
-  }
+  void dropOldVerdicts() { report_.keepOnlyFor(deps_.commit(context_.detached().within(1min)).value_or("")); }
 
   bool endsHere() {
     if (context_.ended()) stopBuildReport(report_, context_);

@@ -14,21 +14,17 @@ struct BuildGoal {
   std::int64_t maxIterations = 0, maxReviewRemediations = 0;
 };
 
-struct BuildSnapshot {
-  std::string commit;
-  std::string diff;  // of the branch since its base
-};
-
 struct CommandOutcome {
   std::string command, output;
   bool passed = false;
 };
 
-// Whatever the loop has done. All but the first four may be missing. Each ends soon after its context.
+// Whatever the loop has done. All but the first five may be missing. Each ends soon after its context.
 struct AutoBuildDeps {
   std::function<Result<>(const Context& context, const std::string& task)> runAgent;
   std::function<CommandOutcome(const Context& context, const std::string& command)> runCmd;
-  std::function<Result<BuildSnapshot>(const Context& context)> snapshot;  // with all that was left uncommitted
+  std::function<Result<std::string>(const Context& context)> commit;  // all that isn't; gives the last commit
+  std::function<Result<std::string>(const Context& context)> diff;    // of the branch since its base
   std::function<Judgement(const Context& context, std::string_view diff, std::string_view verification)> judge;
 
   std::function<std::optional<CommandOutcome>(const Context& context)>

@@ -42,22 +42,19 @@ class IterationLoopTest : public testing::Test {
   std::vector<json::Value> frames;
   int judged = 0, unmetRounds = 0, commits = 0;
   bool couldJudge = true, testsPass = true;
-  AutoBuildDeps deps{
-      .runAgent =
-          [this](auto&, const std::string& task) {
-            tasks.push_back(task);
-            ++commits;
-            return Result<>();
-          },
-      .runCmd =
-          [this](auto&, const std::string& command) {
-            return CommandOutcome{command, command + " says", command == "make" || testsPass};
-          },
-      .snapshot =
-          [this](auto&) {
-            return Result<BuildSnapshot>({"commit " + std::to_string(commits), "diff " + std::to_string(commits)});
-          },
-      .judge = [this](auto&&...) { return judgement(); }};
+  AutoBuildDeps deps{.runAgent =
+                         [this](auto&, const std::string& task) {
+                           tasks.push_back(task);
+                           ++commits;
+                           return Result<>();
+                         },
+                     .runCmd =
+                         [this](auto&, const std::string& command) {
+                           return CommandOutcome{command, command + " says", command == "make" || testsPass};
+                         },
+                     .commit = [this](auto&) { return Result<std::string>("commit " + std::to_string(commits)); },
+                     .diff = [this](auto&) { return Result<std::string>("diff " + std::to_string(commits)); },
+                     .judge = [this](auto&&...) { return judgement(); }};
 };
 
 TEST_F(IterationLoopTest, GoesOnWithWhatIsMissingUntilAllIsMet) {
