@@ -162,6 +162,7 @@ Result<> BuildWorker::runAgent(const Context& context, const std::string& task) 
                                  .once = true});
   if (done) return done;
   auto error = withoutSecrets(done.error());
+  if (error.text().starts_with("exit status")) error = error.in(run.cli);
   if (error.is(stillWorks)) stillAtWork_ = error;
   return fail(std::move(error));
 }

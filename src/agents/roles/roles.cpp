@@ -3,6 +3,7 @@
 #include "agents/access/agent_facts.h"
 #include "agents/roles/role_turn.h"
 #include "agents/turns/agent_command_line.h"
+#include "runtime/protocol/display_text.h"
 
 namespace pelora::agents {
 
@@ -33,7 +34,10 @@ std::string lifecycleProviderInstanceID(std::string_view program) {
 RoleAnswer Roles::ask(const Context& context, const RoleTask& task, const RoleQuestion& question) {
   LifecycleStageEvidence evidence{.role = question.role};
   auto content = answer(context, task, question, evidence);
+  // Model services repeat the key that they refuse, and this goes into reports.
+  if (!content) content = fail(content.error().kind(), "{}", runtime::withoutSecrets(content.error().text()));
   if (!content && !evidence.failure) evidence.failure = {"completion", content.error().text()};
+  if (evidence.failure) evidence.failure->message = runtime::withoutSecrets(evidence.failure->message);
   return {std::move(content), std::move(evidence)};
 }
 

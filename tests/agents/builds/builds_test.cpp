@@ -211,7 +211,7 @@ TEST_F(BuildsTest, TellTheirEndToWhoeverAsked) {
   EXPECT_EQ(call.headers.get("X-Code-Agent-Terminal-Result-Token"), "t1");
   EXPECT_TRUE(call.headers.has("X-Code-Agent-Tenant"));
   auto run = json::Value::parse(call.body)["Run"];
-  EXPECT_EQ(run["report"]["agentError"], "exit status 1: password=[redacted]");
+  EXPECT_EQ(run["report"]["agentError"], "claude: exit status 1: password=[redacted]");
   EXPECT_EQ(run["error"], run["report"]["agentError"]);
 
   wanted.baseBranch = "nowhere";  // it fails before there is anything to report
