@@ -45,8 +45,10 @@ void postTerminalResult(Bridge& bridge, const Context& context, const RunRecord&
     posted = postOnce(context, request);
     if (posted) return;
   }
+  // Some services answer with what they were sent.
+  auto why = text::replaceAll(posted.error().text(), text::trim(callback.token), "[redacted]");
   bridge.logf("[code-agent] terminal-result callback failed run={} after {} attempts: {}", run.id,
-              terminalResultRetryDelays.size(), posted.error().text());
+              terminalResultRetryDelays.size(), why);
 }
 
 }  // namespace pelora::agents
