@@ -179,7 +179,7 @@ bool BuildWorker::isAsCommitted(const Context& context) const {
   if (commit_.empty()) return false;
   auto run = run_->record();
   auto status = gitAnswer(context.within(30s), run.folder(),  // it may meet a pipe in the place of a file
-                          {"status", "--porcelain=v2", "--branch"});
+                          {"status", "--porcelain=v2", "--branch", "--untracked-files=normal"});
   return status && *status == fmt::format("# branch.oid {}\n# branch.head {}", commit_, run.branch);
 }
 

@@ -219,6 +219,17 @@ TEST_F(BuildsTest, TellTheirEndToWhoeverAsked) {
   EXPECT_EQ(service.calls("/result").size(), 1u);
 }
 
+// What the commands leave is on the branch before it is judged, also for users whose git hides new files.
+TEST_F(BuildsTest, JudgeWhatTheirCommandsHaveMade) {
+  git({"config", "--global", "status.showUntrackedFiles", "no"});
+  auto wanted = request();
+  wanted.testCmd = "echo made > made";
+  auto run = build(wanted);
+  EXPECT_THAT(run.files, ElementsAre("code", "made"));
+  EXPECT_EQ(reportOf(run)["criteria"][0]["status"], "met");
+  EXPECT_THAT(roles.questions.front().input, HasSubstr("+made"));
+}
+
 // A key that stands beside the names of agent and planner is for OpenCode alone.
 TEST_F(BuildsTest, LeaveAgentsTheirOwnSignIn) {
   auto wanted = request();
