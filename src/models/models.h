@@ -4,10 +4,15 @@
 #include <string>
 #include <vector>
 
+#include "bridge/bridge.h"
 #include "bridge/room.h"
 #include "models/model_folders.h"
 #include "models/model_servers.h"
-#include "wiki/wiki.h"
+#include "wiki/embedding_server.h"
+
+namespace pelora::wiki {
+class Wiki;
+}
 
 namespace pelora::models {
 
