@@ -121,6 +121,7 @@ void handleEnabled(Request& request, ResponseWriter& reply, Models& models) {
     auto wanted = bodyOf<Switch>(request, reply);
     if (!wanted || !saved(reply, models, [&](Config& config) { config.localModelsDisabled = !wanted->enabled; }))
       return;
+    if (!wanted->enabled) models.stopUnusedLanguageModels();  // they take much of the memory
     models.bridge().logf("local models enabled set to {}", wanted->enabled);
   }
   http::writeJSON(reply, 200, Switch{!models.bridge().config()->localModelsDisabled});

@@ -38,6 +38,7 @@ class Models : public wiki::EmbeddingServer {
 
   bool isLoaded(const std::string& model);  // for chats or for embeddings
   void stopLanguageModels();
+  void stopUnusedLanguageModels();  // those in use end after their last answer
 
   // For the wiki's search by meaning: all but the first speak of servers for embeddings.
   std::vector<std::string> installedModels() override;
