@@ -55,7 +55,7 @@ class Configuration {
 
   // Changes the configuration as the file has it now; only what differs is written. When the file is
   // broken or can't be written, the change holds all the same until the process ends, and is saved with
-  // the next one.
+  // the next one, or by refresh() once the file is mended.
   Result<> update(const std::function<void(Config&)>& change);
 
   // As update(), but writes into the old file when the disk or the folder takes no new one: the desktop
@@ -76,6 +76,7 @@ class Configuration {
   Result<Config> parse(std::string_view text) const;
   Result<std::string> readSettled() const;
   Result<> takeOver(std::string text);  // a blank one counts as the last
+  bool takeOverMended(bool& mustSave);
   std::string textToSave() const;
   void publish(Config config);
 

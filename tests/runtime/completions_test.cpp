@@ -208,7 +208,7 @@ TEST_F(CompletionsTest, ATurnTellsWhyALocalModelIsSilent) {
   EXPECT_EQ(next(turn), "message.delta One");
   auto server = need(models.chatServer(patience, need(models.preferredInstalledModel())));
   (void)http::fetch(patience, {.url = server.baseURL + "/crash"});
-  EXPECT_THAT(rest(turn), ElementsAre("message.completed One", HasSubstr("connection closed in the middle"),
+  EXPECT_THAT(rest(turn), ElementsAre("message.completed One", HasSubstr("The model stopped before"),
                                       "status.changed failed", "closed"));
 
   EXPECT_EQ(local.instance.models.at(0).id, "nonsense");

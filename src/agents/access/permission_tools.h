@@ -15,6 +15,9 @@ std::vector<Tool> tools(Bridge& bridge);
 // Set for a process that works in an AI turn: nobody there sees what it would ask. The agent's own questions are shown.
 inline constexpr auto noQuestionsVariable = "PELORA_TOOL_NO_QUESTIONS";
 
+// Why a request is denied that comes from no chat or run.
+inline constexpr auto nobodyIsAsked = "No active Pelora question UI is attached to this request.";
+
 // What the daemon is told.
 struct PermissionRequestBody {
   std::string runID, conversationID, kind, toolName;

@@ -7,6 +7,7 @@
 #include "chat/builder_context.h"
 #include "chat/installed_skills.h"
 #include "chat/system_prompt.h"
+#include "wiki/wiki.h"
 
 namespace pelora::agents {
 
