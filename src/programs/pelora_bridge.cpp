@@ -138,7 +138,7 @@ struct Daemon {
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema()}));
-  auto guard = guardAgainstKill();
+  auto guard = guardAgainstKill(agents::killNoteOf(*bridge.config()));
   if (!guard) bridge.logf("agents would outlive a kill: {}", guard.error().text());
   orLog("agents left by an earlier run", bridge.tasks().start("left agents", clearUp));
   auto storeKey = TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config()));

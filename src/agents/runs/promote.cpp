@@ -93,6 +93,8 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
       gitRun(context, repository, {"push", "--recurse-submodules=check", "-u", "origin", std::move(branch)}, variables);
   if (!pushed.succeeded()) {
     auto why = signIn ? "" : fmt::format(" ({})", signIn.error().text());
+    auto submodules = howToPublishSubmodules(context, run);
+    if (!submodules.empty()) why += "\nTo publish what the branch needs of its submodules:" + submodules;
     return {.error = "git push failed: " + sanitizeManagedDiagnostic(gitWords(pushed)) + why};
   }
   PromoteReply reply{.pushed = true, .branch = run.branch, .prURL = ghPRCreate(context, repository, run)};
@@ -100,12 +102,8 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
   return reply;
 }
 
-bool isInUse(const RunRegistry& runs, const RunRecord& run) {
-  return runs.any([&](const RunRecord& other) { return other.running() && other.worktreeDir == run.worktreeDir; });
-}
-
 void handlePromote(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
-  auto run = findRequestedRun(request, reply, runs);
+  auto run = findRequestedRun(request, reply, runs, accountOf(*bridge.config()));
   if (!run) return;
   (void)run->awaitStop(request.context);
   auto held = run->lifecycle.take(request.context);
@@ -115,7 +113,7 @@ void handlePromote(Bridge& bridge, RunRegistry& runs, http::Request& request, ht
   if (record.mode == "ask" || record.worktreeDir.empty() || record.branch.empty()) {  // a question changes nothing
     return http::writeError(reply, 400, "run has no branch to promote");
   }
-  if (isInUse(runs, record)) return http::writeError(reply, 400, "another run is still at work on the branch");
+  if (runs.isFolderBusy(record)) return http::writeError(reply, 400, "another run is still at work on the branch");
   if (isProtectedBranch(record.branch)) return http::writeError(reply, 400, "refusing to push a protected branch");
   if (auto committed = commitRest(bridge, request.context.detached(), *run); !committed) {
     auto why = fmt::format("not all of the run's work is committed: {}", committed.error().text());

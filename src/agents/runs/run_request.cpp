@@ -44,9 +44,11 @@ Result<> check(const RunRequest& request) {
 }
 
 // The branch on which the request's thread has worked last; empty when it is new or none.
-std::string threadBranch(const RunRegistry& runs, const RunRequest& request) {
-  RunRecord turn{
-      .workspace = request.workspace, .location = request.location, .conversationID = request.conversationID};
+std::string threadBranch(const RunRegistry& runs, const RunRequest& request, const Account& account) {
+  RunRecord turn{.workspace = request.workspace,
+                 .location = request.location,
+                 .conversationID = request.conversationID,
+                 .account = account};
   if (!isThreadTurn(turn) || !text::isBlank(request.transport)) return {};  // each one in a container begins anew
   for (const auto& earlier : runs.list()) {
     if (isSameThread(earlier, turn)) return earlier.branch;
@@ -54,8 +56,9 @@ std::string threadBranch(const RunRegistry& runs, const RunRequest& request) {
   return {};
 }
 
-Result<std::string> branchFor(const RunRegistry& runs, const RunRequest& request, std::uint64_t number) {
-  auto branch = request.branch.empty() ? threadBranch(runs, request) : request.branch;
+Result<std::string> branchFor(const RunRegistry& runs, const RunRequest& request, const Account& account,
+                              std::uint64_t number) {
+  auto branch = request.branch.empty() ? threadBranch(runs, request, account) : request.branch;
   if (branch.empty()) branch = deriveBranchName(request.task, number);
   if (isProtectedBranch(branch)) return fail("refusing to operate directly on a protected branch: {}", branch);
   for (const auto& name : {branch, request.baseBranch}) {
@@ -70,8 +73,8 @@ Result<std::string> branchFor(const RunRegistry& runs, const RunRequest& request
 void takeBaseOfThread(const RunRegistry& runs, RunRecord& run) {
   if (!isThreadTurn(run)) return;
   for (const auto& earlier : runs.list()) {
-    bool sameThread = earlier.conversationID == run.conversationID && earlier.branch == run.branch &&
-                      earlier.workspace == run.workspace;
+    bool sameThread = earlier.account == run.account && earlier.conversationID == run.conversationID &&
+                      earlier.branch == run.branch && earlier.workspace == run.workspace;
     bool sameBase = run.baseBranch.empty() || run.baseBranch == earlier.baseBranch;
     if (!sameThread || !sameBase || earlier.baseBranch.empty()) continue;
     run.baseBranch = earlier.baseBranch;
@@ -135,7 +138,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
   auto transport = text::lower(text::trim(request.transport));
   TRY(transport.empty() ? checkProgram(launcher, context, access) : checkContainers(*bridge.config(), runs, access));
   auto number = runs.nextNumber();
-  auto branch = TRY(branchFor(runs, request, number));
+  auto branch = TRY(branchFor(runs, request, account, number));
 
   auto engine = TRY(chosenModel(bridge, access));
   RunCredentials credentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge, access)),

@@ -135,7 +135,6 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
   const fs::path repository = run.workspace;
   TRY(checkBranchName(context, repository, run.branch));
   TRY_IN("create worktrees dir", files::makeFolders(worktreesFolder(*bridge.config()), 0755));
-  noteReferences(*bridge.config(), context, run);
   auto branch = "refs/heads/" + run.branch;
   auto replaced = TRY(commitOf(context, repository, branch));
   if (!replaced.empty()) TRY(keepCommit(context, repository, run.branch, replaced));
@@ -147,7 +146,10 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
   if (made && !replaced.empty()) {
     bridge.logf("[code-agent] {} begins anew; its former commits stay at {}", run.branch, replaced);
   }
-  if (made) return worktree;
+  if (made) {
+    noteReferences(*bridge.config(), context, run);  // with the branch as it begins now
+    return worktree;
+  }
   // The branch as it was, unless somebody has worked on it meanwhile. Git takes an empty old value for any.
   auto begun = commitOf(context.detached(), repository, start);
   if (!begun) return fail(made.error());

@@ -10,6 +10,7 @@
 #include "agents/worktrees/worktrees.h"
 #include "fakes/call.h"
 
+using testing::AllOf;
 using testing::HasSubstr;
 
 namespace pelora::agents {
@@ -213,6 +214,8 @@ TEST_F(RunChanges, WaitForTheEndOfARebase) {
   EXPECT_THAT(said, HasSubstr("A rebase of the branch is under way"));
   turn->update([](RunRecord& run) { run.state = "done"; });
   EXPECT_THAT(promote("run-1"), HasSubstr("a rebase is under way"));
+  runs.put(std::make_shared<AgentRun>(user.turn("run-2", "worktree")));  // which has no folder yet
+  EXPECT_EQ(promote("run-1"), R"({"error":"another run is still at work on the branch"})");
 
   turn = startTurn("run-2", "worktree");
   user.write(worktree / "code", "both\n");
@@ -375,7 +378,8 @@ TEST_F(RunChanges, LeaveOnlyWithSubmodulesThatOthersCanHave) {
   auto commit = commitIn(worktree / "lib");
   run->update([](RunRecord& run) { run.state = "done"; });
   user.program("path/gh", "exit 4");
-  EXPECT_THAT(promote("run-1"), HasSubstr("not be found on any remote:\\n  lib"));
+  EXPECT_THAT(promote("run-1"), AllOf(HasSubstr("not be found on any remote:\\n  lib"),
+                                      HasSubstr(fmt::format("push origin {}:refs/heads/work-run-1", commit))));
   fs::rename(user.repository / "lib", user.home() / "aside");
   EXPECT_THAT(promote("run-1"), HasSubstr("the branch changes the submodule lib, which isn't checked out in "));
   fs::rename(user.home() / "aside", user.repository / "lib");
