@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "agents/access/tool_call.h"
+#include "agents/access/permission_terms.h"
 #include "bridge/toolbox.h"
 
 namespace pelora::agents {

@@ -44,14 +44,18 @@ std::vector<std::string> guardsOf(std::string_view command) {
   return {};
 }
 
-Finished runGit(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
-                const Variables& overrides, std::string_view input, bool runsHooks) {
+std::string said(const Finished& finished) { return std::string(text::trim(finished.output + finished.errorOutput)); }
+
+}  // namespace
+
+Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                const Variables& overrides, std::string_view input) {
   auto place = placeOfCommand(arguments);
   const auto name = arguments[place];
   auto guards = guardsOf(name);
   arguments.insert(arguments.begin() + std::ptrdiff_t(place) + 1, guards.begin(), guards.end());
   arguments.insert(arguments.begin(), {"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"});
-  if (!runsHooks) arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
+  if (name != "push") arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
   Command command{
       .program = "git", .arguments = std::move(arguments), .folder = folder, .environment = gitEnvironment(overrides)};
   // A repository can lack what is looked up, and name a program to fetch it with. Other commands also get from the
@@ -60,22 +64,6 @@ Finished runGit(const Context& context, const fs::path& folder, std::vector<std:
   // One that is killed leaves its locks in the user's repository. Only the network can keep it for long.
   command.clearsUp = !text::isOneOf(name, {"clone", "fetch", "ls-remote", "push", "remote"});
   return run(context, command, input);
-}
-
-std::string said(const Finished& finished) { return std::string(text::trim(finished.output + finished.errorOutput)); }
-
-}  // namespace
-
-Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
-                const Variables& overrides, std::string_view input) {
-  bool isPush = arguments[placeOfCommand(arguments)] == "push";
-  return runGit(context, folder, std::move(arguments), overrides, input, isPush);
-}
-
-Finished pushWithoutHooks(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
-                          const Variables& overrides) {
-  arguments.insert(arguments.begin(), "push");
-  return runGit(context, folder, std::move(arguments), overrides, {}, false);
 }
 
 Context untilDone(const Context& context) {
@@ -139,9 +127,8 @@ fs::path checkoutOf(const Context& context, const fs::path& folder) {
 
 Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder, bool besideSubmodules) {
   constexpr Duration longest = 5min;  // an agent may have left a pipe where git looks for a file
-  std::vector<std::string> arguments{"status", "--porcelain", "--untracked-files=normal"};
-  if (besideSubmodules) arguments.push_back("--ignore-submodules=all");
-  return gitAnswer(context.within(longest), folder, std::move(arguments));
+  auto ignored = besideSubmodules ? "--ignore-submodules=all" : "--ignore-submodules=dirty";
+  return gitAnswer(context.within(longest), folder, {"status", "--porcelain", "--untracked-files=normal", ignored});
 }
 
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry) {

@@ -354,6 +354,16 @@ TEST_F(RunChanges, LeaveByTheUsersHooksAlone) {
   user.program("path/gh", "exit 4");
   EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
   EXPECT_EQ(user.read("pushed"), "app\n");
+
+  // A turn in the checkout could have written them there.
+  auto turn = std::make_shared<AgentRun>(user.turn("run-2", "checkout"));
+  turn->begin(Context());
+  EXPECT_TRUE(runs.putUnlessCheckoutBusy(turn));
+  turn->update([](RunRecord& run) { run.state = "done"; });
+  user.program(user.repository / "hooks/pre-push", "echo agent >> \"$HOME/pushed\"");
+  user.write(worktree / "code", "more");
+  EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
+  EXPECT_EQ(user.read("pushed"), "app\n");
 }
 
 // A discard would delete what only seems to be published.
@@ -369,6 +379,23 @@ TEST_F(RunChanges, LeaveWholeOrNotAtAll) {
   fs::remove(git);
   EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
   EXPECT_EQ(user.git({"show", "origin/work-run-1:code"}), "work");
+}
+
+// The turns of a conversation share a worktree. Each branch has the work of those that were on it.
+TEST_F(RunChanges, LeaveByTheBranchThatTheirTurnWasOn) {
+  for (const auto* id : {"run-1", "run-2"}) {
+    auto turn = startTurn(id, "worktree");
+    if (id == std::string("run-2")) user.git({"switch", "-q", "-c", "experiment"}, worktree);
+    user.write(worktree / "code", id);
+    fakes::need(collect(*turn));
+    turn->update([](RunRecord& run) { run.state = "done"; });
+  }
+  user.program("path/gh", "exit 4");
+  EXPECT_THAT(promote("run-1"), HasSubstr(R"("branch":"thread")"));
+  EXPECT_EQ(user.git({"show", "origin/thread:code"}), "run-1");
+  EXPECT_EQ(runs.get("run-1")->record().branch, "thread");
+  EXPECT_EQ(user.git({"ls-remote", "origin", "experiment"}), "");
+  EXPECT_THAT(promote("run-2"), HasSubstr(R"("branch":"experiment")"));
 }
 
 TEST_F(RunChanges, LeaveOnlyWithSubmodulesThatOthersCanHave) {
