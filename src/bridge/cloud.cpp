@@ -7,6 +7,8 @@ namespace pelora {
 
 namespace {
 
+thread_local const Account* onlyFor = nullptr;
+
 // A service that talks JSON never begins like this.
 bool isPage(const http::ClientResponse& response) { return text::trim(response.body).starts_with('<'); }
 
@@ -85,9 +87,14 @@ CloudSession sessionOf(const Config& config) { return {accountOf(config), config
 
 Result<CloudSession> signedIn(const Bridge& bridge) {
   auto session = sessionOf(*bridge.config());
-  if (!session.token.empty()) return session;
-  return fail("nobody is signed in - open Pelora Desktop and sign in there");
+  if (session.token.empty()) return fail("nobody is signed in - open Pelora Desktop and sign in there");
+  if (!onlyFor || session.account == *onlyFor) return session;
+  return fail(errors::denied, "another workspace was opened before this was done, so nothing has been done");
 }
+
+OnlyFor::OnlyFor(Account account) : account_(std::move(account)), former_(std::exchange(onlyFor, &account_)) {}
+
+OnlyFor::~OnlyFor() { onlyFor = former_; }
 
 Result<> checkReply(const http::ClientResponse& response) {
   if (response.status == 401) {

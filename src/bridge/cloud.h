@@ -39,8 +39,22 @@ struct CloudSession {
 // Signed in or not.
 CloudSession sessionOf(const Config& config);
 
-// Fails when nobody is.
+// Fails when nobody is, and for an OnlyFor when it is somebody else.
 Result<CloudSession> signedIn(const Bridge& bridge);
+
+// While it lives, signedIn() gives this account on this thread or none: what somebody has asked for is done for them,
+// or not at all once another workspace is open.
+class OnlyFor {
+ public:
+  explicit OnlyFor(Account account);
+  ~OnlyFor();
+  OnlyFor(const OnlyFor&) = delete;
+  OnlyFor& operator=(const OnlyFor&) = delete;
+
+ private:
+  const Account account_;
+  const Account* const former_;
+};
 
 // Whether the service has done what it was asked. A redirect or a web page comes from somebody on the way
 // who wants a sign-in, however good its status is. A refusal is told in full, for agents and logs.

@@ -1,6 +1,7 @@
 #include "chat/local_chat.h"
 
 #include "base/text.h"
+#include "bridge/cloud.h"
 #include "chat/answer_underway.h"
 #include "chat/chat_streams.h"
 #include "chat/system_prompt.h"
@@ -178,6 +179,7 @@ Result<> LocalChat::withOrWithoutTools(const std::string& model,
 }
 
 Result<LocalChat::Asked> LocalChat::ask(const Context& context, const Question& question, bool useTools) {
+  const OnlyFor asker(question.account);
   auto [messages, sources] = assembleMessages(wiki_, context, question.messages,
                                               {.useTools = useTools,
                                                .disableGrounding = question.disableGrounding,
@@ -190,6 +192,7 @@ Result<LocalChat::Asked> LocalChat::ask(const Context& context, const Question& 
   turn.useTool = [this, &question](const Context& context, std::string_view name,
                                    const json::Raw& arguments) -> Result<json::Raw> {
     TRY(checkAccount(question));
+    const OnlyFor asker(question.account);
     auto result = toolbox_.invokeTool(context, name, arguments);
     TRY(checkAccount(question));
     return result;
