@@ -306,6 +306,16 @@ TEST_F(RunsTest, BuildOnNothingThatAnotherHasLeftInTheCheckout) {
   EXPECT_EQ(git({"show", "typo:code"}), "first\nmore");
 }
 
+TEST_F(RunsTest, BeginInTheProjectsOwnFolderOfARepository) {
+  program("path/claude", "echo new > page");
+  write("app/web/page", "old");
+  commitAll("Web");
+  auto body = fmt::format(R"({{"Workspace":"{}/web","Task":"Renew"}})", repository.string());
+  std::string run = ask("POST", "/code-agent/run", body)["id"];
+  follow(run);
+  EXPECT_EQ(look(run)["files"].dump(), R"(["web/page"])");
+}
+
 TEST_F(RunsTest, AnswerQuestionsWithoutChangingAnything) {
   program("path/claude", "pwd; echo more > new");
   auto run = start(R"(,"Mode":" Ask ")");
