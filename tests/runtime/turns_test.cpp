@@ -256,6 +256,19 @@ TEST_F(TurnsTest, AStoppedTurnEndsWhateverTheAgentDoes) {
   }
 }
 
+TEST_F(TurnsTest, AMessageRightBehindAStopWaitsForIt) {
+  auto session = daemon.admit();
+  agent->deaf = true;  // so that it takes its time
+  agent->then([](Stage& stage) { stage.answers.pop(stage.life); });
+  std::jthread first([&] { take(session, "r1"); });
+  agent->told(1);
+  std::jthread stop([&] { daemon.ask("POST", session + "/stop"); });
+  agent->told(2);
+  auto lines = take(session, "r2");
+  ASSERT_FALSE(lines.empty()) << "refused";
+  EXPECT_EQ(lines.back(), "done completed");
+}
+
 TEST_F(TurnsTest, ARunningTurnHearsTheUserWhileAnotherWaits) {
   constexpr auto authorization = "/ai-runtime/desktop/authorize";
   auto session = daemon.admit();

@@ -83,6 +83,18 @@ void takeBaseOfThread(const RunRegistry& runs, RunRecord& run) {
   }
 }
 
+// An earlier run may have left the checkout on its branch, whose work is yet to be reviewed: others don't build on it
+// unless they are told to.
+void takeBaseOfLeftBranch(const Context& context, const RunRegistry& runs, RunRecord& run) {
+  if (!run.baseBranch.empty()) return;
+  auto current = gitCurrentBranch(context, run.workspace).value_or("");
+  for (const auto& earlier : runs.list()) {
+    bool hasLeftIt = earlier.branch == current && worksInCheckout(earlier) && !earlier.baseBranch.empty() &&
+                     sameWorkspacePath(earlier.workspace, run.workspace);
+    if (hasLeftIt) return void(run.baseBranch = earlier.baseBranch);
+  }
+}
+
 }  // namespace
 
 long activeSandboxRuns(const RunRegistry& runs) {
@@ -167,6 +179,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
                    .backendCredentialNeeded = !text::isBlank(access.openRouterSealedKey),
                    .account = std::move(account)};
   takeBaseOfThread(runs, record);
+  takeBaseOfLeftBranch(context, runs, record);
   access.engineProvider = engine.provider;
   access.reasoningEffort = normalizeReasoningEffort(access.reasoningEffort);
   access.serviceTier = normalizeServiceTier(access.cli, access.serviceTier);

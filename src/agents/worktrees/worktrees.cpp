@@ -105,6 +105,15 @@ bool isOwnWorktree(const Config& config, const fs::path& folder) {
   return folder.parent_path() == worktreesFolder(config);
 }
 
+fs::path projectFolderOf(const Context& context, const RunRecord& run) {
+  const fs::path folder = run.folder();
+  if (run.isInContainer() || folder == run.workspace) return folder;
+  std::error_code unreadable;
+  auto part = fs::relative(run.workspace, checkoutOf(context, run.workspace), unreadable);
+  if (unreadable || part.empty() || *part.begin() == "." || *part.begin() == "..") return folder;
+  return fs::is_directory(fs::symlink_status(folder / part, unreadable)) ? folder / part : folder;
+}
+
 Result<bool> hasBranch(const Context& context, const RunRecord& run) {
   return !TRY(commitOf(context, run.workspace, "refs/heads/" + run.branch)).empty();
 }

@@ -282,8 +282,9 @@ echo begin >> code; echo Working; until [ -e "$HOME/go" ]; do sleep 0.01; done; 
   auto first = start(thread);
   awaitWorking(first);
   auto second = start(thread);
+  EXPECT_FALSE(runs.registry().get(second)->awaitEnd(patience.within(300ms)));
   write("go", "");
-  EXPECT_THAT(follow(second), HasSubstr("Waiting until the agent has finished its earlier task"));
+  follow(second);
   EXPECT_EQ(git({"show", "thread:code"}), "first\nbegin\nend\nbegin\nend");
   EXPECT_EQ(git({"show", "thread^:code"}), "first\nbegin\nend");
 
@@ -293,6 +294,26 @@ echo begin >> code; echo Working; until [ -e "$HOME/go" ]; do sleep 0.01; done; 
   promoted.reset();
   follow(third);
   EXPECT_EQ(look(third)["state"], "done");
+}
+
+TEST_F(RunsTest, BuildOnNothingThatAnotherHasLeftInTheCheckout) {
+  program("path/claude", "echo more >> code");
+  follow(start(R"(,"Location":"checkout","ConversationID":1,"Branch":"login")"));
+  EXPECT_EQ(git({"branch", "--show-current"}), "login");
+  auto other = start(R"(,"Location":"worktree","ConversationID":2,"Branch":"typo")");
+  follow(other);
+  EXPECT_EQ(look(other)["baseBranch"], "main");
+  EXPECT_EQ(git({"show", "typo:code"}), "first\nmore");
+}
+
+TEST_F(RunsTest, BeginInTheProjectsOwnFolderOfARepository) {
+  program("path/claude", "echo new > page");
+  write("app/web/page", "old");
+  commitAll("Web");
+  auto body = fmt::format(R"({{"Workspace":"{}/web","Task":"Renew"}})", repository.string());
+  std::string run = ask("POST", "/code-agent/run", body)["id"];
+  follow(run);
+  EXPECT_EQ(look(run)["files"].dump(), R"(["web/page"])");
 }
 
 TEST_F(RunsTest, AnswerQuestionsWithoutChangingAnything) {
