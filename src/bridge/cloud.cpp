@@ -89,6 +89,12 @@ Result<CloudSession> signedIn(const Bridge& bridge) {
   return fail("nobody is signed in - open Pelora Desktop and sign in there");
 }
 
+Result<CloudSession> signedIn(const Bridge& bridge, const Account& account) {
+  auto session = sessionOf(*bridge.config());
+  if (!session.token.empty() && session.account == account) return session;
+  return fail(errors::signInExpired, "the account that this belongs to isn't signed in");
+}
+
 Result<> checkReply(const http::ClientResponse& response) {
   if (response.status == 401) {
     return fail(errors::signInExpired, "the sign-in has expired - open Pelora Desktop and sign in again");

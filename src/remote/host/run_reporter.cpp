@@ -1,0 +1,3 @@
+#include "remote/host/run_reporter.h"
+
+namespace pelora::remote {}  // namespace pelora::remote
