@@ -59,8 +59,11 @@ class RelayCloud {
   std::vector<json::Value> acknowledgements(std::size_t atLeast = 0) { return await(acknowledgements_, atLeast); }
   std::vector<json::Value> events(std::size_t atLeast = 0) { return await(events_, atLeast); }
   std::vector<json::Value> heartbeats(std::size_t atLeast = 0) { return await(heartbeats_, atLeast); }
-  std::size_t claims() const {
-    std::lock_guard lock(mutex_);
+
+  // How often it was asked for commands; waits in the same way.
+  std::size_t claims(std::size_t atLeast = 0) {
+    std::unique_lock lock(mutex_);
+    arrived_.wait_for(lock, 10s, [&] { return claims_ >= atLeast; });
     return claims_;
   }
 
@@ -84,6 +87,11 @@ class RelayCloud {
       json("Snapshot", snapshot);
       json("Result", result);
     }
+  };
+
+  struct EventRequest {
+    json::Raw event;
+    void members(auto&& json) { json("Event", event); }
   };
 
   static std::string hex(std::string_view text) { return toHex(sha256(text)); }
@@ -132,6 +140,7 @@ class RelayCloud {
 
   void claim(const json::Value& body, http::ResponseWriter& reply) {
     ++claims_;
+    arrived_.notify_all();
     auto text = fmt::format("pelora-remote-command-claim:v1:3:7:{}:{}:{}", hostID, body["ClaimID"].get<std::string>(),
                             instantOf(body));
     if (!isSignedBy(text, body)) return http::writeError(reply, 403, "the claim isn't signed");
@@ -151,11 +160,7 @@ class RelayCloud {
   }
 
   void takeEvent(std::string_view text, json::Value body, http::ResponseWriter& reply) {
-    struct Outer {
-      json::Raw event;
-      void members(auto&& json) { json("Event", event); }
-    };
-    auto parts = json::decode<Signed>(json::decode<Outer>(text).value().event.text).value();
+    auto parts = json::decode<Signed>(json::decode<EventRequest>(text).value().event.text).value();
     const auto& event = body["Event"];
     auto known = commandOf(body);
     bool isGood =
