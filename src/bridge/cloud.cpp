@@ -141,6 +141,7 @@ Result<std::string> remoteHostRequest(const Context& context, const CloudSession
   auto request = session.request(method, path);
   if (!body.empty()) request.headers.set("Content-Type", "application/json");
   request.body = std::move(body);
+  request.longestBody = 64 << 20;
   auto response = session.fetch(context, request);
   if (!response) {
     const auto& error = response.error();

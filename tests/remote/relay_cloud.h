@@ -70,16 +70,6 @@ class RelayCloud {
  private:
   using Messages = std::vector<json::Value>;
 
-  struct Reply {
-    std::string key;
-    std::vector<CommandEnvelope> commands;
-
-    void members(auto&& json) {
-      json("SigningPublicKey", key);
-      json("Commands", commands);
-    }
-  };
-
   // The parts of a message that are signed as they came.
   struct Signed {
     json::Raw snapshot, result;
@@ -103,6 +93,13 @@ class RelayCloud {
     return fmt::format("pelora-remote-command:v{}:{}:{}:{}:{}:{}:{}:{}:{}:{}:{}:{}", c.version, c.commandID,
                        c.envelopeID, c.tenantID, c.ownerUserID, c.remoteHostID, c.sessionID, c.sequence, c.action,
                        c.expiresAt.nanoseconds(), c.idempotencyKey, hexOrNone(c.payload));
+  }
+
+  // The payload with all its blanks: it was signed so.
+  static std::string written(CommandEnvelope command) {
+    auto payload = std::exchange(command.payload.text, "");
+    auto text = json::encode(command);
+    return payload.empty() ? text : fmt::format(R"({{"Payload":{},{})", payload, text.substr(1));
   }
 
   Messages await(const Messages& messages, std::size_t atLeast) {
@@ -145,7 +142,11 @@ class RelayCloud {
                             instantOf(body));
     if (!isSignedBy(text, body)) return http::writeError(reply, 403, "the claim isn't signed");
     std::erase_if(offered_, [](auto& command) { return command.expiresAt < Time::now() - 1s; });
-    http::writeJSON(reply, 200, Reply{toBase64(std::string_view(key_).substr(32)), offered_});
+    std::vector<std::string> commands;
+    for (const auto& command : offered_) commands.push_back(written(command));
+    http::writeJSONText(reply, 200,
+                        fmt::format(R"({{"SigningPublicKey":"{}","Commands":[{}]}})",
+                                    toBase64(std::string_view(key_).substr(32)), text::join(commands, ",")));
   }
 
   void acknowledge(std::string_view text, json::Value body, http::ResponseWriter& reply) {

@@ -10,31 +10,38 @@ bool isSameSession(const CommandReference& a, const CommandReference& b) {
 
 }  // namespace
 
-Result<> CommandStarts::begin(Start start) {
+Result<> CommandStarts::hold(InHand one, Work work) {
   auto& tasks = host_.bridge().tasks();
-  InHand one{start.command, start.sequence, start.operation, tasks.context().child(), Context()};
-  auto before = inHand(
-      [&](auto& other) { return other.operation == start.operation && isSameSession(other.command, start.command); });
-  Place place;
+  one.context = tasks.context().child();
+  std::list<InHand>::iterator place;
   {
     std::lock_guard lock(mutex_);
     place = inHand_.insert(inHand_.end(), one);
   }
-  auto leave = [this, place, done = one.done] {
+  // Also when the work throws, or never begins.
+  std::shared_ptr<void> held(nullptr, [this, place, done = one.done](void*) {
     {
       std::lock_guard lock(mutex_);
       inHand_.erase(place);
     }
     done.cancel();
-  };
-  auto work = [=, this, context = one.context, start = std::move(start)](const Context&) {
+  });
+  return tasks.start("remote command",
+                     [this, context = one.context, work = std::move(work), held = std::move(held)](auto&) mutable {
+                       auto done = work(context);
+                       if (!host_.bridge().tasks().context().ended()) log_.note(done);
+                       held.reset();
+                     });
+}
+
+Result<> CommandStarts::begin(Start start) {
+  auto before = inHand(
+      [&](auto& other) { return other.operation == start.operation && isSameSession(other.command, start.command); });
+  InHand one{start.command, start.sequence, start.operation};
+  return hold(std::move(one), [=, this, start = std::move(start)](const Context& context) {
     for (const auto& earlier : before) (void)earlier.done.awaitEnd(context);
-    log_.note(carryOut(context, start));
-    leave();
-  };
-  auto begun = tasks.start("remote command", work);
-  if (!begun) leave();
-  return begun;
+    return carryOut(context, start);
+  });
 }
 
 Result<> CommandStarts::carryOut(const Context& context, const Start& start) {

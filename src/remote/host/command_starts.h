@@ -18,10 +18,20 @@ struct PreparedWork {
 // Why a command is left alone without a word to the service, which offers it again.
 inline constexpr ErrorKind notNow{"not now"};
 
-// Begins the work of commands: that is prepared, accepted, and only then begun. All this may take minutes, and is done
-// beside whatever else the service wants meanwhile. Any thread may call.
+// The commands on which this machine works right now, each in a task of its own: the service goes on asking for others,
+// and offers these again until they are answered. Any thread may call.
 class CommandStarts {
  public:
+  CommandStarts(Host& host, AcceptedCommands& accepted) : host_(host), accepted_(accepted) {}
+
+  // Has this done for a command. Returns at once.
+  using Work = std::function<Result<>(const Context& context)>;
+  Result<> work(const CommandReference& command, std::uint64_t sequence, Work work) {
+    return hold({command, sequence}, std::move(work));
+  }
+
+  // Begins what a command asks for: that is prepared, accepted, and only then begun. All this may take minutes. In each
+  // session one start waits for the one before. Returns at once.
   struct Start {
     CommandReference command;
     std::uint64_t sequence = 0;
@@ -30,9 +40,6 @@ class CommandStarts {
     CommandResult refusal;  // what the service is told when that fails
   };
 
-  CommandStarts(Host& host, AcceptedCommands& accepted) : host_(host), accepted_(accepted) {}
-
-  // Returns at once. In each session one start waits for the one before.
   Result<> begin(Start start);
 
   bool isInHand(const CommandReference& command) const;
@@ -46,13 +53,13 @@ class CommandStarts {
  private:
   struct InHand {
     CommandReference command;
-    std::uint64_t sequence;
-    std::string operation;
-    Context context;  // of the work on it
-    Context done;     // ends with that work
+    std::uint64_t sequence = 0;
+    std::string operation = {};  // of a start
+    Context context = {};        // of the work on it
+    Context done = {};           // ends with that work
   };
-  using Place = std::list<InHand>::iterator;
 
+  Result<> hold(InHand one, Work work);
   Result<> carryOut(const Context& context, const Start& start);
   Result<> refuse(const Start& start, const Error& reason) const;
   std::vector<InHand> inHand(const std::function<bool(const InHand& one)>& isMeant) const;

@@ -240,11 +240,12 @@ Result<> Relay::discard(const Context& context, const Command& command) {
 
 Result<> Relay::refreshCapabilities(const Context&, const Command& command) {
   TRY(noteSequence(bridge_, command.reference.hostID, command.envelope.sequence));
-  return bridge_.tasks().start("capabilities", [this, command = command.reference](const Context& context) {
+  auto refresh = [this, command = command.reference](const Context& context) {
     providers_.refreshCatalogues(context);
     auto snapshot = capabilities_.remoteHostCapabilitySnapshot(context);
-    answerLog_.note(host_.remoteHostAcknowledgeCommand(context, command, "completed", snapshot, {}));
-  });
+    return host_.remoteHostAcknowledgeCommand(context, command, "completed", snapshot, {});
+  };
+  return starts_.work(command.reference, command.envelope.sequence, refresh);
 }
 
 Result<> Relay::startRun(const Context&, const Command& command) {
@@ -308,9 +309,9 @@ Result<> Relay::begin(const Command& command, std::string operation,
 // The answer may take a while to arrive, and nothing waits for it.
 Result<> Relay::answer(const Command& command, const CommandResult& result) {
   auto tell = [this, command = command.reference, result](const Context& context) {
-    answerLog_.note(host_.remoteHostAcknowledgeCommand(context, command, "completed", {}, result));
+    return host_.remoteHostAcknowledgeCommand(context, command, "completed", {}, result);
   };
-  TRY(bridge_.tasks().start("remote answer", tell));
+  TRY(starts_.work(command.reference, command.envelope.sequence, tell));
   return noteSequence(bridge_, command.reference.hostID, command.envelope.sequence);
 }
 

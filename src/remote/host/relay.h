@@ -93,7 +93,7 @@ class Relay {
   int missed_ = 0;                  // how many lists in a row were without it
 
   FailureLog heartbeatLog_{"remote host heartbeat"}, outboxLog_{"remote assistant terminal outbox"},
-      claimLog_{"remote command claim"}, commandLog_{"remote command rejected"}, answerLog_{"remote command answer"};
+      claimLog_{"remote command claim"}, commandLog_{"remote command rejected"};
 };
 
 }  // namespace pelora::remote

@@ -112,6 +112,21 @@ TEST_F(RelayTest, CarriesOutEachCommandOnce) {
   EXPECT_EQ(lastSequence(*bridge.config(), 13), 0u);  // of another pairing
 }
 
+TEST_F(RelayTest, TellsWhatItCantDo) {
+  service.send("message", R"({"Content":"Go on"})");
+  service.send("assistant.complete", R"({"User":"Hello","Feature":"chat","Harness":"cli:unknown"})", 6);
+  start();
+  std::vector<std::string> results;
+  for (auto& told : service.acknowledgements(2)) {
+    EXPECT_EQ(told["State"], "rejected");
+    results.push_back(told["Result"].dump());
+  }
+  EXPECT_THAT(results, testing::UnorderedElementsAre(
+                           R"({"State":"failed","Summary":"The paired desktop rejected the assistant request."})",
+                           R"({"State":"failed_recoverable",)"
+                           R"("Summary":"The paired desktop could not continue the Project Code Agent run."})"));
+}
+
 TEST_F(RelayTest, AsksForNothingOnceThePairingIsOver) {
   start();
   service.claims(1);
