@@ -7,6 +7,7 @@
 #include "agents/access/ruleset.h"
 #include "agents/access/subscription.h"
 #include "agents/adapters/codex/codex_snapshots.h"
+#include "agents/builds/builds.h"
 #include "agents/chat/chat.h"
 #include "agents/providers/providers.h"
 #include "agents/providers/set_up.h"
@@ -84,6 +85,8 @@ struct Daemon {
   agents::SandboxTurn sandboxTurn{bridge, gateway, models};
   agents::Runs runs{bridge, launcher, broker, answers, store, {&sandboxTurn, &adapterTurn, &serverTurn, &programTurn}};
   agents::Repositories repositories{bridge, [this](auto& folder) { return runs.registry().isCheckoutBusy(folder); }};
+  agents::Roles roles{bridge, store, providers, skills};
+  agents::Builds builds{bridge, launcher, models, store, runs, repositories, roles};
   agents::Chat agentChat{bridge, launcher, broker, gateway, wiki, skills, answers, builder};
   agents::Terminals terminals{launcher};
   agents::SetUp setUp{bridge, launcher, providers, codexModels, sandboxTurn};
@@ -114,8 +117,8 @@ struct Daemon {
   // What they do by themselves.
   std::vector<Room> rooms() {
     auto whoAsks = [this](std::string_view run) { return runs.whoAsks(run); };
-    return {core.room(),      builder.room(), broker.room(whoAsks), gateway.room(),     runs.room(),
-            agentChat.room(), setUp.room(),   providers.room(),     repositories.room()};
+    return {core.room(),   builder.room(),   broker.room(whoAsks), gateway.room(),   runs.room(),
+            builds.room(), agentChat.room(), setUp.room(),         providers.room(), repositories.room()};
   }
 
   // The same for those that only a user's own machine has.

@@ -97,12 +97,53 @@ Result<> checkCredentials(Bridge& bridge, InterviewRequest& request) {
   return {};
 }
 
-std::vector<std::string> withoutBlank(const std::vector<std::string>& options) {
-  std::vector<std::string> kept;
-  for (const auto& option : options) {
-    if (!text::isBlank(option)) kept.push_back(text::trimmed(option));
+// One that only asks again what is wanted is told to finish with what it has.
+InterviewAnswer askOrFinish(Roles& roles, const Context& context, const RoleTask& task,
+                            const std::vector<InterviewTurn>& answers, const DetectedCommands& detected) {
+  auto turn = runInterviewTurn(roles, context, task, answers, detected, answers.size() >= mostAnswers);
+  auto requested = answers.empty() ? "" : text::trimmed(answers.front().answer);
+  bool isStuck =
+      turn.reply && !turn.reply->done && !requested.empty() && isGenericTaskRestatement(turn.reply->question);
+  if (!isStuck) return turn;
+  turn = runInterviewTurn(roles, context, task, answers, detected, true);
+  if (turn.reply) turn.reply = ensureCompletedInterviewReply(std::move(*turn.reply), requested);
+  return turn;
+}
+
+std::optional<std::vector<std::string>> optionsOf(const InterviewReply& reply) {
+  std::vector<std::string> options;
+  for (const auto& option : reply.options) {
+    if (!text::isBlank(option)) options.push_back(text::trimmed(option));
   }
-  return kept;
+  return reply.done || options.empty() ? std::nullopt : std::optional(std::move(options));
+}
+
+InterviewRouteReply replyOf(std::string draft, const InterviewReply& said, const DetectedCommands& detected) {
+  auto orDetected = [&](const std::string& command, const std::string& other) {
+    return said.done && text::isBlank(command) ? other : command;
+  };
+  return {.draftID = std::move(draft),
+          .done = said.done,
+          .question = said.done ? "" : said.question,
+          .options = optionsOf(said),
+          .draftSpec = said.done ? said.spec : "",
+          .criteria = assignCriterionIDs(said.criteria),
+          .suggestedTestCmd = orDetected(said.testCmd, detected.testCmd),
+          .suggestedBuildCmd = orDetected(said.buildCmd, detected.buildCmd)};
+}
+
+// What the conversation in which the build is planned gets to see.
+std::vector<runtime::EventEnvelope> eventsOf(const std::vector<InterviewTurn>& answers,
+                                             const InterviewRouteReply& reply) {
+  std::vector<runtime::EventEnvelope> events;
+  if (!answers.empty()) {
+    events.push_back(runEvent("message.completed", {.text = answers.back().answer, .role = "user"}));
+  }
+  auto number = fmt::format("{}:question:{}", reply.draftID, answers.size());
+  events.push_back(reply.done ? runEvent("plan.updated", {.summary = reply.draftSpec})
+                              : runEvent("question.requested", {.question = runtime::QuestionEvent{
+                                                                    .requestID = number, .prompt = reply.question}}));
+  return events;
 }
 
 }  // namespace
@@ -132,43 +173,19 @@ void Builds::handleInterview(http::Request& request, http::ResponseWriter& reply
                       .folder = workspace,
                       .program = interview.planner.planner,
                       .model = interview.planner.model};
-  const auto& answers = interview.answers;
   auto detected = detectBuildTestCommands(workspace);
-  auto turn = runInterviewTurn(roles_, request.context, task, answers, detected, answers.size() >= mostAnswers);
-  auto requested = answers.empty() ? "" : text::trimmed(answers.front().answer);
-  if (turn.reply && !requested.empty() && !turn.reply->done && isGenericTaskRestatement(turn.reply->question)) {
-    turn = runInterviewTurn(roles_, request.context, task, answers, detected, true);
-    if (turn.reply) turn.reply = ensureCompletedInterviewReply(std::move(*turn.reply), requested);
-  }
+  auto turn = askOrFinish(roles_, request.context, task, interview.answers, detected);
   if (!turn.reply) return http::writeJSON(reply, 502, FailureReply{turn.reply.error().text(), turn.evidence});
-
-  auto& said = *turn.reply;
-  InterviewRouteReply result{.draftID = draft,
-                             .done = said.done,
-                             .question = said.done ? "" : said.question,
-                             .draftSpec = said.done ? said.spec : "",
-                             .criteria = assignCriterionIDs(said.criteria),
-                             .suggestedTestCmd = said.testCmd,
-                             .suggestedBuildCmd = said.buildCmd,
-                             .lifecycleEvidence = std::move(turn.evidence)};
-  auto tell = [&](std::string kind, runtime::EventData data) {
-    appendCodeAgentRuntimeEvent(bridge_, store_, interview.runtimeSessionID, interview.runtimeSegmentID,
-                                std::move(kind), std::move(data));
-  };
-  if (!answers.empty()) tell("message.completed", {.text = answers.back().answer, .role = "user"});
-  if (!said.done) {
-    if (auto options = withoutBlank(said.options); !options.empty()) result.options = std::move(options);
-    auto number = fmt::format("{}:question:{}", draft, answers.size());
-    tell("question.requested", {.question = runtime::QuestionEvent{.requestID = number, .prompt = said.question}});
-    return http::writeJSON(reply, 200, result);
+  auto result = replyOf(std::move(draft), *turn.reply, detected);
+  result.lifecycleEvidence = std::move(turn.evidence);
+  if (result.done && interview.wantDesignPreview) {
+    auto preview = authorPlanPreview(roles_, request.context, task, result.draftSpec, result.criteria);
+    preview ? result.designPreviewHTML = *preview : result.designPreviewReason = preview.error().text();
   }
-  if (text::isBlank(said.testCmd)) result.suggestedTestCmd = detected.testCmd;
-  if (text::isBlank(said.buildCmd)) result.suggestedBuildCmd = detected.buildCmd;
-  if (interview.wantDesignPreview) {
-    auto preview = authorPlanPreview(roles_, request.context, task, said.spec, result.criteria);
-    (preview ? result.designPreviewHTML : result.designPreviewReason) = preview ? *preview : preview.error().text();
+  for (auto& event : eventsOf(interview.answers, result)) {
+    appendCodeAgentRuntimeEvent(bridge_, store_, interview.runtimeSessionID, interview.runtimeSegmentID, event.kind,
+                                std::move(event.data));
   }
-  tell("plan.updated", {.summary = said.spec});
   http::writeJSON(reply, 200, result);
 }
 

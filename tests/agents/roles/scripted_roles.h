@@ -20,12 +20,15 @@ class ScriptedRoles : public Roles {
   RoleAnswer ask(const Context&, const RoleTask&, const RoleQuestion& question) override {
     auto input = question.input(question.skills);
     questions.push_back({question.role, question.instructions, input, question.schema});
+    auto own = answers.find(question.role);
+    const auto& answer = own == answers.end() ? this->answer : own->second;
     LifecycleStageEvidence evidence{.role = question.role, .selectedProvider = "openai"};
     if (!answer) evidence.failure = LifecycleCompletionFailure{failedStage, answer.error().text()};
     return {answer, evidence};
   }
 
   Result<std::string> answer = "";
+  std::map<std::string, Result<std::string>> answers;  // of roles that have one of their own
   std::string failedStage = "completion";
   std::vector<Question> questions;
 };
