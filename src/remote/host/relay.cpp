@@ -239,13 +239,10 @@ Result<> Relay::discard(const Context& context, const Command& command) {
 }
 
 Result<> Relay::refreshCapabilities(const Context&, const Command& command) {
-  TRY(noteSequence(bridge_, command.reference.hostID, command.envelope.sequence));
-  auto refresh = [this, command = command.reference](const Context& context) {
+  return answer(command, [this](const Context& context) -> Answer {
     providers_.refreshCatalogues(context);
-    auto snapshot = capabilities_.remoteHostCapabilitySnapshot(context);
-    return host_.remoteHostAcknowledgeCommand(context, command, "completed", snapshot, {});
-  };
-  return starts_.work(command.reference, command.envelope.sequence, refresh);
+    return {.snapshot = capabilities_.remoteHostCapabilitySnapshot(context)};
+  });
 }
 
 Result<> Relay::startRun(const Context&, const Command& command) {
@@ -306,13 +303,21 @@ Result<> Relay::begin(const Command& command, std::string operation,
                         .refusal = std::move(refusal)});
 }
 
-// The answer may take a while to arrive, and nothing waits for it.
-Result<> Relay::answer(const Command& command, const CommandResult& result) {
-  auto tell = [this, command = command.reference, result](const Context& context) {
-    return host_.remoteHostAcknowledgeCommand(context, command, "completed", {}, result);
+// The answer may take a while to arrive, and nothing waits for it. Killed before, the next process does it all again.
+Result<> Relay::answer(const Command& command, std::function<Answer(const Context& context)> make) {
+  auto tell = [this, command = command.reference, sequence = command.envelope.sequence,
+               make = std::move(make)](const Context& context) -> Result<> {
+    auto [snapshot, result] = make(context);
+    auto told = host_.remoteHostAcknowledgeCommand(context, command, "completed", snapshot, result);
+    if (context.ended()) return told;
+    TRY(noteSequence(bridge_, command.hostID, sequence));
+    return told;
   };
-  TRY(starts_.work(command.reference, command.envelope.sequence, tell));
-  return noteSequence(bridge_, command.reference.hostID, command.envelope.sequence);
+  return starts_.work(command.reference, command.envelope.sequence, tell);
+}
+
+Result<> Relay::answer(const Command& command, const CommandResult& result) {
+  return answer(command, [result](const Context&) -> Answer { return {.result = result}; });
 }
 
 }  // namespace pelora::remote

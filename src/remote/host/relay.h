@@ -64,6 +64,11 @@ class Relay {
   Result<> startRun(const Context& context, const Command& command);
   Result<> askAssistant(const Context& context, const Command& command);
 
+  struct Answer {
+    std::optional<CapabilitySnapshot> snapshot = {};
+    std::optional<CommandResult> result = {};
+  };
+  Result<> answer(const Command& command, std::function<Answer(const Context& context)> make);
   Result<> answer(const Command& command, const CommandResult& result);
   Result<> begin(const Command& command, std::string operation,
                  std::function<Result<PreparedWork>(const Context& context)> prepare, CommandResult refusal);
