@@ -89,7 +89,8 @@ void measureSilence() {
 // The least that has to stand between a model server and its client: bytes are passed on as they come.
 class BareRelay {
  public:
-  explicit BareRelay(int modelPort) : listener_(need(http::openPort("127.0.0.1", 0))), modelPort_(modelPort) {
+  explicit BareRelay(models::Endpoint model)
+      : listener_(need(http::openPort("127.0.0.1", 0))), model_(std::move(model)) {
     std::thread([this] { serve(); }).detach();
   }
   int port() const { return http::portOf(listener_); }
@@ -98,10 +99,11 @@ class BareRelay {
   void serve() const {
     while (Context().waitReadable(listener_.number())) {
       Descriptor client(::accept4(listener_.number(), nullptr, nullptr, SOCK_CLOEXEC));
-      http::PlainClient model(modelPort_);
+      http::PlainClient model(need(http::parseURL(model_.baseURL)).port);
       std::string buffer(64 << 10, 0);
       auto asked = ::recv(client.number(), buffer.data(), buffer.size(), 0);
-      model.send({buffer.data(), std::size_t(std::max<ssize_t>(asked, 0))});
+      std::string question(buffer, 0, std::size_t(std::max<ssize_t>(asked, 0)));
+      model.send(question.insert(question.find("Host:"), fmt::format("Authorization: Bearer {}\r\n", model_.key)));
       while (auto size = model.readInto(buffer.data(), buffer.size())) {
         if (::send(client.number(), buffer.data(), size, MSG_NOSIGNAL) < 0) break;
       }
@@ -109,7 +111,7 @@ class BareRelay {
   }
 
   const Descriptor listener_;
-  const int modelPort_;
+  const models::Endpoint model_;
 };
 
 constexpr std::size_t dimensions = 1024;
@@ -137,9 +139,8 @@ class ChatRoom {
     bridge->tasks().stop();
   }
 
-  int portOfModel(const std::string& name) {
-    auto running = need(models.chatServer(Context(), need(models::findInstalledModel(*bridge->config(), name))));
-    return need(http::parseURL(running.baseURL)).port;
+  models::Endpoint serverOf(const std::string& name) {
+    return need(models.chatServer(Context(), need(models::findInstalledModel(*bridge->config(), name))));
   }
 
   fakes::TestBridge bridge{{wiki::schema()}, [](Config& config) { config.apiBase = "http://127.0.0.1:1"; }};
@@ -193,7 +194,7 @@ double delayOf(int port) {
 }
 
 void measurePieces(ChatRoom& room) {
-  BareRelay fast(room.portOfModel("fast")), steady(room.portOfModel("steady"));
+  BareRelay fast(room.serverOf("fast")), steady(room.serverOf("steady"));
   int port = room.server.port();
   auto rates = alternate([&] { return rateOf(fast.port()); }, [&] { return rateOf(port); });
   report("pieces of a model's answer", fmt::format("{:.0f}/s", rates.floor), fmt::format("{:.0f}/s", rates.reached),

@@ -24,14 +24,20 @@ std::string newMark() {
 
 using Check = std::function<bool(std::string_view variable)>;
 
-pid_t parentOf(pid_t pid) {
+struct ProcessState {
+  char letter = '?';
+  pid_t parent = 0;
+};
+
+ProcessState stateOf(pid_t pid) {
   auto status = files::read(fmt::format("/proc/{}/stat", pid)).value_or("");  // "17 (its name) S 4 …"
   auto fields = text::split(std::string_view(status).substr(status.rfind(')') + 1), " ");
-  return fields.size() > 2 ? text::toNumber<pid_t>(fields[2]).value_or(0) : 0;
+  if (fields.size() < 3 || fields[1].empty()) return {};
+  return {fields[1].front(), text::toNumber<pid_t>(fields[2]).value_or(0)};
 }
 
 bool belongsTo(pid_t program, pid_t pid) {
-  while (pid > 1 && pid != program) pid = parentOf(pid);
+  while (pid > 1 && pid != program) pid = stateOf(pid).parent;
   return program > 0 && pid == program;
 }
 
@@ -68,13 +74,15 @@ void endProcessesWith(const Check& isMeant, pid_t spared = 0) {
   }
 }
 
-// "PELORA_AGENT_PROCESS=4711-2", when there is no process 4711 any more.
+// "PELORA_AGENT_PROCESS=4711-2", when there is no process 4711 any more. A killed one keeps its number until its parent
+// looks after it.
 bool isOfKilledProcess(std::string_view variable) {
   auto prefix = std::string(markName) + "=";
   if (!variable.starts_with(prefix)) return false;
   variable.remove_prefix(prefix.size());
   auto owner = text::toNumber<pid_t>(variable.substr(0, variable.find('-')));
-  return owner && ::kill(*owner, 0) != 0 && errno == ESRCH;
+  if (!owner) return false;
+  return (::kill(*owner, 0) != 0 && errno == ESRCH) || stateOf(*owner).letter == 'Z';
 }
 
 }  // namespace

@@ -32,7 +32,7 @@ bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
 
 // Of the absolute path that begins at `start`; 0 when none does.
 std::size_t sizeOfPath(std::string_view text, std::size_t start) {
-  constexpr std::string_view openers = " \t\n\f\r\"'(=", ends = " \t\n\f\r\"'<>";
+  constexpr std::string_view openers = " \t\n\f\r\"'`(=", ends = " \t\n\f\r\"'`<>";
   auto path = text.substr(start);
   char before = start == 0 ? ' ' : text[start - 1];
   std::size_t root = 0;
@@ -44,6 +44,7 @@ std::size_t sizeOfPath(std::string_view text, std::size_t start) {
   }
   if (root == 0) return 0;
   auto size = std::min(path.find_first_of(ends), path.size());
+  while (path[0] == '/' && path[size - 1] == '\\') --size;  // it belongs to the quote behind it
   return size > root ? size : 0;
 }
 

@@ -12,6 +12,8 @@ struct Account {
   std::string service;  // the address of its API, without a trailing "/"
   std::uint64_t tenantID = 0, userID = 0;
 
+  bool isNobody() const { return tenantID == 0 && userID == 0; }
+
   auto operator<=>(const Account&) const = default;
 };
 

@@ -27,12 +27,26 @@ class Bridge {
     std::unique_ptr<DiagnosticLog> diagnostics;  // may be missing
     std::optional<SealingKey> sealingKey;        // may be missing
     RuntimeProfile profile = RuntimeProfile::desktop;
-    Context context;  // ends when the process is told to stop
+    Account onlyFor = {};  // whom the process works for, whoever signs in; none: for them
+    Context context;       // ends when the process is told to stop
   };
   explicit Bridge(Parts parts)
       : parts_(std::move(parts)), shutdownRequested_(parts_.context.child()), tasks_(parts_.context) {}
 
-  std::shared_ptr<const Config> config() const { return parts_.configuration->snapshot(); }
+  // In a process that works for one account only, it never names another: while that is signed in, nobody is.
+  std::shared_ptr<const Config> config() const {
+    auto config = parts_.configuration->snapshot();
+    if (!isForOther(*config)) return config;
+    auto own = std::make_shared<Config>(*config);
+    own->accessToken.clear();
+    own->apiBase = parts_.onlyFor.service;
+    own->tenantID = parts_.onlyFor.tenantID;
+    own->userID = parts_.onlyFor.userID;
+    return own;
+  }
+  const Account& onlyFor() const { return parts_.onlyFor; }
+  bool isOtherSignedIn() const { return isForOther(*parts_.configuration->snapshot()); }
+
   Configuration& configuration() { return *parts_.configuration; }
   DeviceState& device() { return *parts_.device; }
   Database& database() { return *parts_.database; }
@@ -66,8 +80,12 @@ class Bridge {
   const Context& shutdownRequested() const { return shutdownRequested_; }
 
  private:
+  bool isForOther(const Config& config) const {
+    return !parts_.onlyFor.isNobody() && accountOf(config) != parts_.onlyFor;
+  }
+
   Parts parts_;
-  GenerationRegistry generations_{[this] { return accountOf(*config()); }};
+  GenerationRegistry generations_;
   const Context shutdownRequested_;
   Tasks tasks_;  // last: they end before what they use
 };

@@ -9,6 +9,17 @@ namespace pelora {
 namespace {
 
 constexpr auto secretHeader = "X-Pelora-Internal-Secret";
+constexpr auto accountHeader = "X-Pelora-Account";
+
+struct Caller {
+  Account account;
+
+  void members(auto&& json) {
+    json("service", account.service);
+    json("tenantId", account.tenantID);
+    json("userId", account.userID);
+  }
+};
 
 Result<std::string> addressOf(Bridge& bridge, std::string_view path) {
   bridge.configuration().refresh();  // the daemon may have started again, on another port
@@ -22,16 +33,22 @@ Result<std::string> addressOf(Bridge& bridge, std::string_view path) {
 Result<http::ClientResponse> callDaemon(Bridge& bridge, const Context& context, std::string_view path,
                                         std::string body) {
   auto address = TRY(addressOf(bridge, path));
-  return http::fetch(context,
-                     {.method = "POST",
-                      .url = std::move(address),
-                      .headers = {{"Content-Type", "application/json"}, {secretHeader, internalLoopbackSecret()}},
-                      .body = std::move(body)});
+  http::ClientRequest call{.method = "POST",
+                           .url = std::move(address),
+                           .headers = {{"Content-Type", "application/json"}, {secretHeader, internalLoopbackSecret()}},
+                           .body = std::move(body)};
+  if (!bridge.onlyFor().isNobody()) call.headers.set(accountHeader, json::encode(Caller{bridge.onlyFor()}));
+  return http::fetch(context, call);
 }
 
 Result<http::ClientResponse> askDaemon(Bridge& bridge, const Context& context, std::string_view path) {
   auto address = TRY(addressOf(bridge, path));
   return http::fetch(context, {.method = "GET", .url = std::move(address)});
+}
+
+Account accountOfCaller(const http::Request& request, Bridge& bridge) {
+  auto named = json::decode<Caller>(request.headers.get(accountHeader)).value_or(Caller()).account;
+  return named.isNobody() ? accountOf(*bridge.config()) : named;
 }
 
 http::Handler fromOwnProcess(http::Handler handler) {

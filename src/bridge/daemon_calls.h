@@ -20,6 +20,10 @@ Result<http::ClientResponse> callDaemon(Bridge& bridge, const Context& context, 
 // Reads from a route that is open to every program of this machine.
 Result<http::ClientResponse> askDaemon(Bridge& bridge, const Context& context, std::string_view path);
 
+// For whom the process works that has made a call of the first kind: the account under which its agent began, else
+// whoever is signed in now.
+Account accountOfCaller(const http::Request& request, Bridge& bridge);
+
 // `handler` for calls of the first kind alone. Others are answered with 405 "method not allowed" or 403 "forbidden".
 http::Handler fromOwnProcess(http::Handler handler);
 

@@ -54,8 +54,10 @@ void Core::handleDevEnvironment(http::Request& request, http::ResponseWriter& re
   auto environment = readEnvironment(request);
   if (!environment) return http::writeError(reply, 400, "bad JSON: " + environment.error().text());
 
+  auto before = bridge_.device().devEnvironment();
   auto stored = bridge_.device().storeDevEnvironment(std::move(*environment));
   if (!stored) return http::writeError(reply, 500, "save: " + stored.error().text());
+  if (*stored == before) return writeEnvironment(reply, std::move(*stored));
   if (followers_.devEnvironment) followers_.devEnvironment(*stored);
   bridge_.logf("dev environment set to target={} distro={}", text::quote(stored->target), text::quote(stored->distro));
   writeEnvironment(reply, std::move(*stored));

@@ -187,29 +187,28 @@ bool Generation::isForgotten(Clock::time_point now) const {
   return finishedAt_ && now - *finishedAt_ > memory;
 }
 
-std::shared_ptr<Generation> GenerationRegistry::add(const std::string& key, std::string model,
+std::shared_ptr<Generation> GenerationRegistry::add(const Account& account, const std::string& key, std::string model,
                                                     std::function<void()> cancel) {
   auto added = std::make_shared<Generation>(std::move(model), std::move(cancel));
   std::shared_ptr<Generation> earlier;
-  std::pair place(whose_(), key);
   {
     std::lock_guard lock(mutex_);
-    earlier = std::exchange(generations_[std::move(place)], added);
+    earlier = std::exchange(generations_[{account, key}], added);
     if (earlier && !earlier->discard()) earlier.reset();
   }
   if (earlier && earlier->cancel_) earlier->cancel_();
   return added;
 }
 
-std::shared_ptr<Generation> GenerationRegistry::get(const std::string& key, Clock::time_point now) {
-  std::pair place(whose_(), key);
+std::shared_ptr<Generation> GenerationRegistry::get(const Account& account, const std::string& key,
+                                                    Clock::time_point now) {
   std::lock_guard lock(mutex_);
-  auto found = generations_.find(place);
+  auto found = generations_.find({account, key});
   return found == generations_.end() || found->second->isForgotten(now) ? nullptr : found->second;
 }
 
-bool GenerationRegistry::cancel(const std::string& key) {
-  auto generation = get(key);
+bool GenerationRegistry::cancel(const Account& account, const std::string& key) {
+  auto generation = get(account, key);
   if (!generation || generation->isDone()) return false;
   if (generation->cancel_) generation->cancel_();
   return true;

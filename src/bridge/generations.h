@@ -80,20 +80,19 @@ class Generation {
 };
 
 // All streamed jobs of the process by their key: a conversation or a run. A finished one can be
-// found for another minute. `whose` tells for whom one is added or looked for: nobody finds another's.
+// found for another minute. It belongs to the account under which it began, whoever has signed in since: nobody finds
+// another's.
 class GenerationRegistry {
  public:
-  explicit GenerationRegistry(std::function<Account()> whose) : whose_(std::move(whose)) {}
-
   // An unfinished job of the same key is discarded and cancelled.
-  std::shared_ptr<Generation> add(const std::string& key, std::string model, std::function<void()> cancel);
+  std::shared_ptr<Generation> add(const Account& account, const std::string& key, std::string model,
+                                  std::function<void()> cancel);
 
-  std::shared_ptr<Generation> get(const std::string& key, Clock::time_point now = Clock::now());
-  bool cancel(const std::string& key);               // true when there was something to cancel
-  void sweep(Clock::time_point now = Clock::now());  // forgets what finished more than a minute ago
+  std::shared_ptr<Generation> get(const Account& account, const std::string& key, Clock::time_point now = Clock::now());
+  bool cancel(const Account& account, const std::string& key);  // true when there was something to cancel
+  void sweep(Clock::time_point now = Clock::now());             // forgets what finished more than a minute ago
 
  private:
-  const std::function<Account()> whose_;
   std::mutex mutex_;
   std::map<std::pair<Account, std::string>, std::shared_ptr<Generation>> generations_;
 };

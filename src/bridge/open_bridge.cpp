@@ -1,11 +1,13 @@
 #include "bridge/open_bridge.h"
 
 #include "base/product_settings.h"
+#include "bridge/process_context.h"
 
 namespace pelora {
 
 Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, const Context& context) {
   Bridge::Parts parts{.profile = line.runtime, .context = context};
+  if (line.mode != "daemon") parts.onlyFor = toolContextFromEnv().account;
   parts.configuration =
       TRY_IN("load config", Configuration::load(line.config.empty() ? product::configFile() : fs::path(line.config)));
   auto data = parts.configuration->snapshot()->dataFolder();

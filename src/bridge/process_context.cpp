@@ -18,6 +18,9 @@ constexpr auto videoProjectVariable = "PELORA_TOOL_VIDEO_PROJECT_ID";
 constexpr auto nonceVariable = "PELORA_TOOL_NONCE";
 constexpr auto runVariable = "PELORA_RUN_ID";
 constexpr auto filesVariable = "PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS";
+constexpr auto serviceVariable = "PELORA_TOOL_SERVICE";
+constexpr auto tenantVariable = "PELORA_TOOL_TENANT_ID";
+constexpr auto userVariable = "PELORA_TOOL_USER_ID";
 constexpr auto secretVariable = "PELORA_INTERNAL_SECRET";
 
 // Where engines, models and programs lie, and the way to the network.
@@ -48,10 +51,13 @@ ToolContext toolContextFromEnv() {
                     .designSystemID = parseLocalToolID(variable(designSystemVariable)),
                     .videoProjectID = parseLocalToolID(variable(videoProjectVariable)),
                     .visualReferenceFileIDs = parseLocalToolIDs(variable(filesVariable))},
-          .runID = variable(runVariable)};
+          .runID = variable(runVariable),
+          .account = {variable(serviceVariable), parseLocalToolID(variable(tenantVariable)),
+                      parseLocalToolID(variable(userVariable))}};
 }
 
-MCPProcessContext newMCPProcessContext(std::string conversationID, std::string toolNonce, const ToolScope& scope) {
+MCPProcessContext newMCPProcessContext(const Account& account, std::string conversationID, std::string toolNonce,
+                                       const ToolScope& scope) {
   Variables environment;
   for (const auto* name : neededByTools) {
     if (auto value = environmentVariable(name); !value.empty()) environment.emplace(name, std::move(value));
@@ -63,6 +69,7 @@ MCPProcessContext newMCPProcessContext(std::string conversationID, std::string t
           .videoProjectID = std::to_string(scope.videoProjectID),
           .toolNonce = std::move(toolNonce),
           .visualReferenceFileIDs = scope.visualReferenceFileIDs,
+          .account = account,
           .environment = std::move(environment),
           .internalSecret = internalLoopbackSecret()};
 }
@@ -91,6 +98,9 @@ Result<> applyMCPProcessContext(const fs::path& file) {
                                           .visualReferenceFileIDs = context.visualReferenceFileIDs}});
   variables.emplace_back(videoProjectVariable, std::to_string(parseLocalToolID(context.videoProjectID)));
   variables.emplace_back(runVariable, context.runID);
+  variables.emplace_back(serviceVariable, context.account.service);
+  variables.emplace_back(tenantVariable, std::to_string(context.account.tenantID));
+  variables.emplace_back(userVariable, std::to_string(context.account.userID));
   variables.emplace_back(secretVariable, context.internalSecret);
   variables.insert(variables.end(), context.environment.begin(), context.environment.end());
   for (const auto& [name, value] : variables) ::setenv(name.c_str(), value.c_str(), 1);

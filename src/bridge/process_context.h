@@ -8,6 +8,7 @@
 
 #include "base/json.h"
 #include "base/process.h"
+#include "bridge/account.h"
 
 // How an agent's MCP server, a process of this same program, learns for whom it works: by variables of its
 // environment, or a file that is read once, deleted, and turned into the same variables.
@@ -24,9 +25,10 @@ struct ToolContext {
   std::string conversationID, nonce;  // by the nonce the daemon knows the process
   ToolScope scope;
   std::string runID = {};  // in whose name the agent asks the user; empty in a chat
+  Account account = {};    // under which the agent's work began; none: whoever is signed in
 };
 
-// The variables for such a process; a video project and a run travel by file only.
+// The variables for such a process; a video project, a run and an account travel by file only.
 std::vector<std::pair<std::string, std::string>> variablesOf(const ToolContext& context);
 
 // What this process has been told. Empty where it hasn't.
@@ -36,6 +38,7 @@ struct MCPProcessContext {
   std::string conversationID, feature, siteID, designSystemID, videoProjectID, toolNonce;
   std::vector<std::uint64_t> visualReferenceFileIDs;
   std::string runID = {};
+  Account account = {};
   Variables environment;  // what tools need of the daemon's: some agents start their server with next to none
   std::string internalSecret;
 
@@ -48,12 +51,17 @@ struct MCPProcessContext {
     json("tool_nonce", toolNonce, json::OmitEmpty);
     json("visual_reference_file_ids", visualReferenceFileIDs, json::OmitEmpty);
     json("run_id", runID, json::OmitEmpty);
+    json("service", account.service, json::OmitEmpty);
+    json("tenant_id", account.tenantID, json::OmitEmpty);
+    json("user_id", account.userID, json::OmitEmpty);
     json("environment", environment, json::OmitEmpty);
     json("internal_secret", internalSecret);
   }
 };
 
-MCPProcessContext newMCPProcessContext(std::string conversationID, std::string toolNonce, const ToolScope& scope);
+// `account` is the one under which the agent's work began: its tools serve nobody else.
+MCPProcessContext newMCPProcessContext(const Account& account, std::string conversationID, std::string toolNonce,
+                                       const ToolScope& scope);
 
 struct MCPProcessContextFile {
   fs::path path;

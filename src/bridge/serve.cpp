@@ -19,6 +19,10 @@ Result<> serveUntilTold(Bridge& bridge, std::uint16_t port, const std::vector<Ro
     }
     answer(request, reply);
   });
+  // On a hosted machine the service's own caller may be another user.
+  if (bridge.profile() != RuntimeProfile::hosted) {
+    orLog("warning: other users of this machine can use this bridge", server.refuseOtherUsers());
+  }
   TRY(server.listen("127.0.0.1", port));
   if (auto saved = bridge.configuration().savePort(server.port()); !saved) {
     bridge.logf("warning: the desktop program can't find this bridge: save port: {}", saved.error().text());

@@ -67,6 +67,11 @@ std::vector<json::Raw> Toolbox::list(const Context& context, const std::vector<T
 }
 
 Result<json::Raw> Toolbox::invokeTool(const Context& context, std::string_view name, const json::Raw& arguments) const {
+  if (bridge_.isOtherSignedIn() && !asksUser(name)) {
+    return fail(errors::denied,
+                "Another Pelora workspace or account is open now than the one that this work belongs to. "
+                "This tool works again once the user has gone back there.");
+  }
   auto result = run(context, name, arguments);
   if (result) {
     for (const auto& step : steps_) step(context, name, *result);
@@ -83,13 +88,23 @@ Result<json::Raw> Toolbox::run(const Context& context, std::string_view name, co
     return {};
   };
   if (auto result = ask(true)) return std::move(*result);
-  auto tool = std::find_if(tools_.begin(), tools_.end(), [&](const auto& each) { return each.name == name; });
+  auto tool = find(name);
   if (tool != tools_.end()) {
     if (!allowed(*tool)) return fail(errors::denied, "{}", tool->refusal);
     return tool->run(context, arguments);
   }
   if (auto result = ask(false)) return std::move(*result);
   return fail("unknown tool: {}", name);
+}
+
+std::vector<Tool>::const_iterator Toolbox::find(std::string_view name) const {
+  return std::find_if(tools_.begin(), tools_.end(), [&](const auto& each) { return each.name == name; });
+}
+
+// Such a question reaches whom the work belongs to, whoever is signed in.
+bool Toolbox::asksUser(std::string_view name) const {
+  auto tool = find(name);
+  return tool != tools_.end() && tool->group == ToolGroup::permission;
 }
 
 std::vector<Prompt> Toolbox::prompts() const {

@@ -11,7 +11,8 @@ namespace {
 
 constexpr auto longestSending = 30s;
 constexpr ErrorKind refusedForGood{"refused for good"};
-constexpr ErrorKind refusedNow{"refused now"};  // others may be taken all the same
+constexpr ErrorKind refusedNow{"refused now"};  // those of other conversations may be taken all the same
+constexpr ErrorKind refusedAsTooLong{"refused as too long"};
 
 struct AppendRequest {
   std::string role, content, model, clientMsgID;
@@ -34,6 +35,7 @@ Result<> cloudAppendMessage(const Context& context, const CloudSession& session,
     return std::count(std::begin(statuses), std::end(statuses), response.status) != 0;
   };
   if (taken || response.status < 400 || isAmong(aboutCaller)) return taken;
+  if (response.status == 413) return fail(refusedAsTooLong, "{}", taken.error().text());
   // A page comes from somebody on the way, who knows nothing about conversations.
   bool fromService = !text::trim(response.body).starts_with('<');
   return fail(fromService && isAmong(permanent) ? refusedForGood : refusedNow, "{}", taken.error().text());
@@ -132,7 +134,8 @@ Result<> Answers::claimForFirst(const Context& context) {
 }
 
 // Those of one conversation, or all. What the service refuses for good is dropped only in the second case, so that a
-// new answer has more than one chance. What it refuses now holds up only its own conversation.
+// new answer has more than one chance. What it refuses now holds up only its own conversation, and what is too long for
+// it nothing: that stays for a later start, when the service may take more.
 Result<> Answers::sendPending(const Context& context, const std::string& conversationID) {
   TRY(claimForFirst(context));
   auto turn = TRY(sending_.take(context));
@@ -141,8 +144,14 @@ Result<> Answers::sendPending(const Context& context, const std::string& convers
   for (std::int64_t last = 0; auto pending = TRY(nextPending(context, session.account, last, conversationID));) {
     last = pending->id;
     const auto& conversation = pending->conversationID;
-    if (refused.contains(conversation) || isUnfinished(pending->message.clientMsgID)) continue;
+    if (refused.contains(conversation) || tooLong_.contains(last)) continue;
+    if (isUnfinished(pending->message.clientMsgID)) continue;
     auto sent = cloudAppendMessage(context, session, conversation, pending->message);
+    if (!sent && sent.error().is(refusedAsTooLong)) {
+      bridge_.logf("flush pending (conv {}): {}; kept here", conversation, sent.error().text());
+      tooLong_.insert(last);
+      continue;
+    }
     if (!sent && !conversationID.empty()) return sent;
     if (!sent && sent.error().is(refusedNow)) {
       bridge_.logf("flush pending (conv {}): {}; will retry", conversation, sent.error().text());

@@ -19,8 +19,8 @@ struct Answer {
 };
 
 // Stores answers in the conversations of the service. Whatever it hasn't got yet waits in the database, also for the
-// next start, and reaches each conversation in the order in which it was said. What was said before any sign-in is that
-// of whoever signs in first. Any thread may call.
+// next start, and reaches each conversation in the order in which it was said, except for what is too long for the
+// service. What was said before any sign-in is that of whoever signs in first. Any thread may call.
 class Answers {
  public:
   explicit Answers(Bridge& bridge) : bridge_(bridge) {}
@@ -51,7 +51,8 @@ class Answers {
   bool isUnfinished(const std::string& clientMsgID);
 
   Bridge& bridge_;
-  Turns sending_;  // one at a time, or two would send the same
+  Turns sending_;                   // one at a time, or two would send the same
+  std::set<std::int64_t> tooLong_;  // by their numbers in the database; of whoever has the turn
 
   std::mutex mutex_;
   std::set<std::string> unfinished_;  // by clientMsgID

@@ -12,7 +12,7 @@ namespace pelora::chat {
 namespace {
 
 struct Catalogue {
-  std::vector<json::Raw> tools;
+  json::Raw tools = {"[]"};
   void members(auto&& json) { json("Tools", tools); }
 };
 
@@ -49,11 +49,23 @@ std::string localBuilderCatalogPath(const ToolContext& builder) {
   return path;
 }
 
-Result<std::vector<json::Raw>> fetchLocalBuilderTools(Bridge& bridge, const Context& context,
-                                                      const ToolContext& builder) {
-  auto reply = TRY(localBuilderRequest(bridge, context, "GET", localBuilderCatalogPath(builder)));
+Result<std::string> fetchLocalBuilderTools(Bridge& bridge, const Context& context) {
+  auto builder = localBuilderContextFromEnv();
+  if (!builder) return "[]";
+  auto reply = TRY(localBuilderRequest(bridge, context, "GET", localBuilderCatalogPath(*builder)));
   if (reply.status != 200) return fail("local tool catalog failed (HTTP {})", reply.status);
-  return TRY(json::decode<Catalogue>(reply.body)).tools;
+  auto list = TRY(json::decode<Catalogue>(reply.body)).tools.text;
+  TRY(json::decode<std::vector<json::Raw>>(list));
+  return list;
+}
+
+std::vector<json::Raw> toolsIn(const std::optional<std::string>& catalogue) {
+  return json::decode<std::vector<json::Raw>>(catalogue.value_or("[]")).value_or(std::vector<json::Raw>());
+}
+
+bool isIn(const std::optional<std::string>& catalogue, std::string_view name) {
+  auto tools = toolsIn(catalogue);
+  return std::any_of(tools.begin(), tools.end(), [&](const auto& tool) { return toolNameOf(tool) == name; });
 }
 
 Result<json::Value> call(Bridge& bridge, const Context& context, const ToolContext& builder, std::string_view name,
@@ -103,24 +115,47 @@ Result<json::Raw> invokeLocalBuilderTool(Bridge& bridge, const Context& context,
 
 }  // namespace
 
-ToolSource BuilderTools::tools() {
-  auto list = [this](const Context& context) -> Result<std::vector<json::Raw>> {
+BuilderTools::BuilderTools(Bridge& bridge, Duration patience)
+    : bridge_(bridge), patience_(patience), catalogue_(bridge.context(), "builder tools", [&](const Context& context) {
+        return fetchLocalBuilderTools(bridge, context);
+      }) {}
+
+void BuilderTools::addTo(Toolbox& toolbox) {
+  using Called = std::optional<Result<json::Raw>>;
+  // A call means what the last list has said, so it doesn't wait for another one.
+  auto runListed = [this](const Context& context, std::string_view name, const json::Raw& arguments) -> Called {
     auto builder = localBuilderContextFromEnv();
-    if (!builder) return {};
-    return fetchLocalBuilderTools(bridge_, context, *builder);
-  };
-  auto run = [this](const Context& context, std::string_view name,
-                    const json::Raw& arguments) -> std::optional<Result<json::Raw>> {
-    auto builder = localBuilderContextFromEnv();
-    if (!builder) return {};
-    // Without the list nobody knows whose tool is meant.
-    auto tools = fetchLocalBuilderTools(bridge_, context, *builder);
-    if (!tools) return fail(tools.error());
-    auto isMeant = [&](const auto& tool) { return toolNameOf(tool) == name; };
-    if (std::none_of(tools->begin(), tools->end(), isMeant)) return {};
+    if (!builder || !isIn(catalogue_.last(), name)) return {};
     return invokeLocalBuilderTool(bridge_, context, *builder, name, arguments);
   };
-  return {.group = ToolGroup::builder, .list = list, .run = run, .first = true};
+  auto runOther = [this](const Context& context, std::string_view name, const json::Raw& arguments) -> Called {
+    auto builder = localBuilderContextFromEnv();
+    if (!builder) return {};
+    auto catalogue = fetchLocalBuilderTools(bridge_, context);
+    if (!catalogue) return fail(catalogue.error());
+    if (!isIn(*catalogue, name)) return {};
+    return invokeLocalBuilderTool(bridge_, context, *builder, name, arguments);
+  };
+  toolbox.add(ToolSource{.group = ToolGroup::builder,
+                         .list = [this, &toolbox](const Context& context) { return listTools(context, toolbox); },
+                         .run = runListed,
+                         .first = true});
+  toolbox.add(ToolSource{
+      .group = ToolGroup::builder, .list = [](const Context&) { return std::vector<json::Raw>(); }, .run = runOther});
+}
+
+// Those that come later are announced.
+std::vector<json::Raw> BuilderTools::listTools(const Context& context, Toolbox& toolbox) {
+  if (!localBuilderContextFromEnv()) return {};
+  auto arriving = catalogue_.renew();
+  bool isLate = !arriving.awaitEnd(context.within(patience_));
+  auto given = catalogue_.last();
+  if (!isLate) return toolsIn(given);
+  auto announce = [this, &toolbox, arriving, given](const Context& context) {
+    if (arriving.awaitEnd(context) && catalogue_.last() != given) toolbox.listChanged();
+  };
+  orLog("builder tools", bridge_.tasks().start("late builder tools", announce));
+  return toolsIn(given);
 }
 
 }  // namespace pelora::chat

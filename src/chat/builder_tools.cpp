@@ -1,6 +1,7 @@
 #include "chat/builder_tools.h"
 
 #include "base/secrets.h"
+#include "bridge/daemon_calls.h"
 #include "http/replies.h"
 
 namespace pelora::chat {
@@ -64,7 +65,7 @@ void BuilderTools::handleInternalBuilderEvent(http::Request& request, http::Resp
   if (!isBuilderEvent(event.name)) return http::writeError(reply, 400, "unsupported event");
 
   event.data.text = json::encode(event.data);  // on one line
-  auto generation = bridge_.generations().get(id);
+  auto generation = bridge_.generations().get(accountOfCaller(request, bridge_), id);
   if (generation) generation->record(event.name, event.data.text);
   auto listener = conversation.listener.lock();
   bool heard = listener && listener->offer(event);

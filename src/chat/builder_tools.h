@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/kept_answer.h"
 #include "base/queue.h"
 #include "bridge/room.h"
 #include "bridge/toolbox.h"
@@ -18,10 +19,14 @@ namespace pelora::chat {
 // once. Any thread may call.
 class BuilderTools {
  public:
-  explicit BuilderTools(Bridge& bridge) : bridge_(bridge) {}
+  // A list of tools waits no longer than `patience` for the service: agents give up a server that is slow to tell.
+  explicit BuilderTools(Bridge& bridge, Duration patience = 10s);
 
-  Room room();         // takes what MCP servers tell
-  ToolSource tools();  // the service's, in the MCP server of an agent that builds
+  Room room();  // takes what MCP servers tell
+
+  // Puts in those of the service, in the MCP server of an agent that builds. After all others: a name that nobody else
+  // has may be one that the service hasn't told yet.
+  void addTo(Toolbox& toolbox);
 
   // An MCP server needs a nonce of the conversation. This one is for an agent that starts now; it holds until it is
   // released or the next agent starts there.
@@ -46,9 +51,13 @@ class BuilderTools {
 
   void handleInternalBuilderEvent(http::Request& request, http::ResponseWriter& reply);
 
+  std::vector<json::Raw> listTools(const Context& context, Toolbox& toolbox);
+
   Bridge& bridge_;
+  const Duration patience_;
   std::mutex mutex_;
   std::map<std::string, Conversation> conversations_;  // by their ids
+  KeptAnswer<std::string> catalogue_;                  // JSON: the definitions of the service's tools
 };
 
 }  // namespace pelora::chat

@@ -32,7 +32,8 @@ struct StopReply {
 };
 
 std::shared_ptr<Generation> generationFor(const http::Request& request, Bridge& bridge) {
-  return bridge.generations().get(std::string(text::trim(request.parameter("conversationId"))));
+  return bridge.generations().get(accountOf(*bridge.config()),
+                                  std::string(text::trim(request.parameter("conversationId"))));
 }
 
 }  // namespace
@@ -97,7 +98,7 @@ void handleChatStop(http::Request& request, http::ResponseWriter& reply, Bridge&
   auto stop = http::readJSON<StopRequest>(request);
   if (!stop) return http::writeError(reply, 400, "bad JSON: " + stop.error().text());
   auto id = std::string(text::trim(stop->conversationID));
-  http::writeJSON(reply, 200, StopReply{bridge.generations().cancel(id)});
+  http::writeJSON(reply, 200, StopReply{bridge.generations().cancel(accountOf(*bridge.config()), id)});
 }
 
 }  // namespace pelora::chat

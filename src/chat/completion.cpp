@@ -114,11 +114,11 @@ class StreamedAnswer {
   bool cutOff_ = false;
 };
 
-Result<http::ClientResponse> ask(const Context& context, const std::string& baseURL, const CompletionRequest& request,
+Result<http::ClientResponse> ask(const Context& context, const models::Endpoint& server,
+                                 const CompletionRequest& request,
                                  const std::function<Result<>(std::string_view bytes)>& piece = {},
                                  const std::function<void()>& caughtUp = {}) {
-  auto answer =
-      TRY_IN("llama-server", models::postLLM(context, baseURL, json::encode(request), piece, caughtUp, std::nullopt));
+  auto answer = TRY_IN("llama-server", models::postLLM(context, server, json::encode(request), piece, caughtUp));
   if (answer.status != 200 && answer.body.find("exceed_context_size_error") != answer.body.npos) {
     return fail(questionTooLong, "This conversation is too long for this model; start a new one");
   }
@@ -133,7 +133,7 @@ Failure wasCutOff() {
               "The model had no room left before its answer was complete; ask it to go on, or for less at once");
 }
 
-Result<Completion> streamTurn(const Context& context, const std::string& baseURL, const CompletionRequest& request,
+Result<Completion> streamTurn(const Context& context, const models::Endpoint& server, const CompletionRequest& request,
                               const Say& say) {
   StreamedAnswer answer(say);
   auto takeEvents = http::eachEvent([&](const http::ServerEvent& event) { return answer.take(event); }, longestLine);
@@ -142,7 +142,7 @@ Result<Completion> streamTurn(const Context& context, const std::string& baseURL
     if ((size += bytes.size()) > longestStream) return fail(errors::tooLarge, "the answer has no end");
     return takeEvents(bytes);
   };
-  auto asked = ask(context, baseURL, request, take, [&] { answer.sayPieces(); });
+  auto asked = ask(context, server, request, take, [&] { answer.sayPieces(); });
   answer.sayPieces();
   if (!asked) return fail(asked.error());
   auto completion = answer.finish();
@@ -150,8 +150,8 @@ Result<Completion> streamTurn(const Context& context, const std::string& baseURL
   return completion;
 }
 
-Result<Completion> complete(const Context& context, const std::string& baseURL, const CompletionRequest& request) {
-  auto answer = TRY(ask(context, baseURL, request));
+Result<Completion> complete(const Context& context, const models::Endpoint& server, const CompletionRequest& request) {
+  auto answer = TRY(ask(context, server, request));
   auto completion = readCompletion(answer.body);
   if (!completion) return fail("llama-server: malformed completion");
   if (completion->cutOff) return wasCutOff();

@@ -47,11 +47,11 @@ Failure wasCutOff();
 // Only the context limits these: the model may have to answer somebody else first. `say` gets the pieces of the text as
 // they come, also when the answer breaks off later.
 using Say = std::function<void(const std::vector<std::string>& pieces)>;
-Result<Completion> streamTurn(const Context& context, const std::string& baseURL, const CompletionRequest& request,
+Result<Completion> streamTurn(const Context& context, const models::Endpoint& server, const CompletionRequest& request,
                               const Say& say);
 
 // The whole answer at once.
-Result<Completion> complete(const Context& context, const std::string& baseURL, const CompletionRequest& request);
+Result<Completion> complete(const Context& context, const models::Endpoint& server, const CompletionRequest& request);
 
 // What a server has said that gave its whole answer at once; none when that isn't one.
 std::optional<Completion> readCompletion(std::string_view body);

@@ -112,8 +112,9 @@ void LocalChat::stream(const Context& client, Question question, http::ResponseW
   bool lasting = !question.conversationID.empty();
   auto context = (lasting ? bridge_.context() : client).within(longestAnswer);
   auto cancel = [context] { context.cancel(); };
-  auto generation = lasting ? bridge_.generations().add(question.conversationID, question.model, cancel)
-                            : std::make_shared<Generation>(question.model, cancel);
+  auto generation = lasting
+                        ? bridge_.generations().add(question.account, question.conversationID, question.model, cancel)
+                        : std::make_shared<Generation>(question.model, cancel);
   if (lasting) reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
   // This may take a minute, in which a client of a conversation may leave, join again, and stop it.
   auto server = models_.chatServer(context, question.installed);
@@ -170,10 +171,11 @@ Result<> LocalChat::withOrWithoutTools(const std::string& model,
 
 Result<LocalChat::Asked> LocalChat::ask(const Context& context, const Question& question, bool useTools) {
   auto [messages, sources] = assembleMessages(wiki_, context, question.messages,
-                                              {.useTools = useTools, .disableGrounding = question.disableGrounding});
+                                              {.useTools = useTools,
+                                               .disableGrounding = question.disableGrounding,
+                                               .contextSize = question.server.contextSize});
   TRY(checkAccount(question));
-  ChatTurn turn{.baseURL = question.server.baseURL,
-                .contextSize = question.server.contextSize,
+  ChatTurn turn{.server = question.server,
                 .request = {.model = question.model, .messages = std::move(messages)},
                 .turnLimit = bridge_.config()->maxToolTurnsOrDefault()};
   if (useTools) turn.request.tools = openAIToolSchemas(toolbox_, context);

@@ -37,15 +37,17 @@ Messages::iterator nextQuestion(Messages::iterator start, Messages::iterator end
   return std::find_if(start + 1, end, [](const json::Raw& message) { return roleOf(message) == "user"; });
 }
 
-// Takes up to `surplus` bytes from a message that is only text.
-std::size_t shorten(json::Raw& message, std::size_t surplus) {
-  constexpr std::string_view mark = " [… the rest is too long for this model]";
+// Takes up to `surplus` bytes from a message that is only text, from its end or its middle.
+std::size_t shorten(json::Raw& message, std::size_t surplus, bool fromMiddle = false) {
+  constexpr std::string_view mark = " [… more would be too long for this model]";
   auto decoded = json::decode<ChatMessage>(message.text);
   if (!decoded || decoded->content.size() <= 2 * mark.size()) return 0;
   auto& text = decoded->content;
   auto before = message.text.size();
-  auto most = text.size() - std::min(text.size(), surplus + mark.size());
-  text = std::string(text::cutBytes(text, std::max(most, mark.size()))) + std::string(mark);
+  auto most = std::max(text.size() - std::min(text.size(), surplus + mark.size()), mark.size());
+  auto atEnd = fromMiddle ? most / 2 : 0;
+  auto end = text.substr(text::cutBytes(text, text.size() - atEnd).size());
+  text = fmt::format("{}{}{}", text::cutBytes(text, most - atEnd), mark, end);
   message.text = json::encode(*decoded);
   return before - std::min(before, message.text.size());
 }
@@ -66,7 +68,14 @@ void fitInto(std::size_t room, Messages& messages) {
   for (const auto& message : messages) size += sizeOf(message);
   if (size <= room || messages.empty()) return;
 
-  auto first = messages.begin() + (roleOf(messages[0]) == "system" ? 1 : 0), kept = first;
+  auto first = messages.begin();
+  if (roleOf(*first) == "system") {
+    // It begins with who the model is, and ends with what the client wants of it.
+    auto length = first->text.size();
+    if (length > room / 2) size -= shorten(*first, std::min(size - room, length - room / 2), true);
+    ++first;
+  }
+  auto kept = first;
   while (size > room && kept != messages.end()) {
     auto next = nextQuestion(kept, messages.end());
     if (next == messages.end()) break;

@@ -11,8 +11,9 @@ namespace pelora::chat {
 // still finds the question too long, `ask` gets another try with half of it.
 Result<> askWithinContext(int contextSize, const std::function<Result<>(std::size_t room)>& ask);
 
-// Leaves out what the room doesn't do for: the oldest messages, with all that belongs to the same question of the user,
-// then parts of what tools have told. What the user asks now stays, and so does the system's message.
+// Leaves out what the room doesn't do for: the middle of a system's message that takes more than half of it, the oldest
+// messages, with all that belongs to the same question of the user, then parts of what tools have told. What the user
+// asks now stays.
 void fitInto(std::size_t room, Messages& messages);
 
 }  // namespace pelora::chat

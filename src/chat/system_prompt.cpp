@@ -90,7 +90,7 @@ AssembledMessages assembleMessages(wiki::Wiki& wiki, const Context& context, con
   auto& bridge = wiki.bridge();
   Grounding grounding;
   if (!options.disableGrounding && !bridge.config()->disableGrounding) {
-    grounding = buildGroundingFloor(wiki, context, lastUserPlainText(messages), options.useTools);
+    grounding = buildGroundingFloor(wiki, context, lastUserPlainText(messages), options.useTools, options.contextSize);
   }
   auto prompt = resolveLocalChatBase(bridge, context);
   if (options.useTools) prompt += toolGuidance;

@@ -14,6 +14,7 @@ std::string lastUserPlainText(const Messages& messages);
 struct PromptOptions {
   bool useTools = false;
   bool disableGrounding = false;  // beside the switch of the configuration
+  int contextSize = 0;            // of the model, in tokens; 0 where it isn't known
 };
 
 struct AssembledMessages {

@@ -116,7 +116,7 @@ Result<Completion> askFitting(ChatTurn& turn, const std::function<Result<Complet
   std::size_t tools = 0;
   for (const auto& tool : turn.request.tools) tools += tool.text.size();
   Completion answer;
-  TRY(askWithinContext(turn.contextSize, [&](std::size_t room) -> Result<> {
+  TRY(askWithinContext(turn.server.contextSize, [&](std::size_t room) -> Result<> {
     fitInto(room - std::min(room / 2, tools), turn.request.messages);
     answer = TRY(ask());
     return {};
@@ -157,7 +157,7 @@ class StreamedLoop {
       generation_.recordText(pieces);
       shown_ = spoke_ = true;
     };
-    return askFitting(turn_, [&] { return streamTurn(context_, turn_.baseURL, turn_.request, say); });
+    return askFitting(turn_, [&] { return streamTurn(context_, turn_.server, turn_.request, say); });
   }
 
   void useTools(const Completion& answer) {
@@ -210,7 +210,7 @@ Result<> runToolLoop(const Context& context, ChatTurn turn, Generation& generati
 Result<std::string> runChatBuffered(const Context& context, ChatTurn turn) {
   auto& messages = turn.request.messages;
   for (int used = 0;; ++used) {
-    auto answer = askFitting(turn, [&] { return complete(context, turn.baseURL, turn.request); });
+    auto answer = askFitting(turn, [&] { return complete(context, turn.server, turn.request); });
     if (!answer) return used == 0 ? fail(answer.error()) : fail("{}", answer.error().text());
     if (answer->toolCalls.empty() || used == turn.turnLimit) {
       return text::isBlank(answer->text) ? std::string(noAnswer) : std::move(answer->text);

@@ -14,8 +14,7 @@ std::vector<json::Raw> openAIToolSchemas(const Toolbox& toolbox, const Context& 
 
 // What a model is asked, and how often it may use tools before it has to answer.
 struct ChatTurn {
-  std::string baseURL;  // of its server
-  int contextSize = 0;  // of the model, in tokens
+  models::Endpoint server;
   CompletionRequest request;
   std::function<Result<json::Raw>(const Context& context, std::string_view name, const json::Raw& arguments)> useTool;
   int turnLimit = 5;

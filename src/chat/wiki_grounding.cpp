@@ -23,11 +23,11 @@ std::string cutWithDots(std::string_view text, std::size_t most) {
   return std::string(text::cutCharacters(text, most - 3)) += "...";
 }
 
-// The budgets are for the smallest context that models get by themselves. The user may have given them less.
-std::size_t within(const Config& config, std::size_t budget) {
+// The budgets are for the smallest context that models get by themselves. The user may have given them less, and some
+// were trained for less.
+std::size_t within(int contextSize, std::size_t budget) {
   constexpr int smallest = 8192;
-  auto context = std::min(models::chooseContextSize(0, config.localModelCtxSize), smallest);
-  return budget * std::size_t(context) / smallest;
+  return budget * std::size_t(std::min(contextSize, smallest)) / smallest;
 }
 
 // As many as fit, and how many there are beside them.
@@ -42,12 +42,12 @@ std::string listOf(const std::vector<wiki::Space>& spaces, std::size_t budget) {
   return list;
 }
 
-std::string buildAmbientContext(Bridge& bridge, const Context& context) {
+std::string buildAmbientContext(Bridge& bridge, const Context& context, int contextSize) {
   auto spaces = wiki::listSpaces(bridge, context).value_or(std::vector<wiki::Space>());
   auto recent = wiki::listRecent(bridge, context, mostRecent).value_or(std::vector<wiki::DocRow>());
   if (spaces.empty() && recent.empty()) return {};
   std::string overview = "The user's wiki at a glance:\n";
-  if (!spaces.empty()) overview += fmt::format("Spaces: {}.\n", listOf(spaces, within(*bridge.config(), spacesBudget)));
+  if (!spaces.empty()) overview += fmt::format("Spaces: {}.\n", listOf(spaces, within(contextSize, spacesBudget)));
   if (!recent.empty()) {
     overview += "Most recently updated documents:\n";
     for (const auto& document : recent) {
@@ -74,9 +74,11 @@ std::string buildGroundingSystemContent(const std::vector<GroundDoc>& documents,
 
 }  // namespace
 
-Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::string_view question, bool lean) {
+Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::string_view question, bool lean,
+                              int contextSize) {
   auto& bridge = wiki.bridge();
-  Grounding grounding{buildAmbientContext(bridge, context), {}};
+  if (contextSize == 0) contextSize = models::chooseContextSize(0, bridge.config()->localModelCtxSize);
+  Grounding grounding{buildAmbientContext(bridge, context, contextSize), {}};
   auto hits = wiki.search(context, std::string(text::trim(question)), mostHits);
   if (!hits) bridge.logf("[local-llm] grounding search failed: {}", hits.error().text());
   std::vector<GroundDoc> documents;
@@ -90,8 +92,7 @@ Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::str
     documents.push_back({hit.id, std::move(hit.title), std::move(hit.snippet)});
   }
   if (!documents.empty()) {
-    auto most = within(*bridge.config(), lean ? leanBudget : budget);
-    grounding.text += buildGroundingSystemContent(documents, most);
+    grounding.text += buildGroundingSystemContent(documents, within(contextSize, lean ? leanBudget : budget));
   }
   grounding.text = text::trim(grounding.text);
   return grounding;

@@ -29,7 +29,9 @@ struct Grounding {
 };
 
 // An overview of the wiki, and what it has on the user's question. `lean`, for a model that can look further by
-// itself: the places that match instead of the documents. Whatever can't be read is left out.
-Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::string_view question, bool lean);
+// itself: the places that match instead of the documents. Whatever can't be read is left out. `contextSize` is that of
+// the model, in tokens; 0 where nobody knows yet which one it will be.
+Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::string_view question, bool lean,
+                              int contextSize = 0);
 
 }  // namespace pelora::chat

@@ -3,6 +3,7 @@
 #include <sys/epoll.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <deque>
 #include <mutex>
@@ -11,6 +12,7 @@
 #include "base/standard_error.h"
 #include "base/tasks.h"
 #include "http/connection.h"
+#include "http/peer_owners.h"
 #include "http/sockets.h"
 
 namespace pelora::http {
@@ -48,6 +50,7 @@ struct Server::State {
   const Handler handler;
   const ServerLimits limits;
   std::uint16_t port = 0;
+  std::optional<PeerOwners> owners;  // none: whoever connects is served
 
   std::mutex listening;
   Descriptor listener;
@@ -68,6 +71,7 @@ struct Server::State {
   void watch(const Context& stop);
   bool hear(int operation, bool newClients);
   Result<> acceptOne();
+  bool isWelcome(const Descriptor& client);
   void makeRoom(const Error& shortage);
   void finishConnections(std::uint64_t last);
   void lookAgain(std::uint64_t id);
@@ -96,6 +100,11 @@ struct Server::State::Client {
 Server::Server(Handler handler, ServerLimits limits) : state_(std::make_unique<State>(std::move(handler), limits)) {}
 
 Server::~Server() { shutdown(); }
+
+Result<> Server::refuseOtherUsers() {
+  state_->owners = TRY(PeerOwners::open());
+  return {};
+}
 
 Result<> Server::listen(const std::string& address, std::uint16_t port) {
   raiseDescriptorLimit();
@@ -173,6 +182,7 @@ Result<> Server::State::acceptOne() try {
   }
   if (!socket && (error == EAGAIN || error == EINTR || error == ECONNABORTED)) return {};
   if (!socket) return fail(Error::ofSystem(error));
+  if (!isWelcome(socket)) return {};
 
   int number = socket.number();
   auto client = std::make_shared<Client>(*this, std::move(socket));
@@ -184,6 +194,12 @@ Result<> Server::State::acceptOne() try {
   return {};
 } catch (const std::bad_alloc&) {
   return fail(Error::ofSystem(ENOMEM));
+}
+
+bool Server::State::isWelcome(const Descriptor& client) {
+  if (!owners) return true;
+  auto owner = owners->ownerOf(client);
+  return owner && (*owner == ::geteuid() || *owner == 0);
 }
 
 // Gets back what idle clients hold. Those that have come since the last time may be about to ask for

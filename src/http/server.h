@@ -23,6 +23,10 @@ class Server {
   explicit Server(Handler handler, ServerLimits limits = {});
   ~Server();  // as shutdown()
 
+  // Before listen(): hangs up on all but programs of this user and of root. Every user of a machine reaches the ports
+  // at its loopback address. Fails, and leaves the server open to them, where the system can't tell who connects.
+  Result<> refuseOtherUsers();
+
   // Opens the port; 0 takes a free one. Requests are answered from here on.
   Result<> listen(const std::string& address = "127.0.0.1", std::uint16_t port = 0);
   std::uint16_t port() const;

@@ -10,16 +10,17 @@ constexpr std::size_t mostOfRefusal = 2048, mostCollected = 64 << 20;
 
 }  // namespace
 
-Result<http::ClientResponse> postLLM(const Context& context, const std::string& baseURL, std::string body,
+Result<http::ClientResponse> postLLM(const Context& context, const Endpoint& server, std::string body,
                                      const std::function<Result<>(std::string_view bytes)>& piece,
-                                     const std::function<void()>& caughtUp, std::optional<Duration> time) {
+                                     const std::function<void()>& caughtUp) {
   const http::ClientRequest request = {
       .method = "POST",
-      .url = baseURL + "/v1/chat/completions",
-      .headers = {{"Content-Type", "application/json"}, {"Accept", "text/event-stream"}},
+      .url = server.baseURL + "/v1/chat/completions",
+      .headers = {{"Content-Type", "application/json"},
+                  {"Accept", "text/event-stream"},
+                  {"Authorization", "Bearer " + server.key}},
       .body = std::move(body),
       .caughtUp = caughtUp,
-      .time = time,
   };
   bool refused = false;
   std::string collected;

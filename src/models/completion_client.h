@@ -5,18 +5,16 @@
 #include <string_view>
 
 #include "http/client.h"
+#include "models/model_servers.h"
 
 namespace pelora::models {
 
-inline constexpr Duration longestAnswer = 300s;
-
-// Asks a server that speaks the OpenAI protocol for a chat completion. Any answer is a success. The body of one with
+// Asks a language model for a chat completion. Any answer is a success. The body of one with
 // status 200 goes to `piece` as it arrives, or is collected without it; that of any other is only its beginning, for an
-// error's text. `caughtUp` is called when all that has arrived has been handed out. Without a `time` only the context
-// limits the answer.
-Result<http::ClientResponse> postLLM(const Context& context, const std::string& baseURL, std::string body,
+// error's text. `caughtUp` is called when all that has arrived has been handed out. Only the context limits all this:
+// the model may have to answer somebody else first.
+Result<http::ClientResponse> postLLM(const Context& context, const Endpoint& server, std::string body,
                                      const std::function<Result<>(std::string_view bytes)>& piece = {},
-                                     const std::function<void()>& caughtUp = {},
-                                     std::optional<Duration> time = longestAnswer);
+                                     const std::function<void()>& caughtUp = {});
 
 }  // namespace pelora::models

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "base/output_tail.h"
+#include "base/secrets.h"
 #include "base/text.h"
 #include "bridge/logs.h"
 #include "http/client.h"
@@ -49,7 +50,7 @@ class ModelServers::Server {
   // begun to use it.
   static std::shared_ptr<const void> use(const std::shared_ptr<Server>& server, const ServerPlan& wanted);
 
-  void tellReady(std::string baseURL);
+  void tellReady(std::string baseURL, std::string key);
   void tellFailure(Error error);
   Result<Endpoint> endpoint(std::shared_ptr<const void> use);
   bool isReady();
@@ -67,7 +68,7 @@ class ModelServers::Server {
   bool closed_ = false;
   int users_ = 0;
   Clock::time_point keepUntil_;
-  std::string baseURL_;  // once it is ready
+  std::string baseURL_, key_;  // once it is ready
   std::optional<Error> failure_;
 };
 
@@ -90,10 +91,11 @@ void ModelServers::Server::endUse() {
   life.cancel();
 }
 
-void ModelServers::Server::tellReady(std::string baseURL) {
+void ModelServers::Server::tellReady(std::string baseURL, std::string key) {
   {
     std::lock_guard lock(mutex_);
     baseURL_ = std::move(baseURL);
+    key_ = std::move(key);
   }
   keepFor(idleTime_);
   started.cancel();
@@ -111,7 +113,7 @@ void ModelServers::Server::tellFailure(Error error) {
 Result<Endpoint> ModelServers::Server::endpoint(std::shared_ptr<const void> use) {
   std::lock_guard lock(mutex_);
   if (failure_) return fail(*failure_);
-  return Endpoint{baseURL_, plan.modelID, std::move(use)};
+  return Endpoint{.baseURL = baseURL_, .modelID = plan.modelID, .use = std::move(use), .key = key_};
 }
 
 bool ModelServers::Server::isReady() {
@@ -225,7 +227,11 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   auto port = std::to_string(TRY_IN("pick port", http::portForServer()));
   Command command{program, {kind_.modelOption, plan.modelPath, "--host", "127.0.0.1", "--port", port}};
   command.arguments.insert(command.arguments.end(), plan.options.begin(), plan.options.end());
+  // Any web page may find the port, and send a form there that ends the server or keeps it busy.
+  auto key = randomHex(16), path = kind_.pathOption.empty() ? "" : "/" + key;
+  if (!path.empty()) command.arguments.insert(command.arguments.end(), {kind_.pathOption, path});
   command.environment = Environment::ofThisProcess();
+  command.environment->set("LLAMA_API_KEY", key);
   command.environment->set("LLAMA_ARG_CORS_ORIGINS", "localhost");  // else any web page may use the model
   // Answers that are given side by side share the context, and both break off when it is full.
   command.environment->set("LLAMA_ARG_N_PARALLEL", "1");
@@ -243,7 +249,7 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   };
   auto process = TRY_IN("start", Child::start(command, {.output = {}, .errorOutput = hear}));
 
-  auto baseURL = "http://127.0.0.1:" + port;
+  auto baseURL = fmt::format("http://127.0.0.1:{}{}", port, path);
   if (auto ready = awaitAnswer(starting, *process, baseURL, kind_.needs200); !ready) {
     process->signal(SIGKILL);
     process->drain(Context().within(1s));
@@ -251,7 +257,7 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
     if (!lastWords.empty()) lastWords = "; last stderr: " + lastWords;
     return fail(ready.error().kind(), "{}: {}{}", kind_.notReady, ready.error().text(), lastWords);
   }
-  server.tellReady(baseURL);
+  server.tellReady(baseURL, key);
   return process;
 }
 

@@ -16,10 +16,11 @@ namespace pelora::models {
 
 // Where a model's server answers. It isn't stopped for want of use as long as somebody keeps a copy of this.
 struct Endpoint {
-  std::string baseURL;  // "http://127.0.0.1:4711"
+  std::string baseURL;  // "http://127.0.0.1:4711", and a path that nobody can guess where there is no key
   std::string modelID;
   std::shared_ptr<const void> use;
   int contextSize = 0;  // how many tokens a language model keeps in mind: question and answer together
+  std::string key;      // for a bearer's authorization
 };
 
 // Somebody ended the server before it was ready, as when a setting changes. Another may be started.
@@ -30,7 +31,8 @@ struct ServerKind {
   ServerProgram (*program)();
   std::string modelOption;
   std::string probePath;
-  bool needs200 = false;  // else any answer will do
+  bool needs200 = false;        // else any answer will do
+  std::string pathOption = {};  // of one that takes no key: below which path it answers
   std::string logPrefix, notFound, notReady;
 };
 

@@ -21,6 +21,7 @@ const ServerKind whisper = {
     .modelOption = "--model",
     .probePath = "/",
     .needs200 = false,
+    .pathOption = "--request-path",
     .logPrefix = "[whisper]",
     .notFound = "locate whisper-server",
     .notReady = "whisper-server failed to become ready",
@@ -68,9 +69,10 @@ Result<Endpoint> Models::speechServer(const Context& context, const Installed& m
       context, {.modelID = model.id, .modelPath = model.modelPath, .engine = std::string(probedEngine), .options = {}});
 }
 
-Result<std::string> Models::ensureRunning(const Context& context, const std::string& model) {
+Result<wiki::EmbeddingServer::Address> Models::ensureRunning(const Context& context, const std::string& model) {
   auto installed = TRY(findInstalledModel(*bridge_.config(), model));
-  return TRY(startLlama(context, embeddings_, installed, {"--embedding", "--pooling", "last"})).baseURL;
+  auto server = TRY(startLlama(context, embeddings_, installed, {"--embedding", "--pooling", "last"}));
+  return Address{std::move(server.baseURL), std::move(server.key)};
 }
 
 std::vector<std::string> Models::installedModels() {

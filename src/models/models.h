@@ -37,7 +37,7 @@ class Models : public wiki::EmbeddingServer {
   // For the wiki's search by meaning: all but the first speak of servers for embeddings.
   std::vector<std::string> installedModels() override;
   bool isWarm(const std::string& model) override { return embeddings_.isWarm(model); }
-  Result<std::string> ensureRunning(const Context& context, const std::string& model) override;
+  Result<Address> ensureRunning(const Context& context, const std::string& model) override;
   void touch(const std::string& model) override { embeddings_.touch(model); }
   void stop() override { embeddings_.stopAll(); }
 

@@ -41,7 +41,8 @@ class Desktop {
 
   // [any] Puts a verified package in the place of this installation: a tar.gz of one folder with the
   // program, `resources` and all else, which replaces the present one whole. Loop::restart() starts it.
-  virtual Result<> installUpdate(const std::string& packageFile) = 0;
+  // Fails when the program in it doesn't call itself `version`: older ones are signed, too.
+  virtual Result<> installUpdate(const std::string& packageFile, const std::string& version) = 0;
 };
 
 }  // namespace pelora::platform

@@ -1,3 +1,4 @@
+#include "platform/posix/start.h"
 #include "shell/command_line.h"
 #include "shell/embedded.h"
 #include "shell/shell.h"
@@ -5,7 +6,7 @@
 using namespace pelora;
 
 int main(int argc, char** argv) {
-  std::vector<std::string> arguments(argv, argv + argc);
+  auto arguments = platform::posix::takeArguments(argc, argv);
   if (auto status = shell::answerCommandLine(arguments)) return *status;
 
   auto settings = shell::builtInSettings();

@@ -21,8 +21,8 @@ Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skil
   TRY(toolbox.add(wiki::tools(wiki, inChat)));
   TRY(toolbox.add(agents::tools(bridge)));
   chat::addSkills(toolbox, skills);
-  toolbox.add(builder.tools());
   toolbox.add(chat::cloudTools(bridge));
+  builder.addTo(toolbox);
   return {};
 }
 

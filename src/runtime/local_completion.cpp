@@ -46,8 +46,9 @@ chat::Messages messagesWithin(std::size_t room, const ExecutionRequest& request)
   chat::Messages messages;
   const auto& instructions = request.instructions;
   if (!text::isBlank(instructions)) chat::add(messages, {.role = "system", .content = instructions});
-  auto roomForInput = room - std::min(room, instructions.size());
+  auto roomForInput = room - std::min(room / 2, instructions.size());
   chat::add(messages, {.role = "user", .content = inputWithin(roomForInput, request)});
+  chat::fitInto(room, messages);
   return messages;
 }
 
@@ -64,7 +65,7 @@ Result<std::optional<UsageEvent>> complete(const Context& context, const Executi
   };
   TRY(chat::askWithinContext(server.contextSize, [&](std::size_t room) -> Result<> {
     question.messages = messagesWithin(room, request);
-    TRY(chat::streamTurn(context, server.baseURL, question, sayEach));
+    TRY(chat::streamTurn(context, server, question, sayEach));
     return {};
   }));
   return std::nullopt;

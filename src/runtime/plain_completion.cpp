@@ -48,10 +48,10 @@ Result<std::string> cloudComplete(const Context& context, const CloudSession& se
 Result<std::string> localCompleteModel(const Context& context, models::Models& models, const std::string& model,
                                        std::string_view system, std::string_view user, bool onlyJSON) {
   auto server = TRY(startLocalModel(context, models, model));
-  return completeLocalOpenAIChat(context, server.baseURL, model, system, user, onlyJSON);
+  return completeLocalOpenAIChat(context, server, model, system, user, onlyJSON);
 }
 
-Result<std::string> completeLocalOpenAIChat(const Context& context, const std::string& baseURL,
+Result<std::string> completeLocalOpenAIChat(const Context& context, const models::Endpoint& server,
                                             const std::string& model, std::string_view system, std::string_view user,
                                             bool onlyJSON) {
   chat::CompletionRequest question{.model = model};
@@ -65,7 +65,7 @@ Result<std::string> completeLocalOpenAIChat(const Context& context, const std::s
     if (body.size() <= longestLocalAnswer) return {};
     return fail(errors::tooLarge, "local model completion exceeded the response limit");
   };
-  auto answer = TRY(models::postLLM(context, baseURL, json::encode(question), take));
+  auto answer = TRY(models::postLLM(context, server, json::encode(question), take));
   if (answer.status != 200) return fail("local model {}", refusalText(answer));
   auto completion = chat::readCompletion(body);
   if (!completion) return fail("malformed completion from local model");

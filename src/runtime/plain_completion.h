@@ -18,12 +18,13 @@ bool cloudAuthReady(const Config& config);
 Result<std::string> cloudComplete(const Context& context, const CloudSession& session, std::string_view system,
                                   std::string_view user);
 
-// Never empty. `onlyJSON`: the model can't write anything else.
+// Never empty. `onlyJSON`: the model can't write anything else. Only the context limits it, as the model may have to
+// answer somebody else first.
 Result<std::string> localCompleteModel(const Context& context, models::Models& models, const std::string& model,
                                        std::string_view system, std::string_view user, bool onlyJSON);
 
 // The same by any server that speaks the OpenAI protocol.
-Result<std::string> completeLocalOpenAIChat(const Context& context, const std::string& baseURL,
+Result<std::string> completeLocalOpenAIChat(const Context& context, const models::Endpoint& server,
                                             const std::string& model, std::string_view system, std::string_view user,
                                             bool onlyJSON);
 

@@ -83,6 +83,7 @@ Result<ExecutionRequest> Turns::requestToGoOn(const AbandonedTurn& abandoned, co
   const auto& requestID = abandoned.turn.requestID;
   auto wanted = registration.turn().wanted;
   auto request = *abandoned.request;
+  request.service = at.account.service;
   if (accountOf(*bridge_.config()) != at.account) return fail("its user has signed out");
   auto reference = TRY(store_.nativeSessionRef(wanted, at));
   if (abandoned.turn.effectStarted) {

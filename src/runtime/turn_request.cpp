@@ -73,7 +73,8 @@ Result<ExecutionRequest> executionRequest(const Context& context, wiki::Wiki& wi
                            .attachments = std::move(body.attachments),
                            .artifactRequest = body.artifactRequest,
                            .toolProfileID = instance.capabilities.tools ? segment.toolProfile : "",
-                           .response = std::move(body.response)};
+                           .response = std::move(body.response),
+                           .service = at.account.service};
   if (instance.capabilities.resume) request.resumeCursor = TRY(store.nativeSessionRef(context, at));
   return request;
 }

@@ -1,6 +1,7 @@
 #include "runtime/turn_runner.h"
 
 #include "bridge/diagnostic_text.h"
+#include "runtime/open_turn.h"
 #include "runtime/protocol/builder_conversation.h"
 #include "runtime/turn_request.h"
 
@@ -35,21 +36,18 @@ class Run {
         session_(*turn.session),
         told_(yield.told),
         taken_(yield.taken),
-        timeToStop_(timeToStop),
-        life_(bridge.tasks().context().until(*turn.wanted.deadline() + 2 * timeToStop)) {}
-  ~Run() { letGo(); }
+        open_(bridge, bridge.tasks().context().until(*turn.wanted.deadline() + 2 * timeToStop), timeToStop) {}
 
   // None when the bridge ends first.
   std::optional<Outcome> carryOut(ExecutionRequest request, Beginning beginning, chat::BuilderTools& builder);
 
  private:
   Result<> work(ExecutionRequest request, Beginning beginning);
-  Result<SessionHandle> open(ExecutionRequest request, Beginning beginning);
+  Result<> open(ExecutionRequest request, Beginning beginning);
   Result<bool> follow(const Context& context);
   bool takeBuilderEvents(std::string_view stage);
   void look(const Result<EventEnvelope>& event);
   Result<> stop();
-  void letGo();
   std::optional<Outcome> outcomeOf(const Result<>& worked) const;
 
   Bridge& bridge_;
@@ -58,9 +56,8 @@ class Run {
   SessionHandle& session_;
   OutcomeFinder& told_;
   std::vector<EventEnvelope>& taken_;
-  const Duration timeToStop_;
-  const Context life_;  // of the turn, for its adapter
   chat::BuilderTools::Listener builderEvents_;
+  OpenTurn open_;  // last: it is let go before the others are
 };
 
 // The events of what the agent changes with builder tools. An empty queue when it has none.
@@ -87,35 +84,38 @@ std::optional<Outcome> Run::carryOut(ExecutionRequest request, Beginning beginni
 // Until the adapter has closed the queue of its events. Fails when it can't do so by itself.
 Result<> Run::work(ExecutionRequest request, Beginning beginning) {
   TRY(validateRequest(request, turn_.provider.instance.capabilities));
-  auto known = request.resumeCursor;
-  session_ = TRY(open(std::move(request), beginning));
+  TRY(open(std::move(request), beginning));
+  session_ = open_.session();
   turn_.begun.cancel();
-  const auto& reference = session_.nativeSessionRef;
-  if (!reference.empty() && reference != known) {
+  if (const auto& reference = open_.newSessionRef(); !reference.empty()) {
     auto store = [&] { return store_.setNativeSessionRef(turn_.at, reference); };
     TRY_IN("store the agent's session", keepTrying(turn_.wanted, bridge_, "store an agent's session", store));
   }
-  if (!session_.events || TRY(follow(turn_.wanted))) return {};
+  if (TRY(follow(turn_.wanted))) return {};
   if (outcomeOfUnwanted(turn_)) TRY(stop());
   return fail(turn_.wanted.cause());
 }
 
-Result<SessionHandle> Run::open(ExecutionRequest request, Beginning beginning) {
-  auto giveUp = turn_.wanted.onCancel([this] { life_.cancel(); });  // nobody can stop a session that isn't there yet
+Result<> Run::open(ExecutionRequest request, Beginning beginning) {
   if (turn_.wanted.ended()) return fail(turn_.wanted.cause());
   TRY(store_.markTurnEffectStarted(turn_.at, turn_.requestID));
-  auto& adapter = *turn_.provider.adapter;
-  if (!request.resumeCursor.empty()) {
-    auto resumed = adapter.resume(life_, request);
-    if (!resumed && beginning == Beginning::resumed) return fail(Error(resumed.error().text(), cannotGoOn));
-    if (resumed || !resumed.error().is(errors::notFound)) return resumed;
+  bool mustResume = beginning == Beginning::resumed && !request.resumeCursor.empty();
+  auto prepare = [&](ExecutionRequest& fresh) -> Result<> {
+    fresh = TRY(withEarlierConversation(turn_.wanted, store_, turn_.at, std::move(fresh)));
+    return {};
+  };
+  auto beginAnew = [&](ExecutionRequest& fresh, const Error& why) -> Result<> {
+    if (mustResume) return fail(why);
     TRY(store_.setNativeSessionRef(turn_.at, {}));
     TRY(store_.appendEvent(turn_.at, progressEvent("This conversation's agent session expired, so it is continuing in "
                                                    "a fresh one. Of earlier turns only the latest messages are still "
                                                    "in the agent's context.")));
-    request.resumeCursor.clear();
-  }
-  return adapter.start(life_, TRY(withEarlierConversation(life_, store_, turn_.at, std::move(request))));
+    return prepare(fresh);
+  };
+  if (request.resumeCursor.empty()) TRY(prepare(request));
+  auto opened = open_.open(turn_.wanted, *turn_.provider.adapter, std::move(request), beginAnew);
+  if (!opened && mustResume) return fail(Error(opened.error().text(), cannotGoOn));
+  return opened;
 }
 
 // Stores what comes. True once the queue is closed, false when the context ends first.
@@ -153,24 +153,11 @@ void Run::look(const Result<EventEnvelope>& event) {
 
 // Has the adapter end the turn, and stores its last words.
 Result<> Run::stop() {
-  Tasks asking(bridge_.tasks().context());  // beside the reading, as the adapter may wait for room in its queue
-  auto ask = [&](const Context& context) {
-    auto stopped = session_.turn->stop(context.within(timeToStop_));
-    if (stopped) return turn_.stopped.cancel();
-    bridge_.logf("AI turn {}: stop: {}", turn_.requestID, sanitizeManagedDiagnostic(stopped.error().text()));
+  auto told = [this](const Result<>& obeyed) {
+    if (obeyed) return turn_.stopped.cancel();
+    bridge_.logf("AI turn {}: stop: {}", turn_.requestID, sanitizeManagedDiagnostic(obeyed.error().text()));
   };
-  TRY(asking.start("stop AI turn", ask));
-  TRY(follow(life_.within(2 * timeToStop_)));
-  return {};
-}
-
-// An agent does nothing else while its queue is full.
-void Run::letGo() {
-  life_.cancel();
-  if (!session_.events) return;
-  auto patience = bridge_.tasks().context().within(timeToStop_);
-  while (!patience.ended() && waitAny(patience, *session_.events) && !session_.events->pollAll().empty()) {
-  }
+  return open_.stop([this](const Context& context) { return follow(context); }, told);
 }
 
 std::optional<Outcome> Run::outcomeOf(const Result<>& worked) const {

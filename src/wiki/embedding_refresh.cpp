@@ -37,14 +37,14 @@ Result<bool> storeVector(Database& database, const Context& context, std::int64_
 
 Result<> refreshVectors(Database& database, const Context& context, const Account& account, EmbeddingServer& server,
                         const std::string& model, VectorMemory& memory) {
-  std::string address;
+  std::optional<EmbeddingServer::Address> address;
   int refusals = 0;
   for (auto row : TRY(documentsWithout(database, context, account, model))) {
     std::optional<std::string> text;
     TRY(database.read(context, {"SELECT embedded_text FROM documents WHERE row_id = ?", {row}}, into(text, textOf(0))));
     if (!text || text::isBlank(*text)) continue;
-    if (address.empty()) address = TRY(server.ensureRunning(context, model));
-    auto vector = embed(context, address, model, *text);
+    if (!address) address = TRY(server.ensureRunning(context, model));
+    auto vector = embed(context, *address, model, *text);
     server.touch(model);
     if (vector) {
       refusals = 0;

@@ -35,14 +35,15 @@ bool saysTooLarge(std::string_view reply) {
 
 }  // namespace
 
-Result<std::vector<float>> embed(const Context& context, const std::string& address, const std::string& model,
-                                 std::string_view text) {
+Result<std::vector<float>> embed(const Context& context, const EmbeddingServer::Address& server,
+                                 const std::string& model, std::string_view text) {
   while (true) {
-    auto reply = TRY(http::fetch(context, {.method = "POST",
-                                           .url = address + "/v1/embeddings",
-                                           .headers = {{"Content-Type", "application/json"}},
-                                           .body = json::encode(EmbeddingRequest{model, std::string(text)}),
-                                           .time = 60s}));
+    auto reply = TRY(http::fetch(
+        context, {.method = "POST",
+                  .url = server.url + "/v1/embeddings",
+                  .headers = {{"Content-Type", "application/json"}, {"Authorization", "Bearer " + server.key}},
+                  .body = json::encode(EmbeddingRequest{model, std::string(text)}),
+                  .time = 60s}));
     if (reply.status >= 400 && saysTooLarge(reply.body) && text.size() > 1) {
       text = text::cutBytes(text, text.size() / 2);
       continue;

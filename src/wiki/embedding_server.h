@@ -17,8 +17,12 @@ class EmbeddingServer {
   virtual std::vector<std::string> installedModels() = 0;  // language models only
   virtual bool isWarm(const std::string& model) = 0;
 
-  // Returns the server's address, "http://127.0.0.1:port"; starts it when it doesn't run.
-  virtual Result<std::string> ensureRunning(const Context& context, const std::string& model) = 0;
+  struct Address {
+    std::string url;  // "http://127.0.0.1:port"
+    std::string key;  // for a bearer's authorization
+  };
+  // Starts the server when it doesn't run.
+  virtual Result<Address> ensureRunning(const Context& context, const std::string& model) = 0;
 
   virtual void touch(const std::string& model) = 0;  // it was used just now
   virtual void stop() = 0;
@@ -28,7 +32,7 @@ class EmbeddingServer {
 inline constexpr ErrorKind noVector{"no vector"};
 
 // The vector of a text, or of as much of its beginning as the server takes at once.
-Result<std::vector<float>> embed(const Context& context, const std::string& address, const std::string& model,
-                                 std::string_view text);
+Result<std::vector<float>> embed(const Context& context, const EmbeddingServer::Address& server,
+                                 const std::string& model, std::string_view text);
 
 }  // namespace pelora::wiki

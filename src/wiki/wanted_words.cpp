@@ -35,17 +35,19 @@ std::vector<std::string> partsOf(std::string_view query) {
 // "deploi" where "deploy" was typed, and in vain for "meeti", as it has "meet". So these are words that may become of
 // it.
 std::string formsOf(std::string_view beginning) {
-  static constexpr std::string_view endings[] = {"ing",  "ation", "ment", "ed",      "ly",      "ness",
-                                                 "ance", "ous",   "ful",  "ity",     "ion",     "ive",
-                                                 "ism",  "ator",  "ence", "ability", "ibility", "ational"};
-  auto forms = fmt::format("\"{}\"*", beginning);
-  bool changes = beginning.ends_with("y") || beginning.ends_with("ys");
-  if (changes) forms += fmt::format(" OR \"{}e\"*", beginning);  // which leaves the y as it is
-  for (std::size_t typed = 0; typed < beginning.size(); ++typed) {
-    for (auto ending : endings) {
-      if (typed >= ending.size() || !beginning.ends_with(ending.substr(0, typed))) continue;
-      forms += fmt::format(" OR \"{}{}\"", beginning, ending.substr(typed));
-      break;
+  static constexpr std::string_view endings[] = {"ing",  "ation", "ment",    "ed",      "ly",      "ness", "ance",
+                                                 "ous",  "ful",   "ity",     "ion",     "ive",     "ism",  "ator",
+                                                 "ence", "ility", "ability", "ibility", "ational", "ative"};
+  auto forms = fmt::format("\"{0}\"* OR \"{0}ing\"", beginning);
+  auto addBeginning = [&](std::string_view other) { forms += fmt::format(" OR \"{}\"*", other); };
+  // Neither of these loses its end: "deploye", "flamin".
+  if (beginning.ends_with("y") || beginning.ends_with("ys")) addBeginning(std::string(beginning) + 'e');
+  if (beginning.ends_with("ing") && beginning.size() > 5) addBeginning(beginning.substr(0, beginning.size() - 1));
+  for (auto ending : endings) {
+    for (std::size_t typed = 1; typed < ending.size(); ++typed) {
+      if (beginning.ends_with(ending.substr(0, typed))) {
+        forms += fmt::format(" OR \"{}{}\"", beginning, ending.substr(typed));
+      }
     }
   }
   return forms;

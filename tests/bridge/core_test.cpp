@@ -144,6 +144,9 @@ TEST_F(CoreTest, ADevelopmentEnvironmentIsTrimmedStoredAndAnswered) {
            R"({"target":" host ","claudePath":" /bin/claude\n","codex_path":"/bin/codex","wslDistros":["x"]})");
   EXPECT_EQ(reply.status, 200);
   EXPECT_EQ(claudePath_, "/bin/claude");
+  claudePath_ = "unchanged";  // agents would be made anew for nothing
+  call("PUT", "/config/dev-environment", call("GET", "/config/dev-environment").body);
+  EXPECT_EQ(claudePath_, "unchanged");
   auto answered = json::Value::parse(call("GET", "/config/dev-environment").body);
   EXPECT_EQ(answered["target"], "host");
   EXPECT_EQ(answered["codexPath"], "/bin/codex");

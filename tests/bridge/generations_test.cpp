@@ -100,34 +100,37 @@ TEST(Generation, EndsOnceAndDeliversWhatWaits) {
 }
 
 TEST(GenerationRegistry, ANewJobCancelsTheUnfinishedOneOfItsKey) {
-  GenerationRegistry registry([] { return Account(); });
+  GenerationRegistry registry;
+  const Account account{"https://host", 3, 7};
   int cancelled = 0;
-  auto first = registry.add("key", "model", [&] {
+  auto first = registry.add(account, "key", "model", [&] {
     ++cancelled;
-    registry.get("key");  // a job may look around while it ends
+    registry.get(account, "key");  // a job may look around while it ends
   });
-  auto second = registry.add("key", "model", nullptr);
+  auto second = registry.add(account, "key", "model", nullptr);
   EXPECT_TRUE(first->isDiscarded());
   EXPECT_EQ(cancelled, 1);
-  EXPECT_EQ(registry.get("key"), second);
+  EXPECT_EQ(registry.get(account, "key"), second);
+  EXPECT_FALSE(registry.get({account.service, 4, 7}, "key")) << "the same number is another job there";
   EXPECT_NE(first->idempotencyKey(), second->idempotencyKey());
 
   second->finish();
-  EXPECT_FALSE(registry.cancel("key"));
-  auto third = registry.add("key", "model", [&] { ++cancelled; });
+  EXPECT_FALSE(registry.cancel(account, "key"));
+  auto third = registry.add(account, "key", "model", [&] { ++cancelled; });
   EXPECT_FALSE(second->isDiscarded());
-  EXPECT_TRUE(registry.cancel("key"));
+  EXPECT_TRUE(registry.cancel(account, "key"));
   EXPECT_EQ(cancelled, 2);
 }
 
 TEST(GenerationRegistry, ForgetsAFinishedJobAfterAMinute) {
-  GenerationRegistry registry([] { return Account(); });
-  std::weak_ptr<Generation> job = registry.add("key", "model", nullptr);
+  GenerationRegistry registry;
+  const Account account{"https://host", 3, 7};
+  std::weak_ptr<Generation> job = registry.add(account, "key", "model", nullptr);
   auto later = [](auto time) { return Clock::now() + time; };
-  EXPECT_TRUE(registry.get("key", later(1h)));
+  EXPECT_TRUE(registry.get(account, "key", later(1h)));
   job.lock()->finish();
-  EXPECT_TRUE(registry.get("key", later(59s)));
-  EXPECT_FALSE(registry.get("key", later(61s)));
+  EXPECT_TRUE(registry.get(account, "key", later(59s)));
+  EXPECT_FALSE(registry.get(account, "key", later(61s)));
   registry.sweep(later(59s));
   EXPECT_FALSE(job.expired());
   registry.sweep(later(61s));

@@ -60,22 +60,25 @@ TEST(BundledTools, GoToTheFrontOfThePathWhenTheyAreThere) {
 TEST(ProcessContext, TravelsInAFileThatIsReadOnce) {
   fakes::Folder folder;
   fakes::Variable secret("PELORA_INTERNAL_SECRET"), site("PELORA_TOOL_SITE_ID"),
-      ids("PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS"), run("PELORA_RUN_ID"), engines("WHISPER_DIR", "/engines"),
+      ids("PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS"), run("PELORA_RUN_ID"), service("PELORA_TOOL_SERVICE"),
+      tenant("PELORA_TOOL_TENANT_ID"), user("PELORA_TOOL_USER_ID"), engines("WHISPER_DIR", "/engines"),
       proxy("https_proxy", "http://proxy:3128");
   secret.set(" the daemon's ");
-  auto context = newMCPProcessContext("12", "", {.feature = "site", .visualReferenceFileIDs = {3, 0, 17}});
+  auto context =
+      newMCPProcessContext({"https://host", 3, 7}, "12", "", {.feature = "site", .visualReferenceFileIDs = {3, 0, 17}});
   context.runID = "run-7";
   auto file = writeMCPProcessContext(folder.path(), context);
   ASSERT_TRUE(file) << file.error().text();
   struct stat status {};
   ::stat(file->path.c_str(), &status);
   EXPECT_EQ(status.st_mode & 0777, 0600u);
-  EXPECT_EQ(*files::read(file->path),
-            R"({"conversation_id":"12","feature":"site","site_id":"0","design_system_id":"0","video_project_id":"0",)"
-            R"("visual_reference_file_ids":[3,0,17],"run_id":"run-7",)"
-            R"("environment":{"WHISPER_DIR":"/engines","https_proxy":"http://proxy:3128"},)"
-            R"("internal_secret":"the daemon's"})"
-            "\n");
+  EXPECT_EQ(
+      *files::read(file->path),
+      R"({"conversation_id":"12","feature":"site","site_id":"0","design_system_id":"0","video_project_id":"0",)"
+      R"("visual_reference_file_ids":[3,0,17],"run_id":"run-7","service":"https://host","tenant_id":3,"user_id":7,)"
+      R"("environment":{"WHISPER_DIR":"/engines","https_proxy":"http://proxy:3128"},)"
+      R"("internal_secret":"the daemon's"})"
+      "\n");
 
   for (auto* variable : {&secret, &engines, &proxy}) variable->set("");
   EXPECT_TRUE(applyMCPProcessContext(file->path));
@@ -85,6 +88,7 @@ TEST(ProcessContext, TravelsInAFileThatIsReadOnce) {
   EXPECT_EQ(environmentVariable("PELORA_TOOL_SITE_ID"), "0");
   EXPECT_EQ(environmentVariable("PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS"), "3,17");
   EXPECT_EQ(toolContextFromEnv().runID, "run-7");
+  EXPECT_EQ(toolContextFromEnv().account, Account("https://host", 3, 7));
   EXPECT_EQ(environmentVariable("WHISPER_DIR"), "/engines");
   EXPECT_EQ(environmentVariable("https_proxy"), "http://proxy:3128");
 }

@@ -8,6 +8,7 @@
 #include "fakes/bridge.h"
 #include "fakes/call.h"
 #include "fakes/cloud.h"
+#include "http/replies.h"
 #include "http/server.h"
 
 namespace pelora::chat {
@@ -17,7 +18,7 @@ namespace {
 class BuilderToolsTest : public testing::Test {
  protected:
   BuilderToolsTest() {
-    toolbox.add(builder.tools());
+    builder.addTo(toolbox);
     cloud.replace(std::string(product::cloud::builderToolList),
                   fakes::answers(200, R"({"Tools":[{"name":"update_page","inputSchema":{}}]})"));
   }
@@ -43,6 +44,7 @@ class BuilderToolsTest : public testing::Test {
 
   const Context context = Context().within(60s);
   std::vector<std::string> told;
+  Queue<int> mayAnswer{10};
   fakes::Cloud cloud;
   fakes::TestBridge bridge{{}, [&](Config& config) { config.apiBase = cloud.apiBase() + "//"; }};
   BuilderTools builder{*bridge};
@@ -55,7 +57,7 @@ TEST_F(BuilderToolsTest, ChangesReachThoseWhoWatchTheConversation) {
   http::Server daemon(http::guarded(routes));
   ASSERT_TRUE(daemon.listen("127.0.0.1", 0));
   ASSERT_TRUE(bridge->configuration().savePort(daemon.port()));
-  auto page = bridge->generations().add("12", "model", [] {})->subscribe().frames;
+  auto page = bridge->generations().add(bridge.account(), "12", "model", [] {})->subscribe().frames;
   auto earlier = builder.listen("12"), turn = builder.listen(" 12");
   tell({.feature = "site", .siteID = 4, .visualReferenceFileIDs = {5, 0, 7, 5}}, builder.newLocalToolNonce("12"));
 
@@ -106,6 +108,25 @@ TEST_F(BuilderToolsTest, WinOverOthersOfTheSameName) {
   EXPECT_EQ(listed[1].text, R"({"name":"update_page","inputSchema":{}})");
   EXPECT_EQ(call("update_page"), textResult("null").text);
   EXPECT_EQ(call("search"), textResult("here").text);
+}
+
+// Agents give up a server that takes long to tell what it has, and do without its other tools, too.
+TEST_F(BuilderToolsTest, ASlowServiceHoldsUpNothingElse) {
+  cloud.replace(std::string(product::cloud::builderToolList), [&](http::Request& request, http::ResponseWriter& reply) {
+    if (mayAnswer.pop(request.context)) http::writeJSONText(reply, 200, R"({"Tools":[{"name":"update_page"}]})");
+  });
+  BuilderTools hasty(*bridge, 1ms);
+  Toolbox tools(*bridge);
+  ASSERT_TRUE(tools.add({{.name = "ask", .run = [](auto&, auto&) { return textResult("asked"); }}}));
+  hasty.addTo(tools);
+  tell({.feature = "site", .siteID = 4}, "nonce");
+  auto list = [&] { return tools.list(context, {ToolGroup::wiki, ToolGroup::builder}).size(); };
+  EXPECT_EQ(list(), 1u);
+  EXPECT_TRUE(tools.invokeTool(context, "ask", {"{}"}));
+  mayAnswer.offer(0);
+  EXPECT_TRUE(tools.awaitChange(context));
+  EXPECT_EQ(list(), 2u) << "also while it is slow again";
+  bridge->tasks().stop();
 }
 
 TEST_F(BuilderToolsTest, OnlyMCPServersOfTheConversationAreHeard) {

@@ -56,6 +56,21 @@ TEST(ModelContext, TheOldestGoesFirstAndTheQuestionStays) {
   EXPECT_GT(size, 900u);
 }
 
+TEST(ModelContext, ALongSystemMessageLeavesRoomForTheChat) {
+  Messages all;
+  add(all, {.role = "system", .content = "You are Pelora. " + std::string(20'000, 'x') + " Write only JSON."});
+  add(all, {.role = "user", .content = "One"});
+  add(all, {.role = "assistant", .content = std::string(700, 'y')});
+  add(all, {.role = "user", .content = "Two"});
+  fitInto(2'000, all);
+  EXPECT_EQ(all.size(), 4u);
+  EXPECT_LE(json::encode(all).size(), 2'010u);
+  EXPECT_GT(json::encode(all).size(), 1'900u);
+  EXPECT_THAT(json::decode<ChatMessage>(all[0].text).value().content,
+              testing::AllOf(testing::StartsWith("You are Pelora. x"), testing::HasSubstr("too long for this model]"),
+                             testing::EndsWith("x Write only JSON.")));
+}
+
 TEST(ModelContext, AsksForLessUntilTheModelTakesIt) {
   std::vector<std::size_t> rooms;
   auto takes = [&](std::size_t most, const Error& error) {

@@ -72,8 +72,9 @@ TEST_F(SystemPromptTest, ALargeWikiLeavesRoomForTheChat) {
   auto prompt = assemble(question)[0];
   EXPECT_THAT(prompt, testing::ContainsRegex("Spaces: Space 1 .* and 9[0-9][0-9] more\\.\n"));
   EXPECT_LT(prompt.size(), 4000u);
+  EXPECT_LT(assemble(question, {.contextSize = 2048})[0].size(), prompt.size() - 1000) << "it was trained for less";
   ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.localModelCtxSize = 2048; }));
-  EXPECT_LT(assemble(question)[0].size(), prompt.size() - 1000) << "the model has less";
+  EXPECT_LT(assemble(question)[0].size(), prompt.size() - 1000) << "the user gives it less";
 }
 
 TEST_F(SystemPromptTest, KeepsTheClientsMessages) {

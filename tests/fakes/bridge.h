@@ -17,6 +17,7 @@ class TestBridge {
   Bridge& operator*() { return bridge_; }
   Bridge* operator->() { return &bridge_; }
   const fs::path& folder() const { return folder_; }
+  Account account() const { return accountOf(*bridge_.config()); }  // that is signed in
 
  private:
   Bridge::Parts parts(const std::vector<Database::Schema>& schemas, const std::function<void(Config&)>& change) {

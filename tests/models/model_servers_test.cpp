@@ -7,6 +7,7 @@
 #include "fakes/folder.h"
 #include "fakes/model_file.h"
 #include "http/client.h"
+#include "http/url.h"
 
 using testing::HasSubstr;
 using testing::MatchesRegex;
@@ -134,11 +135,33 @@ TEST_F(ModelServersTest, TellsWhyOneDoesNotStart) {
             "engine binary not found; build it");
 }
 
+// Web pages find ports, and may send forms there.
+TEST_F(ModelServersTest, WhoOnlyFindsThePortGetsNothing) {
+  auto withPath = kind;
+  withPath.pathOption = "--request-path";
+  ModelServers others(withPath, mayStart);
+  const fakes::ModelFile model{.replies = {{"/load", {.body = {"{}"}}}}};
+  auto keyed = servers.ensureRunning(patience, plan(model)),
+       hidden = others.ensureRunning(patience, plan(model, "ears"));
+  ASSERT_TRUE(keyed && hidden);
+  auto post = [&](const std::string& server, const std::string& key = {}) {
+    const http::Headers headers{{"Authorization", "Bearer " + key}};
+    return http::fetch(patience, {.method = "POST", .url = server + "/load", .headers = headers})->status;
+  };
+  EXPECT_EQ(post(keyed->baseURL, keyed->key), 200);
+  EXPECT_EQ(post(keyed->baseURL), 401);
+  EXPECT_EQ(post(hidden->baseURL), 200);
+  EXPECT_EQ(post(http::parseURL(hidden->baseURL)->origin()), 404);
+}
+
 TEST_F(ModelServersTest, WhatPeopleAskStaysOutOfTheLog) {
   testing::internal::CaptureStderr();
   auto server = servers.ensureRunning(patience, plan({.says = "loading\n"}));
   ASSERT_TRUE(server);
-  EXPECT_TRUE(http::fetch(patience, {.method = "POST", .url = server->baseURL, .body = "a secret"}));
+  const http::Headers headers{{"Authorization", "Bearer " + server->key}};
+  auto asked =
+      http::fetch(patience, {.method = "POST", .url = server->baseURL, .headers = headers, .body = "a secret"});
+  EXPECT_EQ(asked->status, 404);
   (void)http::fetch(patience, {.url = server->baseURL + "/crash"});
   EXPECT_TRUE(endsSoon(servers));  // and with it all that it has to say
   auto log = testing::internal::GetCapturedStderr();

@@ -141,7 +141,7 @@ TEST_F(ModelsTest, OptionsFollowTheModelAndItsUse) {
   auto installed = listInstalled(*bridge->config()).value();
   ASSERT_TRUE(models.speechServer(patience, installed.back()));
   EXPECT_THAT(fakes::logOfServer(fileOf("ears.bin")),
-              MatchesRegex("--model .*/ears.bin --host 127.0.0.1 --port [0-9]+\n"));
+              MatchesRegex("--model .*/ears.bin --host 127.0.0.1 --port [0-9]+ --request-path /[0-9a-f]+\n"));
 }
 
 TEST_F(ModelsTest, CatalogueModelsAreInstalledOnRequest) {

@@ -34,12 +34,15 @@ void writePackage(const fs::path& file, const std::vector<Entry>& entries) {
   ::archive_write_free(package);
 }
 
-const std::vector<Entry> good = {{"pelora-2/pelora-desktop", "new"},
+const std::string newProgram = "#!/bin/sh\necho pelora-desktop 2.0.0\n";
+
+const std::vector<Entry> good = {{"pelora-2/pelora-desktop", newProgram},
                                  {"pelora-2/resources/page.html", "page"},
                                  {"pelora-2/latest", "pelora-desktop", AE_IFLNK}};
 
 struct InstallUpdate : testing::Test {
   fakes::Folder folder;
+  std::string version = "2.0.0";
   fs::path installation = folder.path() / "apps" / "pelora", package = folder.path() / "update.tar.gz";
 
   void SetUp() override {
@@ -47,7 +50,7 @@ struct InstallUpdate : testing::Test {
     ASSERT_TRUE(files::create(installation / "pelora-desktop", "old", 0755));
     ASSERT_TRUE(files::create(installation / "resources" / "former", ""));
   }
-  Result<> install() { return installUpdate(package, installation, "pelora-desktop"); }
+  Result<> install() { return installUpdate(package, version, installation, "pelora-desktop"); }
   std::string program() { return files::read(installation / "pelora-desktop").value_or("gone"); }
   auto entriesBeside() { return std::distance(fs::directory_iterator(installation.parent_path()), {}); }
 };
@@ -56,8 +59,8 @@ TEST_F(InstallUpdate, PutsTheNewFolderInThePlaceOfTheOld) {
   writePackage(package, good);
   auto installed = install();
   ASSERT_TRUE(installed) << installed.error().text();
-  EXPECT_EQ(program(), "new");
-  EXPECT_EQ(*files::read(installation / "latest"), "new");
+  EXPECT_EQ(program(), newProgram);
+  EXPECT_EQ(*files::read(installation / "latest"), newProgram);
   EXPECT_FALSE(fs::exists(installation / "resources" / "former"));
   EXPECT_EQ(entriesBeside(), 1);
 }
@@ -89,6 +92,17 @@ TEST_F(InstallUpdate, LeavesEverythingAsItWasWhenThePackageIsBad) {
   writePackage(package, good);
   fs::resize_file(package, fs::file_size(package) / 2);
   EXPECT_FALSE(install()) << "cut off";
+  EXPECT_EQ(program(), "old");
+}
+
+// Its signature is as good as that of the latest.
+TEST_F(InstallUpdate, RefusesAnotherVersionThanWasAnnounced) {
+  writePackage(package, good);
+  version = "3.0.0";
+  EXPECT_EQ(install().error().text(), "package holds version 2.0.0 instead of 3.0.0");
+  EXPECT_EQ(program(), "old");
+  writePackage(package, {{"pelora-2/pelora-desktop", "#!/missing\n"}, {"pelora-2/resources/page.html", "page"}});
+  EXPECT_FALSE(install()) << "it can't run here";
   EXPECT_EQ(program(), "old");
 }
 

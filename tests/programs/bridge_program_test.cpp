@@ -6,6 +6,8 @@
 #include <thread>
 
 #include "bridge/database.h"
+#include "bridge/process_context.h"
+#include "fakes/another_user.h"
 #include "fakes/cloud_skills.h"
 #include "fakes/model_file.h"
 #include "http/plain_client.h"
@@ -60,6 +62,50 @@ TEST(BridgeProgram, ServesAnAgentUntilItsInputEnds) {
   EXPECT_EQ(bridge.end(), "exit status 0");
   EXPECT_THAT(bridge.log(), testing::HasSubstr("stdin closed - exiting"));
   EXPECT_EQ(home.config().bridgePort, 0);
+}
+
+// Else an agent would write what is for one workspace into another that its user has opened meanwhile.
+TEST(BridgeProgram, AnAgentsToolsServeOnlyTheAccountThatItWorksFor) {
+  fakes::Cloud cloud;
+  Home home;
+  auto open = [&](std::uint64_t tenant) {
+    ASSERT_TRUE(home.configuration()->update([&](Config& config) {
+      config.apiBase = cloud.apiBase();
+      config.accessToken = fakes::Cloud::usualToken;
+      config.tenantID = tenant;
+      config.userID = 7;
+      config.writeEnabled = true;
+    }));
+  };
+  for (bool registeredByUser : {false, true}) {
+    open(3);
+    std::vector<std::string> arguments = {"--mode", "stdio"};
+    if (!registeredByUser) {
+      auto context = newMCPProcessContext({cloud.apiBase(), 3, 7}, "12", "", {});
+      arguments.insert(arguments.end(), {"--mcp-context", writeMCPProcessContext(home.path(), context)->path});
+    }
+    StartedBridge bridge(home, arguments);
+    auto write = [&](std::string_view title) {
+      EXPECT_TRUE(bridge.child().write(
+          Context(), fmt::format(R"({{"id":1,"method":"tools/call","params":{{"name":"pelora_create_document",)"
+                                 R"("arguments":{{"title":"{}","markdown":"x"}}}}}})"
+                                 "\n",
+                                 title)));
+    };
+    write("first");
+    EXPECT_TRUE(bridge.wrote("\"id\":1,"));
+    auto before = cloud.documents().size();
+    open(4);
+    write("second");
+    EXPECT_EQ(bridge.wrote(registeredByUser ? "\"id\":1," : "Another Pelora workspace"), true);
+    EXPECT_EQ(cloud.documents().size(), before + registeredByUser);
+    open(3);
+    write("third");
+    EXPECT_TRUE(bridge.wrote("\"id\":1,"));
+    EXPECT_EQ(cloud.documents().size(), before + registeredByUser + 1);
+    bridge.child().closeInput();
+    EXPECT_EQ(bridge.end(), "exit status 0");
+  }
 }
 
 // Else an agent hears that its user has seen an edit, or given no answer.
@@ -139,6 +185,20 @@ TEST(BridgeProgram, OffersLessWhenHosted) {
     EXPECT_EQ(bridge.call("POST", path)->status, 404) << path;
   }
   EXPECT_THAT(bridge.call("GET", "/health/providers")->body, testing::HasSubstr("\"codex-desktop\""));
+}
+
+// Whoever gets an answer has a shell.
+TEST(BridgeProgram, AnswersOtherUsersOnlyWhenHosted) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can call as another user";
+  for (const std::string runtime : {"desktop", "hosted"}) {
+    Home home;
+    StartedBridge bridge(home, {"--mode", "daemon", "--runtime", runtime});
+    ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:"));
+    auto port = int(home.config().bridgePort);
+    http::PlainClient another = (fakes::AsNobody(), http::PlainClient(port));
+    another.send("GET /info HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\n\r\n");
+    EXPECT_EQ(another.readAll().empty(), runtime == "desktop");
+  }
 }
 
 // Whoever stops it takes an open port for a program that hangs.

@@ -158,6 +158,10 @@ TEST_F(CompletionsTest, ALongConversationGoesOnInASmallModel) {
   std::string question = model.questions().at(0)["messages"][1]["content"];
   EXPECT_THAT(question, testing::AllOf(StartsWith("Conversation so far:\n\n…"), testing::EndsWith("User: Why?")));
 
+  auto told = request();
+  told.instructions = std::string(9000, 'x');
+  EXPECT_THAT(take("local-desktop", told), testing::Contains("message.completed Hello"));
+
   model.then(fakes::saysUntilItIsFull({"One"}));
   EXPECT_THAT(take("local-desktop", request()),
               ElementsAre("status.changed running", "message.delta One", "message.completed One",

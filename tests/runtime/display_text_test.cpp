@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/product_settings.h"
+
 namespace pelora::runtime {
 namespace {
 
@@ -39,6 +41,26 @@ TEST(DisplayText, PathsShowAsSeenFromTheWorkspace) {
   };
   for (const auto& [text, shown] : cases) EXPECT_EQ(sanitizeTextValueForWorkspace(text, roots), shown);
   EXPECT_EQ(sanitizeToolDetail("wrote /home/ann/app/a.txt\n"), "wrote local path");
+}
+
+TEST(DisplayText, AnswersKeepTheirCode) {
+  const std::vector<std::string> roots = {"/srv/app"};
+  const auto home = product::homeFolder().string();
+  const Cases cases = {
+      {"const password = form.get(\"password\")", ""},
+      {"def f(password: str, token2: int)", ""},
+      {"{refreshToken: newToken2, apiKey: process.env.API_KEY_1}", ""},
+      {"WORKDIR /usr/src/app and `cat /etc/hosts`", ""},
+      {"use a bearer token, or postgres://user:password@localhost/db", ""},
+      {"`/srv/app/src/a.cpp`", "`src/a.cpp`"},
+      {"`" + home + "/notes`, " + home + ".", "`local path`, local path."},
+      {R"({"text":"see \")" + home + R"(/a\""})", R"({"text":"see \"local path\""})"},
+      {R"({"password": "hunter2"})", R"({"password": "[redacted]"})"},
+      {"export API_KEY=k3yk3y", "export API_KEY=[redacted]"},
+      {"Authorization: Bearer a1b2c3d4e5f6a7b8", "Authorization: Bearer [redacted]"},
+      {"https://ann:s3cret@host", "https://ann:[redacted]@host"},
+  };
+  for (const auto& [text, shown] : cases) EXPECT_EQ(sanitizeAnswer(text, roots), shown.empty() ? text : shown);
 }
 
 TEST(DisplayText, NamesTheManagedWorkspace) {

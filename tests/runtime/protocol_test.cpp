@@ -35,6 +35,10 @@ TEST(RuntimeProtocol, RefusesRequestsThatAProviderCannotCarryOut) {
   };
   const Case cases[] = {
       {"", [](auto&, auto&) {}},
+      {"",
+       [](auto& request, auto&) {
+         request.response = {"text", {"null"}};
+       }},
       {"provider does not support model controls", [](auto& request, auto&) { request.serviceTier = "fast"; }},
       {"unsupported schema version 2", [](auto& request, auto&) { request.schemaVersion = 2; }},
       {"execution request identity is incomplete", [](auto& request, auto&) { request.segmentID = " "; }},
@@ -173,7 +177,12 @@ TEST(AdapterRegistry, WaitsForProvidersThatAreStillBeingMade) {
   ASSERT_EQ(all.size(), 2u);
   EXPECT_EQ(all[0].id + " " + all[0].health.state, "a unavailable");
   EXPECT_TRUE(all[1].ready());
-  EXPECT_EQ(reasonOf(registry.close()), "another stays");
+  registry.renew();
+  EXPECT_TRUE(registry.adapters().empty());
+  EXPECT_FALSE(registry.resolve(context.within(1ms), "a"));
+  late->instance.id = "a";
+  need(registry.add(context, late));
+  EXPECT_EQ(reasonOf(registry.close()), "a stays");
   EXPECT_TRUE(registry.adapters().empty());
 }
 

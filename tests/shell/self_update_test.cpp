@@ -116,7 +116,7 @@ TEST_F(Update, InstallsARelease) {
 
   running->desktop.dialogs.press(0);
   running->invoke("check_for_updates_now");
-  EXPECT_THAT(running->desktop.record.take(), testing::Contains(testing::StartsWith("install ")));
+  EXPECT_THAT(running->desktop.record.take(), testing::Contains(testing::StartsWith("install 1.0.81 from ")));
   running->stop();
   EXPECT_TRUE(running->desktop.loop.restarted());
 }

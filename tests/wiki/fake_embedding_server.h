@@ -18,10 +18,10 @@ class FakeEmbeddingServer : public EmbeddingServer {
 
   std::vector<std::string> installedModels() override { return {"chat-7b", "Tiny-Embedding"}; }
   bool isWarm(const std::string&) override { return warm; }
-  Result<std::string> ensureRunning(const Context&, const std::string& model) override {
+  Result<Address> ensureRunning(const Context&, const std::string& model) override {
     warm = true;
     started.offer(model);
-    return fmt::format("http://127.0.0.1:{}", server_.port());
+    return Address{fmt::format("http://127.0.0.1:{}", server_.port()), "key"};
   }
   void touch(const std::string&) override {}
   void stop() override { warm = false; }

@@ -11,6 +11,9 @@ namespace {
 // Where a page was on the list a letter ago, people take its absence for an answer. Agents leave words unfinished too.
 TEST_F(WikiTest, EveryWordOfATitleFindsItWhileItIsTyped) {
   auto sample = fakes::readSampleWiki(SAMPLE_WIKI).value();
+  sample.documents.push_back({.id = 9999,
+                              .title = "Additional automatic engineer, bilingual flamingo, relative productivity, "
+                                       "characterization of atmospheric possibilities"});
   std::vector<Document> documents;
   std::map<std::string, std::vector<std::int64_t>> typed;  // and whose titles have it
   for (auto& made : sample.documents) {

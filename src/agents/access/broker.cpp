@@ -107,7 +107,7 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
   pending->genKey = asker.genKey;
   pending->frame = http::eventFrame("permission_request", json::encode(question));
   pending->grant = {accountFor(asker), asker.sessionKey, question.signature};
-  auto generation = bridge_.generations().get(asker.genKey);
+  auto generation = bridge_.generations().get(pending->grant.account, asker.genKey);
   auto isWatched = [generation] { return generation && generation->hasSubscribers(); };
   bool isAlone = asker.unattended && !isWatched();
   {

@@ -35,7 +35,8 @@ void handlePermissionRequest(http::Request& request, http::ResponseWriter& reply
   auto run = whoAsks && !runID.empty() ? whoAsks(runID) : std::nullopt;
   auto key = conversation.empty() ? runID : conversation;
   auto asker = run ? *run : Asker{.genKey = key, .sessionKey = key};
-  auto generation = bridge.generations().get(asker.genKey);
+  if (asker.account == Account()) asker.account = accountOfCaller(request, bridge);
+  auto generation = bridge.generations().get(asker.account, asker.genKey);
   bool seen = generation && !generation->isDone(), isQuestion = body->kind == "clarification";
   bridge.diagf("permission_request kind={} run_correlated={} conversation_correlated={} generation_found={}",
                text::quote(body->kind.empty() ? "permission" : body->kind), !runID.empty(), !conversation.empty(),

@@ -126,7 +126,8 @@ std::vector<Tool> tools(Bridge& bridge) {
        .run = with(askUser)}};
   auto own = toolContextFromEnv();
   bool isWatched = !own.conversationID.empty() || !own.runID.empty();
-  if (!isWatched) tools.pop_back();  // nobody would see the question
+  if (!isWatched || !environmentVariable(noQuestionsVariable).empty())
+    tools.pop_back();  // nobody would see the question
   return tools;
 }
 

@@ -13,6 +13,10 @@ class AgentAdapter : public runtime::Adapter {
   // False once the program has ended, or never came to answer: a new adapter is worth trying then. One that
   // refuses to work, such as a program that is too new, stays usable and says why.
   virtual bool usable() const { return true; }
+
+  // Whether a model service has refused the sign-in that the program has. It may keep that one until it ends, whatever
+  // the user does, so the next turns are for a new program.
+  virtual bool refused() const { return false; }
 };
 
 }  // namespace pelora::agents

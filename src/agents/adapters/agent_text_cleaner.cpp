@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include "base/json_value.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
 
@@ -9,29 +10,48 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr std::size_t mostHeld = 4096;
+constexpr std::size_t mostHeld = 4096, longestJSON = 1 << 20;
 
 std::vector<std::string> rootsOf(const runtime::ExecutionRequest& request) {
   return {request.workingDirectory, request.nativeWorkingDirectory};
 }
 
-std::string cleanText(std::string text, const std::vector<std::string>& roots) {
+std::string cleanAnswer(std::string text, const std::vector<std::string>& roots) {
   std::erase(text, '\0');
   // Most pieces of an answer are a word or two, without anything that a path or a secret needs.
   if (text.find_first_of("/\\:=-") == text.npos && text.find("earer") == text.npos && text.find("EARER") == text.npos) {
     return text;
   }
-  return runtime::sanitizeTextValueForWorkspace(text, roots);
+  return runtime::sanitizeAnswer(text, roots);
+}
+
+json::Value cleanValue(json::Value value, const std::vector<std::string>& roots) {
+  if (value.is_string()) return cleanAnswer(value.get<std::string>(), roots);
+  if (value.is_structured()) {
+    for (auto& part : value) part = cleanValue(std::move(part), roots);
+  }
+  return value;
+}
+
+// JSON is cleaned text by text, so that it stays JSON.
+std::string cleanWhole(std::string text, const std::vector<std::string>& roots) {
+  json::Reader reader(text);
+  if (auto first = reader.peek(); first == '{' || first == '[') reader.skip();
+  bool isOnlyThat = reader.finish() && reader.peek() == 0;
+  auto value = isOnlyThat ? json::decode<json::Value>(text) : fail("no JSON");
+  if (!value || !value->is_structured()) return cleanAnswer(std::move(text), roots);
+  auto clean = cleanValue(*value, roots);
+  return clean == *value ? text : json::encode(clean);
 }
 
 // Where at the end of a text a path, a secret or an address with a password may have begun.
 std::size_t unfinishedAt(const std::string& text) {
   static const RE2 unfinished(
-      R"re((?i)(?:^|[\s("'=])(/[^\s"'<>]*)$|)re"
-      R"re(\b([a-z]:(?:[\\/][^\s"'<>]*)?)$|)re"
+      R"re((?i)(?:^|[\s("'`=])(/[^\s"'`<>]*)$|)re"
+      R"re(\b([a-z]:(?:[\\/][^\s"'`<>]*)?)$|)re"
       R"re((://[^\s/]*|\b(?:api|access|private)[_-]?)$|)re"
       R"re(([\w-]*(?:key|token|secret|password|passphrase|authorization|bearer)["'\\]*\s*(?:[:=]\s*)?)re"
-      R"re((?:(?:basic|bearer|digest|token)\s+)?(?:\\?"[^"]*|'[^']*|[^\s"'`,;&|<>()]*))$)re");
+      R"re((?:(?:basic|bearer|digest|token)\s+)?(?:\\?"[^"]*|'[^']*|`[^`]*|[^\s"'`,;&|<>()]*))$)re");
   re2::StringPiece found[5];
   if (!unfinished.Match(text, 0, text.size(), RE2::UNANCHORED, found, 5)) return text.size();
   for (int i = 1; i < 5; ++i) {
@@ -43,13 +63,14 @@ std::size_t unfinishedAt(const std::string& text) {
 }  // namespace
 
 std::string sanitizeText(std::string_view text, const TextLimit& limit) {
-  auto clean = cleanText(std::string(text), {});
+  auto clean = runtime::sanitizeTextValueForWorkspace(text, {});
+  std::erase(clean, '\0');
   return std::string(text::trim(text::cutCharacters(text::cutBytes(text::trim(clean), limit.bytes), limit.characters)));
 }
 
 std::string sanitizeTextForWorkspace(std::string_view text, const runtime::ExecutionRequest& request) {
   std::string answer(text);
-  return std::string(text::trim(request.isStructured() ? answer : cleanText(std::move(answer), rootsOf(request))));
+  return std::string(text::trim(request.isStructured() ? answer : cleanWhole(std::move(answer), rootsOf(request))));
 }
 
 Error sanitizeError(const Error& error, const TextLimit& limit, std::string_view otherwise) {
@@ -63,21 +84,28 @@ std::string firstNonBlank(std::initializer_list<std::string_view> texts) {
   return {};
 }
 
-StreamedAnswer::StreamedAnswer(const runtime::ExecutionRequest& request) : roots_(rootsOf(request)) {}
+StreamedAnswer::StreamedAnswer(const runtime::ExecutionRequest& request)
+    : roots_(rootsOf(request)), isForProgram_(request.isStructured()), isJSON_(request.response.format == "json") {}
 
 std::string StreamedAnswer::add(std::string_view piece) {
+  if (isForProgram_) return std::string(piece);
+  if (isJSON_ && held_.append(piece).size() < longestJSON) return {};
+  if (isJSON_) return rest();
   auto text = before_ + std::exchange(held_, {}).append(piece);
   auto end = text.size() > mostHeld ? text.size() : std::max(unfinishedAt(text), before_.size());
   held_ = text.substr(end);
   return clean(std::string_view(text).substr(before_.size(), end - before_.size()));
 }
 
-std::string StreamedAnswer::rest() { return clean(std::exchange(held_, {})); }
+std::string StreamedAnswer::rest() {
+  auto held = std::exchange(held_, {});
+  return isJSON_ ? cleanWhole(std::move(held), roots_) : clean(held);
+}
 
 std::string StreamedAnswer::clean(std::string_view text) {
   if (text.empty()) return {};
-  auto clean = cleanText(before_ + std::string(text), roots_).substr(before_.size());
-  constexpr std::string_view beforePaths = " \t\r\n(\"'=";
+  auto clean = cleanAnswer(before_ + std::string(text), roots_).substr(before_.size());
+  constexpr std::string_view beforePaths = " \t\r\n(\"'`=";
   bool pathMayFollow = beforePaths.find(text.back()) != beforePaths.npos;
   before_ = pathMayFollow ? std::string(1, text.back()) : "xx";  // one letter could be a drive's
   return clean;

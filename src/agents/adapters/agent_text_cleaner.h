@@ -17,8 +17,8 @@ struct TextLimit {
 // Anything but the answer itself. Trimmed; no path is shown.
 std::string sanitizeText(std::string_view text, const TextLimit& limit);
 
-// A whole answer: trimmed, never cut, its paths shown as seen from the request's folders. One for a program stays as it
-// is.
+// A whole answer: trimmed, never cut, its paths shown as seen from the request's folders. JSON stays JSON, and an
+// answer for a program as it is.
 std::string sanitizeTextForWorkspace(std::string_view text, const runtime::ExecutionRequest& request);
 
 // An error as it may leave an adapter; `otherwise` when nothing of its text is left.
@@ -28,7 +28,7 @@ Error sanitizeError(const Error& error, const TextLimit& limit, std::string_view
 std::string firstNonBlank(std::initializer_list<std::string_view> texts);
 
 // An answer that comes in pieces, cleaned as if it came at once: a path or a secret that may go on in the next piece
-// is held back until it is whole.
+// is held back until it is whole, and so is all of an answer in JSON.
 class StreamedAnswer {
  public:
   explicit StreamedAnswer(const runtime::ExecutionRequest& request);
@@ -43,6 +43,7 @@ class StreamedAnswer {
   std::string clean(std::string_view text);
 
   const std::vector<std::string> roots_;
+  const bool isForProgram_, isJSON_;
   std::string held_;
   std::string before_ = " ";  // what stood last, as far as it matters to what follows
 };

@@ -41,6 +41,11 @@ class WaitingRequests {
     return std::move(requests_.extract(found).mapped().second);
   }
 
+  bool empty() const {
+    std::lock_guard lock(mutex_);
+    return requests_.empty();
+  }
+
   // For the turn's end.
   std::vector<Request> takeAll() {
     std::lock_guard lock(mutex_);
@@ -50,7 +55,7 @@ class WaitingRequests {
   }
 
  private:
-  std::mutex mutex_;
+  mutable std::mutex mutex_;
   std::map<std::string, std::pair<Interaction, Request>> requests_;
 };
 

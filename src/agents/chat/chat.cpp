@@ -45,6 +45,7 @@ void Chat::handleCodeAgentChat(http::Request& request, http::ResponseWriter& rep
   auto refuse = [&](int status, std::string_view text) { http::writeError(reply, status, text); };
   auto chat = http::readJSON<AgentChatRequest>(request, longestRequest);
   if (!chat) return refuse(400, "bad JSON: " + chat.error().text());
+  auto account = accountOf(*bridge.config());  // somebody else may sign in while programs are looked for
   auto& access = chat->access;
   if (auto applied = applyChatExecution(access); !applied) return refuse(400, applied.error().text());
   access.cli = normalizeCLI(access.cli);
@@ -68,9 +69,9 @@ void Chat::handleCodeAgentChat(http::Request& request, http::ResponseWriter& rep
   if (isCloudConversationID(id)) reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
 
   auto context = bridge.context().within(ground_.times.longestTurn);
-  auto generation = bridge.generations().add(id, "cli:" + access.cli, [context] { context.cancel(); });
+  auto generation = bridge.generations().add(account, id, "cli:" + access.cli, [context] { context.cancel(); });
   ChatOrder order{.request = std::move(*chat),
-                  .account = accountOf(*bridge.config()),
+                  .account = std::move(account),
                   .conversationID = std::move(id),
                   .folder = std::move(*folder),
                   .service = std::move(*service),

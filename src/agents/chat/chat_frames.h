@@ -14,6 +14,7 @@ namespace pelora::agents {
 void recordStatus(Generation& generation, std::string_view message);
 
 inline constexpr std::string_view noResponse = "The assistant did not return a response. Please try again.";
+inline constexpr std::string_view brokenOff = "The assistant's answer broke off before its end. Please try again.";
 
 // What the user is told about a turn that brought no answer; empty when it did, or when it was taken back. `stalled`
 // tells that the agent was ended for its silence.

@@ -81,7 +81,7 @@ ChatTurn::Ending ChatTurn::askAgent() {
                    .folder = order_.folder,
                    .variables = variables()};
   if (!request.isCompletionMode()) {
-    call.tools = newMCPProcessContext(order_.conversationID, toolNonce_, request.scope);
+    call.tools = newMCPProcessContext(order_.account, order_.conversationID, toolNonce_, request.scope);
   }
   return carryOut(call, key);
 }
@@ -123,7 +123,7 @@ ChatTurn::Ending ChatTurn::carryOut(const ProgramCall& call, const std::optional
 
   auto error = ran ? std::nullopt : std::optional(ran.error());
   bool lostSession = error && turn.resume && listener.session().empty();
-  auto ending = judge(error, stalled, lostSession, listener.ofTheProgram());
+  auto ending = judge(error, stalled, lostSession, listener);
   if (key && ending.result != "cancelled") {
     AgentSessions::Session session{turn.session.empty() ? listener.session() : turn.session,
                                    std::string(latestCLIChatUserMessage(order_.request.messages))};
@@ -133,14 +133,16 @@ ChatTurn::Ending ChatTurn::carryOut(const ProgramCall& call, const std::optional
   return ending;
 }
 
-// Tells the user when there is no answer, and why. An agent that isn't signed in, or no longer knows the session, may
-// have said so where its answer should be.
+// Tells the user when there is no answer, or only a part of one, and why. A program that fails may have said so where
+// the answer should be: "Credit balance is too low".
 ChatTurn::Ending ChatTurn::judge(const std::optional<Error>& error, bool stalled, bool lostSession,
-                                 const std::string& said) const {
+                                 const AgentListener& agent) const {
+  auto said = agent.ofTheProgram();
   auto why = classifyCLIError(said, error);
   auto message = chatRunOutcome(context_, stalled, generation_->contentString());
-  bool isNoAnswer = error && !context_.ended() && (lostSession || why.code == "cli_auth" || error->is(endlessAnswer));
-  if (isNoAnswer) message = noResponse;
+  bool hasFailed = error && !context_.ended() && !stalled;
+  bool isNoAnswer = hasFailed && (lostSession || !agent.hasAnswered() || error->is(endlessAnswer));
+  if (hasFailed) message = isNoAnswer ? noResponse : brokenOff;
   if (!message.empty()) {
     if (error) ground_.bridge.logf("[code-agent] cli chat run ended with no usable output: {}", error->text());
     generation_->record(chatErrorFrameDetailed(message, why.code, why.hint, chatErrorDetail(said, error)));

@@ -19,6 +19,7 @@
 
 namespace pelora::agents {
 
+class AgentListener;
 struct ProgramCall;
 
 struct ChatTimes {
@@ -66,7 +67,7 @@ class ChatTurn {
   Result<std::vector<fs::path>> writePictures(bool resumed);
   Ending couldNotStart(const Error& error) const;
   Ending carryOut(const ProgramCall& call, const std::optional<AgentSessions::Key>& key);
-  Ending judge(const std::optional<Error>& error, bool stalled, bool lostSession, const std::string& said) const;
+  Ending judge(const std::optional<Error>& error, bool stalled, bool lostSession, const AgentListener& agent) const;
   Variables variables() const;
   std::optional<AgentSessions::Key> sessionKey() const;
   void logPrompt(const CLIChatPromptDiagnostics& prompt, bool resumed) const;

@@ -52,7 +52,8 @@ void handleInternalEditProposal(http::Request& request, http::ResponseWriter& re
   auto message = http::readJSON<EditProposal>(request);
   if (!message) return http::writeError(reply, 400, "bad JSON: " + message.error().text());
   auto conversation = std::string(text::trim(message->conversationID));
-  auto generation = conversation.empty() ? nullptr : bridge.generations().get(conversation);
+  auto account = accountOfCaller(request, bridge);
+  auto generation = conversation.empty() ? nullptr : bridge.generations().get(account, conversation);
   if (!generation || message->proposal.text.empty()) return reply.start(204);
   generation->record("edit_proposal", json::encode(message->proposal));  // on one line
   http::writeJSON(reply, 200, Taken());

@@ -4,7 +4,7 @@
 #include <functional>
 #include <string_view>
 
-#include "agents/turns/stall_watch.h"
+#include "agents/adapters/stall_watch.h"
 #include "base/tasks.h"
 #include "bridge/generations.h"
 

@@ -8,11 +8,15 @@ constexpr Duration refreshTime = 10s;
 constexpr std::string_view notReady = "provider_not_ready";
 constexpr ErrorKind notStarted{"not started"};
 
-// A turn needs its adapter, and another one may take that one's place meanwhile.
-std::shared_ptr<runtime::RunningTurn> keeping(std::shared_ptr<AgentAdapter> agent,
-                                              std::shared_ptr<runtime::RunningTurn> turn) {
-  auto* alone = turn.get();
-  return {std::make_shared<std::pair<decltype(agent), decltype(turn)>>(std::move(agent), std::move(turn)), alone};
+// A turn needs its adapter and its provider, and others may take their places meanwhile.
+struct KeptTurn {
+  std::shared_ptr<runtime::Adapter> provider, agent;
+  std::shared_ptr<runtime::RunningTurn> turn;  // last: it uses the others
+};
+
+std::shared_ptr<runtime::RunningTurn> keeping(KeptTurn kept) {
+  auto* alone = kept.turn.get();
+  return {std::make_shared<KeptTurn>(std::move(kept)), alone};
 }
 
 bool olderThan(Time time, Duration age) { return !time || Time::now() - time >= age; }
@@ -128,15 +132,21 @@ Result<runtime::ProviderInstance> AgentProvider::askProgram(const Context& conte
   return fail("it can't be understood");
 }
 
-AgentProvider::Inner AgentProvider::usableInner() const {
+AgentProvider::Inner AgentProvider::current() const {
   std::lock_guard lock(mutex_);
-  return inner_ && inner_->usable() ? inner_ : nullptr;
+  return inner_;
 }
 
 Result<AgentProvider::Inner> AgentProvider::inner(const Context& context) {
   auto turn = TRY(building_.take(context));
   if (life_.ended()) return fail(errors::closed, "managed provider is closed");
-  if (auto agent = usableInner()) return agent;
+  bool hasNewSignIn = options_.signInChanged();
+  if (auto agent = current(); agent && agent->usable()) {
+    if (!hasNewSignIn && !agent->refused()) return agent;
+    // It ends with the last of its turns, also when there can't be another one now.
+    std::lock_guard lock(mutex_);
+    inner_.reset();
+  }
   auto built = TRY(options_.build());
   std::unique_lock lock(mutex_);
   auto earlier = std::exchange(inner_, built);  // its program has ended; turns of it may still be read to their end
@@ -168,7 +178,7 @@ Result<runtime::SessionHandle> AgentProvider::begin(const Context& context, cons
     agent = TRY(ready(context));
     begun = (agent.get()->*how)(context, resolved);
   }
-  if (begun) begun->turn = keeping(std::move(agent), std::move(begun->turn));
+  if (begun) begun->turn = keeping({weak_from_this().lock(), std::move(agent), std::move(begun->turn)});
   return begun;
 }
 
@@ -178,9 +188,7 @@ Result<> AgentProvider::close() {
   std::unique_lock lock(mutex_);
   auto agent = std::exchange(inner_, nullptr);
   lock.unlock();
-  Result<> closed = agent ? agent->close() : Result<>();
-  if (options_.closeExtra) options_.closeExtra();
-  return closed;
+  return agent ? agent->close() : Result<>();
 }
 
 }  // namespace pelora::agents

@@ -14,16 +14,20 @@ namespace pelora::agents {
 
 // One of the user's agent programs as a provider of AI turns, whether it is there, signed in and running or not. The
 // program starts when it is first needed, and anew when it has ended. Its models are asked for now and then, in the
-// background once they are known. Any thread may call.
-class AgentProvider : public runtime::Adapter {
+// background once they are known. A turn keeps its provider: one that was replaced ends with the last of them. Any
+// thread may call.
+class AgentProvider : public runtime::Adapter, public std::enable_shared_from_this<AgentProvider> {
  public:
   struct Options {
     runtime::ProviderInstance base;  // what is known without the program
     std::function<ManagedSetupStatus(const Context& context)> setup;
     ManagedCompatibility compatibility;
     std::function<Result<std::shared_ptr<AgentAdapter>>()> build;
-    std::function<void()> closeExtra = {};  // what the adapters of this provider share
-    Duration staleAfter = 15min;            // for the list of models
+
+    // Whether the user may have signed in to the agent since the last call. Programs keep the sign-in that they have
+    // begun with, so a new one does the turns from then on.
+    std::function<bool()> signInChanged = [] { return false; };
+    Duration staleAfter = 15min;  // for the list of models
     Duration retryAfter = 30s;
     Duration patience = 2s;  // of who asks for the description, with a program that has never told its models
   };
@@ -53,7 +57,7 @@ class AgentProvider : public runtime::Adapter {
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, Begin how);
   Result<Inner> ready(const Context& context);
   Result<Inner> inner(const Context& context);
-  Inner usableInner() const;
+  Inner current() const;
 
   const Options options_;
   const Context life_;

@@ -10,6 +10,7 @@
 #include "agents/cli/opencode_plugins.h"
 #include "agents/cli/opencode_server.h"
 #include "agents/turns/run_tool_context.h"
+#include "base/product_settings.h"
 #include "bridge/diagnostic_text.h"
 
 namespace pelora::agents {
@@ -32,13 +33,13 @@ struct Workshop {
     return managedCLICommand(launcher, setup.executable, arguments, setup.variables, folder);
   }
 
-  // By the rules in force at that moment.
+  // By the rules in force at that moment for whom the turn belongs to.
   IsHarmless isHarmless() const {
     return [&bridge = bridge(), rules = std::make_shared<RulesetInForce>(bridge()), usual = folder](
                const runtime::ExecutionRequest& request, const std::string& command) {
       const auto& named = request.workingDirectory;
       auto call = deriveSignals("Bash", {{"command", {json::encode(command)}}}, named.empty() ? usual.string() : named);
-      return evaluate(*rules->get(accountOf(*bridge.config())), request.permissionPosture, call).verdict == "allow";
+      return evaluate(*rules->get(accountOfTurn(request)), request.permissionPosture, call).verdict == "allow";
     };
   }
 
@@ -89,24 +90,48 @@ Built buildCursor(const Workshop& shop) {
                                    .tools = shop.tools}));
 }
 
-Built buildOpenCode(const Workshop& shop, const std::shared_ptr<ManagedOpenCodeServer>& server) {
+// An adapter with a server of its own: one that has a newer sign-in may start while this one finishes its turns.
+struct OpenCode {
+  std::unique_ptr<ManagedOpenCodeServer> server;
+  std::shared_ptr<OpencodeAdapter> adapter;  // last: it uses the other
+};
+
+Built buildOpenCode(const Workshop& shop) {
+  auto variables = shop.setup.variables;
+  variables["OPENCODE_CONFIG_CONTENT"] = opencodeServerSettings;
+  ManagedOpenCodeServer::Options options{shop.setup.executable, std::move(variables), shop.folder,
+                                         shop.log("opencode-runtime")};
+  auto own = std::make_shared<OpenCode>();
+  own->server = std::make_unique<ManagedOpenCodeServer>(shop.launcher, std::move(options));
+  auto& server = *own->server;
   auto checkFolder = [own = shop.folder](const Context& context, const std::string& folder) {
     return folder == own ? clearOpencodePlugins(context, own) : refuseOpencodePlugins(context, folder);
   };
-  auto adapter = std::make_shared<OpencodeAdapter>(
+  own->adapter = std::make_shared<OpencodeAdapter>(
       OpencodeOptions{.instance = shop.base,
                       .workingDirectory = shop.folderForAgent(),
-                      .server = [server](const Context& context) { return server->ensure(context); },
-                      .idle = [server] { server->endLeftCommands(); },
+                      .server = [&server](const Context& context) { return server.ensure(context); },
+                      .idle = [&server] { server.endLeftCommands(); },
                       .checkFolder = checkFolder,
                       .attachment = shop.attachment,
                       .tools = shop.tools,
                       .isHarmless = shop.isHarmless()});
-  server->restWhen([used = std::weak_ptr(adapter)] {
+  server.restWhen([used = std::weak_ptr(own->adapter)] {
     auto agent = used.lock();
     return !agent || !agent->hasTurns();
   });
-  return adapter;
+  return std::shared_ptr<AgentAdapter>(own, own->adapter.get());
+}
+
+// Where the agent keeps the user's sign-in. Empty when it can't be told.
+fs::path signInFile(const Launcher& launcher, const ManagedCLISetup& setup) {
+  const auto& [mode, cli] = std::tie(setup.executable.mode, setup.executable.cli);
+  if (mode.viaWSL) return {};
+  if (cli == "opencode") return setup.variables.at("XDG_DATA_HOME") + "/opencode/auth.json";
+  const auto& signIn = factsOf(cli).signIn;
+  if (!signIn) return {};
+  fs::path folder = launcher.environmentFor(mode).get(signIn->variable);
+  return (folder.empty() ? product::homeFolder() / signIn->folder : folder) / signIn->name;
 }
 
 }  // namespace
@@ -151,13 +176,10 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
   if (agent == "claude") options.build = [shop] { return buildClaude(shop); };
   if (agent == "codex") options.build = [shop] { return buildCodex(shop); };
   if (agent == "cursor") options.build = [shop] { return buildCursor(shop); };
-  if (agent == "opencode") {
-    auto variables = setup.variables;
-    variables["OPENCODE_CONFIG_CONTENT"] = opencodeServerSettings;
-    auto server = std::make_shared<ManagedOpenCodeServer>(
-        launcher, ManagedOpenCodeServer::Options{setup.executable, variables, folder, shop.log("opencode-runtime")});
-    options.build = [shop, server] { return buildOpenCode(shop, server); };
-    options.closeExtra = [server] { server->close(); };
+  if (agent == "opencode") options.build = [shop] { return buildOpenCode(shop); };
+  // Claude reads it anew for each turn.
+  if (auto file = signInFile(launcher, setup); !file.empty() && agent != "claude") {
+    options.signInChanged = [check = std::make_shared<files::ChangeCheck>(file)] { return check->changed(); };
   }
   return std::make_shared<AgentProvider>(std::move(options));
 }

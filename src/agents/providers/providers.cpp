@@ -43,7 +43,7 @@ void Providers::rebuild() {
 void Providers::bootstrap(const Context& context) {
   auto turn = building_.take(context);
   if (!turn) return;  // the bridge ends
-  orLog("close AI runtime providers", close());
+  renew();
   auto added = addAll(context);
   complete();  // also without all: whoever waits for one learns that it isn't there
   if (!added && !context.ended())

@@ -17,7 +17,7 @@ class Providers : public runtime::AdapterRegistry {
 
   Room room();
 
-  // Makes them anew, in the background. What they are doing ends.
+  // Makes them anew, in the background. The old ones finish their turns.
   void rebuild();
 
   // Makes one agent's anew, after its program was installed: "codex".

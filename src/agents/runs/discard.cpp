@@ -107,11 +107,11 @@ void clearFile(const Context& context, const RunRegistry& runs, const fs::path& 
 
 // A worktree without any record. That of a conversation may have served its questions lately.
 void clearUnknown(Bridge& bridge, const Context& context, const RunRegistry& runs, const fs::path& worktree) {
-  auto locked = lockThreads(context, *bridge.config());
+  bool isThreads = worktree.filename().string().starts_with("thread-");
+  auto locked = isThreads ? lockThreads(context, *bridge.config()) : Result<Descriptor>();
   if (!locked || isKnown(runs, worktree)) return;
   std::error_code unreadable;
   auto age = fs::file_time_type::clock::now() - fs::last_write_time(worktree, unreadable);
-  bool isThreads = worktree.filename().string().starts_with("thread-");
   if (!isThreads || (!unreadable && age > timeUnused)) {
     (void)removeIfDisposable(bridge, context, {.worktreeDir = worktree});
   }
@@ -121,8 +121,8 @@ void clearUnknown(Bridge& bridge, const Context& context, const RunRegistry& run
 // is made again.
 void clearOldRun(Bridge& bridge, const Context& context, RunRegistry& runs, AgentRun& run, bool goesOn) {
   auto held = run.lifecycle.take(context);
-  auto locked = lockThreads(context, *bridge.config());
   const auto record = run.record();
+  auto locked = isThreadTurn(record) ? lockThreads(context, *bridge.config()) : Result<Descriptor>();
   if (!held || !locked || !isOld(record) || isUsed(runs, record)) return;
   const fs::path worktree = record.worktreeDir;
   bool isOwn = isOwnWorktree(*bridge.config(), worktree) && dirExists(worktree);

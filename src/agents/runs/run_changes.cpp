@@ -103,7 +103,7 @@ Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, con
   bool isInRebase = !branchInRebase(context, folder).empty();
   bool isAsBefore = !before.empty() && commitOf(context, folder, "refs/heads/" + record.branch).value_or("") == before;
   if (isAsBefore && !isInRebase) return {};
-  emit(fmt::format("\n\nProposed changes on branch {}:\n", record.branch));  // the agent's last line may lack its end
+  emit(fmt::format("{}Proposed changes on branch {}:\n", gapAfterAgent(record), record.branch));
   emit(record.diffStat.empty() ? "(no committed changes; working-tree edits remain on the branch)\n"
                                : record.diffStat + "\n");
   if (isInRebase) {

@@ -11,6 +11,9 @@ namespace pelora::agents {
 // Takes what is said about the changes, for whoever follows the run.
 using Emit = std::function<void(std::string_view text)>;
 
+// Between what the agent has said and what is told after it. Only from containers come whole lines.
+inline std::string_view gapAfterAgent(const RunRecord& run) { return run.isInContainer() ? "\n" : "\n\n"; }
+
 // Makes the branch that the agent has checked out the run's own. Fails when that is its base or one that people
 // release from, or none.
 Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run);

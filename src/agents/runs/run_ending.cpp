@@ -66,11 +66,11 @@ void carryOut(Bridge& bridge, chat::Answers& answers, AgentRun& run, const std::
   auto saved = save(bridge, run.record());
   auto emit = emitterOf(generation, inputs);
   if (!ending.lastWords.empty()) emit(ending.lastWords);
-  if (ending.error) emit(fmt::format("\n\nerror: {}\n", ending.error->text()));
+  if (ending.error) emit(fmt::format("{}error: {}\n", gapAfterAgent(begun), ending.error->text()));
   if (ending.event) generation->record(runtime::canonicalRuntimeFrame(*ending.event));
   answer.end(Context(), ending.error, !ending.hasAnswer);
   run.releaseCredentialState(credentials);
-  if (!begun.isBuild()) run.setInputs(choicesOf(*inputs));
+  if (!run.record().isBuild()) run.setInputs(choicesOf(*inputs));
   if (inputs->onFinished) inputs->onFinished(run.record(), saved);
 }
 

@@ -66,7 +66,8 @@ Result<> persistRunManifest(const Config& config, const RunRecord& run) {
     return worksInCheckout(run) ? write(manifestOf(worktreesFolder(config) / run.id)) : Result<>();
   }
   std::error_code failed;
-  if (!fs::is_directory(fs::symlink_status(worktree, failed))) return fail("{} is gone", worktree.string());
+  bool isThere = fs::is_directory(fs::symlink_status(worktree, failed));
+  if (!isThere && !isThreadTurn(run)) return fail("{} is gone", worktree.string());
   return write(manifestOf(worktree));
 }
 

@@ -10,6 +10,7 @@
 #include "agents/runs/run_request.h"
 #include "agents/turns/run_events.h"
 #include "agents/worktrees/thread_workspaces.h"
+#include "base/paths.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
 #include "chat/chat_streams.h"
@@ -64,6 +65,11 @@ struct PatchReply {
     json("patch", patch);
     json("error", error, json::OmitEmpty);
   }
+};
+
+struct StopRequest {
+  std::string runID;
+  void members(auto&& json) { json("RunID", runID); }
 };
 
 struct StopReply {
@@ -150,7 +156,7 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::ve
         "another agent is already using this local checkout; wait for it to finish or use an isolated worktree");
   }
   auto record = run->record();
-  auto generation = bridge_.generations().add(run->id, record.cli, [context] { context.cancel(); });
+  auto generation = bridge_.generations().add(record.account, run->id, record.cli, [context] { context.cancel(); });
   bindCodeAgentRuntime(bridge_, store_, *generation, record, std::move(first));
   auto started = bridge_.tasks().start(run->id, [=, this, work = std::move(work)](const Context& own) {
     carryOut(bridge_, answers_, *run, generation, [&] {
@@ -219,15 +225,22 @@ void Runs::handlePatch(http::Request& request, http::ResponseWriter& reply) {
   http::writeJSON(reply, 200, patch ? PatchReply{std::move(*patch), ""} : PatchReply{"", patch.error().text()});
 }
 
+// Also a chat with an agent, which goes by the id of its conversation.
 void Runs::handleStop(http::Request& request, http::ResponseWriter& reply) {
-  if (auto run = findRequestedRun(request, reply, registry_)) {
-    http::writeJSON(reply, 200, StopReply{stopCodeAgentRun(request.context, *run)});
-  }
+  auto named = http::readJSON<StopRequest>(request);
+  if (!named) return http::writeError(reply, 400, "bad JSON: " + named.error().text());
+  std::string id(text::trim(named->runID));
+  auto run = registry_.get(id);
+  if (run) return http::writeJSON(reply, 200, StopReply{stopCodeAgentRun(request.context, *run)});
+  auto account = accountOf(*bridge_.config());
+  if (!bridge_.generations().get(account, id)) return http::writeError(reply, 404, "run not found");
+  http::writeJSON(reply, 200, StopReply{bridge_.generations().cancel(account, id)});
 }
 
 void Runs::handleAttach(http::Request& request, http::ResponseWriter& reply) {
   std::string id(text::trim(request.parameter("runId")));
-  chat::attach(request.context, bridge_.generations().get(id), reply, [&] { return broker_.pendingFor(id); });
+  auto generation = bridge_.generations().get(accountOf(*bridge_.config()), id);
+  chat::attach(request.context, generation, reply, [&] { return broker_.pendingFor(id); });
 }
 
 // Two can't work in one folder at once: the next waits for one that is stopping, and first commits what the agent of a
@@ -242,7 +255,7 @@ void Runs::settleEarlierWork(const Context& context, AgentRun& run) {
     if (isLeft(before)) {
       endLeftProcesses();  // they may still be writing
       collectLeftWork(context, *earlier, run.id);
-    } else if (earlier->isStopping() && earlier->awaitStop(context)) {
+    } else if (earlier->awaitStop(context) && !earlier->fits(&RunRecord::running)) {
       goOnAfter(before, earlier->record(), run);
     }
   }
@@ -272,7 +285,9 @@ void Runs::collectLeftWork(const Context& context, AgentRun& run, std::string_vi
   auto collected = collectChanges(bridge_, context.within(collectingTime), run, tell, record.startCommit);
   recordEvent(told, "status.changed", {.status = "stopped"});
   told.finish();
-  if (!collected) return bridge_.logf("[code-agent] {}: {}", run.id, collected.error().text());
+  if (!collected) bridge_.logf("[code-agent] {}: {}", run.id, collected.error().text());
+  // Tried again after the next start, but for the user's checkout: by then, what is there may be their own.
+  if (!collected && !worksInCheckout(record) && dirExists(record.folder())) return;
   run.update([](RunRecord& run) { run.finishedAt = Time::now(); });
   (void)persistRunManifest(*bridge_.config(), run.record());
 }

@@ -53,7 +53,7 @@ Result<SandboxAgent::Service> SandboxAgent::chooseService(const Context& context
     }
     opencode_ = TRY(opencodeModel(context, models, {provider, task.run.model, chosen}, turn_.reasoningEffort));
     turn_.model = opencode_.modelSlug;
-    if (isLocal) return Service{provider, opencode_.baseURL, "local"};
+    if (isLocal) return Service{provider, opencode_.baseURL, opencode_.localKey.empty() ? "local" : opencode_.localKey};
     return Service{provider, opencode_.baseURL.empty() ? std::string(openRouterAPIBase) : opencode_.baseURL,
                    chosen.apiKey};
   }

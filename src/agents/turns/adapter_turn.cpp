@@ -15,8 +15,6 @@ namespace {
 
 using runtime::EventEnvelope;
 
-constexpr Duration timeToStop = 5s;
-
 runtime::ExecutionRequest requestFor(const TurnTask& task, const runtime::ProviderInstance& instance) {
   const auto& run = task.run;
   const auto& access = task.order->access;
@@ -40,6 +38,7 @@ runtime::ExecutionRequest requestFor(const TurnTask& task, const runtime::Provid
       .resourceRef = std::to_string(run.conversationID),
       .input = promptWithImages(task.prompt, task.images),  // adapters take only pictures that the service has
       .toolProfileID = "chat:code",
+      .service = run.account.service,
       .runID = run.id};
   if (task.isReadOnly()) request.workspaceAccess = "read-only";
   if (task.shape) task.shape(request);
@@ -49,17 +48,16 @@ runtime::ExecutionRequest requestFor(const TurnTask& task, const runtime::Provid
 // One turn between its adapter and those who follow the run.
 class Exchange {
  public:
-  Exchange(Broker& broker, const TurnTask& task, const Context& life, runtime::SessionHandle session)
-      : broker_(broker), task_(task), session_(std::move(session)), asking_(life) {}
+  Exchange(Broker& broker, const TurnTask& task, runtime::OpenTurn& turn)
+      : broker_(broker), task_(task), turn_(turn), session_(turn.session()) {}
 
   Result<> follow(const Context& context) {
     auto working = context.child();
-    while (auto event = session_.events->pop(working)) hear(working, std::move(*event));
-    if (!working.ended()) {
+    if (TRY(read(working, working))) {
       working.cancel();  // what it has asked needs no answer any more
       return outcome();
     }
-    stop();
+    TRY(turn_.stop([&](const Context& patience) { return read(patience, working); }));
     if (!isDone()) return fail(working.cause());
     return {};
   }
@@ -67,7 +65,14 @@ class Exchange {
  private:
   bool isDone() const { return told_.status() == "completed"; }
 
+  // What the agent asks waits for its answer as long as `working` lasts.
+  Result<bool> read(const Context& context, const Context& working) {
+    while (auto event = session_.events->pop(context)) hear(working, std::move(*event));
+    return !context.ended();
+  }
+
   void hear(const Context& working, EventEnvelope event) {
+    if (working.ended() && event.kind.ends_with(".requested")) return;
     if (task_.onEvent) task_.onEvent(event);
     told_.look(event);
     if (event.kind == "status.changed") return;
@@ -114,25 +119,17 @@ class Exchange {
     for (const auto& option : question.options) {
       if (!text::isBlank(option.label)) options.emplace_back(text::trim(option.label));
     }
-    auto decision = broker_.askUser(context, asker(), question.prompt, options);
-    return session_.turn->resolveQuestion(context, {.requestID = question.requestID, .answer = decision.answer});
+    auto answer = broker_.askUser(context, asker(), question.prompt, options).answer;
+    auto chosen = std::find_if(question.options.begin(), question.options.end(),
+                               [&](const auto& option) { return text::trim(option.label) == answer; });
+    if (chosen != question.options.end() && !chosen->id.empty()) answer = chosen->id;
+    return session_.turn->resolveQuestion(context, {.requestID = question.requestID, .answer = answer});
   }
 
   Asker asker() const {
     auto asker = askerOf(task_.run, *task_.order);
     asker.worktreeDir = task_.folder;
     return asker;
-  }
-
-  // Has the agent end the turn, and hears its last words.
-  void stop() {
-    Tasks stopping;
-    auto ask = [this](const Context&) { (void)session_.turn->stop(Context().within(timeToStop)); };
-    orLog("stop the agent", stopping.start("stop agent", ask));
-    auto patience = Context().within(2 * timeToStop);
-    while (auto event = session_.events->pop(patience)) {
-      if (!event->kind.ends_with(".requested")) hear(patience, std::move(*event));
-    }
   }
 
   Result<> outcome() const {
@@ -145,6 +142,7 @@ class Exchange {
 
   Broker& broker_;
   const TurnTask& task_;
+  runtime::OpenTurn& turn_;
   const runtime::SessionHandle session_;
 
   runtime::OutcomeFinder told_;
@@ -175,59 +173,47 @@ Result<> AdapterTurn::run(const Context& context, const TurnTask& task) {
   recordProgress(*task.generation,
                  fmt::format("Launching {} in the {}", label, task.place.empty() ? place : task.place));
 
-  // Longer than the turn is wanted, so that the agent can be told to stop.
-  Context life;
-  auto giveUp = std::make_optional(context.onCancel([&] { life.cancel(); }));  // there is nothing to stop yet
-  auto begun = begin(life, task);
-  giveUp.reset();
-  if (!begun && context.ended()) return fail(begun.error());  // it may have done something meanwhile
-  if (!begun) return fail(notBegun, "{}", begun.error().text());
-  recordProgress(*task.generation, fmt::format("{} started. Waiting for its first activity", label));
-  auto followed = Exchange(broker_, task, life, std::move(*begun)).follow(context);
-  life.cancel();
-  return followed;
+  runtime::OpenTurn turn(bridge_, Context(), times_.stop);
+  auto worked = begin(context, task, turn);
+  bool isStopped = context.ended();  // then it may have done something, even if it hasn't begun for us
+  if (!worked && !isStopped) return fail(notBegun, "{}", worked.error().text());
+  if (worked) {
+    recordProgress(*task.generation, fmt::format("{} started. Waiting for its first activity", label));
+    worked = Exchange(broker_, task, turn).follow(context);
+  }
+  if (turn.letGo(times_.leave)) return worked;
+  return fail(stillWorks, "{} could not be stopped yet, and may still work in {}", label, task.folder.string());
 }
 
-Result<runtime::SessionHandle> AdapterTurn::begin(const Context& context, const TurnTask& task) {
-  const auto& cli = task.run.cli;
-  auto provider =
-      TRY_IN(fmt::format("resolve {} runtime adapter", cli), providers_.resolve(context, providerInstanceOf(cli)));
+Result<> AdapterTurn::begin(const Context& context, const TurnTask& task, runtime::OpenTurn& turn) {
+  const auto& run = task.run;
+  auto provider = TRY_IN(fmt::format("resolve {} runtime adapter", run.cli),
+                         providers_.resolve(context, providerInstanceOf(run.cli)));
   auto request = requestFor(task, provider.instance);
   TRY(runtime::validateRequest(request, provider.instance.capabilities));
-  auto session = TRY(open(context, task, *provider.adapter, std::move(request)));
-  if (!session.events) return fail("runtime adapter returned no event stream");
-  return session;
-}
-
-Result<runtime::SessionHandle> AdapterTurn::open(const Context& context, const TurnTask& task,
-                                                 runtime::Adapter& adapter, runtime::ExecutionRequest request) {
-  const auto& run = task.run;
   const runtime::Admission at{run.account, run.runtimeSessionID, request.segmentID};
   bool remembers = !run.location.empty() && run.conversationID != 0;
   if (remembers) request.resumeCursor = store_.nativeSessionRef(context, at).value_or("");
-  auto known = request.resumeCursor;
-  Result<runtime::SessionHandle> session = fail("");
-  if (!known.empty()) session = adapter.resume(context, request);
-  if (!known.empty() && !session) {
-    if (context.ended() || !session.error().is(errors::notFound)) return session;
-    bridge_.diagf("code_thread_resume_failed conversation={} error={}", run.conversationID,
-                  text::quote(session.error().text()));
+  auto beginAnew = [&](const runtime::ExecutionRequest&, const Error& why) -> Result<> {
+    bridge_.diagf("code_thread_resume_failed conversation={} error={}", run.conversationID, text::quote(why.text()));
     recordProgress(*task.generation, fmt::format("This {}'s agent session expired, so it is continuing in a fresh one. "
                                                  "Earlier turns are no longer in the agent's context.",
                                                  task.thread));
-    request.resumeCursor.clear();
-  }
-  if (!session) session = TRY(adapter.start(context, request));
-  const auto& reference = session->nativeSessionRef;
-  if (!remembers || reference.empty() || reference == known) return session;
-  auto stored = store_.setNativeSessionRef(at, reference);
-  if (stored) return session;
-  bridge_.diagf("code_thread_native_session_persist conversation={} error={}", run.conversationID,
+    return {};
+  };
+  TRY(turn.open(context, *provider.adapter, std::move(request), beginAnew));
+  if (remembers && !turn.newSessionRef().empty()) remember(at, turn.newSessionRef(), task);
+  return {};
+}
+
+void AdapterTurn::remember(const runtime::Admission& at, const std::string& sessionRef, const TurnTask& task) {
+  auto stored = store_.setNativeSessionRef(at, sessionRef);
+  if (stored) return;
+  bridge_.diagf("code_thread_native_session_persist conversation={} error={}", task.run.conversationID,
                 text::quote(stored.error().text()));
   recordProgress(*task.generation, fmt::format("This {} could not save its agent session, so the next turn will start "
                                                "fresh. The agent may not remember this turn.",
                                                task.thread));
-  return session;
 }
 
 }  // namespace pelora::agents

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agents/turns/agent_turn.h"
+#include "runtime/open_turn.h"
 #include "runtime/store.h"
 
 namespace pelora::agents {
@@ -9,8 +10,15 @@ namespace pelora::agents {
 // goes on with what it remembers of the run's conversation. Approvals and questions go through the broker.
 class AdapterTurn : public AgentTurn {
  public:
+  struct Times {
+    Duration stop = 5s;     // for an agent to end a turn when it is told to
+    Duration leave = 1min;  // for what is left of it then: an agent that hangs is killed after some 40 s
+  };
+
   AdapterTurn(Bridge& bridge, runtime::Store& store, runtime::Adapters& providers, Broker& broker)
-      : bridge_(bridge), store_(store), providers_(providers), broker_(broker) {}
+      : AdapterTurn(bridge, store, providers, broker, Times()) {}
+  AdapterTurn(Bridge& bridge, runtime::Store& store, runtime::Adapters& providers, Broker& broker, Times times)
+      : bridge_(bridge), store_(store), providers_(providers), broker_(broker), times_(times) {}
 
   // Not runs with a sign-in or model service of their own, which adapters know nothing of.
   bool takes(const RunRecord& run) const override;
@@ -18,14 +26,14 @@ class AdapterTurn : public AgentTurn {
   Result<> run(const Context& context, const TurnTask& task) override;
 
  private:
-  Result<runtime::SessionHandle> begin(const Context& context, const TurnTask& task);
-  Result<runtime::SessionHandle> open(const Context& context, const TurnTask& task, runtime::Adapter& adapter,
-                                      runtime::ExecutionRequest request);
+  Result<> begin(const Context& context, const TurnTask& task, runtime::OpenTurn& turn);
+  void remember(const runtime::Admission& at, const std::string& sessionRef, const TurnTask& task);
 
   Bridge& bridge_;
   runtime::Store& store_;
   runtime::Adapters& providers_;
   Broker& broker_;
+  const Times times_;
 };
 
 // What an adapter wants to be allowed, as the broker's rules see it: a tool and its arguments.

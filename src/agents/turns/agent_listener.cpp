@@ -11,6 +11,7 @@ void AgentListener::hear(std::string_view line) {
   auto said = output_.read(line);
   if (!said.session.empty()) session_ = said.session;
   if (said.ofTheProgram) remarks_.add(said.text);
+  answered_ |= !said.ofTheProgram && !said.text.empty();
   if (!said.progress.empty()) {
     passOn();
     audience_.progress(said.progress);

@@ -39,6 +39,7 @@ class AgentListener {
 
   const std::string& session() const { return session_; }  // as the program calls it; empty when it hasn't
   bool hasSpoken() const { return told_ > 0; }
+  bool hasAnswered() const { return answered_; }  // its model has spoken
 
   // How the turn has ended when its program has ended so. A failure tells what the program has said about it.
   Result<> outcome(const Result<>& ended) const;
@@ -54,6 +55,7 @@ class AgentListener {
   const Audience audience_;
   AgentOutput output_;
   std::string session_, text_;
+  bool answered_ = false;
   OutputTail remarks_{2000}, complaints_{2000};  // on its output, and on the one for errors
   std::atomic<std::size_t> told_ = 0;            // bytes
 };

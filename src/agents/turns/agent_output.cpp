@@ -122,6 +122,7 @@ AgentSaid AgentOutput::readClaude(std::string_view line) {
   }
   if (event->type == "stream_event" && event->event.delta.type == "text_delta") {
     const auto& piece = event->event.delta.text;
+    if (piece.empty()) return {};
     return {.text = std::exchange(streaming_, true) ? piece : paragraph(piece)};
   }
   if (event->type == "assistant" && !std::exchange(streaming_, false)) {

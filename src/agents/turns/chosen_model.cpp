@@ -45,6 +45,7 @@ Result<OpencodeModel> opencodeModel(const Context& context, models::Models& mode
     auto server = TRY(startLocalModel(context, models, model.modelID));
     model.baseURL = server.baseURL + "/v1";
     model.contextSize = server.contextSize;
+    model.localKey = std::move(server.key);
     model.use = std::move(server.use);
   } else if (chosen.provider == "opencode-go") {
     if (!chosen.service.active()) {

@@ -25,6 +25,7 @@ struct OpencodeModel {
   std::string modelSlug;            // "openrouter/z-ai/glm-4.7"
   std::string baseURL;              // empty when OpenCode knows it
   int contextSize = 0;              // of a local model, in tokens; 0: OpenCode knows it
+  std::string localKey;             // of a local model's server
   std::string reasoningEffort;
   Variables variables;              // for its server: the one with the key, if it needs any
   bool configured = false;          // with the user's own settings and sign-in

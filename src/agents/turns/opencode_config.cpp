@@ -39,7 +39,8 @@ std::string effortFor(const OpencodeModel& model) {
 json::Value providerBlock(const OpencodeModel& model) {
   json::Value options = json::Value::object();
   if (!text::isBlank(model.baseURL)) options["baseURL"] = model.baseURL;
-  // The variable that has the key, if one is needed.
+  if (!model.localKey.empty()) options["apiKey"] = model.localKey;
+  // The variable that has the key, if another is needed.
   if (!model.variables.empty()) options["apiKey"] = fmt::format("{{env:{}}}", model.variables.begin()->first);
   json::Value entry = {{"name", model.modelID}};
   if (model.providerID == "openrouter") {

@@ -67,10 +67,7 @@ void OpencodeNarrator::say(std::string_view text) {
 std::string OpencodeNarrator::progressOf(const Part& part) {
   const auto& status = part.state.status;
   if (part.type != "tool" || part.id.empty() || status.empty() || status == "pending") return {};
-  // A sub-agent can stall itself.
-  if (status == "running" && part.tool != "task") running_.insert(part.id);
-  if (status != "running") running_.erase(part.id);
-  turn_.watch.setBusy(!running_.empty());
+  turn_.watch.setBusy(hearing_.isBusy());
   if (!told_.insert(part.id + ":" + status).second) return {};
   auto label = toolProgressLabel(part);
   if (status == "running") return fmt::format("\n> {}\n", label);

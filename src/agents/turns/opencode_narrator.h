@@ -6,7 +6,7 @@
 
 #include "agents/access/broker.h"
 #include "agents/adapters/opencode/opencode_hearing.h"
-#include "agents/turns/stall_watch.h"
+#include "agents/adapters/stall_watch.h"
 #include "base/tasks.h"
 
 namespace pelora::agents {
@@ -27,6 +27,9 @@ class OpencodeNarrator {
 
   void hear(const OpencodeEvent& event);  // one at a time; never waits for a person
 
+  // Why the turn can't come to an end any more; empty as long as it can.
+  std::string hopeless() const { return hearing_.hopeless(); }
+
   // What has been heard, for logs and errors: "events=7 meaningful=5 deltaBytes=120 last=session.idle".
   std::string summary() const;
 
@@ -43,7 +46,6 @@ class OpencodeNarrator {
   const Turn turn_;
   OpencodeHearing hearing_;
   std::set<std::string> told_;                // of each tool what has been told
-  std::set<std::string> running_;             // tools
   std::map<std::string, Context> questions_;  // by id; each ends when somebody has answered it
   int events_ = 0, meaningful_ = 0;
   std::size_t said_ = 0;  // bytes

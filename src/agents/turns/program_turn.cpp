@@ -26,7 +26,7 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
   const auto& access = task.order->access;
   auto key = sessionKey(task);
   auto resumed = key ? sessions_.find(*key, {}) : std::nullopt;
-  auto tools = newMCPProcessContext(run.id, "", {});  // the run's stream takes what they show
+  auto tools = newMCPProcessContext(run.account, run.id, "", {});  // the run's stream takes what they show
   tools.runID = run.id;
   // Such a machine is there for nothing else, and mostly lacks what codex makes its sandbox of. Claude asks there, too.
   bool needsNoSandbox = run.cli == "codex" && bridge.profile() == RuntimeProfile::hosted;

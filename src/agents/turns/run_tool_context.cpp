@@ -1,5 +1,6 @@
 #include "agents/turns/run_tool_context.h"
 
+#include "agents/access/permission_tools.h"
 #include "agents/repositories/git_command.h"
 #include "runtime/protocol/builder_conversation.h"
 
@@ -28,7 +29,8 @@ bool siteDesignReferenceInput(std::string_view input) {
 }
 
 std::vector<std::uint64_t> managedVisualReferenceFileIDs(const runtime::ExecutionRequest& request) {
-  if (request.resourceType != "site" || !siteDesignReferenceInput(request.input)) return {};
+  auto now = std::string_view(request.input).substr(std::min(request.earlierConversation, request.input.size()));
+  if (request.resourceType != "site" || !siteDesignReferenceInput(now)) return {};
   std::vector<std::uint64_t> ids;
   for (const auto& attachment : request.attachments) {
     if (attachment.kind != "image") continue;
@@ -90,8 +92,9 @@ Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& b
   // The file holds a secret, and whoever commits the agent's work adds all that lies there.
   (void)excludeFromGit(bridge.context(), folder, ".pelora-mcp-context-*.json");  // the folder may be no repository
   auto nonce = builder.managedBuilderToolNonce(conversation);
-  auto context = newMCPProcessContext(conversation, nonce, scope);
+  auto context = newMCPProcessContext(accountOfTurn(request), conversation, nonce, scope);
   context.runID = request.runID;
+  if (request.runID.empty()) context.environment[noQuestionsVariable] = "1";
   auto tools = toolServer(bridge, mode, folder, context);
   note(tools ? "ready" : "failed");
   if (!tools) return tools;
@@ -100,6 +103,7 @@ Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& b
     note("released");
   };
   tools->held = std::shared_ptr<void>(nullptr, std::move(release));
+  tools->asked = request.askedTools;
   return tools;
 }
 

@@ -17,6 +17,11 @@ Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& b
                                            const CLILaunchMode& mode, const fs::path& folder,
                                            const runtime::ExecutionRequest& request);
 
+// Under whom the turn began, whoever has signed in since.
+inline Account accountOfTurn(const runtime::ExecutionRequest& request) {
+  return {request.service, request.tenantID, request.userID};
+}
+
 // What the turn builds on, and which of its pictures only show how that shall look.
 ToolScope toolScopeOf(const runtime::ExecutionRequest& request);
 

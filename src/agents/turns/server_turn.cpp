@@ -187,8 +187,11 @@ Result<> ServerTurn::attempt(const Context& context, const Work& work, int numbe
   }));
   OpencodePrompt prompt{.text = task.prompt, .providerID = model.providerID, .modelID = model.modelID};
   if (server) prompt.system = opencodeInstructions(task.folder);
-  auto reply = promptOpencode(working, client, session, prompt,
-                              {.heard = [&](const OpencodeEvent& event) { narrator.hear(event); }});
+  auto hear = [&](const OpencodeEvent& event) {
+    narrator.hear(event);
+    if (auto why = narrator.hopeless(); !why.empty()) working.cancel(Error(std::move(why), opencodeRefused));
+  };
+  auto reply = promptOpencode(working, client, session, prompt, {.heard = hear});
   if (reply) {
     bridge_.logf("opencode: prompt done session={} attempt={} {}", session, number, narrator.summary());
     return outcomeOf(*reply, bridge_, session, task);
@@ -197,6 +200,9 @@ Result<> ServerTurn::attempt(const Context& context, const Work& work, int numbe
   // The agent goes on when nobody waits any more.
   auto aborted = client.abort(Context().within(farewellTime), session);
   if (server && !aborted && !isRefusal(aborted.error())) server->stop();
+  if (!server && !aborted && aborted.error().is(errors::timedOut)) {
+    return fail(stillWorks, "{}\nopencode doesn't stop, and may still work", reply.error().text());
+  }
   bool stalled = working.ended() && working.cause().is(opencodeStalled);
   if (!stalled) return fail(reply.error().in("the opencode run failed"));
   return fail(opencodeStalled, "opencode turn stalled{} (model {}, {})", working.cause().text(), model.modelSlug,

@@ -5,7 +5,9 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include "base/process.h"
 #include "base/secrets.h"
+#include "base/text.h"
 
 namespace pelora::platform::posix {
 
@@ -97,6 +99,15 @@ Result<fs::path> onlyFolderIn(const fs::path& folder) {
   return entries[0];
 }
 
+// The program answers "--version" with its name and that.
+Result<> checkVersion(const fs::path& program, const std::string& version) {
+  auto answer = run(Context().within(30s), {program, {"--version"}});
+  TRY_IN("start the new program", answer.succeeded());
+  auto words = text::split(text::trim(answer.output), " ");
+  if (words.back() == version) return {};
+  return fail("package holds version {} instead of {}", words.back(), version);
+}
+
 void writeToDisk(const fs::path& folder) {
   Descriptor descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   ::syncfs(descriptor.number());
@@ -104,7 +115,8 @@ void writeToDisk(const fs::path& folder) {
 
 }  // namespace
 
-Result<> installUpdate(const fs::path& packageFile, const fs::path& installation, const std::string& program) {
+Result<> installUpdate(const fs::path& packageFile, const std::string& version, const fs::path& installation,
+                       const std::string& program) {
   if (!isInstallation(installation, program))
     return fail("{} isn't a folder of this program alone", installation.string());
   Workplace workplace{installation.parent_path() / ("." + installation.filename().string() + "." + randomHex(6))};
@@ -113,6 +125,7 @@ Result<> installUpdate(const fs::path& packageFile, const fs::path& installation
   auto fresh = TRY(onlyFolderIn(workplace.folder / "new"));
   if (!isInstallation(fresh, program)) return fail("package holds no {}", program);
   writeToDisk(fresh);
+  TRY(checkVersion(fresh / program, version));
 
   auto former = workplace.folder / "former";
   TRY_IN("set installation aside", move(installation, former));

@@ -5,7 +5,9 @@
 namespace pelora::platform::posix {
 
 // Unpacks a tar.gz of one folder beside `installation` and puts it in its place. When anything goes
-// wrong the installation stays as it was. `program` is the name of the file that must be in both.
-Result<> installUpdate(const fs::path& packageFile, const fs::path& installation, const std::string& program);
+// wrong the installation stays as it was. `program` is the name of the file that must be in both; the new one has to
+// run here and to say that it is of this version.
+Result<> installUpdate(const fs::path& packageFile, const std::string& version, const fs::path& installation,
+                       const std::string& program);
 
 }  // namespace pelora::platform::posix

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "base/files.h"
 #include "base/process.h"
@@ -25,14 +26,6 @@ std::string homeFolder() {
   return user && user->pw_dir ? user->pw_dir : "";
 }
 
-std::vector<std::string> argumentsOfThisProcess() {
-  std::vector<std::string> arguments;
-  auto line = files::read("/proc/self/cmdline").value_or("");
-  for (auto argument : text::split(line, std::string_view("\0", 1))) arguments.emplace_back(argument);
-  if (!arguments.empty()) arguments.pop_back();  // each argument ends with a zero byte
-  return arguments;
-}
-
 }  // namespace
 
 Folders foldersOf(const std::string& identifier) {
@@ -48,6 +41,14 @@ Folders foldersOf(const std::string& identifier) {
   return folders;
 }
 
+std::vector<std::string> takeArguments(int count, char** arguments) {
+  std::vector<std::string> taken(arguments, arguments + count);
+  for (std::size_t i = 1; i < taken.size(); ++i) {
+    if (taken[i].starts_with("pelora:")) std::memset(arguments[i], ' ', taken[i].size());
+  }
+  return taken;
+}
+
 std::vector<std::string> takeOpenedURLs(std::vector<std::string>& arguments) {
   std::vector<std::string> urls;
   auto option = arguments.begin();
@@ -59,9 +60,17 @@ std::vector<std::string> takeOpenedURLs(std::vector<std::string>& arguments) {
   return urls;
 }
 
-void startAnew(const std::string& executable) {
-  auto arguments = argumentsOfThisProcess();
+std::vector<std::string> argumentsForNextRun(std::string_view commandLine) {
+  std::vector<std::string> arguments;
+  for (auto argument : text::split(commandLine, std::string_view("\0", 1))) arguments.emplace_back(argument);
   (void)takeOpenedURLs(arguments);
+  // What takeArguments() has left of links, and the nothing behind the last zero byte.
+  std::erase_if(arguments, [](const auto& argument) { return text::isBlank(argument); });
+  return arguments;
+}
+
+void startAnew(const std::string& executable) {
+  auto arguments = argumentsForNextRun(files::read("/proc/self/cmdline").value_or(""));
   std::vector<char*> pointers;
   for (auto& argument : arguments) pointers.push_back(argument.data());
   pointers.push_back(nullptr);

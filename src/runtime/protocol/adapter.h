@@ -91,7 +91,7 @@ class Adapter {
   // and only then can the request begin anew.
   virtual Result<SessionHandle> resume(const Context& context, const ExecutionRequest& request) = 0;
 
-  // Ends what runs, for good.
+  // Ends what runs, for good. So does the destructor.
   virtual Result<> close() { return {}; }
 };
 

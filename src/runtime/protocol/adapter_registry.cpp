@@ -47,15 +47,17 @@ void AdapterRegistry::complete() {
 
 void AdapterRegistry::wakeWaiting() { std::exchange(unchanged_, Context()).cancel(); }
 
+AdapterRegistry::Providers AdapterRegistry::forget() {
+  std::lock_guard lock(mutex_);
+  complete_ = false;
+  return std::exchange(providers_, {});
+}
+
+void AdapterRegistry::renew() { (void)forget(); }
+
 Result<> AdapterRegistry::close() {
-  Providers closing;
-  {
-    std::lock_guard lock(mutex_);
-    closing.swap(providers_);
-    complete_ = false;
-  }
   Result<> outcome;
-  for (auto& [id, provider] : closing) {
+  for (auto& [id, provider] : forget()) {
     if (!provider.adapter) continue;
     auto closed = provider.adapter->close();
     if (outcome && !closed) outcome = closed;

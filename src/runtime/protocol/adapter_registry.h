@@ -7,7 +7,7 @@
 
 namespace pelora::runtime {
 
-// Adapters that can be closed and made anew while turns still use the old ones.
+// Adapters that can be made anew while turns still use the old ones.
 class AdapterRegistry : public Adapters {
  public:
   using ByID = std::map<std::string, std::shared_ptr<Adapter>>;  // by the id of their instance
@@ -24,7 +24,11 @@ class AdapterRegistry : public Adapters {
   // No more will be added: from now on an unknown id fails at once.
   void complete();
 
-  // Closes all adapters and forgets them. Calls wait for complete() again. Returns the first error.
+  // Forgets all adapters, for others to be added. Calls wait for complete() again. Each ends with the last of its
+  // turns: whoever has one keeps its adapter.
+  void renew();
+
+  // The same, but ends them and what they do at once. Returns the first error.
   Result<> close();
 
   ByID adapters() const;  // those that are there now
@@ -38,6 +42,7 @@ class AdapterRegistry : public Adapters {
   // Those that are there once there is one with this id, or no more will be added.
   Result<Providers> await(const Context& context, const std::string& id) const;
   Result<Providers> awaitMost(const Context& context) const;
+  Providers forget();
   void wakeWaiting();
 
   const Duration patience_;

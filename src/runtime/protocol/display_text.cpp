@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include "base/files.h"
+#include "base/product_settings.h"
 #include "base/text.h"
 
 namespace pelora::runtime {
@@ -60,6 +61,41 @@ std::string redactSecrets(std::string text) {
   return text;
 }
 
+bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
+bool isDigit(char c) { return c >= '0' && c <= '9'; }
+
+// Whether a word is a secret itself, rather than code that deals with one: "form", "str", "newToken". It stands within
+// a longer text, behind a name such as "password".
+bool isSecretLiteral(std::string_view word) {
+  auto digits = std::count_if(word.begin(), word.end(), isDigit);
+  bool isMixed = digits > 0 && std::any_of(word.begin(), word.end(), isLetter);
+  const char *start = word.data(), *end = start + word.size();
+  bool isQuoted =
+      std::string_view("\"'`").find(start[-1]) != std::string_view::npos && (*end == start[-1] || *end == '\\');
+  bool isSetting = start[-1] == '=' && start[-2] >= 'A' && start[-2] <= 'Z';  // AWS_SECRET_ACCESS_KEY=…
+  if (isQuoted || isSetting) return isMixed && word.size() >= 6;
+  bool goesOn = *end != '\0' && std::string_view("([.").find(*end) != std::string_view::npos;
+  return isMixed && word.size() >= 16 && digits >= 3 && !goesOn;
+}
+
+std::string redactLiterals(std::string text) {
+  const std::string word = R"re(([^\s"'`,;&|<>()\\]+))re";
+  static const RE2 patterns[] = {
+      {R"re((?i)(?:(?:api|access|private)[_-]?key|token|secret|password|passphrase|authorization)["'\\]*\s*[:=]\s*)re"
+       R"re((?:["'`\\]*(?:basic|bearer|digest|token)\s)?["'`\\]*)re" +
+       word},
+      {R"re((?i)\bbearer\s+)re" + word},
+      {R"re((?i)--?[\w-]*(?:api-?key|token|secret|password|passphrase)\s+["'`]?)re" + word},
+  };
+  static const RE2 login(R"re(://[^\s/:@"'`<>]*:([^\s/@"'`<>]+)@)re");
+  auto hide = [](std::string_view found) { return isSecretLiteral(found) ? "[redacted]" : found; };
+  for (const auto& pattern : patterns) text = replaceEach(std::move(text), pattern, hide);
+  return replaceEach(std::move(text), login, [](std::string_view password) {
+    bool isExample = password.find('$') != password.npos || std::none_of(password.begin(), password.end(), isDigit);
+    return isExample ? password : "[redacted]";
+  });
+}
+
 // Code is full of paths that are on no disk, such as "/users" or "/api/users/1".
 bool namesPlace(std::string_view path) {
   if (!path.starts_with('/')) return true;
@@ -71,14 +107,22 @@ bool namesPlace(std::string_view path) {
   return text::isOneOf(path.substr(1, end - 1), folders) || fs::exists(path.substr(0, end), unreadable);
 }
 
+bool startsWithDrive(std::string_view path) { return path.size() > 1 && path[1] == ':'; }
+
+bool tellsAboutUser(std::string_view path) {
+  path = path.substr(0, path.find_last_not_of(".,;:!?)]}") + 1);
+  static const std::string places[] = {product::homeFolder(), product::dataFolder()};
+  if (startsWithDrive(path)) return text::sameIgnoringCase(text::withSlashes(path.substr(1, 8)), ":/Users/");
+  return std::any_of(std::begin(places), std::end(places),
+                     [&](const auto& place) { return !safeRepositoryRelativePath(place, path).empty(); });
+}
+
 constexpr std::size_t longestCommand = 1000, longestDetail = 8000;  // in bytes
 
 std::string cut(std::string_view text, std::size_t most) {
   auto start = text::cutBytes(text, most);
   return std::string(start) + (start.size() < text.size() ? "..." : "");
 }
-
-bool startsWithDrive(std::string_view path) { return path.size() > 1 && path[1] == ':'; }
 
 }  // namespace
 
@@ -98,6 +142,13 @@ std::string sanitizeTextValueForWorkspace(std::string_view text, const std::vect
   return text::replacePaths(redactSecrets(std::string(text)), [&](std::string_view path) {
     auto shown = repositoryPathDisplay(path, roots);
     return shown.starts_with(elsewhere) && !namesPlace(path) ? std::string(path) : shown;
+  });
+}
+
+std::string sanitizeAnswer(std::string_view text, const std::vector<std::string>& roots) {
+  return text::replacePaths(redactLiterals(std::string(text)), [&](std::string_view path) {
+    auto shown = repositoryPathDisplay(path, roots);
+    return shown.starts_with(elsewhere) && !tellsAboutUser(path) ? std::string(path) : shown;
   });
 }
 

@@ -25,6 +25,10 @@ std::string sanitizeToolDetail(std::string_view detail);
 // of a text fit together.
 std::string sanitizeTextValueForWorkspace(std::string_view text, const std::vector<std::string>& roots);
 
+// An agent's answer, which may be code: only literals that look like secrets are hidden, and only places that tell
+// about this user. Those within the roots show as above. Neither trimmed nor cut.
+std::string sanitizeAnswer(std::string_view text, const std::vector<std::string>& roots);
+
 // "Managed workspace / <last folder>"; empty for no path.
 std::string approvalWorkingDirectory(std::string_view path);
 

@@ -15,6 +15,12 @@ constexpr std::string_view profiles[] = {"chat", "site", "coding", "design", "do
 constexpr std::string_view postures[] = {"ask", "auto", "auto-outward", "auto-accept-edits"};
 constexpr std::string_view accesses[] = {"", "read-only", "workspace-write"};
 
+// Null is as good as left out.
+bool hasSchema(const ResponseContract& response) {
+  auto schema = text::trim(response.jsonSchema.text);
+  return !schema.empty() && schema != "null";
+}
+
 bool isIdentified(const ExecutionRequest& request) {
   const std::string_view names[] = {request.requestID, request.logicalConversationID, request.segmentID,
                                     request.providerInstanceID, request.runnerID};
@@ -73,7 +79,7 @@ Result<> validateRequest(const ExecutionRequest& request, const RuntimeCapabilit
   bool wantsTools = !request.toolProfileID.empty() && request.toolProfileID != "none";
   if (wantsTools && !capabilities.tools) return fail("provider does not support tools");
   TRY(validateResponse(request.response));
-  if (!request.response.jsonSchema.text.empty() && !capabilities.structuredOutput) {
+  if (hasSchema(request.response) && !capabilities.structuredOutput) {
     return fail("provider does not support structured output");
   }
   if (!request.resumeCursor.empty() && !capabilities.resume) return fail("provider does not support resume");
@@ -83,8 +89,8 @@ Result<> validateRequest(const ExecutionRequest& request, const RuntimeCapabilit
 Result<> validateResponse(const ResponseContract& response) {
   bool json = response.format == "json";
   if (!json && !response.format.empty() && response.format != "text") return fail("response format is not supported");
+  if (!hasSchema(response)) return {};
   auto schema = text::trim(response.jsonSchema.text);
-  if (schema.empty()) return {};
   if (!json) return fail("JSON schema requires json response format");
   json::Reader reader(schema);
   if (reader.peek() == '{') reader.skip();

@@ -77,11 +77,14 @@ struct ExecutionRequest {
   // For a role that the service carries out; only the hosted models look at it.
   std::shared_ptr<LifecycleCloudExecution> cloudExecution;
 
-  // In whose name the agent's tools ask the user. Only for turns of this same process.
-  std::string runID = {};
+  // The service at which tenant and user are known: its tools serve nobody else. Only for turns of this same process,
+  // as are all that follow.
+  std::string service = {};
 
-  // How much of the input, from its beginning on, tells what was said earlier. Only for turns of this same process.
-  std::size_t earlierConversation = 0;
+  std::string runID = {};                    // in whose name the agent's tools ask the user
+  std::vector<std::string> askedTools = {};  // of ours, for which the user is asked unless the turn may do anything
+
+  std::size_t earlierConversation = 0;  // how much of the input, from its beginning on, tells what was said earlier
 
   void members(auto&& json) {
     json("schemaVersion", schemaVersion);

@@ -37,7 +37,7 @@ struct RuntimeCapabilities {
 struct AdapterHealth {
   std::string state;  // "ready", "degraded", "updating", "unavailable", "authentication-required"
   std::string version, protocolVersion, testedMinimum, testedMaximum;
-  bool updateAvailable = false;
+  std::string updateAvailable;  // the newer version that there is
   std::string message;
   Time checkedAt;
 
@@ -47,7 +47,7 @@ struct AdapterHealth {
     json("protocolVersion", protocolVersion, json::OmitEmpty);
     json("testedMinimum", testedMinimum, json::OmitEmpty);
     json("testedMaximum", testedMaximum, json::OmitEmpty);
-    json("updateAvailable", updateAvailable);
+    json("updateAvailable", updateAvailable, json::OmitEmpty);
     json("message", message, json::OmitEmpty);
     json("checkedAt", checkedAt);
   }

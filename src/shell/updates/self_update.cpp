@@ -59,7 +59,7 @@ Result<> SelfUpdate::runDesktopUpdate(const Context& context, bool interactive) 
   // First, so that nothing runs that is about to be replaced.
   if (bridge_.isRunning()) log("[updater] shutting down bridge sidecar before installer hand-off");
   bridge_.stop();
-  auto installed = install(context, release->platforms.at(ownPlatform));
+  auto installed = install(context, *release);
   if (installed) {
     platform_.loop.restart();
   } else if (!context.ended()) {
@@ -147,13 +147,13 @@ Result<std::string> SelfUpdate::download(const Context& context, const Package& 
   return content;
 }
 
-Result<> SelfUpdate::install(const Context& context, const Package& package) {
-  auto content = TRY(download(context, package));
+Result<> SelfUpdate::install(const Context& context, const Release& release) {
+  auto content = TRY(download(context, release.platforms.at(ownPlatform)));
   auto folder = fs::path(platform_.desktop.folders().appData);
   TRY(files::makeFolders(folder));
   auto file = folder / "update.tar.gz";
   TRY(files::replace(file, content));
-  auto installed = platform_.desktop.installUpdate(file);
+  auto installed = platform_.desktop.installUpdate(file, release.version);
   (void)files::remove(file);
   return installed;
 }

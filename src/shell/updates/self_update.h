@@ -35,7 +35,7 @@ class SelfUpdate {
   void sayFailed(const std::string& what, const Error& reason);
   bool userWants(const Release& release);
   Result<std::string> download(const Context& context, const Package& package) const;
-  Result<> install(const Context& context, const Package& package);
+  Result<> install(const Context& context, const Release& release);
 
   platform::Platform& platform_;
   const ShellSettings& settings_;

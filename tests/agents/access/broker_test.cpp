@@ -52,7 +52,7 @@ class BrokerTest : public testing::Test {
   Context patience = Context().within(30s);
   fakes::TestBridge bridge{{wiki::schema()}};
   Broker broker{*bridge, {.first = 1ms, .again = 1ms}};
-  std::shared_ptr<Generation> generation = bridge->generations().add("run-1", "", {});
+  std::shared_ptr<Generation> generation = bridge->generations().add(bridge.account(), "run-1", "", {});
   Generation::Subscriber watching = generation->subscribe().frames;
   Asker run{.genKey = "run-1", .sessionKey = "42", .worktreeDir = "/w/repo"};
 };
@@ -129,14 +129,16 @@ TEST_F(BrokerTest, AGrantOfWhatIsDelicateCoversNothingElse) {
 
 // Its user may look at another workspace meanwhile.
 TEST_F(BrokerTest, QuestionsBelongToTheAccountThatTheWorkBeganUnder) {
-  auto another = accountOf(*bridge->config());
-  another.tenantID += 1;
-  run.account = another;
+  run.account = bridge.account();
+  auto open = [&](std::uint64_t tenant) {
+    fakes::need(bridge->configuration().update([&](Config& config) { config.tenantID = tenant; }));
+  };
+  open(4);
   auto asked = ask("terraform apply");
-  shownID();
+  shownID();  // on the run's own stream
   EXPECT_THAT(broker.pendingFor("run-1"), testing::IsEmpty());
   EXPECT_TRUE(broker.isAsking("run-1"));
-  fakes::need(bridge->configuration().update([&](Config& config) { config.tenantID = another.tenantID; }));
+  open(3);
   EXPECT_THAT(broker.pendingFor("run-1"), testing::SizeIs(1));
   broker.cancelGen("run-1");
 }

@@ -63,7 +63,7 @@ class PermissionToolsTest : public testing::Test {
   http::RouteTable routes;
   std::unique_ptr<http::Server> daemon = std::make_unique<http::Server>(http::guarded(routes));
   fakes::Variable run{"PELORA_RUN_ID", "run-1"}, conversation{"PELORA_CONVERSATION_ID", ""};
-  std::shared_ptr<Generation> generation = bridge->generations().add("run-1", "", {});
+  std::shared_ptr<Generation> generation = bridge->generations().add(bridge.account(), "run-1", "", {});
   Generation::Subscriber watching = generation->subscribe().frames;
 };
 
@@ -148,7 +148,7 @@ TEST_F(PermissionToolsTest, WhateverFailsIsANo) {
 TEST_F(PermissionToolsTest, AChatAsksAsItsConversation) {
   run.set("");
   conversation.set("7");
-  auto chat = bridge->generations().add("7", "", {});
+  auto chat = bridge->generations().add(bridge.account(), "7", "", {});
   watching = chat->subscribe().frames;
   auto asked = call("request_permission", R"({"tool_name":"Edit","input":{"file_path":"a.cpp"}})");
   EXPECT_EQ(decide({{"reqId", shownID()}, {"verdict", "allow"}}), 200);

@@ -23,6 +23,8 @@ TEST(AgentTexts, PiecesOfAnAnswerShowWhatTheWholeShows) {
       {"the ", "api", "_", "key", ":", " s3cret", "-value", ", then"},
       {"clone https", "://", "ann:", "pw@host", "/r.git"},
       {"// TODO", "\n/* x */ get(\"", "/users", "\") <br", " />"},
+      {"It is in `", "/home/ann", "/app/a", "` and `/usr", "/src`"},
+      {"the token: `", "a1b2c3", "`, const password = ", "\"hunter2", "\""},
       {"Ein", "fach ", "schön"},
   };
   for (const auto& pieces : answers) {
@@ -32,6 +34,22 @@ TEST(AgentTexts, PiecesOfAnAnswerShowWhatTheWholeShows) {
     EXPECT_EQ(shown + streamed.rest(), sanitizeTextForWorkspace(text::join(pieces, ""), request));
   }
   EXPECT_EQ(StreamedAnswer(request).add("Hello, "), "Hello, ");
+}
+
+TEST(AgentTexts, AnswersInJSONStayJSON) {
+  auto wanted = request;
+  wanted.response.format = "json";
+  StreamedAnswer streamed(wanted);
+  const std::string answer = R"({"b":"/home/ann/app/x\nthen","a":1})";
+  EXPECT_EQ(streamed.add(answer.substr(0, 20)), "");
+  EXPECT_EQ(streamed.add(answer.substr(20)), "");
+  EXPECT_EQ(streamed.rest(), R"({"a":1,"b":"x\nthen"})");
+  EXPECT_EQ(sanitizeTextForWorkspace(answer, wanted), R"({"a":1,"b":"x\nthen"})");
+
+  EXPECT_EQ(sanitizeTextForWorkspace("{} is in /home/ann/app/x", wanted), "{} is in x");
+
+  wanted.profile = "structured";  // a program needs the path
+  EXPECT_EQ(StreamedAnswer(wanted).add(answer), answer);
 }
 
 TEST(AgentTexts, ErrorsAreCutAndNeverEmpty) {

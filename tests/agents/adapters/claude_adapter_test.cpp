@@ -124,8 +124,8 @@ TEST_F(ClaudeAdapterTest, TellsWhatClaudeDoes) {
        R"([{"id":"option-1","label":"A"},{"id":"option-3","label":"C"}],"answer":""}})"},
       {R"({"type": "permission.requested", "permission": {"requestId": "q"}})",
        R"(error {"message":"Claude interaction request conflicted","code":"interaction_conflict"})"},
-      {R"({"type": "message.completed", "structured": {"password": "/home/ann/app/a", "say": "token: x"}})",
-       R"(message.completed {"text":"{\"password\":\"a\",\"say\":\"token=[redacted]\"}"})"},
+      {R"({"type": "message.completed", "structured": {"password": "/home/ann/app/a", "say": "token='a1b2c3'"}})",
+       R"(message.completed {"text":"{\"password\":\"a\",\"say\":\"token='[redacted]'\"}"})"},
       {R"({"type": "error", "code": "Overloaded"})",
        R"(error {"message":"Claude is temporarily overloaded","code":"overloaded"})"},
   };
@@ -225,6 +225,14 @@ TEST_F(ClaudeAdapterTest, ASegmentIsFreeWhenItsEventsEnd) {
   EXPECT_TRUE(toolsReleased);
   EXPECT_FALSE(turn->steer(patience(), "more"));
   EXPECT_TRUE(turn->stop(patience()));
+  EXPECT_EQ(rest(*start()).back(), R"(status.changed {"status":"completed"})");
+}
+
+TEST_F(ClaudeAdapterTest, TheNextTurnWaitsForOneThatIsBeingStopped) {
+  follow({ready, await("start"), begin, await("stop"), R"({"pause": 100})", answer(R"("ok": true)"), await("start"),
+          begin, complete});
+  auto events = start();
+  EXPECT_FALSE(turn->stop(Context().within(1ms)));
   EXPECT_EQ(rest(*start()).back(), R"(status.changed {"status":"completed"})");
 }
 

@@ -125,6 +125,13 @@ TEST_F(ClaudeHelperTest, AMessageThatComesTooLateGetsItsAnswerInTheSameTurn) {
   EXPECT_THAT(rest(), ElementsAre("message.completed Second.", "status completed"));
 }
 
+TEST_F(ClaudeHelperTest, TakesNoMessageThatClaudeWontRead) {
+  begin(begun + write(R"({"type": "text", "text": "So"})") + done + R"({"pause": 500})");
+  EXPECT_EQ(brief(*events.pop(patience())), "message.completed So");  // claude leaves after that
+  EXPECT_TRUE(helper->steer(patience(), session, "More").error().is(errors::closed));
+  EXPECT_EQ(rest().back(), "status completed");
+}
+
 TEST_F(ClaudeHelperTest, AnInterruptedTurnIsCancelled) {
   begin(begun + agree + failed);
   ASSERT_TRUE(helper->interrupt(patience(), session));

@@ -1,5 +1,7 @@
 #include "agents/adapters/codex/codex_adapter.h"
 
+#include <thread>
+
 #include "agent_turn.h"
 #include "agents/adapters/codex/codex_command.h"
 #include "agents/adapters/codex/codex_message_assembly.h"
@@ -16,6 +18,8 @@ constexpr std::string_view greeting = R"(
   {"standing": "initialize", "say": {"id": "$/id", "result": {}}}
   {"standing": "initialized"}
   {"standing": "thread/start", "say": {"id": "$/id", "result": {"thread": {"id": "t"}}}}
+  {"standing": "thread/archive", "say": {"id": "$/id", "result": {}}}
+  {"standing": "thread/unarchive", "say": {"id": "$/id", "result": {}}}
 )";
 constexpr std::string_view begin = R"(
   {"await": "turn/start"}
@@ -60,6 +64,12 @@ class Codex : public AgentTurn {
 
 TEST_F(Codex, TellsATurnAsEvents) {
   play(std::string(begin) + R"(
+    {"say": {"method": "item/reasoning/summaryPartAdded", "params": {"threadId": "t", "turnId": "u", "itemId": "r"}}}
+    {"say": {"method": "item/reasoning/summaryTextDelta", "params": {"threadId": "t", "turnId": "u", "itemId": "r", "delta": "I look"}}}
+    {"say": {"method": "item/reasoning/summaryTextDelta", "params": {"threadId": "t", "turnId": "u", "itemId": "r", "delta": " first"}}}
+    {"say": {"method": "item/reasoning/summaryPartAdded", "params": {"threadId": "t", "turnId": "u", "itemId": "r"}}}
+    {"say": {"method": "item/reasoning/summaryTextDelta", "params": {"threadId": "t", "turnId": "u", "itemId": "r", "delta": "Then I test"}}}
+    {"say": {"method": "item/completed", "params": {"threadId": "t", "turnId": "u", "item": {"id": "r", "type": "reasoning"}}}}
     {"say": {"method": "item/agentMessage/delta", "params": {"threadId": "t", "turnId": "u", "itemId": "m", "delta": "In /home"}}}
     {"say": {"method": "item/agentMessage/delta", "params": {"threadId": "t", "turnId": "old", "itemId": "m", "delta": "?"}}}
     {"say": {"method": "item/agentMessage/delta", "params": {"threadId": "t", "turnId": "u", "itemId": "m", "delta": "/ann/app/a.c"}}}
@@ -72,10 +82,12 @@ TEST_F(Codex, TellsATurnAsEvents) {
     {"say": {"method": "item/completed", "params": {"threadId": "t", "turnId": "u", "item": {"id": "c", "type": "commandExecution", "command": "ls", "status": "completed", "aggregatedOutput": "ok\n"}}}}
   )");
   start();
-  EXPECT_THAT(told(), ElementsAre("status.changed running", "message.delta In ", "message.delta a.c",
-                                  "tool.started command: npm test ", "plan.updated So\n[done] Look\n[unknown] Do",
-                                  "usage.updated 4 of 100", "error no money", "message.completed In a.c",
-                                  "status.changed failed", "tool.completed command: ls ok"));
+  EXPECT_THAT(told(),
+              ElementsAre("status.changed running", "reasoning.summary I look first", "reasoning.summary Then I test",
+                          "message.delta In ", "message.delta a.c", "tool.started command: npm test ",
+                          "plan.updated So\n[done] Look\n[unknown] Do", "usage.updated 4 of 100", "error no money",
+                          "message.completed In a.c", "status.changed failed", "tool.completed command: ls ok"));
+  EXPECT_EQ(sent("thread/archive")["threadId"], "t");  // codex would keep it in memory for good
 }
 
 TEST_F(Codex, AsksTheUserAndPassesOnTheAnswers) {
@@ -190,7 +202,7 @@ TEST_F(Codex, HearsWhatComesBeforeTheTurnHasAName) {
   EXPECT_THAT(told("approval"), ElementsAre("status.changed running", "approval.requested 5 command execution: ls -l"));
   EXPECT_TRUE(turn->resolveApproval(life, {"5", "allow", "session"}));
   EXPECT_THAT(told(), ElementsAre("status.changed completed"));
-  EXPECT_EQ(agent->heard().back()["result"]["decision"], "acceptForSession");
+  EXPECT_THAT(answers(), ElementsAre(R"({"decision":"acceptForSession"})"));
 }
 
 TEST_F(Codex, InterruptsWhenCodexLetsIt) {
@@ -219,6 +231,24 @@ TEST_F(Codex, StopsWhenNobodyWantsTheTurnAnyMore) {
   told("status");
   life.cancel();
   EXPECT_THAT(told(), ElementsAre());
+  EXPECT_EQ(sent("turn/interrupt")["turnId"], "u");
+}
+
+TEST_F(Codex, IsDoneWithATurnThatWasStoppedAsItBeganWhenItsEventsEnd) {
+  play(R"(
+    {"await": "turn/start"}
+    {"pause": 100}
+    {"say": {"id": "$/id", "result": {"turn": {"id": "u"}}}}
+    {"say": {"method": "turn/started", "params": {"threadId": "t", "turn": {"id": "u"}}}}
+    {"await": "turn/interrupt"}
+    {"say": {"id": "$/id", "result": {}}}
+  )");
+  std::jthread stopping([this] {
+    while (sent("turn/start").is_null()) std::this_thread::yield();
+    life.cancel();
+  });
+  start();
+  told();
   EXPECT_EQ(sent("turn/interrupt")["turnId"], "u");
 }
 
@@ -260,11 +290,10 @@ TEST_F(Codex, AsksAboutATurnOfWhoseEndNothingWasHeard) {
 }
 
 TEST_F(Codex, GoesOnWithAThreadAfterItsOldTurn) {
+  request.modelID = request.reasoningEffort = "chosen";
   play(R"(
     {"await": "thread/resume"}
     {"say": {"id": "$/id", "error": {"code": 1, "message": "session t is archived"}}}
-    {"await": "thread/unarchive"}
-    {"say": {"id": "$/id", "result": {}}}
     {"await": "thread/resume"}
     {"say": {"id": "$/id", "result": {"thread": {"id": "t", "status": {"type": "active"}, "turns": [{"id": "a", "status": "completed"}, {"id": "b", "status": "inProgress"}]}}}}
     {"await": "turn/interrupt"}
@@ -277,7 +306,37 @@ TEST_F(Codex, GoesOnWithAThreadAfterItsOldTurn) {
   EXPECT_EQ(sent("turn/interrupt")["turnId"], "b");
 }
 
+// Its thread stays with what was chosen for the last turn.
+TEST_F(Codex, GoesBackToWhatTheUserUsuallyWorksWith) {
+  struct Case {
+    std::string own, model, effort, told;
+  };
+  const Case cases[] = {
+      {"{}", "", "", "a low"},
+      {"{}", "b", "", "b high"},
+      {"{}", "", "max", "a max"},
+      {R"({"model": "b", "model_reasoning_effort": null})", "", "", "b high"},
+      {R"({"model": "own", "model_reasoning_effort": "minimal"})", "", "", "own minimal"},
+  };
+  for (const auto& [own, model, effort, expected] : cases) {
+    play(
+        R"({"standing": "model/list", "say": {"id": "$/id", "result": {"data": [{"id": "b", "defaultReasoningEffort": "high"}, {"id": "a", "defaultReasoningEffort": "low", "isDefault": true}]}}}
+            {"standing": "config/read", "say": {"id": "$/id", "result": {"config": )" +
+        own + R"(}}}
+            {"standing": "thread/resume", "say": {"id": "$/id", "result": {"thread": {"id": "t"}}}}
+    )" + std::string(begin) +
+        std::string(end));
+    request.modelID = model;
+    request.reasoningEffort = effort;
+    resume();
+    told();
+    auto turn = sent("turn/start");
+    EXPECT_EQ(turn.value("model", "") + " " + turn.value("effort", ""), expected);
+  }
+}
+
 TEST_F(Codex, SaysThatItHasForgottenAThread) {
+  request.modelID = request.reasoningEffort = "chosen";
   play(R"(
     {"await": "thread/resume"}
     {"say": {"id": "$/id", "error": {"code": -32600, "message": "no rollout found for thread id t"}}}

@@ -51,8 +51,8 @@ class Cursor : public AgentTurn {
 TEST_F(Cursor, TellsATurnAsEvents) {
   play(
       std::string(begin) +
-      update(
-          R"({"sessionUpdate": "agent_thought_chunk", "content": {"type": "text", "text": "token: abc in /home/ann/app/a"}})") +
+      update(R"({"sessionUpdate": "agent_thought_chunk", "content": {"type": "text", "text": "token: abc "}})") +
+      update(R"({"sessionUpdate": "agent_thought_chunk", "content": {"type": "text", "text": "in /home/ann/app/a"}})") +
       text("See /home/ann") + text("/app/a.c.") +
       update(R"({"sessionUpdate": "agent_message_chunk", "content": {"type": "image"}})", "s") +
       update(R"({"sessionUpdate": "agent_message_chunk", "content": {"type": "text", "text": "?"}})", "another") +
@@ -110,7 +110,7 @@ TEST_F(Cursor, AsksTheUserAndPassesOnTheAnswers) {
   EXPECT_THAT(told(),
               ElementsAre(HasSubstr("Soon"), HasSubstr("Red"), "plan.updated First this", "status.changed completed"));
   EXPECT_THAT(answers(), ElementsAre(R"({"outcome":{"optionId":"n","outcome":"selected"}})",
-                                     R"({"answers":{"7-1":{"answers":["Red"]},"7-2":{"answers":["Soon"]}}})",
+                                     R"({"answers":{"7-1":{"answers":["r"]},"7-2":{"answers":["Soon"]}}})",
                                      R"({"accepted":true})", "-32601", "-32601", "-32601"));
 }
 
@@ -212,7 +212,7 @@ TEST_F(Cursor, ThatHangsIsEndedWhenItShallStop) {
   play(std::string(begin) + R"({"hang": true})");
   start();
   told("status");
-  life.cancel();
+  EXPECT_TRUE(adapter->start(life, request).error().is(programEnded));  // another one can do the turn
   EXPECT_THAT(told(), ElementsAre("status.changed cancelled"));
   EXPECT_FALSE(adapter->usable());
 }

@@ -205,6 +205,44 @@ TEST_F(Opencode, GivesUpWhenTheModelsProviderDoes) {
                                     "error The model provider doesn't answer: Slow down", "status.changed failed"));
 }
 
+TEST_F(Opencode, GivesUpWhenEachRequestIsRefused) {
+  start();
+  auto refuse = [&] {
+    server.tell("session.error", R"({"sessionID":"ses_1","error":{"name":"ContextOverflowError",
+                                     "data":{"message":"prompt is too long"}}})");
+    // It makes room, and tries again.
+    server.tell("message.updated", R"({"info":{"id":"c","sessionID":"ses_1","mode":"compaction"}})");
+    server.tell("message.part.delta", R"({"sessionID":"ses_1","messageID":"c","field":"text","delta":"In short"})");
+  };
+  refuse();
+  refuse();
+  server.tell("message.part.delta", R"({"sessionID":"ses_1","messageID":"m","field":"text","delta":"Now"})");
+  refuse();
+  refuse();
+  EXPECT_EQ(events("message.delta Now").back(), "message.delta Now");
+  refuse();
+  EXPECT_EQ(server.heard(), "POST /session/ses_1/abort");
+  auto told = events();
+  ASSERT_GE(told.size(), 2u);
+  EXPECT_EQ(told[told.size() - 2], "error The model provider refuses this conversation: prompt is too long");
+  EXPECT_EQ(told.back(), "status.changed failed");
+}
+
+TEST_F(Opencode, EndsATurnWhoseModelHasFallenSilent) {
+  options.longestSilence = 100ms;
+  OpencodeAdapter impatient(options);
+  turn = fakes::need(impatient.start(life, request()));
+  while (!server.heard().starts_with("POST /session/ses_1/message")) {
+  }
+  tellPermission("p1", "ses_1", "touch a");
+  events("approval.requested p1 touch a");
+  EXPECT_FALSE(turn.events->pop(Context().within(300ms)));  // the user may take their time
+  EXPECT_TRUE(turn.turn->resolveApproval(patience(), {"p1", "allow", "once"}));
+  server.tell("permission.replied", R"({"sessionID":"ses_1","requestID":"p1","reply":"once"})");
+  EXPECT_THAT(events(),
+              ElementsAre("approval.resolved p1 allow", "error The model has fallen silent", "status.changed failed"));
+}
+
 TEST_F(Opencode, AllowsForTheSessionWhatTheUserHasAllowedThere) {
   start();
   tellPermission("p1", "ses_1", "touch a");

@@ -154,7 +154,7 @@ TEST_F(ChatTest, ForgetsWhatTheUserHasTakenBack) {
 TEST_F(ChatTest, LeavesARunAloneWhoseNameItIsGiven) {
   install("claude", "echo ok");
   bool stopped = false;
-  auto run = bridge->generations().add("run-1", "claude", [&] { stopped = true; });
+  auto run = bridge->generations().add(bridge.account(), "run-1", "claude", [&] { stopped = true; });
   EXPECT_THAT(say({"Hi"}, R"("ConversationID":"run-1")").body, HasSubstr(content("ok\\n")));
   EXPECT_FALSE(stopped);
 }
@@ -167,12 +167,20 @@ TEST_F(ChatTest, EndsAnAnswerThatHasNoEnd) {
   EXPECT_THAT(stored(), IsEmpty());
 }
 
-TEST_F(ChatTest, AnAnswerAboutSignInsIsOne) {
+TEST_F(ChatTest, ABrokenAnswerIsKeptButNeverToldAsWhole) {
   install("claude", R"(
-    echo '{"type":"stream_event","event":{"delta":{"type":"text_delta","text":"Build the login page."}}}'
+    echo '{"type":"stream_event","event":{"delta":{"type":"text_delta","text":"Build the login page, then"}}}'
     exit 1)");
-  EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr("Build the login page."), Not(HasSubstr("event: error"))));
-  EXPECT_THAT(stored(1), ElementsAre(HasSubstr("Build the login page.")));
+  EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr("login page, then"), HasSubstr("event: error"), HasSubstr("broke off"),
+                                      HasSubstr(R"("code":"cli_error")"), EndsWith(done)));
+  EXPECT_THAT(stored(1), ElementsAre(HasSubstr("Build the login page, then")));
+
+  install("claude", R"(
+    echo '{"type":"assistant","message":{"content":[{"type":"text","text":"Credit balance is too low"}]}}'
+    exit 1)");
+  EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr("did not return a response"), HasSubstr(R"("code":"cli_usage")")));
+  bridge->tasks().finish(patience);
+  EXPECT_THAT(stored(), SizeIs(1));
 }
 
 TEST_F(ChatTest, TellsAtOnceWhatIsWrong) {
@@ -214,7 +222,8 @@ TEST_F(ChatTest, ANewerMessageEndsTheTurnBefore) {
   {
     Tasks page;
     ASSERT_TRUE(page.start("page", [&](const Context&) { first = say({"first"}).body; }));
-    while (!bridge->generations().get("42") || bridge->generations().get("42")->contentString().empty()) {
+    while (!bridge->generations().get(bridge.account(), "42") ||
+           bridge->generations().get(bridge.account(), "42")->contentString().empty()) {
       ASSERT_TRUE(patience.sleep(5ms));
     }
     EXPECT_THAT(say({"other"}).body, HasSubstr(content("second answer\\n")));

@@ -37,7 +37,7 @@ TEST_F(EditProposals, ReachThoseWhoWatchTheConversation) {
   http::Server daemon(http::guarded(routes));
   ASSERT_TRUE(daemon.listen("127.0.0.1", 0));
   ASSERT_TRUE(bridge->configuration().savePort(daemon.port()));
-  auto page = bridge->generations().add("12", "cli:codex", [] {})->subscribe().frames;
+  auto page = bridge->generations().add(bridge.account(), "12", "cli:codex", [] {})->subscribe().frames;
   auto propose = [&](const char* tool, std::string meta) {
     result.text = fmt::format(R"({{"content":[],"_meta":{}}})", meta);
     EXPECT_EQ(toolbox.invokeTool(patience, tool, {})->text, result.text);
@@ -54,7 +54,7 @@ TEST_F(EditProposals, ReachThoseWhoWatchTheConversation) {
 }
 
 TEST_F(EditProposals, AreDroppedWhenNobodyCanSeeThem) {
-  bridge->generations().add("12", "cli:codex", [] {});
+  bridge->generations().add(bridge.account(), "12", "cli:codex", [] {});
   const std::pair<const char*, int> cases[] = {
       {R"({"conversationid":"12","proposal":{}})", 200},
       {R"({"ConversationID":"12"})", 204},

@@ -15,6 +15,7 @@ struct Machine {
   std::atomic<int> dead = 0;  // so many of those that were started
   std::atomic<int> built = 0, described = 0;
   std::atomic<bool> slow = false, endsEarly = false, babbles = false;
+  std::atomic<bool> newSignIn = false, refused = false;
   Queue<std::string> told{100};
   Context answering;  // ends when a slow one may answer
 };
@@ -24,6 +25,7 @@ class Program : public AgentAdapter {
   explicit Program(Machine& machine) : machine_(machine), number_(++machine.built) {}
 
   bool usable() const override { return number_ > machine_.dead; }
+  bool refused() const override { return machine_.refused; }
   Result<runtime::ProviderInstance> describe(const Context& context) override {
     ++machine_.described;
     if (machine_.slow && !machine_.answering.awaitEnd(context)) return fail(context.cause());
@@ -74,23 +76,28 @@ struct ManagedProvider : testing::Test {
     return all;
   }
 
+  AgentProvider::Options options() {
+    return {
+        .base = {.id = "codex-desktop",
+                 .provider = "openai",
+                 .label = "Codex",
+                 .runnerID = "desktop:1",
+                 .location = "desktop"},
+        .setup = [this](const Context&) { return machine.setup; },
+        .compatibility = {"1.0", "2.0"},
+        .build = [this]() -> Result<std::shared_ptr<AgentAdapter>> {
+          if (!machine.starts) return fail("can't start");
+          return std::make_shared<Program>(machine);
+        },
+        .signInChanged = [this] { return machine.newSignIn.exchange(false); },
+        .retryAfter = 0s,
+        .patience = 10ms,
+    };
+  }
+
   Context context;
   Machine machine;
-  AgentProvider provider{{
-      .base = {.id = "codex-desktop",
-               .provider = "openai",
-               .label = "Codex",
-               .runnerID = "desktop:1",
-               .location = "desktop"},
-      .setup = [this](const Context&) { return machine.setup; },
-      .compatibility = {"1.0", "2.0"},
-      .build = [this]() -> Result<std::shared_ptr<AgentAdapter>> {
-        if (!machine.starts) return fail("can't start");
-        return std::make_shared<Program>(machine);
-      },
-      .retryAfter = 0s,
-      .patience = 10ms,
-  }};
+  AgentProvider provider{options()};
 };
 
 TEST_F(ManagedProvider, DescribesTheProgramAndKeepsItsModelsWhenItFails) {
@@ -166,6 +173,28 @@ TEST_F(ManagedProvider, ARunningTurnHearsTheUserWhateverBecomesOfItsProgram) {
   need(provider.start(context, {}));  // with another one
   need(turn->stop(context));
   EXPECT_THAT(told(), ElementsAre("start ", "steer left", "close", "start ", "stop"));
+}
+
+TEST_F(ManagedProvider, ANewSignInIsForANewProgram) {
+  for (auto* news : {&machine.newSignIn, &machine.refused}) {
+    auto before = need(provider.start(context, {})).turn;
+    int built = machine.built;
+    *news = true;
+    need(provider.start(context, {}));
+    EXPECT_EQ(machine.built, built + 1);
+    need(before->steer(context, "on"));
+    EXPECT_THAT(told(), ElementsAre("start ", "start ", "steer on")) << "the first one finishes its turn";
+  }
+}
+
+TEST_F(ManagedProvider, ATurnOutlivesTheProviderThatAnotherHasReplaced) {
+  auto replaced = std::make_shared<AgentProvider>(options());
+  auto turn = need(replaced->start(context, {})).turn;
+  replaced.reset();
+  need(turn->steer(context, "on"));
+  EXPECT_THAT(told(), ElementsAre("start ", "steer on"));
+  turn.reset();
+  EXPECT_THAT(told(), ElementsAre("close"));
 }
 
 TEST_F(ManagedProvider, AProgramThatHasEndedIsStartedAnew) {

@@ -51,7 +51,7 @@ class RunsTest : public testing::Test, public Workplace {
   }
   // What the run's agent asks next gets this answer.
   void answer(const std::string& run, PermissionDecision decision) {
-    auto frames = bridge->generations().get(run)->subscribe().frames;
+    auto frames = bridge->generations().get(bridge.account(), run)->subscribe().frames;
     while (broker.pendingFor(run).empty() && frames->pop(patience)) {
     }
     auto asked = broker.pendingFor(run).at(0);
@@ -90,6 +90,13 @@ TEST_F(RunsTest, LeaveTheAgentsWorkOnABranchOfItsOwn) {
   EXPECT_EQ(git({"status", "--short", "--branch"}), "## main...origin/main");
 }
 
+TEST_F(RunsTest, ChatsAreStoppedToo) {
+  const Context chat;
+  bridge->generations().add(bridge.account(), "31", "cli:claude", [chat] { chat.cancel(); });
+  EXPECT_TRUE(stop("31"));
+  EXPECT_TRUE(chat.ended());
+}
+
 TEST_F(RunsTest, KeepWhatAStoppedOrFailedAgentHasDone) {
   program("path/claude", "echo more >> code; case \"$*\" in *fail*) exit 3;; esac; echo Working; exec sleep 60");
   auto failed = start(R"(,"Model":"fail")");
@@ -98,7 +105,7 @@ TEST_F(RunsTest, KeepWhatAStoppedOrFailedAgentHasDone) {
   EXPECT_THAT(std::string(look(failed)["error"]), HasSubstr("claude exited: "));
 
   auto run = start();
-  auto stream = bridge->generations().get(run)->subscribe().frames;
+  auto stream = bridge->generations().get(bridge.account(), run)->subscribe().frames;
   while (auto frame = stream->pop(patience)) {
     if ((*frame)->find("Working") != std::string::npos) break;
   }
@@ -232,14 +239,14 @@ TEST_F(RunsTest, TellOfNoChangesWhereTheirAgentFailedWithoutAny) {
 
 TEST_F(RunsTest, WaitForOneThatIsStoppingInTheSameFolder) {
   program("path/claude", R"(
-trap 'sleep 0.3; echo late >> code; exit 1' TERM
+trap 'sleep 0.3; git switch -q -c "$(git branch --show-current)-new"; echo late >> code; exit 1' TERM
 [ -e "$HOME/second" ] && { echo second >> code; exit; }
 echo Working; while :; do sleep 0.01; done)");
   for (const auto* location : {"checkout", "worktree"}) {
     fs::remove(home() / "second");
     auto thread = fmt::format(R"(,"Location":"{0}","ConversationID":42,"Branch":"{0}")", location);
     auto first = start(thread);
-    auto stream = bridge->generations().get(first)->subscribe().frames;
+    auto stream = bridge->generations().get(bridge.account(), first)->subscribe().frames;
     while (auto frame = stream->pop(patience)) {
       if ((*frame)->find("Working") != std::string::npos) break;
     }
@@ -248,7 +255,7 @@ echo Working; while :; do sleep 0.01; done)");
     auto next = start(thread);
     follow(next);
     EXPECT_EQ(look(next)["state"], "done") << look(next).dump();
-    EXPECT_EQ(git({"show", fmt::format("{}:code", location)}), "first\nlate\nsecond");
+    EXPECT_EQ(git({"show", fmt::format("{}-new:code", location)}), "first\nlate\nsecond");
     git({"switch", "-q", "main"});
   }
 }
@@ -333,6 +340,22 @@ TEST_F(RunsTest, GoOnWithAThreadInTheCheckoutAfterAKill) {
   bridge->tasks().stop();
 }
 
+TEST_F(RunsTest, LeaveACheckoutToAUserWhoHasGoneOnAfterAKill) {
+  auto killed = turn("run-1", "checkout");
+  killed.mode = "simple";
+  killed.worktreeDir = repository;
+  fakes::need(files::makeFolders(worktreesFolder(*bridge->config())));
+  fakes::need(persistRunManifest(*bridge->config(), killed));
+  write("app/code", "the user's\n");
+  for (const auto* branch : {"other", "thread"}) {
+    git({"switch", "-q", "-c", branch});
+    Runs next(*bridge, launcher, broker, answers, store, {});
+    next.room().loops.front().work(patience);
+    EXPECT_TRUE(next.registry().get("run-1")->record().finishedAt);
+    EXPECT_EQ(git({"status", "--short"}), "M code");
+  }
+}
+
 TEST_F(RunsTest, GoOnAfterATurnThatFailedHalfway) {
   program("path/claude", R"(
 for word; do case "$word" in --resume|--session-id) printf '%s ' "$word" >> "$HOME/started";; esac; done
@@ -406,7 +429,7 @@ TEST_F(SessionRunsTest, AskTheUserInTheRunsName) {
   answer(run, {.verdict = "allow", .scope = "session"});
   answer(run, {.verdict = "allow", .answer = "Blue"});
   EXPECT_THAT(follow(run), HasSubstr("For " + run));
-  EXPECT_THAT(agent->told(), ElementsAre("start: Add it", "allow session: a", "answer q: Blue"));
+  EXPECT_THAT(agent->told(), ElementsAre("start: Add it", "allow session: a", "answer q: 1"));
   EXPECT_FALSE(runs.whoAsks(run));
 }
 
@@ -447,7 +470,7 @@ TEST_F(RunsTest, LeaveAWorkspaceToWhoWorksThereAgain) {
   program("path/claude", "echo \"$*\" >> code; echo Working; until [ -e \"$HOME/go\" ]; do sleep 0.01; done");
   auto thread = R"(,"Location":"worktree","ConversationID":42,"Branch":"thread")";
   auto run = start(thread);
-  auto stream = bridge->generations().get(run)->subscribe().frames;
+  auto stream = bridge->generations().get(bridge.account(), run)->subscribe().frames;
   while (auto frame = stream->pop(patience)) {
     if ((*frame)->find("Working") != std::string::npos) break;
   }

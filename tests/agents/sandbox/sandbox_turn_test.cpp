@@ -108,7 +108,7 @@ TEST_F(SandboxTurnTest, CallsAnAgentOnceForWhoeverLooksForThemselves) {
                 .credentials = std::make_shared<RunCredentials>(),
                 .folder = user.repository,
                 .prompt = "Do a bit",
-                .generation = user.bridge->generations().add("run-7", "claude", [] {}),
+                .generation = user.bridge->generations().add(user.bridge.account(), "run-7", "claude", [] {}),
                 .output = [&](std::string_view text) { said += text; },
                 .once = true};
   task.run.cli = "claude";
@@ -138,7 +138,7 @@ echo "<promise>COMPLETE</promise>")",
   fakes::call(runs.room(), "POST", "/code-agent/run",
               fmt::format(R"({{"Cli":"claude","Workspace":"{}","Task":"Add","Transport":"local-sandbox"}})",
                           user.repository.string()));
-  auto frames = user.bridge->generations().get("run-1")->subscribe().frames;
+  auto frames = user.bridge->generations().get(user.bridge.account(), "run-1")->subscribe().frames;
   std::ofstream(gate) << "\n";
   std::string told;
   while (auto frame = frames->pop(Context())) told += **frame;

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "agents/turns/run_events.h"
 #include "fakes/bridge.h"
 #include "fakes/scripted_adapter.h"
@@ -111,6 +113,27 @@ TEST_F(AdapterTurnTest, RulesJudgeTheCallItself) {
     working.join();
     EXPECT_EQ(asks ? "ask" : agent->told().back().substr(0, verdict.size()), verdict)
         << call.tool << json::encode(call.input);
+  }
+}
+
+// What lies in the folder is committed next.
+TEST_F(AdapterTurnTest, AStoppedTurnIsOverWhenItsAgentHasLeft) {
+  agent->deaf = true;
+  for (bool leaves : {true, false}) {
+    const Context wanted, ended;
+    std::atomic<bool> hasLeft = false;
+    agent->then([&, leaves](auto& stage) {
+      wanted.cancel();
+      (void)stage.life.awaitEnd(patience);
+      (void)ended.awaitEnd(leaves ? patience.within(50ms) : patience);
+      hasLeft = true;
+    });
+    AdapterTurn turn(*bridge, store, adapters, broker, {.stop = 10ms, .leave = leaves ? 60s : 10ms});
+    auto error = turn.run(wanted, task).error();
+    EXPECT_EQ(error.is(stillWorks), !leaves) << error.text();
+    EXPECT_EQ(hasLeft, leaves);
+    ended.cancel();
+    while (!hasLeft) std::this_thread::yield();
   }
 }
 

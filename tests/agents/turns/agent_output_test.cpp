@@ -49,6 +49,10 @@ TEST(AgentOutput, ShowsTheAnswerOfClaudeAsItComes) {
   EXPECT_EQ(hear("claude", {whole("Not logged in"), R"({"type":"result","result":"Not logged in"})"}).text,
             "Not logged in");
   EXPECT_EQ(hear("claude", {R"({"type":"result","result":"Hello"})"}).text, "Hello");
+  EXPECT_EQ(hear("claude", {piece("text_delta", ""), piece("text_delta", "Hello"), whole("Hello"),
+                            R"({"type":"result","result":"Hello"})"})
+                .text,
+            "Hello");
 }
 
 TEST(AgentOutput, TellsWhatCodexIsDoing) {

@@ -1,5 +1,8 @@
 #include "agents/turns/agent_program.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <climits>
 
 #include "agents/machine.h"
@@ -119,9 +122,15 @@ TEST_F(AgentProgramTest, EndsWhatAKilledBridgeHasLeft) {
     sleeping.environment->set("PELORA_AGENT_PROCESS", fmt::format("{}-1", bridge));
     return fakes::need(Child::start(sleeping, {}));
   };
-  auto killed = start(INT_MAX), current = start(::getpid());
+  auto dead = ::fork();
+  if (dead == 0) ::_exit(0);
+  siginfo_t ended;
+  ::waitid(P_PID, id_t(dead), &ended, WEXITED | WNOWAIT);  // its parent is yet to look after it
+  auto killed = start(INT_MAX), justKilled = start(dead), current = start(::getpid());
   endLeftProcesses();
+  ::waitpid(dead, nullptr, 0);
   EXPECT_EQ(fakes::need(killed->wait(machine.patience)).signal, SIGTERM);
+  EXPECT_EQ(fakes::need(justKilled->wait(machine.patience)).signal, SIGTERM);
   EXPECT_FALSE(current->wait(Context().within(0s)));
 }
 

@@ -1,7 +1,9 @@
 #include "agents/turns/run_tool_context.h"
 
+#include "agents/access/permission_tools.h"
 #include "agents/repositories/git_command.h"
 #include "fakes/bridge.h"
+#include "fakes/variable.h"
 
 namespace pelora::agents {
 namespace {
@@ -54,6 +56,17 @@ TEST_F(RunToolContext, TellsWhatATurnBuildsOn) {
        0,
        {},
        true},
+      {{.resourceType = "site",
+        .resourceRef = "1",
+        .input = "User: It shall look like this\n\nUser: Add a logo",
+        .attachments = {plan},
+        .earlierConversation = 33},
+       "site",
+       1,
+       0,
+       0,
+       {},
+       true},
   };
   for (const auto& [request, feature, site, designSystem, video, references, getsTools] : cases) {
     auto scope = toolScopeOf(request);
@@ -64,18 +77,40 @@ TEST_F(RunToolContext, TellsWhatATurnBuildsOn) {
   }
 }
 
+TEST_F(RunToolContext, OffersNoQuestionsThatNobodyWouldSee) {
+  auto tools = need(prepare({.logicalConversationID = "site:4:31", .resourceType = "site", .resourceRef = "4"}));
+  auto context = need(json::decode<MCPProcessContext>(need(files::read(tools.command[4]))));
+  auto offersQuestions = [&] {
+    auto all = agents::tools(*bridge);
+    return std::any_of(all.begin(), all.end(), [](const Tool& tool) { return tool.name == "ask_user"; });
+  };
+  fakes::Variable conversation("PELORA_CONVERSATION_ID", "31");
+  EXPECT_TRUE(offersQuestions());
+  fakes::Variable turn(noQuestionsVariable, context.environment[noQuestionsVariable]);
+  EXPECT_FALSE(offersQuestions());
+}
+
 TEST_F(RunToolContext, TheServerReadsASecretThatGoesWithTheTurnAndStaysOutOfGit) {
   auto inRepository = [&](std::vector<std::string> arguments) {
     return need(gitAnswer(Context(), bridge.folder(), std::move(arguments)));
   };
   inRepository({"init"});
-  auto tools = need(
-      prepare({.logicalConversationID = "site:4:31", .resourceType = "site", .resourceRef = "4", .runID = "run-7"}));
+  auto tools = need(prepare({.tenantID = 4,
+                             .userID = 7,
+                             .logicalConversationID = "site:4:31",
+                             .resourceType = "site",
+                             .resourceRef = "4",
+                             .service = "https://host",
+                             .runID = "run-7",
+                             .askedTools = {"publish"}}));
+  EXPECT_THAT(tools.asked, testing::ElementsAre("publish"));
   ASSERT_EQ(tools.command.size(), 7);
   auto file = fs::path(tools.command[4]);
   auto context = need(json::decode<MCPProcessContext>(need(files::read(file))));
   EXPECT_EQ(context.conversationID, "31");
   EXPECT_EQ(context.runID, "run-7");
+  EXPECT_EQ(context.account, Account("https://host", 4, 7)) << "whoever is signed in";
+  EXPECT_FALSE(context.environment.contains(noQuestionsVariable));
   EXPECT_EQ(context.toolNonce, builder.managedBuilderToolNonce("31"));
   EXPECT_EQ(context.internalSecret, internalLoopbackSecret());
   inRepository({"add", "--all"});

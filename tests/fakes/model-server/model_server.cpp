@@ -64,8 +64,17 @@ int main(int argc, char** argv) {
   std::fputs(model.says.c_str(), stderr);
   if (model.exitCode >= 0) return model.exitCode;
 
+  const auto below = valueAfter(arguments, "--request-path", "--request-path");
+  auto* key = std::getenv("LLAMA_API_KEY");
+  auto mayAsk = [&](const http::Request& request) {
+    if (!below.empty()) return true;
+    return request.method == "GET" || !key || request.headers.get("Authorization") == std::string("Bearer ") + key;
+  };
   const auto ready = Clock::now() + std::chrono::milliseconds(model.loadingTime);
   auto answer = [&](http::Request& request, http::ResponseWriter& reply) {
+    if (!request.path.starts_with(below)) return http::writeText(reply, 404, "File Not Found");
+    request.path.erase(0, below.size());
+    if (!mayAsk(request)) return http::writeText(reply, 401, "Invalid API Key");
     if (request.path == "/crash") std::_Exit(9);
     if (request.path == "/hang") ::raise(SIGSTOP);
     if (request.path == "/props") {

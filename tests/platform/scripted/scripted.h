@@ -179,7 +179,9 @@ class ScriptedDesktop final : public Desktop {
   bool claimFirstInstance(std::vector<std::string> arguments,
                           std::function<void(std::vector<std::string>, std::string)> onSecondLaunch) override;
   void onOpenURLs(std::function<void(std::vector<std::string>)> handler) override;
-  Result<> installUpdate(const std::string& packageFile) override { return record_.addCall("install " + packageFile); }
+  Result<> installUpdate(const std::string& packageFile, const std::string& version) override {
+    return record_.addCall(fmt::format("install {} from {}", version, packageFile));
+  }
 
   // Set before the program starts.
   Folders place;

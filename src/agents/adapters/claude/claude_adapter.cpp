@@ -170,6 +170,8 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
 
   auto resumes = message.sessionID;
   auto turn = std::make_shared<ClaudeTurn>(context, *helper_, request, resumes, std::move(tools.held));
+  awaitStopped(*turn);
+  if (!usable()) return fail(programEnded, "Claude has ended");  // it couldn't be stopped otherwise
   auto added = turns_.addUnless([&](const ClaudeTurn& other) { return turn->excludes(other); }, turn);
   if (!added) return fail("Claude session is already active");
   turn->events.emit("status.changed", {.status = "running"});
@@ -181,6 +183,14 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
     return fail(begun.error());
   }
   return runtime::SessionHandle{.nativeSessionRef = *sessionID, .events = turn->events.events(), .turn = turn};
+}
+
+// A turn that has been stopped is there until its program has left.
+void ClaudeAdapter::awaitStopped(const ClaudeTurn& next) const {
+  for (const auto& turn : turns_.all()) {
+    bool isStopped = turn->life.ended() || turn->over.ended();
+    if (isStopped && next.excludes(*turn)) (void)turn->closed.awaitEnd(next.life);
+  }
 }
 
 Result<std::vector<ClaudeAttachment>> ClaudeAdapter::attachmentsOf(const Context& context,

@@ -50,6 +50,7 @@ class ClaudeAdapter : public AgentAdapter {
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, bool resumed);
   Result<std::vector<ClaudeAttachment>> attachmentsOf(const Context& context,
                                                       const runtime::ExecutionRequest& request) const;
+  void awaitStopped(const ClaudeTurn& next) const;
   void hear(ClaudeTurn& turn, const ClaudeEvent& event);
   Result<> goOn(const Turn& turn, const std::string& sessionID, const std::string& resumes);
   void attend(const Turn& turn, const std::string& sessionID);

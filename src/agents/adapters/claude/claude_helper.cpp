@@ -50,6 +50,7 @@ struct Begin : ClaudeTurnRequest {
 // What the bridge takes from an answer: the name of a conversation, or the helper's description of itself.
 Result<std::string> resultOf(const Line& line) {
   if (line.error && line.error->code == "forgotten") return runtime::forgottenSession("Claude");
+  if (line.error && line.error->code == "over") return fail(errors::closed, "the turn is over");
   if (line.error) return fail("{}: {}", line.error->code, line.error->message);
   if (!line.ok) return fail("managed Claude helper request failed");
   return line.info.text.empty() ? line.sessionID : line.info.text;

@@ -23,6 +23,7 @@ class ClaudeHelper {
   // stopped.
   Result<std::string> begin(const Context& context, ClaudeTurnRequest request, Heard heard);
 
+  // These fail with errors::closed once claude has done, and hears nothing any more.
   Result<> steer(const Context& context, const std::string& sessionID, const std::string& message);
   Result<> interrupt(const Context& context, const std::string& sessionID);
   // `decision` is "allow" or "deny", `scope` "once" or "session".

@@ -10,23 +10,18 @@ namespace {
 
 std::string clean(std::string_view text) { return sanitizeText(text, {.characters = 8000}); }
 
-// Each text by itself, so that it stays JSON.
-json::Value cleanValue(json::Value value, const std::vector<std::string>& roots) {
-  if (value.is_string()) return runtime::sanitizeTextValueForWorkspace(value.get_ref<std::string&>(), roots);
-  if (value.is_structured()) {
-    for (auto& part : value) part = cleanValue(std::move(part), roots);
-  }
-  return value;
-}
-
 std::string answerOf(const ClaudeEvent& event, const runtime::ExecutionRequest& request) {
   auto structured = json::decode<json::Value>(event.structured.text);
-  if (!structured || structured->is_null()) return sanitizeTextForWorkspace(event.text, request);
-  if (request.isStructured()) return event.structured.text;
-  return json::encode(cleanValue(std::move(*structured), {request.workingDirectory, request.nativeWorkingDirectory}));
+  bool hasStructured = structured && !structured->is_null();
+  return sanitizeTextForWorkspace(hasStructured ? event.structured.text : event.text, request);
 }
 
 Failure isOver() { return fail("Claude execution segment is not active"); }
+
+Result<> unlessOver(const Result<>& done) {
+  if (!done && done.error().is(errors::closed)) return isOver();
+  return claude::sanitized(done);
+}
 
 runtime::UsageEvent usageOf(const ClaudeUsage& usage) {
   auto split = usage.cacheSplit;
@@ -154,12 +149,12 @@ void ClaudeTurn::askQuestion(const ClaudeQuestion& question) {
 Result<> ClaudeTurn::steer(const Context& context, const std::string& input) {
   if (over.ended()) return isOver();
   if (text::isBlank(input)) return fail("Claude steer message is required");
-  return claude::sanitized(helper_.steer(context, sessionID(), input));
+  return unlessOver(helper_.steer(context, sessionID(), input));
 }
 
 Result<> ClaudeTurn::interrupt(const Context& context) {
   if (over.ended()) return isOver();
-  return claude::sanitized(helper_.interrupt(context, sessionID()));
+  return unlessOver(helper_.interrupt(context, sessionID()));
 }
 
 Result<> ClaudeTurn::stop(const Context& context) {

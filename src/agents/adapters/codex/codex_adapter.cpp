@@ -81,6 +81,7 @@ Result<> CodexAdapter::awaitGreeting(const Context& context) { return greeting_.
 bool CodexAdapter::usable() const { return !codex_->ended(); }
 
 void CodexAdapter::hear(const RPCMessage& message) {
+  if (message.method == "error" && message.params.text.find("401 Unauthorized") != std::string::npos) refused_ = true;
   auto news = json::decode<CodexNews>(message.params.text);
   if (news) {
     for (const auto& turn : turns_.all()) {
@@ -130,12 +131,13 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
   endEarlier(context, request.segmentID, threadID);
   if (!usable()) return fail(programEnded, "Codex has ended");  // it couldn't be stopped otherwise
   bool resumed = !threadID.empty();
-  if (!tools->command.empty() && isLoaded(threadID)) unloadCodexThread(*codex_, context.within(10s), threadID);
-  auto parameters = codexThreadParameters(request, options_.workingDirectory, *tools);
+  auto told = resumed ? withDefaults(context, request) : request;
+  auto parameters = codexThreadParameters(told, options_.workingDirectory, *tools);
   parameters.threadID = threadID;
   threadID = TRY(openThread(context, parameters));
 
-  auto turn = std::make_shared<CodexTurn>(context, *codex_, request, std::move(threadID), resumed, options_.diagnostic);
+  auto turn =
+      std::make_shared<CodexTurn>(context, *codex_, std::move(told), std::move(threadID), resumed, options_.diagnostic);
   turns_.add(turn);
   auto attended = attending_.start("codex turn", [this, turn, held = std::move(tools->held)](const Context&) mutable {
     attend(turn, std::move(held));
@@ -169,9 +171,13 @@ void CodexAdapter::endEarlier(const Context& context, const std::string& segment
   }
 }
 
-bool CodexAdapter::isLoaded(const std::string& threadID) {
-  std::lock_guard lock(mutex_);
-  return loadedThreads_.contains(threadID);
+// A thread stays with the model and effort that it was told last, so what isn't chosen any more has to be named.
+runtime::ExecutionRequest CodexAdapter::withDefaults(const Context& context, runtime::ExecutionRequest request) {
+  if (!request.modelID.empty() && !request.reasoningEffort.empty()) return request;
+  auto models = callCodex<CodexModelList>(*codex_, context, "model/list", json::Value{{"includeHidden", false}});
+  auto own = callCodex<CodexConfigReply>(*codex_, context, "config/read", json::Value::object());
+  if (models) chooseCodexDefaults(request, *models, own ? own->config : CodexConfigReply::Config());
+  return request;
 }
 
 // Starts a thread, or goes on with one.
@@ -200,8 +206,6 @@ Result<std::string> CodexAdapter::openThread(const Context& context, const Codex
     if (thread.status.type != "active" || !turn || turn->status != "inProgress") continue;
     (void)callCodex(*codex_, context, "turn/interrupt", CodexTurnID{thread.id, turn->id});  // it may end just now
   }
-  std::lock_guard lock(mutex_);
-  loadedThreads_.insert(thread.id);
   return std::move(thread.id);
 }
 
@@ -226,8 +230,8 @@ Result<> CodexAdapter::startTurn(const Context& context, const Turn& turn, const
     (void)turn->closed.awaitEnd(context);
     return *outcome;
   }
-  // Whoever attends the turn stops it as soon as codex lets that happen.
-  if (context.ended()) return fail(sanitizeCodexError(context.cause()));
+  // Whoever attends the turn stops it as soon as codex lets that happen. Its events tell when.
+  if (context.ended()) return {};
   codex_->close();
   return fail(errors::timedOut, "Codex doesn't answer");
 }

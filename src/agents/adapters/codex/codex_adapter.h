@@ -1,9 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
-#include <mutex>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -41,6 +40,7 @@ class CodexAdapter : public AgentAdapter {
   ~CodexAdapter() override;
 
   bool usable() const override;
+  bool refused() const override { return refused_; }
   Result<runtime::ProviderInstance> describe(const Context& context) override;
   Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
   Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
@@ -60,7 +60,7 @@ class CodexAdapter : public AgentAdapter {
                                        std::string threadID);
   Result<std::vector<std::string>> imagesOf(const Context& context, const runtime::ExecutionRequest& request) const;
   void endEarlier(const Context& context, const std::string& segmentID, const std::string& threadID);
-  bool isLoaded(const std::string& threadID);
+  runtime::ExecutionRequest withDefaults(const Context& context, runtime::ExecutionRequest request);
   Result<std::string> openThread(const Context& context, const CodexThreadParameters& parameters);
   Result<> startTurn(const Context& context, const Turn& turn, const std::vector<std::string>& images);
   void attend(const Turn& turn, std::shared_ptr<void> held);
@@ -69,8 +69,7 @@ class CodexAdapter : public AgentAdapter {
   Greeting greeting_;
   RunningTurns<CodexTurn> turns_;
 
-  std::mutex mutex_;
-  std::set<std::string> loadedThreads_;  // by this process of codex
+  std::atomic<bool> refused_ = false;
 
   std::unique_ptr<JSONRPCProcess> codex_;
   Tasks attending_;  // one for each turn

@@ -62,8 +62,8 @@ struct CodexThreadReply {
   void members(auto&& json) { json("thread", thread); }
 };
 
-// Ends the tool servers of a thread. Otherwise they run as long as codex, and settings for a later turn, such as its
-// tool servers, are passed over.
+// Has codex forget a thread until it goes on. Otherwise its tool servers and open files stay as long as codex runs, and
+// settings for a later turn are passed over.
 void unloadCodexThread(JSONRPCProcess& codex, const Context& context, const std::string& threadID);
 
 }  // namespace pelora::agents

@@ -10,8 +10,7 @@ namespace pelora::agents {
 namespace {
 
 runtime::ModelDescriptor describe(const CodexModelList::Model& model) {
-  runtime::ModelDescriptor described{.id = firstNonBlank({model.id, model.model}),
-                                     .defaultReasoningEffort = model.defaultReasoningEffort};
+  runtime::ModelDescriptor described{.id = model.name(), .defaultReasoningEffort = model.defaultReasoningEffort};
   described.label = firstNonBlank({model.displayName, described.id});
   for (const auto& effort : model.supportedReasoningEfforts) {
     auto name = text::trim(effort.reasoningEffort);
@@ -29,6 +28,23 @@ runtime::ModelDescriptor describe(const CodexModelList::Model& model) {
 }
 
 }  // namespace
+
+std::string CodexModelList::Model::name() const { return firstNonBlank({id, model}); }
+
+void chooseCodexDefaults(runtime::ExecutionRequest& request, const CodexModelList& models,
+                         const CodexConfigReply::Config& own) {
+  auto find = [&](auto fits) {
+    auto found = std::find_if(models.data.begin(), models.data.end(), fits);
+    return found == models.data.end() ? CodexModelList::Model() : *found;
+  };
+  if (request.modelID.empty()) {
+    request.modelID = firstNonBlank({own.model, find([](const auto& model) { return model.isDefault; }).name()});
+  }
+  if (request.reasoningEffort.empty()) {
+    auto model = find([&](const auto& one) { return one.name() == request.modelID; });
+    request.reasoningEffort = firstNonBlank({own.reasoningEffort, model.defaultReasoningEffort});
+  }
+}
 
 bool hasFastTier(const std::vector<std::string>& additionalSpeedTiers,
                  const std::vector<CodexModelList::Tier>& serviceTiers) {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "runtime/protocol/execution_request.h"
 #include "runtime/protocol/provider_instance.h"
 
 namespace pelora::agents {
@@ -28,6 +29,9 @@ struct CodexModelList {
     std::vector<Effort> supportedReasoningEfforts;
     std::vector<std::string> additionalSpeedTiers, inputModalities;
     std::vector<Tier> serviceTiers;
+    bool isDefault = false;
+
+    std::string name() const;
 
     void members(auto&& json) {
       json("id", id);
@@ -38,12 +42,32 @@ struct CodexModelList {
       json("additionalSpeedTiers", additionalSpeedTiers);
       json("inputModalities", inputModalities);
       json("serviceTiers", serviceTiers);
+      json("isDefault", isDefault);
     }
   };
   std::vector<Model> data;
 
   void members(auto&& json) { json("data", data); }
 };
+
+// The reply to "config/read": what the user has chosen in codex itself.
+struct CodexConfigReply {
+  struct Config {
+    std::string model, reasoningEffort;
+
+    void members(auto&& json) {
+      json("model", model);
+      json("model_reasoning_effort", reasoningEffort);
+    }
+  };
+  Config config;
+
+  void members(auto&& json) { json("config", config); }
+};
+
+// Names the model and effort with which codex begins a new thread, where the request names none.
+void chooseCodexDefaults(runtime::ExecutionRequest& request, const CodexModelList& models,
+                         const CodexConfigReply::Config& own);
 
 // Codex names it in one of two ways.
 bool hasFastTier(const std::vector<std::string>& additionalSpeedTiers,

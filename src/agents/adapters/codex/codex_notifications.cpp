@@ -150,7 +150,6 @@ Parameters parametersOf(const json::Raw& text) {
 void CodexTurn::hear(const RPCMessage& message, const CodexNews& news) {
   if (!bound_) return early_.emplace_back(message, news), void();
   if (!message.id.text.empty()) return hearRequest(message);
-  if (message.method == "mcpServer/startupStatus/updated") hasToolServers_ = true;
   // The end of a command may be told after that of its turn.
   bool inTime = !ended_ || message.method == "item/completed";
   bool accepted = inTime && (isOfSubAgent(news) || !isOfAnotherTurn(message, news));
@@ -192,12 +191,12 @@ void CodexTurn::translate(const RPCMessage& message, const CodexNews& news) {
     events.emit("status.changed", {.status = "running"});
   } else if (method == "item/started" || method == "item/completed") {
     hearItem(news.item, method == "item/completed");
-  } else if (method == "item/plan/delta") {
-    events.emit("plan.updated", {.summary = sanitizeAgentText(news.delta)});
   } else if (method == "turn/plan/updated") {
     events.emit("plan.updated", {.summary = show(parametersOf<Plan>(message.params))});
   } else if (method == "item/reasoning/summaryTextDelta") {
-    events.emit("reasoning.summary", {.summary = sanitizeAgentText(news.delta)});
+    thought_ += news.delta;
+  } else if (method == "item/reasoning/summaryPartAdded") {
+    tellThought();
   } else if (method == "thread/tokenUsage/updated") {
     events.emit("usage.updated", {.usage = usageEventOf(parametersOf<Usage>(message.params).tokens)});
   } else if (method == "warning") {
@@ -220,6 +219,7 @@ void CodexTurn::hearItem(const json::Raw& raw, bool completed) {
     std::lock_guard lock(mutex_);
     return answer_.complete(item->id, item->text);
   }
+  if (completed && item->type == "reasoning") return tellThought();
   if (completed && item->type == "plan" && !item->text.empty()) {
     return events.emit("plan.updated", {.summary = sanitizeAgentText(item->text)});
   }
@@ -249,8 +249,14 @@ void CodexTurn::trackTool(const std::string& itemID, bool runs) {
   if (last) toolsDone_.cancel();
 }
 
+void CodexTurn::tellThought() {
+  if (thought_.empty()) return;
+  events.emit("reasoning.summary", {.summary = sanitizeAgentText(std::exchange(thought_, {}))});
+}
+
 void CodexTurn::hearError(const json::Raw& parameters) {
   auto trouble = parametersOf<Trouble>(parameters);
+  thought_.clear();  // it begins again, or is of no use any more
   if (!trouble.willRetry) return emitError(firstNonBlank({trouble.error.message, "Codex reported an error."}));
   {
     std::lock_guard lock(mutex_);

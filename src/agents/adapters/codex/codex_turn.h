@@ -78,7 +78,7 @@ class CodexTurn : public runtime::RunningTurn {
   // Asks codex whether the turn has ended without a word.
   void reconcile();
 
-  // Ends what the turn has left running: sub-agents, commands, tool servers.
+  // Ends what the turn has left running: sub-agents, commands, tool servers. The thread goes from codex's memory.
   void cleanUp();
 
   // The last step: the events end.
@@ -106,6 +106,7 @@ class CodexTurn : public runtime::RunningTurn {
   void hearOfSubAgent(const RPCMessage& message, const CodexNews& news);
   void hearItem(const json::Raw& item, bool completed);
   void trackTool(const std::string& itemID, bool runs);
+  void tellThought();
   void hearError(const json::Raw& parameters);
   void emitError(std::string_view message);
 
@@ -123,7 +124,6 @@ class CodexTurn : public runtime::RunningTurn {
   const AgentProcess::Log diagnostic_;
   std::atomic<bool> ended_ = false;         // shortly before `over`, while the outcome is told
   std::atomic<bool> interrupting_ = false;  // codex is asked to stop: a failure is no news then
-  std::atomic<bool> hasToolServers_ = false;
   WaitingRequests<Request> waiting_;
 
   // For the thread that reads.
@@ -131,6 +131,7 @@ class CodexTurn : public runtime::RunningTurn {
   std::vector<std::pair<RPCMessage, CodexNews>> early_;
   std::map<std::string, std::vector<std::string>> changedFiles_;  // by item
   std::map<std::string, ServerCall> serverCalls_;                 // of tools, while they run; by item
+  std::string thought_;                                           // that isn't finished
 
   const Context toolsDone_;   // ends with the last tool, if that comes after the turn's end
   mutable std::mutex mutex_;  // for what follows

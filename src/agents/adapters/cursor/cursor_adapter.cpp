@@ -250,6 +250,7 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
   }
 
   endEarlier(context, request.segmentID, sessionID);
+  if (!usable()) return fail(programEnded, "Cursor has ended");  // it couldn't be stopped otherwise
   OpenedSession session;
   if (sessionID.empty()) {
     session = TRY(call<OpenedSession>(context, "session/new", parameters));

@@ -178,7 +178,7 @@ Result<> CursorTurn::resolveQuestion(const Context&, const runtime::QuestionReso
   std::string answer(text::trim(resolution.answer));
   if (answer.empty()) return fail("Cursor question answer is required");
   const auto asked = TRY(takeAsked(resolution.requestID, Interaction::question));
-  answer = firstNonBlank({wordsOf(answer, asked.answers), answer});  // some options have no text
+  auto words = firstNonBlank({wordsOf(answer, asked.answers), answer});  // some options have no text
   auto answers = json::Value::object();
   {
     auto& group = *asked.group;
@@ -190,7 +190,7 @@ Result<> CursorTurn::resolveQuestion(const Context&, const runtime::QuestionReso
   }
   events.emit("question.resolved",
               {.question = runtime::QuestionEvent{
-                   .requestID = resolution.requestID, .prompt = asked.what, .answer = sanitizeAgentText(answer)}});
+                   .requestID = resolution.requestID, .prompt = asked.what, .answer = sanitizeAgentText(words)}});
   if (answers.empty()) return {};
   auto answered = cursor_.respond(asked.id, json::Value{{"answers", std::move(answers)}});
   if (!answered) return fail(sanitizeAgentError(answered.error(), "Cursor"));

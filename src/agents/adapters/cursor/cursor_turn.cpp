@@ -137,6 +137,7 @@ void CursorTurn::prompt(const std::vector<CursorImage>& images) {
 }
 
 void CursorTurn::end(const Result<std::string>& reply) {
+  tellThought();
   auto outcome = JSONRPCProcess::decoded<Outcome>(reply);
   std::string_view status = "cancelled";
   if (!life.ended() && outcome) {
@@ -191,10 +192,10 @@ void CursorTurn::hearUpdate(const json::Raw& parameters) {
   auto told = json::decode<SessionUpdate>(parameters.text);
   if (!told) return;
   const auto& update = told->update;
+  if (update.type == "agent_thought_chunk") return void(thought_ += update.text());
+  tellThought();
   if (update.type == "agent_message_chunk") {
     hearText(update.text());
-  } else if (update.type == "agent_thought_chunk") {
-    events.emit("reasoning.summary", {.summary = sanitizeAgentText(update.text())});
   } else if (update.type == "plan") {
     events.emit("plan.updated", {.summary = show(update.entries)});
   } else if (update.type == "tool_call" || update.type == "tool_call_update") {
@@ -203,6 +204,12 @@ void CursorTurn::hearUpdate(const json::Raw& parameters) {
   } else if (update.type == "user_message_chunk") {
     apart_ = true;
   }
+}
+
+// It comes in pieces, and is whole when something else follows.
+void CursorTurn::tellThought() {
+  if (thought_.empty()) return;
+  events.emit("reasoning.summary", {.summary = sanitizeAgentText(std::exchange(thought_, {}))});
 }
 
 void CursorTurn::hearText(std::string text) {

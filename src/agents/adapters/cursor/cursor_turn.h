@@ -72,6 +72,7 @@ class CursorTurn : public runtime::RunningTurn, public std::enable_shared_from_t
   void end(const Result<std::string>& reply);
 
   void hearUpdate(const json::Raw& parameters);
+  void tellThought();
   void hearText(std::string text);
   void hearTool(const std::string& callID, std::string name, std::string_view status, bool begins);
   void hearTodos(const json::Raw& parameters);
@@ -91,7 +92,7 @@ class CursorTurn : public runtime::RunningTurn, public std::enable_shared_from_t
 
   // For the thread that reads.
   std::map<std::string, std::string> toolNames_;  // by call
-  std::string answer_;
+  std::string answer_, thought_;
   char last_ = '\n';    // of what has been said
   bool apart_ = false;  // what is said next begins a paragraph
 };

@@ -118,8 +118,8 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
   auto session = openSession(limit, client, request, resumed);
   if (!session) return fail(opencodeError(session.error()));
   OpencodeLeave leave{allowedIn(*session, request), options_.isHarmless};
-  auto turn =
-      std::make_shared<OpencodeTurn>(context, request, client, *session, std::move(leave), options_.workingDirectory);
+  auto turn = std::make_shared<OpencodeTurn>(context, request, client, *session, std::move(leave),
+                                             options_.workingDirectory, options_.longestSilence);
   TRY(attend(turn, std::move(*tools)));
   return runtime::SessionHandle{*session, turn->events(), turn};
 }

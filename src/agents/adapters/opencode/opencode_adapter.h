@@ -26,6 +26,9 @@ struct OpencodeOptions {
   LoadFile attachment = {};
   GiveTools tools = {};
   IsHarmless isHarmless = {};  // without it each command is asked for that isn't allowed as such
+
+  // Of the model, while neither a tool works nor the user is asked. Then its connection must be dead.
+  Duration longestSilence = 5min;
 };
 
 // The user's OpenCode as a provider. All turns share one server, which may be another one the next time: it finds its

@@ -66,14 +66,20 @@ bool OpencodeAllowances::cover(const OpencodeAsked& asked) const {
 }
 
 OpencodeEvents::OpencodeEvents(AgentEventStream& stream, const runtime::ExecutionRequest& request, std::string folder,
-                               std::string sessionID, Allow allow)
+                               std::string sessionID, StallWatch& watch, Allow allow)
     : stream_(stream),
       request_(request),
       folder_(std::move(folder)),
+      watch_(watch),
       allow_(std::move(allow)),
       hearing_(std::move(sessionID)) {}
 
 void OpencodeEvents::translate(const OpencodeEvent& event) {
+  hear(event);
+  watch_.setBusy(hearing_.isBusy() || !requests_.empty());
+}
+
+void OpencodeEvents::hear(const OpencodeEvent& event) {
   struct Kind {
     std::string_view type;
     void (OpencodeEvents::*hear)(const Properties& told);
@@ -94,6 +100,11 @@ void OpencodeEvents::translate(const OpencodeEvent& event) {
   };
   auto told = read<Properties>(event.properties.text);
   auto speaker = hearing_.speakerOf(event, told);
+  if (speaker == OpencodeHearing::Speaker::agent || speaker == OpencodeHearing::Speaker::subagent) watch_.progress();
+  if (auto why = hearing_.hopeless(); !why.empty()) {
+    hopeless_ = Error(why, opencodeRefused);
+    return;
+  }
   bool isSubagent = speaker == OpencodeHearing::Speaker::subagent;
   if (isSubagent && told.status.type == "retry") return hearRetry(told.status);  // the agent waits for it
   auto* kind = std::find_if(std::begin(kinds), std::end(kinds), [&](auto& one) { return one.type == event.type; });
@@ -116,7 +127,7 @@ void OpencodeEvents::finish(std::string_view reply) {
 
 void OpencodeEvents::fail(const Error& error) {
   // The server tells of it twice: as an event, and in its answer to the prompt.
-  if (status_ != "failed") {
+  if (status_ != "failed" || hopeless_) {
     stream_.emit("error", {.message = sanitizeText(error.text(), longestText), .code = "opencode"});
   }
   stream_.emitOutcome("failed");

@@ -10,6 +10,7 @@
 
 #include "agents/adapters/agent_event_stream.h"
 #include "agents/adapters/opencode/opencode_hearing.h"
+#include "agents/adapters/stall_watch.h"
 #include "agents/adapters/waiting_requests.h"
 
 namespace pelora::agents {
@@ -44,9 +45,9 @@ class OpencodeEvents {
   // Whether an action that OpenCode asks for has been allowed without the user.
   using Allow = std::function<bool(const OpencodeAsked& asked)>;
 
-  // `folder` is where the turn works when its request names no place.
+  // `folder` is where the turn works when its request names no place. Each event is a sign of life for `watch`.
   OpencodeEvents(AgentEventStream& stream, const runtime::ExecutionRequest& request, std::string folder,
-                 std::string sessionID, Allow allow);
+                 std::string sessionID, StallWatch& watch, Allow allow);
 
   void begin() { tellStatus("running"); }
 
@@ -61,7 +62,7 @@ class OpencodeEvents {
   void ask(OpencodeAsked asked);
   void tellQuestion(std::string_view kind, runtime::QuestionEvent question);
 
-  // Why waiting for the model's provider is of no use any more. For the thread that calls translate().
+  // Why the turn can't come to an end any more. For the thread that calls translate().
   const std::optional<Error>& hopeless() const { return hopeless_; }
 
   WaitingRequests<OpencodeAsked>& requests() { return requests_; }
@@ -73,6 +74,7 @@ class OpencodeEvents {
     bool operator==(const Usage&) const = default;
   };
 
+  void hear(const OpencodeEvent& event);
   void hearError(const Properties& told);
   void hearStatus(const Properties& told);
   void hearRetry(const opencode::Status& status);
@@ -91,6 +93,7 @@ class OpencodeEvents {
   AgentEventStream& stream_;
   const runtime::ExecutionRequest& request_;
   const std::string folder_;
+  StallWatch& watch_;
   const Allow allow_;
   OpencodeHearing hearing_;
   WaitingRequests<OpencodeAsked> requests_;

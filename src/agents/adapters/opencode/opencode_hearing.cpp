@@ -31,7 +31,26 @@ OpencodeHearing::Speaker OpencodeHearing::speakerOf(const OpencodeEvent& event, 
   auto speaker = named(session);
   const auto& helper = told.part.state.metadata.sessionID;
   if (isOurs(speaker) && !helper.empty()) subagents_.insert(helper);
+  if (isOurs(speaker)) follow(told);
   return speaker;
+}
+
+void OpencodeHearing::follow(const opencode::Properties& told) {
+  const auto& [name, data] = told.error;
+  if (!name.empty() && !told.error.isAbort()) {
+    ++refusals_;
+    refusal_ =
+        firstNonBlank({json::decode<opencode::TroubleData>(data.text).value_or(opencode::TroubleData()).message, name});
+  }
+  const auto& part = told.part;
+  bool isTool = part.type == "tool", runs = isTool && part.state.status == "running" && part.tool != "task";
+  runs ? void(tools_.insert(part.id)) : void(tools_.erase(part.id));
+  if (isTool || !textIn(told).empty()) refusals_ = 0;
+}
+
+std::string OpencodeHearing::hopeless() const {
+  constexpr int most = 3;  // after the first ones it makes room in the conversation, which may help
+  return refusals_ < most ? "" : "The model provider refuses this conversation: " + refusal_;
 }
 
 std::string_view OpencodeHearing::textIn(const opencode::Properties& told) const {

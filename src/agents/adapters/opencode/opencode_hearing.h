@@ -24,13 +24,25 @@ class OpencodeHearing {
   // The same as it goes on with the answer: with an empty line before another message.
   std::string answerIn(const opencode::Properties& told);
 
+  // Whether a tool is at work, which may take long without a word. A sub-agent isn't one: it can stall itself.
+  bool isBusy() const { return !tools_.empty(); }
+
+  // Why the turn can't come to an end: the model's provider refuses each request, and OpenCode never gives up. Empty as
+  // long as the agent gets on.
+  std::string hopeless() const;
+
   // All of it, once the last message is whole.
   std::string wholeAnswer(const opencode::Reply& last) const;
 
  private:
+  void follow(const opencode::Properties& told);
+
   const std::string sessionID_;
   std::set<std::string> subagents_;  // their sessions
   std::set<std::string> aside_;      // messages and parts that are no answer
+  std::set<std::string> tools_;      // that run
+  int refusals_ = 0;                 // since the agent has last got on
+  std::string refusal_;              // the last one
   std::string messageID_, message_;  // what the agent says now
   std::string earlier_;              // and what it has said before, in other messages of the turn
 };

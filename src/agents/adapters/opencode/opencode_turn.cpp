@@ -3,6 +3,7 @@
 #include "agents/adapters/opencode/opencode_exchange.h"
 #include "agents/adapters/opencode/opencode_rules.h"
 #include "base/secrets.h"
+#include "base/tasks.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -17,14 +18,15 @@ Result<> isOver() { return fail("OpenCode session is not active"); }
 }  // namespace
 
 OpencodeTurn::OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client,
-                           std::string sessionID, OpencodeLeave leave, std::string folder)
+                           std::string sessionID, OpencodeLeave leave, std::string folder, Duration longestSilence)
     : request_(std::move(request)),
       client_(std::move(client)),
       sessionID_(std::move(sessionID)),
       leave_(std::move(leave)),
       context_(context.child()),
       stream_(context_, request_, [this](auto sequence) { return fmt::format("{}:{}", request_.segmentID, sequence); }),
-      events_(stream_, request_, std::move(folder), sessionID_, [this](const OpencodeAsked& asked) {
+      watch_({.idle = longestSilence, .whole = 24h}),  // whoever started the turn ends it earlier
+      events_(stream_, request_, std::move(folder), sessionID_, watch_, [this](const OpencodeAsked& asked) {
         return leave_.covers(request_, asked) &&
                client_.replyPermission(context_.within(answerTime), asked.sessionID, asked.requestID, "once");
       }) {}
@@ -47,6 +49,12 @@ void OpencodeTurn::run(const LoadFile& loadFile) {
     if (events_.hopeless()) working.cancel(*events_.hopeless());
     if (stream_.isEndless()) working.cancel();
   };
+  Tasks watching(working);
+  watch_.progress();
+  auto watch = [&](const Context& own) {
+    if (watch_.await(own)) working.cancel(Error("The model has fallen silent", errors::timedOut));
+  };
+  (void)watching.start("opencode watch", watch);  // it does without when there is no thread left
   auto reply =
       promptOpencode(working, client_, sessionID_, prompt, {.heard = hear, .answered = [this] { answered_ = true; }});
   if (reply) return events_.finish(*reply);

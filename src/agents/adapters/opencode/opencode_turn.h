@@ -23,7 +23,7 @@ class OpencodeTurn : public runtime::RunningTurn {
  public:
   // `folder` is where the turn works when its request names no place.
   OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client, std::string sessionID,
-               OpencodeLeave leave, std::string folder);
+               OpencodeLeave leave, std::string folder, Duration longestSilence);
 
   // Until the turn ends, but for close().
   void run(const LoadFile& loadFile);
@@ -58,6 +58,7 @@ class OpencodeTurn : public runtime::RunningTurn {
   const Context context_;
   const Context closed_;
   AgentEventStream stream_;
+  StallWatch watch_;
   OpencodeEvents events_;
   std::atomic<bool> answered_ = false;
 };

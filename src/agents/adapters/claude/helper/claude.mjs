@@ -34,6 +34,7 @@ function environment(mark) {
 
 // One running `claude`, spoken to in JSON lines.
 export class Claude {
+  isLeaving = false; // and hears nothing any more
   #process;
   #asked = new Map(); // what answers our requests, by their ids
 
@@ -102,6 +103,7 @@ export class Claude {
 
   // Lets it leave by itself, or, when it doesn't, ends it.
   async finish() {
+    this.isLeaving = true;
     this.#process.stdin.end();
     const late = setTimeout(() => this.end(), untilKilled);
     await this.ended;
@@ -109,6 +111,7 @@ export class Claude {
   }
 
   async end() {
+    this.isLeaving = true;
     this.#process.kill('SIGTERM');
     const late = setTimeout(() => this.#process.kill('SIGKILL'), untilKilled);
     await this.ended;

@@ -7,7 +7,7 @@ import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
 
 import { Claude, program } from './claude.mjs';
-import { Turn } from './turn.mjs';
+import { isOver, Turn } from './turn.mjs';
 
 const untilDescribed = 20_000; // ms
 
@@ -60,7 +60,7 @@ async function begin(request) {
 
 function running({ nativeSessionRef }) {
   const turn = turns.get(nativeSessionRef);
-  if (!turn) throw new Error('the turn is over');
+  if (!turn) throw isOver();
   return turn;
 }
 

@@ -15,6 +15,8 @@ const uselessTools = ['EnterWorktree', 'CronCreate', 'ScheduleWakeup'];
 
 const limits = { error_max_turns: 'max_turns', error_max_budget_usd: 'max_budget' };
 
+export const isOver = () => Object.assign(new Error('the turn is over'), { code: 'over' });
+
 const refusal = { behavior: 'deny', message: 'Nobody can allow this.' };
 
 // Whether the answer is for a program.
@@ -106,6 +108,7 @@ export class Turn {
   }
 
   steer(text) {
+    if (this.#outcome || this.#claude.isLeaving) throw isOver();
     const uuid = randomUUID();
     this.#unread.add(uuid);
     this.#claude.say({ type: 'user', message: { role: 'user', content: [plain(text)] }, uuid });

@@ -1,4 +1,4 @@
-#include "agents/turns/stall_watch.h"
+#include "agents/adapters/stall_watch.h"
 
 namespace pelora::agents {
 
