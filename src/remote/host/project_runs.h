@@ -1,9 +1,12 @@
 #pragma once
 
+#include <set>
+
 #include "agents/cli/launcher.h"
 #include "agents/runs/runs.h"
 #include "remote/host/capabilities.h"
 #include "remote/host/command_starts.h"
+#include "remote/host/run_reporter.h"
 
 namespace pelora::remote {
 
@@ -35,11 +38,26 @@ class ProjectRuns {
   void tellMissingEnd(const Context& context, const AcceptedCommand& accepted);
 
  private:
+  using RunPointer = std::shared_ptr<agents::AgentRun>;
+
+  struct Backend;  // who does a run
+  Result<Backend> backendOf(const ProjectCodeAgentRunPayload& payload) const;
+  Result<fs::path> remoteProjectWorkspace(const Context& context, std::uint64_t projectID);
+  Result<PreparedWork> prepared(const CommandReference& command, RunPointer run, std::string summary);
+  void begin(const CommandReference& command, const RunPointer& run, const std::shared_ptr<RunReporter>& reporter);
+  void report(const Context& context, const CommandReference& command, RunReporter& reporter);
+
+  RunPointer remoteProjectCodeAgentRun(const CommandReference& command) const;
+  long activeRemoteProjectCodeAgentRuns() const;
+  Result<> checkCapacity() const;
+
   Host& host_;
   agents::Launcher& launcher_;
   agents::Runs& runs_;
   const Capabilities& capabilities_;
   AcceptedCommands& accepted_;
+  std::mutex mutex_;
+  std::multiset<std::uint64_t> reported_;  // the commands whose runs still have a reporter
 };
 
 }  // namespace pelora::remote

@@ -8,21 +8,29 @@
 
 namespace pelora::remote {
 
-// Tells the service what an agent says that it has had started here, about once a second, and in the end how it went.
-// Any thread may call.
+// Tells the service what an agent says that it has had started here, about once a second. Any thread may call.
 class RunReporter {
  public:
-  RunReporter(Host& host, CommandReference command) : host_(host), command_(std::move(command)) {}
+  RunReporter(Host& host, CommandReference command, Duration pause = 1s)
+      : host_(host), command_(std::move(command)), pause_(pause) {}
 
   void output(std::string_view text);  // in pieces, as they come; never waits
+  void finish();                       // nothing more will come
 
-  // Posts what there is until finish() was called and all is told, or the context ends.
+  // Posts whole lines until all is told after finish(), or the context ends. What the service can't be told by then is
+  // left out, and so is the oldest of more than it can be told in time.
   void work(const Context& context);
-  void finish();
 
  private:
+  std::string takeLines(bool isLast);
+  void post(const Context& context, std::string text);
+
   Host& host_;
   const CommandReference command_;
+  const Duration pause_;
+  std::mutex mutex_;
+  std::string waiting_;
+  Context finished_;
 };
 
 // How a run has ended, for the service. Without a record nothing better is known than that it has failed.
