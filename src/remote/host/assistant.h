@@ -11,13 +11,8 @@ namespace pelora::remote {
 class Assistant {
  public:
   Assistant(Host& host, agents::Launcher& launcher, Capabilities& capabilities, Outbox& outbox,
-            AcceptedCommands& accepted, AssistantAnswers& answers)
-      : host_(host),
-        launcher_(launcher),
-        capabilities_(capabilities),
-        outbox_(outbox),
-        accepted_(accepted),
-        answers_(answers) {}
+            AcceptedCommands& accepted, AssistantAnswers& answers);
+  ~Assistant();
 
   // Whether the session has had its end already. If the service hasn't got that, it does now, within 5 s.
   Result<bool> reconcileRemoteAssistantCommand(const Context& context, const CommandReference& command);
@@ -43,12 +38,33 @@ class Assistant {
   Result<> postArtifact(const Context& context, std::string_view conversationID, const std::string& payload);
 
  private:
+  class RemoteAssistantOperation;
+  using OperationPointer = std::shared_ptr<RemoteAssistantOperation>;
+  using Session = std::pair<Account, std::uint64_t>;
+
+  void begin(const OperationPointer& operation, const AssistantCompletePayload& payload);
+  void runRemoteAssistantCompletionOperation(RemoteAssistantOperation& operation,
+                                             const AssistantCompletePayload& payload);
+  Result<std::string> ask(const Context& context, const CommandReference& command,
+                          const AssistantCompletePayload& payload);
+  void finishRemoteAssistantOperation(RemoteAssistantOperation& operation, const Result<std::string>& answer);
+  Result<std::string> finishRemoteAssistant(const CommandReference& command, const Result<std::string>& answer);
+  Result<std::string> postRemoteAssistantTerminalEvent(const CommandReference& command, CommandEvent event);
+  void postRemoteAssistantEvent(const Context& context, const CommandReference& command, CommandEvent event);
+
+  OperationPointer operationOf(const CommandReference& command);
+  void remove(const OperationPointer& operation);
+  void removeOld(const std::lock_guard<std::mutex>& lock);
+
   Host& host_;
   agents::Launcher& launcher_;
   Capabilities& capabilities_;
   Outbox& outbox_;
   AcceptedCommands& accepted_;
   AssistantAnswers& answers_;
+  FailureLog missingLog_{"remote assistant terminal event"};
+  std::mutex mutex_;
+  std::map<Session, OperationPointer> operations_;
 };
 
 }  // namespace pelora::remote

@@ -7,6 +7,11 @@
 
 namespace pelora::remote {
 
+// Whether the request chooses more than model and effort, which only providers of AI turns can be told.
+inline bool hasModelControls(const AssistantCompletePayload& payload) {
+  return !payload.serviceTier.empty() || !payload.controls.empty();
+}
+
 // Has requests answered by whom they name: an agent's program, a provider of AI turns, an installed model or a model
 // server of the user's. Any thread may call.
 class AssistantAnswers {
@@ -15,12 +20,18 @@ class AssistantAnswers {
                    chat::BuilderTools& builder, const Capabilities& capabilities)
       : launcher_(launcher), providers_(providers), models_(models), builder_(builder), capabilities_(capabilities) {}
 
-  // The payload has been checked. The text is as the model gave it, of 16,000 bytes at most. The error stays on this
-  // machine.
+  // The payload has been checked, and has no blanks around its members. The text is as the model gave it, and may be
+  // long. The error stays on this machine.
   Result<std::string> answer(const Context& context, const CommandReference& command,
                              const AssistantCompletePayload& payload);
 
  private:
+  Result<std::string> askProgram(const Context& context, const CommandReference& command,
+                                 const AssistantCompletePayload& payload);
+  Result<std::string> executeRemoteCursorAssistant(const Context& context, const CommandReference& command,
+                                                   const AssistantCompletePayload& payload);
+  Result<std::string> executeRemoteLocalAssistant(const Context& context, const AssistantCompletePayload& payload);
+
   agents::Launcher& launcher_;
   runtime::Adapters& providers_;
   models::Models& models_;

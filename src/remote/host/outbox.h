@@ -27,7 +27,8 @@ class Outbox {
   // Called when the service has got the end of a session, however late.
   using Delivered = std::function<void(const CommandReference& command, const std::string& terminalState)>;
 
-  Outbox(Host& host, Delivered delivered) : host_(host), delivered_(std::move(delivered)) {}
+  Outbox(Host& host, Delivered delivered)
+      : host_(host), database_(host.bridge().database()), delivered_(std::move(delivered)) {}
 
   // Signs the event and stores it. Gives the session's earlier entry when there is one.
   Result<OutboxEntry> persistRemoteAssistantTerminalEvent(const CommandReference& command, CommandEvent event,
@@ -48,7 +49,25 @@ class Outbox {
   Result<> flushDueRemoteAssistantOutbox(const Context& context, const Account& account);
 
  private:
+  // Of a row as it was found.
+  struct Due {
+    std::string eventID;
+    Result<OutboxEntry> entry;
+  };
+  Result<std::vector<Due>> due(const Context& context, const Account& account);
+
+  // Fails with errors::notFound when the session has no end.
+  Result<OutboxEntry> loadRemoteAssistantOutboxSession(const Context& context, const Account& account,
+                                                       std::uint64_t sessionID) const;
+  bool isDelivered(const OutboxEntry& entry) const;
+  Result<> acknowledgeRemoteAssistantOutbox(const Context& context, const OutboxEntry& entry);
+  Result<> noteFailure(const OutboxEntry& entry, const Error& failure);
+  Result<> quarantineMalformed(const std::string& eventID);
+
+  std::shared_ptr<Turns> turnsOf(const std::string& eventID);
+
   Host& host_;
+  Database& database_;
   const Delivered delivered_;
   std::mutex mutex_;
   std::map<std::string, std::weak_ptr<Turns>> delivering_;  // by the ids of events that are being posted

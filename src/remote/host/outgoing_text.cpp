@@ -39,4 +39,8 @@ std::string sanitiseRemoteRunOutput(std::string_view text) { return clean(text, 
 
 std::string sanitiseRemoteAssistantOutput(std::string_view text) { return clean(text, 16000); }
 
+std::string sanitiseRemoteFailure(std::string_view text) {
+  return std::string(text::cutBytes(text::onOneLine(sanitiseRemoteAssistantOutput(text)), 240));
+}
+
 }  // namespace pelora::remote
