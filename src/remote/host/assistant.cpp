@@ -193,10 +193,11 @@ void Assistant::finishRemoteAssistantOperation(RemoteAssistantOperation& operati
     accepted_.forget(command);  // whoever has stopped it is told so
     return operation.finish("cancelled");
   }
-  if (!answer) host_.bridge().logf("remote assistant: {}", sanitiseRemoteFailure(answer.error().text()));
+  const auto& life = host_.bridge().tasks().context();
+  if (!answer) orLog(life, "remote assistant", Result<>(fail("{}", sanitiseRemoteFailure(answer.error().text()))));
   auto outcome = finishRemoteAssistant(command, answer);
+  orLog(life, "remote assistant terminal delivery", outcome);
   if (outcome) return operation.finish(std::move(outcome));
-  host_.bridge().logf("remote assistant terminal delivery: {}", outcome.error().text());
   operation.finish(fail(outcome.error().in("remote assistant terminal delivery is unconfirmed")));
 }
 
@@ -229,7 +230,7 @@ Result<std::string> Assistant::postRemoteAssistantTerminalEvent(const CommandRef
 void Assistant::postRemoteAssistantEvent(const Context& context, const CommandReference& command, CommandEvent event) {
   event.eventID = newRemoteHostRelayID();
   event.occurredAt = Time::now();
-  orLog("remote assistant event", host_.remoteHostPostCommandEvent(context, command, std::move(event)));
+  orLog(context, "remote assistant event", host_.remoteHostPostCommandEvent(context, command, std::move(event)));
 }
 
 Result<std::string> Assistant::stopRemoteAssistantOperationWithin(const CommandReference& stop, Duration limit) {
