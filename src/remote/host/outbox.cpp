@@ -108,10 +108,9 @@ Query takingOver(const Account& account) {
 
 Result<OutboxEntry> Outbox::persistRemoteAssistantTerminalEvent(const CommandReference& command, CommandEvent event,
                                                                 const std::string& terminalState) {
-  OutboxEntry entry{.command = command,
-                    .event = TRY(host_.signEvent(command, std::move(event))),
-                    .terminalState = terminalState,
-                    .deliveryStatus = "pending"};
+  auto signedEvent = TRY(host_.signEvent(command, std::move(event)));
+  OutboxEntry entry{
+      .command = command, .event = std::move(signedEvent), .terminalState = terminalState, .deliveryStatus = "pending"};
   TRY(validateRemoteAssistantOutboxEntry(entry));
   const auto& [service, tenantID, userID] = command.account;
   const auto now = Time::now();
