@@ -82,7 +82,7 @@ TEST_F(ProjectRunsTest, WorkInTheirOwnWorktreeAndGoOnThere) {
 }
 
 TEST_F(ProjectRunsTest, AreStoppedFromElsewhereAndOneAtATime) {
-  machine.program("path/claude", "echo more >> code; sleep 60");
+  machine.program("path/claude", "case \"$*\" in *-p*) echo more >> code; sleep 60;; esac");
   service.send("project.code-agent.run", order);
   EXPECT_EQ(service.acknowledgements(1).at(0)["State"], "completed");
   service.send("project.code-agent.run", order, 6);
