@@ -52,6 +52,15 @@ void AcceptedCommands::forget(const CommandReference& command) {
                        {command.account.service, command.commandID}}));
 }
 
+bool AcceptedCommands::has(const CommandReference& command) const {
+  std::optional<std::int64_t> found;
+  auto looked = database_.read(Context(),
+                               {"SELECT 1 FROM remote_accepted_commands WHERE service = ? AND command_id = ?",
+                                {command.account.service, command.commandID}},
+                               into(found, numberOf(0)));
+  return looked && found;
+}
+
 Result<std::vector<AcceptedCommand>> AcceptedCommands::of(const Context& context, const Account& account) const {
   std::vector<AcceptedCommand> found;
   TRY(database_.read(context,

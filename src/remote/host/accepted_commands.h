@@ -28,6 +28,9 @@ class AcceptedCommands {
   // Once the service has been told the end, or will never take it.
   void forget(const CommandReference& command);
 
+  // Whether it waits still. For whoever has had the list for a while.
+  bool has(const CommandReference& command) const;
+
   // Those of an account, oldest first.
   Result<std::vector<AcceptedCommand>> of(const Context& context, const Account& account) const;
 

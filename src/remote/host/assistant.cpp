@@ -260,7 +260,7 @@ void Assistant::tellMissingEnd(const AcceptedCommand& accepted) {
   auto operation = operationOf(command);
   bool isInHand = operation && operation->command.commandID == command.commandID &&
                   (!operation->done.ended() || operation->result());
-  if (isInHand) return;
+  if (isInHand || !accepted_.has(command)) return;
   CommandEvent event{
       .eventID = accepted.eventID, .kind = "error", .content = hasFailed, .state = "failed", .occurredAt = Time::now()};
   auto stored = outbox_.persistRemoteAssistantTerminalEvent(command, std::move(event), "failed");

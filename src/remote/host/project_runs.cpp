@@ -149,14 +149,12 @@ void ProjectRuns::begin(const CommandReference& command, const RunPointer& run,
 
 void ProjectRuns::report(const Context& context, const CommandReference& command, RunReporter& reporter) {
   reporter.work(context);
-  {
-    std::lock_guard lock(mutex_);
-    reported_.erase(reported_.find(command.commandID));
-  }
   auto accepted = accepted_.of(context, command.account);
   for (const auto& one : accepted.value_or(std::vector<AcceptedCommand>())) {
-    if (one.command.commandID == command.commandID) tellMissingEnd(context, one);
+    if (one.command.commandID == command.commandID) tellEndOf(context, one);
   }
+  std::lock_guard lock(mutex_);
+  reported_.erase(reported_.find(command.commandID));
 }
 
 void ProjectRuns::tellMissingEnd(const Context& context, const AcceptedCommand& accepted) {
@@ -164,6 +162,10 @@ void ProjectRuns::tellMissingEnd(const Context& context, const AcceptedCommand& 
     std::lock_guard lock(mutex_);
     if (reported_.contains(accepted.command.commandID)) return;
   }
+  if (accepted_.has(accepted.command)) tellEndOf(context, accepted);
+}
+
+void ProjectRuns::tellEndOf(const Context& context, const AcceptedCommand& accepted) {
   auto run = runs_.registry().get(accepted.runID);
   auto record = run ? std::optional(run->record()) : std::nullopt;
   if (record && record->running()) return;

@@ -45,6 +45,7 @@ class ProjectRuns {
   Result<fs::path> remoteProjectWorkspace(const Context& context, std::uint64_t projectID);
   Result<PreparedWork> prepared(const CommandReference& command, RunPointer run, std::string summary);
   void begin(const CommandReference& command, const RunPointer& run, const std::shared_ptr<RunReporter>& reporter);
+  void tellEndOf(const Context& context, const AcceptedCommand& accepted);
   void report(const Context& context, const CommandReference& command, RunReporter& reporter);
 
   RunPointer remoteProjectCodeAgentRun(const CommandReference& command) const;

@@ -95,6 +95,8 @@ TEST_F(CommandStartsTest, EndBeforeTheyHaveBegun) {
   fakes::need(starts.begin(second));
   fakes::need(starts.begin(other));
   EXPECT_EQ(next(), "begun");  // another session waits for nobody
+  while (starts.isInHand(other.command) && machine.patience.sleep(1ms)) {
+  }
   EXPECT_TRUE(starts.isInHand(second.command));
   EXPECT_EQ(starts.lastSequenceInHand(RelayCloud::hostID), 2u);
 
