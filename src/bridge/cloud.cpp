@@ -96,6 +96,12 @@ OnlyFor::OnlyFor(Account account) : account_(std::move(account)), former_(std::e
 
 OnlyFor::~OnlyFor() { onlyFor = former_; }
 
+Result<CloudSession> signedIn(const Bridge& bridge, const Account& account) {
+  auto session = sessionOf(*bridge.config());
+  if (!session.token.empty() && session.account == account) return session;
+  return fail(errors::signInExpired, "the account that this belongs to isn't signed in");
+}
+
 Result<> checkReply(const http::ClientResponse& response) {
   if (response.status == 401) {
     return fail(errors::signInExpired, "the sign-in has expired - open Pelora Desktop and sign in again");
@@ -142,6 +148,7 @@ Result<std::string> remoteHostRequest(const Context& context, const CloudSession
   auto request = session.request(method, path);
   if (!body.empty()) request.headers.set("Content-Type", "application/json");
   request.body = std::move(body);
+  request.longestBody = 64 << 20;
   auto response = session.fetch(context, request);
   if (!response) {
     const auto& error = response.error();

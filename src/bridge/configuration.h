@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -28,6 +29,8 @@ struct Config {
   std::string preferredLocalModel;
   bool localModelsDisabled = false, localLoopEnabled = false, remoteAccessEnabled = false;
   std::uint64_t remoteLastCommandSequence = 0;
+  std::map<std::string, std::uint64_t>
+      remoteCommandSequences;                  // the last one of each pairing, by the service's host id
   std::vector<json::Raw> remoteLocalAdapters;  // kept as they are
   int remoteMaxConcurrentRuns = 0, remoteRunMaxMinutes = 0;
   std::string sandboxImage;
@@ -115,6 +118,7 @@ void Config::members(auto&& json) {
   json("local_loop_enabled", localLoopEnabled, json::OmitEmpty);
   json("remote_access_enabled", remoteAccessEnabled, json::OmitEmpty);
   json("remote_last_command_sequence", remoteLastCommandSequence, json::OmitEmpty);
+  json("remote_command_sequences", remoteCommandSequences, json::OmitEmpty);
   json("remote_local_adapters", remoteLocalAdapters, json::OmitEmpty);
   json("remote_max_concurrent_runs", remoteMaxConcurrentRuns, json::OmitEmpty);
   json("remote_run_max_minutes", remoteRunMaxMinutes, json::OmitEmpty);

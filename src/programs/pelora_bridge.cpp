@@ -35,7 +35,9 @@
 #include "models/models.h"
 #include "models/transcription_routes.h"
 #include "programs/tool_server.h"
-#include "remote/host/host.h"
+#include "remote/host/relay.h"
+#include "remote/host/schema.h"
+#include "remote/loop/work_loop.h"
 #include "runtime/turns.h"
 #include "wiki/schema.h"
 
@@ -93,6 +95,9 @@ struct Daemon {
 
   remote::Host host{bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config()))};
+  remote::Relay relay{host, launcher, runs, providers, codexModels, models, builder};
+  remote::Phases phases{launcher, runs, repositories, builds, roles, models};
+  remote::WorkLoop workLoop{bridge, phases};
 
   Toolbox toolbox{bridge};
   chat::LocalChat localChat{bridge, toolbox, wiki, models, answers};
@@ -104,7 +109,10 @@ struct Daemon {
 
   void renew(bool newAccount) {
     skills.restart();
-    if (newAccount) renewAgents();
+    if (!newAccount) return;
+    renewAgents();
+    relay.letGo();
+    workLoop.letGo();
   }
   void renewAgents() {
     codexModels.forget();
@@ -130,6 +138,8 @@ struct Daemon {
             skills.room(),
             terminals.room(),
             host.room(),
+            relay.room(),
+            workLoop.room(),
             mcp::room(toolbox),
             sandboxTurn.room(runs.registry()),
             legacyGenerationEnabled() ? localChat.room() : turns.room()};
@@ -137,7 +147,7 @@ struct Daemon {
 };
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
-  TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema()}));
+  TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema(), remote::schema()}));
   auto guard = guardAgainstKill(agents::killNoteOf(*bridge.config()));
   if (!guard) bridge.logf("agents would outlive a kill: {}", guard.error().text());
   orLog("agents left by an earlier run", bridge.tasks().start("left agents", clearUp));

@@ -133,6 +133,18 @@ Result<> checkProgram(Launcher& launcher, const Context& context, const ModelAcc
   return checkModel(access);
 }
 
+// OpenCode needs no key for a model of this machine, or with its own sign-in, for which the model is named as its
+// program takes it.
+ModelAccess accessOf(const AgentRun& agentRun) {
+  if (auto inputs = agentRun.inputs(); !inputs->access.cli.empty()) return inputs->access;
+  const auto run = agentRun.record();
+  ModelAccess access{.cli = run.cli, .model = run.cliModel, .openRouterModel = run.model};
+  if (run.cli == "opencode" && !run.backendCredentialNeeded) {
+    access.engineProvider = run.model == run.cliModel ? "subscription" : "local";
+  }
+  return access;
+}
+
 bool RunRequest::isAsk() const { return text::lower(text::trim(mode)) == "ask"; }
 
 Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& context, RunRegistry& runs,
