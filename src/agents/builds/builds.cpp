@@ -98,16 +98,6 @@ RunInputs inputsOf(const BuildRequest& request, ModelAccess access) {
           .unattended = request.unattended};
 }
 
-// After a restart, of what isn't sealed. OpenCode needs no key for a model of this machine, or with its own sign-in,
-// for which the model is named as its program takes it.
-ModelAccess accessOf(const RunRecord& run) {
-  ModelAccess access{.cli = run.cli, .model = run.cliModel, .openRouterModel = run.model};
-  if (run.cli == "opencode" && !run.backendCredentialNeeded) {
-    access.engineProvider = run.model == run.cliModel ? "subscription" : "local";
-  }
-  return access;
-}
-
 // A resume says anew all that isn't the work itself.
 BuildRequest settingsFor(const RunRecord& run, std::optional<BuildRequest> runtime) {
   BuildRequest request = std::move(runtime).value_or(BuildRequest());
