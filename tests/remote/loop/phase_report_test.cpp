@@ -129,24 +129,34 @@ TEST_F(PhaseReport, LeavesAPhaseAloneThatThisMachineHasLost) {
 }
 
 TEST_F(PhaseReport, EndsWhenTheServiceSaysSo) {
-  auto untilEnd = [](const Context& context, auto&) -> Result<LocalLoopBuildOutcome> {
-    return fail(context.sleep(1min).error());
-  };
   answer("event", 200, R"({"Cancelled":true})");
   carryOut("build");  // before it began
   EXPECT_EQ(told("8/event").size(), 1u);
 
-  engine.building = untilEnd;
+  engine.building = [](const Context& context, const LocalLoopProgress& progress) -> Result<LocalLoopBuildOutcome> {
+    progress(1, "Iteration 1 of 5");
+    return fail(context.sleep(1min).error());
+  };
   answer("renew", 200, R"({"Cancelled":true})");
   carryOut("build", {.renew = 1ms});
-  EXPECT_EQ(told("8/event").size(), 2u);
+  EXPECT_FALSE(lastEvent().contains("Detail"));
+  EXPECT_TRUE(engine.done.empty());
+}
 
-  // A stop is acknowledged once its agent has ended, however long the network is away.
-  answer("renew", 200, R"({"StopCheckpointID":6})");
+TEST_F(PhaseReport, AcknowledgesAStopOnceItsAgentHasEnded) {
+  bool hasEnded = false;
+  engine.building = [&](const Context& context, const LocalLoopProgress& progress) -> Result<LocalLoopBuildOutcome> {
+    progress(1, "Iteration 1 of 5");
+    auto slept = context.sleep(1min);
+    hasEnded = told("8/event").size() == 2;
+    return fail(slept.error());
+  };
   answer("event", 200);
+  answer("event", 200, R"({"StopCheckpointID":6})");
   answer("event", 503);
-  carryOut("build", {.renew = 1ms, .pause = 1ms});
-  ASSERT_EQ(told("8/event").size(), 5u);
+  carryOut("build");
+  EXPECT_TRUE(hasEnded);
+  EXPECT_EQ(told("8/event").size(), 4u);
   EXPECT_EQ(lastEvent()["StopCheckpointID"], 6);
   EXPECT_EQ(lastEvent()["StopAcknowledged"], true);
   EXPECT_THAT(engine.done, ElementsAre("paused"));

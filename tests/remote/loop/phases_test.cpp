@@ -57,7 +57,10 @@ class PhasesTest : public testing::Test, protected agents::Workplace {
     return run;
   }
   LocalLoopBuildOutcome build() { return fakes::need(phases.build(context, phase(), ignore)); }
-  std::string published() const { return git({"show", "feature/login:code"}, origin); }
+  std::string published(const std::string& file) const {  // on the work branch
+    git({"fetch", "-q"});
+    return git({"show", "origin/feature/login:" + file});
+  }
 
   const Context context;
   const LocalLoopProgress ignore = [](auto, auto&) {};
@@ -87,8 +90,8 @@ TEST_F(PhasesTest, BuildAndBringTheResultToTheWorkBranch) {
   EXPECT_THAT(outcome.summary, HasSubstr("- Independent review: pass"));
   EXPECT_THAT(outcome.summary, HasSubstr("- [x] The repository diff implements the approved scope"));
   fakes::need(phases.push(context, phase(), outcome));
-  EXPECT_EQ(git({"rev-parse", "feature/login"}, origin), outcome.headSHA);
-  EXPECT_EQ(published(), "done");
+  EXPECT_EQ(published("code"), "done");
+  EXPECT_EQ(git({"rev-parse", "origin/feature/login"}), outcome.headSHA);
 
   agent.work = [](auto&, auto&) { return Result<>(); };
   auto other = phase();
@@ -111,10 +114,9 @@ TEST_F(PhasesTest, GiveAResultAgainUntilTheServiceHasIt) {
   auto second = build();
   EXPECT_NE(second.headSHA, first.headSHA);
   fakes::need(phases.push(context, phase(), second));
-  EXPECT_EQ(published(), "better");
+  EXPECT_EQ(published("code"), "better");
   phases.noteTold(second);
 
-  git({"fetch", "-q"});
   git({"switch", "-q", "feature/login"});
   write("app/code", "Ann's\n");
   commitAll("By hand");
@@ -123,7 +125,7 @@ TEST_F(PhasesTest, GiveAResultAgainUntilTheServiceHasIt) {
   ASSERT_FALSE(refused);
   EXPECT_THAT(refused.error().text(), StartsWith("git push feature/login failed: "));
   EXPECT_FALSE(refused.error().is(localLoopTransient));
-  EXPECT_EQ(published(), "Ann's");
+  EXPECT_EQ(published("code"), "Ann's");
 }
 
 TEST_F(PhasesTest, ReviewWhatTheBuildHasPushed) {
@@ -133,7 +135,7 @@ TEST_F(PhasesTest, ReviewWhatTheBuildHasPushed) {
   EXPECT_THAT(agent.tasks.back(), HasSubstr("+done"));
   EXPECT_EQ(outcome.title, "AI review round 1");
   fakes::need(phases.push(context, phase("review"), outcome));
-  EXPECT_EQ(published(), "reviewed");
+  EXPECT_EQ(published("code"), "reviewed");
 
   // Once more, as if the service hadn't heard of it.
   auto turns = agent.tasks.size();
@@ -166,7 +168,7 @@ TEST_F(PhasesTest, GoOnInTheWorkspaceOfAStoppedOne) {
   EXPECT_EQ(outcome.localRun, "run-1");
   EXPECT_THAT(agent.tasks.back(), HasSubstr("User decision: go on"));
   fakes::need(phases.push(context, next, outcome));
-  EXPECT_EQ(git({"show", "feature/login:half"}, origin), "half");
+  EXPECT_EQ(published("half"), "half");
 
   next.runID = 9;
   EXPECT_THAT(phases.build(context, next, ignore).error().text(), StartsWith("The stopped phase workspace could not"));
