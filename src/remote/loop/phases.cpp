@@ -259,6 +259,7 @@ Result<agents::RunRecord> Phases::finishedRun(const Context& context, const Code
     const auto& error = begun.error();
     return fail(error.is(agents::cloneFailed) ? phaseError(error.text()) : Error(error.text()));
   }
+  (*begun)->update([](agents::RunRecord& record) { record.localLoopPaused &= !record.running(); });
   while (auto number = watch->iterations.pop(Context())) {
     progress(*number, fmt::format("Iteration {} of {}", *number, most));
   }
@@ -294,13 +295,12 @@ void Phases::noteTold(const LocalLoopBuildOutcome& outcome) {
   if (local) remote::noteTold(Context().within(10s), local->record(), outcome.headSHA);
 }
 
-// Two weeks after a run has finished, its workspace may go. This one hasn't finished yet.
 void Phases::notePaused(const CodeAgentLocalLoopRun& run) {
   auto stopped = findRun(runs_.registry(), [&](const auto& record) { return isOf(record, run); });
   auto local = stopped ? runs_.registry().get(stopped->id) : nullptr;
   auto held = local ? local->lifecycle.take(Context().within(10s)) : fail("there is none");
   if (!held || local->record().state != "stopped") return;
-  local->update([](agents::RunRecord& record) { record.finishedAt = {}; });
+  local->update([](agents::RunRecord& record) { record.localLoopPaused = true; });
   orLog("[local-loop] paused run", agents::persistRunManifest(*launcher_.bridge().config(), local->record()));
 }
 

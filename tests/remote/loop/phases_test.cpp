@@ -1,6 +1,7 @@
 #include "remote/loop/phases.h"
 
 #include "agents/roles/scripted_roles.h"
+#include "agents/runs/run_manifests.h"
 #include "agents/workplace.h"
 #include "base/json_value.h"
 #include "remote/loop/work_branch.h"
@@ -128,6 +129,18 @@ TEST_F(PhasesTest, GiveAResultAgainUntilTheServiceHasIt) {
   EXPECT_EQ(published("code"), "Ann's");
 }
 
+// Hooks are whatever the agent has made of them.
+TEST_F(PhasesTest, PushLargeFilesButRunNoHooks) {
+  auto outcome = build();
+  const fs::path clone = runs.registry().get("run-1")->record().workspace;
+  program(clone / ".git/hooks/pre-push", "touch ~/hooked");
+  program("path/git-lfs", "echo $1 $2 >~/lfs");
+  write(clone / ".git/lfs/objects/1", "large");
+  fakes::need(phases.push(context, phase(), outcome));
+  EXPECT_EQ(read("lfs"), "push origin\n");
+  EXPECT_EQ(read("hooked"), "(none)");
+}
+
 TEST_F(PhasesTest, ReviewWhatTheBuildHasPushed) {
   fakes::need(phases.push(context, phase(), build()));
   agent.work = PlayedAgent::writes("reviewed\n");
@@ -154,7 +167,9 @@ TEST_F(PhasesTest, GoOnInTheWorkspaceOfAStoppedOne) {
   EXPECT_EQ(stopped.stopReason, "cancelled");
   EXPECT_EQ(stopped.headSHA, "");
   phases.notePaused(phase());
-  EXPECT_FALSE(runs.registry().get("run-1")->record().finishedAt);  // else it would be cleared away in time
+  auto waiting = runs.registry().get("run-1")->record();
+  waiting.finishedAt = Time::now() - 30 * 24h;
+  EXPECT_FALSE(agents::isOld(waiting));  // however long the decision takes
 
   auto state = phases.inspect(context, {.tenantID = 3, .runID = 8, .account = bridge.account()});
   EXPECT_EQ(state.inspectionError, "");
