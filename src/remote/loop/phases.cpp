@@ -295,12 +295,21 @@ void Phases::noteTold(const LocalLoopBuildOutcome& outcome) {
   if (local) remote::noteTold(Context().within(10s), local->record(), outcome.headSHA);
 }
 
+// The agent may have been done when the stop came. Its result hasn't been told then, and goes on from there as well.
 void Phases::notePaused(const CodeAgentLocalLoopRun& run) {
-  auto stopped = findRun(runs_.registry(), [&](const auto& record) { return isOf(record, run); });
-  auto local = stopped ? runs_.registry().get(stopped->id) : nullptr;
-  auto held = local ? local->lifecycle.take(Context().within(10s)) : fail("there is none");
-  if (!held || local->record().state != "stopped") return;
-  local->update([](agents::RunRecord& record) { record.localLoopPaused = true; });
+  const auto context = Context().within(10s);
+  auto newest = findRun(runs_.registry(), [&](const auto& record) { return isOf(record, run); });
+  auto local = newest ? runs_.registry().get(newest->id) : nullptr;
+  auto held = local ? local->lifecycle.take(context) : fail("there is none");
+  if (!held) return;
+  const auto record = local->record();
+  auto commit = resultOf(context, record).value_or("");
+  bool isUntold = record.state == "done" && !commit.empty() && !isTold(context, record, commit);
+  if (record.state != "stopped" && !isUntold) return;
+  local->update([](agents::RunRecord& record) {
+    record.state = "stopped";
+    record.localLoopPaused = true;
+  });
   orLog("[local-loop] paused run", agents::persistRunManifest(*launcher_.bridge().config(), local->record()));
 }
 

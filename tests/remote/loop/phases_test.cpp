@@ -190,6 +190,15 @@ TEST_F(PhasesTest, GoOnInTheWorkspaceOfAStoppedOne) {
   EXPECT_THAT(phases.inspect(context, {.tenantID = 3, .runID = 9}).inspectionError, Not(IsEmpty()));
 }
 
+// Else nobody could see what is there, nor have it go on.
+TEST_F(PhasesTest, CountAsStoppedWhenTheStopCameBeforeTheResultWasTold) {
+  auto outcome = build();
+  phases.notePaused(phase());
+  EXPECT_EQ(runs.registry().get(outcome.localRun)->record().state, "stopped");
+  auto state = phases.inspect(context, {.tenantID = 3, .runID = 8, .account = bridge.account()});
+  EXPECT_EQ(state.inspectionError, "");
+}
+
 TEST_F(PhasesTest, ScopeWhatSomebodyAskedFor) {
   auto run = phase("scope");
   run.baseBranch.clear();
