@@ -12,8 +12,6 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr std::size_t mostAnswers = 6;  // then the user has been asked enough
-
 struct InterviewRequest {
   ModelAccess access;  // of the planner
   PlannerChoice planner;
@@ -95,19 +93,6 @@ Result<> checkCredentials(Bridge& bridge, InterviewRequest& request) {
   if (planner == "opencode") TRY(unsealOpenRouter(bridge, request.access));
   TRY(prepareSubscriptionEnvironment(bridge, request.access));
   return {};
-}
-
-// One that only asks again what is wanted is told to finish with what it has.
-InterviewAnswer askOrFinish(Roles& roles, const Context& context, const RoleTask& task,
-                            const std::vector<InterviewTurn>& answers, const DetectedCommands& detected) {
-  auto turn = runInterviewTurn(roles, context, task, answers, detected, answers.size() >= mostAnswers);
-  auto requested = answers.empty() ? "" : text::trimmed(answers.front().answer);
-  bool isStuck =
-      turn.reply && !turn.reply->done && !requested.empty() && isGenericTaskRestatement(turn.reply->question);
-  if (!isStuck) return turn;
-  turn = runInterviewTurn(roles, context, task, answers, detected, true);
-  if (turn.reply) turn.reply = ensureCompletedInterviewReply(std::move(*turn.reply), requested);
-  return turn;
 }
 
 std::optional<std::vector<std::string>> optionsOf(const InterviewReply& reply) {

@@ -6,6 +6,8 @@ namespace pelora::agents {
 
 namespace {
 
+constexpr std::size_t mostAnswers = 6;  // then the user has been asked enough
+
 constexpr auto interviewInstructions =
     "You are a senior engineer running a short requirements interview before an autonomous coding agent starts work. "
     "Given the conversation so far, decide whether there is enough to write a precise spec and a checklist of "
@@ -83,6 +85,18 @@ InterviewAnswer runInterviewTurn(Roles& roles, const Context& context, const Rol
   bool isOfSkills = answer.evidence.failure && answer.evidence.failure->code == "skill_resolution";
   if (isOfSkills) error = error.in("load plan profile skills");
   return {Failure(std::move(error)), std::move(answer.evidence)};
+}
+
+InterviewAnswer askOrFinish(Roles& roles, const Context& context, const RoleTask& task,
+                            const std::vector<InterviewTurn>& answers, const DetectedCommands& detected) {
+  auto turn = runInterviewTurn(roles, context, task, answers, detected, answers.size() >= mostAnswers);
+  auto requested = answers.empty() ? "" : text::trimmed(answers.front().answer);
+  bool isStuck =
+      turn.reply && !turn.reply->done && !requested.empty() && isGenericTaskRestatement(turn.reply->question);
+  if (!isStuck) return turn;
+  turn = runInterviewTurn(roles, context, task, answers, detected, true);
+  if (turn.reply) turn.reply = ensureCompletedInterviewReply(std::move(*turn.reply), requested);
+  return turn;
 }
 
 bool isGenericTaskRestatement(std::string_view question) {

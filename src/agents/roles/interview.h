@@ -45,6 +45,10 @@ InterviewAnswer runInterviewTurn(Roles& roles, const Context& context, const Rol
                                  const std::vector<InterviewTurn>& answers, const DetectedCommands& detected,
                                  bool forceDone);
 
+// The same, but a model that has asked enough, or only asks again what is wanted, is told to finish with what it has.
+InterviewAnswer askOrFinish(Roles& roles, const Context& context, const RoleTask& task,
+                            const std::vector<InterviewTurn>& answers, const DetectedCommands& detected);
+
 // Whether a question only asks again what is wanted.
 bool isGenericTaskRestatement(std::string_view question);
 

@@ -26,6 +26,8 @@ struct CodeAgentLocalLoopInspection {
   std::uint64_t tenantID = 0, runID = 0, checkpointID = 0;
   std::string requestToken;  // to be told with the answer
 
+  Account account;  // as of a run
+
   void members(auto&& json) {
     json("TenantID", tenantID);
     json("RunID", runID);
@@ -66,6 +68,8 @@ struct CodeAgentLocalLoopRun {
   std::string prURL;
   Time leaseUntil;
   std::optional<CodeAgentLocalLoopGate> gate;
+
+  Account account;  // for which it was claimed; not of the message
 
   void members(auto&& json) {
     json("LifecycleProfileTenantCode", lifecycleProfileTenantCode);

@@ -11,6 +11,9 @@ class LocalLoopClient {
  public:
   LocalLoopClient(Bridge& bridge, Account account) : bridge_(bridge), account_(std::move(account)) {}
 
+  // Whether this machine still works for its user, signed in or not.
+  bool isForUser() const { return accountOf(*bridge_.config()) == account_; }
+
   Result<LocalLoopClaimResult> claim(const Context& context, const std::vector<std::string>& engines) const;
   Result<CodeAgentLocalLoopLease> renew(const Context& context, std::uint64_t run) const;
   Result<LocalLoopEventResult> event(const Context& context, std::uint64_t run,
