@@ -93,9 +93,12 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   TRY(localLoopValidBranch(branch));
   if (isBuild) TRY(agents::gitAnswer(pushing, repository, {"update-ref", pushedNote(run, commit), commit}));
 
-  auto push = [&](std::vector<std::string> arguments) {
+  // Nobody has seen the changes, and an agent may have left hooks.
+  auto push = [&](const std::vector<std::string>& options) {
+    std::vector<std::string> arguments{"-c", "core.hooksPath=/dev/null", "push"};
+    arguments.insert(arguments.end(), options.begin(), options.end());
     arguments.insert(arguments.end(), {"origin", fmt::format("{}:{}", commit, target)});
-    return agents::pushWithoutHooks(pushing, repository, std::move(arguments), silent);
+    return agents::gitRun(pushing, repository, std::move(arguments), silent);
   };
   auto pushed = pushLargeFiles(pushing, repository, run.branch);
   if (pushed.succeeded()) pushed = push({});
