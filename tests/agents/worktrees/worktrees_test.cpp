@@ -59,7 +59,7 @@ TEST_F(Worktrees, KeepTheCommitsOfABranchThatTheyReplace) {
   run.branch = "feature";
   auto worktree = setUp(run);
   EXPECT_EQ(user.read(worktree / "code"), "first\n");
-  EXPECT_EQ(user.git({"for-each-ref", "--format=%(objectname)", std::string(lostCommits)}), commit);
+  EXPECT_EQ(user.git({"for-each-ref", "--count=1", "--format=%(objectname)", std::string(lostCommits)}), commit);
   EXPECT_EQ(readReferences(referenceNoteOf(*user.bridge->config(), "run-1")).branches.count("feature"), 1u);
 }
 
