@@ -88,6 +88,7 @@ Result<> BuildWorker::prepare() {
   tellPlanner();
   TRY(prepareRun(bridge_, context_, *run_, [this](const std::string& step) { emit_(step + "\n"); }));
   auto run = run_->record();
+  project_ = projectFolderOf(context_, run);
   criteria_ = readBaseReviewCriteria(context_, run.folder(), baseOf(context_, run.folder(), run));
   return pinCommands();
 }
@@ -103,7 +104,7 @@ void BuildWorker::tellPlanner() {
 Result<> BuildWorker::pinCommands() {
   auto run = run_->record();
   DetectedCommands commands{request_.testCmd, request_.buildCmd};
-  pinVerificationCommands(commands, detectBuildTestCommands(run.folder()), run);
+  pinVerificationCommands(commands, detectBuildTestCommands(project_), run);
   run_->update([&](RunRecord& record) {
     record.buildCmd = run.buildCmd;
     record.testCmd = run.testCmd;
@@ -129,7 +130,7 @@ AutoBuildDeps BuildWorker::collaborators() {
   deps.diff = [this](auto& context) { return diff(context); };
   deps.prepare = [this](auto& context) { return refreshDependencies(context); };
   deps.runCmd = [this](auto& context, auto& command) {
-    auto [output, ok] = runShellCommand(context, run_->record().folder(), command);
+    auto [output, ok] = runShellCommand(context, project_, command);
     return CommandOutcome{command, runtime::withoutSecrets(output), ok};
   };
   deps.judge = [this](auto& context, auto diff, auto verification) {
@@ -155,7 +156,7 @@ Result<> BuildWorker::runAgent(const Context& context, const std::string& task) 
   auto done = way->run(context, {.run = run,
                                  .order = inputs_,
                                  .credentials = run_->credentials(),
-                                 .folder = run.folder(),
+                                 .folder = project_,
                                  .prompt = task,
                                  .generation = generation_,
                                  .output = emit_,

@@ -55,6 +55,7 @@ class BuildWorker {
   const std::shared_ptr<Generation> generation_;
   const std::shared_ptr<const RunInputs> inputs_;
   const Emit emit_;
+  fs::path project_;  // in its worktree, where the agent begins and the commands run
   ReviewCriteria criteria_;
   ReviewLimiter limiter_{11};
   std::string commit_;  // the last one, until the agent goes on

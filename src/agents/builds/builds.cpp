@@ -314,7 +314,7 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
 
 Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Context& life, ResumeRequest request,
                                                  BuildHooks hooks) {
-  auto run = runs_.registry().get(text::trimmed(request.runID));
+  auto run = runs_.registry().get(accountOf(*bridge_.config()), text::trimmed(request.runID));
   if (!run) return fail(errors::notFound, "run not found");
   auto attempt = request.continuationAttemptID;
   auto isRepeated = [&] { return attempt != 0 && run->record().continuationAttemptID == attempt; };
