@@ -7,7 +7,7 @@ namespace pelora {
 
 namespace {
 
-thread_local const Account* onlyFor = nullptr;
+thread_local const CloudSession* onlyFor = nullptr;
 
 // A service that talks JSON never begins like this.
 bool isPage(const http::ClientResponse& response) { return text::trim(response.body).starts_with('<'); }
@@ -87,12 +87,12 @@ CloudSession sessionOf(const Config& config) { return {accountOf(config), config
 
 Result<CloudSession> signedIn(const Bridge& bridge) {
   auto session = sessionOf(*bridge.config());
-  if (session.token.empty()) return fail("nobody is signed in - open Pelora Desktop and sign in there");
-  if (!onlyFor || session.account == *onlyFor) return session;
-  return fail(errors::denied, "another workspace was opened before this was done, so nothing has been done");
+  if (onlyFor && session.account != onlyFor->account) session = *onlyFor;  // else the token may have been renewed
+  if (!session.token.empty()) return session;
+  return fail("nobody is signed in - open Pelora Desktop and sign in there");
 }
 
-OnlyFor::OnlyFor(Account account) : account_(std::move(account)), former_(std::exchange(onlyFor, &account_)) {}
+OnlyFor::OnlyFor(CloudSession asker) : asker_(std::move(asker)), former_(std::exchange(onlyFor, &asker_)) {}
 
 OnlyFor::~OnlyFor() { onlyFor = former_; }
 

@@ -39,21 +39,21 @@ struct CloudSession {
 // Signed in or not.
 CloudSession sessionOf(const Config& config);
 
-// Fails when nobody is, and for an OnlyFor when it is somebody else.
+// Fails when nobody is.
 Result<CloudSession> signedIn(const Bridge& bridge);
 
-// While it lives, signedIn() gives this account on this thread or none: what somebody has asked for is done for them,
-// or not at all once another workspace is open.
+// While it lives, signedIn() gives no other account on this thread: what somebody has asked for is done for them, under
+// the sign-in that they had then, also once another workspace is open.
 class OnlyFor {
  public:
-  explicit OnlyFor(Account account);
+  explicit OnlyFor(CloudSession asker);
   ~OnlyFor();
   OnlyFor(const OnlyFor&) = delete;
   OnlyFor& operator=(const OnlyFor&) = delete;
 
  private:
-  const Account account_;
-  const Account* const former_;
+  const CloudSession asker_;
+  const CloudSession* const former_;
 };
 
 // For work that goes on for long: the sign-in of the account that it began under, as it is now. Fails with

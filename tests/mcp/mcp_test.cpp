@@ -114,16 +114,18 @@ TEST_F(MCP, TheRouteAnswersMessagesAndTakesNotifications) {
   EXPECT_EQ(send("POST", "{").first, 400);
 }
 
-TEST_F(MCP, WhatSomebodyAskedForIsDoneForNobodyElse) {
+TEST_F(MCP, WhatSomebodyAskedForIsDoneForThem) {
   add("create", [this](const Context&, const json::Raw&) -> Result<json::Raw> {
-    EXPECT_TRUE(signedIn(*bridge));
-    fakes::need(bridge->configuration().update([](Config& config) { config.tenantID = 4; }));
-    return textResult(TRY(signedIn(*bridge)).token);
+    fakes::need(bridge->configuration().update([](Config& config) {
+      config.tenantID = 4;
+      config.accessToken = "token-4";
+    }));
+    return textResult(fakes::need(signedIn(*bridge)).token);
   });
   constexpr auto call = R"({"id":1,"method":"tools/call","params":{"name":"create"}})";
   auto reply = fakes::call(room(toolbox), "POST", "/mcp/messages", call);
-  EXPECT_NE(reply.body.find("another workspace was opened"), reply.body.npos) << reply.body;
-  EXPECT_TRUE(signedIn(*bridge));
+  EXPECT_NE(reply.body.find("access-token"), reply.body.npos) << reply.body;
+  EXPECT_EQ(fakes::need(signedIn(*bridge)).token, "token-4");
 }
 
 TEST_F(MCP, ACallEndsWhenItsPageHangsUp) {
