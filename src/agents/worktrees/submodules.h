@@ -17,7 +17,9 @@ bool hasSubmodules(const Context& context, const fs::path& worktree);
 Result<std::vector<fs::path>> submodulesChangedBy(const Context& context, const RunRecord& run);
 
 // Takes the commits at which they stand over into the user's own submodules, or into the repository where one isn't
-// checked out: "refs/pelora-agent/kept/<run>/<commit>".
+// checked out: "refs/pelora-agent/kept/<run>/<commit>". Those that others have stay where they are. Some can't ever be
+// kept, as an agent has fetched or left a part of the repository only: then this keeps all others, and fails so.
+inline constexpr ErrorKind incompleteSubmodule{"incomplete submodule"};
 Result<> keepSubmoduleCommits(const Context& context, const RunRecord& run, const fs::path& worktree);
 
 }  // namespace pelora::agents
