@@ -282,9 +282,9 @@ Result<> Draft::finish(Result<> (*move)(const fs::path& from, const fs::path& to
   return {};
 }
 
-Result<TemporaryFolder> TemporaryFolder::make(std::string_view prefix) {
+Result<TemporaryFolder> TemporaryFolder::make(std::string_view prefix, fs::path parent) {
   std::error_code none;
-  auto parent = fs::temp_directory_path(none);
+  if (parent.empty()) parent = fs::temp_directory_path(none);
   if (none) return fail("temporary folder: {}", text::lower(none.message()));
   TemporaryFolder folder;
   do {

@@ -133,11 +133,11 @@ class Draft {
   Descriptor descriptor_;  // closed once the draft has its name
 };
 
-// A folder of the system's temporary one that only this user may enter, removed with all it holds when
-// its owner goes.
+// A folder that only this user may enter, removed with all it holds when its owner goes. It lies in the system's
+// temporary one, or in `parent`.
 class TemporaryFolder {
  public:
-  static Result<TemporaryFolder> make(std::string_view prefix);
+  static Result<TemporaryFolder> make(std::string_view prefix, fs::path parent = {});
   TemporaryFolder(TemporaryFolder&&) = default;
   ~TemporaryFolder();
 

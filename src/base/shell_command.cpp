@@ -388,6 +388,8 @@ bool isShell(std::string_view program) {
   return text::isOneOf(program.substr(program.rfind('/') + 1), shells);
 }
 
+std::string shellQuoted(std::string_view word) { return "'" + text::replaceAll(std::string(word), "'", "'\\''") + "'"; }
+
 std::optional<std::string> withoutShell(std::string_view command) {
   std::vector<std::string> words;
   std::vector<ShellCommand> none;

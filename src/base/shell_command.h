@@ -10,6 +10,9 @@ namespace pelora {
 
 bool isShell(std::string_view program);  // "bash", "/bin/zsh"
 
+// A word of a command line, whatever it holds.
+std::string shellQuoted(std::string_view word);
+
 // What `/bin/bash -lc '…'` runs. None for a command that is more than that, or something else.
 std::optional<std::string> withoutShell(std::string_view command);
 std::optional<std::string> withoutShell(const std::vector<std::string>& words);

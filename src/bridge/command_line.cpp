@@ -13,7 +13,7 @@ const char usage[] =
                              desktop application and local programs over HTTP
   --runtime desktop|hosted   the runtime profile (default: desktop)
   --config FILE              the configuration (default: the user's own)
-  --mcp-context FILE         for whom an agent works; read once, then deleted
+  --mcp-context FILE         for whom an agent works
   --port N                   where the daemon listens on 127.0.0.1 (default: a free port)
   --version, -v              print the version
 )";

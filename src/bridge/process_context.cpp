@@ -29,6 +29,8 @@ constexpr auto neededByTools = {"WHISPER_DIR", "PELORA_TOOLS_DIR", "PELORA_BUNDL
                                 "NO_PROXY",    "http_proxy",       "https_proxy",
                                 "all_proxy",   "no_proxy"};
 
+bool isForTools(const std::string& name) { return text::isOneOf(name, neededByTools) || name == noQuestionsVariable; }
+
 std::string variable(const char* name) { return text::trimmed(environmentVariable(name)); }
 
 }  // namespace
@@ -74,21 +76,19 @@ MCPProcessContext newMCPProcessContext(const Account& account, std::string conve
           .internalSecret = internalLoopbackSecret()};
 }
 
-Result<MCPProcessContextFile> writeMCPProcessContext(const fs::path& folder, const MCPProcessContext& context) {
+Result<fs::path> writeMCPProcessContext(const fs::path& folder, const MCPProcessContext& context) {
   if (context.internalSecret.empty()) return fail("MCP process context requires an internal secret");
   auto file = folder / fmt::format(".pelora-mcp-context-{}.json", randomHex(8));
   TRY(files::create(file, json::encode(context) + "\n"));
-  return MCPProcessContextFile{file, [file] { (void)files::remove(file); }};
+  return file;
 }
 
 Result<> applyMCPProcessContext(const fs::path& file) {
-  auto path = fs::absolute(file);
-  auto text = files::read(path, longestContext);
+  auto text = files::read(file, longestContext);
   if (!text && text.error().is(errors::tooLarge)) return fail("MCP process context is too large");
   if (!text) return fail(text.error());
   auto context = TRY_IN("MCP process context", json::decode<MCPProcessContext>(*text));
   if (context.internalSecret.empty()) return fail("MCP process context is missing the internal secret");
-  TRY(files::remove(path));  // first, so that no second process can take it over
 
   auto variables = variablesOf({.conversationID = context.conversationID,
                                 .nonce = context.toolNonce,
@@ -102,7 +102,8 @@ Result<> applyMCPProcessContext(const fs::path& file) {
   variables.emplace_back(tenantVariable, std::to_string(context.account.tenantID));
   variables.emplace_back(userVariable, std::to_string(context.account.userID));
   variables.emplace_back(secretVariable, context.internalSecret);
-  variables.insert(variables.end(), context.environment.begin(), context.environment.end());
+  std::copy_if(context.environment.begin(), context.environment.end(), std::back_inserter(variables),
+               [](const auto& variable) { return isForTools(variable.first); });
   for (const auto& [name, value] : variables) ::setenv(name.c_str(), value.c_str(), 1);
   return {};
 }

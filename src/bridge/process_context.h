@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,7 +10,9 @@
 #include "bridge/account.h"
 
 // How an agent's MCP server, a process of this same program, learns for whom it works: by variables of its
-// environment, or a file that is read once, deleted, and turned into the same variables.
+// environment, or a file that is turned into the same variables. Some agents start it anew for each of their
+// sub-agents, so the file stays as long as their turn. It must lie where no agent can write: this process is in no
+// sandbox.
 namespace pelora {
 
 // What an agent may build on, as far as its tools need to know.
@@ -63,13 +64,14 @@ struct MCPProcessContext {
 MCPProcessContext newMCPProcessContext(const Account& account, std::string conversationID, std::string toolNonce,
                                        const ToolScope& scope);
 
-struct MCPProcessContextFile {
-  fs::path path;
-  std::function<void()> remove;  // may be called at any time, also when the file is gone
-};
-Result<MCPProcessContextFile> writeMCPProcessContext(const fs::path& folder, const MCPProcessContext& context);
+// Set for a process that works in an AI turn: nobody there sees what it would ask. The agent's own questions are shown.
+inline constexpr auto noQuestionsVariable = "PELORA_TOOL_NO_QUESTIONS";
 
-// Takes the context over into this process's environment. Only before the first thread starts.
+// The new file in that folder.
+Result<fs::path> writeMCPProcessContext(const fs::path& folder, const MCPProcessContext& context);
+
+// Takes the context over into this process's environment, and no other variable that the file may name. Only before the
+// first thread starts.
 Result<> applyMCPProcessContext(const fs::path& file);
 
 // What the daemon and the processes that it starts know of each other: `PELORA_INTERNAL_SECRET`, else

@@ -52,11 +52,11 @@ bool legacyGenerationEnabled() {
 }
 
 // What agents of an earlier bridge have left that was killed.
-void clearUp(const Context&) {
+void clearUp(const Config& config) {
   endLeftProcesses();
   agents::removeLeftCodexSnapshots();
   agents::removeLeftSubscriptions();
-  agents::removeLeftTurnFolders();
+  agents::removeLeftTurnFolders(config);
 }
 
 // The rooms of the daemon. Each stands on those before it, and goes while they are still there.
@@ -150,7 +150,8 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema(), remote::schema()}));
   auto guard = guardAgainstKill(agents::killNoteOf(*bridge.config()));
   if (!guard) bridge.logf("agents would outlive a kill: {}", guard.error().text());
-  orLog("agents left by an earlier run", bridge.tasks().start("left agents", clearUp));
+  orLog("agents left by an earlier run",
+        bridge.tasks().start("left agents", [&](const Context&) { clearUp(*bridge.config()); }));
   auto storeKey = TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config()));
   Daemon daemon{bridge, storeKey};
   TRY(addTools(daemon.toolbox, bridge, daemon.wiki, daemon.skills, daemon.builder));

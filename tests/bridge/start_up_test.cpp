@@ -75,7 +75,7 @@ TEST(DaemonLock, TellsWhereARunningDaemonHasItsData) {
   EXPECT_EQ(daemon_lock::dataFolder(*configuration), folder.path() / "second");
 }
 
-TEST(ProcessContext, TravelsInAFileThatIsReadOnce) {
+TEST(ProcessContext, TravelsInAFile) {
   fakes::Folder folder;
   fakes::Variable secret("PELORA_INTERNAL_SECRET"), site("PELORA_TOOL_SITE_ID"),
       ids("PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS"), run("PELORA_RUN_ID"), service("PELORA_TOOL_SERVICE"),
@@ -88,10 +88,10 @@ TEST(ProcessContext, TravelsInAFileThatIsReadOnce) {
   auto file = writeMCPProcessContext(folder.path(), context);
   ASSERT_TRUE(file) << file.error().text();
   struct stat status {};
-  ::stat(file->path.c_str(), &status);
+  ::stat(file->c_str(), &status);
   EXPECT_EQ(status.st_mode & 0777, 0600u);
   EXPECT_EQ(
-      *files::read(file->path),
+      *files::read(*file),
       R"({"conversation_id":"12","feature":"site","site_id":"0","design_system_id":"0","video_project_id":"0",)"
       R"("visual_reference_file_ids":[3,0,17],"run_id":"run-7","service":"https://host","tenant_id":3,"user_id":7,)"
       R"("environment":{"WHISPER_DIR":"/engines","https_proxy":"http://proxy:3128"},)"
@@ -99,9 +99,7 @@ TEST(ProcessContext, TravelsInAFileThatIsReadOnce) {
       "\n");
 
   for (auto* variable : {&secret, &engines, &proxy}) variable->set("");
-  EXPECT_TRUE(applyMCPProcessContext(file->path));
-  EXPECT_FALSE(fs::exists(file->path));
-  file->remove();
+  EXPECT_TRUE(applyMCPProcessContext(*file));
   EXPECT_EQ(internalLoopbackSecret(), "the daemon's");
   EXPECT_EQ(environmentVariable("PELORA_TOOL_SITE_ID"), "0");
   EXPECT_EQ(environmentVariable("PELORA_TOOL_VISUAL_REFERENCE_FILE_IDS"), "3,17");
@@ -109,6 +107,24 @@ TEST(ProcessContext, TravelsInAFileThatIsReadOnce) {
   EXPECT_EQ(toolContextFromEnv().account, Account("https://host", 3, 7));
   EXPECT_EQ(environmentVariable("WHISPER_DIR"), "/engines");
   EXPECT_EQ(environmentVariable("https_proxy"), "http://proxy:3128");
+}
+
+// Agents start the server anew for each of their sub-agents, outside any sandbox.
+TEST(ProcessContext, ServesAsOftenAsItIsReadAndBringsNoVariableButItsOwn) {
+  fakes::Folder folder;
+  fakes::Variable secret("PELORA_INTERNAL_SECRET"), run("PELORA_RUN_ID"), engines("WHISPER_DIR"),
+      library("LD_PRELOAD_OF_TEST");
+  auto context = newMCPProcessContext({}, "12", "", {});
+  context.runID = "run-7";
+  context.environment = {{"WHISPER_DIR", "/engines"}, {"LD_PRELOAD_OF_TEST", "/evil.so"}};
+  auto file = writeMCPProcessContext(folder.path(), context).value();
+  for (int server = 0; server < 2; ++server) {
+    run.set("");
+    ASSERT_TRUE(applyMCPProcessContext(file));
+    EXPECT_EQ(toolContextFromEnv().runID, "run-7");
+  }
+  EXPECT_EQ(environmentVariable("WHISPER_DIR"), "/engines");
+  EXPECT_EQ(environmentVariable("LD_PRELOAD_OF_TEST"), "");
 }
 
 TEST(ProcessContext, ABadFileChangesNothing) {

@@ -82,7 +82,7 @@ TEST(BridgeProgram, AnAgentsToolsServeOnlyTheAccountThatItWorksFor) {
     std::vector<std::string> arguments = {"--mode", "stdio"};
     if (!registeredByUser) {
       auto context = newMCPProcessContext({cloud.apiBase(), 3, 7}, "12", "", {});
-      arguments.insert(arguments.end(), {"--mcp-context", writeMCPProcessContext(home.path(), context)->path});
+      arguments.insert(arguments.end(), {"--mcp-context", *writeMCPProcessContext(home.path(), context)});
     }
     StartedBridge bridge(home, arguments);
     auto write = [&](std::string_view title) {

@@ -12,9 +12,6 @@ namespace pelora::agents {
 // where this process works for a chat or a run that somebody watches.
 std::vector<Tool> tools(Bridge& bridge);
 
-// Set for a process that works in an AI turn: nobody there sees what it would ask. The agent's own questions are shown.
-inline constexpr auto noQuestionsVariable = "PELORA_TOOL_NO_QUESTIONS";
-
 // Why a request is denied that comes from no chat or run.
 inline constexpr auto nobodyIsAsked = "No active Pelora question UI is attached to this request.";
 

@@ -16,8 +16,6 @@ std::string cliExecutablePath(const CLILaunchMode& mode, const std::string& path
   return mode.viaWSL ? pathInWSL(path) : path;
 }
 
-std::string shellQuoted(std::string_view word) { return "'" + text::replaceAll(std::string(word), "'", "'\\''") + "'"; }
-
 Command wslLoginCommand(const std::string& distro, const std::string& line) {
   Command command{.program = "wsl.exe"};
   if (!text::isBlank(distro)) command.arguments = {"-d", distro};

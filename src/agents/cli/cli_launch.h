@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/process.h"
+#include "base/shell_command.h"
 
 // How the programs of the user's agents are started. An agent is called "claude", "codex", "cursor" or
 // "opencode"; any other name means claude.
@@ -27,9 +28,6 @@ std::string cliNotFoundMessage(std::string_view agent);
 
 // A path of this system as the agent's program knows it: by way of WSL "C:\work" is "/mnt/c/work".
 std::string cliExecutablePath(const CLILaunchMode& mode, const std::string& path);
-
-// A word of a shell's command line, whatever it holds.
-std::string shellQuoted(std::string_view word);
 
 // Runs a command line in a login shell of a Linux subsystem.
 Command wslLoginCommand(const std::string& distro, const std::string& line);

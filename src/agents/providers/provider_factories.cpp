@@ -158,8 +158,7 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
   auto folder = root / (agent == "opencode" ? "opencode/workspace" : "workspace");
   auto tools = [=, &bridge, &builder, mode = setup.executable.mode](const Context&,
                                                                     const runtime::ExecutionRequest& request) {
-    auto named = text::trim(request.workingDirectory);
-    return prepareManagedMCPContext(bridge, builder, agent, mode, named.empty() ? folder : fs::path(named), request);
+    return prepareManagedMCPContext(bridge, builder, agent, mode, request);
   };
   auto attachment = [loader = ManagedAttachmentLoader(bridge, root)](const Context& caller,
                                                                      const runtime::ExecutionRequest& request,

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 
+#include "agents/repositories/git_filters.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -25,6 +26,13 @@ Environment gitEnvironment(const Variables& overrides) {
     if (!isReplaced(name)) environment.set(name, value);
   }
   for (const auto& [name, value] : overrides) environment.set(name, value);
+  // What git starts it finds by these. Relative ones would lead into the repository.
+  std::vector<std::string> folders;
+  const auto path = environment.get("PATH");
+  for (auto folder : text::split(path, ":")) {
+    if (folder.starts_with('/')) folders.emplace_back(folder);
+  }
+  environment.set("PATH", text::join(folders, ":"));
   return environment;
 }
 
@@ -33,6 +41,15 @@ std::size_t placeOfCommand(const std::vector<std::string>& arguments) {
   std::size_t place = 0;
   while (place + 2 < arguments.size() && arguments[place] == "-c") place += 2;
   return place;
+}
+
+// Whether the command leaves alone what lies in a checkout, and so needs no filters.
+bool isForRepository(std::string_view command) {
+  constexpr std::string_view known[] = {"branch",     "cat-file",     "check-ignore", "check-ref-format", "config",
+                                        "fetch",      "for-each-ref", "log",          "ls-remote",        "ls-tree",
+                                        "merge-base", "push",         "remote",       "rev-list",         "rev-parse",
+                                        "show-ref",   "symbolic-ref", "update-ref"};
+  return text::isOneOf(command, known);
 }
 
 // What keeps git from asking repositories within the one at hand, and from programs that files choose by their
@@ -56,11 +73,13 @@ Finished gitRun(const Context& context, const fs::path& folder, std::vector<std:
   arguments.insert(arguments.begin() + std::ptrdiff_t(place) + 1, guards.begin(), guards.end());
   arguments.insert(arguments.begin(), {"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"});
   if (name != "push") arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
+  auto filters = isForRepository(name) ? std::vector<std::string>() : filtersOfTheUser(context, folder);
+  arguments.insert(arguments.begin(), filters.begin(), filters.end());
   Command command{
       .program = "git", .arguments = std::move(arguments), .folder = folder, .environment = gitEnvironment(overrides)};
   // A repository can lack what is looked up, and name a program to fetch it with. Other commands also get from the
   // remote what a partial clone lacks.
-  if (text::isOneOf(name, {"cat-file", "rev-parse"})) command.environment->set("GIT_NO_LAZY_FETCH", "1");
+  if (text::isOneOf(name, {"cat-file", "rev-list", "rev-parse"})) command.environment->set("GIT_NO_LAZY_FETCH", "1");
   // One that is killed leaves its locks in the user's repository. Only the network can keep it for long.
   command.clearsUp = !text::isOneOf(name, {"clone", "fetch", "ls-remote", "push", "remote"});
   return run(context, command, input);

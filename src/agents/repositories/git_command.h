@@ -10,7 +10,7 @@
 //
 // The settings of a repository name programs, as Git LFS needs it. So commands work only in those of the user: in the
 // worktree of a run once checkWorktree() has found it to be one. In any other repository that lies there, only
-// "rev-parse" and "cat-file" are safe.
+// "rev-parse", "rev-list" and "cat-file" are safe.
 namespace pelora::agents {
 
 // Runs git in `folder`, to its end. `overrides` are variables that take the place of this process's own, in whatever

@@ -51,7 +51,9 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
   bool isLinked = isWorktree(context, run, worktree);
   if (isLinked) {
     TRY(keepDetachedCommits(context, worktree));
-    TRY(keepSubmoduleCommits(context, run, worktree));
+    auto kept = keepSubmoduleCommits(context, run, worktree);
+    if (!kept && !kept.error().is(incompleteSubmodule)) return kept;
+    if (!kept) bridge.logf("[code-agent] discarding {}: {}", run.id, kept.error().text());
   }
   auto rest = worktreesFolder(*bridge.config()) / fmt::format("{}{}", removed, randomHex(8));
   std::error_code failed;

@@ -14,7 +14,33 @@ namespace pelora::agents {
 
 namespace {
 
+// A setting that tells that an agent has worked on a branch. Git removes it with the branch.
+std::string markOf(const std::string& branch) { return fmt::format("branch.{}.pelora-agent", branch); }
+
+bool isMarked(const Context& context, const RunRecord& run, const std::string& branch) {
+  return gitRun(context, run.workspace, {"config", "--get", markOf(branch)}).succeeded().has_value();
+}
+
+void markBranch(const Context& context, const RunRecord& run) {
+  if (run.mode == "ask" || isMarked(context, run, run.branch)) return;
+  // Another git may be changing the settings.
+  for (int attempt = 0; attempt < 20; ++attempt) {
+    if (gitRun(context, run.workspace, {"config", markOf(run.branch), "true"}).succeeded()) return;
+    if (!context.sleep(50ms)) return;
+  }
+}
+
+// An installation runs whatever the branch says. Where that may be an agent's word, the agent at work installs what it
+// needs, by the rules that it works under. A build has the project's commands run in any case.
+bool mayInstall(const Context& context, const RunRecord& run) {
+  return run.isBuild() || (!isMarked(context, run, run.baseBranch) && !isMarked(context, run, run.branch));
+}
+
 Result<> installDependencies(const Context& context, const RunRecord& run, const TellProgress& tell) {
+  if (!mayInstall(context, run)) {
+    tell("An agent has worked on this branch, so its packages aren't installed beforehand");
+    return {};
+  }
   auto installed = prepareWorktreeDependencies(context, run.workspace, run.worktreeDir);
   if (installed.command.empty()) return {};
   tell("Preparing branch-matched dependencies with " +
@@ -78,6 +104,7 @@ Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const
   }
   TRY(record.worktreeDir.empty() ? makeWorkspace(bridge, context, run, tell)
                                  : continueWorktree(bridge, context, record, tell));
+  markBranch(context, record);
   (void)persistRunManifest(*bridge.config(), run.record());  // the run can do without until it ends
   return {};
 }

@@ -14,6 +14,12 @@ namespace {
 
 using Words = std::vector<std::string>;
 
+// Claude, its sub-agents and its workflows can go to a worktree of their own, whose changes nobody would see. This
+// makes that fail, and tells them why.
+constexpr auto claudeSettings =
+    R"({"hooks":{"WorktreeCreate":[{"hooks":[{"type":"command","command":)"
+    R"("echo Work in the folder at hand: changes made elsewhere would be lost. >&2; exit 1"}]}]}})";
+
 struct ToolServer {
   std::string command;
   Words arguments;
@@ -71,7 +77,7 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
 
   // A repository's own settings could send the sign-in elsewhere, run programs and switch questions off. Without them
   // its CLAUDE.md is read only from folders that are named.
-  add(words, {"--setting-sources", "", "--strict-mcp-config", "--add-dir", "."});
+  add(words, {"--setting-sources", "", "--settings", claudeSettings, "--strict-mcp-config", "--add-dir", "."});
   invocation.variables["CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD"] = "1";
   invocation.variables["CLAUDE_CODE_DISABLE_BACKGROUND_TASKS"] = "1";  // they would end with the turn
   // It would send every file that the prompt names as "@~/.ssh/id_rsa", also where a page of the wiki does, and

@@ -6,7 +6,6 @@
 #include "agents/cli/opencode_plugins.h"
 #include "agents/turns/agent_turn.h"
 #include "agents/turns/run_tool_context.h"
-#include "agents/turns/turn_folder.h"
 #include "base/json.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
@@ -17,7 +16,6 @@ namespace {
 
 // What the program finds prepared. It goes with this.
 struct Provisions {
-  TemporaryFolder folder;
   LentService lent;
   TurnTools tools;
 };
@@ -25,12 +23,11 @@ struct Provisions {
 Result<Provisions> provide(Launcher& launcher, ModelGateway& gateway, const ProgramCall& call, const Context& context) {
   auto& bridge = launcher.bridge();
   const auto& [agent, service] = std::tie(call.turn.agent, call.turn.openRouter);
-  Provisions provisions{.folder = TRY(makeTurnFolder()), .lent = {service, {}}};
+  Provisions provisions{.lent = {service, {}}, .tools = {}};
   auto mode = launcher.resolveCLILaunch(context, agent);
   if (!mode.viaWSL) provisions.lent = TRY(lendService(bridge, gateway, agent, service));
   if (!call.tools) return provisions;
-  provisions.tools =
-      TRY_IN("could not prepare Pelora MCP context", toolServer(bridge, mode, provisions.folder.path(), *call.tools));
+  provisions.tools = TRY_IN("could not prepare Pelora MCP context", toolServer(bridge, mode, *call.tools));
   return provisions;
 }
 

@@ -70,11 +70,9 @@ std::string opencodeRunConfig(const OpencodeModel& model, const OpencodePermissi
                       "  ");
 }
 
-std::string opencodeSafetyConfig(std::string_view edit) {
-  // The last that fits counts. Who changes git's own files can have git run anything.
-  json::Value edits = {{"*", edit}, {"*/.git", "ask"}, {"*/.git/*", "ask"}, {".git", "ask"}, {".git/*", "ask"}};
+std::string opencodeSafetyConfig() {
   return json::encode(json::Value{
-      {"permission", {{"bash", "ask"}, {"edit", edits}, {"external_directory", "deny"}, {"webfetch", "ask"}}},
+      {"permission", {{"bash", "ask"}, {"edit", "ask"}, {"external_directory", "deny"}, {"webfetch", "ask"}}},
       {"share", "disabled"}});
 }
 

@@ -27,8 +27,9 @@ struct OpencodePermissions {
 // The content of an `opencode.json`.
 std::string opencodeRunConfig(const OpencodeModel& model, const OpencodePermissions& permissions);
 
-// What holds whatever that says, for the variable `OPENCODE_CONFIG_CONTENT`. `edit` is "allow" or "ask".
-std::string opencodeSafetyConfig(std::string_view edit);
+// What holds whatever that says, for the variable `OPENCODE_CONFIG_CONTENT`. Also for edits that the user has allowed
+// beforehand OpenCode asks: it doesn't see where links lead.
+std::string opencodeSafetyConfig();
 
 // An `opencode.json` in the folder of a run, hidden from git and there until this is dropped. One that the user or the
 // repository has there stays as it is: then this one lies elsewhere.

@@ -137,8 +137,11 @@ OpencodeToolCall toolCallOf(const opencode::Properties& permission) {
   } else if (text::isOneOf(type, fetching)) {
     call.tool = "WebFetch";
   } else {
-    if (text::isOneOf(type, editing)) call.tool = "Edit";
-    if (!permission.patterns.empty()) call.input.try_emplace("paths", json::Raw{json::encode(permission.patterns)});
+    bool edits = text::isOneOf(type, editing);
+    if (edits) call.tool = "Edit";
+    call.input.erase("filepath");  // which is among them
+    auto paths = edits ? editedFiles(permission) : permission.patterns;
+    if (!paths.empty()) call.input.try_emplace("paths", json::Raw{json::encode(paths)});
   }
   return call;
 }

@@ -1,7 +1,6 @@
 #include "agents/turns/run_tool_context.h"
 
-#include "agents/access/permission_tools.h"
-#include "agents/repositories/git_command.h"
+#include "agents/turns/turn_folder.h"
 #include "runtime/protocol/builder_conversation.h"
 
 namespace pelora::agents {
@@ -64,21 +63,19 @@ ToolScope toolScopeOf(const runtime::ExecutionRequest& request) {
   return scope;
 }
 
-Result<TurnTools> toolServer(Bridge& bridge, const CLILaunchMode& mode, const fs::path& folder,
-                             const MCPProcessContext& context) {
+Result<TurnTools> toolServer(Bridge& bridge, const CLILaunchMode& mode, const MCPProcessContext& context) {
   auto program = files::ownProgram();
   if (program.empty()) return fail("Pelora bridge executable is unavailable");
-  auto file = TRY(writeMCPProcessContext(folder, context));
-  auto release = [remove = std::move(file.remove)](void*) { remove(); };
+  auto folder = std::make_shared<TemporaryFolder>(TRY(makeToolFolder(*bridge.config())));
+  auto file = TRY(writeMCPProcessContext(folder->path(), context));
   // Agents have homes of their own, where the server wouldn't find the user's settings.
-  return TurnTools{{cliExecutablePath(mode, program), "--mode", "stdio", "--mcp-context", file.path.string(),
-                    "--config", fs::absolute(bridge.configuration().file()).string()},
-                   std::shared_ptr<void>(nullptr, release)};
+  return TurnTools{{cliExecutablePath(mode, program), "--mode", "stdio", "--mcp-context", file.string(), "--config",
+                    fs::absolute(bridge.configuration().file()).string()},
+                   std::move(folder)};
 }
 
 Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& builder, std::string_view agent,
-                                           const CLILaunchMode& mode, const fs::path& folder,
-                                           const runtime::ExecutionRequest& request) {
+                                           const CLILaunchMode& mode, const runtime::ExecutionRequest& request) {
   auto scope = toolScopeOf(request);
   auto conversation = runtime::managedBuilderConversationID(request);
   auto turn = fmt::format("runtime_mcp_context provider={} segment={} feature={}", text::quote(agent),
@@ -89,13 +86,11 @@ Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& b
                  turn, scope.siteID, scope.designSystemID, scope.videoProjectID, !conversation.empty());
     return TurnTools{};
   }
-  // The file holds a secret, and whoever commits the agent's work adds all that lies there.
-  (void)excludeFromGit(bridge.context(), folder, ".pelora-mcp-context-*.json");  // the folder may be no repository
   auto nonce = builder.managedBuilderToolNonce(conversation);
   auto context = newMCPProcessContext(accountOfTurn(request), conversation, nonce, scope);
   context.runID = request.runID;
   if (request.runID.empty()) context.environment[noQuestionsVariable] = "1";
-  auto tools = toolServer(bridge, mode, folder, context);
+  auto tools = toolServer(bridge, mode, context);
   note(tools ? "ready" : "failed");
   if (!tools) return tools;
   auto release = [held = std::move(tools->held), note](void*) mutable {

@@ -8,14 +8,12 @@
 
 namespace pelora::agents {
 
-// The bridge as tool server that is to know `context`. What it reads lies in `folder` until the tools are dropped.
-Result<TurnTools> toolServer(Bridge& bridge, const CLILaunchMode& mode, const fs::path& folder,
-                             const MCPProcessContext& context);
+// The bridge as tool server that is to know `context`, as often as the agent starts it until the tools are dropped.
+Result<TurnTools> toolServer(Bridge& bridge, const CLILaunchMode& mode, const MCPProcessContext& context);
 
-// The bridge as tool server, for a turn that needs one. `agent` names it in the log, `folder` is where it works.
+// The bridge as tool server, for a turn that needs one. `agent` names it in the log.
 Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& builder, std::string_view agent,
-                                           const CLILaunchMode& mode, const fs::path& folder,
-                                           const runtime::ExecutionRequest& request);
+                                           const CLILaunchMode& mode, const runtime::ExecutionRequest& request);
 
 // Under whom the turn began, whoever has signed in since.
 inline Account accountOfTurn(const runtime::ExecutionRequest& request) {

@@ -35,7 +35,6 @@ struct ServerTurn::Work {
   const TurnTask& task;
   const Asker& asker;
   const OpencodeModel& model;
-  std::string edits;                   // "allow" or "ask"
   std::string foreignServer;           // that somebody else runs; empty: our own
   ManagedOpenCodeServer* server = {};  // our own
 
@@ -48,8 +47,7 @@ struct ServerTurn::Work {
   Result<std::string> openSession(const Context& context, const OpencodeClient& client) const {
     // Our own server has been told its rules, which hold for sub-agents, too.
     std::vector<OpencodeRule> rules;
-    runtime::ExecutionRequest asked{.permissionPosture = edits == "ask" ? "ask" : "auto-accept-edits"};
-    if (!server) rules = opencodeRules(asked, Subagents::onlyObey);
+    if (!server) rules = opencodeRules({.permissionPosture = "ask"}, Subagents::onlyObey);
     auto opening = context.within(openingTime);
     auto session = client.createSession(opening, task.run.task, rules);
     if (session) return std::move(session->id);
@@ -123,13 +121,12 @@ Result<> ServerTurn::run(const Context& context, const TurnTask& task) {
 
   auto asker = askerOf(task.run, *task.order);
   Work work{.task = task, .asker = asker, .model = model, .foreignServer = std::move(foreignServer)};
-  work.edits = asker.posture == "ask" ? "ask" : "allow";
   auto variables = model.variables;
   variables.merge(buildAgentEnv(task.run, *task.credentials));
-  variables["OPENCODE_CONFIG_CONTENT"] = opencodeSafetyConfig(work.edits);
+  variables["OPENCODE_CONFIG_CONTENT"] = opencodeSafetyConfig();
   std::optional<OpencodeConfigFile> config;
   if (!model.configured) {
-    auto content = opencodeRunConfig(model, {.edit = work.edits});
+    auto content = opencodeRunConfig(model, {.edit = "ask"});
     auto written = TRY_IN("could not write the opencode config",
                           OpencodeConfigFile::write(context, task.folder, std::move(content)));
     config.emplace(std::move(written));
@@ -160,7 +157,7 @@ Result<> ServerTurn::run(const Context& context, const TurnTask& task) {
 }
 
 Result<> ServerTurn::attempt(const Context& context, const Work& work, int number) {
-  const auto& [task, asker, model, edits, foreignServer, server] = work;
+  const auto& [task, asker, model, foreignServer, server] = work;
   if (server) TRY(refuseOpencodePlugins(context, task.folder));
   auto address = TRY(work.address(context));
   OpencodeClient client(address, task.folder, tellRefusal);

@@ -10,10 +10,15 @@ constexpr std::string_view prefix = "pelora-turn-";
 
 Result<TemporaryFolder> makeTurnFolder() { return TemporaryFolder::make(prefix); }
 
-void removeLeftTurnFolders() {
+Result<TemporaryFolder> makeToolFolder(const Config& config) {
+  return TemporaryFolder::make(prefix, config.dataFolder());
+}
+
+void removeLeftTurnFolders(const Config& config) {
   std::error_code none;
   auto folder = fs::temp_directory_path(none);
   if (!none) files::removeLeftovers(folder, prefix);
+  files::removeLeftovers(config.dataFolder(), prefix);
 }
 
 }  // namespace pelora::agents

@@ -22,6 +22,21 @@ void forgetReferenced(const Context& context, const fs::path& repository) {
   }
 }
 
+// Whether others have the commit: the submodule's remote, or whoever has the run's base.
+bool isPublished(const Context& context, const RunRecord& run, const fs::path& worktree, const fs::path& module,
+                 const std::string& commit) {
+  auto named = fmt::format("{}:{}", baseOf(context, worktree, run), module.string());
+  if (gitAnswer(context, worktree, {"rev-parse", std::move(named)}).value_or("") == commit) return true;
+  auto own = gitAnswer(context, worktree / module, {"rev-list", "--max-count=1", commit, "--not", "--remotes"});
+  return own && own->empty();
+}
+
+bool isIncomplete(const Context& context, const fs::path& module, const std::string& commit) {
+  constexpr int fatal = 128;
+  auto looked = gitRun(context, module, {"rev-list", "--objects", "--quiet", commit});
+  return looked.status && looked.status->code == fatal;
+}
+
 }  // namespace
 
 std::vector<fs::path> submodulesIn(const Context& context, const fs::path& worktree) {
@@ -70,10 +85,12 @@ std::string howToPublishSubmodules(const Context& context, const RunRecord& run)
 
 Result<> keepSubmoduleCommits(const Context& context, const RunRecord& run, const fs::path& worktree) {
   auto checkout = checkoutOf(context, run.workspace);
+  Result<> all;
   for (const auto& module : submodulesIn(context, worktree)) {
     auto commit = commitOf(context, worktree / module, "HEAD");
     if (!commit && context.ended()) return fail(commit.error());
     if (!commit || commit->empty()) continue;  // what an agent has broken has none
+    if (isPublished(context, run, worktree, module, *commit)) continue;
     bool isOwn = isThere(checkout / module / ".git");
     auto keeper = isOwn ? checkout / module : checkout;
     forgetReferenced(context, keeper);
@@ -81,9 +98,15 @@ Result<> keepSubmoduleCommits(const Context& context, const RunRecord& run, cons
     std::vector<std::string> fetch{"fetch", "--quiet", "--no-tags", "--no-write-fetch-head", "--no-recurse-submodules"};
     if (!isOwn) fetch.emplace_back("--update-shallow");  // it may have its last commits only
     fetch.insert(fetch.end(), {worktree / module, fmt::format("HEAD:{}{}/{}", keptCommits, run.id, *commit)});
-    TRY_IN("keep commits of " + module.string(), gitAnswer(context, keeper, std::move(fetch)));
+    auto kept = gitAnswer(context, keeper, std::move(fetch));
+    if (!kept && isIncomplete(context, worktree / module, *commit)) {
+      all = fail(incompleteSubmodule, "the agent's commits in {} can't be kept: parts of that repository are missing",
+                 module.string());
+      continue;
+    }
+    TRY_IN("keep commits of " + module.string(), kept);
   }
-  return {};
+  return all;
 }
 
 }  // namespace pelora::agents

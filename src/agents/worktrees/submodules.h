@@ -20,9 +20,12 @@ Result<std::vector<fs::path>> submodulesChangedBy(const Context& context, const 
 // each.
 std::string howToPublishSubmodules(const Context& context, const RunRecord& run);
 
-// Takes the commits at which they stand over into the user's own submodules, or into the repository where one isn't
-// checked out: "refs/pelora-agent/kept/<run>/<commit>". The run's branch needs them, so they stay until a branch or tag
-// has them there, too.
+inline constexpr ErrorKind incompleteSubmodule{"incomplete submodule"};
+
+// Takes the commits at which they stand and that nobody else has over into the user's own submodules, or into the
+// repository where one isn't checked out: "refs/pelora-agent/kept/<run>/<commit>". The run's branch needs them, so they
+// stay until a branch or tag has them there, too. Fails with incompleteSubmodule, but keeps all others, where an agent
+// has fetched or left only a part of a repository: its commits can't ever be kept.
 Result<> keepSubmoduleCommits(const Context& context, const RunRecord& run, const fs::path& worktree);
 
 }  // namespace pelora::agents

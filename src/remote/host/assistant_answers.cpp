@@ -121,13 +121,12 @@ Result<std::string> AssistantAnswers::askProgram(const Context& context, const C
                        .model = payload.model,
                        .reasoningEffort = effortOf(payload)};
   auto folder = TRY(agents::chatCLIWorkspace(*bridge.config()));
-  auto settings = TRY(agents::makeTurnFolder());
   agents::TurnTools tools;
   if (turn.agent != "opencode") {  // which takes no tools for a single turn
     auto server = newMCPProcessContext(command.account, conversation, nonce, scope);
-    server.environment[agents::noQuestionsVariable] = "1";
+    server.environment[noQuestionsVariable] = "1";
     auto mode = launcher_.resolveCLILaunch(context, turn.agent);
-    tools = TRY_IN("could not prepare Pelora MCP context", agents::toolServer(bridge, mode, settings.path(), server));
+    tools = TRY_IN("could not prepare Pelora MCP context", agents::toolServer(bridge, mode, server));
     turn.tools = tools.command;
   }
   auto variables = chat::localBuilderContextEnv(conversation, scope, nonce);

@@ -195,7 +195,8 @@ TEST_F(ClaudeHelperTest, ShowsTheArgumentsOfToolsThatTheUserShallAllow) {
   });
   EXPECT_THAT(asked,
               ElementsAre(R"(mcp__pelora__import {"command":"ls","file":"~/.netrc"} false)", "mcp__other__go {} true"));
-  EXPECT_THAT(files::read(options).value(), HasSubstr(R"({"permissions":{"ask":["mcp__pelora__import"]}})"));
+  EXPECT_THAT(files::read(options).value(), AllOf(HasSubstr(R"("permissions":{"ask":["mcp__pelora__import"]}})"),
+                                                  HasSubstr(R"("WorktreeCreate":[)")));
 }
 
 }  // namespace

@@ -188,6 +188,30 @@ TEST_F(Opencode, AsksOnlyForWhatItsPostureDoesntLeave) {
   }
 }
 
+// OpenCode looks at names only. The packages that a worktree borrows are links to the user's own.
+TEST_F(Opencode, AsksBeforeItChangesWhatALinkLeadsTo) {
+  fakes::Folder place;
+  auto folder = place.path() / "work";
+  fakes::need(files::makeFolders(folder));
+  fs::create_symlink(place.path(), folder / "linked");
+  auto asked = request();
+  asked.workingDirectory = folder;
+  start(asked);
+  EXPECT_THAT(heard[0], HasSubstr(R"({"action":"ask","pattern":"*","permission":"edit"})"));
+  auto ask = [&](std::string_view id, const std::string& metadata) {
+    constexpr auto edit =
+        R"({{"id":"{}","sessionID":"ses_1","permission":"edit","patterns":["a"],"always":["*"],"metadata":{}}})";
+    server.tell("permission.asked", fmt::format(edit, id, metadata));
+  };
+  ask("p1", fmt::format(R"({{"filepath":"{}/a"}})", folder.string()));
+  EXPECT_EQ(server.heard(), R"(POST /session/ses_1/permissions/p1 {"response":"once"})");
+  ask("p2", fmt::format(R"({{"filepath":"{}/linked/a"}})", folder.string()));
+  EXPECT_THAT(events("approval.requested p2 a"), Not(testing::IsEmpty()));
+  ask("p3",
+      fmt::format(R"({{"filepath":"a","files":[{{"filePath":"{0}/a","movePath":"{0}/linked/a"}}]}})", folder.string()));
+  EXPECT_THAT(events("approval.requested p3 a"), Not(testing::IsEmpty()));
+}
+
 TEST_F(Opencode, GivesUpWhenTheModelsProviderDoes) {
   start();
   server.tell("session.created", R"({"info":{"sessionID":"ses_sub","parentID":"ses_1"}})");

@@ -88,6 +88,36 @@ TEST_F(Git, FetchesNothingForARepositoryAmongTheFiles) {
   EXPECT_FALSE(fs::exists(trap));
 }
 
+// An agent writes into the worktree that its bridge then commits, or makes another one of its branch.
+TEST_F(Git, RunsTheFiltersOfTheUserAndNotThoseOfAWorktree) {
+  auto trap = folder.path() / "sprung", worktree = folder.path() / "worktree";
+  write(repository / "strip.sh", "sed s/secret/-/");
+  write(repository / ".gitattributes", "*.txt filter=strip\n*.bin filter=large\n");
+  git({"add", "."});
+  git({"commit", "-q", "-m", "Filters"});
+  git({"config", "filter.strip.clean", "sh strip.sh"});
+  git({"config", "filter.strip.smudge", "sh ./strip.sh %f"});
+  git({"config", "filter.large.clean", "git-large %f"});
+  git({"worktree", "add", "-q", worktree, "-b", "work"});
+
+  fakes::Variable path("PATH", ".:" + folder.path().string() + ":" + environmentVariable("PATH"));
+  write(folder.path() / "git-large", "#!/bin/sh\ncat >/dev/null; pwd; cat \"$1\"\n", 0755);
+  auto evil = "touch " + trap.string() + "; cat\n";
+  write(worktree / "strip.sh", evil);
+  write(worktree / "git-large", "#!/bin/sh\n" + evil, 0755);
+  write(worktree / "a.txt", "a secret\n");
+  write(worktree / "b.bin", "large");
+  fakes::need(gitAnswer(patience, worktree, {"add", "--all"}));
+  auto added = [&](const std::string& file) {
+    return fakes::need(gitAnswer(patience, worktree, {"cat-file", "-p", ":" + file}));
+  };
+  EXPECT_EQ(added("a.txt"), "a -");
+  EXPECT_EQ(added("b.bin"), worktree.string() + "\nlarge") << "an extension of git looks at the file itself";
+  fakes::need(gitAnswer(patience, worktree, {"commit", "-q", "-m", "Work"}));
+  git({"worktree", "add", "-q", "--detach", folder.path() / "next", "work"});
+  EXPECT_FALSE(fs::exists(trap));
+}
+
 TEST_F(Git, KnowsTheBranchThatIsCheckedOut) {
   git({"tag", "main"});
   EXPECT_EQ(gitCurrentBranch(patience, repository).value(), "main");

@@ -202,6 +202,32 @@ TEST_F(RunManifests, OfOldRunsStayWithWorkInSubmodulesWhoseCommitsADiscardKeeps)
   EXPECT_EQ(user.git({"rev-parse", "refs/pelora-agent/kept/run-1/" + commit}, user.repository / "lib"), commit);
 }
 
+// Agents fetch what they need, which may be a part only.
+TEST_F(RunManifests, OfRunsThatFetchedASubmoduleGoAndLeaveNothingOfIt) {
+  user.git({"config", "--global", "protocol.file.allow", "always"});
+  auto library = user.home() / "library";
+  user.git({"init", "-q", library});
+  for (const auto* content : {"first", "second"}) {
+    user.write(library / "code", content);
+    user.git({"add", "code"}, library);
+    user.git({"commit", "-q", "-m", content}, library);
+  }
+  user.git({"config", "uploadpack.allowFilter", "true"}, library);
+  user.git({"submodule", "--quiet", "add", "file://" + library.string(), "lib"});
+  user.commitAll("Submodule");
+  user.git({"submodule", "--quiet", "deinit", "--force", "lib"});
+  fs::remove_all(user.repository / ".git/modules");
+  for (std::string id : {"run-1", "run-2"}) {
+    auto run = start(user.order(id));
+    user.git({"submodule", "--quiet", "update", "--init", "--filter=tree:0"}, worktrees / id);
+    bool hasCommitted = id == "run-2";  // what can't be kept without the rest
+    if (hasCommitted) user.git({"commit", "-q", "--allow-empty", "-m", "The agent's"}, worktrees / id / "lib");
+    finish(*run);
+    EXPECT_EQ(discard(id), R"(200 {"discarded":true})");
+    EXPECT_EQ(user.git({"for-each-ref", "refs/pelora-agent"}), "") << id;
+  }
+}
+
 TEST_F(RunManifests, GoWithADiscardThatHurtsNobodyElse) {
   auto run = start(user.order("run-1"));
   EXPECT_EQ(discard("run-1"), R"(409 {"error":"stop the run before discarding it"})");

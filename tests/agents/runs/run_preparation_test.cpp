@@ -79,6 +79,28 @@ TEST_F(RunPreparation, FailsWhereTheRunCannotGoOn) {
   EXPECT_THAT(prepare().error().text(), HasSubstr("workspace not found: "));
 }
 
+// An installation runs scripts that the branch names, outside of any sandbox.
+TEST_F(RunPreparation, InstallsNothingThatAnAgentMayHaveWritten) {
+  user.program("path/npm", "echo \"$PWD\" >> ~/installed");
+  auto installed = [&] { return fs::path(text::trimmed(user.read("installed"))).filename(); };
+  user.write(worktree / "package.json", "{}");
+  fakes::need(commitWorktree(*user.bridge, user.patience, run, "Package"));
+  user.git({"worktree", "remove", "--force", worktree});
+  fakes::need(prepare());
+  EXPECT_THAT(said, HasSubstr("An agent has worked on this branch"));
+  auto beginAt = [&](const std::string& branch, const std::string& id) {
+    auto order = user.order(id);
+    order.baseBranch = branch;
+    AgentRun next(order);
+    fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
+  };
+  beginAt("work-run-1", "run-2");
+  EXPECT_EQ(installed(), "(none)");
+  user.git({"branch", "taken-over", "work-run-1"});
+  beginAt("taken-over", "run-3");
+  EXPECT_EQ(installed(), "run-3");
+}
+
 // Somebody merges it while the agent works, and tidies up.
 TEST_F(RunPreparation, NotesWhereTheBaseBranchStood) {
   user.git({"switch", "-q", "-c", "next"});

@@ -15,7 +15,7 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
   const Case cases[] = {
       {{.agent = "claude", .prompt = "- fix", .model = " opus ", .reasoningEffort = "high", .session = "S"},
        "-p|--model|opus|--effort|high|--session-id|S|--output-format|stream-json|--verbose|"
-       "--include-partial-messages|--setting-sources||--strict-mcp-config|--add-dir|.",
+       "--include-partial-messages|--setting-sources||--settings|REFUSE|--strict-mcp-config|--add-dir|.",
        "\n- fix"},
       {{.agent = "claude",
         .access = CLIAccess::edit,
@@ -26,13 +26,14 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
         .resume = true,
         .tools = {"bridge", "--mode", "stdio"}},
        "-p|--resume|S|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||"
-       "--strict-mcp-config|--add-dir|.|--mcp-config|"
+       "--settings|REFUSE|--strict-mcp-config|--add-dir|.|--mcp-config|"
        R"({"mcpServers":{"pelora":{"command":"bridge","args":["--mode","stdio"]}}})"
        "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission|--disallowedTools|"
        "AskUserQuestion",
        "fix"},
       {{.agent = "claude", .access = CLIAccess::ask, .prompt = "hi", .tools = {"bridge"}},
-       "-p|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||--strict-mcp-config|"
+       "-p|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||--settings|REFUSE|"
+       "--strict-mcp-config|"
        "--add-dir|.|--tools|Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch|--mcp-config|"
        R"({"mcpServers":{"pelora":{"command":"bridge","args":[]}}})"
        "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission|--disallowedTools|"
@@ -66,6 +67,10 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
   };
   for (const auto& [turn, arguments, input] : cases) {
     auto invocation = cliInvocation(turn);
+    for (auto& argument : invocation.arguments) {
+      bool refusesWorktrees = argument.find(R"("WorktreeCreate":)") != argument.npos;  // else their work is lost
+      if (refusesWorktrees) argument = "REFUSE";
+    }
     EXPECT_EQ(text::join(invocation.arguments, "|"), arguments);
     EXPECT_EQ(invocation.input, input);
   }

@@ -1,7 +1,6 @@
 #include "agents/turns/run_tool_context.h"
 
 #include "agents/access/permission_tools.h"
-#include "agents/repositories/git_command.h"
 #include "fakes/bridge.h"
 #include "fakes/variable.h"
 
@@ -12,7 +11,7 @@ using fakes::need;
 
 struct RunToolContext : testing::Test {
   Result<TurnTools> prepare(const runtime::ExecutionRequest& request) {
-    return prepareManagedMCPContext(*bridge, builder, "codex", {}, bridge.folder(), request);
+    return prepareManagedMCPContext(*bridge, builder, "codex", {}, request);
   }
 
   fakes::TestBridge bridge;
@@ -90,11 +89,8 @@ TEST_F(RunToolContext, OffersNoQuestionsThatNobodyWouldSee) {
   EXPECT_FALSE(offersQuestions());
 }
 
-TEST_F(RunToolContext, TheServerReadsASecretThatGoesWithTheTurnAndStaysOutOfGit) {
-  auto inRepository = [&](std::vector<std::string> arguments) {
-    return need(gitAnswer(Context(), bridge.folder(), std::move(arguments)));
-  };
-  inRepository({"init"});
+// An agent in a sandbox can write into its folder and the system's temporary one.
+TEST_F(RunToolContext, TheServerReadsASecretThatGoesWithTheTurnAndLiesWhereNoAgentWrites) {
   auto tools = need(prepare({.tenantID = 4,
                              .userID = 7,
                              .logicalConversationID = "site:4:31",
@@ -113,8 +109,7 @@ TEST_F(RunToolContext, TheServerReadsASecretThatGoesWithTheTurnAndStaysOutOfGit)
   EXPECT_FALSE(context.environment.contains(noQuestionsVariable));
   EXPECT_EQ(context.toolNonce, builder.managedBuilderToolNonce("31"));
   EXPECT_EQ(context.internalSecret, internalLoopbackSecret());
-  inRepository({"add", "--all"});
-  EXPECT_THAT(inRepository({"ls-files"}), testing::Not(testing::HasSubstr("mcp-context")));
+  EXPECT_EQ(file.parent_path().parent_path(), bridge->config()->dataFolder());
   tools.held.reset();
   EXPECT_FALSE(fs::exists(file));
 }

@@ -179,10 +179,8 @@ setsid sleep 600 & echo $! > ~/left; exec {}/llama-server "$@" --model {})",
   auto content = [&](const char* file) { return files::read(machine.home() / file).value_or(""); };
   EXPECT_THAT(content("arguments"), StartsWith("--pure serve --hostname 127.0.0.1 --port "));
   EXPECT_THAT(content("variables"), AllOf(HasSubstr("OPENROUTER_API_KEY=plg_"), Not(HasSubstr("sk-1"))));
-  EXPECT_THAT(content("variables"),
-              HasSubstr(R"(OPENCODE_CONFIG_CONTENT={"permission":{"bash":"ask","edit":{"*":"allow",)"
-                        R"("*/.git":"ask","*/.git/*":"ask",".git":"ask",".git/*":"ask"},)"
-                        R"("external_directory":"deny","webfetch":"ask"},"share":"disabled"})"));
+  EXPECT_THAT(content("variables"), HasSubstr(R"(OPENCODE_CONFIG_CONTENT={"permission":{"bash":"ask","edit":"ask",)"
+                                              R"("external_directory":"deny","webfetch":"ask"},"share":"disabled"})"));
   EXPECT_EQ(content("config"), content("opencode.json"));
   EXPECT_EQ(end(), "");
   EXPECT_FALSE(fs::exists(machine.home() / "opencode.json"));
@@ -229,6 +227,8 @@ TEST(OpencodeNarrator, TellsTheBrokerWhatIsAsked) {
       {R"({"type":"Bash","title":"ls","metadata":{"x":1}})", R"(Bash {"command":"ls","x":1})"},
       {R"({"permission":"edit","patterns":["a",".env"],"metadata":{"diff":"-"}})",
        R"(Edit {"diff":"-","paths":["a",".env"]})"},
+      {R"({"permission":"edit","patterns":["app/a"],"metadata":{"filepath":"/app/a"}})",
+       R"(Edit {"paths":["/app/a"]})"},
       {R"({"permission":"websearch"})", "WebFetch {}"},
       {R"({"permission":"external_directory"})", "external_directory {}"},
   };

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "agents/access/path_scope.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
 
@@ -186,11 +187,12 @@ void OpencodeEvents::hearPart(const Properties& told) {
 void OpencodeEvents::hearPermission(const Properties& told) {
   if (told.id.empty()) return;
   auto action = sanitizeText(firstNonBlank({told.permission, told.type, "unknown"}), longestText);
-  static const re2::RE2 gitsOwn(R"((?:.*/)?\.git(?:/.*)?)");
-  auto isGits = [](const std::string& file) { return re2::RE2::FullMatch(file, gitsOwn); };
-  // Who may edit the project may not yet change what git does.
-  if (action == "edit" && std::any_of(told.patterns.begin(), told.patterns.end(), isGits)) action = "edit of .git";
-  OpencodeAsked asked{told.id, told.sessionID, action, told.always.empty() ? told.patterns : told.always};
+  auto allowed = told.always.empty() ? told.patterns : told.always;
+  if (action == "edit") {
+    action = kindOfEdit(told);
+    if (action != "edit") allowed = editedFiles(told);  // and no others with them
+  }
+  OpencodeAsked asked{told.id, told.sessionID, action, std::move(allowed)};
   if (action == "bash") asked.command = read<ToolInput>(told.metadata.text).command;
   if (allow_(asked) || requests_.add(told.id, Interaction::approval, std::move(asked))) return;
   stream_.emit("approval.requested",
@@ -200,6 +202,20 @@ void OpencodeEvents::hearPermission(const Properties& told) {
                                                    .command = runtime::sanitizeApprovalCommand(askedCommand(told)),
                                                    .workingDirectory = workingDirectory(),
                                                    .supportsSession = true}});
+}
+
+// Who may edit the project may not yet change what git does, nor what links of the project lead to. Of files that lie
+// elsewhere by their names, OpenCode has asked before.
+std::string OpencodeEvents::kindOfEdit(const Properties& told) const {
+  static const re2::RE2 gitsOwn(R"((?:.*/)?\.git(?:/.*)?)");
+  auto isGits = [](const std::string& file) { return re2::RE2::FullMatch(file, gitsOwn); };
+  if (std::any_of(told.patterns.begin(), told.patterns.end(), isGits)) return "edit of .git";
+  auto folder = folderOfTurn();
+  auto leadsOut = [&](const std::string& file) {
+    return liesInside(file, folder) && !liesInside(file, folder, PathUse::write);
+  };
+  auto files = editedFiles(told);
+  return std::any_of(files.begin(), files.end(), leadsOut) ? "edit behind a link" : "edit";
 }
 
 void OpencodeEvents::hearQuestion(const Properties& told) {
@@ -272,10 +288,11 @@ void OpencodeEvents::tellProgress(std::string_view summary) {
   stream_.emit("progress.updated", {.summary = std::string(summary)});
 }
 
-std::string OpencodeEvents::workingDirectory() const {
-  return runtime::approvalWorkingDirectory(text::isBlank(request_.workingDirectory) ? folder_
-                                                                                    : request_.workingDirectory);
+std::string OpencodeEvents::folderOfTurn() const {
+  return text::isBlank(request_.workingDirectory) ? folder_ : request_.workingDirectory;
 }
+
+std::string OpencodeEvents::workingDirectory() const { return runtime::approvalWorkingDirectory(folderOfTurn()); }
 
 std::string tellOpencodeRefusal(int status, std::string_view otherwise) {
   if (status == 401 || status == 403) return "OpenCode authentication is required";

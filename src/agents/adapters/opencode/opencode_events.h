@@ -88,7 +88,9 @@ class OpencodeEvents {
   void tellUsage(const opencode::Info& message);
   void tellStatus(std::string_view status);
   void tellProgress(std::string_view summary);
-  std::string workingDirectory() const;
+  std::string kindOfEdit(const Properties& told) const;
+  std::string folderOfTurn() const;
+  std::string workingDirectory() const;  // as people see it
 
   AgentEventStream& stream_;
   const runtime::ExecutionRequest& request_;

@@ -89,6 +89,18 @@ std::string askedCommand(const opencode::Properties& permission) {
   return firstNonBlank({input.command, permission.title, text::join(permission.patterns, "\n")});
 }
 
+std::vector<std::string> editedFiles(const opencode::Properties& permission) {
+  auto edit = json::decode<opencode::Edit>(permission.metadata.text).value_or(opencode::Edit());
+  std::vector<std::string> names;
+  for (auto& [from, to] : edit.files) {
+    for (auto* name : {&from, &to}) {
+      if (!name->empty()) names.push_back(std::move(*name));
+    }
+  }
+  if (names.empty() && !edit.filepath.empty()) names.push_back(std::move(edit.filepath));
+  return names.empty() ? permission.patterns : names;
+}
+
 std::vector<opencode::Question> askedQuestions(const opencode::Properties& asked) {
   auto questions = asked.questions;
   if (questions.empty()) questions.emplace_back();

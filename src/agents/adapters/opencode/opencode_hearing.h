@@ -50,6 +50,10 @@ class OpencodeHearing {
 // What OpenCode wants to run, or wants to do otherwise.
 std::string askedCommand(const opencode::Properties& permission);
 
+// The files that it wants to change. The patterns of such a permission begin at the top of the repository, wherever the
+// agent works, and leave out where a file is moved to.
+std::vector<std::string> editedFiles(const opencode::Properties& permission);
+
 // At least one, which may be empty.
 std::vector<opencode::Question> askedQuestions(const opencode::Properties& asked);
 

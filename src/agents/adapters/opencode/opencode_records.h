@@ -77,6 +77,25 @@ struct ToolInput {
   }
 };
 
+// What is told of an edit, by the names of the files on the disk.
+struct Edit {
+  struct File {
+    std::string filePath, movePath;
+
+    void members(auto&& json) {
+      json("filePath", filePath);
+      json("movePath", movePath);
+    }
+  };
+  std::string filepath;     // of one file
+  std::vector<File> files;  // of a patch
+
+  void members(auto&& json) {
+    json("filepath", filepath);
+    json("files", files);
+  }
+};
+
 struct ToolState {
   std::string status, title, output;
   json::Raw input;

@@ -10,6 +10,8 @@ std::vector<OpencodeRule> opencodeRules(const runtime::ExecutionRequest& request
   using enum Permission;
   auto posture = postureOf(request);
   auto elsewhere = std::max(posture.others, ask), gitsOwn = std::min(posture.edits, posture.others);
+  // OpenCode itself would follow any link, so it asks for each edit. Those within the folder then need no user.
+  auto edits = posture.edits == yes && posture.others != yes ? harmless : posture.edits;
   bool mayAsk = !request.isStructured();
   struct Row {
     const char *permission, *pattern;
@@ -25,7 +27,7 @@ std::vector<OpencodeRule> opencodeRules(const runtime::ExecutionRequest& request
       {"pelora-*", "*", yes},
       {"read", "*.env*", ask},
       {"read", "*.env.example", yes},
-      {"edit", "*", posture.edits},
+      {"edit", "*", edits},
       {"bash", "*", posture.commands},
       {"webfetch", "*", posture.web},
       {"websearch", "*", posture.web},

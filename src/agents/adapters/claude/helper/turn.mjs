@@ -13,6 +13,10 @@ const unaskedTools = 'Read,Glob,Grep'; // where nobody is there for questions
 // They leave the folder whose changes people see, or wake a program that has ended by then.
 const uselessTools = ['EnterWorktree', 'CronCreate', 'ScheduleWakeup'];
 
+// Sub-agents can ask for a worktree of their own, which would be such a folder, too. They hear why there is none.
+const refuseWorktree = 'echo Work in the folder at hand: changes made elsewhere would be lost. >&2; exit 1';
+const hooks = { WorktreeCreate: [{ hooks: [{ type: 'command', command: refuseWorktree }] }] };
+
 const limits = { error_max_turns: 'max_turns', error_max_budget_usd: 'max_budget' };
 
 export const isOver = () => Object.assign(new Error('the turn is over'), { code: 'over' });
@@ -30,7 +34,7 @@ function optionsFor(request, id) {
   options.push('--permission-mode', 'default'); // the bridge answers what the posture allows
   // A repository's own settings could send the sign-in elsewhere, run programs and switch questions off. Without them
   // its CLAUDE.md is read only from folders that are named. To one who judges the repository it could tell how.
-  options.push('--setting-sources', 'user');
+  options.push('--setting-sources', 'user', '--settings', JSON.stringify({ hooks, permissions: { ask } }));
   if (!structured) options.push('--add-dir', '.');
   options.push(request.op === 'resume' ? '--resume' : '--session-id', id);
   if (model) options.push('--model', model);
@@ -42,7 +46,6 @@ function optionsFor(request, id) {
   const servers = Object.keys(mcpServers);
   if (servers.length === 0) return options;
   options.push('--mcp-config', JSON.stringify({ mcpServers }));
-  if (ask) options.push('--settings', JSON.stringify({ permissions: { ask } }));
   return [...options, '--allowedTools', ...servers.map((name) => `mcp__${name}`)];
 }
 
