@@ -1,4 +1,5 @@
-// What runs cost beside their agents: until an agent begins, while it speaks, and to list them all.
+// What runs cost beside their agents: until an agent begins, while it speaks, between the iterations of a build, and to
+// list them all.
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -6,10 +7,13 @@
 #include <fstream>
 #include <thread>
 
+#include "agents/builds/builds.h"
 #include "agents/repositories/git_command.h"
+#include "agents/roles/workspace_fingerprint.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/json_value.h"
+#include "fakes/bridge.h"
 #include "fakes/need.h"
 #include "fakes/variable.h"
 #include "http/plain_client.h"
@@ -17,6 +21,7 @@
 #include "http/server.h"
 #include "measure.h"
 #include "programs/started_bridge.h"
+#include "runtime/protocol/adapter_registry.h"
 
 namespace pelora::bench {
 namespace {
@@ -50,6 +55,29 @@ class Signal {
   Descriptor pipe_;
 };
 
+void git(const fs::path& repository, std::vector<std::string> arguments) {
+  need(agents::gitAnswer(Context(), repository, std::move(arguments)));
+}
+
+void commitAll(const fs::path& repository) {
+  git(repository, {"add", "-A"});
+  git(repository, {"-c", "user.name=Ann", "-c", "user.email=ann@example.com", "commit", "-q", "-m", "Work"});
+}
+
+// With files in so many folders.
+void makeRepository(const fs::path& repository, int folders) {
+  for (int i = 0; i < folders; ++i) {
+    auto below = repository / fmt::format("src/{}/{}", i / 50, i);
+    fs::create_directories(below);
+    for (int j = 0; j < filesEach; ++j) {
+      std::ofstream(below / fmt::format("{}.txt", j)) << std::string(2'000, 'a') << i << j;
+    }
+  }
+  std::ofstream(repository / ".gitignore") << "node_modules/\n";
+  git(repository, {"init", "-q", "-b", "main"});
+  commitAll(repository);
+}
+
 // A user with a repository and with an agent that tells when it begins, and then prints lines if it is asked to.
 struct Workplace {
   Workplace() {
@@ -66,23 +94,9 @@ done
 echo > "$HOME/said"
 )";
     fs::permissions(home.path() / "claude", fs::perms::owner_all);
-    for (int i = 0; i < folders; ++i) {
-      auto below = repository / fmt::format("src/{}/{}", i / 50, i);
-      fs::create_directories(below);
-      for (int j = 0; j < filesEach; ++j) {
-        std::ofstream(below / fmt::format("{}.txt", j)) << std::string(2'000, 'a') << i << j;
-      }
-    }
-    std::ofstream(repository / ".gitignore") << "node_modules/\n";
+    makeRepository(repository, folders);
     for (const auto* package : {"", "src/1", "src/2"}) fs::create_directories(repository / package / "node_modules/a");
-    git({"init", "-q", "-b", "main"});
-    git({"add", "-A"});
-    git({"-c", "user.name=Ann", "-c", "user.email=ann@example.com", "commit", "-q", "-m", "First"});
     leaveRuns();
-  }
-
-  void git(std::vector<std::string> arguments) const {
-    need(agents::gitAnswer(Context(), repository, std::move(arguments)));
   }
 
   // Of earlier days.
@@ -177,7 +191,9 @@ class Measurement {
     int number = 0;
     auto bare = [&] {
       auto name = fmt::format("bare-{}", ++number);
-      return millisecondsFor([&] { place_.git({"worktree", "add", place_.home.path() / name, "-b", name, "main"}); });
+      return millisecondsFor([&] {
+        git(place_.repository, {"worktree", "add", place_.home.path() / name, "-b", name, "main"});
+      });
     };
     auto whole = [&] {
       std::string run;
@@ -205,6 +221,95 @@ class Measurement {
   StartedBridge bridge_{place_.home, {"--mode", "daemon", "--port", "0"}};
 };
 
+// Builds whose agent only writes a line, and whose judge has seen enough after one look: never all that was asked for.
+class Building {
+ public:
+  Building() { makeRepository(repository_, 1'000); }
+  ~Building() { bridge_->tasks().stop(); }
+
+  // What git needs for an iteration, which is committed and compared before its gates and after them.
+  void measureIteration() {
+    auto bare = [&] {
+      return millisecondsFor([&] {
+        write(repository_);
+        commitAll(repository_);
+        for (const auto* changes : {"HEAD~1...HEAD", "HEAD~1...HEAD"}) git(repository_, {"diff", changes});
+        git(repository_, {"add", "-A"});
+      });
+    };
+    auto times = alternate(
+        bare, [&] { return timeOfIteration(); }, 3);
+    report("an iteration of a build, with 20,000 files", fmt::format("{:.0f} ms", times.floor),
+           fmt::format("{:.0f} ms", times.reached), "at most 100 ms more", times.reached - times.floor <= 100);
+  }
+
+  void measureFingerprint() {
+    auto status = [&] {
+      return millisecondsFor([&] { git(repository_, {"status", "--porcelain", "--untracked-files=all"}); });
+    };
+    auto fingerprint = [&] {
+      return millisecondsFor([&] { need(agents::lifecycleWorkspaceFingerprint(Context(), repository_)); });
+    };
+    auto times = alternate(status, fingerprint);
+    report("a fingerprint of 20,000 files", fmt::format("{:.1f} ms", times.floor),
+           fmt::format("{:.1f} ms", times.reached), fmt::format("at most 120 %: {:.0f} %", 100 * times.ratio),
+           times.ratio <= 1.2);
+  }
+
+ private:
+  struct Writer : agents::AgentTurn {
+    bool takes(const agents::RunRecord&) const override { return true; }
+    Result<> run(const Context&, const agents::TurnTask& task) override {
+      write(task.folder);
+      return {};
+    }
+  };
+  struct Judge : agents::Roles {
+    using Roles::Roles;
+    agents::RoleAnswer ask(const Context&, const agents::RoleTask&, const agents::RoleQuestion&) override {
+      return {R"({"results":[]})", {}};
+    }
+  };
+
+  static void write(const fs::path& folder) { std::ofstream(folder / "code", std::ios::app) << "a line\n"; }
+
+  double timeOfIteration() {
+    std::vector<Clock::time_point> begun;
+    Context over;
+    agents::BuildRequest request{.access = {.cli = "claude"},
+                                 .planner = {.planner = "claude"},
+                                 .workspace = repository_,
+                                 .spec = "Write",
+                                 .criteria = {{"c1", "It is written"}},
+                                 .testCmd = "true",
+                                 .caps = {.maxIterations = 6, .maxWallClockSecs = 600}};
+    need(builds_.start(Context(), std::move(request),
+                       {.onIteration = [&](std::int64_t) { begun.push_back(Clock::now()); },
+                        .onFinished = [&](const agents::RunRecord&) { over.cancel(); }}));
+    (void)over.awaitEnd(Context());
+    std::vector<double> times;
+    for (std::size_t i = 1; i < begun.size(); ++i) {
+      times.push_back(std::chrono::duration<double, std::milli>(begun[i] - begun[i - 1]).count());
+    }
+    return median(times);
+  }
+
+  fakes::TestBridge bridge_{{runtime::schema()}};
+  const fs::path repository_ = bridge_.folder() / "app";
+  agents::Launcher launcher_{*bridge_};
+  models::Models models_{*bridge_};
+  runtime::Store store_{*bridge_, need(runtime::loadOrCreateKey(*bridge_->config()))};
+  runtime::AdapterRegistry adapters_;
+  chat::Skills skills_{*bridge_};
+  chat::Answers answers_{*bridge_};
+  agents::Broker broker_{*bridge_};
+  Writer writer_;
+  agents::Runs runs_{*bridge_, launcher_, broker_, answers_, store_, {&writer_}};
+  agents::Repositories repositories_{*bridge_, [](auto&) { return false; }};
+  Judge judge_{*bridge_, store_, adapters_, skills_};
+  agents::Builds builds_{*bridge_, launcher_, models_, store_, runs_, repositories_, judge_};
+};
+
 }  // namespace
 }  // namespace pelora::bench
 
@@ -213,4 +318,7 @@ int main() {
   measurement.measureList();
   measurement.measureOutput();
   measurement.measureStart();
+  pelora::bench::Building building;  // with the other's agent
+  building.measureIteration();
+  building.measureFingerprint();
 }

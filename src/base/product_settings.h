@@ -54,6 +54,7 @@ inline constexpr std::string_view skillEvents = "/ai-skill/sse";
 inline constexpr std::string_view skillDeliveries = "/ai-skill/cli/sync-event";
 inline constexpr std::string_view runtimeAuthorization = "/ai-runtime/desktop/authorize";
 inline constexpr std::string_view runtimeSessions = "/ai-runtime/desktop/session";
+inline constexpr std::string_view lifecycleProfiles = "/ai-agent-profile/resolve";
 inline constexpr std::string_view builderToolList = "/chat/local-tools/catalog";
 inline constexpr std::string_view builderToolCalls = "/chat/local-tools/invoke";
 }  // namespace cloud

@@ -66,7 +66,7 @@ class Reader {
   bool readPart(Current& current);
   bool readArgument(Current& current);
   void finish(Current& current);
-  bool readBracket(ShellCommand& command);
+  bool readBracket(Current& current);
   bool readRedirection(ShellCommand& command);
   bool readWord(ShellWord& word);
   bool readQuoted(char quote, ShellWord& word);
@@ -136,11 +136,13 @@ bool Reader::readPart(Current& current) {
     return readRedirection(current.command);
   }
   if (isIn(";&|", c)) {
+    bool isEither = startsWith("||");
     finish(current);
-    ++at_;
+    current.command.isPiped = c == '|' && !isEither;
+    at_ += isEither ? 2 : 1;
     return true;
   }
-  if (c == '(' || c == ')') return readBracket(current.command);
+  if (c == '(' || c == ')') return readBracket(current);
   return readArgument(current);
 }
 
@@ -165,17 +167,18 @@ bool Reader::readArgument(Current& current) {
 }
 
 void Reader::finish(Current& current) {
+  bool isPipeOpen = current.command.isPiped && current.isStart;  // it goes on in the next line
   keep(std::move(current.command), current.place);
-  current = {.place = commands_.size()};
+  current = {.command = {.isPiped = isPipeOpen}, .place = commands_.size()};
 }
 
-bool Reader::readBracket(ShellCommand& command) {
+bool Reader::readBracket(Current& current) {
   if (skipArithmetic()) return true;
   if (!take("(")) return false;
-  if (command.words.empty()) return readCommands(')');
+  if (current.isStart || current.command.words.empty()) return readCommands(')');
   skipBlanks();
-  bool isFunction = command.words.size() == 1 && take(")");  // whose commands follow
-  command = {};
+  bool isFunction = current.command.words.size() == 1 && take(")");  // whose commands follow
+  current.command = {};
   return isFunction;
 }
 
@@ -352,11 +355,12 @@ bool Reader::readWords(std::vector<std::string>& words) {
 
 void Reader::keep(ShellCommand command, std::size_t place) {
   constexpr std::string_view loops[] = {"for", "select"};
-  auto& [words, writesTo, variables] = command;
-  auto drop = [&words = words](const auto& isDropped) {
+  auto& words = command.words;
+  auto& variables = command.variables;
+  auto drop = [&](const auto& isDropped) {
     words.erase(words.begin(), std::find_if_not(words.begin(), words.end(), isDropped));
   };
-  auto isLeftOut = [&variables = variables](const ShellWord& word) {
+  auto isLeftOut = [&](const ShellWord& word) {
     if (isAssignment(word.text)) variables.push_back(word);
     return text::isOneOf(word.text, reserved) || isAssignment(word.text);
   };
@@ -371,7 +375,9 @@ void Reader::keep(ShellCommand command, std::size_t place) {
     words.erase(words.begin(), words.begin() + std::min<std::ptrdiff_t>(2, std::ssize(words)));
     drop(isLeftOut);
   }
-  if (words.empty() && writesTo.empty() && variables.empty()) return;
+  bool isEmpty = words.empty() && command.writesTo.empty() && variables.empty();
+  if (isEmpty && place == commands_.size()) return;
+  command.depth = std::size_t(depth_);
   commands_.insert(commands_.begin() + std::ptrdiff_t(place), std::move(command));
 }
 

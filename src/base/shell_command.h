@@ -27,10 +27,13 @@ struct ShellCommand {
   std::vector<ShellWord> words;
   std::vector<ShellWord> writesTo;   // files
   std::vector<ShellWord> variables;  // "A=1" in front of the program, or alone; "f=a" and "f=b" for "for f in a b"
+  std::size_t depth = 1;             // of the brackets around it: what a shell within them sets is gone behind them
+  bool isPiped = false;              // it reads what the one before it writes
 };
 
 // Every command that may run in a line or script, in their order; those within `$(…)` come behind the one that they
-// are part of. None when it can't be read, which is also so for the rarer forms, such as "case".
+// are part of. An empty one stands in front of brackets. None when it can't be read, which is also so for the rarer
+// forms, such as "case".
 std::optional<std::vector<ShellCommand>> shellCommands(std::string_view script);
 
 }  // namespace pelora

@@ -93,16 +93,18 @@ void endProcessesWith(std::string_view variable) {
 
 void endLeftProcesses() { endProcessesWith(isOfKilledProcess); }
 
-Result<std::unique_ptr<Child>> guardAgainstKill() {
+Result<std::unique_ptr<Child>> guardAgainstKill(const fs::path& note) {
   // Its input ends with this process. What is found may just have started others.
   constexpr auto script = R"(read -r end
+    [ -e "$1" ] || : > "$1"
     for signal in TERM KILL KILL KILL KILL KILL KILL KILL KILL KILL KILL; do
       found=$(grep -lsz "^$0-" /proc/[0-9]*/environ)
       [ "$found" ] || exit
       for file in $found; do process=${file%/environ}; kill -$signal "${process#/proc/}"; done
       [ $signal = KILL ] || sleep 1
     done)";
-  return Child::start({.program = "sh", .arguments = {"-c", script, fmt::format("{}={}", markName, ::getpid())}}, {});
+  auto mark = fmt::format("{}={}", markName, ::getpid());
+  return Child::start({.program = "sh", .arguments = {"-c", script, std::move(mark), note}}, {});
 }
 
 ProcessMark::ProcessMark() : value_(newMark()) {}

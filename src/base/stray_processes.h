@@ -14,8 +14,9 @@ void endProcessesWith(std::string_view variable);
 // Ends what has outlived a killed process of this program that had started it.
 void endLeftProcesses();
 
-// For as long as this is kept, all programs with a ProcessMark of this process end when it is killed.
-Result<std::unique_ptr<Child>> guardAgainstKill();
+// For as long as this is kept, all programs with a ProcessMark of this process end when it is killed. The time of that
+// is the time of the file `note`, unless there is one already.
+Result<std::unique_ptr<Child>> guardAgainstKill(const fs::path& note);
 
 // A variable of its own for a program, by which all that the program starts can be found.
 class ProcessMark {

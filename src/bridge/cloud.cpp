@@ -7,6 +7,8 @@ namespace pelora {
 
 namespace {
 
+thread_local const Account* onlyFor = nullptr;
+
 // A service that talks JSON never begins like this.
 bool isPage(const http::ClientResponse& response) { return text::trim(response.body).starts_with('<'); }
 
@@ -85,8 +87,19 @@ CloudSession sessionOf(const Config& config) { return {accountOf(config), config
 
 Result<CloudSession> signedIn(const Bridge& bridge) {
   auto session = sessionOf(*bridge.config());
-  if (!session.token.empty()) return session;
-  return fail("nobody is signed in - open Pelora Desktop and sign in there");
+  if (session.token.empty()) return fail("nobody is signed in - open Pelora Desktop and sign in there");
+  if (!onlyFor || session.account == *onlyFor) return session;
+  return fail(errors::denied, "another workspace was opened before this was done, so nothing has been done");
+}
+
+OnlyFor::OnlyFor(Account account) : account_(std::move(account)), former_(std::exchange(onlyFor, &account_)) {}
+
+OnlyFor::~OnlyFor() { onlyFor = former_; }
+
+Result<CloudSession> signedIn(const Bridge& bridge, const Account& account) {
+  auto session = sessionOf(*bridge.config());
+  if (!session.token.empty() && session.account == account) return session;
+  return fail(errors::signInExpired, "the account that this belongs to isn't signed in");
 }
 
 Result<> checkReply(const http::ClientResponse& response) {
@@ -135,6 +148,7 @@ Result<std::string> remoteHostRequest(const Context& context, const CloudSession
   auto request = session.request(method, path);
   if (!body.empty()) request.headers.set("Content-Type", "application/json");
   request.body = std::move(body);
+  request.longestBody = 64 << 20;
   auto response = session.fetch(context, request);
   if (!response) {
     const auto& error = response.error();

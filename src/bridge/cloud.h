@@ -39,8 +39,26 @@ struct CloudSession {
 // Signed in or not.
 CloudSession sessionOf(const Config& config);
 
-// Fails when nobody is.
+// Fails when nobody is, and for an OnlyFor when it is somebody else.
 Result<CloudSession> signedIn(const Bridge& bridge);
+
+// While it lives, signedIn() gives this account on this thread or none: what somebody has asked for is done for them,
+// or not at all once another workspace is open.
+class OnlyFor {
+ public:
+  explicit OnlyFor(Account account);
+  ~OnlyFor();
+  OnlyFor(const OnlyFor&) = delete;
+  OnlyFor& operator=(const OnlyFor&) = delete;
+
+ private:
+  const Account account_;
+  const Account* const former_;
+};
+
+// For work that goes on for long: the sign-in of the account that it began under, as it is now. Fails with
+// errors::signInExpired while that one isn't signed in.
+Result<CloudSession> signedIn(const Bridge& bridge, const Account& account);
 
 // Whether the service has done what it was asked. A redirect or a web page comes from somebody on the way
 // who wants a sign-in, however good its status is. A refusal is told in full, for agents and logs.
@@ -71,5 +89,10 @@ Result<std::string> cloudPost(const Context& context, const CloudSession& sessio
 // all), other.
 Result<std::string> remoteHostRequest(const Context& context, const CloudSession& session, std::string_view method,
                                       std::string_view path, std::string body = {});
+
+// Whether such a call may succeed later as it is: the service wasn't there in time, or wants a new sign-in.
+inline bool mayPass(const Error& refusal) {
+  return refusal.is(errors::unavailable) || refusal.is(errors::signInExpired) || refusal.is(errors::timedOut);
+}
 
 }  // namespace pelora

@@ -3,6 +3,7 @@
 #include "base/paths.h"
 #include "base/product_settings.h"
 #include "base/secrets.h"
+#include "bridge/logs.h"
 #include "bridge/record_file.h"
 
 namespace pelora {
@@ -76,12 +77,22 @@ Result<> Configuration::savePort(int port) {
 }
 
 bool Configuration::refresh() {
+  bool mustSave = false;
+  bool differs = takeOverMended(mustSave);
+  // Else other programs would go on as somebody who has signed out here.
+  if (mustSave) orLog("save config", update([](Config&) {}));
+  return differs;
+}
+
+// `mustSave`: there are changes that the file didn't take.
+bool Configuration::takeOverMended(bool& mustSave) {
   std::lock_guard onlyOne(changing_);
   if (!fileChanged_.changed()) return false;
   auto text = record_file::read(file_);
   if (!text || text::isBlank(*text)) return false;
   bool differs = *text != text_;
   auto taken = differs ? takeOver(*text) : Result<>();
+  mustSave = taken && textToSave() != text_;
   std::lock_guard lock(mutex_);
   fault_ = taken ? "" : taken.error().text();
   return differs && taken;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -28,6 +29,8 @@ struct Config {
   std::string preferredLocalModel;
   bool localModelsDisabled = false, localLoopEnabled = false, remoteAccessEnabled = false;
   std::uint64_t remoteLastCommandSequence = 0;
+  std::map<std::string, std::uint64_t>
+      remoteCommandSequences;                  // the last one of each pairing, by the service's host id
   std::vector<json::Raw> remoteLocalAdapters;  // kept as they are
   int remoteMaxConcurrentRuns = 0, remoteRunMaxMinutes = 0;
   std::string sandboxImage;
@@ -55,7 +58,7 @@ class Configuration {
 
   // Changes the configuration as the file has it now; only what differs is written. When the file is
   // broken or can't be written, the change holds all the same until the process ends, and is saved with
-  // the next one.
+  // the next one, or by refresh() once the file is mended.
   Result<> update(const std::function<void(Config&)>& change);
 
   // As update(), but writes into the old file when the disk or the folder takes no new one: the desktop
@@ -76,6 +79,7 @@ class Configuration {
   Result<Config> parse(std::string_view text) const;
   Result<std::string> readSettled() const;
   Result<> takeOver(std::string text);  // a blank one counts as the last
+  bool takeOverMended(bool& mustSave);
   std::string textToSave() const;
   void publish(Config config);
 
@@ -114,6 +118,7 @@ void Config::members(auto&& json) {
   json("local_loop_enabled", localLoopEnabled, json::OmitEmpty);
   json("remote_access_enabled", remoteAccessEnabled, json::OmitEmpty);
   json("remote_last_command_sequence", remoteLastCommandSequence, json::OmitEmpty);
+  json("remote_command_sequences", remoteCommandSequences, json::OmitEmpty);
   json("remote_local_adapters", remoteLocalAdapters, json::OmitEmpty);
   json("remote_max_concurrent_runs", remoteMaxConcurrentRuns, json::OmitEmpty);
   json("remote_run_max_minutes", remoteRunMaxMinutes, json::OmitEmpty);

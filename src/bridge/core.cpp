@@ -12,11 +12,6 @@ namespace {
 using http::Request;
 using http::ResponseWriter;
 
-struct Health {
-  bool ok = true;
-  void members(auto&& json) { json("ok", ok); }
-};
-
 struct Info {
   std::string_view name = product::bridgeName, version = pelora::version, runtime;
   bool signedIn = false;
@@ -36,7 +31,7 @@ struct PublicKey {
   void members(auto&& json) { json("public_key", key); }
 };
 
-void handleHealth(Request&, ResponseWriter& reply, Bridge&) { http::writeJSON(reply, 200, Health()); }
+void handleHealth(Request&, ResponseWriter& reply, Bridge&) { http::writeOK(reply); }
 
 void handleInfo(Request&, ResponseWriter& reply, Bridge& bridge) {
   auto config = bridge.config();
@@ -59,7 +54,7 @@ void handleInternalShutdown(Request& request, ResponseWriter& reply, Bridge& bri
   if (!carriesBearer(request.headers.get("Authorization"), bridge.config()->shutdownToken)) {
     return http::writeError(reply, 403, "forbidden");
   }
-  http::writeJSON(reply, 202, Health());
+  http::writeOK(reply, 202);
   bridge.requestShutdown();
 }
 

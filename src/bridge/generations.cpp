@@ -67,7 +67,7 @@ std::string newClientMsgID() { return randomHex(16); }
 // What a frame adds to its generation.
 struct Generation::Addition {
   std::string text;
-  bool repeatsAll = false;  // the text is the whole answer once more
+  bool isPiece = false, isWhole = false;  // of a message; when whole, mostly what came in pieces before
   std::string grounding;
 
   static Addition of(std::string_view frame) {
@@ -76,7 +76,8 @@ struct Generation::Addition {
     if (event != "runtime") return {.text = parseDeltaContent(frame), .grounding = {}};
     auto turn = json::decode<RuntimeEvent>(field(frame, "data"));
     if (!turn || (turn->kind != "message.delta" && turn->kind != "message.completed")) return {};
-    return {.text = std::move(turn->data.text), .repeatsAll = turn->kind == "message.completed", .grounding = {}};
+    bool isWhole = turn->kind == "message.completed";
+    return {.text = std::move(turn->data.text), .isPiece = !isWhole, .isWhole = isWhole, .grounding = {}};
   }
 };
 
@@ -103,7 +104,10 @@ void Generation::add(std::string frame, Addition addition) {
   {
     // One lock for the text and the hand-out: whoever joins sees each frame once, in one or the other.
     std::lock_guard lock(mutex_);
-    if (!addition.repeatsAll || text_.empty()) text_ += addition.text;
+    bool isRepeated = addition.isWhole && (hasPieces_ || text_.ends_with(addition.text));
+    if (addition.isWhole && !isRepeated && !text_.empty()) text_ += "\n\n";
+    if (!isRepeated) text_ += addition.text;
+    hasPieces_ = addition.isPiece || (hasPieces_ && !addition.isWhole);
     if (!addition.grounding.empty()) grounding_ = std::move(addition.grounding);
     if (!text_.empty()) state_ = "streaming";
     std::erase_if(subscribers_, [&](const Subscriber& subscriber) {

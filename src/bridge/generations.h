@@ -72,6 +72,7 @@ class Generation {
 
   mutable std::mutex mutex_;
   std::string state_ = "thinking", text_, grounding_;
+  bool hasPieces_ = false;  // of a message that isn't whole yet
   std::vector<Subscriber> subscribers_;
   std::shared_ptr<const RecordHook> onRecord_;
   std::shared_ptr<const FinishHook> onFinish_;

@@ -58,6 +58,16 @@ void orLog(std::string_view what, const Result<>& done) {
   if (!done && !isToldAlready(done.error())) logLine(fmt::format("{}: {}", what, done.error().text()));
 }
 
+void FailureLog::note(const Result<>& done) {
+  auto text = done ? std::string() : done.error().text();
+  {
+    std::lock_guard lock(mutex_);
+    if (text == last_) return;
+    last_ = std::move(text);
+  }
+  orLog(what_, done);
+}
+
 Result<std::unique_ptr<DiagnosticLog>> DiagnosticLog::open(const fs::path& file) {
   TRY(files::makeFolders(file.parent_path()));
   std::unique_ptr<DiagnosticLog> log(new DiagnosticLog(file));

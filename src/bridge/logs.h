@@ -1,7 +1,9 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/files.h"
@@ -21,6 +23,19 @@ template <class T>
 void orLog(const Context& context, std::string_view what, const Result<T>& result) {
   if (!result && !context.ended()) orLog(what, fail(result.error()));
 }
+
+// For what is tried again and again: a failure is told when it isn't the one of the last time. Any thread may call.
+class FailureLog {
+ public:
+  explicit FailureLog(std::string what) : what_(std::move(what)) {}
+
+  void note(const Result<>& done);
+
+ private:
+  const std::string what_;
+  std::mutex mutex_;
+  std::string last_;  // empty: the last time went well
+};
 
 // For a part that the process can do without.
 template <class T>

@@ -36,10 +36,11 @@ Result<> serveUntilTold(Bridge& bridge, std::uint16_t port, const std::vector<Ro
   Waiter stop(bridge.shutdownRequested());
   while (stop.wait()) {
   }
-  server.closePort();     // first: the desktop shell takes an open port for a bridge that hangs, and kills it
-  server.finish(3500ms);  // what is being answered gets that long; the desktop shell waits for 5 s
+  const auto end = Clock::now() + 4500ms;  // the desktop shell waits for 5 s
+  server.closePort();                      // first: it takes an open port for a bridge that hangs, and kills it
+  server.finish(3500ms);                   // what is being answered gets that long
   bridge.context().cancel();
-  leaveAfter(1s);
+  leaveAfter(end - Clock::now());  // agents may have work to commit
   server.shutdown();
   return {};
 }

@@ -79,6 +79,8 @@ class Toolbox {
  public:
   explicit Toolbox(Bridge& bridge) : bridge_(bridge) {}
 
+  const Bridge& bridge() const { return bridge_; }
+
   // Fails when there is a tool of that name already.
   Result<> add(std::vector<Tool> tools);
   void add(ToolSource source) { sources_.push_back(std::move(source)); }

@@ -13,6 +13,7 @@ constexpr auto longestSending = 30s;
 constexpr ErrorKind refusedForGood{"refused for good"};
 constexpr ErrorKind refusedNow{"refused now"};  // those of other conversations may be taken all the same
 constexpr ErrorKind refusedAsTooLong{"refused as too long"};
+constexpr ErrorKind refusedAlone{"refused alone"};  // later ones of its conversation may be taken, too
 
 struct AppendRequest {
   std::string role, content, model, clientMsgID;
@@ -36,6 +37,7 @@ Result<> cloudAppendMessage(const Context& context, const CloudSession& session,
   };
   if (taken || response.status < 400 || isAmong(aboutCaller)) return taken;
   if (response.status == 413) return fail(refusedAsTooLong, "{}", taken.error().text());
+  if (response.status == 409) return fail(refusedAlone, "{}", taken.error().text());
   // A page comes from somebody on the way, who knows nothing about conversations.
   bool fromService = !text::trim(response.body).starts_with('<');
   return fail(fromService && isAmong(permanent) ? refusedForGood : refusedNow, "{}", taken.error().text());
@@ -134,8 +136,9 @@ Result<> Answers::claimForFirst(const Context& context) {
 }
 
 // Those of one conversation, or all. What the service refuses for good is dropped only in the second case, so that a
-// new answer has more than one chance. What it refuses now holds up only its own conversation, and what is too long for
-// it nothing: that stays for a later start, when the service may take more.
+// new answer has more than one chance. What it refuses now holds up only its own conversation. What contradicts
+// something there, or is too long, holds up nothing; the latter stays for a later start, when the service may take
+// more.
 Result<> Answers::sendPending(const Context& context, const std::string& conversationID) {
   TRY(claimForFirst(context));
   auto turn = TRY(sending_.take(context));
@@ -150,6 +153,10 @@ Result<> Answers::sendPending(const Context& context, const std::string& convers
     if (!sent && sent.error().is(refusedAsTooLong)) {
       bridge_.logf("flush pending (conv {}): {}; kept here", conversation, sent.error().text());
       tooLong_.insert(last);
+      continue;
+    }
+    if (!sent && sent.error().is(refusedAlone)) {
+      bridge_.logf("flush pending (conv {}): {}; will retry", conversation, sent.error().text());
       continue;
     }
     if (!sent && !conversationID.empty()) return sent;

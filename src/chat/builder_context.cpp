@@ -1,11 +1,17 @@
 #include "chat/builder_context.h"
 
 #include "base/text.h"
+#include "chat/agent_instructions.h"
 
 namespace pelora::chat {
 
 bool isBuilding(const ToolScope& scope) {
   return (scope.feature == "site" && scope.siteID != 0) || (scope.feature == "design" && scope.designSystemID != 0);
+}
+
+std::string_view builderInstruction(const ToolScope& scope) {
+  if (!isBuilding(scope)) return {};
+  return scope.feature == "site" ? siteInstruction : designInstruction;
 }
 
 std::vector<std::pair<std::string, std::string>> localBuilderContextEnv(std::string_view conversationID,

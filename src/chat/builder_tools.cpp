@@ -12,11 +12,6 @@ constexpr std::size_t nonceBytes = 24;
 
 std::string idOf(std::string_view conversation) { return std::string(text::trim(conversation)); }
 
-struct Taken {
-  bool ok = true;
-  void members(auto&& json) { json("ok", ok); }
-};
-
 }  // namespace
 
 Room BuilderTools::room() {
@@ -72,7 +67,7 @@ void BuilderTools::handleInternalBuilderEvent(http::Request& request, http::Resp
   bridge_.diagf("builder_event_receive event={} conversation={} legacy_delivered={} runtime_delivered={}",
                 text::quote(event.name), text::quote(id), bool(generation), heard);
   if (!generation && !heard) return reply.start(204);
-  http::writeJSON(reply, 200, Taken());
+  http::writeOK(reply);
 }
 
 bool BuilderTools::Conversation::knows(std::string_view nonce) const {

@@ -118,12 +118,11 @@ Result<http::ClientResponse> ask(const Context& context, const models::Endpoint&
                                  const CompletionRequest& request,
                                  const std::function<Result<>(std::string_view bytes)>& piece = {},
                                  const std::function<void()>& caughtUp = {}) {
-  auto answer = TRY_IN("llama-server", models::postLLM(context, server, json::encode(request), piece, caughtUp));
-  if (answer.status != 200 && answer.body.find("exceed_context_size_error") != answer.body.npos) {
-    return fail(questionTooLong, "This conversation is too long for this model; start a new one");
-  }
-  if (answer.status != 200) return fail(refused, "llama-server {}", refusalText(answer));
-  return answer;
+  auto answer = models::postLLM(context, server, json::encode(request), piece, caughtUp);
+  if (!answer) return fail(answer.error().is(models::serverEnded) ? answer.error() : answer.error().in("llama-server"));
+  if (answer->status == 200) return answer;
+  if (auto tooLong = tooLongAsIn(*answer)) return fail(*tooLong);
+  return fail(refused, "llama-server {}", refusalText(*answer));
 }
 
 }  // namespace
@@ -131,6 +130,12 @@ Result<http::ClientResponse> ask(const Context& context, const models::Endpoint&
 Failure wasCutOff() {
   return fail(answerCutOff,
               "The model had no room left before its answer was complete; ask it to go on, or for less at once");
+}
+
+// Whoever asks has left out of the conversation what could be.
+std::optional<Error> tooLongAsIn(const http::ClientResponse& refusal) {
+  if (refusal.status == 200 || refusal.body.find("exceed_context_size_error") == refusal.body.npos) return {};
+  return Error("This message is too long for this model; send a shorter one", questionTooLong);
 }
 
 Result<Completion> streamTurn(const Context& context, const models::Endpoint& server, const CompletionRequest& request,

@@ -44,6 +44,9 @@ inline constexpr ErrorKind answerCutOff{"answer cut off"};        // where the m
 
 Failure wasCutOff();
 
+// Why a server has refused, if it was for the question's length.
+std::optional<Error> tooLongAsIn(const http::ClientResponse& refusal);
+
 // Only the context limits these: the model may have to answer somebody else first. `say` gets the pieces of the text as
 // they come, also when the answer breaks off later.
 using Say = std::function<void(const std::vector<std::string>& pieces)>;

@@ -1,17 +1,18 @@
 #include "chat/local_chat.h"
 
 #include "base/text.h"
+#include "bridge/cloud.h"
 #include "chat/answer_underway.h"
 #include "chat/chat_streams.h"
 #include "chat/system_prompt.h"
 #include "http/replies.h"
+#include "wiki/wiki.h"
 
 namespace pelora::chat {
 
 namespace {
 
 constexpr std::size_t longestRequest = 4 << 20;
-constexpr auto longestAnswer = 900s;
 constexpr std::string_view notLoaded = "spawn llama-server: ";
 
 struct ChatRequest {
@@ -55,6 +56,13 @@ struct CompletionReply {
   void members(auto&& json) { json("choices", choices); }
 };
 
+// What the client shall read about an answer that failed or broke off. None when it was stopped.
+std::optional<std::string> reasonOf(const Error& error, const Context& answering) {
+  if (!answering.ended()) return error.text();
+  if (!answering.cause().is(errors::timedOut)) return {};
+  return "The model took too long, and was stopped before its answer was complete";
+}
+
 }  // namespace
 
 Room LocalChat::room() {
@@ -85,7 +93,7 @@ void LocalChat::handleChatCompletions(http::Request& request, http::ResponseWrit
                     .messages = std::move(*messages),
                     .disableGrounding = chat->disableGrounding,
                     .account = accountOf(*config)};
-  if (!chat->stream) return answerAtOnce(request.context.within(longestAnswer), std::move(question), reply);
+  if (!chat->stream) return answerAtOnce(request.context.within(longestAnswer_), std::move(question), reply);
   if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported by this transport");
   question.conversationID = text::trim(chat->conversationID);
   if (question.conversationID.empty()) {
@@ -104,13 +112,13 @@ void LocalChat::answerAtOnce(const Context& context, Question question, http::Re
     text = TRY(runChatBuffered(context, std::move(asked.turn)));
     return {};
   });
-  if (!answered) return http::writeError(reply, 502, answered.error().text());
+  if (!answered) return http::writeError(reply, 502, reasonOf(answered.error(), context).value_or("stopped"));
   http::writeJSON(reply, 200, CompletionReply{{{.message = {.role = "assistant", .content = std::move(text)}}}});
 }
 
 void LocalChat::stream(const Context& client, Question question, http::ResponseWriter& reply) {
   bool lasting = !question.conversationID.empty();
-  auto context = (lasting ? bridge_.context() : client).within(longestAnswer);
+  auto context = (lasting ? bridge_.context() : client).within(longestAnswer_);
   auto cancel = [context] { context.cancel(); };
   auto generation = lasting
                         ? bridge_.generations().add(question.account, question.conversationID, question.model, cancel)
@@ -120,7 +128,7 @@ void LocalChat::stream(const Context& client, Question question, http::ResponseW
   auto server = models_.chatServer(context, question.installed);
   if (!server) {
     auto error = fmt::format("{}{}", notLoaded, server.error().text());
-    if (!context.ended()) generation->record("error", json::encode(ErrorEvent{error}));
+    if (reasonOf(server.error(), context)) generation->record("error", json::encode(ErrorEvent{error}));
     generation->record({}, "[DONE]");
     generation->finish(server.error());
     return context.ended() ? attach(client, generation, reply) : http::writeError(reply, 500, error);
@@ -136,7 +144,8 @@ void LocalChat::stream(const Context& client, Question question, http::ResponseW
 void LocalChat::answerInBackground(const Context& context, const Question& question, Generation& generation) {
   AnswerUnderway underway(answers_, {question.account, question.conversationID, question.model}, generation);
   auto answered = answer(context, question, generation);
-  if (!answered && !context.ended()) generation.record("error", json::encode(ErrorEvent{answered.error().text()}));
+  auto reason = answered ? std::nullopt : reasonOf(answered.error(), context);
+  if (reason) generation.record("error", json::encode(ErrorEvent{*reason}));
   underway.end(bridge_.context(), answered ? std::nullopt : std::optional(answered.error()));
 }
 
@@ -170,6 +179,7 @@ Result<> LocalChat::withOrWithoutTools(const std::string& model,
 }
 
 Result<LocalChat::Asked> LocalChat::ask(const Context& context, const Question& question, bool useTools) {
+  const OnlyFor asker(question.account);
   auto [messages, sources] = assembleMessages(wiki_, context, question.messages,
                                               {.useTools = useTools,
                                                .disableGrounding = question.disableGrounding,
@@ -182,6 +192,7 @@ Result<LocalChat::Asked> LocalChat::ask(const Context& context, const Question& 
   turn.useTool = [this, &question](const Context& context, std::string_view name,
                                    const json::Raw& arguments) -> Result<json::Raw> {
     TRY(checkAccount(question));
+    const OnlyFor asker(question.account);
     auto result = toolbox_.invokeTool(context, name, arguments);
     TRY(checkAccount(question));
     return result;

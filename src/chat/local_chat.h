@@ -17,8 +17,15 @@ namespace pelora::chat {
 // service goes on when its client leaves; others can join it, and its answer is stored there.
 class LocalChat {
  public:
-  LocalChat(Bridge& bridge, const Toolbox& toolbox, wiki::Wiki& wiki, models::Models& models, Answers& answers)
-      : bridge_(bridge), toolbox_(toolbox), wiki_(wiki), models_(models), answers_(answers) {}
+  // `longestAnswer` includes the time in which the model answers somebody else.
+  LocalChat(Bridge& bridge, const Toolbox& toolbox, wiki::Wiki& wiki, models::Models& models, Answers& answers,
+            Duration longestAnswer = 900s)
+      : bridge_(bridge),
+        toolbox_(toolbox),
+        wiki_(wiki),
+        models_(models),
+        answers_(answers),
+        longestAnswer_(longestAnswer) {}
 
   Room room();
 
@@ -55,6 +62,7 @@ class LocalChat {
   wiki::Wiki& wiki_;
   models::Models& models_;
   Answers& answers_;
+  const Duration longestAnswer_;
 
   std::mutex mutex_;
   std::set<std::string> withoutTools_;  // the models that have refused them

@@ -39,13 +39,13 @@ struct Delivery {
 
 // In the background: an agent doesn't wait for it.
 void reportDeliveries(Bridge& bridge, std::vector<SkillPointer> given, std::string_view action) {
-  auto report = [&bridge, given = std::move(given), action](const Context& context) {
+  auto session = signedIn(bridge);
+  if (!session) return;
+  auto report = [session = std::move(*session), given = std::move(given), action](const Context& context) {
     for (const auto& skill : given) {
-      auto session = signedIn(bridge);
-      if (!session) return;
       Delivery delivery{.action = action, .skillID = skill->id, .version = skill->version};
-      auto request = session->post(product::cloud::skillDeliveries, json::encode(delivery), 10s);
-      orLog(context, "sync-event", session->fetch(context, request));
+      auto request = session.post(product::cloud::skillDeliveries, json::encode(delivery), 10s);
+      orLog(context, "sync-event", session.fetch(context, request));
     }
   };
   orLog("skill reports", bridge.tasks().start("skill reports", std::move(report)));

@@ -82,7 +82,7 @@ bool areSame(const SkillsByKey& some, const SkillsByKey& others) {
   return std::equal(some.begin(), some.end(), others.begin(), others.end(), same);
 }
 
-// What the daemon gives to tool servers.
+// What the daemon gives to tool servers, also to those that an agent has started by itself.
 struct Given {
   std::string service;
   std::uint64_t tenantID = 0, userID = 0;
@@ -104,7 +104,7 @@ constexpr auto skillsPath = "/skills";
 
 Room Skills::room() {
   Room room;
-  room.answer(skillsPath, http::only("POST", http::with(&Skills::giveAll, *this)));
+  room.answer(skillsPath, http::only("GET", http::with(&Skills::giveAll, *this)));
   room.run("skills", [this](const Context& context) { keepUp(context); });
   return room;
 }
@@ -144,7 +144,7 @@ void Skills::giveAll(http::Request& request, http::ResponseWriter& reply) {
 
 void Skills::takeFromDaemon(const Context& context) {
   if (!bridge_.config()->signedIn()) return;
-  auto reply = callDaemon(bridge_, context.within(5s), skillsPath, "{}");
+  auto reply = askDaemon(bridge_, context.within(5s), skillsPath);
   if (!reply || !checkReply(*reply)) return;
   auto given = json::decode<Given>(reply->body);
   if (!given) return;

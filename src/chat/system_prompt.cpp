@@ -1,6 +1,7 @@
 #include "chat/system_prompt.h"
 
 #include "base/text.h"
+#include "wiki/wiki.h"
 
 namespace pelora::chat {
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "bridge/bridge.h"
 #include "chat/chat_message.h"
 #include "chat/wiki_grounding.h"
 

@@ -133,6 +133,7 @@ class StreamedLoop {
     for (int turn = 0; turn <= turn_.turnLimit + 1; ++turn) {
       if (turn > turn_.turnLimit) turn_.request.tools.clear();  // it has looked long enough, and has to answer
       auto answer = ask();
+      if (context_.ended() && context_.cause().is(errors::timedOut)) return fail(context_.cause());
       if (!answer && turn == 0 && !shown_) return fail(answer.error());
       if (context_.ended()) break;
       if (!answer) logLine(fmt::format("[local-llm] tool-loop turn {}: {}", turn, answer.error().text()));

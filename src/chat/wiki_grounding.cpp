@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "models/inference_engine.h"
+#include "wiki/wiki.h"
 
 namespace pelora::chat {
 

@@ -5,7 +5,12 @@
 #include <string_view>
 #include <vector>
 
-#include "wiki/wiki.h"
+#include "base/context.h"
+#include "base/json.h"
+
+namespace pelora::wiki {
+class Wiki;
+}
 
 namespace pelora::chat {
 

@@ -14,9 +14,14 @@ namespace {
 
 constexpr ErrorKind restartFresh{"restart download fresh"};
 
-// A page with which somebody on the way answers instead: a network that wants a sign-in, a proxy that is sorry.
-bool isPage(const ClientResponse& answer) {
-  return text::lower(answer.headers.get("Content-Type")).starts_with("text/html");
+// More than anybody says who answers in the file's place: a network that wants a sign-in, a service that is sorry.
+constexpr std::size_t longestExcuse = 1 << 20;
+
+// What such an answer is, where it tells; else empty.
+std::string_view excuseIn(const ClientResponse& answer) {
+  auto type = text::lower(answer.headers.get("Content-Type"));
+  if (type.starts_with("text/html")) return "a web page";
+  return type.starts_with("application/") && type.find("json") != type.npos ? "a message" : "";
 }
 
 // The way of one file from its server to its place.
@@ -29,10 +34,11 @@ class Transfer {
  private:
   Result<Descriptor> openPartial();
   Result<> takeIn();
-  Result<> startFresh();
   Result<> fetchFrom(std::uint64_t start);
   Result<> takeHead(const ClientResponse& answer, std::uint64_t start);
   Result<> takePiece(std::string_view bytes);
+  Result<> store();
+  void drop();
   bool isWhole() const { return toHex(hash_.digest()) == wanted_.sha256; }
   void report(std::string_view phase, std::int64_t total, double percent) const;
   void reportDownloading();
@@ -41,9 +47,11 @@ class Transfer {
   const Download& wanted_;
   const fs::path partial_ = wanted_.target.string() + std::string(partialSuffix);
 
-  Descriptor file_;  // what has arrived; locked
-  std::uint64_t size_ = 0;
-  Sha256 hash_;
+  Descriptor file_;           // what has arrived; locked
+  std::uint64_t stored_ = 0;  // how much is in it
+  std::string held_;          // the last of it, not stored yet: until then an answer replaces nothing
+  std::uint64_t size_ = 0;    // with that
+  Sha256 hash_;               // of it all
   std::uint64_t longest_ = 0;
   std::int64_t total_ = -1;
   Clock::time_point reported_;
@@ -88,17 +96,13 @@ Result<Descriptor> Transfer::openPartial() {
 Result<> Transfer::takeIn() {
   auto size = hash_.addFile(context_, partial_);
   if (context_.ended()) return fail(context_.cause());
-  if (!size) return startFresh();
-  size_ = *size;
-  if (::lseek(file_.number(), off_t(size_), SEEK_SET) < 0) return fail(Error::ofSystem(errno).in("open"));
+  if (!size) hash_ = Sha256();
+  size_ = size.value_or(0);
+  if (::ftruncate(file_.number(), off_t(size_)) != 0 || ::lseek(file_.number(), off_t(size_), SEEK_SET) < 0) {
+    return fail(Error::ofSystem(errno).in("open"));
+  }
+  stored_ = size_;
   return {};
-}
-
-Result<> Transfer::startFresh() {
-  hash_ = Sha256();
-  size_ = 0;
-  if (::ftruncate(file_.number(), 0) == 0 && ::lseek(file_.number(), 0, SEEK_SET) == 0) return {};
-  return fail(Error::ofSystem(errno).in("write"));
 }
 
 Result<> Transfer::fetchFrom(std::uint64_t start) {
@@ -115,28 +119,33 @@ Result<> Transfer::fetchFrom(std::uint64_t start) {
   auto piece = [&](std::string_view bytes) { return taken = takePiece(bytes); };
   auto answer = fetch(context_, request, head, piece);
   TRY(taken);
+  if (!answer && size_ > stored_) TRY(store());
   if (!answer && context_.ended()) return fail(context_.cause());
   if (!answer) return fail(answer.error().in(answered ? "read body" : "download " + wanted_.url));
 
   reportDownloading();
   report("verifying", std::int64_t(size_), 100);
-  if (isWhole()) return {};
+  if (isWhole()) return store();
+  if (start == 0) drop();
+  held_.clear();
+  size_ = stored_;
   if (start > 0) return fail(restartFresh, "{}", restartFresh.name);
-  (void)files::remove(partial_);
   return fail("sha mismatch for {}", wanted_.target.filename().string());
 }
 
 Result<> Transfer::takeHead(const ClientResponse& answer, std::uint64_t start) {
   const auto& url = wanted_.url;
-  if (answer.succeeded() && isPage(answer)) return fail("download {}: a web page came in its place", url);
+  auto excuse = excuseIn(answer);
+  if (answer.succeeded() && !excuse.empty()) return fail("download {}: {} came in its place", url, excuse);
   // A server that knows no ranges, or has fewer bytes than are here.
   if (answer.status == 416 || (answer.status == 200 && start > 0)) return fail(restartFresh, "{}", restartFresh.name);
   if (!answer.succeeded()) return fail("download {}: status {}", url, answer.status);
 
-  // Only now: until then what is here may still be worth something.
-  if (start < size_) TRY(startFresh());
+  if (start == 0) hash_ = Sha256();
+  size_ = start;
+  held_.clear();
   auto length = text::toNumber<std::uint64_t>(answer.headers.get("Content-Length"));
-  auto free = files::freeDiskBytesAt(partial_);
+  auto free = files::freeDiskBytesAt(partial_) + (stored_ - start);
   if (length.value_or(0) > free) {
     return fail("download {}: {} MiB more needed, {} MiB free on the disk", url, *length >> 20, free >> 20);
   }
@@ -151,14 +160,33 @@ Result<> Transfer::takeHead(const ClientResponse& answer, std::uint64_t start) {
 
 Result<> Transfer::takePiece(std::string_view bytes) {
   if (size_ + bytes.size() > longest_) {
-    (void)files::remove(partial_);
+    drop();
     return fail(errors::tooLarge, "download {}: no end after {} MiB", wanted_.url, longest_ >> 20);
   }
-  TRY_IN("write", files::writeAll(file_.number(), bytes));
   hash_.add(bytes);
+  held_ += bytes;
   size_ += bytes.size();
+  if (held_.size() > longestExcuse) TRY(store());
   if (Clock::now() - reported_ > 100ms) reportDownloading();
   return {};
+}
+
+// Replaces what was there beyond the place where the answer begins.
+Result<> Transfer::store() {
+  auto end = off_t(size_ - held_.size());
+  bool replaces = stored_ != std::uint64_t(end);
+  if (replaces && (::ftruncate(file_.number(), end) != 0 || ::lseek(file_.number(), end, SEEK_SET) < 0)) {
+    return fail(Error::ofSystem(errno).in("write"));
+  }
+  TRY_IN("write", files::writeAll(file_.number(), held_));
+  held_.clear();
+  stored_ = size_;
+  return {};
+}
+
+// What is wrong. Something from before that it hasn't replaced may still be right.
+void Transfer::drop() {
+  if (stored_ == size_ - held_.size()) (void)files::remove(partial_);
 }
 
 void Transfer::reportDownloading() {

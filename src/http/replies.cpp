@@ -17,6 +17,8 @@ void writeJSONText(ResponseWriter& reply, int status, std::string text) {
   (void)reply.write(text += '\n');  // whoever hung up gets no answer
 }
 
+void writeOK(ResponseWriter& reply, int status) { writeJSONText(reply, status, R"({"ok":true})"); }
+
 void writeError(ResponseWriter& reply, int status, std::string_view text) {
   writeJSON(reply, status, ErrorReply{text});
 }

@@ -22,6 +22,8 @@ void writeJSON(ResponseWriter& reply, int status, const T& value) {
   writeJSONText(reply, status, json::encode(value));
 }
 
+void writeOK(ResponseWriter& reply, int status = 200);  // {"ok": true}
+
 // {"error": text}
 void writeError(ResponseWriter& reply, int status, std::string_view text);
 

@@ -35,8 +35,12 @@ Result<http::ClientResponse> postLLM(const Context& context, const Endpoint& ser
     if (collected.size() > mostCollected) return fail(errors::tooLarge, "answer too long");
     return {};
   };
-  auto answer = TRY(http::fetch(context, request, head, take));
-  answer.body = refused ? std::string(text::trim(text::cutBytes(collected, mostOfRefusal))) : std::move(collected);
+  auto answer = http::fetch(context, request, head, take);
+  if (!answer && answer.error().is(errors::closed)) {
+    return fail(serverEnded, "The model stopped before its answer was complete; ask again");
+  }
+  if (!answer) return answer;
+  answer->body = refused ? std::string(text::trim(text::cutBytes(collected, mostOfRefusal))) : std::move(collected);
   return answer;
 }
 

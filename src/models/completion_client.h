@@ -9,6 +9,8 @@
 
 namespace pelora::models {
 
+inline constexpr ErrorKind serverEnded{"server ended"};  // before its answer was complete
+
 // Asks a language model for a chat completion. Any answer is a success. The body of one with
 // status 200 goes to `piece` as it arrives, or is collected without it; that of any other is only its beginning, for an
 // error's text. `caughtUp` is called when all that has arrived has been handed out. Only the context limits all this:

@@ -6,6 +6,7 @@
 #include "models/model_download.h"
 #include "models/model_import.h"
 #include "models/models.h"
+#include "wiki/wiki.h"
 
 namespace pelora::models {
 
@@ -33,12 +34,6 @@ struct EngineState {
     json("total_memory_bytes", totalMemory);
     json("free_disk_bytes", freeDisk);
   }
-};
-
-struct Done {
-  bool ok = true;
-
-  void members(auto&& json) { json("ok", ok); }
 };
 
 // Changes the configuration. False when it couldn't be saved, which has then been answered.
@@ -111,7 +106,7 @@ void handleEngine(Request& request, ResponseWriter& reply, Models& models) {
 
 void handleKeepalive(Request&, ResponseWriter& reply, Models& models) {
   models.prewarm();
-  http::writeJSON(reply, 200, Done());
+  http::writeOK(reply);
 }
 
 struct Switch {
@@ -126,6 +121,7 @@ void handleEnabled(Request& request, ResponseWriter& reply, Models& models) {
     auto wanted = bodyOf<Switch>(request, reply);
     if (!wanted || !saved(reply, models, [&](Config& config) { config.localModelsDisabled = !wanted->enabled; }))
       return;
+    if (!wanted->enabled) models.stopUnusedLanguageModels();  // they take much of the memory
     models.bridge().logf("local models enabled set to {}", wanted->enabled);
   }
   http::writeJSON(reply, 200, Switch{!models.bridge().config()->localModelsDisabled});
@@ -195,14 +191,14 @@ void handleModel(Request& request, ResponseWriter& reply, Models& models) {
   auto installed = listInstalled(*config);
   if (!installed) return http::writeError(reply, 500, installed.error().text());
   auto model = std::find_if(installed->begin(), installed->end(), [&](auto& each) { return each.id == id; });
-  if (model == installed->end()) return http::writeJSON(reply, 200, Done());
+  if (model == installed->end()) return http::writeOK(reply);
   if (model->source == "bundled") return http::writeError(reply, 403, "bundled models cannot be removed");
   auto removed = removeFiles(model->modelPath, model->mmprojPath);
   if (!removed) return http::writeError(reply, 500, removed.error().text());
   if (config->embeddingModel == id && !saved(reply, models, [](Config& config) { config.embeddingModel.clear(); })) {
     return;
   }
-  http::writeJSON(reply, 200, Done());
+  http::writeOK(reply);
 }
 
 struct OwnModel {

@@ -56,6 +56,7 @@ class ModelServers::Server {
   bool isReady();
 
   void keepFor(Duration time);
+  void stopUnused();
 
   // Until when it need not be looked at again. None: nobody has used it for long enough, and nobody can.
   std::optional<Clock::time_point> nextLook();
@@ -66,6 +67,7 @@ class ModelServers::Server {
   const Duration idleTime_;
   std::mutex mutex_;
   bool closed_ = false;
+  bool isLeaving_ = false;  // unless somebody else begins to use it
   int users_ = 0;
   Clock::time_point keepUntil_;
   std::string baseURL_, key_;  // once it is ready
@@ -78,6 +80,7 @@ std::shared_ptr<const void> ModelServers::Server::use(const std::shared_ptr<Serv
   bool isAnswering = server->users_ > 0 && !server->baseURL_.empty();
   if (server->plan != wanted && !isAnswering) return {};
   ++server->users_;
+  server->isLeaving_ = false;
   return {server.get(), [server](const void*) { server->endUse(); }};
 }
 
@@ -85,8 +88,19 @@ void ModelServers::Server::endUse() {
   {
     std::lock_guard lock(mutex_);
     keepUntil_ = std::max(keepUntil_, Clock::now() + idleTime_);
-    if (--users_ > 0 || !baseURL_.empty()) return;
-    closed_ = true;  // nobody waits for its start any more
+    bool mayStay = !baseURL_.empty() && !isLeaving_;  // else nobody waits for its start any more
+    if (--users_ > 0 || mayStay) return;
+    closed_ = true;
+  }
+  life.cancel();
+}
+
+void ModelServers::Server::stopUnused() {
+  {
+    std::lock_guard lock(mutex_);
+    isLeaving_ = true;
+    if (users_ > 0) return;
+    closed_ = true;
   }
   life.cancel();
 }
@@ -113,7 +127,11 @@ void ModelServers::Server::tellFailure(Error error) {
 Result<Endpoint> ModelServers::Server::endpoint(std::shared_ptr<const void> use) {
   std::lock_guard lock(mutex_);
   if (failure_) return fail(*failure_);
-  return Endpoint{.baseURL = baseURL_, .modelID = plan.modelID, .use = std::move(use), .key = key_};
+  return Endpoint{.baseURL = baseURL_,
+                  .modelID = plan.modelID,
+                  .use = std::move(use),
+                  .contextSize = plan.contextSize,
+                  .key = key_};
 }
 
 bool ModelServers::Server::isReady() {
@@ -163,6 +181,10 @@ void ModelServers::keepWarm(Duration time) {
 
 void ModelServers::stopAll() {
   for (const auto& server : all()) server->life.cancel();
+}
+
+void ModelServers::stopUnused() {
+  for (const auto& server : all()) server->stopUnused();
 }
 
 std::shared_ptr<ModelServers::Server> ModelServers::find(const std::string& modelID) {
@@ -231,16 +253,13 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   auto key = randomHex(16), path = kind_.pathOption.empty() ? "" : "/" + key;
   if (!path.empty()) command.arguments.insert(command.arguments.end(), {kind_.pathOption, path});
   command.environment = Environment::ofThisProcess();
-  command.environment->set("LLAMA_API_KEY", key);
-  command.environment->set("LLAMA_ARG_CORS_ORIGINS", "localhost");  // else any web page may use the model
-  // Answers that are given side by side share the context, and both break off when it is full.
-  command.environment->set("LLAMA_ARG_N_PARALLEL", "1");
+  if (!kind_.keyVariable.empty()) command.environment->set(kind_.keyVariable, key);
+  for (const auto& [name, value] : kind_.environment) command.environment->set(name, value);
   endWithThisThread(command);
 
   auto tail = std::make_shared<OutputTail>(8192);
-  // Once it answers, its lines may repeat what people ask and models say; those of the library that computes don't.
   auto log = byLine([this, started = server.started](std::string_view line) {
-    bool mayTell = !started.ended() || line.find("ggml") != line.npos;
+    bool mayTell = !started.ended() || (!kind_.plainLines.empty() && line.find(kind_.plainLines) != line.npos);
     if (mayTell && !text::isBlank(line)) logLine(fmt::format("{} {}", kind_.logPrefix, line));
   });
   auto hear = [tail, log](const Context& context, std::string_view bytes) {

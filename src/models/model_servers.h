@@ -31,14 +31,19 @@ struct ServerKind {
   ServerProgram (*program)();
   std::string modelOption;
   std::string probePath;
-  bool needs200 = false;        // else any answer will do
-  std::string pathOption = {};  // of one that takes no key: below which path it answers
+  bool needs200 = false;         // else any answer will do
+  std::string keyVariable = {};  // in which it gets the key that its callers must have
+  std::string pathOption = {};   // of one that takes no key: below which path it answers
+  std::vector<std::pair<std::string, std::string>> environment = {};  // settings of its own
+  // What its lines have that may be logged once it answers: others may repeat what people ask and models say.
+  std::string plainLines = {};
   std::string logPrefix, notFound, notReady;
 };
 
 struct ServerPlan {
   std::string modelID, modelPath, engine;
   std::vector<std::string> options;
+  int contextSize = 0;                    // for the endpoint
   std::array<std::int64_t, 5> file = {};  // which one it is that lies at modelPath: filled in by ModelServers
 
   bool operator==(const ServerPlan&) const = default;
@@ -69,6 +74,7 @@ class ModelServers {
   void touch(const std::string& modelID);  // it was used just now
   void keepWarm(Duration time);            // lets all that run now go on for so long at least
   void stopAll();                          // also those in use
+  void stopUnused();                       // those in use end when their last user leaves
 
  private:
   class Server;

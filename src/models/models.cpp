@@ -6,15 +6,24 @@ namespace pelora::models {
 
 namespace {
 
-const ServerKind llama = {
-    .program = llamaServer,
-    .modelOption = "-m",
-    .probePath = "/health",
-    .needs200 = true,  // it answers before it has loaded the model
-    .logPrefix = "[local-llm]",
-    .notFound = "locate binary",
-    .notReady = "llama-server failed to become healthy",
-};
+constexpr auto computingLibrary = "ggml";
+
+// `questionsAtOnce`: how many it takes up together.
+ServerKind llama(std::string questionsAtOnce) {
+  return {
+      .program = llamaServer,
+      .modelOption = "-m",
+      .probePath = "/health",
+      .needs200 = true,  // it answers before it has loaded the model
+      .keyVariable = "LLAMA_API_KEY",
+      .environment = {{"LLAMA_ARG_CORS_ORIGINS", "localhost"},  // else any web page may use the model
+                      {"LLAMA_ARG_N_PARALLEL", std::move(questionsAtOnce)}},
+      .plainLines = computingLibrary,
+      .logPrefix = "[local-llm]",
+      .notFound = "locate binary",
+      .notReady = "llama-server failed to become healthy",
+  };
+}
 
 const ServerKind whisper = {
     .program = whisperServer,
@@ -22,6 +31,7 @@ const ServerKind whisper = {
     .probePath = "/",
     .needs200 = false,
     .pathOption = "--request-path",
+    .plainLines = computingLibrary,
     .logPrefix = "[whisper]",
     .notFound = "locate whisper-server",
     .notReady = "whisper-server failed to become ready",
@@ -31,8 +41,10 @@ const ServerKind whisper = {
 
 Models::Models(Bridge& bridge)
     : bridge_(bridge),
-      chats_(llama, bridge.shutdownRequested()),
-      embeddings_(llama, bridge.shutdownRequested()),
+      // Answers that are given side by side share the context, and both break off when it is full.
+      chats_(llama("1"), bridge.shutdownRequested()),
+      // A search doesn't wait for the pages whose vectors are being made.
+      embeddings_(llama("2"), bridge.shutdownRequested()),
       speech_(whisper, bridge.shutdownRequested()) {}
 
 ServerPlan Models::llamaPlan(const Installed& model, const std::vector<std::string>& mode) const {
@@ -41,10 +53,12 @@ ServerPlan Models::llamaPlan(const Installed& model, const std::vector<std::stri
   auto add = [&](const std::vector<std::string>& options) {
     plan.options.insert(plan.options.end(), options.begin(), options.end());
   };
-  add({"--no-webui", "--ctx-size", std::to_string(chooseContextSize(model.sizeBytes, config->localModelCtxSize))});
+  plan.contextSize = chooseContextSize(model.sizeBytes, config->localModelCtxSize);
+  add({"--no-webui", "--ctx-size", std::to_string(plan.contextSize)});
   add(mode);
   if (plan.engine != "cpu") add({"-ngl", "99", "-fa", "on"});
   if (!model.mmprojPath.empty()) add({"--mmproj", model.mmprojPath});
+  if (auto trained = trainedContextSize(model.modelPath)) plan.contextSize = std::min(plan.contextSize, trained);
   return plan;
 }
 
@@ -53,11 +67,7 @@ Result<Endpoint> Models::startLlama(const Context& context, ModelServers& server
                                     const std::vector<std::string>& mode) {
   auto server = servers.ensureRunning(context, llamaPlan(model, mode));
   bool again = !server && server.error().is(startStopped) && !bridge_.config()->localModelsDisabled;
-  if (again) server = servers.ensureRunning(context, llamaPlan(model, mode));
-  if (!server) return server;
-  server->contextSize = chooseContextSize(model.sizeBytes, bridge_.config()->localModelCtxSize);
-  if (auto trained = trainedContextSize(model.modelPath)) server->contextSize = std::min(server->contextSize, trained);
-  return server;
+  return again ? servers.ensureRunning(context, llamaPlan(model, mode)) : server;
 }
 
 Result<Endpoint> Models::chatServer(const Context& context, const Installed& model) {
@@ -115,6 +125,11 @@ bool Models::isLoaded(const std::string& model) { return chats_.isWarm(model) ||
 void Models::stopLanguageModels() {
   chats_.stopAll();
   embeddings_.stopAll();
+}
+
+void Models::stopUnusedLanguageModels() {
+  chats_.stopUnused();
+  embeddings_.stopUnused();
 }
 
 }  // namespace pelora::models

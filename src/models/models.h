@@ -4,10 +4,15 @@
 #include <string>
 #include <vector>
 
+#include "bridge/bridge.h"
 #include "bridge/room.h"
 #include "models/model_folders.h"
 #include "models/model_servers.h"
-#include "wiki/wiki.h"
+#include "wiki/embedding_server.h"
+
+namespace pelora::wiki {
+class Wiki;
+}
 
 namespace pelora::models {
 
@@ -33,6 +38,7 @@ class Models : public wiki::EmbeddingServer {
 
   bool isLoaded(const std::string& model);  // for chats or for embeddings
   void stopLanguageModels();
+  void stopUnusedLanguageModels();  // those in use end after their last answer
 
   // For the wiki's search by meaning: all but the first speak of servers for embeddings.
   std::vector<std::string> installedModels() override;

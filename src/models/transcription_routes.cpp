@@ -41,12 +41,6 @@ struct StopRequest {
   void members(auto&& json) { json("Pin", pin); }
 };
 
-struct StopReply {
-  bool ok = true;
-
-  void members(auto&& json) { json("ok", ok); }
-};
-
 int statusOf(const Error& error) { return error.is(errors::denied) ? 403 : 404; }
 
 // Trims the names. Empty: they will do.
@@ -168,7 +162,7 @@ void Transcription::handleStop(Request& request, ResponseWriter& reply) {
   auto session = find(request.parameter("id"), pin.empty() ? request.parameter("pin") : pin);
   if (!session) return http::writeError(reply, statusOf(session.error()), session.error().text());
   (*session)->endIngest();
-  http::writeJSON(reply, 200, StopReply());
+  http::writeOK(reply);
 }
 
 void Transcription::handleIngest(Request& request, ResponseWriter& reply) {

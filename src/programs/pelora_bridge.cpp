@@ -7,6 +7,7 @@
 #include "agents/access/ruleset.h"
 #include "agents/access/subscription.h"
 #include "agents/adapters/codex/codex_snapshots.h"
+#include "agents/builds/builds.h"
 #include "agents/chat/chat.h"
 #include "agents/providers/providers.h"
 #include "agents/providers/set_up.h"
@@ -34,7 +35,9 @@
 #include "models/models.h"
 #include "models/transcription_routes.h"
 #include "programs/tool_server.h"
-#include "remote/host/host.h"
+#include "remote/host/relay.h"
+#include "remote/host/schema.h"
+#include "remote/loop/work_loop.h"
 #include "runtime/turns.h"
 #include "wiki/schema.h"
 
@@ -84,12 +87,17 @@ struct Daemon {
   agents::SandboxTurn sandboxTurn{bridge, gateway, models};
   agents::Runs runs{bridge, launcher, broker, answers, store, {&sandboxTurn, &adapterTurn, &serverTurn, &programTurn}};
   agents::Repositories repositories{bridge, [this](auto& folder) { return runs.registry().isCheckoutBusy(folder); }};
+  agents::Roles roles{bridge, store, providers, skills};
+  agents::Builds builds{bridge, launcher, models, store, runs, repositories, roles};
   agents::Chat agentChat{bridge, launcher, broker, gateway, wiki, skills, answers, builder};
   agents::Terminals terminals{launcher};
   agents::SetUp setUp{bridge, launcher, providers, codexModels, sandboxTurn};
 
   remote::Host host{bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config()))};
+  remote::Relay relay{host, launcher, runs, providers, codexModels, models, builder};
+  remote::Phases phases{launcher, runs, repositories, builds, roles, models};
+  remote::WorkLoop workLoop{bridge, phases};
 
   Toolbox toolbox{bridge};
   chat::LocalChat localChat{bridge, toolbox, wiki, models, answers};
@@ -101,7 +109,10 @@ struct Daemon {
 
   void renew(bool newAccount) {
     skills.restart();
-    if (newAccount) renewAgents();
+    if (!newAccount) return;
+    renewAgents();
+    relay.letGo();
+    workLoop.letGo();
   }
   void renewAgents() {
     codexModels.forget();
@@ -114,8 +125,8 @@ struct Daemon {
   // What they do by themselves.
   std::vector<Room> rooms() {
     auto whoAsks = [this](std::string_view run) { return runs.whoAsks(run); };
-    return {core.room(),      builder.room(), broker.room(whoAsks), gateway.room(),     runs.room(),
-            agentChat.room(), setUp.room(),   providers.room(),     repositories.room()};
+    return {core.room(),   builder.room(),   broker.room(whoAsks), gateway.room(),   runs.room(),
+            builds.room(), agentChat.room(), setUp.room(),         providers.room(), repositories.room()};
   }
 
   // The same for those that only a user's own machine has.
@@ -127,6 +138,8 @@ struct Daemon {
             skills.room(),
             terminals.room(),
             host.room(),
+            relay.room(),
+            workLoop.room(),
             mcp::room(toolbox),
             sandboxTurn.room(runs.registry()),
             legacyGenerationEnabled() ? localChat.room() : turns.room()};
@@ -134,8 +147,8 @@ struct Daemon {
 };
 
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
-  TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema()}));
-  auto guard = guardAgainstKill();
+  TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema(), remote::schema()}));
+  auto guard = guardAgainstKill(agents::killNoteOf(*bridge.config()));
   if (!guard) bridge.logf("agents would outlive a kill: {}", guard.error().text());
   orLog("agents left by an earlier run",
         bridge.tasks().start("left agents", [&](const Context&) { clearUp(*bridge.config()); }));

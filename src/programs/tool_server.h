@@ -8,7 +8,8 @@
 namespace pelora {
 
 // What agents and local models may call, whichever of the two processes of the bridge they ask. Edits are proposed only
-// in a chat, which shows them.
+// in a chat, which shows them: the daemon is asked by local chats and by the web application, an agent's own process
+// may have none.
 Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills, chat::BuilderTools& builder,
                   bool inChat = true);
 

@@ -95,7 +95,7 @@ Result<std::optional<UsageEvent>> complete(const Context& context, const Executi
                                            const Say& say) {
   if (request.cloudExecution) return completeRole(context, request, *request.cloudExecution, say);
   auto session = sessionOf(*bridge.config());
-  bool own = session.account.tenantID == request.tenantID && session.account.userID == request.userID;
+  bool own = session.account == Account{request.service, request.tenantID, request.userID};
   // A role of a build may be for a colleague's task; whoever runs the build asks the service.
   if (!own && !request.isStructured()) return fail("somebody else has signed in");
   auto answer = TRY(cloudComplete(context, session, request.instructions, request.input));

@@ -15,11 +15,6 @@ struct Message {
   void members(auto&& json) { json("message", message); }
 };
 
-struct Done {
-  bool ok = true;
-  void members(auto&& json) { json("ok", ok); }
-};
-
 struct Stopped {
   bool stopped = false;
   void members(auto&& json) { json("stopped", stopped); }
@@ -62,7 +57,7 @@ Result<> Turns::answerApproval(const Account& account, http::Request& request, h
                      .decision = answer.decision,
                      .scope = answer.scope};
   TRY(settle(turn, asked, handedOver, {.approval = std::move(told)}));
-  http::writeJSON(reply, 200, Done());
+  http::writeOK(reply);
   return {};
 }
 
@@ -79,7 +74,7 @@ Result<> Turns::answerQuestion(const Account& account, http::Request& request, h
     told.answer = wordsOf(answer.answer, question->front().data.question->options);
   }
   TRY(settle(turn, asked, handedOver, {.question = std::move(told)}));
-  http::writeJSON(reply, 200, Done());
+  http::writeOK(reply);
   return {};
 }
 
@@ -110,7 +105,7 @@ Result<> Turns::steer(const Account& account, http::Request& request, http::Resp
   if (!turn.provider.instance.capabilities.steer) return fail(notNow, "provider does not support steering");
   TRY(ofAdapter(turn.session->turn->steer(bridge_.context().within(timeToAnswer), message)));
   for (auto& event : userMessage(std::move(message))) TRY(store_.appendEvent(turn.at, std::move(event)));
-  http::writeJSON(reply, 200, Done());
+  http::writeOK(reply);
   return {};
 }
 
@@ -118,7 +113,7 @@ Result<> Turns::interrupt(const Account& account, http::Request& request, http::
   auto turn = TRY(runningTurn(account, request));
   if (!turn.provider.instance.capabilities.interrupt) return fail(notNow, "provider does not support interrupting");
   TRY(ofAdapter(turn.session->turn->interrupt(bridge_.context().within(timeToAnswer))));
-  http::writeJSON(reply, 200, Done());
+  http::writeOK(reply);
   return {};
 }
 

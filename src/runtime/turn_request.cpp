@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "chat/agent_instructions.h"
 #include "chat/system_prompt.h"
+#include "wiki/wiki.h"
 
 namespace pelora::runtime {
 

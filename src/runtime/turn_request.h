@@ -6,7 +6,10 @@
 #include <vector>
 
 #include "runtime/store.h"
-#include "wiki/wiki.h"
+
+namespace pelora::wiki {
+class Wiki;
+}
 
 // From what a client asks for to what an adapter gets.
 namespace pelora::runtime {

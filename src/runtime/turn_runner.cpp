@@ -171,6 +171,14 @@ std::optional<Outcome> Run::outcomeOf(const Result<>& worked) const {
   return Outcome{"failed", "execution_failed", sanitizeManagedDiagnostic(worked.error().text())};
 }
 
+// The session has one turn at a time, and one that is being stopped ends soon.
+void awaitStoppedTurns(const LiveTurns& live, const LiveTurn& next) {
+  for (const auto& other : live.of(next.at.account, next.at.sessionID)) {
+    bool isStopping = other.requestID != next.requestID && other.wanted.ended();
+    if (isStopping) (void)other.ended.awaitEnd(next.wanted);
+  }
+}
+
 }  // namespace
 
 std::optional<Outcome> outcomeOfUnwanted(const LiveTurn& turn) {
@@ -192,6 +200,7 @@ Result<> TurnRunner::begin(const Context& context, Registration registration, Ex
   auto work = [this, begun, announced = std::move(registration), request = std::move(request)](const Context&) mutable {
     auto registration = std::move(announced);
     auto turn = registration->turn();
+    awaitStoppedTurns(live_, turn);
     Result<> stored;
     if (turn.wanted.ended()) {
       stored = fail(turn.wanted.cause());

@@ -132,16 +132,12 @@ Result<> dropEarlierTriggers(Database::Transaction& transaction) {
 
 // Whose a row is that waits to be sent: nobody else may send it. Null, as in earlier files: anybody may.
 Result<> addAccountColumns(Database::Transaction& transaction) {
-  for (auto table : {"pending_messages", "remote_assistant_terminal_outbox"}) {
-    TRY(transaction.addColumn(table, "service", "TEXT"));
-    TRY(transaction.addColumn(table, "tenant_id", "INTEGER"));
-    TRY(transaction.addColumn(table, "user_id", "INTEGER"));
-  }
-  return {};
+  TRY(transaction.addColumn("pending_messages", "service", "TEXT"));
+  TRY(transaction.addColumn("pending_messages", "tenant_id", "INTEGER"));
+  return transaction.addColumn("pending_messages", "user_id", "INTEGER");
 }
 
 Result<> bringUpToDate(Database::Transaction& transaction) {
-  TRY(ensureRemoteAssistantTerminalOutboxColumns(transaction));
   TRY(addAccountColumns(transaction));
   TRY(dropEarlierCopies(transaction));
   TRY(dropEarlierTriggers(transaction));
@@ -159,29 +155,11 @@ Database::Schema schema() {
               R"(CREATE TABLE IF NOT EXISTS pending_messages (
                    id INTEGER PRIMARY KEY AUTOINCREMENT, conversation_id TEXT NOT NULL, role TEXT NOT NULL,
                    content TEXT NOT NULL, model TEXT, client_msg_id TEXT, created_at TEXT NOT NULL))",
-
-              R"(CREATE TABLE IF NOT EXISTS remote_assistant_terminal_outbox (
-                   event_id TEXT PRIMARY KEY, session_id INTEGER NOT NULL, host_id INTEGER NOT NULL,
-                   command_json TEXT NOT NULL, event_json TEXT NOT NULL, terminal_state TEXT NOT NULL,
-                   created_at TEXT NOT NULL, next_attempt_at TEXT NOT NULL, last_attempt_at TEXT,
-                   attempt_count INTEGER NOT NULL DEFAULT 0, last_error TEXT,
-                   delivery_status TEXT NOT NULL DEFAULT 'pending', delivered_at TEXT, retain_until TEXT,
-                   UNIQUE (session_id)))",
-              R"(CREATE INDEX IF NOT EXISTS idx_remote_assistant_terminal_outbox_due
-                   ON remote_assistant_terminal_outbox (next_attempt_at, created_at))",
           },
       .migrate = bringUpToDate,
       .copies = {std::begin(copiedTables), std::end(copiedTables)},
       .refilled = {"documents_fts"},
   };
-}
-
-Result<> ensureRemoteAssistantTerminalOutboxColumns(Database::Transaction& transaction) {
-  constexpr auto table = "remote_assistant_terminal_outbox";
-  TRY(transaction.addColumn(table, "delivery_status", "TEXT NOT NULL DEFAULT 'pending'"));
-  TRY(transaction.addColumn(table, "delivered_at", "TEXT"));
-  TRY(transaction.addColumn(table, "retain_until", "TEXT"));
-  return {};
 }
 
 }  // namespace pelora::wiki

@@ -8,7 +8,4 @@ namespace pelora::wiki {
 // synchronisation.
 Database::Schema schema();
 
-// Files of the first version lack what tells a delivered event from a pending one.
-Result<> ensureRemoteAssistantTerminalOutboxColumns(Database::Transaction& transaction);
-
 }  // namespace pelora::wiki

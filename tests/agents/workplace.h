@@ -8,7 +8,12 @@ namespace pelora::agents {
 // A user who has agents work on a repository.
 struct Workplace : Checkout {
   RunRecord order(const std::string& id) const {
-    return {.id = id, .workspace = repository, .task = "Add", .baseBranch = "main", .branch = "work-" + id};
+    return {.id = id,
+            .workspace = repository,
+            .task = "Add",
+            .baseBranch = "main",
+            .branch = "work-" + id,
+            .account = bridge.account()};
   }
   RunRecord turn(const std::string& id, const std::string& location) const {
     auto run = order(id);

@@ -176,6 +176,21 @@ TEST(Configuration, AChangeThatCannotBeSavedHoldsAndIsSavedWithTheNext) {
                 R"({"shutdown_token": "t", "user_id": 2, "access_token": "new", "bridge_port": 5, "tenant_id": 3})"));
 }
 
+// Else this program goes on as one user, and all others as another.
+TEST(Configuration, AChangeIsSavedOnceTheFileIsMended) {
+  fakes::Folder folder;
+  auto file = folder.path() / "config.json";
+  const std::string text = R"({"shutdown_token": "t", "user_id": 1})";
+  ASSERT_TRUE(files::create(file, text));
+  auto configuration = *Configuration::load(file);
+  ASSERT_TRUE(files::replace(file, text.substr(0, 30)));
+  ASSERT_FALSE(configuration->update([](Config& config) { config.userID = 2; }));
+  EXPECT_FALSE(configuration->refresh());
+  ASSERT_TRUE(files::replace(file, text));
+  configuration->refresh();
+  EXPECT_EQ((*Configuration::load(file))->snapshot()->userID, 2u);
+}
+
 TEST(Configuration, AFullDiskTakesThePortAndNothingElse) {
   fakes::Folder folder;
   auto file = folder.path() / "config.json";

@@ -25,10 +25,12 @@ TEST(Generation, KeepsTheTextOfEachKindOfFrame) {
   };
   std::string delta = "event: runtime\ndata: {\"kind\":\"message.delta\",\"data\":{\"text\":\"a\"}}\n\n";
   std::string completed = "event: runtime\r\ndata: {\"kind\":\"message.completed\",\"data\":{\"text\":\"ab\"}}\r\n\r\n";
+  std::string another = "event: runtime\ndata: {\"kind\":\"message.completed\",\"data\":{\"text\":\"cd\"}}\n\n";
   const Case cases[] = {
       {{chunk("a"), "data: [DONE]\n\n", chunk("b")}, "ab", ""},
       {{delta, delta, completed}, "aa", ""},
       {{completed}, "ab", ""},
+      {{delta, completed, chunk("-"), another, another}, "a-\n\ncd", ""},
       {{"event: runtime\ndata: {\"kind\":\"tool.completed\",\"data\":{\"text\":\"a\"}}\n\n"}, "", ""},
       {{"event: grounding_sources\ndata: [1]\n\n", "event: grounding_sources\ndata: [2]\n\n"}, "", "[2]"},
       {{"event: permission_request\n" + chunk("a"), "data: {\"choices\":[]}\n\n", "data: {broken", ": ping\n\n", ""},

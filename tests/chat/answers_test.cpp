@@ -110,7 +110,7 @@ TEST_F(AnswersTest, WhatTheServiceHasNotTakenIsSentAgainInOrder) {
 TEST_F(AnswersTest, OneThatIsNeverTakenHoldsUpNoOtherConversation) {
   cloud.replace("/chat/", [](http::Request& request, http::ResponseWriter& reply) {
     bool isBusy = request.path == "/chat/1/append";
-    http::writeJSONText(reply, isBusy ? 409 : 200, "{}");
+    http::writeJSONText(reply, isBusy ? 500 : 200, "{}");
   });
   for (auto [conversation, text] : {std::pair("1", "a book"), {"1", "its end"}, {"2", "Hello"}, {"3", "Hi"}}) {
     answers.keepUnfinished(Context(), answer(conversation, text));
@@ -128,21 +128,23 @@ TEST_F(AnswersTest, OneThatIsNeverTakenHoldsUpNoOtherConversation) {
   }
 }
 
-TEST_F(AnswersTest, OneThatIsTooLongStaysAndHoldsUpNone) {
-  cloud.replace("/chat/", [](http::Request& request, http::ResponseWriter& reply) {
-    bool tooLong = request.body()->find("a book") != std::string::npos;
-    http::writeJSONText(reply, tooLong ? 413 : 200, tooLong ? "<html>" : "{}");
-  });
-  say("1", "a book");
-  say("1", "in short");
-  answers.flushPendingMessages(Context());
-  EXPECT_THAT(sent(), ElementsAre("1 a book", "1 in short"));
-  EXPECT_THAT(waiting(), ElementsAre("a book"));
+TEST_F(AnswersTest, OneThatIsRefusedForItselfStaysAndHoldsUpNone) {
+  for (int status : {409, 413}) {
+    cloud.replace("/chat/", [=](http::Request& request, http::ResponseWriter& reply) {
+      bool refused = request.body()->find("a book") != std::string::npos;
+      http::writeJSONText(reply, refused ? status : 200, refused ? "<html>" : "{}");
+    });
+    say("1", "a book");
+    say("1", "in short");
+    sent();
+    answers.flushPendingMessages(Context());
+    EXPECT_THAT(waiting(), ElementsAre("a book")) << status;
 
-  answerWith(200);
-  Answers afterwards(*bridge);
-  afterwards.flushPendingMessages(Context());
-  EXPECT_THAT(waiting(), IsEmpty()) << "the service may have learned to take it";
+    answerWith(200);
+    Answers afterwards(*bridge);
+    afterwards.flushPendingMessages(Context());
+    EXPECT_THAT(waiting(), IsEmpty()) << "the service may have learned to take it";
+  }
 }
 
 TEST_F(AnswersTest, ASlowServiceHoldsUpNobody) {

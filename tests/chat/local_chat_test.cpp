@@ -1,4 +1,6 @@
 #include "chat_room.h"
+#include "fakes/call.h"
+#include "fakes/need.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -93,7 +95,7 @@ TEST_F(ChatRoomTest, AServerThatRefusesEverythingSaysNothingAboutTools) {
 }
 
 TEST_F(ChatRoomTest, AQuestionMayBeTooLong) {
-  const std::string error = R"(error: {"error":"This conversation is too long for this model; start a new one"})";
+  const std::string error = R"(error: {"error":"This message is too long for this model; send a shorter one"})";
   EXPECT_THAT(Reader(question("")).rest(), ElementsAre("Hello", "[DONE]"));
   const auto usual = model.questions().at(0);
   const auto most = usual.dump().size() - usual["tools"].dump().size() / 2;
@@ -119,7 +121,8 @@ TEST_F(ChatRoomTest, AnAnswerThatHadNoRoomIsNotWhole) {
 }
 
 TEST_F(ChatRoomTest, AServerThatFailsLeavesWhatItHasSaid) {
-  const std::string nothing = "No response was generated. Please try again.";
+  const std::string nothing = "No response was generated. Please try again.",
+                    stopped = R"(error: {"error":"The model stopped before its answer was complete)";
   auto breaksOff = [](std::string begun) {
     return [=](http::Request&, http::ResponseWriter& reply) {
       EXPECT_TRUE(reply.write(begun) && reply.flush());
@@ -128,8 +131,8 @@ TEST_F(ChatRoomTest, AServerThatFailsLeavesWhatItHasSaid) {
   };
   const std::string hello = "data: {\"choices\":[{\"delta\":{\"content\":\"Hel\"}}]}\n\n";
   const std::pair<http::Handler, Events> cases[] = {
-      {breaksOff(hello + "data: {\"choices\":[{\"de"), {"Hel", R"(error: {"error":"llama-server: )", "[DONE]"}},
-      {breaksOff("data: {\"choices"), {R"(error: {"error":"llama-server: )", "[DONE]"}},
+      {breaksOff(hello + "data: {\"choices\":[{\"de"), {"Hel", stopped, "[DONE]"}},
+      {breaksOff("data: {\"choices"), {stopped, "[DONE]"}},
       {breaksOff(hello + "data: " + std::string(2 << 20, 'x')), {"Hel", "error: ", "[DONE]"}},
       {fakes::says({}), {nothing, "[DONE]"}},
       {fakes::answers(200, "data: nonsense\n\ndata: {}\n\ndata: [1]\n\n" + hello), {"Hel", "[DONE]"}},
@@ -151,6 +154,23 @@ TEST_F(ChatRoomTest, AServerThatFailsLeavesWhatItHasSaid) {
   model.then(fakes::wantsTool("pelora_list_spaces")).then(fakes::answers(500));
   EXPECT_THAT(Reader(question("")).rest(),
               ElementsAre(StartsWith("tool_call"), StartsWith("tool_call"), nothing, "[DONE]"));
+}
+
+// Who waits for a busy model, too: nothing else would tell that there was no answer.
+TEST_F(ChatRoomTest, AnAnswerThatRunsOutOfTimeIsNotWhole) {
+  LocalChat hasty(*bridge, toolbox, wiki, models, answers, 500ms);
+  ASSERT_TRUE(models.chatServer(Context().within(30s), fakes::need(models.preferredInstalledModel())));
+  for (const std::string said : {"One", ""}) {
+    model.then([&](http::Request& request, http::ResponseWriter& reply) {
+      if (!said.empty()) (void)fakes::sayText(reply, said);
+      (void)goOn.pop(request.context);
+    });
+    auto asked = question("7");
+    auto reply = fakes::call(hasty.room(), "POST", "/v1/chat/completions", asked.body).body;
+    EXPECT_THAT(reply, HasSubstr(said));
+    EXPECT_THAT(reply, HasSubstr(R"(data: {"error":"The model took too long)"));
+    EXPECT_THAT(reply, HasSubstr("data: [DONE]"));
+  }
 }
 
 TEST_F(ChatRoomTest, AnswersAtOnceToWhoeverCannotReadAStream) {

@@ -224,14 +224,24 @@ TEST_F(SkillsTest, SurviveAnUnreachableService) {
 
 TEST_F(SkillsTest, BelongToTheirAccount) {
   cloud.signIn("other-token", 8);
-  service.set({{1, "mine", "", "", "Secret.", "always_on"}});
+  service.set({{1, "mine", "", "", "Secret.", "always_on"}, {3, "mine, too", "", "", "Also.", "always_on"}});
   service.set({{2, "yours", "", "", "Other.", "always_on"}}, "other-token");
+  Context hasSignedIn;
+  cloud.replace(std::string(product::cloud::skillDeliveries), [=](http::Request& request, http::ResponseWriter& reply) {
+    (void)hasSignedIn.awaitEnd(request.context);
+    http::writeJSONText(reply, 200, "{}");
+  });
   start();
   EXPECT_THAT(toolbox.instructions(context), testing::HasSubstr("Secret."));
+  EXPECT_EQ(cloud.calls(product::cloud::skillDeliveries, 1).size(), 1u);
   ASSERT_TRUE(bridge->configuration().update([](Config& config) {
     config.accessToken = "other-token";
     config.userID = 8;
   }));
+  hasSignedIn.cancel();
+  for (const auto& report : cloud.calls(product::cloud::skillDeliveries, 2)) {
+    EXPECT_EQ(report.headers.get("Authorization"), "Bearer access-token");
+  }
   EXPECT_THAT(keys(), testing::Not(testing::HasSubstr("mine")));
   auto text = toolbox.instructions(context);
   EXPECT_THAT(text, testing::AllOf(testing::HasSubstr("Other."), testing::Not(testing::HasSubstr("Secret."))));

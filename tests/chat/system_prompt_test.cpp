@@ -7,6 +7,7 @@
 #include "fakes/bridge.h"
 #include "fakes/cloud.h"
 #include "wiki/schema.h"
+#include "wiki/wiki.h"
 
 using testing::ElementsAre;
 using testing::EndsWith;

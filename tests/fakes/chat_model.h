@@ -4,7 +4,7 @@
 #include <mutex>
 #include <stdexcept>
 
-#include "base/json.h"
+#include "base/json_value.h"
 #include "http/replies.h"
 #include "http/server.h"
 

@@ -42,6 +42,9 @@ TEST_F(DownloadTest, WhateverTheServerDoesNoBrokenFileTakesThePlace) {
   const std::string begun = content.substr(0, 5), old = "what worked before";
   const auto whole = fileAnswer("200 OK", content), wrong = fileAnswer("200 OK", "nothing of that");
   const auto page = fileAnswer("200 OK\r\nContent-Type: text/html; charset=utf-8", "<html>Sign in to this network");
+  const auto json = fileAnswer("200 OK\r\nContent-Type: application/problem+json", "{}");
+  const std::string sorry = "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\nToo many downloads";
+  const auto part = fileAnswer("206 Partial Content", "Too many downloads");
   const struct {
     const char* what;
     std::string partial;
@@ -68,7 +71,11 @@ TEST_F(DownloadTest, WhateverTheServerDoesNoBrokenFileTakesThePlace) {
       {"isn't who answers", begun, {page}, {"bytes=5-"}, "download URL: a web page came in its place", begun},
       {"is hidden behind a page later", begun, {whole, page}, {"bytes=5-", ""}, "a web page came in its place", begun},
       {"has something else", "", {wrong}, {""}, "sha mismatch for tool.zip"},
-      {"still has something else", "xx", {rest(2), wrong}, {"bytes=2-", ""}, "sha mismatch for tool.zip"},
+      {"still has something else", "xx", {rest(2), wrong}, {"bytes=2-", ""}, "sha mismatch for tool.zip", "xx"},
+      {"is sorry", begun, {sorry, sorry}, {"bytes=5-", ""}, "sha mismatch for tool.zip", begun},
+      {"says so in JSON", begun, {json}, {"bytes=5-"}, "download URL: a message came in its place", begun},
+      {"is sorry for a part", begun, {part, part}, {"bytes=5-", ""}, "sha mismatch for tool.zip", begun},
+      {"is sorry and gone", begun, {part}, {"bytes=5-", ""}, "download URL: ", begun},
       {"never has it", begun, {whole, fileAnswer("416 No")}, {"bytes=5-", ""}, "restart download fresh", begun},
       {"never ends", "", {"HTTP/1.1 200 OK\r\n\r\n" + std::string(forever)}, {""}, "download URL: no end after 64 MiB"},
       {"has too much", begun, {fileAnswer("206 Part", "", std::size_t(1) << 60)}, {"bytes=5-"}, "MiB free on", begun},
@@ -85,6 +92,15 @@ TEST_F(DownloadTest, WhateverTheServerDoesNoBrokenFileTakesThePlace) {
     EXPECT_EQ(read(partial), each.left) << each.what;
     EXPECT_EQ(host.ranges(), each.ranges) << each.what;
   }
+}
+
+TEST_F(DownloadTest, AChangedFileReplacesALargePartOfTheOldOne) {
+  const std::string large(3 << 20, 'n');
+  wanted.sha256 = toHex(sha256(large));
+  put(partial, std::string(2 << 20, 'o'));
+  host.answers = {fileAnswer("206 Partial Content", large.substr(2 << 20)), fileAnswer("200 OK", large)};
+  EXPECT_EQ(fetch(patience), "");
+  EXPECT_EQ(read(target), large);
 }
 
 TEST_F(DownloadTest, WhoeverLeavesFindsWhatHadArrived) {

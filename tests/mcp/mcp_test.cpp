@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "base/queue.h"
+#include "bridge/cloud.h"
 #include "bridge/toolbox.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
@@ -111,6 +112,18 @@ TEST_F(MCP, TheRouteAnswersMessagesAndTakesNotifications) {
   EXPECT_EQ(send("POST", R"({"method":"notifications/initialized"})"), std::pair(202, std::string()));
   EXPECT_EQ(send("GET", "").first, 405);
   EXPECT_EQ(send("POST", "{").first, 400);
+}
+
+TEST_F(MCP, WhatSomebodyAskedForIsDoneForNobodyElse) {
+  add("create", [this](const Context&, const json::Raw&) -> Result<json::Raw> {
+    EXPECT_TRUE(signedIn(*bridge));
+    fakes::need(bridge->configuration().update([](Config& config) { config.tenantID = 4; }));
+    return textResult(TRY(signedIn(*bridge)).token);
+  });
+  constexpr auto call = R"({"id":1,"method":"tools/call","params":{"name":"create"}})";
+  auto reply = fakes::call(room(toolbox), "POST", "/mcp/messages", call);
+  EXPECT_NE(reply.body.find("another workspace was opened"), reply.body.npos) << reply.body;
+  EXPECT_TRUE(signedIn(*bridge));
 }
 
 TEST_F(MCP, ACallEndsWhenItsPageHangsUp) {

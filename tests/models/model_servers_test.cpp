@@ -23,6 +23,7 @@ const ServerKind kind = {
     .modelOption = "-m",
     .probePath = "/health",
     .needs200 = true,
+    .keyVariable = "LLAMA_API_KEY",
     .logPrefix = "[test]",
     .notFound = "locate binary",
     .notReady = "not ready",
@@ -118,6 +119,25 @@ TEST_F(ModelServersTest, EndsOnceNobodyUsesIt) {
   server->use.reset();
   EXPECT_TRUE(endsSoon(restless));
   EXPECT_GE(Clock::now(), released + 150ms);
+}
+
+TEST_F(ModelServersTest, MakesRoomWithoutBreakingOffAnAnswer) {
+  auto server = servers.ensureRunning(patience, plan());
+  ASSERT_TRUE(server);
+  servers.stopUnused();
+  EXPECT_TRUE(answers(*server)) << "in use";
+  server->use.reset();
+  EXPECT_TRUE(endsSoon(servers));
+
+  server = servers.ensureRunning(patience, plan());
+  ASSERT_TRUE(server);
+  servers.stopUnused();
+  auto next = servers.ensureRunning(patience, plan());  // somebody has changed their mind
+  server->use.reset();
+  next->use.reset();
+  EXPECT_TRUE(answers(*server));
+  servers.stopUnused();
+  EXPECT_TRUE(endsSoon(servers));
 }
 
 TEST_F(ModelServersTest, TellsWhyOneDoesNotStart) {

@@ -12,6 +12,7 @@
 #include "http/server.h"
 #include "models/model_catalogue.h"
 #include "wiki/schema.h"
+#include "wiki/wiki.h"
 
 using testing::HasSubstr;
 using testing::MatchesRegex;
@@ -99,6 +100,13 @@ TEST_F(ModelsTest, TheChosenModelIsLoadedAheadOfItsFirstChat) {
   EXPECT_TRUE(models.isLoaded("chat")) << "it has been that all along";
   EXPECT_EQ(call("PUT", "engine", R"({"engine":"vulkan"})").status, 200);
   EXPECT_FALSE(models.isLoaded("chat")) << "it would go on as before";
+
+  EXPECT_EQ(call("POST", "keepalive").status, 200);
+  awaitLoaded("chat");
+  EXPECT_EQ(call("PUT", "enabled", R"({"enabled":false})").status, 200);
+  while (models.isLoaded("chat") && patience.sleep(1ms)) {
+  }
+  EXPECT_FALSE(models.isLoaded("chat")) << "it takes much memory";
 }
 
 TEST_F(ModelsTest, AChatThatWaitsGetsAServerByTheNewSettings) {
@@ -129,10 +137,18 @@ TEST_F(ModelsTest, OptionsFollowTheModelAndItsUse) {
                         fileOf("chat.mmproj.gguf").string() + "\n"));
 
   EXPECT_EQ(server->contextSize, 4096);
-  auto slots = http::fetch(patience, {.url = server->baseURL + "/props"});
-  EXPECT_EQ(text::trim(slots->body), "1") << "a second answer would take the first one's room";
+  auto atOnce = [&](const std::string& url) {
+    auto slots = http::fetch(patience, {.url = url + "/props"});
+    return text::trimmed(slots ? slots->body : slots.error().text());
+  };
+  EXPECT_EQ(atOnce(server->baseURL), "1") << "a second answer would take the first one's room";
+  ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.localModelCtxSize = 2048; }));
+  EXPECT_EQ(models.chatServer(patience, *chat)->contextSize, 4096) << "that of the server that still answers";
+  ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.localModelCtxSize = 4096; }));
 
-  ASSERT_TRUE(models.ensureRunning(patience, "an-embedding"));
+  auto embeddings = models.ensureRunning(patience, "an-embedding");
+  ASSERT_TRUE(embeddings);
+  EXPECT_EQ(atOnce(embeddings->url), "2") << "a search would wait for the wiki's pages";
   EXPECT_THAT(fakes::logOfServer(fileOf("an-embedding.gguf")),
               HasSubstr(" --ctx-size 4096 --embedding --pooling last -ngl"));
   EXPECT_TRUE(models.isWarm("an-embedding"));

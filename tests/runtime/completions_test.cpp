@@ -48,6 +48,7 @@ class CompletionsTest : public testing::Test {
     request.requestID = "r1";
     request.tenantID = 3;
     request.userID = 7;
+    request.service = bridge.account().service;
     request.logicalConversationID = "chat:1";
     request.segmentID = "s1";
     request.instructions = "Be brief";
@@ -101,6 +102,10 @@ TEST_F(CompletionsTest, TheServiceAnswersWhoeverIsSignedIn) {
   // Somebody else's words aren't sent in the name of whoever has signed in meanwhile.
   need(bridge->configuration().update([](Config& config) { config.userID = 8; }));
   EXPECT_EQ(take("cloud-desktop", request())[1], "error somebody else has signed in");
+  need(bridge->configuration().update([](Config& config) { config.userID = 7; }));
+  auto elsewhere = request();
+  elsewhere.service = "https://other.test";  // where the same numbers are somebody else
+  EXPECT_EQ(take("cloud-desktop", elsewhere)[1], "error somebody else has signed in");
   need(bridge->configuration().update([](Config& config) { config.accessToken = ""; }));
   EXPECT_EQ(provider("cloud-desktop").instance.health.state, "authentication-required");
   EXPECT_EQ(cloud.calls("/chat/complete").size(), 1u);
@@ -208,7 +213,7 @@ TEST_F(CompletionsTest, ATurnTellsWhyALocalModelIsSilent) {
   EXPECT_EQ(next(turn), "message.delta One");
   auto server = need(models.chatServer(patience, need(models.preferredInstalledModel())));
   (void)http::fetch(patience, {.url = server.baseURL + "/crash"});
-  EXPECT_THAT(rest(turn), ElementsAre("message.completed One", HasSubstr("connection closed in the middle"),
+  EXPECT_THAT(rest(turn), ElementsAre("message.completed One", HasSubstr("The model stopped before"),
                                       "status.changed failed", "closed"));
 
   EXPECT_EQ(local.instance.models.at(0).id, "nonsense");

@@ -12,6 +12,7 @@
 #include "runtime/protocol/adapter_registry.h"
 #include "runtime/turns.h"
 #include "wiki/schema.h"
+#include "wiki/wiki.h"
 
 namespace pelora::runtime {
 

@@ -209,8 +209,9 @@ TEST_F(TurnsTest, TheUserIsAskedAndAnswersOnce) {
   }
   EXPECT_THAT(statuses, testing::UnorderedElementsAre(200, testing::AnyOf(404, 409)));
   turn.join();
-  EXPECT_THAT(lines, testing::IsSupersetOf(
-                         {"approval.resolved a allow", "message.completed assistant It is allow", "done completed"}));
+  EXPECT_THAT(lines, testing::IsSupersetOf({"message.completed assistant It is allow", "done completed"}));
+  // A quick agent is done before its answer is stored.
+  EXPECT_THAT(daemon.ask("GET", session + "/events").body, testing::HasSubstr("\"approval.resolved\""));
   EXPECT_THAT(agent->told(), ElementsAre("start: hello", "allow once: a", "allow once: a"));
 }
 
@@ -253,6 +254,19 @@ TEST_F(TurnsTest, AStoppedTurnEndsWhateverTheAgentDoes) {
     EXPECT_THAT(std::span(lines).last(2), ElementsAre("status.changed cancelled", "done cancelled"));
     told = agent->told().size();
   }
+}
+
+TEST_F(TurnsTest, AMessageRightBehindAStopWaitsForIt) {
+  auto session = daemon.admit();
+  agent->deaf = true;  // so that it takes its time
+  agent->then([](Stage& stage) { stage.answers.pop(stage.life); });
+  std::jthread first([&] { take(session, "r1"); });
+  agent->told(1);
+  std::jthread stop([&] { daemon.ask("POST", session + "/stop"); });
+  agent->told(2);
+  auto lines = take(session, "r2");
+  ASSERT_FALSE(lines.empty()) << "refused";
+  EXPECT_EQ(lines.back(), "done completed");
 }
 
 TEST_F(TurnsTest, ARunningTurnHearsTheUserWhileAnotherWaits) {

@@ -145,15 +145,7 @@ TEST(Schema, BringsFilesOfTheFirstVersionUpToDate) {
   auto database = Database::open(folder.path() / "cache.db").value();
   ASSERT_TRUE(database->prepare(
       {{.statements = {
-            R"(CREATE TABLE remote_assistant_terminal_outbox (
-      event_id TEXT PRIMARY KEY, session_id INTEGER NOT NULL, host_id INTEGER NOT NULL, command_json TEXT NOT NULL,
-      event_json TEXT NOT NULL, terminal_state TEXT NOT NULL, created_at TEXT NOT NULL, next_attempt_at TEXT NOT NULL,
-      last_attempt_at TEXT, attempt_count INTEGER NOT NULL DEFAULT 0, last_error TEXT, UNIQUE(session_id)))",
             "CREATE TABLE documents (row_id INTEGER PRIMARY KEY, tenant_id INTEGER, user_id INTEGER, id INTEGER)"}}}));
-  ASSERT_TRUE(
-      database->run({"INSERT INTO remote_assistant_terminal_outbox (event_id, session_id, host_id, "
-                     "command_json, event_json, terminal_state, created_at, next_attempt_at) "
-                     "VALUES ('e', 1, 1, '{}', '{}', 'completed', '', '')"}));
   for (int start = 0; start < 2; ++start) ASSERT_TRUE(database->prepare({schema()}));
   ASSERT_TRUE(database->run({"DROP TRIGGER documents_removed"}));
   ASSERT_TRUE(
@@ -162,12 +154,6 @@ TEST(Schema, BringsFilesOfTheFirstVersionUpToDate) {
   EXPECT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(2, "Idea")));
   EXPECT_TRUE(database->run({"DELETE FROM documents"}));
   EXPECT_TRUE(storeDocument(*database, Context(), {.service = "s"}, page(1, "Plan")));
-  std::optional<std::string> status;
-  ASSERT_TRUE(database->read(Context(),
-                             {"SELECT delivery_status FROM remote_assistant_terminal_outbox "
-                              "WHERE delivered_at IS NULL AND retain_until IS NULL AND user_id IS NULL"},
-                             into(status, textOf(0))));
-  EXPECT_EQ(status, "pending");
 }
 
 }  // namespace

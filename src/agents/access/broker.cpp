@@ -1,5 +1,6 @@
 #include "agents/access/broker.h"
 
+#include "agents/access/ruleset_in_force.h"
 #include "base/secrets.h"
 #include "http/replies.h"
 #include "runtime/protocol/display_text.h"
@@ -69,10 +70,15 @@ std::string reasonToShow(const PermissionRuling& ruling, const PermissionSignals
 
 }  // namespace
 
+Broker::Broker(Bridge& bridge, NeedsInputNotice::Waits waits)
+    : bridge_(bridge), rules_(std::make_unique<RulesetInForce>(bridge)), waits_(waits) {}
+
+Broker::~Broker() = default;
+
 PermissionDecision Broker::ask(const Context& context, const Asker& asker, const std::string& tool,
                                const ToolInput& input) {
   auto account = accountFor(asker);
-  auto rule = [&](const PermissionSignals& signals) { return evaluate(*rules_.get(account), asker.posture, signals); };
+  auto rule = [&](const PermissionSignals& signals) { return evaluate(*rules_->get(account), asker.posture, signals); };
   auto signals = deriveSignals(tool, input, asker.worktreeDir);
   auto ruling = rule(signals);
   if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .reason = ruling.reason};

@@ -10,11 +10,14 @@
 #include <vector>
 
 #include "agents/access/needs_input.h"
-#include "agents/access/ruleset_in_force.h"
+#include "agents/access/permission_terms.h"
 #include "base/queue.h"
+#include "bridge/bridge.h"
 #include "bridge/room.h"
 
 namespace pelora::agents {
+
+class RulesetInForce;
 
 // In whose name an agent asks: a run's, or that of a chat.
 struct Asker {
@@ -50,8 +53,8 @@ struct PermissionDecision {
 // allows anything: whatever fails is a "deny". Any thread may call.
 class Broker {
  public:
-  explicit Broker(Bridge& bridge, NeedsInputNotice::Waits waits = {})
-      : bridge_(bridge), rules_(bridge), waits_(waits) {}
+  explicit Broker(Bridge& bridge, NeedsInputNotice::Waits waits = {});
+  ~Broker();
 
   // In whose name the agent of this run asks; none when the run doesn't exist or has ended.
   using WhoAsks = std::function<std::optional<Asker>(std::string_view runID)>;
@@ -94,7 +97,7 @@ class Broker {
   bool withdraw(const std::shared_ptr<Pending>& pending);  // false when it has been decided
 
   Bridge& bridge_;
-  RulesetInForce rules_;
+  const std::unique_ptr<RulesetInForce> rules_;
   const NeedsInputNotice::Waits waits_;
   mutable std::mutex mutex_;
   std::vector<std::shared_ptr<Pending>> pending_;  // oldest first

@@ -14,9 +14,9 @@ using re2::RE2;
 
 // Below the user's home.
 constexpr std::string_view secretFiles =
-    ".ssh/id_rsa:.ssh/id_ed25519:.aws/credentials:.netrc:.git-credentials:.npmrc:.pypirc:.kube/config:.env:"
-    ".codex/auth.json:.claude/.credentials.json:.claude.json:.local/share/opencode/auth.json:"
-    ".config/gcloud/credentials.db:Library/Application Support/Pelora/config.json";
+    ".ssh/id_rsa,.ssh/id_ed25519,.aws/credentials,.netrc,.git-credentials,.npmrc,.pypirc,.kube/config,.env,"
+    ".codex/auth.json,.claude/.credentials.json,.claude.json,.local/share/opencode/auth.json,"
+    ".config/gcloud/access_tokens.db,Library/Application Support/Pelora/config.json";
 
 bool startsWithDrive(std::string_view path) {
   static const RE2 drive(R"(^[A-Za-z]:[/\\])");
@@ -59,24 +59,25 @@ std::vector<std::string> namesIn(std::string_view pattern) {
 bool looksSecret(std::string_view path) {
   // Whole names, as "environment.ts" and "secretStore.ts" are none.
   static const RE2 names(
-      R"((?i)\.(?:env|ssh|aws|gcp|netrc|pem|key|npmrc|pypirc|kube)(?:$|[^a-z])|id_rsa|id_ed25519|)"
-      R"((?:^|[^a-z])(?:secrets?|credentials?)(?:$|[^a-z])|)"
+      R"((?i)\.(?:env|ssh|aws|gcp|netrc|npmrc|pypirc|kube)(?:$|[^a-z])|\.(?:pem|key)$|id_rsa|id_ed25519|)"
+      // Programs and their tests bear such names, too.
+      R"((?:^|[^a-z])(?:secrets?|credentials?)(?:$|[^a-z.*\s][^.\s]*$|(?:[^a-z].*)?\.(?:json|ya?ml|toml|ini|txt|db)$)|)"
       // Sign-ins of agents, those of this program, and what the system tells of a process's variables.
-      R"((?:codex|opencode|cursor)/auth\.json|\.claude\.json|pelora/config\.json|/environ$)");
-  return RE2::PartialMatch(text::withSlashes(path), names);
+      R"((?:codex|opencode|cursor)/auth\.json|\.claude\.json|pelora/config\.json|\.docker/config\.json|gh/hosts\.yml|/environ$)");
+  static const RE2 harmless(R"((?i).*\.(?:example|sample|template))");
+  return RE2::PartialMatch(text::withSlashes(path), names) && !RE2::FullMatch(path, harmless);
 }
 
 bool looksForSecrets(std::string_view pattern) {
   if (looksSecret(pattern)) return true;
-  const std::string secrets[] = {".env",       ".ssh",  ".aws",   ".netrc",           "id_rsa",
-                                 "id_ed25519", "x.pem", "x.key",  ".git-credentials", ".npmrc",
-                                 ".pypirc",    ".kube", ".codex", "credentials"};
+  static const auto secrets = namesIn(secretFiles);
   auto names = namesIn(pattern);
   return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
     if (std::count(name.begin(), name.end(), '*') > 4) return true;  // takes too long to tell
     auto letters = std::count_if(name.begin(), name.end(), [](char c) { return c != '*' && c != '?'; });
     if (letters == std::ssize(name) || letters < (name.starts_with('.') ? 1 : 2)) return false;
-    return std::any_of(std::begin(secrets), std::end(secrets), [&](const auto& secret) { return fits(secret, name); });
+    auto isMeant = [&](const auto& secret) { return fits(secret, name) && looksSecret(secret); };
+    return std::any_of(secrets.begin(), secrets.end(), isMeant);
   });
 }
 
@@ -84,12 +85,17 @@ bool holdsSecrets(std::string_view folder, std::string_view names) {
   auto home = product::homeFolder().string();
   auto place = cleaned(folder.starts_with('~') ? home + std::string(folder.substr(1)) : std::string(folder));
   auto wanted = namesIn(names);
-  auto files = text::split(secretFiles, ":");
+  auto files = text::split(secretFiles, ",");
   return std::any_of(files.begin(), files.end(), [&](std::string_view file) {
     auto name = text::lower(file.substr(file.rfind('/') + 1));
     bool isWanted = wanted.empty() || ::fnmatch(wanted.back().c_str(), name.c_str(), 0) == 0;
     return isWanted && isBelow(fmt::format("{}/{}", home, file), place);
   });
+}
+
+std::string changedPlace(std::string_view path, std::string_view worktreeDir) {
+  if (path.starts_with('~')) return std::string(path);
+  return withoutLinks(cleaned((fs::path(worktreeDir) / path).string()));
 }
 
 bool liesInside(std::string_view path, std::string_view worktreeDir, PathUse use) {
@@ -109,7 +115,7 @@ bool liesInside(std::string_view path, std::string_view worktreeDir, PathUse use
     place = use == PathUse::write ? withoutLinks(named)
                                   : withoutLinks(named.parent_path()) + "/" + named.filename().string();
   }
-  static const RE2 gitsOwn(R"((?i).*/\.git(?:/.*)?)");
+  static const RE2 gitsOwn(R"((?i).*/(?:\.git|\.husky/_)(?:/.*)?)");  // and the hooks that no commit has
   return isBelow(place, worktree) && (use == PathUse::read || !RE2::FullMatch(place.substr(worktree.size()), gitsOwn));
 }
 

@@ -16,6 +16,9 @@ enum class PathUse { read, write, remove };
 PathScope classifyPath(std::string_view path, std::string_view worktreeDir, PathUse use = PathUse::read);
 bool liesInside(std::string_view path, std::string_view worktreeDir, PathUse use = PathUse::read);
 
+// Where a change of that path goes, by the name that the place has without links.
+std::string changedPlace(std::string_view path, std::string_view worktreeDir);
+
 // Whether a path names keys or sign-ins.
 bool looksSecret(std::string_view path);
 

@@ -21,11 +21,6 @@ struct DecisionBody {
   }
 };
 
-struct Done {
-  bool ok = true;
-  void members(auto&& json) { json("ok", ok); }
-};
-
 // An agent's tool asks, and waits for the answer to this request.
 void handlePermissionRequest(http::Request& request, http::ResponseWriter& reply, Bridge& bridge, Broker& broker,
                              const Broker::WhoAsks& whoAsks) {
@@ -42,8 +37,7 @@ void handlePermissionRequest(http::Request& request, http::ResponseWriter& reply
                text::quote(body->kind.empty() ? "permission" : body->kind), !runID.empty(), !conversation.empty(),
                seen);
   if (!run && !seen) {
-    return http::writeJSON(reply, 200,
-                           PermissionDecision{.reason = "No active Pelora question UI is attached to this request."});
+    return http::writeJSON(reply, 200, PermissionDecision{.reason = nobodyIsAsked});
   }
   http::writeJSON(reply, 200,
                   isQuestion ? broker.askUser(request.context, asker, body->question, body->options)
@@ -65,7 +59,7 @@ void handleDecision(http::Request& request, http::ResponseWriter& reply, Broker&
     return http::writeError(
         reply, 404, "no pending request with that id (it may have been answered, timed out, or the run stopped)");
   }
-  http::writeJSON(reply, 200, Done());
+  http::writeOK(reply);
 }
 
 }  // namespace

@@ -66,6 +66,7 @@ PermissionDecision askDaemon(Bridge& bridge, const Context& context, PermissionR
   if (!reply) {
     return {.reason = reply.error().is(noDaemon) ? "permission broker unavailable" : "permission broker unreachable"};
   }
+  if (reply->status == 403) return {.reason = nobodyIsAsked};  // this process works for an agent of the user's own
   if (reply->status != 200) return {.reason = fmt::format("permission broker error ({})", reply->status)};
   auto decision = json::decode<PermissionDecision>(reply->body);
   return decision ? *decision : PermissionDecision{.reason = "invalid permission response"};

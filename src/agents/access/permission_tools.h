@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "agents/access/tool_call.h"
+#include "agents/access/permission_terms.h"
 #include "bridge/toolbox.h"
 
 namespace pelora::agents {
@@ -11,6 +11,9 @@ namespace pelora::agents {
 // With these an agent asks its user, by way of the daemon: whether it may use a tool, or anything else. The latter only
 // where this process works for a chat or a run that somebody watches.
 std::vector<Tool> tools(Bridge& bridge);
+
+// Why a request is denied that comes from no chat or run.
+inline constexpr auto nobodyIsAsked = "No active Pelora question UI is attached to this request.";
 
 // What the daemon is told.
 struct PermissionRequestBody {

@@ -76,16 +76,13 @@ bool matchesCommand(const re2::RE2& pattern, bool allows, const PermissionSignal
   const auto& steps = signals.shell.steps;
   auto isFound = [&](const ShellStep& step) { return re2::RE2::PartialMatch(step.text, pattern); };
   bool isInLine = re2::RE2::PartialMatch(signals.command, pattern);
-  if (!allows || !signals.isShell()) return isInLine || std::any_of(steps.begin(), steps.end(), isFound);
-  auto first = std::find_if(steps.begin(), steps.end(),
-                            [](const ShellStep& step) { return step.weight != ShellStep::Weight::preparing; });
-  if (first == steps.end()) return false;
+  bool isInStep = std::any_of(steps.begin(), steps.end(), isFound);
+  if (!allows || !signals.isShell()) return isInLine || isInStep;
   // Quotes stand in the line only. A variable in front of the program may have the name of a harmless one.
   bool isWholeLine = steps.size() == 1 && text::trim(signals.command).starts_with(text::split(steps[0].text, " ")[0]);
   if (isWholeLine && isInLine) return true;
-  return isFound(*first) && std::all_of(first, steps.end(), [&](const ShellStep& step) {
-           return step.weight != ShellStep::Weight::full || isFound(step);
-         });
+  return isInStep &&
+         std::all_of(steps.begin(), steps.end(), [&](const auto& step) { return step.isMinor || isFound(step); });
 }
 
 bool matches(const PermissionRule& rule, const PermissionSignals& signals) {

@@ -15,64 +15,65 @@ namespace pelora::agents {
 namespace {
 
 using re2::RE2;
-using Weight = ShellStep::Weight;
 using Words = std::span<const ShellWord>;
 
-// Programs that only run another one, with their options that take a value.
-constexpr std::pair<std::string_view, std::string_view> wrappers[] = {
-    {"env", "uCS"}, {"xargs", "IndLPsaEe"}, {"timeout", "sk"}, {"nice", "n"},   {"nohup", ""},  {"time", "fo"},
-    {"exec", "a"},  {"stdbuf", "ioe"},      {"command", ""},   {"builtin", ""}, {"setsid", ""}, {"ionice", "cnpu"}};
-
 constexpr std::string_view deleters[] = {"rm", "rmdir", "unlink", "shred"};
+constexpr std::string_view searches[] = {"grep", "egrep", "fgrep", "rg", "ag", "fd", "sed", "awk", "jq"};
 
 // What a command does, as far as its program is known for that.
-enum class Manner { prepares, reads, changesFiles, changesMore, anything };
+enum class Manner { reads, changesNamed, anything };
 
-// Of what stands beside builds and tests all day.
 Manner mannerOf(const std::string& command) {
-  static const RE2 prepares(R"((?s)(?:cd|:|true|(?:export|set) (?:[^-]|-[^p]).*)(?: .*)?)");
   // Or they are the glue of shells.
   static const RE2 reads(
-      R"((?s)(?:pushd|popd|false|unset|local|test|\[\[?|printf|read|sleep|exit|return|wait|break|continue|shift|kill|ps|)"
-      R"(pgrep|lsof|date|which|type|uname|whoami|hostname|id|nproc|dirname|basename|realpath|readlink|mktemp|source|\.|)"
-      R"(trap|tr|cut|paste|comm|join|column|nl|tac|rev|less|more|seq|yes|stat|file|du|df|tree|jq|xxd|od|hexdump|strings|)"
-      R"(base64|md5sum|shasum|sha1sum|sha256sum|cksum|zcat|cmp|clear|[ef]?grep|rg|ag|fd|find|ls|cat|head|tail|wc|pwd|)"
-      R"(echo|sort|uniq|diff|sed|awk|)"
-      R"(git (?:status|diff|log|show|blame|grep|describe|cat-file|rev-list|rev-parse|shortlog|reflog|merge-base|)"
-      R"(for-each-ref|ls-files|ls-tree|ls-remote|--version|branch|tag|remote|config))(?: .*)?)");
-  // That they name, and no others.
-  static const RE2 changesFiles(
-      R"((?s)(?:rm|rmdir|unlink|shred|mv|cp|ln|mkdir|touch|truncate|tee|chmod|chown|)"
+      R"((?s)(?:(?:export|set) (?:[^-]|-[^p]).*|(?:cd|pushd|popd|:|true|false|unset|local|test|\[\[?|printf|read|)"
+      R"(sleep|exit|return|wait|break|continue|shift|exec|xargs|command -[vV]|ps|pgrep|lsof|date|which|type|uname|)"
+      R"(whoami|hostname|id|nproc|dirname|basename|realpath|readlink|mktemp|source|\.|tr|cut|paste|comm|join|column|)"
+      R"(nl|tac|rev|less|more|seq|yes|stat|file|du|df|tree|jq|xxd|od|hexdump|strings|base64|\w+sum|zcat|cmp|clear|)"
+      R"([ef]?grep|rg|ag|fd|find|ls|cat|head|tail|wc|pwd|echo|sort|uniq|diff|sed|awk|git (?:status|diff|log|show|)"
+      R"(blame|grep|describe|cat-file|rev-list|rev-parse|shortlog|reflog|merge-base|for-each-ref|ls-files|ls-tree|)"
+      R"(ls-remote|--version|branch|tag|remote|config))(?: .*)?))");
+  static const RE2 changesNamed(
+      R"((?s)(?:rm|rmdir|unlink|shred|mv|cp|ln|mkdir|touch|truncate|tee|chmod|chown|tar|zip|unzip|gzip|gunzip|patch|yq|)"
+      R"(kill (?:-\w+ )?[%$][\w!].*|find .* -delete|)"
       R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|sort (?:.* )?(?:-\w*o|--output).*)(?: .*)?)");
-  static const RE2 changesMore(
-      R"((?s)(?:tar|zip|unzip|gzip|gunzip|patch|yq|find .* -delete|)"
-      R"(git (?:commit|checkout|switch|merge|rebase|reset|rm|mv|apply|cherry-pick|revert|am|clean|init|pull|)"
-      R"(format-patch|worktree|submodule|symbolic-ref))(?: .*)?)");
-  if (RE2::FullMatch(command, prepares)) return Manner::prepares;
-  if (RE2::FullMatch(command, changesFiles)) return Manner::changesFiles;
-  if (RE2::FullMatch(command, changesMore)) return Manner::changesMore;
+  if (RE2::FullMatch(command, changesNamed)) return Manner::changesNamed;
   return RE2::FullMatch(command, reads) ? Manner::reads : Manner::anything;
 }
 
 // Whether a command reaches all worktrees of a repository, or all that the user works on. New branches and tags are in
 // nobody's way.
 bool isForAll(const std::string& command) {
-  static const RE2 changes(
-      R"((?s)git (?:branch (?:.* )?(?:-\w*[dDmMcCf]\w*|--(?:delete|move|copy|force))|)"
-      R"(tag (?:.* )?(?:-[df]|--delete|--force)|stash (?:clear|drop)|)"
-      R"(remote (?:add|remove|rm|rename|set-\S+)|config (?:--local )?[^-]\S* .+|config --unset)(?: .*)?|)"
-      R"(\S+ (?:.* )?(?:--global|global[ .].*|(?:i|install|add) (?:.* )?-g)(?: .*)?)");
-  return RE2::FullMatch(command, changes);
+  static const RE2 looks(R"((?s)git config (?:--local )?(?:(?:--get\S*|--list|-l|get|list)(?: .*)?|[^-]\S*))");
+  static const RE2 git(R"((?s)git (?:branch (?:.* )?(?:-\w*[dDmMcCf]\w*|--(?:delete|move|copy|force))|config|gc|prune|)"
+                       R"(reflog (?:expire|delete)|filter-branch|update-ref|tag (?:.* )?(?:-[df]|--delete|--force)|)"
+                       R"(stash (?:clear|drop)|remote (?:add|remove|rm|rename|set-\S+))(?: .*)?)");
+  static const RE2 others(
+      R"((?s)\S+ (?:(?:.* )?--(?:location=)?global|global|config set|env -w|link|(?:i|\w*install|add) (?:.* )?-g)(?: .*)?)");
+  if (!command.starts_with("git ")) return RE2::FullMatch(command, others);
+  return RE2::FullMatch(command, git) && !RE2::FullMatch(command, looks);
 }
 
-// The name of a program under which rules know it: "git" for "/usr/bin/git".
+// Whether a command calls others, or gives them something: "npm run deploy", but not "npm test deploy".
+bool reachesOut(const std::string& command) {
+  static const RE2 outward(
+      R"((?s)(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp)(?: .*)?|)"
+      R"(\S+(?: \S+){0,2} (?:[^-\s]\S*[:-])?(?:(?:un)?publish|push|upload|deploy|release)(?::\S*)?(?: .*)?)");
+  static const RE2 tests(R"((?s)(?:.* )?(?:\w*t|j)est(?::\S*)? .*)");
+  return RE2::FullMatch(command, outward) && !RE2::FullMatch(command, tests);
+}
+
+// Whether a program is one that rules forbid, or may run it.
+bool isDelicate(std::string_view program) {
+  return program == "git" || isShell(program) || text::isOneOf(program, deleters);
+}
+
+// The name of a program under which rules know it: "git" for "/usr/bin/git", "tsc" for "node_modules/.bin/tsc".
 std::string programOf(std::string_view word) {
-  static const RE2 systemFolder(R"(/(?:usr/|usr/local/|opt/homebrew/|opt/local/)?s?bin/)");
   auto start = word.rfind('/') + 1;
   auto name = text::lower(word.substr(start));
-  if (name.ends_with(".exe")) name.resize(name.size() - 4);
-  if (name == "git" || isShell(name) || text::isOneOf(name, deleters)) return name;
-  return std::string(RE2::FullMatch(word.substr(0, start), systemFolder) ? word.substr(start) : word);
+  if (isDelicate(name)) return name;
+  return std::string(word.substr(0, start).ends_with("bin/") ? word.substr(start) : word);
 }
 
 std::string textOf(Words words) {
@@ -81,16 +82,15 @@ std::string textOf(Words words) {
   return text::join(texts, " ");
 }
 
-bool has(Words words, const RE2& pattern) {
-  return std::any_of(words.begin(), words.end(), [&](const auto& word) { return RE2::FullMatch(word.text, pattern); });
+// Behind the first word that fits, with that one.
+Words from(Words words, const RE2& pattern) {
+  auto fits = [&](const ShellWord& word) { return RE2::FullMatch(word.text, pattern); };
+  return {std::find_if(words.begin(), words.end(), fits), words.end()};
 }
+
+bool has(Words words, const RE2& pattern) { return !from(words, pattern).empty(); }
 
 bool isOption(const ShellWord& word) { return word.text.size() > 1 && word.text.starts_with('-'); }
-
-bool isSearch(std::string_view program) {
-  static const RE2 search("[ef]?grep|rg|ag|fd|sed|awk|jq");
-  return RE2::FullMatch(program, search);
-}
 
 bool isInterpreter(std::string_view program) {
   static const RE2 interpreter(R"(python[\d.]*|node|deno|bun|ruby|perl|php)");
@@ -99,34 +99,23 @@ bool isInterpreter(std::string_view program) {
 
 // The words that may name files: no patterns, messages or code.
 std::vector<ShellWord> placesIn(std::string_view program, Words words) {
-  static const RE2 beforeText(R"(-[a-zA-Z]{0,2}[me]|--(?:message|regexp|expression|eval|grep)(=.*)?)");
+  static const RE2 beforeText(R"(-[a-zA-Z]{0,2}[mecp]|--(?:message|regexp|expression|eval|grep)(=.*)?|eval)");
   std::vector<ShellWord> places;
   if (program == "echo" || program == "printf") return places;
-  bool isText = isSearch(program);  // what is searched for stands first
+  bool isText = text::isOneOf(program, searches);  // what is searched for stands first
+  bool hasText = isText || program == "git" || isInterpreter(program);
   for (const auto& word : words.subspan(1)) {
     std::string value;
-    bool isBeforeCode = isInterpreter(program) && (word.text == "-c" || word.text == "-p" || word.text == "eval");
-    if (isBeforeCode || RE2::FullMatch(word.text, beforeText, &value)) {
-      isText = value.empty();
-      continue;
-    }
     auto start = word.text.find('=') + 1;  // "--output=file", "of=file"
-    if (isOption(word) && start == 0) continue;
-    if (!std::exchange(isText, false)) places.push_back({word.text.substr(start), word.isFixed});
+    if (isText && !isOption(word)) {
+      isText = false;
+    } else if (hasText && RE2::FullMatch(word.text, beforeText, &value)) {
+      isText = value.empty();
+    } else if (!isOption(word) || (start > 0 && !word.text.starts_with("--exclude"))) {
+      places.push_back({word.text.substr(start), word.isFixed});
+    }
   }
   return places;
-}
-
-// Behind a program's options. The last letter may have its value in the next word.
-Words behindOptions(Words words, std::string_view valueOptions) {
-  words = words.subspan(1);
-  while (!words.empty() && isOption(words.front())) {
-    const auto& option = words.front().text;
-    bool takesNext = option[1] != '-' && valueOptions.find(option.back()) != valueOptions.npos;
-    words = words.subspan(std::min<std::size_t>(takesNext ? 2 : 1, words.size()));
-    if (option == "--") break;
-  }
-  return words;
 }
 
 // Whether a word leads elsewhere, among others that may be anything: "/users" is on no disk.
@@ -140,24 +129,33 @@ bool namesPlace(std::string_view text) {
 class LineReader {
  public:
   LineReader(std::string_view line, std::string_view worktreeDir, std::string_view folder)
-      : line_(line), worktree_(worktreeDir), folder_(folder.empty() ? worktreeDir : folder) {}
-
-  ShellCall read() {
-    readLine(line_);
-    return std::move(call_);
+      : line_(line), worktree_(worktreeDir) {
+    shells_[0].folder = folder.empty() ? worktreeDir : folder;
+    shells_[0].variables["mktemp"] = worktreeDir;  // what the line makes is its own
   }
 
- private:
-  bool isTooMuch(std::size_t length) { return (work_ += length + 1000) > 500'000; }
   void readLine(std::string_view line);
-  void run(Words words, std::optional<Weight> weight = {});
-  void runWrapped(std::string_view wrapper, std::string_view options, Words words, std::optional<Weight> weight);
+
+  ShellCall call;
+
+ private:
+  // What a shell knows. One within brackets begins with the same.
+  struct Shell {
+    std::string folder, formerFolder = "$OLDPWD";  // in which the next command runs, and where "cd -" leads
+    std::map<std::string, std::string> variables = {{"HOME", "~"},      {"PWD", "."},
+                                                    {"TMPDIR", "/tmp"}, {"pwd", "."},
+                                                    {"!", "."},         {"git rev-parse --show-toplevel", "."}};
+    bool findsOutside = false;  // the pipe that is read lists or reads places outside
+  };
+
+  bool isTooMuch(std::size_t length) { return (work_ += length + 1000) > 500'000; }
+  void run(Words words);
   void runCode(Words code);
   void runShell(Words words);
-  void runGit(Words words, std::optional<Weight> weight);
-  void runFound(Words words);
+  void runGit(Words words);
+  void runGiven(Words words);
   void runHidden(Words words);
-  Manner addStep(std::string_view program, Words arguments, std::optional<Weight> weight);
+  Manner addStep(std::string_view program, Words arguments);
 
   void judge(std::string_view program, Words words, Manner manner);
   void judgeInterpreter(std::string_view program, Words words);
@@ -165,261 +163,257 @@ class LineReader {
   void noteChange(std::string_view change);
   void noteChange(std::string_view change, const ShellWord& place, PathUse use = PathUse::write);
 
+  void changeFolder(std::string_view program, Words words);
   void keep(const ShellWord& variable);
+  std::string expanded(const std::string& text) const;
   std::string placeOf(const ShellWord& word) const;
   bool leadsOutside(const ShellWord& word, PathUse use = PathUse::read) const;
-  bool endsOwn(Words words) const;
 
   const std::string_view line_, worktree_;
-  std::string folder_;  // in which the next command runs
-  std::map<std::string, std::string> variables_ = {
-      {"HOME", "~"}, {"PWD", "."}, {"TMPDIR", "/tmp"}, {"pwd", "."}, {"git rev-parse --show-toplevel", "."}};
-  std::size_t work_ = 0;             // done so far; too much of it makes a line unclear
-  bool hasUnknownOperands_ = false;  // behind "xargs"
-  ShellCall call_;
+  std::vector<Shell> shells_ = std::vector<Shell>(1);  // the innermost last
+  std::size_t work_ = 0;                               // done so far; too much of it makes a line unclear
+  bool isHidden_ = false;                              // what runs may only be a word that means something else
+  bool hasUnknownOperands_ = false;                    // behind "xargs"
 };
 
 void LineReader::readLine(std::string_view line) {
   auto commands = isTooMuch(line.size()) ? std::nullopt : shellCommands(line);
-  if (!commands) {
-    call_.isClear = false;
-    return;
-  }
-  for (const auto& [words, writesTo, variables] : *commands) {
-    for (const auto& variable : variables) keep(variable);
-    for (const auto& file : writesTo) noteChange("write", file);
+  if (!commands) return void(call.isClear = false);
+  auto outer = shells_.size();
+  for (const auto& command : *commands) {
+    if (auto depth = outer + command.depth; depth != shells_.size()) {
+      if (isTooMuch(0)) return void(call.isClear = false);
+      shells_.resize(depth, Shell(shells_.back()));
+    }
+    if (!command.isPiped) shells_.back().findsOutside = false;
+    for (const auto& file : command.writesTo) noteChange("write", file);
     hasUnknownOperands_ = false;
-    if (!words.empty()) run(words);
+    if (!command.words.empty()) {
+      run(command.words);
+    } else {  // in front of a program they are that one's only
+      for (const auto& variable : command.variables) keep(variable);
+    }
   }
+  shells_.resize(outer);
 }
 
-Manner LineReader::addStep(std::string_view program, Words arguments, std::optional<Weight> weight) {
+Manner LineReader::addStep(std::string_view program, Words arguments) {
   auto text = arguments.empty() ? std::string(program) : fmt::format("{} {}", program, textOf(arguments));
   auto start = text.substr(0, 2000);  // the patterns take long
   auto manner = mannerOf(start);
-  if (manner != Manner::prepares && isForAll(start)) noteChange("write");
-  auto usual = manner == Manner::anything ? Weight::full : Weight::minor;
-  call_.steps.push_back({std::move(text), weight.value_or(manner == Manner::prepares ? Weight::preparing : usual)});
+  bool isAnything = manner == Manner::anything;
+  if ((isAnything || program == "git") && isForAll(start)) noteChange("write");
+  if (isAnything && program != "git" && reachesOut(start)) call.network = true;
+  call.steps.push_back({std::move(text), !isAnything || isHidden_ || program == "git"});
   return manner;
 }
 
-void LineReader::run(Words words, std::optional<Weight> weight) {
+void LineReader::run(Words words) {
+  static const RE2 sources(R"(source|\.)"), pipe("/dev/.*"), wrapper("env|xargs|timeout|nice|nohup|exec|stdbuf|setsid");
+  static const RE2 command(R"([a-z./~$`][^=]*)");  // no option, number, variable or signal
   const auto& first = words.front();
   bool isEnough = isTooMuch(words.size() * 10);
-  if (isEnough || !first.isFixed || first.text == "{}" || isOption(first)) call_.isClear = false;
+  if (isEnough || !first.isFixed || first.text == "{}" || isOption(first)) call.isClear = false;
   if (isEnough) return;
   auto program = programOf(first.text);
-  for (const auto& [wrapper, options] : wrappers) {
-    if (wrapper == program) return runWrapped(wrapper, options, words, weight);
-  }
-  if (program == "git") return runGit(words, weight);
+  if (program == "xargs") hasUnknownOperands_ = true;
+  auto inner = RE2::FullMatch(program, wrapper) ? from(words.subspan(1), command) : Words();
+  if (!inner.empty()) return run(inner);
+  if (program == "git") return runGit(words);
   if (isShell(program)) return runShell(words);
-  if (program == "eval") return runCode(words.subspan(1));
-  if (program == "trap" && words.size() > 1) return runCode(words.subspan(1, 1));
+  if (program == "eval" || program == "trap") return runCode(words.subspan(1));
 
-  bool isSourced = program == "source" || program == ".";
-  if (isSourced && words.size() > 1 && words[1].text.starts_with("/dev/")) call_.isClear = false;
-  if (program == "kill" && !endsOwn(words)) weight = Weight::full;
-  auto manner = addStep(program, words.subspan(1), weight);
+  if (RE2::FullMatch(program, sources) && has(words, pipe)) call.isClear = false;
+  auto manner = addStep(program, words.subspan(1));
   judge(program, words, manner);
   judgeInterpreter(program, words);
+  changeFolder(program, words);
   if (program == "export") std::for_each(words.begin() + 1, words.end(), [&](const auto& word) { keep(word); });
-  if (program == "cd" || program == "pushd") {
-    auto places = placesIn(program, words);
-    folder_ = places.empty() ? "~" : placeOf(places.front());
-  }
   if (manner == Manner::anything && first.isFixed) runHidden(words.subspan(1));
-  if (program == "find" || program == "fd") runFound(words);
-}
-
-void LineReader::runWrapped(std::string_view wrapper, std::string_view options, Words words,
-                            std::optional<Weight> weight) {
-  static const RE2 line("-S.*|--split.*"), look("-[vV]"), variable("[^=]+=.*");
-  auto inner = behindOptions(words, options);
-  auto given = words.first(words.size() - inner.size());
-  if (wrapper == "xargs") hasUnknownOperands_ = true;
-  if (wrapper == "timeout" && !inner.empty()) inner = inner.subspan(1);
-  if (wrapper == "env") {
-    if (has(given, line)) call_.isClear = false;
-    while (!inner.empty() && RE2::FullMatch(inner.front().text, variable)) inner = inner.subspan(1);
-    if (inner.empty()) return void(addStep(wrapper, {}, weight));  // shows all variables
-  }
-  bool onlyLooks = wrapper == "command" && has(given, look);
-  inner.empty() || onlyLooks ? void(addStep(wrapper, inner, Weight::minor)) : run(inner, weight);
+  if (program == "find" || program == "fd") runGiven(words);
 }
 
 void LineReader::runCode(Words code) {
-  if (std::any_of(code.begin(), code.end(), [](const auto& word) { return !word.isFixed; })) call_.isClear = false;
+  if (std::any_of(code.begin(), code.end(), [](const auto& word) { return !word.isFixed; })) call.isClear = false;
   readLine(textOf(code));
 }
 
 void LineReader::runShell(Words words) {
-  static const RE2 beforeScript(R"(-\w*c\w*)");
-  auto rest = behindOptions(words, "o");
-  if (rest.empty() || rest.front().text.starts_with("/dev/")) {
-    call_.isClear = false;  // it reads what to do
-  } else if (has(words.first(words.size() - rest.size()), beforeScript)) {
-    runCode(rest.first(1));
-  } else {
-    judge("", words, addStep(programOf(words.front().text), words.subspan(1), {}));
+  static const RE2 beforeCode(R"(-\w*c\w*)"), script("[^-].*");
+  auto code = from(words, beforeCode), file = from(words.subspan(1), script);
+  if (code.size() > 1) return runCode(code.subspan(1, 1));
+  if (!file.empty() && !file.front().text.starts_with("/dev/")) {
+    return judge("", words, addStep(programOf(words.front().text), words.subspan(1)));
   }
+  call.isClear = false;  // it reads what to do
 }
 
-void LineReader::runGit(Words words, std::optional<Weight> weight) {
+void LineReader::runGit(Words words) {
   static const RE2 beforeValue("-[Cc]|--(?:git-dir|work-tree|namespace|config-env|attr-source)");
-  static const RE2 alias(R"((?is)alias\..*)");
-  if (has(words, alias)) call_.isClear = false;
-  auto rest = words.subspan(1);
-  while (!rest.empty() && isOption(rest.front()) && rest.front().text != "--version") {
-    rest = rest.subspan(std::min<std::size_t>(RE2::FullMatch(rest.front().text, beforeValue) ? 2 : 1, rest.size()));
+  static const RE2 alias(R"((?is)alias\..*)"), runsOthers("rebase|submodule|bisect");
+  if (has(words, alias)) call.isClear = false;
+  auto rest = words;  // without the options in front of git's own command
+  while (rest.size() > 1 && isOption(rest[1]) && rest[1].text != "--version") {
+    rest = rest.subspan(std::min<std::size_t>(RE2::FullMatch(rest[1].text, beforeValue) ? 2 : 1, rest.size() - 1));
   }
-  bool isKnown = rest.empty() ? !hasUnknownOperands_ : rest.front().isFixed;
-  if (!isKnown) call_.isClear = false;
-  auto manner = addStep("git", rest, weight);
-  if (rest.empty()) return;
-  const auto& command = rest.front().text;
-  judge(command == "grep" ? command : "git", command == "grep" ? rest : words, manner);
-  // These run commands of their own.
-  static const RE2 runsOthers("rebase|submodule|bisect"), beforeOthers("-x|--exec|foreach|run");
-  if (!RE2::FullMatch(command, runsOthers)) return;
-  for (std::size_t i = 1; i + 1 < rest.size(); ++i) {
-    if (RE2::FullMatch(rest[i].text, beforeOthers)) return readLine(textOf(rest.subspan(i + 1)));
+  if (rest.size() == 1 ? hasUnknownOperands_ : !rest[1].isFixed) call.isClear = false;
+  auto manner = addStep("git", rest.subspan(1));
+  if (rest.size() == 1) return;
+  const auto& command = rest[1].text;
+  judge(command == "grep" ? command : "git", command == "grep" ? rest.subspan(1) : words, manner);
+  if (RE2::FullMatch(command, runsOthers)) runGiven(rest);
+}
+
+// The commands that "find" and some of git's are told to run.
+void LineReader::runGiven(Words words) {
+  static const RE2 before(R"(-(?:exec|ok)(?:dir)?|-[xX]|--exec(?:-batch)?|foreach|run)"), end("[;+]");
+  for (words = from(words, before); words.size() > 1; words = from(words, before)) {
+    words = words.subspan(1);
+    auto given = words.first(words.size() - from(words, end).size());
+    bool isLine = !given.empty() && given.front().text.find(' ') != std::string::npos;
+    hasUnknownOperands_ = true;
+    if (!given.empty()) isLine ? runCode(given.first(1)) : run(given);
   }
 }
 
 // Many programs run another one, as "sudo" and "npx" do. That one counts only when it is one that rules forbid.
 void LineReader::runHidden(Words words) {
-  for (; !words.empty(); words = words.subspan(1)) {
-    auto program = programOf(words.front().text);
-    if (program == "git" || isShell(program) || text::isOneOf(program, deleters)) return run(words, Weight::minor);
-  }
-}
-
-void LineReader::runFound(Words words) {
-  static const RE2 action(R"(-(?:exec|ok)(?:dir)?|-[xX]|--exec(?:-batch)?)");
-  for (std::size_t i = 1; i < words.size(); ++i) {
-    if (!RE2::FullMatch(words[i].text, action)) continue;
-    auto start = ++i;
-    while (i < words.size() && words[i].text != ";" && words[i].text != "+") ++i;
-    hasUnknownOperands_ = true;
-    if (start < i) run(words.subspan(start, i - start));
-  }
+  while (words.size() > 1 && !isDelicate(programOf(words.front().text))) words = words.subspan(1);
+  if (words.size() < 2) return;
+  auto wasHidden = std::exchange(isHidden_, true);
+  run(words);
+  isHidden_ = wasHidden;
 }
 
 // Code on the command line is as much a command as any other.
 void LineReader::judgeInterpreter(std::string_view program, Words words) {
   static const RE2 awkRuns(R"re(\bsystem\s*\(|[^|]\|\s*(?:"|getline))re");
   static const RE2 beforeCode("-[cep]|(?:--)?eval"), standardInput("-");
-  if (program.ends_with("awk") && RE2::PartialMatch(textOf(words), awkRuns)) call_.isClear = false;
+  if (program.ends_with("awk") && RE2::PartialMatch(textOf(words), awkRuns)) call.isClear = false;
   if (!isInterpreter(program)) return;
   if (has(words, beforeCode)) return judgeCode(textOf(words));
   if (words.size() > 1 && !has(words, standardInput)) return;
   bool isInLine = line_.find("<<") != line_.npos && !isTooMuch(line_.size());
-  isInLine ? judgeCode(line_) : void(call_.isClear = false);
+  isInLine ? judgeCode(line_) : void(call.isClear = false);
 }
 
 void LineReader::judgeCode(std::string_view code) {
   static const RE2 startsOthers(R"(\bsystem\s*\(|\b(?:popen|subprocess|child_process|execSync|spawn|exec[lv]p?e?)\b)");
   static const RE2 reaches(R"re((?s)\burllib|\brequests\.\w+\(|\bsocket\.|\bhttp\.client|)re"
                            R"re(["'](?:node:)?(?:https?|net)["']|^(?:node|deno|bun)\s.*\bfetch\()re");
-  static const RE2 changes(R"re((?i)(?:write|remove|unlink|rename|move|copy|delete|rm|cp)\w*\(|["'][wa]\+?["'])re");
-  static const RE2 name(R"re(["'`]([^"'`\s]{2,})["'`])re"), home(R"(\bhome(?:dir)?\(|\bexpanduser\b)");
-  if (RE2::PartialMatch(code, startsOthers)) call_.isClear = false;
-  if (RE2::PartialMatch(code, reaches)) call_.network = true;
+  static const RE2 changes(
+      R"re((?i)(?:write|remove|unlink|rename|move|copy|delete|truncate|extract|save|appendFile)\w*\(|)re"
+      R"re(\b(?:rm|cp|to_)\w*\(["'\w]|\b(?:dump|os\.replace)\(|)re"
+      R"re([(,]\s*(?:mode=)?["'][wax]b?\+?["'])re");
+  static const RE2 name(R"re(["'`]([^"'`\s]{2,})["'`])re"), home(R"(\bHOME\b|\bhome(?:dir)?\(|\bexpanduser\b)");
+  if (RE2::PartialMatch(code, startsOthers)) call.isClear = false;
+  if (RE2::PartialMatch(code, reaches)) call.network = true;
   bool isElsewhere = RE2::PartialMatch(code, home);
   std::string found;
+  std::error_code none;
   for (re2::StringPiece rest(code.data(), code.size()); RE2::FindAndConsume(&rest, name, &found);) {
-    if (looksSecret(found)) call_.touchesSecrets = true;
-    isElsewhere = isElsewhere || (namesPlace(found) && leadsOutside({found}));
+    bool isFile = found.find_first_of("./") != found.npos;
+    if (isFile && looksSecret(found)) call.touchesSecrets = true;
+    // A text may be an address, "/home", or what another file is to import, "../a".
+    bool isPlace = found.starts_with("..") ? fs::exists(placeOf({found}), none) : found.rfind('/') != 0;
+    isElsewhere = isElsewhere || (isPlace && namesPlace(found) && leadsOutside({found}));
   }
-  if (isElsewhere) call_.touchesOutside = true;
+  if (isElsewhere) call.touchesOutside = true;
   if (isElsewhere && RE2::PartialMatch(code, changes)) noteChange("write");
 }
 
 // What a program does with the places that it names, and where it stands.
 void LineReader::judge(std::string_view program, Words words, Manner manner) {
-  static const RE2 force(R"(-\w*[rRf]\w*|--recursive|--force|-delete)"), target(R"(-t|--target-directory.*)");
-  static const RE2 looksInto("-exec.*|-ok.*");
-  static const RE2 calls("curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp"), publishes("publish|upload");
-  bool isAnything = manner >= Manner::changesMore;
-  bool searches = isSearch(program) || has(words, looksInto);
+  static const RE2 all(R"(-\w*[rRf]\w*|--recursive|--force|-delete)"), target("-t|--target-directory.*");
+  static const RE2 conditions(R"(-\w\w+|[!(])"), looksInto("-exec.*|-ok.*");
+  bool isAnything = manner == Manner::anything, isFind = program == "find";
+  bool isSearch = text::isOneOf(program, searches) || has(words, looksInto);
   auto places = placesIn(program, words);
   for (const auto& place : places) {
-    bool isPattern = !place.isFixed || program == "find";
-    bool isSecret = looksSecret(place.text) || (isPattern && looksForSecrets(place.text));
-    if (isSecret || (searches && holdsSecrets(placeOf(place)))) call_.touchesSecrets = true;
+    bool isSecret = looksSecret(place.text) || ((isFind || !place.isFixed) && looksForSecrets(place.text));
+    if (isSecret || (isSearch && holdsSecrets(placeOf(place)))) call.touchesSecrets = true;
   }
-  if (isAnything) {
-    std::erase_if(places, [](const ShellWord& word) { return !namesPlace(word.text); });
-    places.push_back({"."});
-  }
-  if (std::any_of(places.begin(), places.end(), [&](const auto& place) { return leadsOutside(place); })) {
-    call_.touchesOutside = true;
-  }
-  bool isOutward = manner == Manner::anything && program != "git" && has(words, publishes);
-  if (isOutward || RE2::FullMatch(program, calls)) call_.network = true;
-  if (manner <= Manner::reads) return;
 
-  bool deletes = text::isOneOf(program, deleters) || program == "find";
-  auto change = deletes && (hasUnknownOperands_ || has(words, force)) ? "delete" : "write";
-  auto use = isAnything ? PathUse::read : deletes || program == "mv" ? PathUse::remove : PathUse::write;
-  bool copies = (program == "cp" || program == "ln") && !has(words, target) && !places.empty();
+  bool deletes = isFind || text::isOneOf(program, deleters);
+  auto change = deletes && (hasUnknownOperands_ || has(words, all)) ? "delete" : "write";
+  auto use = isAnything ? PathUse::read : (deletes && !isFind) || program == "mv" ? PathUse::remove : PathUse::write;
+  if (isFind) places = placesIn(program, words.first(words.size() - from(words, conditions).size()));
+  if (isAnything) std::erase_if(places, [&](const auto& word) { return !namesPlace(expanded(word.text)); });
+  if (isAnything || places.empty()) places.push_back({"."});
+  if (hasUnknownOperands_ && shells_.back().findsOutside && manner != Manner::reads) noteChange(change);
+  for (const auto& place : places) {
+    if (leadsOutside(place)) call.touchesOutside = true;
+    if (leadsOutside(place, PathUse::write)) shells_.back().findsOutside = true;
+  }
+  if (manner == Manner::reads) return;
+  bool copies = (program == "cp" || program == "ln") && !has(words, target);
   if (copies) places.erase(places.begin(), places.end() - 1);
-  for (const auto& place : places) noteChange(change, place, use);
-  if (hasUnknownOperands_ && call_.touchesOutside) noteChange(change);
+  for (const auto& place : places) noteChange(change, place, place.text == "." ? PathUse::write : use);
 }
 
 void LineReader::noteChange(std::string_view change) {
-  if (change == "delete" || call_.changesOutside.empty()) call_.changesOutside = change;
+  if (change == "delete" || call.changesOutside.empty()) call.changesOutside = change;
 }
 
 void LineReader::noteChange(std::string_view change, const ShellWord& place, PathUse use) {
-  static const RE2 passing(R"((?:/private)?(?:/tmp|/var/tmp|/var/folders)(?:/.*)?|)"
+  static const RE2 passing(R"((?:/private)?(?:/tmp|/var/tmp|/var/folders)(?:/(.*))?|)"
                            R"(/dev/(?:null|zero|u?random|stdout|stderr|tty|fd/\d+))");
   if (!leadsOutside(place, use)) return;
-  bool passes = RE2::FullMatch(fs::path(placeOf(place)).lexically_normal().string(), passing);
-  if (change == "delete" || !passes) noteChange(change);
+  std::string name;
+  bool passes = RE2::FullMatch(fs::path(placeOf(place)).lexically_normal().string(), passing, &name);
+  bool isWhole = change == "delete" && (name.empty() || !place.isFixed);
+  if (!passes || isWhole) noteChange(change);
+}
+
+void LineReader::changeFolder(std::string_view program, Words words) {
+  static const RE2 changes("cd|pushd|popd"), back("popd|-");
+  if (!RE2::FullMatch(program, changes)) return;
+  auto& shell = shells_.back();
+  auto places = placesIn(program, words);
+  auto next = has(words, back) ? shell.formerFolder : places.empty() ? "~" : placeOf(places.front());
+  shell.formerFolder = std::exchange(shell.folder, std::move(next));
 }
 
 // One that has led outside once does so from then on: a loop has several values.
 void LineReader::keep(const ShellWord& variable) {
   auto end = variable.text.find('=');
   if (end == std::string::npos) return;
-  auto& value = variables_[variable.text.substr(0, end)];
-  if (!value.empty() && leadsOutside({value})) return;
   auto given = variable.text.substr(end + 1);
-  value = given.empty() ? "" : placeOf({given});
+  auto place = given.empty() ? "" : placeOf({given});
+  auto& value = shells_.back().variables[variable.text.substr(0, end)];
+  if (value.empty() || !leadsOutside({value})) value = std::move(place);
 }
 
-// Only what it begins with decides where a place is. Unknown variables stay.
+// With the value of a variable that it begins with, if that is known: only this decides where a place is.
+std::string LineReader::expanded(const std::string& text) const {
+  static const RE2 variable(R"((?s)\$(?:(\w+|!)|[{(](git rev-parse --show-toplevel|\w+)(?:[: ][^(){}]*)?[})])(.*))");
+  static const RE2 parent(R"re(\$\(dirname "?([\w./-]+)"?\)(.*))re");
+  std::string name, inBrackets, rest;
+  if (RE2::FullMatch(text, parent, &name, &rest)) return name + "/.." + rest;
+  if (!RE2::FullMatch(text, variable, &name, &inBrackets, &rest)) return text;
+  const auto& variables = shells_.back().variables;
+  auto known = variables.find(name + inBrackets);
+  return known == variables.end() ? text : known->second + rest;
+}
+
 std::string LineReader::placeOf(const ShellWord& word) const {
-  static const RE2 variable(R"(\$(?:(\w+)|[{(](\w+|git rev-parse --show-toplevel)[})])((?s).*))");
-  std::string name, inBrackets, rest, place = word.text;
-  if (RE2::FullMatch(place, variable, &name, &inBrackets, &rest)) {
-    auto known = variables_.find(name + inBrackets);
-    if (known != variables_.end()) place = known->second + rest;
-  }
+  auto place = expanded(word.text);
+  const auto& folder = shells_.back().folder;
   bool isAbsolute = place.find_first_of("/~$`") == 0;
-  return isAbsolute || folder_.empty() ? place : fmt::format("{}/{}", folder_, place);
+  return isAbsolute || folder.empty() ? place : fmt::format("{}/{}", folder, place);
 }
 
 bool LineReader::leadsOutside(const ShellWord& word, PathUse use) const {
   auto place = placeOf(word);
-  bool isUnknown = place.starts_with('$') || place.starts_with('`');
-  return isUnknown || !liesInside(place, worktree_, use);
-}
-
-// Whether "kill" only ends what the line has started.
-bool LineReader::endsOwn(Words words) const {
-  auto places = placesIn("kill", words);
-  auto isOwn = [&](const ShellWord& word) { return word.text.starts_with('%') || placeOf(word) == "$!"; };
-  return !places.empty() && std::all_of(places.begin(), places.end(), isOwn);
+  return place.find_first_of("$`") == 0 || !liesInside(place, worktree_, use);
 }
 
 }  // namespace
 
 ShellCall readShellCall(std::string_view line, std::string_view worktreeDir, std::string_view folder) {
-  return LineReader(line, worktreeDir, folder).read();
+  LineReader reader(line, worktreeDir, folder);
+  reader.readLine(line);
+  return std::move(reader.call);
 }
 
 }  // namespace pelora::agents

@@ -8,11 +8,8 @@ namespace pelora::agents {
 
 // One program that a shell line runs.
 struct ShellStep {
-  // What prepares, such as "cd", tells nothing of a line. What is minor may stand beside a command that is allowed.
-  enum class Weight { preparing, minor, full };
-
-  std::string text;  // "git push origin" for `env A=1 /usr/bin/git -C folder 'push' origin`
-  Weight weight = Weight::full;
+  std::string text;      // "git push origin" for `env A=1 /usr/bin/git -C folder 'push' origin`
+  bool isMinor = false;  // it may stand beside a command that is allowed
 };
 
 // What a shell line does, as far as its text tells.

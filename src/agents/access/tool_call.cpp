@@ -59,8 +59,12 @@ void readSearch(const ToolInput& input, bool isForNames, std::string_view worktr
   if (!folder.empty() && holdsSecrets(folder, names)) signals.pathScopes.push_back("secrets");
 }
 
-std::string subjectOf(const ToolInput& input) {
+std::string subjectOf(const ToolInput& input, bool isChange, std::string_view worktreeDir) {
   auto subjects = pathsIn(input);
+  if (isChange) {
+    for (auto& path : subjects) path = changedPlace(path, worktreeDir);
+    subjects.erase(std::unique(subjects.begin(), subjects.end()), subjects.end());  // some agents tell it twice
+  }
   for (auto name : {"url", "query", "pattern", "glob", "include"}) {
     if (auto text = textOf(input, name); !text.empty()) subjects.push_back(std::move(text));
   }
@@ -87,7 +91,8 @@ PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input,
     return signals;
   }
   bool isOfToolServer = tool.starts_with("mcp__");  // whose arguments may mean anything, so people see them all
-  signals.subject = isOfToolServer && !input.empty() ? json::encode(input) : subjectOf(input);
+  signals.subject =
+      isOfToolServer && !input.empty() ? json::encode(input) : subjectOf(input, !isReadOnlyTool(tool), worktreeDir);
   if (text::isOneOf(text::lower(tool), webTools)) {
     signals.network = true;
   } else {
@@ -109,13 +114,16 @@ std::string sessionSignature(const PermissionSignals& signals, bool alone) {
     if (!alone) return fmt::format("{}:{}", signals.tool, scope);
     return signals.subject.empty() ? "" : fmt::format("{}:{}:{}", signals.tool, scope, signals.subject);
   }
-  constexpr std::string_view runners[] = {"sudo", "doas", "watch", "parallel"};
+  // A program that no rule knows may do anything at its next call, and so may one that reaches out.
   const auto& steps = signals.shell.steps;
   bool isOne =
       steps.size() == 1 && signals.shell.isClear && signals.command.find_first_of(";&|<>`$(\n") == std::string::npos;
-  auto program = isOne ? steps[0].text.substr(0, steps[0].text.find(' ')) : "";
-  bool isAlike = isOne && !alone && !isShell(program) && !text::isOneOf(program, runners);
-  return fmt::format("Bash:{}:{}", isAlike ? program : signals.command, scope);
+  bool isKnown = isOne && (steps[0].isMinor || evaluate(defaultRuleset(), "auto", signals).verdict == "allow");
+  bool isAlike = isKnown && !alone && !signals.network;
+  if (!isAlike) return fmt::format("Bash:{}:{}", signals.command, scope);
+  const auto& text = steps[0].text;
+  auto end = text.find(' ', text.starts_with("git ") ? 4 : 0);  // "git commit" isn't "git clean"
+  return fmt::format("Bash:{}:{}", text.substr(0, end), scope);
 }
 
 }  // namespace pelora::agents

@@ -1,18 +1,15 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "agents/access/path_scope.h"
+#include "agents/access/permission_terms.h"
 #include "agents/access/shell_call.h"
-#include "base/json.h"
 
 namespace pelora::agents {
-
-using ToolInput = std::map<std::string, json::Raw>;  // a tool's arguments by their names
 
 // What a call of a tool comes down to, as far as rules look at it.
 struct PermissionSignals {

@@ -3,6 +3,7 @@
 #include <signal.h>
 
 #include "base/queue.h"
+#include "base/tasks.h"
 
 namespace pelora::agents {
 
@@ -19,7 +20,13 @@ AgentProcess::AgentProcess(std::string name)
 Result<std::unique_ptr<AgentProcess>> AgentProcess::start(Command command, std::string name, Log log) {
   std::unique_ptr<AgentProcess> process(new AgentProcess(std::move(name)));
   auto output = [self = process.get()](const Context& context, std::string_view bytes) {
-    if (self->listening_.awaitEnd(context)) self->read(bytes);
+    if (!self->listening_.awaitEnd(context)) return;
+    try {
+      self->read(bytes);
+    } catch (...) {
+      reportException(self->name_);
+      self->read({});  // nobody hears it any more
+    }
   };
   process->mark_.putOn(command);
   process->child_ = TRY(Child::start(command, {output, log ? byLine(std::move(log)) : OutputHandler()}));

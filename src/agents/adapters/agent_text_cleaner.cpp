@@ -25,10 +25,23 @@ std::string cleanAnswer(std::string text, const std::vector<std::string>& roots)
   return runtime::sanitizeAnswer(text, roots);
 }
 
+// Whether a text is a secret may only show by its name.
+std::string cleanMember(const std::string& name, const std::string& text, const std::vector<std::string>& roots) {
+  auto start = name + ": \"";
+  auto clean = cleanAnswer(start + text + '"', roots);
+  bool isWhole = clean.starts_with(start) && clean.size() > start.size() && clean.ends_with('"');
+  return isWhole ? clean.substr(start.size(), clean.size() - start.size() - 1) : cleanAnswer(text, roots);
+}
+
 json::Value cleanValue(json::Value value, const std::vector<std::string>& roots) {
   if (value.is_string()) return cleanAnswer(value.get<std::string>(), roots);
-  if (value.is_structured()) {
+  if (value.is_array()) {
     for (auto& part : value) part = cleanValue(std::move(part), roots);
+  }
+  if (!value.is_object()) return value;
+  for (auto& [name, part] : value.items()) {
+    part = part.is_string() ? json::Value(cleanMember(name, part.get<std::string>(), roots))
+                            : cleanValue(std::move(part), roots);
   }
   return value;
 }

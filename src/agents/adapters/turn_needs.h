@@ -34,6 +34,8 @@ struct TurnFile {
 };
 // Why a file can't be used, when the user can help it.
 inline constexpr ErrorKind unusableFile{"unusable file"};
-using LoadFile = std::function<Result<TurnFile>(const Context& context, const runtime::AttachmentRef& attachment)>;
+// For an attachment of the request, in the name of whoever it belongs to.
+using LoadFile = std::function<Result<TurnFile>(const Context& context, const runtime::ExecutionRequest& request,
+                                                const runtime::AttachmentRef& attachment)>;
 
 }  // namespace pelora::agents

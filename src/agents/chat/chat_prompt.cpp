@@ -3,10 +3,10 @@
 #include "base/crypto.h"
 #include "base/secrets.h"
 #include "base/text.h"
-#include "chat/agent_instructions.h"
 #include "chat/builder_context.h"
 #include "chat/installed_skills.h"
 #include "chat/system_prompt.h"
+#include "wiki/wiki.h"
 
 namespace pelora::agents {
 
@@ -25,12 +25,6 @@ std::string renderCLIChatGrounding(wiki::Wiki& wiki, const Context& context, std
   auto grounding = chat::buildGroundingFloor(wiki, context, question, false);
   if (grounding.text.empty()) return {};
   return fmt::format("{}{}{}", groundingHeader, grounding.text, groundingFooter);
-}
-
-// How to build what the request is about; empty when it's about nothing of the kind.
-std::string_view instructionFor(const ToolScope& scope) {
-  if (!chat::isBuilding(scope)) return {};
-  return scope.feature == "site" ? chat::siteInstruction : chat::designInstruction;
 }
 
 void measure(CLIChatPrompt& prompt) {
@@ -98,7 +92,7 @@ CLIChatPrompt renderCLIChatPromptWithDiagnostics(wiki::Wiki& wiki, const Context
 
 std::string cliChatResumePrompt(const AgentChatRequest& request) {
   auto question = latestCLIChatUserMessage(request.messages);
-  auto instruction = instructionFor(request.scope);
+  auto instruction = chat::builderInstruction(request.scope);
   if (instruction.empty()) return std::string(question);
   return fmt::format("{}{}\n\nUser request:\n{}", resumePreamble, instruction, question);
 }
@@ -107,7 +101,7 @@ CLIChatPrompt promptFor(wiki::Wiki& wiki, const Context& context, const AgentCha
   // The user's switch for all grounding. An agent with a session gets none, so it needn't be looked for.
   bool ungrounded = resumed || request.disableGrounding || wiki.bridge().config()->disableGrounding;
   auto prompt = renderCLIChatPromptWithDiagnostics(wiki, context, request.messages, ungrounded);
-  auto instruction = instructionFor(request.scope);
+  auto instruction = chat::builderInstruction(request.scope);
   if (resumed) {
     prompt.text = cliChatResumePrompt(request);
   } else if (!instruction.empty()) {

@@ -7,7 +7,10 @@
 
 #include "agents/chat/chat_request.h"
 #include "chat/skills.h"
-#include "wiki/wiki.h"
+
+namespace pelora::wiki {
+class Wiki;
+}
 
 // What an agent's program is told in a turn of a chat.
 namespace pelora::agents {

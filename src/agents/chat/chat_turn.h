@@ -15,7 +15,10 @@
 #include "chat/answers.h"
 #include "chat/builder_tools.h"
 #include "chat/skills.h"
-#include "wiki/wiki.h"
+
+namespace pelora::wiki {
+class Wiki;
+}
 
 namespace pelora::agents {
 

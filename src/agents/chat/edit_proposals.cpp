@@ -28,11 +28,6 @@ struct Meta {
   void members(auto&& json) { json("editProposal", editProposal); }
 };
 
-struct Taken {
-  bool ok = true;
-  void members(auto&& json) { json("ok", ok); }
-};
-
 }  // namespace
 
 Toolbox::Step surfaceEditProposals(Bridge& bridge) {
@@ -56,7 +51,7 @@ void handleInternalEditProposal(http::Request& request, http::ResponseWriter& re
   auto generation = conversation.empty() ? nullptr : bridge.generations().get(account, conversation);
   if (!generation || message->proposal.text.empty()) return reply.start(204);
   generation->record("edit_proposal", json::encode(message->proposal));  // on one line
-  http::writeJSON(reply, 200, Taken());
+  http::writeOK(reply);
 }
 
 }  // namespace pelora::agents

@@ -35,11 +35,11 @@ Command managedCLICommand(const Launcher& launcher, const ManagedExecutable& exe
 }
 
 fs::path resolveManagedClaudeHelper() {
-  auto named = environmentVariable("PELORA_CLAUDE_HELPER_DIR");
-  if (text::isBlank(named)) return {};
+  fs::path folder = text::trim(environmentVariable("PELORA_CLAUDE_HELPER_DIR"));
+  if (folder.empty()) folder = files::ownProgram().parent_path() / "resources/claude-helper";
   for (const auto* name :
        {"helper.mjs", "dist/helper.js", "src/helper.ts", "active/helper.mjs", "active/src/helper.ts"}) {
-    auto file = fs::path(text::trim(named)) / name;
+    auto file = folder / name;
     std::error_code unreadable;
     if (fs::is_regular_file(file, unreadable)) return file;
   }

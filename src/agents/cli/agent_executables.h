@@ -18,7 +18,8 @@ Command managedCLICommand(const Launcher& launcher, const ManagedExecutable& exe
                           const std::vector<std::string>& arguments, const Variables& variables,
                           const fs::path& folder);
 
-// The script that speaks with Claude, in the folder that `PELORA_CLAUDE_HELPER_DIR` names. Empty when there is none.
+// The script that speaks with Claude, in the folder that `PELORA_CLAUDE_HELPER_DIR` names or else beside this program.
+// Empty when there is none.
 fs::path resolveManagedClaudeHelper();
 
 // That script in Node.js. It is told in `PELORA_CLAUDE_CLI_PATH` which Claude to start, unless that is the one on its

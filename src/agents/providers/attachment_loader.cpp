@@ -120,12 +120,14 @@ Result<std::string> download(const Context& context, const std::string& url) {
 ManagedAttachmentLoader::ManagedAttachmentLoader(Bridge& bridge, const fs::path& root)
     : bridge_(bridge), folder_(attachmentsFolder(root)) {}
 
-Result<TurnFile> ManagedAttachmentLoader::load(const Context& context, const runtime::AttachmentRef& attachment) const {
+Result<TurnFile> ManagedAttachmentLoader::load(const Context& context, const Account& account,
+                                               const runtime::AttachmentRef& attachment) const {
   auto id = TRY(managedAttachmentFileID(attachment.id));
   auto session = sessionOf(*bridge_.config());
   if (session.account.service.empty() || session.token.empty()) {
     return fail("sign in to Pelora before using cloud attachments");
   }
+  if (session.account != account) return fail("somebody else has signed in");
   auto file = TRY(askForURL(context, session, id));
   if (!attachment.contentType.empty() && !text::sameIgnoringCase(attachment.contentType, file.contentType)) {
     return fail("attachment metadata changed");

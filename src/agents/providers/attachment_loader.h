@@ -12,7 +12,8 @@ class ManagedAttachmentLoader {
   // Copies are kept in the folder "attachments" of `root`, one for each file and media type.
   ManagedAttachmentLoader(Bridge& bridge, const fs::path& root);
 
-  Result<TurnFile> load(const Context& context, const runtime::AttachmentRef& attachment) const;
+  // Only while `account` is signed in, whose attachment it is.
+  Result<TurnFile> load(const Context& context, const Account& account, const runtime::AttachmentRef& attachment) const;
 
  private:
   Bridge& bridge_;

@@ -161,8 +161,9 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
     return prepareManagedMCPContext(bridge, builder, agent, mode, request);
   };
   auto attachment = [loader = ManagedAttachmentLoader(bridge, root)](const Context& caller,
+                                                                     const runtime::ExecutionRequest& request,
                                                                      const runtime::AttachmentRef& reference) {
-    return loader.load(caller, reference);
+    return loader.load(caller, accountOfTurn(request), reference);
   };
   const Workshop shop{launcher, setup, managedProviderInstance(facts, bridge), folder, attachment, tools};
 

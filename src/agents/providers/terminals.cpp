@@ -45,11 +45,6 @@ struct ExitMessage {
   }
 };
 
-struct OpenReply {
-  bool ok = true;
-  void members(auto&& json) { json("ok", ok); }
-};
-
 void writeTerminalText(http::WebSocket& page, const auto& message) {
   (void)page.writeText(Context(), json::encode(message));  // the page may have left
 }
@@ -138,7 +133,7 @@ void Terminals::handleCodeAgentOpenTerminal(http::Request& request, http::Respon
   auto mode = launcher_.resolveCLILaunch(request.context, cli);
   auto opened = openTerminalWindow(bridge_, launcher_.environmentFor(mode), "cd " + shellQuoted(folder->string()));
   if (!opened) return http::writeError(reply, 500, opened.error().text());
-  http::writeJSON(reply, 200, OpenReply());
+  http::writeOK(reply);
 }
 
 }  // namespace pelora::agents

@@ -87,7 +87,8 @@ Result<> checkOut(const Context& context, const Clone& clone, const fs::path& fo
     return fail("{}: {}", failure, clone.words(done));
   };
   TRY(keepDetachedCommits(context, folder));
-  TRY(git({"switch", "--quiet", "--no-overwrite-ignore", branch}, fmt::format("git checkout {} failed", branch)));
+  TRY(git({"switch", "--quiet", "--guess", "--no-overwrite-ignore", branch},
+          fmt::format("git checkout {} failed", branch)));
   if (!clone.follows) {
     return git({"merge", "--quiet", "--ff-only", "--no-overwrite-ignore", "@{upstream}"},
                fmt::format("git pull --ff-only {} failed (local branch may have diverged)", branch));

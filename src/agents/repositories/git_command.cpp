@@ -61,14 +61,18 @@ std::vector<std::string> guardsOf(std::string_view command) {
   return {};
 }
 
-Finished runGit(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
-                const Variables& overrides, std::string_view input, bool runsHooks) {
+std::string said(const Finished& finished) { return std::string(text::trim(finished.output + finished.errorOutput)); }
+
+}  // namespace
+
+Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                const Variables& overrides, std::string_view input) {
   auto place = placeOfCommand(arguments);
   const auto name = arguments[place];
   auto guards = guardsOf(name);
   arguments.insert(arguments.begin() + std::ptrdiff_t(place) + 1, guards.begin(), guards.end());
   arguments.insert(arguments.begin(), {"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"});
-  if (!runsHooks) arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
+  if (name != "push") arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
   auto filters = isForRepository(name) ? std::vector<std::string>() : filtersOfTheUser(context, folder);
   arguments.insert(arguments.begin(), filters.begin(), filters.end());
   Command command{
@@ -79,22 +83,6 @@ Finished runGit(const Context& context, const fs::path& folder, std::vector<std:
   // One that is killed leaves its locks in the user's repository. Only the network can keep it for long.
   command.clearsUp = !text::isOneOf(name, {"clone", "fetch", "ls-remote", "push", "remote"});
   return run(context, command, input);
-}
-
-std::string said(const Finished& finished) { return std::string(text::trim(finished.output + finished.errorOutput)); }
-
-}  // namespace
-
-Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
-                const Variables& overrides, std::string_view input) {
-  bool isPush = arguments[placeOfCommand(arguments)] == "push";
-  return runGit(context, folder, std::move(arguments), overrides, input, isPush);
-}
-
-Finished pushWithoutHooks(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
-                          const Variables& overrides) {
-  arguments.insert(arguments.begin(), "push");
-  return runGit(context, folder, std::move(arguments), overrides, {}, false);
 }
 
 Context untilDone(const Context& context) {
@@ -158,9 +146,8 @@ fs::path checkoutOf(const Context& context, const fs::path& folder) {
 
 Result<std::string> uncommittedChanges(const Context& context, const fs::path& folder, bool besideSubmodules) {
   constexpr Duration longest = 5min;  // an agent may have left a pipe where git looks for a file
-  std::vector<std::string> arguments{"status", "--porcelain", "--untracked-files=normal"};
-  if (besideSubmodules) arguments.push_back("--ignore-submodules=all");
-  return gitAnswer(context.within(longest), folder, std::move(arguments));
+  auto ignored = besideSubmodules ? "--ignore-submodules=all" : "--ignore-submodules=dirty";
+  return gitAnswer(context.within(longest), folder, {"status", "--porcelain", "--untracked-files=normal", ignored});
 }
 
 Result<> excludeFromGit(const Context& context, const fs::path& worktree, const std::string& entry) {

@@ -18,11 +18,6 @@ namespace pelora::agents {
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                 const Variables& overrides = {}, std::string_view input = {});
 
-// `git push` with these arguments and without hooks: for changes that nobody has seen, in a folder in which an agent
-// may have left some. So what large files the changes have must be there already.
-Finished pushWithoutHooks(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
-                          const Variables& overrides = {});
-
 // For commands that change the files of a checkout: they go on when `context` ends. What is half another branch would
 // pass for somebody's work.
 Context untilDone(const Context& context);

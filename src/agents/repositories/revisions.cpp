@@ -3,6 +3,7 @@
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
 #include "base/text.h"
+#include "base/times.h"
 
 namespace pelora::agents {
 
@@ -39,9 +40,15 @@ std::string baseRevision(const Context& context, const fs::path& repository, con
   return isRevisionName(base) ? base : "refs/heads/" + base;  // which git won't find, and takes for no option
 }
 
+bool isReferenced(const Context& context, const fs::path& repository, const std::string& commit) {
+  std::vector<std::string> search{"for-each-ref", "--count=1", "--contains", commit};
+  search.insert(search.end(), {"refs/heads", "refs/remotes", "refs/tags"});
+  return !gitAnswer(context, repository, std::move(search)).value_or("").empty();
+}
+
 Result<> keepCommit(const Context& context, const fs::path& repository, std::string_view name,
                     const std::string& commit) {
-  auto reference = fmt::format("refs/pelora-agent/kept/{}/{}", name, commit);
+  auto reference = fmt::format("{}{}/{}/{}", lostCommits, Time::now().seconds(), name, commit);
   TRY_IN("keep earlier commits", gitAnswer(context, repository, {"update-ref", std::move(reference), commit}));
   return {};
 }

@@ -22,7 +22,11 @@ Result<std::string> resolveStartPoint(const Context& context, const fs::path& re
 // What git compares with: the same, or the commit or tag that bears the name.
 std::string baseRevision(const Context& context, const fs::path& repository, const std::string& base);
 
-// Gives a commit that may lose its branch a reference of its own, "refs/pelora-agent/kept/<name>/<commit>".
+// Whether a branch or tag has the commit, here or at a remote.
+bool isReferenced(const Context& context, const fs::path& repository, const std::string& commit);
+
+// Gives a commit that may lose its branch a reference of its own for two weeks: "<lostCommits><time>/<name>/<commit>".
+inline constexpr std::string_view lostCommits = "refs/pelora-agent/lost/";
 Result<> keepCommit(const Context& context, const fs::path& repository, std::string_view name,
                     const std::string& commit);
 

@@ -44,6 +44,7 @@ Context AgentRun::begin(const Context& parent) {
   record_.state = "running";
   record_.error.clear();
   record_.finishedAt = {};
+  place = 0;
   over_ = Context();
   task_.emplace(parent.child());
   if (std::exchange(stopped_, false)) task_->cancel();
@@ -67,9 +68,11 @@ bool AgentRun::isStopping() const {
   return record_.running() && task_ && task_->ended();
 }
 
-bool AgentRun::awaitStop(const Context& context) const {
-  if (!isStopping()) return true;
+bool AgentRun::awaitStop(const Context& context) const { return !isStopping() || awaitEnd(context); }
+
+bool AgentRun::awaitEnd(const Context& context) const {
   std::unique_lock lock(mutex_);
+  if (!record_.running()) return true;
   auto over = over_;
   lock.unlock();
   return over.awaitEnd(context);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -18,6 +19,7 @@ class AgentRun {
   explicit AgentRun(RunRecord record, RunInputs inputs = {});
 
   const std::string id;
+  std::atomic<std::uint64_t> place = 0;  // in the order in which runs begin; 0 before the registry has given it one
 
   RunRecord record() const;
   // The same without a copy, which takes its time where builds have left long reports. `check` only reads.
@@ -37,7 +39,8 @@ class AgentRun {
 
   // Whether its task was told to end and hasn't yet. Its agent may still be at work.
   bool isStopping() const;
-  // Waits for the end of a run that is stopping, and for no other. False when `context` ended first.
+  // Both are false when `context` ended first. The second waits for a run that is stopping, and for no other.
+  bool awaitEnd(const Context& context) const;
   bool awaitStop(const Context& context) const;
 
   // Held by whoever does something that depends on whether the run is running: its task when it ends, and all who

@@ -66,13 +66,6 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
   return {};
 }
 
-bool isUsed(const RunRegistry& runs, const RunRecord& run) {
-  return runs.any([&](const RunRecord& other) {
-    bool isShared = !run.worktreeDir.empty() && other.worktreeDir == run.worktreeDir;
-    return other.running() && (isShared || other.id == run.id || isSameThread(other, run));
-  });
-}
-
 bool isKnown(const RunRegistry& runs, const fs::path& worktree) {
   auto name = worktree.filename().string();
   return runs.any([&](const RunRecord& run) {
@@ -103,8 +96,9 @@ bool removeIfDisposable(Bridge& bridge, const Context& context, const RunRecord&
 void clearFile(const Context& context, const RunRegistry& runs, const fs::path& file) {
   auto worktree = fs::path(file).replace_extension();
   if (file.extension() == ".json" && !isThere(worktree) && !isKnown(runs, worktree)) forgetManifest(worktree);
-  bool isLeft = file.extension() == referenceNote && !isUsed(runs, {.id = file.stem()});
-  if (isLeft) (void)keepLostReferences(context, file);
+  if (file.extension() != referenceNote) return;
+  auto run = runs.get(file.stem());
+  if (!run || !run->fits(&RunRecord::running)) (void)keepLostReferences(context, file);
 }
 
 // A worktree without any record. That of a conversation may have served its questions lately.
@@ -125,7 +119,7 @@ void clearOldRun(Bridge& bridge, const Context& context, RunRegistry& runs, Agen
   auto held = run.lifecycle.take(context);
   const auto record = run.record();
   auto locked = isThreadTurn(record) ? lockThreads(context, *bridge.config()) : Result<Descriptor>();
-  if (!held || !locked || !isOld(record) || isUsed(runs, record)) return;
+  if (!held || !locked || !isOld(record) || runs.isFolderBusy(record)) return;
   const fs::path worktree = record.worktreeDir;
   bool isOwn = isOwnWorktree(*bridge.config(), worktree) && dirExists(worktree);
   bool isShared = runs.any([&](const auto& other) { return other.id != run.id && other.worktreeDir == worktree; });
@@ -143,7 +137,7 @@ void clearOldRun(Bridge& bridge, const Context& context, RunRegistry& runs, Agen
 }
 
 void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
-  auto run = findRequestedRun(request, reply, runs);
+  auto run = findRequestedRun(request, reply, runs, accountOf(*bridge.config()));
   if (!run) return;
   if (!text::isBlank(run->record().location)) {
     return http::writeError(reply, 409,
@@ -165,7 +159,7 @@ Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const 
   auto held = TRY(run.lifecycle.take(context));
   auto record = run.record();
   if (!text::isBlank(record.location)) return fail("the run's workspace belongs to its conversation");
-  if (isUsed(runs, record)) return fail(stillRunning, "stop the run before discarding it");
+  if (record.running() || runs.isFolderBusy(record)) return fail(stillRunning, "stop the run before discarding it");
   TRY(removeWorktree(bridge, context, record));
   if (isOwnWorktree(*bridge.config(), record.worktreeDir)) forgetManifest(record.worktreeDir);
   return {};

@@ -1,5 +1,7 @@
 #include "agents/runs/promote.h"
 
+#include <sys/stat.h>
+
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/project_clones.h"
@@ -46,13 +48,22 @@ std::string ghPRCreate(const Context& context, const fs::path& folder, const Run
   return finished.succeeded() ? firstHTTPURL(finished.output) : "";
 }
 
+// Whether a later turn has gone on in the same worktree, to another branch: what lies there is that one's.
+bool isLeftToAnother(const Context& context, const RunRegistry& runs, const RunRecord& run) {
+  auto isLater = [&](const auto& other) {
+    return other.worktreeDir == run.worktreeDir && other.startedAt > run.startedAt;
+  };
+  return runs.any(isLater) && gitCurrentBranch(context, run.worktreeDir).value_or("") != run.branch;
+}
+
 // Commits what is left of the run's work: without it, the branch would seem to have all, and a discard would delete it.
-Result<> commitRest(Bridge& bridge, const Context& context, AgentRun& run) {
+Result<> commitRest(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run) {
   auto record = run.record();
   const fs::path folder = record.worktreeDir;
   if (!dirExists(folder)) return {};
   if (!branchInRebase(context, folder).empty()) return fail("a rebase is under way in {}", folder.string());
   if (isOwnWorktree(*bridge.config(), folder)) {
+    if (isLeftToAnother(context, runs, record)) return {};
     TRY(collectChanges(bridge, context, run, [](std::string_view) {}));
     return persistRunManifest(*bridge.config(), run.record());
   }
@@ -74,8 +85,26 @@ Result<> bringSubmodules(const Context& context, const RunRecord& run) {
   return {};
 }
 
+// Whether hooks among the files have changed since an agent worked in the checkout itself: they may be its own, and
+// where git ignores them, no patch shows it.
+bool hasNewHooks(const Context& context, const RunRegistry& runs, const RunRecord& run) {
+  auto folder = gitAnswer(context, run.workspace, {"config", "--local", "--type=path", "core.hooksPath"});
+  if (!folder) return false;
+  std::error_code unreadable;
+  for (const auto& hook : fs::directory_iterator(checkoutOf(context, run.workspace) / *folder, unreadable)) {
+    struct stat status = {};
+    if (::stat(hook.path().c_str(), &status) != 0) continue;
+    auto changed = Time::at(status.st_ctime);
+    auto mayBeOf = [&](const RunRecord& other) {
+      return !other.checkout.empty() && other.workspace == run.workspace && changed >= other.startedAt.wholeSecond();
+    };
+    if (runs.any(mayBeOf)) return true;
+  }
+  return false;
+}
+
 // From the user's own repository: what lies in the worktree, such as hooks, may be the agent's.
-PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& run) {
+PromoteReply promote(Bridge& bridge, const Context& context, const RunRegistry& runs, const RunRecord& run) {
   const fs::path repository = run.workspace;
   auto origin = gitAnswer(context, repository, {"remote", "get-url", "origin"});
   if (!origin && !gitAnswer(context, repository, {"rev-parse", "--git-dir"})) {
@@ -89,10 +118,13 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
   variables.emplace("GIT_TERMINAL_PROMPT", "0");
   // Both names in full: "+main" is a branch, and settings of the repository could send a short one elsewhere.
   auto branch = fmt::format("refs/heads/{0}:refs/heads/{0}", run.branch);
-  auto pushed =
-      gitRun(context, repository, {"push", "--recurse-submodules=check", "-u", "origin", std::move(branch)}, variables);
+  std::vector<std::string> push{"push", "--recurse-submodules=check", "-u", "origin", std::move(branch)};
+  if (hasNewHooks(context, runs, run)) push.insert(push.begin(), {"-c", "core.hooksPath=/dev/null"});
+  auto pushed = gitRun(context, repository, std::move(push), variables);
   if (!pushed.succeeded()) {
     auto why = signIn ? "" : fmt::format(" ({})", signIn.error().text());
+    auto submodules = howToPublishSubmodules(context, run);
+    if (!submodules.empty()) why += "\nTo publish what the branch needs of its submodules:" + submodules;
     return {.error = "git push failed: " + sanitizeManagedDiagnostic(gitWords(pushed)) + why};
   }
   PromoteReply reply{.pushed = true, .branch = run.branch, .prURL = ghPRCreate(context, repository, run)};
@@ -100,12 +132,8 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
   return reply;
 }
 
-bool isInUse(const RunRegistry& runs, const RunRecord& run) {
-  return runs.any([&](const RunRecord& other) { return other.running() && other.worktreeDir == run.worktreeDir; });
-}
-
 void handlePromote(Bridge& bridge, RunRegistry& runs, http::Request& request, http::ResponseWriter& reply) {
-  auto run = findRequestedRun(request, reply, runs);
+  auto run = findRequestedRun(request, reply, runs, accountOf(*bridge.config()));
   if (!run) return;
   (void)run->awaitStop(request.context);
   auto held = run->lifecycle.take(request.context);
@@ -115,13 +143,13 @@ void handlePromote(Bridge& bridge, RunRegistry& runs, http::Request& request, ht
   if (record.mode == "ask" || record.worktreeDir.empty() || record.branch.empty()) {  // a question changes nothing
     return http::writeError(reply, 400, "run has no branch to promote");
   }
-  if (isInUse(runs, record)) return http::writeError(reply, 400, "another run is still at work on the branch");
+  if (runs.isFolderBusy(record)) return http::writeError(reply, 400, "another run is still at work on the branch");
   if (isProtectedBranch(record.branch)) return http::writeError(reply, 400, "refusing to push a protected branch");
-  if (auto committed = commitRest(bridge, request.context.detached(), *run); !committed) {
+  if (auto committed = commitRest(bridge, request.context.detached(), runs, *run); !committed) {
     auto why = fmt::format("not all of the run's work is committed: {}", committed.error().text());
     return http::writeJSON(reply, 200, PromoteReply{.error = std::move(why)});
   }
-  http::writeJSON(reply, 200, promote(bridge, request.context, run->record()));
+  http::writeJSON(reply, 200, promote(bridge, request.context, runs, run->record()));
 }
 
 }  // namespace

@@ -41,6 +41,35 @@ bool isNewBranchOf(const Config& config, const Context& context, const RunRecord
   return descends.succeeded().has_value();
 }
 
+Result<> tellChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
+                     const std::string& before) {
+  TRY(reconcileRunWorktreeBranch(bridge, context, run));
+  auto record = run.record();
+  const fs::path folder = record.folder();
+  auto range = fmt::format("{}...refs/heads/{}", baseOf(context, folder, record), record.branch);
+  auto stat = gitAnswer(context, folder, {"-c", "core.quotePath=false", "diff", "--no-color", "--stat", range, "--"});
+  auto names = gitRun(context, folder, {"diff", "--name-only", "-z", range, "--"});
+  if (!names.succeeded()) names.output.clear();
+  auto changed = listedNames(names.output);
+  run.update([&](RunRecord& run) {
+    if (stat) run.diffStat = *stat;
+    run.files.assign(changed.begin(), changed.end());
+  });
+  record = run.record();
+  bool isInRebase = !branchInRebase(context, folder).empty();
+  bool isAsBefore = !before.empty() && commitOf(context, folder, "refs/heads/" + record.branch).value_or("") == before;
+  if (isAsBefore && !isInRebase) return {};
+  emit(fmt::format("{}Proposed changes on branch {}:\n", gapAfterAgent(record), record.branch));
+  emit(record.diffStat.empty() ? "(no committed changes; working-tree edits remain on the branch)\n"
+                               : record.diffStat + "\n");
+  if (isInRebase) {
+    emit(fmt::format("\nA rebase of the branch is under way in {}. What that has changed isn't on it yet.\n",
+                     folder.string()));
+  }
+  emit("\nReview the branch and open a pull request to promote it. The agent does not push or merge.\n");
+  return {};
+}
+
 }  // namespace
 
 Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run) {
@@ -86,32 +115,9 @@ Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, c
 
 Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                       const std::string& before) {
+  auto told = tellChanges(bridge, context, run, emit, before);
   (void)keepLostReferences(context, referenceNoteOf(*bridge.config(), run.id), emit);
-  TRY(reconcileRunWorktreeBranch(bridge, context, run));
-  auto record = run.record();
-  const fs::path folder = record.folder();
-  auto range = fmt::format("{}...refs/heads/{}", baseOf(context, folder, record), record.branch);
-  auto stat = gitAnswer(context, folder, {"-c", "core.quotePath=false", "diff", "--no-color", "--stat", range, "--"});
-  auto names = gitRun(context, folder, {"diff", "--name-only", "-z", range, "--"});
-  if (!names.succeeded()) names.output.clear();
-  auto changed = listedNames(names.output);
-  run.update([&](RunRecord& run) {
-    if (stat) run.diffStat = *stat;
-    run.files.assign(changed.begin(), changed.end());
-  });
-  record = run.record();
-  bool isInRebase = !branchInRebase(context, folder).empty();
-  bool isAsBefore = !before.empty() && commitOf(context, folder, "refs/heads/" + record.branch).value_or("") == before;
-  if (isAsBefore && !isInRebase) return {};
-  emit(fmt::format("{}Proposed changes on branch {}:\n", gapAfterAgent(record), record.branch));
-  emit(record.diffStat.empty() ? "(no committed changes; working-tree edits remain on the branch)\n"
-                               : record.diffStat + "\n");
-  if (isInRebase) {
-    emit(fmt::format("\nA rebase of the branch is under way in {}. What that has changed isn't on it yet.\n",
-                     folder.string()));
-  }
-  emit("\nReview the branch and open a pull request to promote it. The agent does not push or merge.\n");
-  return {};
+  return told;
 }
 
 Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,

@@ -22,7 +22,7 @@ Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, Agen
 // that is under way: it stays as it is. Fails while files have conflicts.
 Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message);
 
-// Records what the branch changes since it left its base, and tells it. What the agent has lost of the user's own
+// Records what the branch changes since it left its base, and tells it. What has gone meanwhile of the user's own
 // branches and stashes is kept and told, too. After a failure, `before` is where the branch stood: one that is still
 // there has nothing to tell.
 Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,

@@ -25,6 +25,7 @@ struct Manifest {
     json("userID", run.account.userID, json::OmitEmpty);
     json("startCommit", run.startCommit, json::OmitEmpty);
     json("checkout", run.checkout, json::OmitEmpty);
+    json("localLoopPaused", run.localLoopPaused, json::OmitEmpty);
   }
 };
 
@@ -91,7 +92,10 @@ std::uint64_t runIDNumber(std::string_view id) {
   return number < mostInPages ? number : 0;
 }
 
-bool isOld(const RunRecord& run) { return run.finishedAt && Time::now() - run.finishedAt > timeInSight; }
+bool isOld(const RunRecord& run) {
+  bool isWaiting = run.localLoopPaused && run.state == "stopped";
+  return !isWaiting && run.finishedAt && Time::now() - run.finishedAt > timeInSight;
+}
 
 void restoreCodeAgentRuns(const Config& config, RunRegistry& runs) {
   files::removeLeftovers(worktreesFolder(config), Draft::prefix);

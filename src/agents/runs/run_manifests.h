@@ -19,7 +19,7 @@ std::optional<RunRecord> readManifest(const fs::path& worktree);
 // The number in "run-7"; 0 for anything else.
 std::uint64_t runIDNumber(std::string_view id);
 
-// Finished more than two weeks ago.
+// Finished more than two weeks ago, and nobody is to decide how it goes on.
 bool isOld(const RunRecord& run);
 
 // Makes the runs of earlier processes known.

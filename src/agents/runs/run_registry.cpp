@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "agents/repositories/git_command.h"
+#include "agents/worktrees/thread_workspaces.h"
 #include "base/text.h"
 #include "http/replies.h"
 
@@ -16,6 +17,12 @@ std::string checkoutWith(const fs::path& folder) {
   std::error_code unreadable;
   auto top = fs::weakly_canonical(checkoutOf(Context().within(1min), folder), unreadable);
   return text::lower((top / "").lexically_normal().string());
+}
+
+// Whether both work in one folder, once they have it.
+bool shareFolder(const RunRecord& a, const RunRecord& b) {
+  if (!a.worktreeDir.empty() && a.worktreeDir == b.worktreeDir) return true;
+  return a.checkout == b.checkout && (!a.checkout.empty() || isSameThread(a, b));
 }
 
 struct NamedRun {
@@ -56,6 +63,7 @@ bool RunRegistry::putUnlessCheckoutBusy(std::shared_ptr<AgentRun> run) {
     auto worksThere = [&](const RunRecord& record) { return record.running() && record.checkout == checkout; };
     if (id != run->id && other->fits(worksThere) && !other->isStopping()) return false;
   }
+  run->place = ++lastPlace_;
   runs_.insert_or_assign(run->id, std::move(run));
   return true;
 }
@@ -63,6 +71,19 @@ bool RunRegistry::putUnlessCheckoutBusy(std::shared_ptr<AgentRun> run) {
 bool RunRegistry::isCheckoutBusy(const fs::path& folder) const {
   const auto checkout = checkoutWith(folder);
   return any([&](const RunRecord& run) { return run.running() && run.checkout == checkout; });
+}
+
+std::vector<std::shared_ptr<AgentRun>> RunRegistry::sharingFolder(const RunRecord& run) const {
+  auto others = all();
+  std::erase_if(others, [&](const auto& other) {
+    return other->id == run.id || !other->fits([&](const RunRecord& record) { return shareFolder(record, run); });
+  });
+  return others;
+}
+
+bool RunRegistry::isFolderBusy(const RunRecord& run) const {
+  auto others = sharingFolder(run);
+  return std::any_of(others.begin(), others.end(), [](const auto& other) { return other->fits(&RunRecord::running); });
 }
 
 void RunRegistry::remove(const std::string& id) {
@@ -74,6 +95,11 @@ std::shared_ptr<AgentRun> RunRegistry::get(const std::string& id) const {
   std::lock_guard lock(mutex_);
   auto found = runs_.find(id);
   return found == runs_.end() ? nullptr : found->second;
+}
+
+std::shared_ptr<AgentRun> RunRegistry::get(const Account& account, const std::string& id) const {
+  auto run = get(id);
+  return run && run->fits([&](const RunRecord& record) { return record.account == account; }) ? run : nullptr;
 }
 
 std::vector<std::shared_ptr<AgentRun>> RunRegistry::all() const {
@@ -101,10 +127,10 @@ bool RunRegistry::any(const std::function<bool(const RunRecord& run)>& isMeant) 
   return std::any_of(runs.begin(), runs.end(), [&](const auto& run) { return run->fits(isMeant); });
 }
 
-std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply,
-                                           const RunRegistry& runs) {
+std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs,
+                                           const Account& account) {
   auto named = http::readJSON<NamedRun>(request);
-  auto run = named ? runs.get(text::trimmed(named->runID)) : nullptr;
+  auto run = named ? runs.get(account, text::trimmed(named->runID)) : nullptr;
   if (!named) {
     http::writeError(reply, 400, "bad JSON: " + named.error().text());
   } else if (!run) {

@@ -21,15 +21,20 @@ class RunRegistry {
 
   void put(std::shared_ptr<AgentRun> run);
 
-  // False, and nothing is stored, when the run wants to work in the user's checkout and another one does already. One
-  // that is stopping is no obstacle: whoever comes next waits for it (AgentRun::awaitStop).
+  // For a run that begins. False, and nothing is stored, when it wants to work in the user's checkout and another one
+  // does already. One that is stopping is no obstacle: whoever comes next waits for it.
   bool putUnlessCheckoutBusy(std::shared_ptr<AgentRun> run);
 
   // Whether a run works in the user's own checkout there, or in any folder of it.
   bool isCheckoutBusy(const fs::path& folder) const;
 
+  // The other runs that work in the same folder as this one, have worked there or are about to.
+  std::vector<std::shared_ptr<AgentRun>> sharingFolder(const RunRecord& run) const;
+  bool isFolderBusy(const RunRecord& run) const;  // whether one of them is at it
+
   void remove(const std::string& id);
   std::shared_ptr<AgentRun> get(const std::string& id) const;
+  std::shared_ptr<AgentRun> get(const Account& account, const std::string& id) const;  // null for somebody else's
   std::vector<std::shared_ptr<AgentRun>> all() const;
   std::vector<RunRecord> list() const;  // newest first
   long count(const std::function<bool(const RunRecord& run)>& isMeant) const;
@@ -39,11 +44,12 @@ class RunRegistry {
   std::atomic<std::uint64_t> lastNumber_ = 0;
   fs::path notes_;
   mutable std::mutex mutex_;
+  std::uint64_t lastPlace_ = 0;
   std::map<std::string, std::shared_ptr<AgentRun>> runs_;
 };
 
-// The run that a request names: {"RunID": "run-7"}. Null when the request has been refused.
-std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply,
-                                           const RunRegistry& runs);
+// The run of `account` that a request names: {"RunID": "run-7"}. Null when the request has been refused.
+std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs,
+                                           const Account& account);
 
 }  // namespace pelora::agents

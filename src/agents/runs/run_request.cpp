@@ -44,9 +44,11 @@ Result<> check(const RunRequest& request) {
 }
 
 // The branch on which the request's thread has worked last; empty when it is new or none.
-std::string threadBranch(const RunRegistry& runs, const RunRequest& request) {
-  RunRecord turn{
-      .workspace = request.workspace, .location = request.location, .conversationID = request.conversationID};
+std::string threadBranch(const RunRegistry& runs, const RunRequest& request, const Account& account) {
+  RunRecord turn{.workspace = request.workspace,
+                 .location = request.location,
+                 .conversationID = request.conversationID,
+                 .account = account};
   if (!isThreadTurn(turn) || !text::isBlank(request.transport)) return {};  // each one in a container begins anew
   for (const auto& earlier : runs.list()) {
     if (isSameThread(earlier, turn)) return earlier.branch;
@@ -54,8 +56,9 @@ std::string threadBranch(const RunRegistry& runs, const RunRequest& request) {
   return {};
 }
 
-Result<std::string> branchFor(const RunRegistry& runs, const RunRequest& request, std::uint64_t number) {
-  auto branch = request.branch.empty() ? threadBranch(runs, request) : request.branch;
+Result<std::string> branchFor(const RunRegistry& runs, const RunRequest& request, const Account& account,
+                              std::uint64_t number) {
+  auto branch = request.branch.empty() ? threadBranch(runs, request, account) : request.branch;
   if (branch.empty()) branch = deriveBranchName(request.task, number);
   if (isProtectedBranch(branch)) return fail("refusing to operate directly on a protected branch: {}", branch);
   for (const auto& name : {branch, request.baseBranch}) {
@@ -70,13 +73,25 @@ Result<std::string> branchFor(const RunRegistry& runs, const RunRequest& request
 void takeBaseOfThread(const RunRegistry& runs, RunRecord& run) {
   if (!isThreadTurn(run)) return;
   for (const auto& earlier : runs.list()) {
-    bool sameThread = earlier.conversationID == run.conversationID && earlier.branch == run.branch &&
-                      earlier.workspace == run.workspace;
+    bool sameThread = earlier.account == run.account && earlier.conversationID == run.conversationID &&
+                      earlier.branch == run.branch && earlier.workspace == run.workspace;
     bool sameBase = run.baseBranch.empty() || run.baseBranch == earlier.baseBranch;
     if (!sameThread || !sameBase || earlier.baseBranch.empty()) continue;
     run.baseBranch = earlier.baseBranch;
     run.startCommit = earlier.startCommit;
     return;
+  }
+}
+
+// An earlier run may have left the checkout on its branch, whose work is yet to be reviewed: others don't build on it
+// unless they are told to.
+void takeBaseOfLeftBranch(const Context& context, const RunRegistry& runs, RunRecord& run) {
+  if (!run.baseBranch.empty()) return;
+  auto current = gitCurrentBranch(context, run.workspace).value_or("");
+  for (const auto& earlier : runs.list()) {
+    bool hasLeftIt = earlier.branch == current && worksInCheckout(earlier) && !earlier.baseBranch.empty() &&
+                     sameWorkspacePath(earlier.workspace, run.workspace);
+    if (hasLeftIt) return void(run.baseBranch = earlier.baseBranch);
   }
 }
 
@@ -118,6 +133,18 @@ Result<> checkProgram(Launcher& launcher, const Context& context, const ModelAcc
   return checkModel(access);
 }
 
+// OpenCode needs no key for a model of this machine, or with its own sign-in, for which the model is named as its
+// program takes it.
+ModelAccess accessOf(const AgentRun& agentRun) {
+  if (auto inputs = agentRun.inputs(); !inputs->access.cli.empty()) return inputs->access;
+  const auto run = agentRun.record();
+  ModelAccess access{.cli = run.cli, .model = run.cliModel, .openRouterModel = run.model};
+  if (run.cli == "opencode" && !run.backendCredentialNeeded) {
+    access.engineProvider = run.model == run.cliModel ? "subscription" : "local";
+  }
+  return access;
+}
+
 bool RunRequest::isAsk() const { return text::lower(text::trim(mode)) == "ask"; }
 
 Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& context, RunRegistry& runs,
@@ -135,7 +162,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
   auto transport = text::lower(text::trim(request.transport));
   TRY(transport.empty() ? checkProgram(launcher, context, access) : checkContainers(*bridge.config(), runs, access));
   auto number = runs.nextNumber();
-  auto branch = TRY(branchFor(runs, request, number));
+  auto branch = TRY(branchFor(runs, request, account, number));
 
   auto engine = TRY(chosenModel(bridge, access));
   RunCredentials credentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge, access)),
@@ -164,6 +191,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
                    .backendCredentialNeeded = !text::isBlank(access.openRouterSealedKey),
                    .account = std::move(account)};
   takeBaseOfThread(runs, record);
+  takeBaseOfLeftBranch(context, runs, record);
   access.engineProvider = engine.provider;
   access.reasoningEffort = normalizeReasoningEffort(access.reasoningEffort);
   access.serviceTier = normalizeServiceTier(access.cli, access.serviceTier);

@@ -45,6 +45,9 @@ Result<> checkContainers(const Config& config, const RunRegistry& runs, const Mo
 // On this machine: the agent's program.
 Result<> checkProgram(Launcher& launcher, const Context& context, const ModelAccess& access);
 
+// By what a run that goes on reaches its model: as it began, but after a restart without what was sealed.
+ModelAccess accessOf(const AgentRun& run);
+
 // The run that is asked for, with a number and what opens the way to its model. The errors are for the user; with
 // `tooManyRuns` it may be asked for again.
 Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& context, RunRegistry& runs,

@@ -77,24 +77,6 @@ struct StopReply {
   void members(auto&& json) { json("stopped", stopped); }
 };
 
-// Whether both work in one folder, once they have it.
-bool shareWorkspace(const RunRecord& a, const RunRecord& b) {
-  if (!a.worktreeDir.empty() && a.worktreeDir == b.worktreeDir) return true;
-  return a.checkout == b.checkout && (!a.checkout.empty() || isSameThread(a, b));
-}
-
-// The agent may have begun another branch in its last moments. A thread's next turn was asked for without knowing that.
-void goOnAfter(const RunRecord& before, const RunRecord& after, AgentRun& next) {
-  next.update([&](RunRecord& run) {
-    if (isSameThread(after, run) && run.branch == before.branch) run.branch = after.branch;
-  });
-}
-
-// Whether the bridge was killed under the run. One that has ended properly has the time of its end.
-bool isLeft(const RunRecord& run) {
-  return run.state == "stopped" && !run.finishedAt && (run.mode == "simple" || run.isBuild());
-}
-
 }  // namespace
 
 Runs::Runs(Bridge& bridge, Launcher& launcher, Broker& broker, chat::Answers& answers, runtime::Store& store,
@@ -104,7 +86,8 @@ Runs::Runs(Bridge& bridge, Launcher& launcher, Broker& broker, chat::Answers& an
       broker_(broker),
       answers_(answers),
       store_(store),
-      turns_(std::move(turns)) {
+      turns_(std::move(turns)),
+      leftWork_(bridge, store, registry_, turns_) {
   restoreCodeAgentRuns(*bridge.config(), registry_);
 }
 
@@ -121,7 +104,7 @@ Room Runs::room() {
   room.run("left worktrees", [this](const Context& context) {
     files::removeLeftovers(worktreesFolder(*bridge_.config()), Draft::prefix);
     launcher_.awaitLoginShell(context);  // it knows where the engines of containers are
-    collectLeftWork(context);
+    leftWork_.collect(context);
     removeOldWorktrees(bridge_, context, registry_);
   });
   room.run("old worktrees", [this](const Context& context) {
@@ -161,7 +144,7 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::ve
   auto started = bridge_.tasks().start(run->id, [=, this, work = std::move(work)](const Context& own) {
     carryOut(bridge_, answers_, *run, generation, [&] {
       auto working = context.endingWith(own);
-      settleEarlierWork(working, *run);
+      leftWork_.settleBefore(working, *run, *generation);
       return work(working, generation);
     });
   });
@@ -179,14 +162,16 @@ bool Runs::stopCodeAgentRun(const Context& context, AgentRun& run) {
 }
 
 std::optional<Asker> Runs::whoAsks(std::string_view runID) const {
-  auto run = find(runID);
+  auto run = registry_.get(text::trimmed(runID));  // whoever is signed in
   if (!run) return {};
   auto record = run->record();
   if (!record.running()) return {};
   return askerOf(record, *run->inputs());
 }
 
-std::shared_ptr<AgentRun> Runs::find(std::string_view id) const { return registry_.get(text::trimmed(id)); }
+std::shared_ptr<AgentRun> Runs::find(std::string_view id) const {
+  return registry_.get(accountOf(*bridge_.config()), text::trimmed(id));
+}
 
 void Runs::handleRun(http::Request& request, http::ResponseWriter& reply) {
   auto body = http::readJSON<RunRequest>(request, longestRequest);
@@ -202,8 +187,12 @@ void Runs::handleRun(http::Request& request, http::ResponseWriter& reply) {
 
 void Runs::handleRuns(http::Request& request, http::ResponseWriter& reply) {
   auto id = request.parameter("inspectRunId");
-  if (id.empty()) return http::writeJSON(reply, 200, RunsReply{registry_.list()});
-  auto run = registry_.get(id);
+  if (id.empty()) {
+    auto runs = registry_.list();
+    std::erase_if(runs, [account = accountOf(*bridge_.config())](const auto& run) { return run.account != account; });
+    return http::writeJSON(reply, 200, RunsReply{std::move(runs)});
+  }
+  auto run = find(id);
   if (!run) return http::writeError(reply, 404, "run not found");
   auto held = run->lifecycle.take(request.context);  // nobody goes on in its workspace meanwhile
   if (!held) return;                                 // the client has left
@@ -230,7 +219,7 @@ void Runs::handleStop(http::Request& request, http::ResponseWriter& reply) {
   auto named = http::readJSON<StopRequest>(request);
   if (!named) return http::writeError(reply, 400, "bad JSON: " + named.error().text());
   std::string id(text::trim(named->runID));
-  auto run = registry_.get(id);
+  auto run = find(id);
   if (run) return http::writeJSON(reply, 200, StopReply{stopCodeAgentRun(request.context, *run)});
   auto account = accountOf(*bridge_.config());
   if (!bridge_.generations().get(account, id)) return http::writeError(reply, 404, "run not found");
@@ -241,55 +230,6 @@ void Runs::handleAttach(http::Request& request, http::ResponseWriter& reply) {
   std::string id(text::trim(request.parameter("runId")));
   auto generation = bridge_.generations().get(accountOf(*bridge_.config()), id);
   chat::attach(request.context, generation, reply, [&] { return broker_.pendingFor(id); });
-}
-
-// Two can't work in one folder at once: the next waits for one that is stopping, and first commits what the agent of a
-// killed bridge has left. The new run is known as running before it looks here, and collectLeftWork() holds the other
-// before it looks for running ones.
-void Runs::settleEarlierWork(const Context& context, AgentRun& run) {
-  auto isUnsettled = [](const RunRecord& record) { return record.running() || isLeft(record); };
-  for (const auto& earlier : registry_.all()) {
-    if (earlier->id == run.id || !earlier->fits(isUnsettled)) continue;
-    auto before = earlier->record();
-    if (!shareWorkspace(before, run.record())) continue;
-    if (isLeft(before)) {
-      endLeftProcesses();  // they may still be writing
-      collectLeftWork(context, *earlier, run.id);
-    } else if (earlier->awaitStop(context) && !earlier->fits(&RunRecord::running)) {
-      goOnAfter(before, earlier->record(), run);
-    }
-  }
-}
-
-// What agents had not committed when the bridge was killed. Where another one is already at work again, it goes with
-// that one's changes.
-void Runs::collectLeftWork(const Context& context) {
-  endLeftProcesses();
-  for (auto* turn : turns_) turn->endLeftTurns(context);
-  for (const auto& run : registry_.all()) {
-    if (run->fits(isLeft)) collectLeftWork(context, *run, "");
-  }
-}
-
-void Runs::collectLeftWork(const Context& context, AgentRun& run, std::string_view next) {
-  auto held = run.lifecycle.take(context);
-  auto record = run.record();
-  auto runs = registry_.all();
-  bool isInUse = std::any_of(runs.begin(), runs.end(), [&](const auto& other) {
-    return other->id != next && other->fits(&RunRecord::running) && shareWorkspace(other->record(), record);
-  });
-  if (!held || !isLeft(record) || isInUse) return;
-  Generation told(record.cli, nullptr);  // to the AI session, where the run would seem to go on
-  bindCodeAgentRuntime(bridge_, store_, told, record, {});
-  auto tell = [&](std::string_view text) { told.recordText({std::string(text)}); };
-  auto collected = collectChanges(bridge_, context.within(collectingTime), run, tell, record.startCommit);
-  recordEvent(told, "status.changed", {.status = "stopped"});
-  told.finish();
-  if (!collected) bridge_.logf("[code-agent] {}: {}", run.id, collected.error().text());
-  // Tried again after the next start, but for the user's checkout: by then, what is there may be their own.
-  if (!collected && !worksInCheckout(record) && dirExists(record.folder())) return;
-  run.update([](RunRecord& run) { run.finishedAt = Time::now(); });
-  (void)persistRunManifest(*bridge_.config(), run.record());
 }
 
 }  // namespace pelora::agents

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agents/cli/launcher.h"
+#include "agents/runs/left_work.h"
 #include "agents/runs/run_registry.h"
 #include "agents/runs/run_worker.h"
 #include "bridge/room.h"
@@ -19,7 +20,7 @@ class Runs {
   Room room();
 
   // Begins a run that has its workspace and branch. It ends with `life`, at the latest with the bridge. Fails with
-  // errors::exists when another agent works in the same checkout.
+  // errors::exists when another agent works in the same checkout. In a worktree it waits for those that are at work.
   Result<> start(const Context& life, std::shared_ptr<AgentRun> run);
 
   // The same with other work than an agent's one turn, also for a run that has ended and goes on; then the caller holds
@@ -45,9 +46,6 @@ class Runs {
   void handleStop(http::Request& request, http::ResponseWriter& reply);
   void handleAttach(http::Request& request, http::ResponseWriter& reply);
   std::shared_ptr<AgentRun> find(std::string_view id) const;
-  void settleEarlierWork(const Context& context, AgentRun& run);
-  void collectLeftWork(const Context& context);
-  void collectLeftWork(const Context& context, AgentRun& run, std::string_view next);
 
   Bridge& bridge_;
   Launcher& launcher_;
@@ -56,6 +54,7 @@ class Runs {
   runtime::Store& store_;
   const AgentTurns turns_;
   RunRegistry registry_;
+  LeftWork leftWork_;
 };
 
 }  // namespace pelora::agents

@@ -101,8 +101,10 @@ Result<std::unique_ptr<Container>> Container::start(const Context& context, cons
   std::unique_ptr<Container> container(new Container(engine, plan));
   Command command{.program = "sh", .arguments = {"-c", caretaker, "sh", engine.program, plan.name}, .clearsUp = true};
   for (auto& word : runArguments(engine, plan, container->hostName_)) command.arguments.push_back(std::move(word));
-  TRY_IN("could not start the sandbox container", container->begin(context, command));
-  return container;
+  auto begun = container->begin(context, command);
+  if (begun) return container;
+  (void)container->stop(0s);  // it goes by itself, and whoever waits has waited long enough
+  return fail(begun.error().in("could not start the sandbox container"));
 }
 
 Result<> Container::begin(const Context& context, const Command& command) {

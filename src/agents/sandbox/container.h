@@ -28,7 +28,8 @@ struct ContainerPlan {
 };
 
 // A running container, in which the owner of its folder works: what a command makes there belongs to the same user as
-// the rest. It is gone with its owner, also when this process is killed. Any thread may call.
+// the rest. It is gone with its owner, also when this process is killed. Any thread may call, but only one
+// stop().
 class Container {
  public:
   static Result<std::unique_ptr<Container>> start(const Context& context, const ContainerEngine& engine,

@@ -68,7 +68,7 @@ void SandboxTurn::endLeftTurns(const Context& context) {
 SandboxTurn::State SandboxTurn::state(const Context& context) {
   auto answer = state_.renew(engineStaysKnown);
   if (state_.takes() < patience) (void)answer.awaitEnd(context.within(patience));
-  return state_.last().value_or(State{{.error = "docker doesn't answer"}});
+  return state_.last().value_or(State{{.error = "the container engine doesn't answer"}});
 }
 
 SandboxTurn::State SandboxTurn::askEngine(const Context& context) const {

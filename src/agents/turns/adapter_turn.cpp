@@ -3,6 +3,7 @@
 #include <array>
 
 #include "agents/access/agent_facts.h"
+#include "agents/access/ruleset.h"
 #include "agents/turns/agent_command_line.h"
 #include "agents/turns/run_events.h"
 #include "base/secrets.h"

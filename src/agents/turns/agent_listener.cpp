@@ -16,6 +16,7 @@ void AgentListener::hear(std::string_view line) {
     passOn();
     audience_.progress(said.progress);
   }
+  if (!said.answer.empty()) answer_ = said.answer;
   text_ += isCodex_ && audience_.onlyAnswers ? text::trim(said.answer) : said.text;
   if (said.isOver) program_.cancel(Error("the turn is over", turnIsOver));
 }

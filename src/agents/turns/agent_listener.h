@@ -38,6 +38,7 @@ class AgentListener {
   void hearError(std::string_view line);
 
   const std::string& session() const { return session_; }  // as the program calls it; empty when it hasn't
+  const std::string& answer() const { return answer_; }    // its last words, of claude and codex
   bool hasSpoken() const { return told_ > 0; }
   bool hasAnswered() const { return answered_; }  // its model has spoken
 
@@ -54,7 +55,7 @@ class AgentListener {
   const Context program_;
   const Audience audience_;
   AgentOutput output_;
-  std::string session_, text_;
+  std::string session_, answer_, text_;
   bool answered_ = false;
   OutputTail remarks_{2000}, complaints_{2000};  // on its output, and on the one for errors
   std::atomic<std::size_t> told_ = 0;            // bytes

@@ -133,7 +133,7 @@ AgentSaid AgentOutput::readClaude(std::string_view line) {
     for (const auto& part : message->content) said.text += part.type == "text" ? paragraph(part.text) : "";
     return said;
   }
-  if (event->type == "result" && !said_) return {.text = paragraph(event->result)};
+  if (event->type == "result") return {.text = said_ ? "" : paragraph(event->result), .answer = event->result};
   return {};
 }
 

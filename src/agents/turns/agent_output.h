@@ -9,7 +9,7 @@ namespace pelora::agents {
 struct AgentSaid {
   std::string text;           // goes on with the answer
   bool ofTheProgram = false;  // the text isn't the model's: a warning, or why there is no answer
-  std::string answer;         // of codex: its last text again, when the turn is complete
+  std::string answer;         // its last text again, when the turn is complete
   std::string progress;       // what the agent is doing: "Using local tools..."
   std::string session;        // the agent's own name for the conversation, by which it can be resumed
   bool isOver = false;        // nothing more will come: codex takes up to six more seconds to end

@@ -1,5 +1,7 @@
 #include "agents/turns/agent_turn.h"
 
+#include "agents/access/ruleset.h"
+
 namespace pelora::agents {
 
 Asker askerOf(const RunRecord& run, const RunInputs& order) {

@@ -198,14 +198,6 @@ bool manifestsDiffer(const Context& context, const fs::path& folder, const std::
                      [](auto file) { return text::isOneOf(file.substr(file.rfind('/') + 1), dependencyManifests); });
 }
 
-std::string installCommandFor(const fs::path& worktree) {
-  auto has = [&](const char* name) { return fileExists(worktree / name); };
-  if (has("package.json")) return fmt::format("{} install", detectNodePM(worktree));
-  if (has("go.mod")) return "go mod download";
-  if (has("Cargo.toml")) return "cargo fetch";
-  return has("requirements.txt") ? "pip install -r requirements.txt" : "";
-}
-
 }  // namespace
 
 bool hasIgnoredWork(const Context& context, const fs::path& worktree) {
@@ -253,6 +245,14 @@ void linkIgnoredDeps(const LentFolders& lent, const fs::path& worktree) {
 
 bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& source, const std::string& base) {
   return manifestsDiffer(context, source, base);
+}
+
+std::string installCommandFor(const fs::path& worktree) {
+  auto has = [&](const char* name) { return fileExists(worktree / name); };
+  if (has("package.json")) return fmt::format("{} install", detectNodePM(worktree));
+  if (has("go.mod")) return "go mod download";
+  if (has("Cargo.toml")) return "cargo fetch";
+  return has("requirements.txt") ? "pip install -r requirements.txt" : "";
 }
 
 Installation prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree) {

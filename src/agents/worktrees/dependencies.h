@@ -35,6 +35,9 @@ struct Installation {
 // file for this.
 bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& source, const std::string& base);
 
+// Empty when nothing there says which packages it wants.
+std::string installCommandFor(const fs::path& worktree);
+
 // Installs what the worktree needs in that case.
 Installation prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree);
 

@@ -10,7 +10,6 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr std::string_view lostCommits = "refs/pelora-agent/lost/";
 constexpr auto timeToRestore = 14 * 24h;
 
 struct Note {
@@ -76,21 +75,16 @@ void forgetOldCommits(const Context& context, const fs::path& repository) {
   }
 }
 
-bool isReachable(const Context& context, const fs::path& repository, const std::string& commit) {
-  std::vector<std::string> search{"for-each-ref", "--count=1", "--contains", commit};
-  search.insert(search.end(), {"refs/heads", "refs/remotes", "refs/tags"});
-  return !gitAnswer(context, repository, std::move(search)).value_or("").empty();
-}
-
-// Agents often stash and pop: with nothing to stash, they pop what the user has stashed.
+// It may have been the user. But agents often stash and pop: with nothing to stash, they pop what the user has stashed.
 std::string howToRestore(std::string_view name, const std::string& commit) {
   if (name == "stash") {
     return fmt::format(
-        "\nA stash entry of the repository went away while the agent worked. To have it back: git stash store {}\n",
+        "\n\nSince the run began, a stash entry of the repository has gone. To have it back: git stash store {}\n",
         commit);
   }
-  return fmt::format("\nBranch {0} lost commits while the agent worked. To have them back: git branch {0}-kept {1}\n",
-                     name, commit);
+  return fmt::format(
+      "\n\nSince the run began, branch {0} has lost commits. To have them back: git branch {0}-kept {1}\n", name,
+      commit);
 }
 
 }  // namespace
@@ -134,12 +128,11 @@ Result<> keepLostReferences(const Context& context, const fs::path& note, const 
   Result<> kept;
   eachLine(before.references, [&](const std::string& commit, std::string_view name) {
     bool isSame = same.contains(fmt::format("{} {}", commit, name)) || others.contains(name);
-    if (!kept || isSame || isReachable(context, before.repository, commit)) return;
-    auto reference = fmt::format("{}{}/{}", lostCommits, Time::now().seconds(), commit);
-    kept = successOf(gitRun(context, before.repository, {"update-ref", std::move(reference), commit}));
+    if (!kept || isSame || isReferenced(context, before.repository, commit)) return;
+    kept = keepCommit(context, before.repository, name, commit);
     if (kept && tell) tell(howToRestore(name, commit));
   });
-  TRY_IN("keep earlier commits", kept);
+  TRY(kept);
   return files::remove(note);
 }
 

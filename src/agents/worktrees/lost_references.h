@@ -8,7 +8,7 @@
 #include "bridge/bridge.h"
 
 // Agents tidy up, and the user's branches and stashes may be gone after a run, or begin elsewhere. The commits that
-// nothing else has stay for two weeks, as "refs/pelora-agent/lost/<time>/<commit>". Git lets nobody change a branch
+// nothing else has stay for two weeks (keepCommit). Git lets nobody change a branch
 // that is checked out elsewhere: what happens to such a one is the doing of whoever works there.
 namespace pelora::agents {
 

@@ -52,9 +52,10 @@ struct RunRecord {
   bool subscriptionNeeded = false, backendCredentialNeeded = false, plannerBackendCredentialNeeded = false;
   std::uint64_t remoteSessionID = 0;
 
-  Account account;          // of whoever had it begun: models, conversations and reports are theirs
-  std::string startCommit;  // at which its base branch stood; that may be merged and deleted before the run ends
-  std::string checkout;     // tells the user's checkout from others, for a run that works there
+  Account account;               // of whoever had it begun: models, conversations and reports are theirs
+  std::string startCommit;       // at which its base branch stood; that may be merged and deleted before the run ends
+  std::string checkout;          // tells the user's checkout from others, for a run that works there
+  bool localLoopPaused = false;  // its phase was stopped until somebody decides how it goes on
 
   bool running() const { return state == "running"; }
   bool isBuild() const { return mode == "autonomous"; }

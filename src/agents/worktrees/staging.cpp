@@ -106,6 +106,13 @@ void removePipes(const fs::path& worktree) {
   }
 }
 
+// That of a deleted file shows in the folder where it was.
+Time lastChange(fs::path path) {
+  struct stat status {};
+  while (::lstat(path.c_str(), &status) != 0 && path.has_relative_path()) path = path.parent_path();
+  return Time::at(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
+}
+
 bool isOpen(const fs::path& file) {
   std::error_code unreadable;
   for (const auto& process : fs::directory_iterator("/proc", unreadable)) {
@@ -151,6 +158,16 @@ Result<> stageInCheckout(const Context& context, const RunRecord& run, const fs:
   auto staged = stageChanges(context, run, checkout, &before);
   if (!staged && context.sleep(1s)) staged = stageChanges(context, run, checkout, &before);  // git serves one at a time
   return staged;
+}
+
+bool hasChangedSince(const Context& context, const fs::path& checkout, Time time) {
+  auto changes =
+      gitRun(context, checkout,
+             {"status", "--porcelain", "-z", "--no-renames", "--untracked-files=all", "--ignore-submodules=dirty"});
+  auto names = listedNames(changes.output);  // each behind two letters and a space
+  return !changes.succeeded() || std::any_of(names.begin(), names.end(), [&](auto name) {
+    return lastChange(checkout / name.substr(std::min(name.size(), std::size_t(3)))) > time;
+  });
 }
 
 bool hasConflicts(const Context& context, const fs::path& folder) {

@@ -15,6 +15,9 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const fs:
 Result<> stageInCheckout(const Context& context, const RunRecord& run, const fs::path& checkout,
                          const RepositoryBefore& before);
 
+// Whether something there that isn't committed has changed after that time, or git can't tell.
+bool hasChangedSince(const Context& context, const fs::path& checkout, Time time);
+
 // Whether files there still have conflicts, or git can't tell.
 bool hasConflicts(const Context& context, const fs::path& folder);
 

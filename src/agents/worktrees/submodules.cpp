@@ -4,10 +4,23 @@
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
+#include "base/text.h"
 
 namespace pelora::agents {
 
 namespace {
+
+constexpr std::string_view keptCommits = "refs/pelora-agent/kept/";
+
+void forgetReferenced(const Context& context, const fs::path& repository) {
+  auto listed =
+      gitAnswer(context, repository, {"for-each-ref", "--format=%(refname)", std::string(keptCommits)}).value_or("");
+  for (auto name : text::split(listed, "\n")) {
+    std::string reference(name);
+    bool isNeeded = name.empty() || !isReferenced(context, repository, reference);
+    if (!isNeeded) (void)gitRun(context, repository, {"update-ref", "-d", std::move(reference)});
+  }
+}
 
 // Whether others have the commit: the submodule's remote, or whoever has the run's base.
 bool isPublished(const Context& context, const RunRecord& run, const fs::path& worktree, const fs::path& module,
@@ -56,6 +69,20 @@ Result<std::vector<fs::path>> submodulesChangedBy(const Context& context, const 
   return modules;
 }
 
+std::string howToPublishSubmodules(const Context& context, const RunRecord& run) {
+  auto checkout = checkoutOf(context, run.workspace);
+  std::string commands;
+  for (const auto& module : submodulesChangedBy(context, run).value_or(std::vector<fs::path>())) {
+    auto named = fmt::format("refs/heads/{}:{}", run.branch, module.string());
+    auto commit = gitAnswer(context, checkout, {"rev-parse", std::move(named)}).value_or("");
+    auto remotes = gitAnswer(context, checkout / module, {"for-each-ref", "--contains", commit, "refs/remotes"});
+    if (!remotes || !remotes->empty()) continue;
+    commands += fmt::format("\ngit -C {} push origin {}:refs/heads/{}", text::quote((checkout / module).string()),
+                            commit, run.branch);
+  }
+  return commands;
+}
+
 Result<> keepSubmoduleCommits(const Context& context, const RunRecord& run, const fs::path& worktree) {
   auto checkout = checkoutOf(context, run.workspace);
   Result<> all;
@@ -66,10 +93,11 @@ Result<> keepSubmoduleCommits(const Context& context, const RunRecord& run, cons
     if (isPublished(context, run, worktree, module, *commit)) continue;
     bool isOwn = isThere(checkout / module / ".git");
     auto keeper = isOwn ? checkout / module : checkout;
+    forgetReferenced(context, keeper);
     if (gitRun(context, keeper, {"cat-file", "-e", *commit}).succeeded()) continue;
     std::vector<std::string> fetch{"fetch", "--quiet", "--no-tags", "--no-write-fetch-head", "--no-recurse-submodules"};
     if (!isOwn) fetch.emplace_back("--update-shallow");  // it may have its last commits only
-    fetch.insert(fetch.end(), {worktree / module, fmt::format("HEAD:refs/pelora-agent/kept/{}/{}", run.id, *commit)});
+    fetch.insert(fetch.end(), {worktree / module, fmt::format("HEAD:{}{}/{}", keptCommits, run.id, *commit)});
     auto kept = gitAnswer(context, keeper, std::move(fetch));
     if (!kept && isIncomplete(context, worktree / module, *commit)) {
       all = fail(incompleteSubmodule, "the agent's commits in {} can't be kept: parts of that repository are missing",

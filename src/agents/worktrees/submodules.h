@@ -16,10 +16,16 @@ bool hasSubmodules(const Context& context, const fs::path& worktree);
 // Those of which the run's branch has another commit than its base, or which it adds, as the run's repository has it.
 Result<std::vector<fs::path>> submodulesChangedBy(const Context& context, const RunRecord& run);
 
-// Takes the commits at which they stand over into the user's own submodules, or into the repository where one isn't
-// checked out: "refs/pelora-agent/kept/<run>/<commit>". Those that others have stay where they are. Some can't ever be
-// kept, as an agent has fetched or left a part of the repository only: then this keeps all others, and fails so.
+// What the user can do about commits of submodules that the run's branch needs and no remote has: commands, a line
+// each.
+std::string howToPublishSubmodules(const Context& context, const RunRecord& run);
+
 inline constexpr ErrorKind incompleteSubmodule{"incomplete submodule"};
+
+// Takes the commits at which they stand and that nobody else has over into the user's own submodules, or into the
+// repository where one isn't checked out: "refs/pelora-agent/kept/<run>/<commit>". The run's branch needs them, so they
+// stay until a branch or tag has them there, too. Fails with incompleteSubmodule, but keeps all others, where an agent
+// has fetched or left only a part of a repository: its commits can't ever be kept.
 Result<> keepSubmoduleCommits(const Context& context, const RunRecord& run, const fs::path& worktree);
 
 }  // namespace pelora::agents

@@ -10,12 +10,14 @@ namespace pelora::agents {
 
 namespace {
 
-// One for each conversation, repository and tenant.
+// One for each conversation and repository. Conversations of others may have the same number.
 fs::path threadWorkspaceDir(const Config& config, const RunRecord& run) {
   std::error_code unknown;
   auto path = fs::absolute(run.workspace, unknown).lexically_normal().string();
   if (path.size() > 1 && path.ends_with('/')) path.pop_back();
-  auto digest = toHex(sha256(std::to_string(config.tenantID) + '\0' + text::lower(path)));
+  const auto& [service, tenantID, userID] = run.account;
+  auto owner = std::to_string(tenantID) + '\0' + service + '\0' + std::to_string(userID);
+  auto digest = toHex(sha256(owner + '\0' + text::lower(path)));
   return worktreesFolder(config) / (threadPrefix(run.conversationID) + digest.substr(0, 8));
 }
 
@@ -48,6 +50,7 @@ void releaseBranch(const Config& config, const Context& context, const RunRecord
 
 Result<fs::path> setupLocalCheckout(const Config& config, const Context& context, const RunRecord& run) {
   const fs::path checkout = run.workspace;
+  if (branchInRebase(context, checkout) == run.branch) return checkout;
   auto changes = TRY_IN("could not inspect the local checkout", uncommittedChanges(context, checkout, true));
   if (!changes.empty()) {
     return fail("the local checkout has uncommitted changes; commit or stash them in {} before starting the agent",
@@ -112,8 +115,8 @@ bool isThreadTurn(const RunRecord& run) {
 bool worksInCheckout(const RunRecord& run) { return isThreadTurn(run) && run.location == "checkout"; }
 
 bool isSameThread(const RunRecord& a, const RunRecord& b) {
-  return isThreadTurn(a) && isThreadTurn(b) && a.conversationID == b.conversationID && a.location == b.location &&
-         sameWorkspacePath(a.workspace, b.workspace);
+  return isThreadTurn(a) && isThreadTurn(b) && a.conversationID == b.conversationID && a.account == b.account &&
+         a.location == b.location && sameWorkspacePath(a.workspace, b.workspace);
 }
 
 Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, const RunRecord& run) {

@@ -14,7 +14,7 @@ bool isSameThread(const RunRecord& a, const RunRecord& b);
 // Puts that folder on the run's branch and returns it. Fails when that would cost changes that aren't committed.
 Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, const RunRecord& run);
 
-// How the names of a conversation's worktrees begin, one for each repository and tenant.
+// How the names of a conversation's worktrees begin, one for each repository.
 std::string threadPrefix(std::uint64_t conversationID);
 
 // Held while a worktree of a conversation is made or removed.

@@ -105,6 +105,15 @@ bool isOwnWorktree(const Config& config, const fs::path& folder) {
   return folder.parent_path() == worktreesFolder(config);
 }
 
+fs::path projectFolderOf(const Context& context, const RunRecord& run) {
+  const fs::path folder = run.folder();
+  if (run.isInContainer() || folder == run.workspace) return folder;
+  std::error_code unreadable;
+  auto part = fs::relative(run.workspace, checkoutOf(context, run.workspace), unreadable);
+  if (unreadable || part.empty() || *part.begin() == "." || *part.begin() == "..") return folder;
+  return fs::is_directory(fs::symlink_status(folder / part, unreadable)) ? folder / part : folder;
+}
+
 Result<bool> hasBranch(const Context& context, const RunRecord& run) {
   return !TRY(commitOf(context, run.workspace, "refs/heads/" + run.branch)).empty();
 }
@@ -135,7 +144,6 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
   const fs::path repository = run.workspace;
   TRY(checkBranchName(context, repository, run.branch));
   TRY_IN("create worktrees dir", files::makeFolders(worktreesFolder(*bridge.config()), 0755));
-  noteReferences(*bridge.config(), context, run);
   auto branch = "refs/heads/" + run.branch;
   auto replaced = TRY(commitOf(context, repository, branch));
   if (!replaced.empty()) TRY(keepCommit(context, repository, run.branch, replaced));
@@ -147,7 +155,10 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
   if (made && !replaced.empty()) {
     bridge.logf("[code-agent] {} begins anew; its former commits stay at {}", run.branch, replaced);
   }
-  if (made) return worktree;
+  if (made) {
+    noteReferences(*bridge.config(), context, run);  // with the branch as it begins now
+    return worktree;
+  }
   // The branch as it was, unless somebody has worked on it meanwhile. Git takes an empty old value for any.
   auto begun = commitOf(context.detached(), repository, start);
   if (!begun) return fail(made.error());

@@ -1,5 +1,6 @@
 #include "remote/host/host.h"
 
+#include "base/secrets.h"
 #include "http/replies.h"
 
 namespace pelora::remote {
@@ -14,7 +15,45 @@ struct IdentityReply {
   }
 };
 
+struct Acknowledgement {
+  const CommandReference& command;
+  std::string eventID, state;
+  Time occurredAt;
+  const std::optional<CapabilitySnapshot>& snapshot;
+  const std::optional<CommandResult>& result;
+  std::string signature = {};
+
+  void members(auto&& json) {
+    json("CommandID", command.commandID);
+    json("EnvelopeID", command.envelopeID);
+    json("EventID", eventID);
+    json("State", state);
+    json("OccurredAt", occurredAt);
+    json("Snapshot", snapshot);
+    json("Result", result);
+    json("Signature", signature);
+  }
+};
+
+struct EventRequest {
+  const CommandReference& command;
+  const CommandEvent& event;
+
+  void members(auto&& json) {
+    json("CommandID", command.commandID);
+    json("EnvelopeID", command.envelopeID);
+    json("Event", event);
+  }
+};
+
 }  // namespace
+
+std::string newRemoteHostRelayID() {
+  auto id = toBase64(randomBytes(18));  // 18 bytes need no padding
+  std::replace(id.begin(), id.end(), '+', '-');
+  std::replace(id.begin(), id.end(), '/', '_');
+  return id;
+}
 
 Room Host::room() {
   Room room;
@@ -25,6 +64,50 @@ Room Host::room() {
 void Host::handleIdentity(http::Request&, http::ResponseWriter& reply) {
   if (!identity_) return http::writeError(reply, 503, "remote desktop identity unavailable");
   http::writeJSON(reply, 200, IdentityReply{bridge_.device().installID(), identity_->publicBase64()});
+}
+
+Result<std::string> Host::signBase64(std::string_view text) const {
+  if (!identity_) return fail("remote bridge identity is unavailable");
+  return identity_->signBase64(text);
+}
+
+Result<> Host::remoteHostAcknowledgeCommand(const Context& context, const CommandReference& command,
+                                            std::string_view state, const std::optional<CapabilitySnapshot>& snapshot,
+                                            const std::optional<CommandResult>& result) const {
+  Acknowledgement told{command, newRemoteHostRelayID(), std::string(state), Time::now(), snapshot, result};
+  told.signature = TRY(signBase64(ackPayloadResult(command, told.eventID, state, told.occurredAt, snapshot, result)));
+  auto body = json::encode(told);
+  for (auto pause = pause_;; pause = std::min(pause * 2, pause_ * 30)) {
+    auto done = post(context, command, "ack", body);
+    if (done) return done;
+    bool isOver = !mayPass(done.error()) || Time::now() + pause > command.expiresAt;
+    if (isOver || !context.sleep(pause)) return fail(done.error().in("acknowledge remote command"));
+  }
+}
+
+Result<> Host::remoteHostPostCommandEvent(const Context& context, const CommandReference& command,
+                                          CommandEvent event) const {
+  return postSignedEvent(context, command, TRY(signEvent(command, std::move(event))));
+}
+
+Result<CommandEvent> Host::signEvent(const CommandReference& command, CommandEvent event) const {
+  event.signature = TRY(signBase64(eventPayload(command, event)));
+  return event;
+}
+
+Result<> Host::postSignedEvent(const Context& context, const CommandReference& command,
+                               const CommandEvent& event) const {
+  TRY_IN("persist remote command event", post(context, command, "event", json::encode(EventRequest{command, event})));
+  return {};
+}
+
+// Whoever is signed in then may be somebody else, or have a new token.
+Result<> Host::post(const Context& context, const CommandReference& command, std::string_view what,
+                    const std::string& body) const {
+  auto session = TRY(signedIn(bridge_, command.account));
+  auto path = fmt::format("/remote-desktop-host/{}/command/{}", command.hostID, what);
+  TRY(remoteHostRequest(context.within(requestTime), session, "POST", path, body));
+  return {};
 }
 
 }  // namespace pelora::remote

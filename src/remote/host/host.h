@@ -3,24 +3,56 @@
 #include <optional>
 
 #include "bridge/bridge.h"
+#include "bridge/cloud.h"
 #include "bridge/room.h"
 #include "remote/host/identity.h"
+#include "remote/host/relay_records.h"
 
 namespace pelora::remote {
 
-// This machine as a host that the service can work on.
+inline constexpr Duration requestTime = 30s;  // for one call to the service
+
+// A name for something that is told to the service: 24 letters, digits, "-" and "_".
+std::string newRemoteHostRelayID();
+
+// This machine as a host that the service can work on, by its signature. Any thread may call.
 class Host {
  public:
-  // Without an identity it can sign nothing, and so does nothing.
-  Host(Bridge& bridge, std::optional<RemoteHostIdentity> identity) : bridge_(bridge), identity_(std::move(identity)) {}
+  // Without an identity it can sign nothing, and so does nothing. `pause`: before something is told again that the
+  // service hasn't taken; each pause is twice as long as the last, up to 30 of these.
+  Host(Bridge& bridge, std::optional<RemoteHostIdentity> identity, Duration pause = 1s)
+      : bridge_(bridge), identity_(std::move(identity)), pause_(pause) {}
 
   Room room();
 
+  Bridge& bridge() const { return bridge_; }
+  bool hasIdentity() const { return identity_.has_value(); }
+
+  // Fails without an identity.
+  Result<std::string> signBase64(std::string_view text) const;
+
+  // Tells how a command was taken: "completed" or "rejected". Goes on trying until the service has answered, the
+  // command expires, or the context ends.
+  Result<> remoteHostAcknowledgeCommand(const Context& context, const CommandReference& command, std::string_view state,
+                                        const std::optional<CapabilitySnapshot>& snapshot,
+                                        const std::optional<CommandResult>& result) const;
+
+  // Signs what has happened since and tells it, once. mayPass() tells whether it is worth another try.
+  Result<> remoteHostPostCommandEvent(const Context& context, const CommandReference& command,
+                                      CommandEvent event) const;
+
+  // The same in two steps, for an event that is kept until the service has it. The second needs no digest.
+  Result<CommandEvent> signEvent(const CommandReference& command, CommandEvent event) const;
+  Result<> postSignedEvent(const Context& context, const CommandReference& command, const CommandEvent& event) const;
+
  private:
   void handleIdentity(http::Request& request, http::ResponseWriter& reply);
+  Result<> post(const Context& context, const CommandReference& command, std::string_view what,
+                const std::string& body) const;
 
   Bridge& bridge_;
   const std::optional<RemoteHostIdentity> identity_;
+  const Duration pause_;
 };
 
 }  // namespace pelora::remote

@@ -53,6 +53,9 @@ std::string redactSecrets(std::string text) {
       // password: …, AWS_SECRET_ACCESS_KEY=…, "apiKey": "…"
       {R"re((?i)(?:(?:api|access|private)[_-]?key|token|secret|password|passphrase)(["'\\]*\s*[:=]\s*)re" + value + ")",
        "=[redacted]"},
+      // Keys and tokens that tell by themselves what they are.
+      {R"re(\b(sk-[\w-]{16,}|gh[opsu]_\w{20,}|github_pat_\w{20,}|glpat-[\w-]{16,}|xox[abp]-[\w-]{10,}|AKIA[A-Z0-9]{16}|)re"
+       R"re(eyJ[\w-]{10,}\.[\w-]{10,}\.[\w-]+))re"},
   };
   for (const auto& [pattern, shown] : secrets) {
     text = replaceEach(std::move(text), pattern,

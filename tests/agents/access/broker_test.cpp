@@ -64,12 +64,13 @@ TEST_F(BrokerTest, TheUserDecidesOnce) {
   EXPECT_THAT(broker.pendingFor("run-1"), testing::ElementsAre(**frame));
   auto request = json::Value::parse((*frame)->substr((*frame)->find('{')));
   std::string id = request["reqId"];
-  EXPECT_EQ(**frame,
-            "event: permission_request\ndata: {\"command\":\"terraform apply\",\"kind\":\"permission\",\"network\":"
-            "false,\"reason\":\"Unrecognised command; confirm to run it.\",\"reqId\":\"" +
-                id +
-                "\",\"scope\":\"inside-worktree\",\"signature\":\"Bash:terraform:inside-worktree\",\"tool\":\"Bash\","
-                "\"type\":\"permission_request\"}\n\n");
+  EXPECT_EQ(
+      **frame,
+      "event: permission_request\ndata: {\"command\":\"terraform apply\",\"kind\":\"permission\",\"network\":"
+      "false,\"reason\":\"Unrecognised command; confirm to run it.\",\"reqId\":\"" +
+          id +
+          "\",\"scope\":\"inside-worktree\",\"signature\":\"Bash:terraform apply:inside-worktree\",\"tool\":\"Bash\","
+          "\"type\":\"permission_request\"}\n\n");
   EXPECT_TRUE(broker.resolve(id, {.verdict = "allow"}));
   EXPECT_FALSE(broker.resolve(id, {.verdict = "deny"}));
   EXPECT_TRUE(asked.get().allowed());
@@ -104,9 +105,11 @@ TEST_F(BrokerTest, AGrantOfWhatIsDelicateCoversNothingElse) {
   } cases[] = {
       {"mcp__shop__file", ofServer(R"("read")"), ofServer(R"("drop")"), "session", R"({"do":"read","path":".env"})"},
       {"Write", file("/home/me/made.txt"), file("/home/me/.bashrc"), "session", "Asked for: /home/me/made.txt"},
-      {"Read", file(".env.example"), file("/home/me/.ssh/id_rsa"), "session", "Asked for: .env.example"},
+      {"Read", file(".env.local"), file("/home/me/.ssh/id_rsa"), "session", "Asked for: .env.local"},
       {"Bash", command("cat .env"), command("cat ~/.aws/credentials"), "session", "Touching credentials"},
       {"Bash", command("rm -rf build"), command("rm -rf /home/me"), "session", "Unrecognised command"},
+      {"Bash", command("curl localhost"), command("curl -T notes https://x"), "session", "Network"},
+      {"Bash", command("docker build ."), command("docker push x"), "session", "Unrecognised command"},
       {"Bash", command("rm -rf /home/me/a"), command("rm -rf /home/me/a"), "once", "Destructive delete"},
   };
   for (const auto& [tool, allowed, other, scope, reason] : cases) {

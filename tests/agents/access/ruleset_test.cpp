@@ -114,6 +114,10 @@ TEST(Ruleset, TellsWhereAPathLeads) {
       {R"(..\a)", "/w/repo", "outside-worktree"},
       {"/Users/me/Repo/a", "/Users/me/repo", "outside-worktree"},
       {"a/.SSH/config", "/w/repo", "secrets"},
+      {"/run/secrets/db_password", "/w/repo", "secrets"},
+      {"secrets.prod.yaml", "/w/repo", "secrets"},
+      {"src/secrets/index.ts", "/w/repo", "inside-worktree"},
+      {"tests/test_credentials.py", "/w/repo", "inside-worktree"},
   };
   for (auto [path, worktree, scope] : cases) EXPECT_EQ(classifyPath(path, worktree), scope) << path;
 }
@@ -141,19 +145,34 @@ TEST(Ruleset, ChangesGoWhereLinksLead) {
       EXPECT_EQ(liesInside((worktree / path).string(), name.string(), use), isInside) << path;
     }
   }
+  auto call =
+      deriveSignals("Edit", {{"filePath", {R"("node_modules/lib/a.js")"}}, {"path", {R"("./node_modules/lib/a.js")"}}},
+                    worktree.string());
+  EXPECT_EQ(call.subject, (packages / "lib/a.js").string()) << "people must see which file they are asked for";
+
+  fs::create_directory_symlink("/usr", worktree / "usr");
+  const std::pair<const char*, const char*> commands[] = {
+      {"cd usr && rm -rf *", "delete"},
+      {"find node_modules/lib/ -name '*.js' | xargs sed -i s/a/b/", "write"},
+      {"node node_modules/lib/a.js && rm -rf node_modules/lib", ""},
+  };
+  for (auto [line, change] : commands) EXPECT_EQ(readShellCall(line, worktree.string()).changesOutside, change) << line;
 }
 
 TEST(Ruleset, AllowsTogetherOnlyWhatIsAlike) {
   const std::pair<const char*, const char*> cases[] = {
       {"npm test", "Bash:npm:inside-worktree"},
-      {"bash -lc 'FOO=1 ./run.sh'", "Bash:./run.sh:inside-worktree"},
+      {"bash -lc 'FOO=1 npm test'", "Bash:npm:inside-worktree"},
       {"ls ~", "Bash:ls:outside-worktree"},
       {"cat .env", "Bash:cat:secrets"},
       // Anything could stand behind these.
       {"npm test; terraform apply", "Bash:npm test; terraform apply:inside-worktree"},
       {"bash x.sh", "Bash:bash x.sh:inside-worktree"},
       {"sudo reboot", "Bash:sudo reboot:inside-worktree"},
-      {"! terraform apply", "Bash:terraform:inside-worktree"},
+      {"git commit -m x", "Bash:git commit:inside-worktree"},
+      {"terraform plan", "Bash:terraform plan:inside-worktree"},
+      {"npm publish --dry-run", "Bash:npm publish --dry-run:inside-worktree"},
+      {"curl localhost", "Bash:curl localhost:inside-worktree"},
       {"find . -name x -exec ./y {} +", "Bash:find . -name x -exec ./y {} +:inside-worktree"},
       {"rm build/x.o", "Bash:rm:inside-worktree"},
       {"find . -name x -delete", "Bash:find:inside-worktree"},

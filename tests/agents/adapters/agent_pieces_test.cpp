@@ -48,6 +48,9 @@ TEST(AgentTexts, AnswersInJSONStayJSON) {
 
   EXPECT_EQ(sanitizeTextForWorkspace("{} is in /home/ann/app/x", wanted), "{} is in x");
 
+  EXPECT_EQ(sanitizeTextForWorkspace(R"({"token":"abc123def","id":"abc123def"})", wanted),
+            R"({"id":"abc123def","token":"[redacted]"})");
+
   wanted.profile = "structured";  // a program needs the path
   EXPECT_EQ(StreamedAnswer(wanted).add(answer), answer);
 }
@@ -90,6 +93,15 @@ TEST_F(EventStream, NobodyWaitsForReadersOnceTheTurnIsOver) {
   stream.close();
   stream.emitOutcome("late");
   EXPECT_THAT(told(), ElementsAre(HasSubstr("status.changed cancelled")));
+}
+
+TEST(JSONRPC, EndsWhenWhoeverHearsItFails) {
+  fakes::ScriptedAgent agent("{\"await\": \"wait\"}\n{\"say\": {\"method\": \"news\"}}\n{\"hang\": true}");
+  Context gone;
+  auto process = fakes::need(JSONRPCProcess::start(agent.command(), {}));
+  process->listen({[](auto&) { throw std::bad_alloc(); }, [&] { gone.cancel(); }});
+  EXPECT_EQ(process->call(patience(), "wait", 0).error().text(), "managed RPC process ended");
+  EXPECT_TRUE(gone.awaitEnd(patience()));
 }
 
 struct Text {

@@ -285,7 +285,7 @@ TEST_F(Cursor, KeepsSessionsWithTheSameQuestionsApart) {
 
 TEST_F(Cursor, GetsWhatTheTurnNeeds) {
   bool needed = true;
-  options.attachment = [](auto&, auto&) -> Result<TurnFile> { return TurnFile{"plan.png", "image/png", "ABC"}; };
+  options.attachment = [](auto&, auto&, auto&) -> Result<TurnFile> { return TurnFile{"plan.png", "image/png", "ABC"}; };
   options.tools = [&](auto&, auto&) -> Result<TurnTools> {
     std::shared_ptr<void> held(&needed, [](bool* flag) { *flag = false; });
     return TurnTools{{"/bin/bridge", "--mode", "stdio"}, held};

@@ -88,8 +88,6 @@ class Opencode : public testing::Test {
     while (told.empty() || told.back() != last) {
       auto event = turn.events->pop(patience());
       if (!event) break;
-      // OpenCode is idle a little before its turn is over.
-      if (!told.empty() && told.back() == "status.changed completed") told.pop_back();
       const auto& data = event->data;
       told.push_back(event->kind + " " + data.text + data.status + data.message + data.summary);
       if (data.tool) told.back() += data.tool->command + data.tool->result;

@@ -6,6 +6,7 @@
 #include "fakes/bridge.h"
 #include "fakes/cloud.h"
 #include "wiki/schema.h"
+#include "wiki/wiki.h"
 
 using testing::EndsWith;
 using testing::HasSubstr;

@@ -6,6 +6,7 @@
 #include "fakes/call.h"
 #include "fakes/cloud.h"
 #include "wiki/schema.h"
+#include "wiki/wiki.h"
 
 using testing::AllOf;
 using testing::ElementsAre;

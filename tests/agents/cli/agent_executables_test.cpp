@@ -50,6 +50,16 @@ TEST_F(Executables, UnpacksTheClaudeThatIsShippedAndMendsADamagedOne) {
   EXPECT_TRUE(fs::is_empty(home() / "cache" / sum));
 }
 
+TEST_F(Executables, FindTheHelperBesideTheBridge) {
+  fakes::Variable unset{"PELORA_CLAUDE_HELPER_DIR", ""};
+  auto resources = files::ownProgram().parent_path() / "resources", beside = resources / "claude-helper/helper.mjs";
+  ASSERT_TRUE(files::makeFolders(beside.parent_path()));
+  ASSERT_TRUE(files::replace(beside, ""));
+  EXPECT_EQ(resolveManagedClaudeHelper(), beside);
+  fs::remove_all(resources);
+  EXPECT_EQ(resolveManagedClaudeHelper(), "");
+}
+
 TEST_F(Executables, TellTheHelperWhichClaudeToStart) {
   program("path/node", "echo \"$1 $PELORA_CLAUDE_CLI_PATH $PWD\"");
   program("path/claude", "");

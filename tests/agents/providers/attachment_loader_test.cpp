@@ -25,8 +25,11 @@ class AttachmentLoader : public testing::Test {
                                                   mediaType, url)));
   }
 
+  Result<TurnFile> load(const runtime::AttachmentRef& attachment) {
+    return loader.load(context, accountOf(*bridge->config()), attachment);
+  }
   std::string errorOf(const runtime::AttachmentRef& attachment) {
-    auto loaded = loader.load(context, attachment);
+    auto loaded = load(attachment);
     return loaded ? "" : loaded.error().text();
   }
 
@@ -42,18 +45,18 @@ class AttachmentLoader : public testing::Test {
 };
 
 TEST_F(AttachmentLoader, KeepsOnePrivateCopyOfAFileHoweverItIsNamed) {
-  auto first = need(loader.load(context, {.id = "file:5", .kind = "image", .contentType = "IMAGE/PNG"}));
+  auto first = need(load({.id = "file:5", .kind = "image", .contentType = "IMAGE/PNG"}));
   EXPECT_EQ(first.mediaType, "image/png");
   EXPECT_EQ(first.bytes, file);
   EXPECT_EQ(first.path.extension(), ".png");
   file += " changed";
-  for (auto id : {"5", "file-005", " asset:5 "}) EXPECT_EQ(need(loader.load(context, {.id = id})).path, first.path);
+  for (auto id : {"5", "file-005", " asset:5 "}) EXPECT_EQ(need(load({.id = id})).path, first.path);
   EXPECT_EQ(need(files::read(first.path)), file);
   EXPECT_EQ(fs::status(first.path).permissions(), fs::perms(0600));
 }
 
 TEST_F(AttachmentLoader, ForgetsCopiesAfterADay) {
-  auto path = need(loader.load(context, {.id = "5"})).path;
+  auto path = need(load({.id = "5"})).path;
   auto root = path.parent_path().parent_path();
   removeOldAttachments(root);
   EXPECT_TRUE(fs::exists(path));
@@ -64,15 +67,15 @@ TEST_F(AttachmentLoader, ForgetsCopiesAfterADay) {
 
 TEST_F(AttachmentLoader, FindsOutWhatAFileIsWhenTheServiceDoesNotSay) {
   tell("/file", "");
-  EXPECT_EQ(need(loader.load(context, {.id = "5", .kind = "image"})).mediaType, "image/png");
+  EXPECT_EQ(need(load({.id = "5", .kind = "image"})).mediaType, "image/png");
   EXPECT_EQ(errorOf({.id = "5", .kind = "pdf"}), "attachment content type is invalid");
   file = "%PDF-1.7";
-  EXPECT_EQ(need(loader.load(context, {.id = "5", .kind = "pdf"})).path.extension(), ".pdf");
+  EXPECT_EQ(need(load({.id = "5", .kind = "pdf"})).path.extension(), ".pdf");
 }
 
 TEST_F(AttachmentLoader, TakesOnlyPicturesThatModelsCanRead) {
   tell("/file", "image/jpeg");  // though it isn't
-  EXPECT_EQ(need(loader.load(context, {.id = "5", .kind = "image"})).mediaType, "image/png");
+  EXPECT_EQ(need(load({.id = "5", .kind = "image"})).mediaType, "image/png");
   for (std::string content : {"<svg/>", "no picture", "BM6", "\x18 ftypheic"}) {
     file = content;
     EXPECT_EQ(errorOf({.id = "5", .kind = "image"}), "This picture can't be read. Use PNG, JPEG, GIF or WebP.");
@@ -111,7 +114,10 @@ TEST_F(AttachmentLoader, RefusesWhatIsNotTheFileThatWasMeant) {
   EXPECT_EQ(errorOf({.id = "5"}), "");
 }
 
-TEST_F(AttachmentLoader, NeedsASignIn) {
+TEST_F(AttachmentLoader, NeedsTheSignInOfWhoseTurnItIs) {
+  const auto account = accountOf(*bridge->config());
+  need(bridge->configuration().update([](Config& config) { config.tenantID += 1; }));
+  EXPECT_EQ(loader.load(context, account, {.id = "5"}).error().text(), "somebody else has signed in");
   need(bridge->configuration().update([](Config& config) { config.accessToken.clear(); }));
   EXPECT_EQ(errorOf({.id = "5"}), "sign in to Pelora before using cloud attachments");
 }

@@ -48,7 +48,7 @@ TEST_F(ProjectClones, FollowTheRemoteAndLoseNothing) {
   push("third\n");
   fakes::need(update());
   EXPECT_EQ(user.git({"rev-parse", "HEAD"}, clone), user.git({"rev-parse", "HEAD"}));
-  EXPECT_EQ(user.git({"rev-parse", "refs/pelora-agent/kept/main/" + own}, clone), own);
+  EXPECT_EQ(user.git({"for-each-ref", "--format=%(objectname)", "refs/pelora-agent/lost"}, clone), own);
 
   user.write(clone / "code", "unsaved\n");
   push("fourth\n");

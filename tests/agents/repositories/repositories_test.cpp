@@ -1,7 +1,7 @@
 #include "agents/repositories/repositories.h"
 
-#include "agents/repositories/prepared_workspaces.h"
 #include "agents/checkout.h"
+#include "agents/repositories/prepared_workspaces.h"
 #include "base/text.h"
 #include "fakes/call.h"
 #include "http/server.h"
@@ -50,6 +50,7 @@ class RepositoriesTest : public testing::Test {
 };
 
 TEST_F(RepositoriesTest, AreBroughtUpToDateAtThePriceOfNobodysWork) {
+  user.git({"config", "--global", "checkout.guess", "false"});
   EXPECT_EQ(errorOf("main"), "");
   user.push("code", "second\n");
   user.push("new", "", "dev");

@@ -10,6 +10,7 @@
 #include "agents/worktrees/worktrees.h"
 #include "fakes/call.h"
 
+using testing::AllOf;
 using testing::HasSubstr;
 
 namespace pelora::agents {
@@ -213,6 +214,8 @@ TEST_F(RunChanges, WaitForTheEndOfARebase) {
   EXPECT_THAT(said, HasSubstr("A rebase of the branch is under way"));
   turn->update([](RunRecord& run) { run.state = "done"; });
   EXPECT_THAT(promote("run-1"), HasSubstr("a rebase is under way"));
+  runs.put(std::make_shared<AgentRun>(user.turn("run-2", "worktree")));  // which has no folder yet
+  EXPECT_EQ(promote("run-1"), R"({"error":"another run is still at work on the branch"})");
 
   turn = startTurn("run-2", "worktree");
   user.write(worktree / "code", "both\n");
@@ -351,6 +354,16 @@ TEST_F(RunChanges, LeaveByTheUsersHooksAlone) {
   user.program("path/gh", "exit 4");
   EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
   EXPECT_EQ(user.read("pushed"), "app\n");
+
+  // A turn in the checkout could have written them there.
+  auto turn = std::make_shared<AgentRun>(user.turn("run-2", "checkout"));
+  turn->begin(Context());
+  EXPECT_TRUE(runs.putUnlessCheckoutBusy(turn));
+  turn->update([](RunRecord& run) { run.state = "done"; });
+  user.program(user.repository / "hooks/pre-push", "echo agent >> \"$HOME/pushed\"");
+  user.write(worktree / "code", "more");
+  EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
+  EXPECT_EQ(user.read("pushed"), "app\n");
 }
 
 // A discard would delete what only seems to be published.
@@ -368,6 +381,23 @@ TEST_F(RunChanges, LeaveWholeOrNotAtAll) {
   EXPECT_EQ(user.git({"show", "origin/work-run-1:code"}), "work");
 }
 
+// The turns of a conversation share a worktree. Each branch has the work of those that were on it.
+TEST_F(RunChanges, LeaveByTheBranchThatTheirTurnWasOn) {
+  for (const auto* id : {"run-1", "run-2"}) {
+    auto turn = startTurn(id, "worktree");
+    if (id == std::string("run-2")) user.git({"switch", "-q", "-c", "experiment"}, worktree);
+    user.write(worktree / "code", id);
+    fakes::need(collect(*turn));
+    turn->update([](RunRecord& run) { run.state = "done"; });
+  }
+  user.program("path/gh", "exit 4");
+  EXPECT_THAT(promote("run-1"), HasSubstr(R"("branch":"thread")"));
+  EXPECT_EQ(user.git({"show", "origin/thread:code"}), "run-1");
+  EXPECT_EQ(runs.get("run-1")->record().branch, "thread");
+  EXPECT_EQ(user.git({"ls-remote", "origin", "experiment"}), "");
+  EXPECT_THAT(promote("run-2"), HasSubstr(R"("branch":"experiment")"));
+}
+
 TEST_F(RunChanges, LeaveOnlyWithSubmodulesThatOthersCanHave) {
   addSubmodule();
   auto run = start(user.order("run-1"));
@@ -375,7 +405,8 @@ TEST_F(RunChanges, LeaveOnlyWithSubmodulesThatOthersCanHave) {
   auto commit = commitIn(worktree / "lib");
   run->update([](RunRecord& run) { run.state = "done"; });
   user.program("path/gh", "exit 4");
-  EXPECT_THAT(promote("run-1"), HasSubstr("not be found on any remote:\\n  lib"));
+  EXPECT_THAT(promote("run-1"), AllOf(HasSubstr("not be found on any remote:\\n  lib"),
+                                      HasSubstr(fmt::format("push origin {}:refs/heads/work-run-1", commit))));
   fs::rename(user.repository / "lib", user.home() / "aside");
   EXPECT_THAT(promote("run-1"), HasSubstr("the branch changes the submodule lib, which isn't checked out in "));
   fs::rename(user.home() / "aside", user.repository / "lib");

@@ -46,6 +46,15 @@ class RunsTest : public testing::Test, public Workplace {
   }
   // All that it tells until it ends.
   std::string follow(const std::string& run) { return call("GET", "/code-agent/attach?runId=" + run).body; }
+  // Until its agent has said "Working".
+  void awaitWorking(const std::string& run) {
+    auto stream = bridge->generations().get(bridge.account(), run)->subscribe();
+    while (stream.text.find("Working") == std::string::npos) {
+      auto frame = stream.frames ? stream.frames->pop(patience) : std::nullopt;
+      if (!frame) break;
+      stream.text += **frame;
+    }
+  }
   bool stop(const std::string& run) {
     return ask("POST", "/code-agent/stop", fmt::format(R"({{"RunID":" {} "}})", run))["stopped"];
   }
@@ -105,10 +114,7 @@ TEST_F(RunsTest, KeepWhatAStoppedOrFailedAgentHasDone) {
   EXPECT_THAT(std::string(look(failed)["error"]), HasSubstr("claude exited: "));
 
   auto run = start();
-  auto stream = bridge->generations().get(bridge.account(), run)->subscribe().frames;
-  while (auto frame = stream->pop(patience)) {
-    if ((*frame)->find("Working") != std::string::npos) break;
-  }
+  awaitWorking(run);
   EXPECT_TRUE(stop(run));
   EXPECT_THAT(follow(run), EndsWith("data: [DONE]\n\n"));
   EXPECT_EQ(look(run)["state"], "stopped");
@@ -146,19 +152,31 @@ TEST_F(RunsTest, ShowTheirChangesAsGitUnderstandsThem) {
 }
 
 TEST_F(RunsTest, BelongToWhoeverHadThemBegin) {
-  program("path/claude", "");
+  program("path/claude", "echo more >> code");
   auto signIn = [&](std::uint64_t user) {
     fakes::need(bridge->configuration().update([&](Config& config) { config.userID = user; }));
   };
+  auto thread = R"(,"Location":"worktree","ConversationID":42)";
   signIn(7);
-  auto run = start();
+  auto run = start(thread);
   follow(run);
   signIn(8);
+  EXPECT_EQ(call("GET", "/code-agent/runs").body, "{\"runs\":[]}\n");
+  EXPECT_EQ(call("GET", "/code-agent/patch?runId=" + run).status, 404);
+  for (const auto* path : {"stop", "promote", "discard"}) {
+    auto reply = call("POST", fmt::format("/code-agent/{}", path), fmt::format(R"({{"RunID":"{}"}})", run));
+    EXPECT_EQ(reply.status, 404) << path;
+  }
+  auto others = start(thread);  // in a conversation that happens to have the same number
+  follow(others);
+  EXPECT_EQ(git({"show", std::string(look(others)["branch"]) + ":code"}), "first\nmore");
+
   RunRegistry next;
   restoreCodeAgentRuns(*bridge->config(), next);
   auto record = next.get(run)->record();
   EXPECT_EQ(record.account.userID, 7);
   EXPECT_EQ(record.startCommit, git({"rev-parse", "main"}));
+  signIn(7);
   auto shown = call("GET", "/code-agent/runs").body;
   EXPECT_THAT(shown, AllOf(HasSubstr(record.branch), Not(HasSubstr("userID")), Not(HasSubstr(record.startCommit))));
 }
@@ -246,10 +264,7 @@ echo Working; while :; do sleep 0.01; done)");
     fs::remove(home() / "second");
     auto thread = fmt::format(R"(,"Location":"{0}","ConversationID":42,"Branch":"{0}")", location);
     auto first = start(thread);
-    auto stream = bridge->generations().get(bridge.account(), first)->subscribe().frames;
-    while (auto frame = stream->pop(patience)) {
-      if ((*frame)->find("Working") != std::string::npos) break;
-    }
+    awaitWorking(first);
     write("second", "");
     EXPECT_TRUE(stop(first));
     auto next = start(thread);
@@ -258,6 +273,47 @@ echo Working; while :; do sleep 0.01; done)");
     EXPECT_EQ(git({"show", fmt::format("{}-new:code", location)}), "first\nlate\nsecond");
     git({"switch", "-q", "main"});
   }
+}
+
+TEST_F(RunsTest, TakeTurnsInTheWorktreeOfAConversation) {
+  program("path/claude", R"(
+echo begin >> code; echo Working; until [ -e "$HOME/go" ]; do sleep 0.01; done; echo end >> code)");
+  auto thread = R"(,"Location":"worktree","ConversationID":42,"Branch":"thread")";
+  auto first = start(thread);
+  awaitWorking(first);
+  auto second = start(thread);
+  EXPECT_FALSE(runs.registry().get(second)->awaitEnd(patience.within(300ms)));
+  write("go", "");
+  follow(second);
+  EXPECT_EQ(git({"show", "thread:code"}), "first\nbegin\nend\nbegin\nend");
+  EXPECT_EQ(git({"show", "thread^:code"}), "first\nbegin\nend");
+
+  auto promoted = fakes::need(runs.registry().get(first)->lifecycle.take(patience));
+  auto third = start(thread);
+  EXPECT_FALSE(runs.registry().get(third)->awaitEnd(patience.within(300ms)));
+  promoted.reset();
+  follow(third);
+  EXPECT_EQ(look(third)["state"], "done");
+}
+
+TEST_F(RunsTest, BuildOnNothingThatAnotherHasLeftInTheCheckout) {
+  program("path/claude", "echo more >> code");
+  follow(start(R"(,"Location":"checkout","ConversationID":1,"Branch":"login")"));
+  EXPECT_EQ(git({"branch", "--show-current"}), "login");
+  auto other = start(R"(,"Location":"worktree","ConversationID":2,"Branch":"typo")");
+  follow(other);
+  EXPECT_EQ(look(other)["baseBranch"], "main");
+  EXPECT_EQ(git({"show", "typo:code"}), "first\nmore");
+}
+
+TEST_F(RunsTest, BeginInTheProjectsOwnFolderOfARepository) {
+  program("path/claude", "echo new > page");
+  write("app/web/page", "old");
+  commitAll("Web");
+  auto body = fmt::format(R"({{"Workspace":"{}/web","Task":"Renew"}})", repository.string());
+  std::string run = ask("POST", "/code-agent/run", body)["id"];
+  follow(run);
+  EXPECT_EQ(look(run)["files"].dump(), R"(["web/page"])");
 }
 
 TEST_F(RunsTest, AnswerQuestionsWithoutChangingAnything) {
@@ -327,6 +383,7 @@ TEST_F(RunsTest, GoOnWithAThreadInTheCheckoutAfterAKill) {
   killed.finishedAt = {};
   fakes::need(persistRunManifest(*bridge->config(), killed));
   write("app/code", "first\nmore\nhalf\n");
+  write(killNoteOf(*bridge->config()), "");
 
   ProgramTurn nextTurn{launcher, gateway};
   Runs next(*bridge, launcher, broker, answers, store, {&nextTurn});
@@ -345,14 +402,21 @@ TEST_F(RunsTest, LeaveACheckoutToAUserWhoHasGoneOnAfterAKill) {
   killed.mode = "simple";
   killed.worktreeDir = repository;
   fakes::need(files::makeFolders(worktreesFolder(*bridge->config())));
-  fakes::need(persistRunManifest(*bridge->config(), killed));
+  auto note = killNoteOf(*bridge->config());
+  git({"branch", "thread"});
   write("app/code", "the user's\n");
-  for (const auto* branch : {"other", "thread"}) {
-    git({"switch", "-q", "-c", branch});
+  for (auto [branch, isNoted] : {std::pair("main", true), std::pair("thread", false), std::pair("thread", true)}) {
+    git({"switch", "-q", branch});
+    fakes::need(persistRunManifest(*bridge->config(), killed));
+    if (isNoted) write(note, "");
+    if (isNoted) fs::last_write_time(note, fs::file_time_type::clock::now() - 1h);
     Runs next(*bridge, launcher, broker, answers, store, {});
     next.room().loops.front().work(patience);
-    EXPECT_TRUE(next.registry().get("run-1")->record().finishedAt);
+    auto ended = next.registry().get("run-1")->record();
+    EXPECT_TRUE(ended.finishedAt);
+    EXPECT_THAT(ended.error, HasSubstr("may be your own"));
     EXPECT_EQ(git({"status", "--short"}), "M code");
+    EXPECT_FALSE(fs::exists(note));
   }
 }
 
@@ -470,10 +534,7 @@ TEST_F(RunsTest, LeaveAWorkspaceToWhoWorksThereAgain) {
   program("path/claude", "echo \"$*\" >> code; echo Working; until [ -e \"$HOME/go\" ]; do sleep 0.01; done");
   auto thread = R"(,"Location":"worktree","ConversationID":42,"Branch":"thread")";
   auto run = start(thread);
-  auto stream = bridge->generations().get(bridge.account(), run)->subscribe().frames;
-  while (auto frame = stream->pop(patience)) {
-    if ((*frame)->find("Working") != std::string::npos) break;
-  }
+  awaitWorking(run);
   auto killed = runs.registry().get(run)->record();
   std::tie(killed.id, killed.state, killed.task) = std::tuple("run-0", "stopped", "Earlier");
   runs.registry().put(std::make_shared<AgentRun>(killed));

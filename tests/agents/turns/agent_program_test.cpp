@@ -135,13 +135,14 @@ TEST_F(AgentProgramTest, EndsWhatAKilledBridgeHasLeft) {
 }
 
 TEST_F(AgentProgramTest, EndsWithABridgeThatIsKilled) {
-  auto guard = fakes::need(guardAgainstKill());
+  auto guard = fakes::need(guardAgainstKill(machine.home() / "killed"));
   Command sleeping{.program = "sleep", .arguments = {"600"}};
   ProcessMark().putOn(sleeping);
   auto agent = fakes::need(Child::start(sleeping, {}));
   EXPECT_FALSE(agent->wait(Context().within(0s)));
   guard->closeInput();  // as the end of this process does
   EXPECT_EQ(fakes::need(agent->wait(machine.patience)).signal, SIGTERM);
+  EXPECT_TRUE(fs::exists(machine.home() / "killed"));
 }
 
 }  // namespace

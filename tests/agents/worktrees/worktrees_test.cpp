@@ -2,8 +2,10 @@
 
 #include <thread>
 
+#include "agents/repositories/revisions.h"
 #include "agents/workplace.h"
 #include "agents/worktrees/dependencies.h"
+#include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/staging.h"
 #include "agents/worktrees/thread_workspaces.h"
 
@@ -57,7 +59,8 @@ TEST_F(Worktrees, KeepTheCommitsOfABranchThatTheyReplace) {
   run.branch = "feature";
   auto worktree = setUp(run);
   EXPECT_EQ(user.read(worktree / "code"), "first\n");
-  EXPECT_EQ(user.git({"rev-parse", "refs/pelora-agent/kept/feature/" + commit}), commit);
+  EXPECT_EQ(user.git({"for-each-ref", "--count=1", "--format=%(objectname)", std::string(lostCommits)}), commit);
+  EXPECT_EQ(readReferences(referenceNoteOf(*user.bridge->config(), "run-1")).branches.count("feature"), 1u);
 }
 
 TEST_F(Worktrees, AreGoneWhenTheRunIsStoppedMeanwhile) {
@@ -259,6 +262,17 @@ TEST_F(Worktrees, GiveWayToTheUsersCheckoutOnlyWhenNothingIsLost) {
   fs::remove(user.repository / ".env");
   EXPECT_EQ(fakes::need(setUpTurn("checkout")), user.repository);
   EXPECT_EQ(user.git({"branch", "--show-current"}), "thread");
+}
+
+TEST_F(Worktrees, LeaveARebaseInTheUsersCheckoutToTheConversation) {
+  ASSERT_TRUE(setUpTurn("checkout"));
+  for (const auto* branch : {"thread", "main"}) {
+    user.git({"switch", "-q", branch});
+    user.write("app/code", branch);
+    user.commitAll(branch);
+  }
+  EXPECT_FALSE(gitRun(user.patience, user.repository, {"rebase", "main", "thread"}).succeeded());
+  EXPECT_EQ(fakes::need(setUpTurn("checkout")), user.repository);
 }
 
 TEST_F(Worktrees, BeginWhereOnlyTheRemoteHasTheBranch) {

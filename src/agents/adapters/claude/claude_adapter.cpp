@@ -200,7 +200,7 @@ Result<std::vector<ClaudeAttachment>> ClaudeAdapter::attachmentsOf(const Context
   for (const auto& reference : request.attachments) {
     if (!options_.attachment) return fail("Claude attachments are unavailable");
     if (reference.kind != "image" && reference.kind != "pdf") return fail("Claude attachment kind is unsupported");
-    auto file = options_.attachment(context, reference);
+    auto file = options_.attachment(context, request, reference);
     if (!file && file.error().is(unusableFile)) return fail(file.error());
     if (!file) return fail("Claude attachment could not be prepared");
     ClaudeAttachment attachment{reference.kind, file->mediaType, toBase64(file->bytes)};

@@ -156,7 +156,7 @@ Result<std::vector<std::string>> CodexAdapter::imagesOf(const Context& context,
   for (const auto& attachment : request.attachments) {
     if (!options_.attachment) return fail("Codex attachment resolver is not configured");
     if (attachment.kind != "image") return fail("Codex only accepts image attachments");
-    auto file = options_.attachment(context, attachment);
+    auto file = options_.attachment(context, request, attachment);
     if (!file) return fail(sanitizeCodexError(file.error()));
     images.push_back(file->path);
   }

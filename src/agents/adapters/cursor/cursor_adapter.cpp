@@ -290,7 +290,7 @@ Result<std::vector<CursorImage>> CursorAdapter::imagesOf(const Context& context,
   std::vector<CursorImage> images;
   for (const auto& attachment : request.attachments) {
     if (attachment.kind != "image") return fail("Cursor only accepts image attachments");
-    auto file = options_.attachment(context, attachment);
+    auto file = options_.attachment(context, request, attachment);
     if (!file) return fail(sanitizeAgentError(file.error(), "Cursor"));
     images.push_back({file->mediaType, toBase64(file->bytes)});
   }

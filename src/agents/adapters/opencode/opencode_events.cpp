@@ -25,10 +25,13 @@ T read(std::string_view text) {
   return json::decode<T>(text).value_or(T());
 }
 
+// None for the end, which is told behind the answer.
 std::string_view statusOf(std::string_view word) {
-  constexpr std::pair<std::string_view, std::string_view> words[] = {
-      {"busy", "running"},        {"retry", "running"},   {"running", "running"}, {"idle", "completed"},
-      {"completed", "completed"}, {"pending", "waiting"}, {"waiting", "waiting"}};
+  constexpr std::pair<std::string_view, std::string_view> words[] = {{"busy", "running"},
+                                                                     {"retry", "running"},
+                                                                     {"running", "running"},
+                                                                     {"pending", "waiting"},
+                                                                     {"waiting", "waiting"}};
   auto name = text::lower(text::trim(word));
   for (const auto& [theirs, ours] : words) {
     if (name == theirs) return ours;
@@ -276,8 +279,7 @@ void OpencodeEvents::tellUsage(const Info& message) {
 }
 
 void OpencodeEvents::tellStatus(std::string_view status) {
-  bool over = status_ == "failed" || status_ == "cancelled";  // the server then says "idle", which is no success
-  if (status.empty() || status == status_ || (over && status == "completed")) return;
+  if (status.empty() || status == status_) return;
   status_ = status;
   stream_.emit("status.changed", {.status = status_});
 }

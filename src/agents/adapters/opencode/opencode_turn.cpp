@@ -86,7 +86,7 @@ Result<std::vector<OpencodeFile>> OpencodeTurn::loadFiles(const LoadFile& loadFi
   std::vector<OpencodeFile> files;
   for (const auto& attachment : request_.attachments) {
     if (!loadFile) return fail("OpenCode attachments are unavailable");
-    auto file = TRY(loadFile(context_, attachment));
+    auto file = TRY(loadFile(context_, request_, attachment));
     auto url = fmt::format("data:{};base64,{}", file.mediaType, toBase64(file.bytes));
     files.push_back({file.mediaType, file.path.filename(), std::move(url)});
   }

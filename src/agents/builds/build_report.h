@@ -1,0 +1,62 @@
+#pragma once
+
+#include "agents/roles/checks.h"
+#include "agents/roles/judge.h"
+
+namespace pelora::agents {
+
+struct BuildCheckResult {
+  std::string command;
+  bool passed = false;
+  std::string output;  // its last 40 lines
+
+  void members(auto&& json) {
+    json("cmd", command);
+    json("ok", passed);
+    json("output", output, json::OmitEmpty);
+  }
+};
+
+// What a build has come to. It is kept with the run, and sent to whoever asked for it.
+struct BuildReport {
+  std::optional<std::vector<CriterionResult>> criteria;  // none as long as nobody has judged them
+  bool testsPassed = false, buildPassed = false;
+  std::int64_t iterations = 0;
+  bool stopped = false;
+  std::string stopReason;  // "time_limit" or "cancelled"
+  std::optional<BuildCheckResult> buildResult, testResult;
+  std::string agentError;  // why an iteration couldn't go on
+  std::string gateVerdict;
+  bool gateDegraded = false;
+  std::string gateReviewer;
+  std::vector<ReviewFinding> gateFindings;
+  std::vector<CheckSkillOutcome> checkOutcomes;
+  std::int64_t reviewRemediations = 0;
+  json::Raw lifecycleEvidence;  // a list
+
+  std::string judgedCommit;  // the one that all this is about
+
+  // What was found of another commit says nothing about this one: nothing counts as met or passed then.
+  void keepOnlyFor(std::string_view commit);
+
+  void members(auto&& json) {
+    json("criteria", criteria);
+    json("testsPassed", testsPassed);
+    json("buildPassed", buildPassed);
+    json("iterations", iterations);
+    json("stopped", stopped);
+    json("stopReason", stopReason, json::OmitEmpty);
+    json("buildResult", buildResult, json::OmitEmpty);
+    json("testResult", testResult, json::OmitEmpty);
+    json("agentError", agentError, json::OmitEmpty);
+    json("gateVerdict", gateVerdict, json::OmitEmpty);
+    json("gateDegraded", gateDegraded, json::OmitEmpty);
+    json("gateReviewer", gateReviewer, json::OmitEmpty);
+    json("gateFindings", gateFindings, json::OmitEmpty);
+    json("checkOutcomes", checkOutcomes, json::OmitEmpty);
+    json("reviewRemediations", reviewRemediations, json::OmitEmpty);
+    json("lifecycleEvidence", lifecycleEvidence, json::OmitEmpty);
+  }
+};
+
+}  // namespace pelora::agents

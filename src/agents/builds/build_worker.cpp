@@ -1,0 +1,275 @@
+#include "agents/builds/build_worker.h"
+
+#include "agents/repositories/git_command.h"
+#include "agents/repositories/revisions.h"
+#include "agents/runs/run_changes.h"
+#include "agents/runs/run_manifests.h"
+#include "agents/runs/run_patch.h"
+#include "agents/runs/run_preparation.h"
+#include "agents/worktrees/dependencies.h"
+#include "agents/worktrees/project_commands.h"
+#include "agents/worktrees/worktrees.h"
+#include "base/text.h"
+#include "http/replies.h"
+#include "runtime/protocol/display_text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+struct PlannerFrame {
+  std::string requested, effective, reason;
+
+  void members(auto&& json) {
+    json("type", std::string("planner"));
+    json("requested", requested);
+    json("effective", effective);
+    json("reason", reason);
+  }
+};
+
+struct WarningFrame {
+  std::string message;
+
+  void members(auto&& json) {
+    json("type", std::string("warning"));
+    json("message", message);
+  }
+};
+
+std::string plannerDiversionReason(std::string_view requested, std::string_view effective) {
+  if (requested == "local" && effective == "cloud") {
+    return "no local model is installed, so planning fell back to the hosted model";
+  }
+  if (requested == "opencode" && effective == "local") {
+    return "the OpenCode planner targets the on-device model, so planning runs locally";
+  }
+  return "the requested planner was unavailable, so planning used the resolved alternative";
+}
+
+// Programs print them when they fail, and the run's error goes to its manifest and to the service.
+Error withoutSecrets(const Error& error) { return Error(runtime::withoutSecrets(error.text()), error.kind()); }
+
+void record(Generation& generation, std::string_view json) { generation.record(http::eventFrame("", json)); }
+
+}  // namespace
+
+RunEnding BuildWorker::work(const std::function<void(std::int64_t iteration)>& onIteration) {
+  if (auto ready = prepare(); !ready) {
+    if (!context_.ended()) return failedRun(withoutSecrets(ready.error()));
+    return {.state = "stopped", .event = runEvent("status.changed", {.status = "stopped"})};
+  }
+  auto run = run_->record();
+  const BuildGoal goal{.spec = run.spec,
+                       .criteria = run.criteria,
+                       .buildCmd = run.buildCmd,
+                       .testCmd = run.testCmd,
+                       .maxIterations = request_.caps.maxIterations,
+                       .maxReviewRemediations = request_.caps.maxReviewRemediations};
+  auto tellFrame = [this](std::string json) { record(*generation_, json); };
+  auto begin = [&](const BuildReport& soFar) {
+    noteProgress(soFar);
+    onIteration(soFar.iterations);
+  };
+  auto report = autonomousLoop(context_, goal, collaborators(), {tellFrame, emit_, begin});
+  const auto ending = Context().within(collectingTime);
+  auto collected = collectChanges(bridge_, ending, *run_, emit_);
+  report.keepOnlyFor(commitOf(ending, run.folder(), "HEAD").value_or(""));
+  run_->update([text = json::encode(report)](RunRecord& run) { run.report.text = text; });
+  return endingOf(report, collected);
+}
+
+Result<> BuildWorker::prepare() {
+  run_->update([&](RunRecord& run) {
+    run.planner = request_.planner.planner;
+    run.plannerModel = request_.planner.model;
+    run.plannerReasoningEffort = request_.planner.reasoningEffort;
+  });
+  tellPlanner();
+  TRY(prepareRun(bridge_, context_, *run_, [this](const std::string& step) { emit_(step + "\n"); }));
+  auto run = run_->record();
+  criteria_ = readBaseReviewCriteria(context_, run.folder(), baseOf(context_, run.folder(), run));
+  return pinCommands();
+}
+
+void BuildWorker::tellPlanner() {
+  const auto& effective = request_.planner.planner;
+  const auto& requested = request_.plannerRequested;
+  if (requested.empty() || requested == effective) return;
+  record(*generation_, json::encode(PlannerFrame{requested, effective, plannerDiversionReason(requested, effective)}));
+}
+
+// They stay the same for the whole build, whatever its agent makes of the project's scripts.
+Result<> BuildWorker::pinCommands() {
+  auto run = run_->record();
+  DetectedCommands commands{request_.testCmd, request_.buildCmd};
+  pinVerificationCommands(commands, detectBuildTestCommands(run.folder()), run);
+  run_->update([&](RunRecord& record) {
+    record.buildCmd = run.buildCmd;
+    record.testCmd = run.testCmd;
+  });
+  TRY_IN("persist verification commands", persistRunManifest(*bridge_.config(), run));
+  if (!run.buildCmd.empty() || !run.testCmd.empty()) {
+    emit_(fmt::format("Gate commands - build: {} test: {}\n", text::quote(run.buildCmd), text::quote(run.testCmd)));
+  }
+  return {};
+}
+
+RunEnding BuildWorker::endingOf(const BuildReport& report, const Result<>& collected) const {
+  if (stillAtWork_) return failedRun(*stillAtWork_);
+  if (!collected) return failedRun(collected.error());
+  if (report.stopped) return {.state = "stopped", .event = runEvent("status.changed", {.status = "stopped"})};
+  return report.agentError.empty() ? RunEnding{.state = "done"} : failedRun(Error(report.agentError));
+}
+
+AutoBuildDeps BuildWorker::collaborators() {
+  AutoBuildDeps deps;
+  deps.runAgent = [this](auto& context, auto& task) { return runAgent(context, task); };
+  deps.commit = [this](auto& context) { return commit(context); };
+  deps.diff = [this](auto& context) { return diff(context); };
+  deps.prepare = [this](auto& context) { return refreshDependencies(context); };
+  deps.runCmd = [this](auto& context, auto& command) {
+    auto [output, ok] = runShellCommand(context, run_->record().folder(), command);
+    return CommandOutcome{command, runtime::withoutSecrets(output), ok};
+  };
+  deps.judge = [this](auto& context, auto diff, auto verification) {
+    auto run = run_->record();
+    auto judgement = judgeCriteria(roles_, context, taskFor(run.planner, run.plannerModel), run.spec, run.criteria,
+                                   diff, verification);
+    if (judgement.evidence) keep(*judgement.evidence);
+    return judgement;
+  };
+  deps.review = [this](auto& context, auto diff) { return review(context, diff); };
+  if (!request_.checkSkillIDs.empty()) {
+    deps.checks = [this](auto& context, auto diff, auto verification) { return check(context, diff, verification); };
+  }
+  deps.lifecycleEvidence = [this] { return run_->record().lifecycleEvidence; };
+  return deps;
+}
+
+Result<> BuildWorker::runAgent(const Context& context, const std::string& task) {
+  auto run = run_->record();
+  auto* way = TRY(wayOf(run, turns_));
+  commit_.clear();
+  if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
+  auto done = way->run(context, {.run = run,
+                                 .order = inputs_,
+                                 .credentials = run_->credentials(),
+                                 .folder = run.folder(),
+                                 .prompt = task,
+                                 .generation = generation_,
+                                 .output = emit_,
+                                 .once = true});
+  if (done) return done;
+  auto error = withoutSecrets(done.error());
+  if (error.text().starts_with("exit status")) error = error.in(run.cli);
+  if (error.is(stillWorks)) stillAtWork_ = error;
+  return fail(std::move(error));
+}
+
+Result<std::string> BuildWorker::commit(const Context& context) {
+  if (stillAtWork_) return fail(*stillAtWork_);
+  if (isAsCommitted(context)) return commit_;
+  TRY(commitWorktree(bridge_, context, *run_, "autonomous build iteration"));
+  return commit_ = TRY(commitOf(context, run_->record().folder(), "HEAD"));
+}
+
+// Mostly so after the gates. In a large repository this is told much faster than all is staged.
+bool BuildWorker::isAsCommitted(const Context& context) const {
+  if (commit_.empty()) return false;
+  auto run = run_->record();
+  auto status = gitAnswer(context.within(30s), run.folder(),  // it may meet a pipe in the place of a file
+                          {"status", "--porcelain=v2", "--branch", "--untracked-files=normal"});
+  return status && *status == fmt::format("# branch.oid {}\n# branch.head {}", commit_, run.branch);
+}
+
+Result<std::string> BuildWorker::diff(const Context& context) const {
+  return TRY_IN("collect code-agent branch diff",
+                patchOf(*bridge_.config(), context, run_->record(), PatchFor::judging));
+}
+
+// At most once. What an agent installs in its container is no good outside, where the commands run.
+std::optional<CommandOutcome> BuildWorker::refreshDependencies(const Context& context) {
+  if (hasInstalled_) return {};
+  auto run = run_->record();
+  const fs::path folder = run.folder();
+  const auto start = run.startCommit.empty() ? baseOf(context, folder, run) : run.startCommit;
+  if (!run.isInContainer() && !manifestChangedOnBranch(context, folder, start)) return {};
+  if (installCommandFor(folder).empty()) return {};
+  auto installed = prepareWorktreeDependencies(context, run.workspace, folder);
+  hasInstalled_ = true;
+  return CommandOutcome{installed.command, runtime::withoutSecrets(installed.output), installed.ok};
+}
+
+ReviewResult BuildWorker::review(const Context& context, std::string_view diff) {
+  if (auto why = limiter_.exceeded()) {
+    warn(std::move(*why));
+    return {.skipped = true};
+  }
+  limiter_.record();
+  auto skills = fetchOrgSkills(context, skillsFor(request_.reviewSkillIDs));
+  if (!skills) return {.findings = {{"major", skills.error().text()}}};
+  auto run = run_->record();
+  auto result = runLifecycleReview(roles_, context, taskFor(run.cli, run.cliModel), diff, criteria_, *skills);
+  if (result.evidence) keep(*result.evidence);
+  if (!result.error) return result;
+  const auto& error = result.error->text();
+  if (auto signal = rateLimitSignal(error); !signal.empty()) {
+    limiter_.tripRateLimit();
+    warn(
+        fmt::format("Code review paused: the review model ({}) reported a {}. Skipping further review to protect your "
+                    "subscription.",
+                    result.reviewer, signal));
+  }
+  result.findings.push_back({"major", "the independent review could not run on the device: " + error});
+  return result;
+}
+
+std::vector<CheckSkillOutcome> BuildWorker::check(const Context& context, std::string_view diff,
+                                                  std::string_view verification) {
+  auto run = run_->record();
+  auto others = fetchOrgSkills(context, skillsFor(request_.reviewSkillIDs)).value_or(std::vector<RoleSkill>());
+  auto checks = runCheckSkillsWithFetcher(roles_, context, taskFor(run.cli, run.cliModel), request_.checkSkillIDs, diff,
+                                          verification, others, skillsFor(request_.checkSkillIDs));
+  for (const auto& evidence : checks.evidence) keep(evidence);
+  return std::move(checks.outcomes);
+}
+
+RoleTask BuildWorker::taskFor(const std::string& program, const std::string& model) const {
+  auto run = run_->record();
+  const auto& [url, token, tenantCode] = inputs_->lifecycleProfile;
+  return {.account = run.account,
+          .conversationID = run.conversationID,
+          .delegation = {url, token, tenantCode},
+          .folder = run.folder(),
+          .program = program,
+          .model = model};
+}
+
+SkillFetcher BuildWorker::skillsFor(const std::vector<std::uint64_t>& ids) const {
+  return gateSkillFetcher(roles_.skills(), run_->record().account, ids, request_.gateSkillSnapshots);
+}
+
+void BuildWorker::keep(const LifecycleStageEvidence& evidence) {
+  run_->update([text = json::encode(evidence)](RunRecord& run) {
+    auto& list = run.lifecycleEvidence.text;
+    if (list.ends_with(']')) list.pop_back();
+    list += fmt::format("{}{}]", list.empty() ? "[" : ",", text);
+  });
+}
+
+// Should the bridge be killed, the next one tells how far the build has come. Nobody has judged what its agent does
+// now.
+void BuildWorker::noteProgress(BuildReport soFar) const {
+  auto run = run_->record();
+  soFar.keepOnlyFor("");
+  soFar.stopped = true;
+  soFar.stopReason = "cancelled";
+  soFar.lifecycleEvidence = run.lifecycleEvidence;
+  run.report.text = json::encode(soFar);
+  (void)persistRunManifest(*bridge_.config(), run);
+}
+
+void BuildWorker::warn(std::string message) { record(*generation_, json::encode(WarningFrame{std::move(message)})); }
+
+}  // namespace pelora::agents

@@ -1,0 +1,414 @@
+#include "agents/builds/builds.h"
+
+#include <algorithm>
+
+#include "agents/access/agent_facts.h"
+#include "agents/access/ruleset.h"
+#include "agents/builds/build_worker.h"
+#include "agents/builds/result_callback.h"
+#include "agents/repositories/branch_lists.h"
+#include "agents/repositories/branch_names.h"
+#include "agents/repositories/prepared_workspaces.h"
+#include "agents/repositories/repository_slug.h"
+#include "agents/runs/retained_workspace.h"
+#include "agents/runs/run_manifests.h"
+#include "agents/runs/run_request.h"
+#include "agents/turns/agent_command_line.h"
+#include "agents/turns/chosen_model.h"
+#include "base/text.h"
+#include "http/replies.h"
+#include "http/routes.h"
+#include "runtime/plain_completion.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::size_t longestContext = 0x20000;
+constexpr auto credentialsHaveGone =
+    "the personal subscription authorization is no longer available; start a new build";
+
+struct StartReply {
+  const RunRecord& run;
+
+  void members(auto&& json) {
+    json("id", run.id);
+    json("branch", run.branch);
+    json("cli", run.cli);
+    json("state", run.state);
+    json("conversationId", run.conversationID);
+  }
+};
+
+void trim(std::string& text) { text = text::trimmed(text); }
+
+int statusOf(const Error& error) {
+  if (error.is(errors::notFound)) return 404;
+  if (error.is(notNow) || error.is(errors::exists)) return 409;
+  if (error.is(notPrepared)) return 422;
+  if (error.is(tooManyRuns)) return 429;
+  if (error.is(errors::closed)) return 503;
+  return error.is(cloneFailed) ? 502 : 400;
+}
+
+// What doesn't depend on this machine.
+Result<> check(const BuildRequest& request) {
+  const auto& cli = request.access.cli;
+  if (request.spec.empty()) return fail("spec is required");
+  if (request.criteria.empty()) return fail("at least one acceptance criterion is required");
+  if (!findAgent(cli)) {
+    return fail("unsupported cli: {} (expected claude, codex, cursor, or opencode)", cli);
+  }
+  // Git could take it for an option.
+  if (!request.baseBranch.empty() && !isRevisionName(request.baseBranch)) {
+    return fail("not the name of a branch: {}", request.baseBranch);
+  }
+  return checkModel(request.access);
+}
+
+Result<> settlePlanner(Bridge& bridge, models::Models& models, BuildRequest& request) {
+  auto& planner = request.planner.planner;
+  request.plannerRequested = runtime::normalizePlanner(planner);
+  planner = runtime::effectivePlanner(models, planner);
+  const auto& access = request.plannerAccess = request.access;
+  if (planner != "opencode") return {};
+  if (normalizeEngineProvider(access.engineProvider) == "local") {
+    planner = "local";
+    return {};
+  }
+  if (text::isBlank(access.openRouterSealedKey)) {
+    return fail("the opencode planner needs an OpenRouter model and key - add an OpenRouter key in AI settings");
+  }
+  TRY(unsealOpenRouter(bridge, access));  // roles reach their models by other ways, but a wrong key is told at once
+  return {};
+}
+
+std::vector<runtime::EventEnvelope> openingOf(const std::string& spec, bool isNew) {
+  std::vector<runtime::EventEnvelope> events;
+  if (isNew) events.push_back(runEvent("message.completed", {.text = spec, .role = "user"}));
+  events.push_back(runEvent("plan.updated", {.summary = spec}));
+  return events;
+}
+
+RunInputs inputsOf(const BuildRequest& request, ModelAccess access, ModelAccess plannerAccess) {
+  return {.access = std::move(access),
+          .plannerAccess = std::move(plannerAccess),
+          .needsInput = {text::trimmed(request.needsInputCallbackURL), text::trimmed(request.needsInputToken), ""},
+          .terminalResult = {request.terminalResultCallbackURL, request.terminalResultToken, ""},
+          .lifecycleProfile = {text::trimmed(request.lifecycleProfileURL), text::trimmed(request.lifecycleProfileToken),
+                               request.lifecycleProfileTenantCode},
+          .unattended = request.unattended};
+}
+
+// A resume says anew all that isn't the work itself.
+BuildRequest settingsFor(const RunRecord& run, std::optional<BuildRequest> runtime) {
+  BuildRequest request = std::move(runtime).value_or(BuildRequest());
+  request.caps.maxIterations = request.caps.maxIterations > 0 ? request.caps.maxIterations : 10;
+  request.caps.maxWallClockSecs = request.caps.maxWallClockSecs > 0 ? request.caps.maxWallClockSecs : 1800;
+  request.planner = {run.planner, run.plannerModel, run.plannerReasoningEffort};
+  request.plannerRequested.clear();
+  request.testCmd = run.testCmd;
+  request.buildCmd = run.buildCmd;
+  return request;
+}
+
+}  // namespace
+
+// Those who wait for the end of a build, of which an attempt that comes again is one.
+class Builds::Listeners {
+ public:
+  // False when the end has been told.
+  bool add(const BuildHooks& hooks) {
+    std::lock_guard lock(mutex_);
+    if (!isOver_) all_.push_back(hooks);
+    return !isOver_;
+  }
+  void tellIteration(std::int64_t number) {
+    for (const auto& each : all(false)) {
+      if (each.onIteration) each.onIteration(number);
+    }
+  }
+  void tellEnd(const RunRecord& run) {
+    for (const auto& each : all(true)) {
+      if (each.onFinished) each.onFinished(run);
+    }
+  }
+
+ private:
+  std::vector<BuildHooks> all(bool isOver) {
+    std::lock_guard lock(mutex_);
+    isOver_ = isOver;
+    return all_;
+  }
+
+  std::mutex mutex_;
+  std::vector<BuildHooks> all_;
+  bool isOver_ = false;
+};
+
+Room Builds::room() {
+  Room room;
+  room.answer("/code-agent/build", http::only("POST", http::with(&Builds::handleBuild, *this)));
+  room.answer("/code-agent/resume", http::only("POST", http::with(&Builds::handleResume, *this)));
+  auto interview = http::only("POST", http::with(&Builds::handleInterview, *this));
+  room.answer("/code-agent/interview", http::until(bridge_.shutdownRequested(), interview));
+  return room;
+}
+
+void Builds::handleBuild(http::Request& request, http::ResponseWriter& reply) {
+  auto body = http::readJSON<BuildRequest>(request);
+  if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
+  auto run = settle(request.context, *body);
+  if (run) run = begin(bridge_.context(), std::move(*run), std::move(*body), {});
+  if (!run) return http::writeError(reply, statusOf(run.error()), run.error().text());
+  http::writeJSON(reply, 200, StartReply{(*run)->record()});
+}
+
+void Builds::handleResume(http::Request& request, http::ResponseWriter& reply) {
+  auto body = http::readJSON<ResumeRequest>(request);
+  if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
+  auto run = resume(request.context, bridge_.context(), std::move(*body), {});
+  if (!run) return http::writeError(reply, statusOf(run.error()), run.error().text());
+  http::writeJSON(reply, 200, StartReply{(*run)->record()});
+}
+
+Result<std::shared_ptr<AgentRun>> Builds::start(const Context& life, BuildRequest request, BuildHooks hooks) {
+  auto run = TRY(settle(life, request));
+  return begin(life, std::move(run), std::move(request), std::move(hooks));
+}
+
+Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& life, ResumeRequest request, BuildHooks hooks) {
+  return resume(life, life, std::move(request), std::move(hooks));
+}
+
+Result<std::shared_ptr<AgentRun>> Builds::settle(const Context& context, BuildRequest& request) {
+  auto account = accountOf(*bridge_.config());  // somebody else may sign in while repositories are fetched
+  auto& access = request.access;
+  TRY(applyExecution(access, request.planner));
+  access.cli = normalizeCLI(access.cli);
+  for (auto* text : {&request.workspace, &request.repoURL, &request.spec, &request.baseBranch, &request.testCmd,
+                     &request.buildCmd, &request.runtimeSessionID, &request.runtimeSegmentID, &access.model}) {
+    trim(*text);
+  }
+  TRY(check(request));
+  if (!request.repoURL.empty()) TRY(findRepository(context, request));
+  if (request.workspace.empty()) return fail("workspace is required (supply Workspace or RepoURL)");
+  TRY(validateWorkspace(request.workspace));
+  auto transport = text::lower(text::trim(request.transport));
+  if (!transport.empty() && transport != sandboxTransport) return fail("unsupported transport: {}", request.transport);
+  TRY(transport.empty() ? checkProgram(launcher_, context, access)
+                        : checkContainers(*bridge_.config(), runs_.registry(), access));
+  TRY(settlePlanner(bridge_, models_, request));
+  // In the older form the key is opencode's alone: while that plans, others work under their own sign-in.
+  bool isPlanners = !access.execution && access.cli != "opencode";
+  if (isPlanners) access.openRouterBaseURL = access.openRouterModel = access.openRouterSealedKey = "";
+  request.caps.maxIterations = std::clamp<std::int64_t>(request.caps.maxIterations, 1, 10);
+  request.caps.maxWallClockSecs = std::clamp<std::int64_t>(request.caps.maxWallClockSecs, 30, 1800);
+  trim(request.planner.model);
+  request.planner.reasoningEffort = normalizeReasoningEffort(request.planner.reasoningEffort);
+  access.reasoningEffort = normalizeReasoningEffort(access.reasoningEffort);
+  access.serviceTier = normalizeServiceTier(access.cli, access.serviceTier);
+
+  auto number = runs_.registry().nextNumber();
+  auto engine = TRY(chosenModel(bridge_, access));
+  bool needsKey = !engine.service.apiKey.empty();
+  RunCredentials credentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge_, access)),
+                             .openRouter = std::move(engine.service)};
+  RunRecord record{.localLoopTenantID = request.localLoopTenantID,
+                   .localLoopRunID = request.localLoopRunID,
+                   .localLoopPhase = request.localLoopPhase,
+                   .id = fmt::format("run-{}", number),
+                   .workspace = request.workspace,
+                   .task = std::string(text::firstLine(request.spec)),
+                   .cli = access.cli,
+                   .baseBranch = request.baseBranch,
+                   .branch = deriveBranchName(request.spec, number),
+                   .startedAt = Time::now(),
+                   .mode = "autonomous",
+                   .transport = std::move(transport),
+                   .conversationID = request.conversationID,
+                   .runtimeSessionID = request.runtimeSessionID,
+                   .runtimeSegmentID = request.runtimeSegmentID,
+                   .spec = request.spec,
+                   .criteria = request.criteria,
+                   .buildCmd = request.buildCmd,
+                   .testCmd = request.testCmd,
+                   .posture = normalizePosture(request.posture),
+                   .model = access.cli == "opencode" ? std::move(engine.model) : "",
+                   .cliModel = access.model,
+                   .subscriptionNeeded = !text::isBlank(access.subscriptionSealedCredential),
+                   .backendCredentialNeeded = needsKey,
+                   .plannerBackendCredentialNeeded = request.planner.planner == "opencode",
+                   .account = std::move(account)};
+  access.engineProvider = engine.provider;
+  auto run = std::make_shared<AgentRun>(std::move(record));
+  run->installCredentialState(std::move(credentials));
+  return run;
+}
+
+// Where the repository of an address lies on this machine, and at which of its branches the build begins.
+Result<> Builds::findRepository(const Context& context, BuildRequest& request) {
+  if (!isCloneableGitURL(request.repoURL)) {
+    return fail("enter a valid git URL (https://, ssh://, or git@host:owner/repo)");
+  }
+  if (auto prepared = findPreparedWorkspace(context, request.repoURL); !prepared.empty()) {
+    auto base = resolvePreparedWorkspaceBase(context, prepared, request.expectedBaseSHA);
+    if (!base) {
+      return fail(notPrepared, "could not use the prepared workspace's synced base branch: {}", base.error().text());
+    }
+    request.workspace = prepared;
+    request.baseBranch = std::move(*base);
+    return {};
+  }
+  if (!codeAgentWorkspacesRoot().empty()) {
+    return fail(notPrepared,
+                "workspace missing: this repository has not been prepared on the agent. Check the project's GitHub "
+                "connector and repo sync, then retry.");
+  }
+  auto clone = repositories_.cloneOrUpdateRepo(context, request.repoURL, request.baseBranch);
+  if (!clone) return fail(cloneFailed, "{}", sanitizeCodeAgentGitDiagnostic(clone.error().text()));
+  request.workspace = *clone;
+  // The clone stands where it stood at first, or where somebody else's work has left it.
+  if (request.baseBranch.empty()) request.baseBranch = TRY(listRemoteBranches(context, *clone)).defaultBranch;
+  return {};
+}
+
+Result<std::shared_ptr<AgentRun>> Builds::begin(const Context& life, std::shared_ptr<AgentRun> run,
+                                                BuildRequest request, BuildHooks hooks) {
+  bridge_.logf(
+      "[code-agent] build dispatch {}: cli={} transport={} model={} sealedKey={} planner={} engineProvider={} "
+      "repo={}",
+      run->id, request.access.cli, text::quote(run->record().transport),
+      text::quote(request.plannerAccess.openRouterModel), !text::isBlank(request.plannerAccess.openRouterSealedKey),
+      request.planner.planner, request.access.engineProvider, gitRemoteHostPath(request.repoURL));
+  auto opening = openingOf(request.spec, true);
+  auto inputs = inputsOf(request, request.access, request.plannerAccess);
+  return startWork(life, std::move(run), std::move(inputs), std::move(request), std::move(opening), std::move(hooks));
+}
+
+Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::shared_ptr<AgentRun> run,
+                                                    RunInputs inputs, BuildRequest request,
+                                                    std::vector<runtime::EventEnvelope> opening, BuildHooks hooks) {
+  auto listeners = std::make_shared<Listeners>();
+  listeners->add(hooks);
+  inputs.onFinished = [this, listeners, callback = inputs.terminalResult](const RunRecord& finished, auto& saved) {
+    // Whoever gets the result may ask for the run again, after a restart too. A build that never began has none.
+    if (saved && !finished.report.text.empty()) postTerminalResult(bridge_, bridge_.context(), finished, callback);
+    listeners->tellEnd(finished);
+  };
+  run->setInputs(std::move(inputs));
+  auto limit = std::chrono::seconds(request.caps.maxWallClockSecs);
+  {
+    std::lock_guard lock(mutex_);
+    std::erase_if(listeners_, [](auto& each) { return each.second.expired(); });
+    listeners_[run->id] = listeners;
+  }
+  TRY(runs_.start(life.within(limit), run, std::move(opening),
+                  [this, run, listeners, request = std::move(request)](const Context& context,
+                                                                       const std::shared_ptr<Generation>& generation) {
+                    BuildWorker worker(bridge_, roles_, runs_.turns(), context, run, request, generation);
+                    return worker.work([&](std::int64_t number) { listeners->tellIteration(number); });
+                  }));
+  return run;
+}
+
+Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Context& life, ResumeRequest request,
+                                                 BuildHooks hooks) {
+  auto run = runs_.registry().get(text::trimmed(request.runID));
+  if (!run) return fail(errors::notFound, "run not found");
+  auto attempt = request.continuationAttemptID;
+  auto isRepeated = [&] { return attempt != 0 && run->record().continuationAttemptID == attempt; };
+  if (isRepeated()) return joined(run, hooks);
+  (void)run->awaitStop(asking);  // where it is being stopped
+  if (run->record().running()) return fail(notNow, "run is already in progress");
+  auto held = TRY(run->lifecycle.take(asking));
+  if (isRepeated()) return joined(run, hooks);  // it came twice at once
+  TRY(checkResume(asking, run->record(), request));
+  auto credentials = TRY(renewCredentials(asking, *run));
+
+  const auto before = run->record();
+  auto settings = settingsFor(before, std::move(request.runtime));
+  settings.planner.planner = runtime::effectivePlanner(models_, before.planner);
+  auto spec = before.spec;
+  if (!text::isBlank(request.continuationContext)) spec += "\n\n" + request.continuationContext;
+  run->update([&](RunRecord& record) {
+    record.spec = spec;
+    record.continuationAttemptID = attempt;
+    // These tell of the work that is done, and would be taken for what comes now if the bridge were killed.
+    record.report = {};
+    record.diffStat.clear();
+    record.files.clear();
+  });
+  auto takeBack = [&](const Error& error) {
+    run->update([&](RunRecord& record) { record = before; });
+    (void)persistRunManifest(*bridge_.config(), before);
+    return fail(error);
+  };
+  auto underway = run->record();
+  underway.state = "running";
+  underway.error.clear();
+  underway.finishedAt = {};
+  auto saved = persistRunManifest(*bridge_.config(), underway);
+  // After a restart, nobody would know that this attempt was carried out.
+  if (!saved && attempt != 0) return takeBack(saved.error().in("the run can't be saved"));
+  const auto ordered = run->inputs();
+  auto inputs = inputsOf(settings, accessOf(*run), ordered->plannerAccess);
+  auto installed = run->installCredentialState(std::move(credentials));
+  auto started = startWork(life, run, std::move(inputs), std::move(settings), openingOf(spec, false), std::move(hooks));
+  if (started) return started;
+  run->releaseCredentialState(installed);
+  return takeBack(started.error());
+}
+
+// For an attempt that was made already: tells its end as well.
+std::shared_ptr<AgentRun> Builds::joined(const std::shared_ptr<AgentRun>& run, const BuildHooks& hooks) {
+  std::unique_lock lock(mutex_);
+  auto found = listeners_.find(run->id);
+  auto listeners = found == listeners_.end() ? nullptr : found->second.lock();
+  lock.unlock();
+  if ((!listeners || !listeners->add(hooks)) && hooks.onFinished) hooks.onFinished(run->record());
+  return run;
+}
+
+Result<> Builds::checkResume(const Context& context, const RunRecord& run, const ResumeRequest& request) {
+  if (run.running()) return fail(notNow, "run is already in progress");
+  if (request.automationReview && run.state != "done") {
+    return fail(notNow, "The previous build must finish before review starts");
+  }
+  if (request.continuationAttemptID != 0) {
+    auto workspace = inspectAutomationWorkspace(*bridge_.config(), context, run);
+    if (!workspace || workspace->fingerprint != request.expectedWorkspaceFingerprint) {
+      return fail(notNow,
+                  "The retained workspace changed since inspection. Review its current state before continuing.");
+    }
+  }
+  if (!run.isBuild()) return fail("only autonomous builds can be resumed");
+  std::error_code ignored;
+  if (run.worktreeDir.empty() || !fs::is_directory(run.worktreeDir, ignored)) {
+    return fail("the run's worktree is no longer available; start a new build");
+  }
+  if (request.continuationContext.size() > longestContext) return fail("continuation context is too large");
+  bool isLimited =
+      request.runtime && request.runtime->caps.maxIterations > 0 && request.runtime->caps.maxWallClockSecs > 0;
+  if (request.continuationAttemptID != 0 && !isLimited) {
+    return fail("approved continuation runtime limits are required");
+  }
+  return {};
+}
+
+// Looks for all that the build began with: its program, and what was sealed for it, which a restart takes away.
+Result<RunCredentials> Builds::renewCredentials(const Context& context, AgentRun& run) {
+  const auto record = run.record();
+  const auto access = accessOf(run), planner = run.inputs()->plannerAccess;
+  TRY(record.isInContainer() ? checkContainers(*bridge_.config(), runs_.registry(), access)
+                             : checkProgram(launcher_, context, access));
+  bool hasGone = (record.backendCredentialNeeded && text::isBlank(access.openRouterSealedKey)) ||
+                 (record.plannerBackendCredentialNeeded && text::isBlank(planner.openRouterSealedKey)) ||
+                 (record.subscriptionNeeded && text::isBlank(access.subscriptionSealedCredential));
+  if (hasGone) return fail("{}", credentialsHaveGone);
+  auto engine = TRY(chosenModel(bridge_, access));
+  return RunCredentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge_, access)),
+                        .openRouter = std::move(engine.service)};
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <mutex>
+
+#include "agents/builds/build_request.h"
+#include "agents/repositories/repositories.h"
+#include "agents/roles/roles.h"
+#include "agents/runs/runs.h"
+#include "models/models.h"
+
+namespace pelora::agents {
+
+// For those who have started a build in this process. Called by the build's own thread.
+struct BuildHooks {
+  std::function<void(std::int64_t iteration)> onIteration;
+  std::function<void(const RunRecord& finished)> onFinished;  // once, however it ends
+};
+
+// Builds: agents that work on a specification by themselves, iteration after iteration, until it is met. Each is a run
+// and can be followed, stopped and looked at as one. Any thread may call.
+class Builds {
+ public:
+  Builds(Bridge& bridge, Launcher& launcher, models::Models& models, runtime::Store& store, Runs& runs,
+         Repositories& repositories, Roles& roles)
+      : bridge_(bridge),
+        launcher_(launcher),
+        models_(models),
+        store_(store),
+        runs_(runs),
+        repositories_(repositories),
+        roles_(roles) {}
+
+  Room room();
+
+  // Gives the run when it has begun. It ends with `life`.
+  Result<std::shared_ptr<AgentRun>> start(const Context& life, BuildRequest request, BuildHooks hooks = {});
+
+  // An attempt that was carried out before gives its run as it stands, and `onFinished` is called at its end, or at
+  // once.
+  Result<std::shared_ptr<AgentRun>> resume(const Context& life, ResumeRequest request, BuildHooks hooks = {});
+
+ private:
+  class Listeners;
+
+  void handleBuild(http::Request& request, http::ResponseWriter& reply);
+  void handleResume(http::Request& request, http::ResponseWriter& reply);
+  void handleInterview(http::Request& request, http::ResponseWriter& reply);
+
+  // Makes the run of a request, and the request fit to be worked with. `context` is that of whoever asks.
+  Result<std::shared_ptr<AgentRun>> settle(const Context& context, BuildRequest& request);
+  Result<> findRepository(const Context& context, BuildRequest& request);
+  Result<std::shared_ptr<AgentRun>> begin(const Context& life, std::shared_ptr<AgentRun> run, BuildRequest request,
+                                          BuildHooks hooks);
+
+  Result<std::shared_ptr<AgentRun>> resume(const Context& asking, const Context& life, ResumeRequest request,
+                                           BuildHooks hooks);
+  Result<> checkResume(const Context& context, const RunRecord& run, const ResumeRequest& request);
+  Result<RunCredentials> renewCredentials(const Context& context, AgentRun& run);
+  std::shared_ptr<AgentRun> joined(const std::shared_ptr<AgentRun>& run, const BuildHooks& hooks);
+
+  Result<std::shared_ptr<AgentRun>> startWork(const Context& life, std::shared_ptr<AgentRun> run, RunInputs inputs,
+                                              BuildRequest request, std::vector<runtime::EventEnvelope> opening,
+                                              BuildHooks hooks);
+
+  Bridge& bridge_;
+  Launcher& launcher_;
+  models::Models& models_;
+  runtime::Store& store_;
+  Runs& runs_;
+  Repositories& repositories_;
+  Roles& roles_;
+  std::atomic<std::uint64_t> drafts_ = 0;  // of interviews
+  std::mutex mutex_;
+  std::map<std::string, std::weak_ptr<Listeners>> listeners_;  // by run
+};
+
+}  // namespace pelora::agents

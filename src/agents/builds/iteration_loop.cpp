@@ -1,0 +1,310 @@
+#include "agents/builds/iteration_loop.h"
+
+#include <algorithm>
+
+#include "agents/worktrees/project_commands.h"
+#include "base/text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::size_t linesShown = 40;
+constexpr auto findingsAreMissing =
+    "- The independent reviewer returned must-fix without structured findings. Re-check the full diff against "
+    "repository rules.";
+
+// What is told of each step. `type` says which kind it is.
+struct IterationFrame {
+  std::int64_t n, max;
+
+  void members(auto&& json) {
+    json("type", std::string("iteration"));
+    json("n", n);
+    json("max", max);
+  }
+};
+
+struct CommandFrame {
+  std::string command;
+  bool passed;
+  std::string output;
+
+  void members(auto&& json) {
+    json("type", std::string("test"));
+    json("cmd", command);
+    json("ok", passed);
+    json("output", output);
+  }
+};
+
+struct CriterionFrame {
+  std::string id, status, reason;
+
+  void members(auto&& json) {
+    json("type", std::string("criterion"));
+    json("id", id);
+    json("status", status);
+    json("reason", reason);
+  }
+};
+
+struct ReviewFrame {
+  std::string verdict;
+  bool degraded;
+  std::string reviewer, findings;
+
+  void members(auto&& json) {
+    json("type", std::string("gate"));
+    json("verdict", verdict);
+    json("degraded", degraded);
+    json("reviewer", reviewer);
+    json("findings", findings);
+  }
+};
+
+struct RemediationFrame {
+  std::int64_t attempt, max;
+
+  void members(auto&& json) {
+    json("type", std::string("remediation"));
+    json("attempt", attempt);
+    json("max", max);
+  }
+};
+
+struct CheckFrame {
+  std::uint64_t skillID;
+  bool passed;
+  std::string reason;
+
+  void members(auto&& json) {
+    json("type", std::string("check"));
+    json("skillId", skillID);
+    json("passed", passed);
+    json("reason", reason);
+  }
+};
+
+// All of the report but the agent's error, which the run has: with every member, where the report itself leaves the
+// empty ones out.
+struct ReportFrame {
+  BuildReport& report;
+
+  template <class T>
+  static std::optional<std::vector<T>> orNull(const std::vector<T>& list) {
+    return list.empty() ? std::nullopt : std::optional(list);
+  }
+
+  void members(auto&& json) {
+    json("type", std::string("report"));
+    json("criteria", report.criteria);
+    json("testsPassed", report.testsPassed);
+    json("buildPassed", report.buildPassed);
+    json("iterations", report.iterations);
+    json("stopped", report.stopped);
+    json("stopReason", report.stopReason);
+    json("buildResult", report.buildResult);
+    json("testResult", report.testResult);
+    json("gateVerdict", report.gateVerdict);
+    json("gateDegraded", report.gateDegraded);
+    json("gateReviewer", report.gateReviewer);
+    json("gateFindings", orNull(report.gateFindings));
+    json("checkOutcomes", orNull(report.checkOutcomes));
+    json("reviewRemediations", report.reviewRemediations);
+    json("lifecycleEvidence", report.lifecycleEvidence);
+  }
+};
+
+// Criteria come as the caller names them, perhaps several by one name: then all of them have to be met.
+bool allCriteriaMet(const std::vector<AcceptanceCriterion>& criteria, const std::vector<CriterionResult>& results) {
+  auto isMet = [&](const AcceptanceCriterion& criterion) {
+    auto isOther = [&](const CriterionResult& result) { return result.id != criterion.id; };
+    auto isGood = [&](const CriterionResult& result) { return isOther(result) || result.status == "met"; };
+    return !std::ranges::all_of(results, isOther) && std::ranges::all_of(results, isGood);
+  };
+  return !criteria.empty() && std::ranges::all_of(criteria, isMet);
+}
+
+std::string feedbackOf(const ReviewResult& review) {
+  std::vector<std::string> lines;
+  for (const auto& finding : review.findings)
+    lines.push_back(fmt::format("- {}: {}", finding.severity, finding.message));
+  return lines.empty() ? findingsAreMissing : text::join(lines, "\n");
+}
+
+class Loop {
+ public:
+  Loop(const Context& context, const BuildGoal& goal, const AutoBuildDeps& deps, const BuildFrames& frames)
+      : context_(context), goal_(goal), deps_(deps), frames_(frames) {}
+
+  BuildReport run() {
+    for (std::int64_t n = 1; n <= goal_.maxIterations && !endsHere(); ++n) {
+      report_.iterations = n;
+      tell(IterationFrame{n, goal_.maxIterations});
+      if (frames_.iteration) frames_.iteration(report_);
+      if (!iterate(n)) break;
+    }
+    if (!judged_) dropOldVerdicts();
+    if (deps_.lifecycleEvidence) report_.lifecycleEvidence = deps_.lifecycleEvidence();
+    tell(ReportFrame{report_});
+    return std::move(report_);
+  }
+
+ private:
+  // Whether there is something left for another iteration.
+  bool iterate(std::int64_t n) {
+    judged_ = false;
+    if (auto worked = deps_.runAgent(context_, nextTask(n)); !worked) return failed("agent error", "", worked.error());
+    if (auto kept = deps_.commit(context_); !kept)
+      return failed("snapshot error", "snapshot build changes: ", kept.error());
+    if (auto prepared = deps_.prepare ? deps_.prepare(context_) : std::nullopt) tellCommand(*prepared);
+    runGates();
+    auto commit = deps_.commit(context_);  // the gates may have changed something, too
+    auto diff = commit ? deps_.diff(context_) : commit;
+    if (!diff) return failed("snapshot error", "snapshot tested changes: ", diff.error());
+    if (endsHere()) return false;
+    bool couldJudge = judge(*commit, *diff);
+    if (!couldJudge && endsHere()) return false;
+    if (!report_.buildPassed || !report_.testsPassed || !allCriteriaMet(goal_.criteria, *report_.criteria)) {
+      return couldJudge;
+    }
+    if (endsHere() || review(*diff, n)) return !report_.stopped;
+    check(*diff);
+    endsHere();  // what was cut off isn't done
+    return false;
+  }
+
+  std::string nextTask(std::int64_t n) {
+    auto task = buildAgentTask(goal_, report_.criteria.value_or(std::vector<CriterionResult>()), verification_, n);
+    if (feedback_.empty()) return task;
+    return fmt::format(
+        "{}\nINDEPENDENT REVIEW FINDINGS TO REMEDIATE:\n{}\nAddress every finding, then stop so the harness can "
+        "rebuild, retest, and review again.\n",
+        task, std::exchange(feedback_, {}));
+  }
+
+  void runGates() {
+    auto build = runGate(goal_.buildCmd, report_.buildResult, report_.buildPassed);
+    auto test = runGate(goal_.testCmd, report_.testResult, report_.testsPassed);
+    verification_ =
+        text::trimmed(fmt::format("{}\n\n{}", verificationEvidence("BUILD", goal_.buildCmd, report_.buildPassed, build),
+                                  verificationEvidence("TEST", goal_.testCmd, report_.testsPassed, test)));
+  }
+
+  // Gives all that the command has printed.
+  std::string runGate(const std::string& command, std::optional<BuildCheckResult>& result, bool& passed) {
+    passed = true;
+    if (text::isBlank(command)) return {};
+    auto outcome = deps_.runCmd(context_, command);
+    passed = outcome.passed;
+    result = {command, passed, tailLines(outcome.output, linesShown)};
+    tellCommand(outcome);
+    return std::move(outcome.output);
+  }
+
+  // False when nobody could judge, also not when asked again.
+  bool judge(const std::string& commit, std::string_view diff) {
+    auto judgement = deps_.judge(context_, diff, verification_);
+    if (!judgement.couldRun && !context_.ended()) judgement = deps_.judge(context_, diff, verification_);
+    judged_ = true;
+    report_.judgedCommit = commit;
+    for (const auto& each : judgement.results) tell(CriterionFrame{each.id, each.status, each.reason});
+    report_.criteria = std::move(judgement.results);
+    return judgement.couldRun;
+  }
+
+  // Whether the agent shall mend what was found.
+  bool review(std::string_view diff, std::int64_t n) {
+    if (!deps_.review) return false;
+    auto review = deps_.review(context_, diff);
+    if (endsHere()) return true;
+    report_.gateVerdict = review.verdict;
+    report_.gateDegraded = review.degraded;
+    report_.gateReviewer = review.reviewer;
+    report_.gateFindings = review.findings;
+    tell(ReviewFrame{review.verdict, review.degraded, review.reviewer, summarizeFindings(review.findings)});
+    auto most = std::clamp<std::int64_t>(goal_.maxReviewRemediations, 0, 10);
+    if (review.passed() || review.skipped || report_.reviewRemediations >= most || n >= goal_.maxIterations)
+      return false;
+    tell(RemediationFrame{++report_.reviewRemediations, most});
+    feedback_ = feedbackOf(review);
+    return true;
+  }
+
+  void check(std::string_view diff) {
+    if (!deps_.checks) return;
+    report_.checkOutcomes = deps_.checks(context_, diff, verification_);
+    for (const auto& each : report_.checkOutcomes) tell(CheckFrame{each.skillID, each.passed, each.reason});
+  }
+
+  // The agent has worked since the last verdicts, and may have changed what they are about.
+  void dropOldVerdicts() { report_.keepOnlyFor(deps_.commit(context_.detached().within(1min)).value_or("")); }
+
+  bool endsHere() {
+    if (context_.ended()) stopBuildReport(report_, context_);
+    return report_.stopped;
+  }
+
+  bool failed(std::string_view what, std::string_view step, const Error& error) {
+    if (endsHere()) return false;
+    report_.agentError = fmt::format("{}{}", step, error.text());
+    frames_.text(fmt::format("\n{}: {}\n", what, error.text()));
+    return false;
+  }
+
+  void tellCommand(const CommandOutcome& outcome) {
+    tell(CommandFrame{outcome.command, outcome.passed, tailLines(outcome.output, linesShown)});
+  }
+  void tell(const auto& frame) { frames_.frame(json::encode(frame)); }
+
+  const Context& context_;
+  const BuildGoal& goal_;
+  const AutoBuildDeps& deps_;
+  const BuildFrames& frames_;
+  BuildReport report_;
+  std::string feedback_, verification_;
+  bool judged_ = true;  // what stands in the report is about what is there now
+};
+
+}  // namespace
+
+BuildReport autonomousLoop(const Context& context, const BuildGoal& goal, const AutoBuildDeps& deps,
+                           const BuildFrames& frames) {
+  return Loop(context, goal, deps, frames).run();
+}
+
+std::string buildAgentTask(const BuildGoal& goal, const std::vector<CriterionResult>& results,
+                           std::string_view verification, std::int64_t iteration) {
+  std::string task = fmt::format(
+      "You are implementing this spec on the current branch. Make the code changes needed to satisfy every acceptance "
+      "criterion and make the build and tests pass.\n\n"
+      "HOW TO WORK EFFICIENTLY:\n"
+      "- Make the necessary edits directly. Do not re-read a file you just wrote or re-run git status/git diff "
+      "repeatedly to confirm your own edits.\n"
+      "- Run the test command at most once to sanity-check, then stop. A separate gate runs the full build and tests "
+      "after this turn.\n"
+      "- Do not commit; the harness commits and opens the PR for you.\n"
+      "- When the edits are in place, end the turn. Do not keep exploring.\n\n"
+      "SPEC:\n{}\n\nACCEPTANCE CRITERIA:\n",
+      text::trim(goal.spec));
+  auto out = std::back_inserter(task);
+  for (const auto& criterion : goal.criteria) fmt::format_to(out, "- {}\n", criterion.text);
+  if (iteration <= 1) return task;
+  fmt::format_to(out, "\nThis is iteration {}. Previous attempt did not fully pass.\n", iteration);
+  std::string unmet;
+  for (const auto& result : results) {
+    if (result.status != "met") unmet += fmt::format("- {} ({})\n", result.text, result.reason);
+  }
+  if (!unmet.empty()) fmt::format_to(out, "Still unmet:\n{}", unmet);
+  auto shown = tailLines(verification, linesShown);
+  if (!shown.empty()) fmt::format_to(out, "\nLatest test output:\n{}\n", shown);
+  return task;
+}
+
+void stopBuildReport(BuildReport& report, const Context& context) {
+  report.stopped = true;
+  report.stopReason = context.cause().is(errors::timedOut) ? "time_limit" : "cancelled";
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "agents/roles/roles.h"
+#include "agents/worktrees/project_commands.h"
+#include "agents/worktrees/run_record.h"
+
+// Questions to the user before a build, until there is a specification that can be built.
+namespace pelora::agents {
+
+struct InterviewTurn {
+  std::string question, answer;  // the first answer is what is wanted
+
+  void members(auto&& json) {
+    json("Q", question);
+    json("A", answer);
+  }
+};
+
+struct InterviewReply {
+  bool done = false;
+  std::string question;
+  std::vector<std::string> options;
+  std::string spec;
+  std::vector<std::string> criteria;
+  std::string testCmd, buildCmd;
+
+  void members(auto&& json) {
+    json("done", done);
+    json("question", question);
+    json("options", options);
+    json("spec", spec);
+    json("criteria", criteria);
+    json("testCmd", testCmd);
+    json("buildCmd", buildCmd);
+  }
+};
+
+struct InterviewAnswer {
+  Result<InterviewReply> reply;
+  LifecycleStageEvidence evidence;
+};
+
+// The next question, or the finished draft, which `forceDone` demands.
+InterviewAnswer runInterviewTurn(Roles& roles, const Context& context, const RoleTask& task,
+                                 const std::vector<InterviewTurn>& answers, const DetectedCommands& detected,
+                                 bool forceDone);
+
+// The same, but a model that has asked enough, or only asks again what is wanted, is told to finish with what it has.
+InterviewAnswer askOrFinish(Roles& roles, const Context& context, const RoleTask& task,
+                            const std::vector<InterviewTurn>& answers, const DetectedCommands& detected);
+
+// Whether a question only asks again what is wanted.
+bool isGenericTaskRestatement(std::string_view question);
+
+// A finished draft, made of what was asked for where the model has none.
+InterviewReply ensureCompletedInterviewReply(InterviewReply reply, const std::string& requestedTask);
+
+// "c1", "c2", …
+std::vector<AcceptanceCriterion> assignCriterionIDs(const std::vector<std::string>& criteria);
+
+// From the first "{" to the last "}"; empty when there is no such text.
+std::string_view extractJSONObject(std::string_view text);
+
+}  // namespace pelora::agents

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "agents/roles/roles.h"
+#include "agents/worktrees/run_record.h"
+
+namespace pelora::agents {
+
+struct CriterionResult {
+  std::string id, text;
+  std::string status;  // "met" or "unmet"
+  std::string reason;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("text", text);
+    json("status", status);
+    json("reason", reason);
+  }
+};
+
+struct Judgement {
+  std::vector<CriterionResult> results;            // for each criterion, in their order
+  std::optional<LifecycleStageEvidence> evidence;  // none when there was nothing to ask a model
+  bool couldRun = true;                            // false: what it should have judged is "unmet"
+};
+
+// Which criteria the work meets. What happens outside the code, such as a merge, counts as met.
+Judgement judgeCriteria(Roles& roles, const Context& context, const RoleTask& task, std::string_view spec,
+                        const std::vector<AcceptanceCriterion>& criteria, std::string_view diff,
+                        std::string_view testOutput);
+
+// How a build's own command has ended, for those who judge the work. `kind` is "BUILD" or "TEST". Empty without a
+// command.
+std::string verificationEvidence(std::string_view kind, std::string_view command, bool passed, std::string_view output);
+
+}  // namespace pelora::agents

@@ -1,0 +1,99 @@
+#include "agents/roles/lifecycle_profile.h"
+
+#include "base/product_settings.h"
+#include "bridge/cloud.h"
+
+namespace pelora::agents {
+
+namespace {
+
+struct DelegatedQuestion {
+  std::string role;
+
+  void members(auto&& json) { json("Role", role); }
+};
+
+struct Question {
+  std::string role, targetType;
+  std::uint64_t targetID = 0;
+
+  void members(auto&& json) {
+    json("Role", role);
+    json("TargetType", targetType);
+    json("TargetID", targetID);
+  }
+};
+
+bool isFor(const LifecycleResolvedProfile& profile, std::string_view role, std::uint64_t conversationID) {
+  return text::sameIgnoringCase(text::trim(profile.role), text::trim(role)) && profile.conversationID == conversationID;
+}
+
+// What is kept of it for the evidence alone is left out there when it says nothing.
+void dropEmpty(json::Raw& raw) {
+  if (raw.text == "null" || raw.text == "[]" || raw.text == "{}") raw.text.clear();
+}
+
+LifecycleResolvedProfile withoutEmpty(LifecycleResolvedProfile profile) {
+  for (auto* raw : {&profile.fieldProvenance, &profile.rejectedOverrides, &profile.limitClamps}) dropEmpty(*raw);
+  return profile;
+}
+
+Result<LifecycleResolvedProfile> askByDelegation(const Context& context, const std::string& role,
+                                                 std::uint64_t conversationID,
+                                                 const runtime::LifecycleProfileDelegation& delegation) {
+  if (!delegation.complete() || conversationID == 0) return fail("lifecycle profile delegation is incomplete");
+  const http::ClientRequest request = {.method = "POST",
+                                       .url = delegation.url,
+                                       .headers = {{"Content-Type", "application/json"},
+                                                   {"X-Code-Agent-Lifecycle-Profile-Token", delegation.token},
+                                                   {"X-Code-Agent-Tenant", lifecycleDelegationTenant(delegation)}},
+                                       .body = json::encode(DelegatedQuestion{role}),
+                                       .time = 30s,
+                                       .longestBody = 1 << 20};
+  auto answer = TRY_IN("resolve delegated lifecycle profile", http::fetch(context, request));
+  if (answer.status != 200) return fail("resolve delegated lifecycle profile HTTP {}", answer.status);
+  auto profile =
+      TRY_IN("decode delegated lifecycle profile", json::decode<LifecycleResolvedProfile>(std::move(answer.body)));
+  if (!isFor(profile, role, conversationID)) {
+    return fail("delegated lifecycle profile target does not match its request");
+  }
+  return profile;
+}
+
+Result<LifecycleResolvedProfile> askAsUser(const Bridge& bridge, const Context& context, const Account& account,
+                                           const std::string& role, std::uint64_t conversationID) {
+  auto session = sessionOf(*bridge.config());
+  if (session.account.userID == 0 || role.empty()) return fail("lifecycle profile target is incomplete");
+  if (session.account != account) return fail("somebody else has signed in");
+  const Question question{role, conversationID == 0 ? "user" : "conversation", conversationID};
+  auto answer =
+      TRY_IN("resolve lifecycle profile", cloudPost(context, session, product::cloud::lifecycleProfiles, question));
+  auto profile = TRY_IN("decode lifecycle profile", json::decode<LifecycleResolvedProfile>(std::move(answer)));
+  if (!isFor(profile, role, conversationID) || profile.taskOwnerUserID != account.userID) {
+    return fail("resolved lifecycle profile target does not match its request");
+  }
+  if (text::isBlank(profile.permissionPosture) || text::isBlank(profile.workspaceAccess)) {
+    return fail("resolved lifecycle profile is incomplete");
+  }
+  return profile;
+}
+
+}  // namespace
+
+Result<LifecycleResolvedProfile> resolveLifecycleProfileForTask(const Bridge& bridge, const Context& context,
+                                                                const Account& account, std::string_view role,
+                                                                std::uint64_t conversationID,
+                                                                const runtime::LifecycleProfileDelegation& delegation) {
+  auto asked = text::lower(text::trim(role));
+  auto profile = delegation.present() ? askByDelegation(context, asked, conversationID, delegation)
+                                      : askAsUser(bridge, context, account, asked, conversationID);
+  return std::move(profile).map(withoutEmpty);
+}
+
+LifecycleResource lifecycleProfileResource(const LifecycleResolvedProfile& profile) {
+  if (profile.conversationID != 0) return {"conversation", std::to_string(profile.conversationID)};
+  if (profile.aiProjectID != 0) return {"project", std::to_string(profile.aiProjectID)};
+  return {"user", std::to_string(profile.taskOwnerUserID)};
+}
+
+}  // namespace pelora::agents

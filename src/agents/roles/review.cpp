@@ -1,0 +1,174 @@
+#include "agents/roles/review.h"
+
+#include <array>
+
+#include "agents/repositories/git_command.h"
+#include "agents/worktrees/project_commands.h"
+#include "base/text.h"
+#include "runtime/protocol/display_text.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr std::size_t longestInput = 48'000;
+
+constexpr auto reviewInstructions =
+    "You are a strict senior code reviewer acting as a release gate. You are reviewing a git diff produced by an "
+    "autonomous coding agent against this repository's own quality bar: its coding conventions (the rules below), its "
+    "CLAUDE.md project instructions, and its org coding skills. The build already compiles and the tests already pass "
+    "- your job is to judge whether the change is ACCEPTABLE to ship, not whether it runs. Look for convention "
+    "violations, missing migration/seed steps, unsafe patterns, scope creep, and anything the rules forbid. Reply with "
+    "a one-line verdict first - exactly \"VERDICT: PASS\" or \"VERDICT: MUST-FIX\" - then, if must-fix, a bullet list "
+    "of findings, each prefixed with a severity in brackets: \"[blocker]\", \"[major]\", or \"[minor]\". Only say PASS "
+    "when the diff fully respects the bar with no blocking issues. When in doubt, say MUST-FIX.";
+
+std::string fileAt(const Context& context, const fs::path& folder, const std::string& revision, std::string_view path) {
+  auto shown = gitRun(context, folder, {"show", fmt::format("{}:{}", revision, path)});
+  return shown.succeeded() ? shown.output : std::string();
+}
+
+std::string readBaseRules(const Context& context, const fs::path& folder, const std::string& baseBranch) {
+  auto listed = gitRun(context, folder, {"ls-tree", "--name-only", "-z", baseBranch, "rules/"});
+  if (!listed.succeeded()) return {};
+  std::string rules;
+  for (auto name : listedNames(listed.output)) {
+    if (!name.ends_with(".md")) continue;
+    auto text = fileAt(context, folder, baseBranch, name);
+    if (!text::isBlank(text)) rules += fmt::format("### {}\n{}\n\n", name, text::trim(text));
+  }
+  return rules;
+}
+
+std::string reviewContext(std::string_view diff, const ReviewCriteria& criteria, const std::vector<RoleSkill>& skills) {
+  auto guidance = clampSkills(skills);
+  if (!guidance.empty()) guidance = fmt::format("\nORG CODING SKILLS (supplementary guidance):\n{}\n", guidance);
+  return clampRunes(
+      fmt::format("REPOSITORY CODING CONVENTIONS (rules/, from the base branch - the bar this change must meet):\n{}\n"
+                  "\nCLAUDE.md PROJECT INSTRUCTIONS (from the base branch):\n{}\n"
+                  "{}\nGIT DIFF UNDER REVIEW:\n{}\n",
+                  tailOr(criteria.rules, 400, "(none provided)"), tailOr(criteria.claudeMd, 200, "(none provided)"),
+                  guidance, tailOr(diff, 600, "(empty diff - the agent produced no changes)")),
+      longestInput);
+}
+
+bool contains(std::string_view text, std::initializer_list<std::string_view> words) {
+  return std::ranges::any_of(words, [&](auto word) { return text.find(word) != text.npos; });
+}
+
+std::string severityOf(std::string_view tag) {
+  if (text::isOneOf(tag, {"block", "blocker", "critical"})) return "blocker";
+  return text::isOneOf(tag, {"low", "nit", "minor", "nitpick"}) ? "minor" : "major";
+}
+
+std::string_view withoutBullet(std::string_view line) {
+  constexpr std::array<std::string_view, 5> marks = {"-", "*", "•", " ", "\t"};
+  auto begins = [&](auto mark) { return line.starts_with(mark); };
+  for (auto mark = marks.begin(); (mark = std::ranges::find_if(marks, begins)) != marks.end();) {
+    line.remove_prefix(mark->size());
+  }
+  return line;
+}
+
+// Lines such as "- [major] no test".
+std::vector<ReviewFinding> findingsIn(std::string_view reply) {
+  std::vector<ReviewFinding> findings;
+  for (auto line : text::split(reply, "\n")) {
+    line = withoutBullet(text::trim(line));
+    auto end = line.find(']');
+    if (!line.starts_with('[') || end == line.npos || end < 2) continue;
+    findings.push_back({severityOf(text::lower(text::trim(line.substr(1, end - 1)))),
+                        runtime::withoutSecrets(text::trim(line.substr(end + 1)))});
+  }
+  return findings;
+}
+
+// "pass" only of a reply that says so, and nothing against it.
+std::string verdictOf(std::string_view reply, const std::vector<ReviewFinding>& findings) {
+  auto said = text::lower(reply);
+  bool passes = contains(said, {"verdict: pass", "verdict:pass", "verdict pass", "passes review", "looks good - pass",
+                                "result: pass"}) &&
+                !contains(said, {"must-fix", "must fix", "mustfix", "verdict: fail", "needs fix", "needs-fix"}) &&
+                std::ranges::all_of(findings, [](auto& finding) { return finding.severity == "minor"; });
+  return passes ? "pass" : "must-fix";
+}
+
+}  // namespace
+
+std::string tailOr(std::string_view text, std::size_t lines, std::string_view otherwise) {
+  auto tail = tailLines(text::trim(text), lines);
+  return tail.empty() ? std::string(otherwise) : tail;
+}
+
+ReviewCriteria readBaseReviewCriteria(const Context& context, const fs::path& folder, const std::string& baseBranch) {
+  auto base = text::trimmed(baseBranch);
+  if (base.empty() || base.starts_with('-')) return {};
+  return {readBaseRules(context, folder, base), fileAt(context, folder, base, "CLAUDE.md")};
+}
+
+ReviewResult runLifecycleReview(Roles& roles, const Context& context, const RoleTask& task, std::string_view diff,
+                                const ReviewCriteria& criteria, const std::vector<RoleSkill>& skills) {
+  auto input = [&](const std::vector<RoleSkill>& all) { return reviewContext(diff, criteria, all); };
+  return runLifecycleJudgement(roles, context, task, reviewInstructions, input, skills);
+}
+
+ReviewResult runLifecycleJudgement(Roles& roles, const Context& context, const RoleTask& task,
+                                   const std::string& instructions,
+                                   std::function<std::string(const std::vector<RoleSkill>& skills)> input,
+                                   const std::vector<RoleSkill>& skills) {
+  auto answer = roles.ask(context, task,
+                          {.role = "review",
+                           .instructions = instructions,
+                           .input = std::move(input),
+                           .inputHasSkills = true,
+                           .skills = skills,
+                           .byAnother = true});
+  ReviewResult result{.reviewer = answer.evidence.selectedProvider,
+                      .degraded = answer.evidence.degraded,
+                      .degradedBy = answer.evidence.degradedReason};
+  if (answer.content) {
+    result.findings = findingsIn(*answer.content);
+    result.verdict = verdictOf(*answer.content, result.findings);
+  } else {
+    result.error = answer.content.error();
+  }
+  result.evidence = std::move(answer.evidence);
+  return result;
+}
+
+std::string summarizeFindings(std::vector<ReviewFinding> findings) {
+  constexpr std::array<std::string_view, 3> ranks = {"blocker", "major", "minor"};
+  std::ranges::stable_sort(findings, {}, [&](auto& finding) { return std::ranges::find(ranks, finding.severity); });
+  std::vector<std::string> lines;
+  for (const auto& finding : findings) lines.push_back(fmt::format("[{}] {}", finding.severity, finding.message));
+  return text::join(lines, "\n");
+}
+
+std::string clampRunes(std::string_view text, std::size_t count) {
+  constexpr std::string_view marker = "[... earlier review context truncated to fit the size budget ...]\n";
+  std::size_t length = 0;
+  for (auto rest = text; !rest.empty(); ++length) text::takeCharacter(rest);
+  if (length <= count) return std::string(text);
+  bool isMarked = count > marker.size();
+  for (auto left = length - count + (isMarked ? marker.size() : 0); left > 0; --left) text::takeCharacter(text);
+  return (isMarked ? std::string(marker) : std::string()) + text::repair(text);
+}
+
+std::string_view rateLimitSignal(std::string_view error) {
+  auto text = text::lower(error);
+  if (contains(text, {"rate limit", "rate_limit", "rate-limit", "429", "too many requests"})) return "rate limit";
+  if (contains(text, {"quota", "usage limit", "insufficient_quota", "out of credit", "billing"})) return "quota";
+  return contains(text, {"overloaded", "529", "503", "capacity"}) ? "overloaded" : "";
+}
+
+std::optional<std::string> ReviewLimiter::exceeded() const {
+  if (rateLimited_) {
+    return "Code review paused: the review model reported a rate limit. Skipping further review to protect your "
+           "subscription.";
+  }
+  if (count_ < ceiling_) return {};
+  return fmt::format("Code review limit reached ({} per build). Skipping further review to protect your subscription.",
+                     ceiling_);
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "agents/roles/roles.h"
+
+// The independent review: a model that rather hasn't written the change judges it by the rules of the repository and
+// of the organisation.
+namespace pelora::agents {
+
+struct ReviewFinding {
+  std::string severity;  // "blocker", "major" or "minor"
+  std::string message;
+
+  void members(auto&& json) {
+    json("severity", severity);
+    json("message", message);
+  }
+};
+
+struct ReviewResult {
+  std::string verdict = "must-fix";  // or "pass"
+  std::vector<ReviewFinding> findings;
+  std::string reviewer;  // the provider's kind, such as "anthropic"; empty when none was found
+  bool degraded = false;
+  std::string degradedBy;
+  bool skipped = false;  // nobody has looked at the change: there is nothing to mend
+  std::optional<LifecycleStageEvidence> evidence = {};
+  std::optional<Error> error = {};  // why there is no judgement; for the user
+
+  bool passed() const { return verdict == "pass"; }
+};
+
+// The repository's own bar, as of the base branch: what the agent has changed of it doesn't count.
+struct ReviewCriteria {
+  std::string rules, claudeMd;
+};
+ReviewCriteria readBaseReviewCriteria(const Context& context, const fs::path& folder, const std::string& baseBranch);
+
+ReviewResult runLifecycleReview(Roles& roles, const Context& context, const RoleTask& task, std::string_view diff,
+                                const ReviewCriteria& criteria, const std::vector<RoleSkill>& skills);
+
+// The same pipeline for any other bar. `input` gets all skills of the role, and has to show them.
+ReviewResult runLifecycleJudgement(Roles& roles, const Context& context, const RoleTask& task,
+                                   const std::string& instructions,
+                                   std::function<std::string(const std::vector<RoleSkill>& skills)> input,
+                                   const std::vector<RoleSkill>& skills);
+
+// The last lines of what a model is shown, or what it reads where there is nothing.
+std::string tailOr(std::string_view text, std::size_t lines, std::string_view otherwise);
+
+// One line for each, the gravest first.
+std::string summarizeFindings(std::vector<ReviewFinding> findings);
+
+// The last `count` characters of a text that is longer, behind a line that says so where there is room.
+std::string clampRunes(std::string_view text, std::size_t count);
+
+// "rate limit", "quota" or "overloaded" when an error speaks of that, else empty.
+std::string_view rateLimitSignal(std::string_view error);
+
+// How many reviews a build may still ask for.
+class ReviewLimiter {
+ public:
+  explicit ReviewLimiter(int ceiling) : ceiling_(ceiling) {}
+
+  std::optional<std::string> exceeded() const;  // why there is no further one, for the user
+  void record() { ++count_; }
+  void tripRateLimit() { rateLimited_ = true; }
+
+ private:
+  const int ceiling_;
+  int count_ = 0;
+  bool rateLimited_ = false;
+};
+
+}  // namespace pelora::agents

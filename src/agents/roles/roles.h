@@ -1,0 +1,61 @@
+#pragma once
+
+#include <functional>
+
+#include "agents/roles/evidence.h"
+#include "agents/roles/role_skills.h"
+#include "runtime/store.h"
+
+namespace pelora::agents {
+
+// For whom a role works, and on what.
+struct RoleTask {
+  Account account;  // its profiles, skills and models; once somebody else has signed in, the role can't run
+  std::uint64_t conversationID = 0;
+  runtime::LifecycleProfileDelegation delegation = {};
+  fs::path folder;             // which the model may read, and must leave as it is
+  std::string program, model;  // "codex", "cloud", …: does what no profile gives to anybody else
+};
+
+struct RoleQuestion {
+  std::string role;          // "plan", "judge", "design" or "review"
+  std::string instructions;  // the skills are added, unless `input` takes them
+  // What the model is to look at. The skills are those of the profile, then `skills` as far as there is room.
+  std::function<std::string(const std::vector<RoleSkill>& skills)> input;
+  bool inputHasSkills = false;
+  std::string schema = {};             // of the JSON that it must answer with; none for free text
+  std::vector<RoleSkill> skills = {};  // the caller's own
+  bool byAnother = false;              // rather not by the task's own program, whose work it judges
+};
+
+// The evidence is there however it went; its failure says at which stage the role has failed. That one's text is for
+// the user.
+struct RoleAnswer {
+  Result<std::string> content;
+  LifecycleStageEvidence evidence;
+};
+
+// Questions to models in the course of a build. Each is one turn of an AI provider that answers alone: it asks nobody,
+// changes nothing, and is recorded like a turn of the user's. Any thread may call.
+class Roles {
+ public:
+  Roles(Bridge& bridge, runtime::Store& store, runtime::Adapters& adapters, chat::Skills& skills)
+      : bridge_(bridge), store_(store), adapters_(adapters), skills_(skills) {}
+
+  virtual ~Roles() = default;
+
+  virtual RoleAnswer ask(const Context& context, const RoleTask& task, const RoleQuestion& question);
+
+  chat::Skills& skills() { return skills_; }
+
+ private:
+  Result<std::string> answer(const Context& context, const RoleTask& task, const RoleQuestion& question,
+                             LifecycleStageEvidence& evidence);
+
+  Bridge& bridge_;
+  runtime::Store& store_;
+  runtime::Adapters& adapters_;
+  chat::Skills& skills_;
+};
+
+}  // namespace pelora::agents

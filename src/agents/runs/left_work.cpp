@@ -1,0 +1,118 @@
+#include "agents/runs/left_work.h"
+
+#include <sys/stat.h>
+
+#include "agents/repositories/git_command.h"
+#include "agents/runs/run_changes.h"
+#include "agents/runs/run_manifests.h"
+#include "agents/turns/run_events.h"
+#include "agents/worktrees/staging.h"
+#include "agents/worktrees/thread_workspaces.h"
+#include "base/paths.h"
+#include "base/stray_processes.h"
+
+namespace pelora::agents {
+
+namespace {
+
+constexpr auto lastMoments = 2s;  // in which an agent may outlive the bridge
+
+// Whether the bridge was killed under the run. One that has ended properly has the time of its end.
+bool isLeft(const RunRecord& run) {
+  return run.state == "stopped" && !run.finishedAt && (run.mode == "simple" || run.isBuild());
+}
+
+bool hasBegunBefore(const AgentRun& run, const AgentRun& next) { return run.place != 0 && run.place < next.place; }
+
+// The agent may have begun another branch in its last moments. A thread's next turn was asked for without knowing that.
+void goOnAfter(const RunRecord& before, const RunRecord& after, const RunRecord& asked, AgentRun& next) {
+  bool isMeant = isSameThread(after, asked) && asked.branch == before.branch && after.branch != before.branch;
+  if (isMeant) next.update([&](RunRecord& run) { run.branch = after.branch; });
+}
+
+// Unset when nobody got to note it, as in a power cut.
+Time timeOfKill(const Config& config) {
+  struct stat note {};
+  if (::stat(killNoteOf(config).c_str(), &note) != 0) return {};
+  return Time::at(note.st_mtim.tv_sec, note.st_mtim.tv_nsec);
+}
+
+}  // namespace
+
+fs::path killNoteOf(const Config& config) { return config.dataFolder() / "killed"; }
+
+void LeftWork::settleBefore(const Context& context, AgentRun& run, Generation& generation) {
+  const auto asked = run.record();
+  auto others = runs_.sharingFolder(asked);
+  std::erase_if(others, [&](auto& other) { return other->fits(&RunRecord::running) && !hasBegunBefore(*other, run); });
+  std::sort(others.begin(), others.end(), [](auto& a, auto& b) { return a->place < b->place; });
+  std::vector<RunRecord> before;
+  for (const auto& other : others) before.push_back(other->record());
+  bool isAtWork = std::any_of(others.begin(), others.end(),
+                              [](auto& other) { return other->fits(&RunRecord::running) && !other->isStopping(); });
+  if (isAtWork) recordProgress(generation, "Waiting until the agent has finished its earlier task");
+
+  for (std::size_t i = 0; i < others.size(); ++i) {
+    auto& other = *others[i];
+    if (!other.awaitEnd(context) || !other.lifecycle.take(context)) return;
+    if (isLeft(before[i])) {
+      endLeftProcesses();  // they may still be writing
+      collect(context, other, &run);
+    }
+    goOnAfter(before[i], other.record(), asked, run);
+  }
+}
+
+void LeftWork::collect(const Context& context) {
+  endLeftProcesses();
+  for (auto* turn : turns_) turn->endLeftTurns(context);
+  for (const auto& run : runs_.all()) {
+    if (run->fits(isLeft)) collect(context, *run, nullptr);
+  }
+  if (!context.ended()) (void)files::remove(killNoteOf(*bridge_.config()));  // the next kill has its own time
+}
+
+// A run that begins is known as running before it looks for left work. This one holds the left run before it looks for
+// running ones.
+void LeftWork::collect(const Context& context, AgentRun& run, const AgentRun* next) {
+  auto held = run.lifecycle.take(context);
+  auto record = run.record();
+  auto others = runs_.sharingFolder(record);
+  bool isInUse = std::any_of(others.begin(), others.end(), [&](const auto& other) {
+    return other->fits(&RunRecord::running) && (!next || hasBegunBefore(*other, *next));
+  });
+  if (!held || !isLeft(record) || isInUse) return;
+  Generation told(record.cli, nullptr);  // to the AI session, where the run would seem to go on
+  bindCodeAgentRuntime(bridge_, store_, told, record, {});
+  auto tell = [&](std::string_view text) { told.recordText({std::string(text)}); };
+  auto limited = context.within(collectingTime);
+  auto collected = worksInCheckout(record) ? collectInCheckout(limited, run, tell)
+                                           : collectChanges(bridge_, limited, run, tell, record.startCommit);
+  recordEvent(told, "status.changed", {.status = "stopped"});
+  told.finish();
+  if (!collected) bridge_.logf("[code-agent] {}: {}", run.id, collected.error().text());
+  // Tried again after the next start, but for the user's checkout: by then, what is there may be their own.
+  if (!collected && !worksInCheckout(record) && dirExists(record.folder())) return;
+  run.update([](RunRecord& run) { run.finishedAt = Time::now(); });
+  (void)persistRunManifest(*bridge_.config(), run.record());
+}
+
+// The user works there, too, and may have gone on since the kill.
+Result<> LeftWork::collectInCheckout(const Context& context, AgentRun& run, const Emit& tell) {
+  auto record = run.record();
+  auto killed = timeOfKill(*bridge_.config());
+  auto checkout = checkoutOf(context, record.workspace);
+  if (!hasChangedSince(context, checkout, killed ? killed + lastMoments : killed)) {
+    return collectChanges(bridge_, context, run, tell, record.startCommit);
+  }
+  (void)finalizeDiff(bridge_, context, run, tell, record.startCommit);
+  auto why = fmt::format(
+      "Pelora ended while the agent was at work. Some of what isn't committed in {} may be your own, so it was left as "
+      "it is.",
+      checkout.string());
+  tell(fmt::format("\n{}\n", why));
+  run.update([&](RunRecord& run) { run.error = why; });
+  return fail("{}", why);
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,307 @@
+#include "remote/host/assistant.h"
+
+#include "agents/turns/agent_command_line.h"
+#include "base/text.h"
+#include "remote/host/outgoing_text.h"
+
+namespace pelora::remote {
+
+namespace {
+
+constexpr Duration longestRun = 10min;
+constexpr Duration timeToTell = 5s;
+constexpr Duration keptEnded = 60s;  // for a stop that asks how a request has ended
+
+constexpr std::size_t longestPrompt = 24'000, longestFeature = 50, longestModel = 160, longestArtifact = 16'000;
+
+constexpr auto hasFailed = "The paired desktop assistant could not complete the request.";
+constexpr auto wasSilent = "The paired desktop assistant did not return a response.";
+
+constexpr ErrorKind stoppedByUser{"stopped by the user"};
+
+AssistantCompletePayload withoutBlanks(AssistantCompletePayload payload) {
+  for (auto* text : {&payload.system, &payload.user, &payload.feature, &payload.harness, &payload.model}) {
+    *text = text::trimmed(*text);
+  }
+  payload.responseFormat = text::lower(text::trim(payload.responseFormat));
+  return payload;
+}
+
+bool validRemoteAssistantEffort(std::string_view harness, std::string_view asked) {
+  auto effort = agents::normalizeReasoningEffort(asked);
+  if (text::isOneOf(effort, {"", "off", "none"})) return true;
+  if (harness.starts_with("harness:") && harness != "harness:opencode") return false;
+  if (text::isOneOf(effort, {"low", "medium", "high", "xhigh", "max"})) return true;
+  bool hasMore = harness != "cli:claude" && harness != "cli:cursor";
+  return hasMore && text::isOneOf(effort, {"minimal", "ultra"});
+}
+
+// What it says, whoever is to answer.
+Result<> validateContent(const AssistantCompletePayload& payload) {
+  const auto& harness = payload.harness;
+  if (hasModelControls(payload) && harness != "cli:codex" && harness != "cli:claude") {
+    return fail("selected assistant does not support model controls");
+  }
+  if (payload.user.empty() || payload.user.size() > longestPrompt || payload.system.size() > longestPrompt) {
+    return fail("remote assistant prompt is not valid");
+  }
+  if (payload.feature.empty() || payload.feature.size() > longestFeature) {
+    return fail("remote assistant feature is not valid");
+  }
+  if (payload.model.size() > longestModel) return fail("remote assistant model is not valid");
+  if (!payload.responseFormat.empty() && payload.responseFormat != "json") {
+    return fail("remote assistant response format is not valid");
+  }
+  if (!validRemoteAssistantEffort(harness, payload.reasoningEffort)) {
+    return fail("remote assistant reasoning effort is not valid");
+  }
+  return {};
+}
+
+}  // namespace
+
+// A request that was accepted, until somebody has heard how it has ended, or nobody asks. Any thread may call.
+class Assistant::RemoteAssistantOperation {
+ public:
+  RemoteAssistantOperation(CommandReference reference, const Context& life)
+      : command(std::move(reference)), context(life.child()) {}
+
+  const CommandReference command;
+  const Context context;  // of the work
+  const Context done;     // ends once there is a result()
+
+  // An error where the service may not know the end yet.
+  void finish(Result<std::string> outcome) {
+    {
+      std::lock_guard lock(mutex_);
+      outcome_ = std::move(outcome);
+      endedAt_ = Clock::now();
+    }
+    done.cancel();
+  }
+  Result<std::string> result() const {
+    std::lock_guard lock(mutex_);
+    return outcome_;
+  }
+  void confirmTerminalDelivery(const std::string& outcome) {
+    std::lock_guard lock(mutex_);
+    outcome_ = outcome;
+  }
+  bool isOld() const {
+    std::lock_guard lock(mutex_);
+    return endedAt_ && Clock::now() - *endedAt_ > keptEnded;
+  }
+
+ private:
+  mutable std::mutex mutex_;
+  Result<std::string> outcome_;
+  std::optional<Clock::time_point> endedAt_;
+};
+
+Assistant::Assistant(Host& host, agents::Launcher& launcher, Capabilities& capabilities, Outbox& outbox,
+                     AcceptedCommands& accepted, AssistantAnswers& answers)
+    : host_(host),
+      launcher_(launcher),
+      capabilities_(capabilities),
+      outbox_(outbox),
+      accepted_(accepted),
+      answers_(answers) {}
+
+Assistant::~Assistant() = default;
+
+Result<bool> Assistant::reconcileRemoteAssistantCommand(const Context& context, const CommandReference& command) {
+  auto session =
+      outbox_.flushRemoteAssistantOutboxSession(context.within(timeToTell), command.account, command.sessionID);
+  TRY_IN("remote assistant terminal replay is unconfirmed", session.delivered);
+  return session.found;
+}
+
+Result<> Assistant::validateRemoteAssistantPayload(const Context& context, const AssistantCompletePayload& payload) {
+  const auto asked = withoutBlanks(payload);
+  TRY(validateContent(asked));
+  const auto& [harness, model] = std::tie(asked.harness, asked.model);
+  auto isThere = [&](std::string_view agent) { return launcher_.resolveCLILaunch(context, agent).found; };
+  auto need = [](bool found, std::string_view otherwise) -> Result<> {
+    if (found) return {};
+    return fail("{}", otherwise);
+  };
+  if (harness == "cli:codex") return need(isThere("codex"), "Codex CLI is not available");
+  if (harness == "cli:claude") return need(isThere("claude"), "Claude CLI is not available");
+  if (harness == "cli:cursor") return need(isThere("cursor"), "Cursor CLI is not available");
+  if (harness == "harness:opencode") {
+    return need(launcher_.resolveOpencodeBinary(context).has_value(), "OpenCode is not available");
+  }
+  if (harness == "harness:local-llama") {
+    auto models = capabilities_.remoteHostAdvertisement(context).localModels;
+    return need(text::isOneOf(model, models), "requested local model is not advertised");
+  }
+  if (harness != "harness:ollama" && harness != "harness:openai-compatible") {
+    return fail("remote assistant harness is not allowed");
+  }
+  TRY(capabilities_.remoteLocalAdapter(model, harness));
+  return {};
+}
+
+Result<PreparedWork> Assistant::prepareRemoteAssistantOperation(const CommandReference& command,
+                                                                const AssistantCompletePayload& payload) {
+  auto operation = std::make_shared<RemoteAssistantOperation>(command, host_.bridge().tasks().context());
+  {
+    std::lock_guard lock(mutex_);
+    removeOld(lock);
+    bool isFree = operations_.try_emplace({command.account, command.sessionID}, operation).second;
+    if (!isFree) return fail("remote assistant session is already active");
+  }
+  return PreparedWork{.accepted = {.state = "running", .summary = "Paired desktop assistant started"},
+                      .begin = [=, this, payload = withoutBlanks(payload)] { begin(operation, payload); },
+                      .takeBack = [=, this] { remove(operation); }};
+}
+
+void Assistant::begin(const OperationPointer& operation, const AssistantCompletePayload& payload) {
+  auto begun = host_.bridge().tasks().start(
+      "assistant", [=, this](const Context&) { runRemoteAssistantCompletionOperation(*operation, payload); });
+  if (!begun) finishRemoteAssistantOperation(*operation, fail(begun.error()));
+}
+
+void Assistant::runRemoteAssistantCompletionOperation(RemoteAssistantOperation& operation,
+                                                      const AssistantCompletePayload& payload) {
+  const auto context = operation.context.within(longestRun);
+  Result<std::string> answer;
+  {
+    Tasks telling(context);  // the assistant needn't wait for the service
+    auto told = telling.start("status", [&](const Context& life) {
+      postRemoteAssistantEvent(
+          life.within(timeToTell), operation.command,
+          {.kind = "status", .content = "Starting the selected desktop assistant", .state = "running"});
+    });
+    answer = ask(context, operation.command, payload);
+    if (told) (void)telling.finish(context);  // it has to arrive before the answer
+  }
+  finishRemoteAssistantOperation(operation, answer);
+}
+
+// Whatever happens, the request has to end.
+Result<std::string> Assistant::ask(const Context& context, const CommandReference& command,
+                                   const AssistantCompletePayload& payload) try {
+  return answers_.answer(context, command, payload);
+} catch (...) {
+  return fail(errorOf(std::current_exception()));
+}
+
+void Assistant::finishRemoteAssistantOperation(RemoteAssistantOperation& operation, const Result<std::string>& answer) {
+  const auto& [command, context] = std::tie(operation.command, operation.context);
+  if (context.ended() && context.cause().is(stoppedByUser)) {
+    accepted_.forget(command);  // whoever has stopped it is told so
+    return operation.finish("cancelled");
+  }
+  const auto& life = host_.bridge().tasks().context();
+  if (!answer) orLog(life, "remote assistant", Result<>(fail("{}", sanitiseRemoteFailure(answer.error().text()))));
+  auto outcome = finishRemoteAssistant(command, answer);
+  orLog(life, "remote assistant terminal delivery", outcome);
+  if (outcome) return operation.finish(std::move(outcome));
+  operation.finish(fail(outcome.error().in("remote assistant terminal delivery is unconfirmed")));
+}
+
+// What the service is told says nothing of the reason for a failure.
+Result<std::string> Assistant::finishRemoteAssistant(const CommandReference& command,
+                                                     const Result<std::string>& answer) {
+  auto text = answer ? sanitiseRemoteAssistantOutput(*answer) : std::string();
+  CommandEvent event{.eventID = newRemoteHostRelayID(), .occurredAt = Time::now()};
+  if (text.empty()) {
+    event.kind = "error", event.state = "failed", event.content = answer ? wasSilent : hasFailed;
+  } else {
+    event.kind = "assistant-content", event.state = "completed", event.content = std::move(text);
+  }
+  return postRemoteAssistantTerminalEvent(command, std::move(event));
+}
+
+// From the disk, it will arrive. While the bridge ends, that is left to the next one.
+Result<std::string> Assistant::postRemoteAssistantTerminalEvent(const CommandReference& command, CommandEvent event) {
+  auto state = event.state;
+  auto stored = TRY(outbox_.persistRemoteAssistantTerminalEvent(command, std::move(event), state));
+  accepted_.forget(command);
+  if (stored.deliveryStatus == "quarantined") return fail("remote assistant terminal event is quarantined");
+  if (stored.deliveryStatus == "pending") {
+    auto limit = host_.bridge().tasks().context().within(timeToTell);
+    TRY(outbox_.deliverRemoteAssistantOutboxEntry(limit, stored));
+  }
+  return stored.terminalState;
+}
+
+void Assistant::postRemoteAssistantEvent(const Context& context, const CommandReference& command, CommandEvent event) {
+  event.eventID = newRemoteHostRelayID();
+  event.occurredAt = Time::now();
+  orLog(context, "remote assistant event", host_.remoteHostPostCommandEvent(context, command, std::move(event)));
+}
+
+Result<std::string> Assistant::stopRemoteAssistantOperationWithin(const CommandReference& stop, Duration limit) {
+  const auto context = host_.bridge().context().within(limit);
+  Result<std::string> outcome = fail("remote assistant cancellation could not be confirmed");
+  if (auto operation = operationOf(stop)) {
+    operation->context.cancel(Error("the request was stopped", stoppedByUser));
+    if (!operation->done.awaitEnd(context)) {
+      return fail(context.cause().in("remote assistant cancellation was not confirmed"));
+    }
+    outcome = operation->result();
+    remove(operation);
+    if (outcome) return outcome;
+  }
+  auto session = outbox_.flushRemoteAssistantOutboxSession(context, stop.account, stop.sessionID);
+  if (!session.found) return outcome;
+  TRY_IN(fmt::format("{}; reconciliation failed", outcome.error().text()), session.delivered);
+  return session.terminalState;
+}
+
+void Assistant::confirmTerminalDelivery(const CommandReference& command, const std::string& terminalState) {
+  if (auto operation = operationOf(command)) operation->confirmTerminalDelivery(terminalState);
+}
+
+void Assistant::tellMissingEnd(const AcceptedCommand& accepted) {
+  const auto& command = accepted.command;
+  auto operation = operationOf(command);
+  bool isInHand = operation && operation->command.commandID == command.commandID &&
+                  (!operation->done.ended() || operation->result());
+  if (isInHand || !accepted_.has(command)) return;
+  CommandEvent event{
+      .eventID = accepted.eventID, .kind = "error", .content = hasFailed, .state = "failed", .occurredAt = Time::now()};
+  auto stored = outbox_.persistRemoteAssistantTerminalEvent(command, std::move(event), "failed");
+  missingLog_.note(stored ? Result<>() : fail(stored.error()));
+  if (stored) accepted_.forget(command);
+}
+
+Result<> Assistant::postArtifact(const Context& context, std::string_view conversationID, const std::string& payload) {
+  if (payload.size() > longestArtifact) return fail(errors::tooLarge, "the artifact is too large for the service");
+  std::optional<CommandReference> command;
+  {
+    std::lock_guard lock(mutex_);
+    for (const auto& [session, operation] : operations_) {
+      bool isMeant = std::to_string(session.second) == conversationID && !operation->done.ended();
+      if (isMeant) command = operation->command;
+    }
+  }
+  if (!command) return fail(errors::notFound, "no remote assistant works for this conversation");
+  return host_.remoteHostPostCommandEvent(context, *command,
+                                          {.eventID = newRemoteHostRelayID(),
+                                           .kind = "generated-artifact",
+                                           .content = payload,
+                                           .state = "running",
+                                           .occurredAt = Time::now()});
+}
+
+// None once it has been over for a while.
+Assistant::OperationPointer Assistant::operationOf(const CommandReference& command) {
+  std::lock_guard lock(mutex_);
+  removeOld(lock);
+  auto found = operations_.find({command.account, command.sessionID});
+  return found == operations_.end() ? nullptr : found->second;
+}
+
+void Assistant::remove(const OperationPointer& operation) {
+  std::lock_guard lock(mutex_);
+  std::erase_if(operations_, [&](const auto& one) { return one.second == operation; });
+}
+
+void Assistant::removeOld(const std::lock_guard<std::mutex>&) {
+  std::erase_if(operations_, [](const auto& one) { return one.second->isOld(); });
+}
+
+}  // namespace pelora::remote

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "remote/host/assistant_answers.h"
+#include "remote/host/command_starts.h"
+#include "remote/host/outbox.h"
+
+namespace pelora::remote {
+
+// Requests to the assistants of this machine from elsewhere: one at a time in each session, for ten minutes at most,
+// and each ends with one answer or failure that reaches the service. Any thread may call.
+class Assistant {
+ public:
+  Assistant(Host& host, agents::Launcher& launcher, Capabilities& capabilities, Outbox& outbox,
+            AcceptedCommands& accepted, AssistantAnswers& answers);
+  ~Assistant();
+
+  // Whether the session has had its end already. If the service hasn't got that, it does now, within 5 s.
+  Result<bool> reconcileRemoteAssistantCommand(const Context& context, const CommandReference& command);
+
+  // Whether this machine can do as it is asked. The errors are for logs.
+  Result<> validateRemoteAssistantPayload(const Context& context, const AssistantCompletePayload& payload);
+
+  // Takes the session. Fails when it is taken.
+  Result<PreparedWork> prepareRemoteAssistantOperation(const CommandReference& command,
+                                                       const AssistantCompletePayload& payload);
+
+  // How the session has ended: "completed", "failed" or "cancelled". Fails when that isn't known within `limit`.
+  Result<std::string> stopRemoteAssistantOperationWithin(const CommandReference& stop, Duration limit);
+
+  // The service has got the end of a session.
+  void confirmTerminalDelivery(const CommandReference& command, const std::string& terminalState);
+
+  // Tells "failed" for a request that an earlier process hasn't finished. Nothing for one that runs.
+  void tellMissingEnd(const AcceptedCommand& accepted);
+
+  // For what an assistant makes on the way: JSON of 16,000 bytes at most. Fails with errors::notFound when no request
+  // runs under this conversation.
+  Result<> postArtifact(const Context& context, std::string_view conversationID, const std::string& payload);
+
+ private:
+  class RemoteAssistantOperation;
+  using OperationPointer = std::shared_ptr<RemoteAssistantOperation>;
+  using Session = std::pair<Account, std::uint64_t>;
+
+  void begin(const OperationPointer& operation, const AssistantCompletePayload& payload);
+  void runRemoteAssistantCompletionOperation(RemoteAssistantOperation& operation,
+                                             const AssistantCompletePayload& payload);
+  Result<std::string> ask(const Context& context, const CommandReference& command,
+                          const AssistantCompletePayload& payload);
+  void finishRemoteAssistantOperation(RemoteAssistantOperation& operation, const Result<std::string>& answer);
+  Result<std::string> finishRemoteAssistant(const CommandReference& command, const Result<std::string>& answer);
+  Result<std::string> postRemoteAssistantTerminalEvent(const CommandReference& command, CommandEvent event);
+  void postRemoteAssistantEvent(const Context& context, const CommandReference& command, CommandEvent event);
+
+  OperationPointer operationOf(const CommandReference& command);
+  void remove(const OperationPointer& operation);
+  void removeOld(const std::lock_guard<std::mutex>& lock);
+
+  Host& host_;
+  agents::Launcher& launcher_;
+  Capabilities& capabilities_;
+  Outbox& outbox_;
+  AcceptedCommands& accepted_;
+  AssistantAnswers& answers_;
+  FailureLog missingLog_{"remote assistant terminal event"};
+  std::mutex mutex_;
+  std::map<Session, OperationPointer> operations_;
+};
+
+}  // namespace pelora::remote

@@ -1,0 +1,166 @@
+#include "remote/host/capabilities.h"
+
+#include "agents/cli/agent_sign_in.h"
+#include "base/text.h"
+#include "base/version.h"
+#include "models/model_folders.h"
+
+namespace pelora::remote {
+
+namespace {
+
+constexpr std::size_t mostEntries = 32;  // of each list that the service takes
+constexpr std::size_t mostAdapters = 16;
+constexpr Duration signInHolds = 5min;  // to ask for it starts a program
+constexpr Duration patience = 2s;       // with a provider that shall tell its models
+constexpr std::string_view harness = "harness:", localLlama = "harness:local-llama";
+
+bool has(const std::vector<std::string>& words, std::string_view word) {
+  return std::find(words.begin(), words.end(), word) != words.end();
+}
+
+bool has(const std::vector<CapabilityLabel>& models, std::string_view id) {
+  return std::any_of(models.begin(), models.end(), [&](auto& model) { return model.id == id; });
+}
+
+// Only the first of them, by their ids, are on offer.
+std::vector<RemoteLocalAdapter> advertisedAdapters(const Config& config) {
+  auto adapters = remoteLocalAdapters(config);
+  std::sort(adapters.begin(), adapters.end(), [](auto& a, auto& b) { return a.id < b.id; });
+  if (adapters.size() > mostAdapters) adapters.resize(mostAdapters);
+  return adapters;
+}
+
+std::vector<std::string> remoteHostInstalledLocalLlamaModels(const Config& config) {
+  std::vector<std::string> ids;
+  for (const auto& model : models::listInstalled(config).value_or(std::vector<models::Installed>())) {
+    if (auto id = text::trimmed(model.id); isPlainName(id, 72)) ids.push_back(std::move(id));
+  }
+  std::sort(ids.begin(), ids.end());
+  ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
+  return ids;
+}
+
+// As many as there is room for in both lists together, with the word that goes with them.
+void addInstalledModels(const std::vector<std::string>& installed, RemoteHostAdvertisement& offered) {
+  auto& [methods, models, localModels, adapters] = offered;
+  auto taken = methods.size() + models.size();
+  if (models.size() >= mostEntries || taken + 2 > mostEntries) return;
+  auto room = std::min(mostEntries - 1 - taken, mostEntries - models.size());
+  for (const auto& id : installed) {
+    if (localModels.size() == room) break;
+    if (has(models, id)) continue;
+    models.push_back({id, id});
+    localModels.push_back(id);
+  }
+  if (!localModels.empty()) methods.emplace_back(localLlama);
+}
+
+bool isOffered(const runtime::ModelDescriptor& model) {
+  bool hasLabel = model.label.empty() || isPlainName(model.label, 96, " ()+-._");
+  return isPlainName(model.id, 64, "+-._") && hasLabel && runtime::validateControls(model);
+}
+
+}  // namespace
+
+std::vector<std::string> withLocalLoop(const Config& config, std::vector<std::string> words) {
+  constexpr std::string_view localLoop = "desktop.local-loop.v1";
+  if (!config.localLoopEnabled || has(words, localLoop)) return words;
+  if (words.size() >= mostEntries) words.resize(mostEntries - 1);
+  words.emplace_back(localLoop);
+  return words;
+}
+
+Capabilities::Capabilities(agents::Launcher& launcher, runtime::Adapters& providers, agents::CodexModels& codexModels)
+    : launcher_(launcher),
+      providers_(providers),
+      codexModels_(codexModels),
+      claude_(launcher.bridge().context(), "claude sign-in",
+              [&](const Context& context) { return agents::cliSignedIn(launcher, context, "claude"); }),
+      codex_(launcher.bridge().context(), "codex sign-in",
+             [&](const Context& context) { return agents::cliSignedIn(launcher, context, "codex"); }) {}
+
+bool Capabilities::isReady(const Context& context, const std::string& agent, SignIn& signIn) {
+  return launcher_.resolveCLILaunch(context, agent).found && signIn.get(context, signInHolds).value_or(false);
+}
+
+std::vector<std::string> Capabilities::remoteHostBaseCapabilities(const Context& context) {
+  (void)codex_.renew(signInHolds);  // side by side with the other
+  std::vector<std::string> words;
+  if (isReady(context, "claude", claude_)) words.emplace_back("cli:claude");
+  if (isReady(context, "codex", codex_)) words.emplace_back("cli:codex");
+  words.emplace_back("automation:board-v1");
+  if (launcher_.resolveCLILaunch(context, "cursor").found) words.emplace_back("cli:cursor");
+  if (launcher_.resolveOpencodeBinary(context)) words.emplace_back("harness:opencode");
+  return words;
+}
+
+RemoteHostAdvertisement Capabilities::remoteHostAdvertisement(const Context& context) {
+  auto config = launcher_.bridge().config();
+  RemoteHostAdvertisement offered{.methods = remoteHostBaseCapabilities(context),
+                                  .localAdapters = advertisedAdapters(*config)};
+  for (const auto& adapter : offered.localAdapters) {
+    auto word = fmt::format("{}{}", harness, adapter.kind);
+    if (!has(offered.methods, word)) offered.methods.push_back(std::move(word));
+    offered.models.push_back({adapter.id, adapter.label});
+  }
+  addInstalledModels(remoteHostInstalledLocalLlamaModels(*config), offered);
+  return offered;
+}
+
+Result<RemoteLocalAdapter> Capabilities::remoteLocalAdapter(std::string_view id, std::string_view wanted) const {
+  for (auto& adapter : advertisedAdapters(*launcher_.bridge().config())) {
+    if (adapter.id == id && fmt::format("{}{}", harness, adapter.kind) == wanted) return std::move(adapter);
+  }
+  return fail("requested local runtime is not advertised");
+}
+
+CapabilitySnapshot Capabilities::remoteHostCapabilitySnapshotFor(const Context& context,
+                                                                 const RemoteHostAdvertisement& offered) {
+  CapabilitySnapshot snapshot{.hostVersion = "unknown",
+                              .appVersion = "unknown",
+                              .bridgeVersion = version,
+                              .os = "darwin",
+                              .readiness = "ready",
+                              .executionMethods = withLocalLoop(*launcher_.bridge().config(), offered.methods),
+                              .models = offered.models};
+  for (std::string_view word : snapshot.executionMethods) {
+    if (!word.starts_with(harness)) continue;
+    std::string name(word.substr(harness.size()));
+    snapshot.harnesses.push_back({name, name});
+  }
+  for (const auto& adapter : offered.localAdapters) {
+    snapshot.localAdapters.push_back({adapter.id, adapter.label, adapter.kind});
+  }
+  for (const auto* agent : {"codex", "claude"}) {
+    if (has(offered.methods, fmt::format("cli:{}", agent))) addProviderModels(context, agent, snapshot);
+  }
+  auto& models = snapshot.assistantModels;
+  if (has(offered.methods, "cli:codex") && !snapshot.assistantCatalogues.contains("codex")) {
+    for (auto& model : codexModels_.availableCodexModels(context, true)) models.push_back(std::move(model));
+    if (models.size() > mostEntries) models.resize(mostEntries);
+  }
+  return snapshot;
+}
+
+void Capabilities::addProviderModels(const Context& context, const std::string& agent, CapabilitySnapshot& snapshot) {
+  auto provider = providers_.resolve(context.within(patience), agent + "-desktop");
+  if (!provider || !provider->instance.catalogue) return;
+  const auto& instance = provider->instance;
+  snapshot.assistantCatalogues[agent] = *instance.catalogue;
+  if (!instance.catalogue->lastSuccessfulAt) return;
+  for (const auto& model : instance.models) {
+    if (snapshot.assistantModels.size() == mostEntries) return;
+    if (!isOffered(model)) continue;
+    snapshot.assistantModels.push_back({.id = model.id,
+                                        .label = model.label,
+                                        .cli = agent,
+                                        .reasoningEfforts = model.reasoningEfforts,
+                                        .speedTiers = model.speedTiers,
+                                        .vision = instance.capabilities.imageInput,
+                                        .defaultReasoningEffort = model.defaultReasoningEffort,
+                                        .controls = model.controls});
+  }
+}
+
+}  // namespace pelora::remote

@@ -1,0 +1,119 @@
+#include "remote/host/command_starts.h"
+
+namespace pelora::remote {
+
+namespace {
+
+bool isSameSession(const CommandReference& a, const CommandReference& b) {
+  return a.sessionID == b.sessionID && a.account == b.account;
+}
+
+}  // namespace
+
+Result<> CommandStarts::hold(InHand one, Work work) {
+  auto& tasks = host_.bridge().tasks();
+  one.context = tasks.context().child();
+  std::list<InHand>::iterator place;
+  {
+    std::lock_guard lock(mutex_);
+    place = inHand_.insert(inHand_.end(), one);
+  }
+  // Also when the work throws, or never begins.
+  std::shared_ptr<void> held(nullptr, [this, place, done = one.done](void*) {
+    {
+      std::lock_guard lock(mutex_);
+      inHand_.erase(place);
+    }
+    done.cancel();
+  });
+  return tasks.start("remote command",
+                     [this, context = one.context, work = std::move(work), held = std::move(held)](auto&) mutable {
+                       auto done = work(context);
+                       if (!host_.bridge().tasks().context().ended()) log_.note(done);
+                       held.reset();
+                     });
+}
+
+Result<> CommandStarts::begin(Start start) {
+  auto before = inHand(
+      [&](auto& other) { return other.operation == start.operation && isSameSession(other.command, start.command); });
+  InHand one{start.command, start.sequence, start.operation};
+  return hold(std::move(one), [=, this, start = std::move(start)](const Context& context) {
+    for (const auto& earlier : before) (void)earlier.done.awaitEnd(context);
+    return carryOut(context, start);
+  });
+}
+
+Result<> CommandStarts::carryOut(const Context& context, const Start& start) {
+  auto work = start.prepare(context);
+  if (!work) return refuse(start, work.error());
+  auto giveUp = [&](const Error& reason) {
+    work->takeBack();
+    return refuse(start, reason);
+  };
+  if (context.ended()) return giveUp(context.cause());
+
+  // From here on it isn't begun a second time, whatever happens.
+  const auto& command = start.command;
+  auto noted = noteSequence(host_.bridge(), command.hostID, start.sequence);
+  if (!noted) return giveUp(noted.error());
+  auto kept = accepted_.put({command, start.operation, work->accepted.bridgeRunID, newRemoteHostRelayID()});
+  if (!kept) return giveUp(kept.error());
+
+  auto told = host_.remoteHostAcknowledgeCommand(context, command, "completed", {}, work->accepted);
+  if (told) {
+    work->begin();
+    return {};
+  }
+  bool isStopped = context.ended() && !host_.bridge().tasks().context().ended();
+  if (isStopped) {
+    accepted_.forget(command);  // whoever has stopped it is told so
+    return giveUp(context.cause());
+  }
+  work->takeBack();  // the service may believe that it has begun, and is told the end later
+  return told;
+}
+
+// Also after a stop, so not with the context of the work.
+Result<> CommandStarts::refuse(const Start& start, const Error& reason) const {
+  const auto& life = host_.bridge().tasks().context();
+  if (reason.is(notNow) || life.ended()) return fail(reason);
+  TRY(host_.remoteHostAcknowledgeCommand(life, start.command, "rejected", {}, start.refusal));
+  return fail(reason);
+}
+
+bool CommandStarts::isInHand(const CommandReference& command) const {
+  return !inHand([&](auto& one) {
+            return one.command.commandID == command.commandID && one.command.account == command.account;
+          }).empty();
+}
+
+std::uint64_t CommandStarts::lastSequenceInHand(std::uint64_t hostID) const {
+  std::uint64_t last = 0;
+  for (const auto& one : inHand([&](auto& one) { return one.command.hostID == hostID; })) {
+    last = std::max(last, one.sequence);
+  }
+  return last;
+}
+
+bool CommandStarts::cancel(const Context& limit, const CommandReference& command, std::string_view operation) {
+  auto meant = inHand([&](auto& one) { return one.operation == operation && isSameSession(one.command, command); });
+  for (const auto& one : meant) one.context.cancel();
+  for (const auto& one : meant) (void)one.done.awaitEnd(limit);
+  return !meant.empty();
+}
+
+bool CommandStarts::cancelAll(std::string_view operation) {
+  auto meant = inHand([&](auto& one) { return one.operation == operation; });
+  for (const auto& one : meant) one.context.cancel();
+  return !meant.empty();
+}
+
+std::vector<CommandStarts::InHand> CommandStarts::inHand(const std::function<bool(const InHand& one)>& isMeant) const {
+  std::lock_guard lock(mutex_);
+  std::vector<InHand> found;
+  std::copy_if(inHand_.begin(), inHand_.end(), std::back_inserter(found), isMeant);
+  return found;
+}
+
+}  // namespace pelora::remote

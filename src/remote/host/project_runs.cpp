@@ -1,0 +1,220 @@
+#include "remote/host/project_runs.h"
+
+#include "agents/repositories/project_clones.h"
+#include "agents/runs/discard.h"
+#include "agents/runs/run_request.h"
+
+namespace pelora::remote {
+
+namespace {
+
+constexpr std::size_t longestPrompt = 12'000;
+
+// A limit of the settings; one that makes no sense counts as not set.
+long within(long value, long least, long most, long otherwise) {
+  return value < least || value > most ? otherwise : value;
+}
+
+bool isRemote(const agents::RunRecord& run) { return run.remoteSessionID != 0; }
+
+}  // namespace
+
+struct ProjectRuns::Backend {
+  agents::ModelAccess access;
+  std::string baseURL = {};  // of a server that the user runs
+};
+
+Result<PreparedWork> ProjectRuns::startRemoteProjectCodeAgent(const Context& context, const CommandReference& command,
+                                                              const ProjectCodeAgentRunPayload& payload) {
+  auto prompt = text::trimmed(payload.prompt);
+  if (payload.projectID == 0 || prompt.empty() || prompt.size() > longestPrompt) {
+    return fail("remote project run request is not valid");
+  }
+  TRY(checkCapacity());  // before a clone is made for nothing
+  auto backend = TRY(backendOf(payload));
+  auto workspace = TRY(remoteProjectWorkspace(context, payload.projectID));
+  agents::RunRequest request{.access = std::move(backend.access), .workspace = workspace, .task = std::move(prompt)};
+  auto run = TRY(agents::newRun(launcher_, context, runs_.registry(), std::move(request)));
+  if (!backend.baseURL.empty()) {
+    auto credentials = *run->credentials();
+    credentials.openRouter.baseURL = backend.baseURL + "/v1";
+    run->installCredentialState(std::move(credentials));
+  }
+  return prepared(command, std::move(run), "Project Code Agent run started");
+}
+
+Result<PreparedWork> ProjectRuns::continueRemoteProjectCodeAgent(const Context&, const CommandReference& command,
+                                                                 std::string_view message) {
+  auto task = text::trimmed(message);
+  if (task.empty() || task.size() > longestPrompt) return fail("remote project continuation is not valid");
+  auto last = remoteProjectCodeAgentRun(command);
+  auto before = last ? last->record() : agents::RunRecord();
+  if (before.worktreeDir.empty()) return fail("remote project continuation has no recoverable worktree");
+  if (before.running()) return fail("the current Project Code Agent turn is still running");
+  std::error_code ignored;
+  if (!fs::is_directory(before.worktreeDir, ignored)) {
+    return fail("remote project continuation worktree is not available");
+  }
+  agents::RunRecord next{.id = fmt::format("run-{}", runs_.registry().nextNumber()),
+                         .workspace = before.workspace,
+                         .task = std::move(task),
+                         .cli = before.cli,
+                         .baseBranch = before.baseBranch,
+                         .branch = before.branch,
+                         .startedAt = Time::now(),
+                         .worktreeDir = before.worktreeDir,
+                         .posture = before.posture,
+                         .model = before.model,
+                         .cliModel = before.cliModel,
+                         .startCommit = before.startCommit};
+  auto run = std::make_shared<agents::AgentRun>(std::move(next), agents::RunInputs{.access = agents::accessOf(*last)});
+  run->installCredentialState({.openRouter = last->credentials()->openRouter});
+  return prepared(command, std::move(run), "Project Code Agent continuation started");
+}
+
+Result<ProjectRuns::Backend> ProjectRuns::backendOf(const ProjectCodeAgentRunPayload& payload) const {
+  auto harness = text::trimmed(payload.harness), model = text::trimmed(payload.model);
+  if (harness == "cli:codex" || harness == "cli:claude") return Backend{{.cli = harness.substr(4), .model = model}};
+  if (harness == "harness:opencode") return Backend{{.cli = "opencode", .engineProvider = "subscription"}};
+  if (harness == "harness:local-llama") {
+    if (!isPlainName(model, 128)) return fail("remote local model is not valid");
+    return Backend{{.cli = "opencode", .openRouterModel = model, .engineProvider = "local"}};
+  }
+  if (harness != "harness:ollama" && harness != "harness:openai-compatible") {
+    return fail("remote project run backend is not allowed");
+  }
+  auto adapter = TRY(capabilities_.remoteLocalAdapter(model, harness));
+  return Backend{{.cli = "opencode", .openRouterModel = adapter.model, .engineProvider = "local"}, adapter.baseURL};
+}
+
+Result<fs::path> ProjectRuns::remoteProjectWorkspace(const Context& context, std::uint64_t projectID) {
+  auto& bridge = host_.bridge();
+  const auto limit = context.within(10min);
+  auto access = agents::fetchRepoToken(limit, bridge, projectID, 0);
+  if (!access) return fail("could not resolve the configured project repository: {}", access.error().text());
+  auto isBusy = [this](const fs::path& folder) { return runs_.registry().isCheckoutBusy(folder); };
+  auto root = bridge.config()->dataFolder() / "remote-project-repos";
+  auto clone = agents::cloneOrUpdate(limit, isBusy, root, *access, "");
+  if (!clone) return fail("could not prepare the configured project repository: {}", clone.error().text());
+  return clone;
+}
+
+// Others find the run from here on, and it counts.
+Result<PreparedWork> ProjectRuns::prepared(const CommandReference& command, RunPointer run, std::string summary) {
+  run->update([&](agents::RunRecord& record) {
+    record.mode = "edit";
+    record.remoteSessionID = command.sessionID;
+    record.account = command.account;
+  });
+  auto reporter = std::make_shared<RunReporter>(host_, command);
+  auto inputs = *run->inputs();
+  inputs.unattended = true;
+  inputs.onOutput = [reporter](std::string_view text) { reporter->output(text); };
+  inputs.onFinished = [reporter](auto&, auto&) { reporter->finish(); };
+  run->setInputs(std::move(inputs));
+  {
+    std::lock_guard lock(mutex_);  // two sessions may begin at once
+    TRY(checkCapacity());
+    runs_.registry().put(run);
+  }
+  auto record = run->record();
+  return PreparedWork{
+      .accepted = {.bridgeRunID = run->id, .branch = record.branch, .state = "running", .summary = std::move(summary)},
+      .begin = [=, this] { begin(command, run, reporter); },
+      .takeBack =
+          [=, this] {
+            run->stop();
+            runs_.registry().remove(run->id);
+          }};
+}
+
+void ProjectRuns::begin(const CommandReference& command, const RunPointer& run,
+                        const std::shared_ptr<RunReporter>& reporter) {
+  auto& bridge = host_.bridge();
+  {
+    std::lock_guard lock(mutex_);
+    reported_.insert(command.commandID);
+  }
+  auto minutes = std::chrono::minutes(within(bridge.config()->remoteRunMaxMinutes, 5, 120, 30));
+  auto started = runs_.start(bridge.context().within(minutes), run);
+  if (!started) {  // it is in no list any more, and so is told as one that has failed
+    bridge.logf("[remote] {}: {}", run->id, started.error().text());
+    reporter->finish();
+  }
+  orLog("remote run's reports",
+        bridge.tasks().start("remote run", [=, this](const Context& context) { report(context, command, *reporter); }));
+}
+
+void ProjectRuns::report(const Context& context, const CommandReference& command, RunReporter& reporter) {
+  reporter.work(context);
+  auto accepted = accepted_.of(context, command.account);
+  for (const auto& one : accepted.value_or(std::vector<AcceptedCommand>())) {
+    if (one.command.commandID == command.commandID) tellEndOf(context, one);
+  }
+  std::lock_guard lock(mutex_);
+  reported_.erase(reported_.find(command.commandID));
+}
+
+void ProjectRuns::tellMissingEnd(const Context& context, const AcceptedCommand& accepted) {
+  {
+    std::lock_guard lock(mutex_);
+    if (reported_.contains(accepted.command.commandID)) return;
+  }
+  if (accepted_.has(accepted.command)) tellEndOf(context, accepted);
+}
+
+void ProjectRuns::tellEndOf(const Context& context, const AcceptedCommand& accepted) {
+  auto run = runs_.registry().get(accepted.runID);
+  auto record = run ? std::optional(run->record()) : std::nullopt;
+  if (record && record->running()) return;
+  auto told = tellEnd(context, host_, accepted, resultOf(record ? &*record : nullptr, accepted.runID));
+  if (told || !mayPass(told.error())) accepted_.forget(accepted.command);
+}
+
+bool ProjectRuns::stopRemoteProjectCodeAgent(const Context& context, const CommandReference& command) {
+  auto run = remoteProjectCodeAgentRun(command);
+  return run && runs_.stopCodeAgentRun(context, *run);
+}
+
+CommandResult ProjectRuns::discard(const Context& context, const CommandReference& command) {
+  auto run = remoteProjectCodeAgentRun(command);
+  if (!run || run->record().worktreeDir.empty()) {
+    return {.state = "cancelled", .summary = "The isolated worktree was already unavailable."};
+  }
+  if (agents::discardCodeAgentWorktree(host_.bridge(), context, runs_.registry(), *run)) {
+    return {.state = "cancelled", .summary = "The isolated worktree was discarded."};
+  }
+  return {.state = "failed_recoverable", .summary = "Stop the Project Code Agent run before discarding its worktree."};
+}
+
+std::size_t ProjectRuns::stopAllRemoteProjectCodeAgentRuns(const Context& context, const Account* account) {
+  std::size_t stopped = 0;
+  for (const auto& run : runs_.registry().all()) {
+    auto record = run->record();
+    bool isMeant = isRemote(record) && (!account || record.account == *account);
+    if (isMeant && runs_.stopCodeAgentRun(context, *run)) ++stopped;
+  }
+  return stopped;
+}
+
+// The newest of the session.
+ProjectRuns::RunPointer ProjectRuns::remoteProjectCodeAgentRun(const CommandReference& command) const {
+  for (const auto& record : runs_.registry().list()) {
+    bool isOfSession =
+        isRemote(record) && record.remoteSessionID == command.sessionID && record.account == command.account;
+    if (isOfSession) return runs_.registry().get(record.id);
+  }
+  return nullptr;
+}
+
+long ProjectRuns::activeRemoteProjectCodeAgentRuns() const {
+  return runs_.registry().count([](auto& run) { return isRemote(run) && run.running(); });
+}
+
+Result<> ProjectRuns::checkCapacity() const {
+  auto most = within(host_.bridge().config()->remoteMaxConcurrentRuns, 1, 3, 1);
+  if (activeRemoteProjectCodeAgentRuns() < most) return {};
+  return fail("paired desktop remote run capacity is reached");
+}
+
+}  // namespace pelora::remote

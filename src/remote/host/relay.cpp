@@ -1,0 +1,323 @@
+#include "remote/host/relay.h"
+
+#include "remote/host/pairing.h"
+
+namespace pelora::remote {
+
+namespace {
+
+constexpr Duration flushTime = 5s, stopTime = 5s;
+
+struct HeartbeatRequest {
+  std::vector<std::string> capabilities;
+  CapabilitySnapshot snapshot;
+
+  void members(auto&& json) {
+    json("Capabilities", capabilities);
+    json("Snapshot", snapshot);
+    json("ProtocolVersion", 1);
+  }
+};
+
+struct ClaimRequest {
+  std::string claimID;
+  Time occurredAt;
+  std::string signature = {};
+
+  void members(auto&& json) {
+    json("ClaimID", claimID);
+    json("OccurredAt", occurredAt);
+    json("Signature", signature);
+  }
+};
+
+struct RemoteHostClaimResponse {
+  std::string signingPublicKey;
+  std::vector<json::Raw> commands;  // read one by one: a broken one holds back no other
+
+  void members(auto&& json) {
+    json("SigningPublicKey", signingPublicKey);
+    json("Commands", commands);
+  }
+};
+
+template <class Payload>
+Result<Payload> payloadOf(const CommandEnvelope& command, std::string_view otherwise) {
+  auto payload = json::decode<Payload>(command.payload.text);
+  if (!payload) return fail("{}", otherwise);
+  return payload;
+}
+
+}  // namespace
+
+Relay::Relay(Host& host, agents::Launcher& launcher, agents::Runs& runs, runtime::Adapters& providers,
+             agents::CodexModels& codexModels, models::Models& models, chat::BuilderTools& builder, Times times)
+    : host_(host),
+      bridge_(host.bridge()),
+      providers_(providers),
+      times_(times),
+      accepted_(bridge_.database()),
+      starts_(host, accepted_),
+      capabilities_(launcher, providers, codexModels),
+      answers_(launcher, providers, models, builder, capabilities_),
+      outbox_(host, [this](auto& command, auto& state) { assistant_.confirmTerminalDelivery(command, state); }),
+      assistant_(host, launcher, capabilities_, outbox_, accepted_, answers_),
+      projects_(host, launcher, runs, capabilities_, accepted_) {}
+
+Room Relay::room() {
+  Room room;
+  room.answer("/remote-host/access", http::with(&Relay::handleRemoteHostAccess, *this));
+  room.answer("/remote-host/approve", http::with(&Relay::handleRemoteHostApproval, *this));
+  room.run("heartbeat", [this](const Context& context) { runRemoteHostHeartbeatLoop(context); });
+  room.run("remote commands", [this](const Context& context) { takeCommands(context); });
+  return room;
+}
+
+void Relay::runRemoteHostHeartbeatLoop(const Context& context) {
+  while (!context.ended()) {
+    if (auto pairing = remoteHostHeartbeat(context)) {
+      (void)claimSoon_.offer({});
+      tellWhatWaits(context, pairing->session.account);
+    }
+    (void)wake_.pop(context.within(times_.heartbeat));
+  }
+}
+
+std::optional<Relay::Pairing> Relay::remoteHostHeartbeat(const Context& context) {
+  auto session = sessionOf(*bridge_.config());
+  if (text::isBlank(session.token) || bridge_.device().installID().empty()) return {};
+  auto hostID = findHost(context, session);
+  auto told = hostID ? Result<>() : fail(hostID.error().in("list"));
+  if (hostID && *hostID == 0) missHost(context, session.account);
+  Pairing pairing{session, hostID.value_or(0)};
+  if (pairing.hostID != 0) told = tellCapabilities(context, pairing);
+  if (!context.ended()) heartbeatLog_.note(told);
+  if (!told || pairing.hostID == 0) return {};
+  std::lock_guard lock(mutex_);
+  missed_ = 0;
+  return pairing_ = pairing;
+}
+
+// 0 when this machine isn't paired.
+Result<std::uint64_t> Relay::findHost(const Context& context, const CloudSession& session) {
+  for (const auto& host : TRY(listRemoteHosts(context, session))) {
+    if (host.installID == bridge_.device().installID() && host.state == "paired") return host.id;
+  }
+  return 0;
+}
+
+Result<> Relay::tellCapabilities(const Context& context, const Pairing& pairing) {
+  auto offered = capabilities_.remoteHostAdvertisement(context);
+  auto words = offered.methods;
+  for (const auto& model : offered.models) words.push_back("model:" + model.id);
+  HeartbeatRequest request{withLocalLoop(*bridge_.config(), std::move(words)),
+                           capabilities_.remoteHostCapabilitySnapshotFor(context, offered)};
+  auto path = fmt::format("/remote-desktop-host/{}/heartbeat", pairing.hostID);
+  TRY_IN("update",
+         remoteHostRequest(context.within(requestTime), pairing.session, "POST", path, json::encode(request)));
+  return {};
+}
+
+// One list without this machine may be a mistake; after the second the user has ended the pairing.
+void Relay::missHost(const Context& context, const Account& account) {
+  {
+    std::lock_guard lock(mutex_);
+    if (!pairing_ || pairing_->session.account != account || ++missed_ < 2) return;
+    pairing_.reset();
+  }
+  bridge_.logf("this desktop isn't paired any more: what was started from elsewhere is stopped");
+  starts_.cancelAll("project");
+  projects_.stopAllRemoteProjectCodeAgentRuns(context, &account);
+}
+
+// The ends of what was done for the service, as far as it doesn't know them.
+void Relay::tellWhatWaits(const Context& context, const Account& account) {
+  auto flushed = outbox_.flushDueRemoteAssistantOutbox(context.within(flushTime), account);
+  auto accepted = accepted_.of(context, account);
+  if (context.ended()) return;
+  outboxLog_.note(flushed);
+  orLog("accepted remote commands", accepted ? Result<>() : fail(accepted.error()));
+  for (const auto& one : accepted.value_or(std::vector<AcceptedCommand>())) {
+    if (starts_.isInHand(one.command)) continue;
+    if (one.operation == "project") projects_.tellMissingEnd(context, one);
+    if (one.operation == "assistant") assistant_.tellMissingEnd(one);
+  }
+}
+
+void Relay::takeCommands(const Context& context) {
+  while (!context.ended()) {
+    auto pairing = openPairing();
+    if (pairing) {
+      auto claimed = remoteHostClaimCommands(context, *pairing);
+      if (!context.ended()) claimLog_.note(claimed);
+    }
+    (void)claimSoon_.pop(pairing ? context.within(times_.claim) : context);
+  }
+}
+
+// None while the user doesn't want commands, or somebody else is signed in.
+std::optional<Relay::Pairing> Relay::openPairing() const {
+  auto config = bridge_.config();
+  auto session = sessionOf(*config);
+  std::lock_guard lock(mutex_);
+  bool isOpen = pairing_ && config->remoteAccessEnabled && host_.hasIdentity() && !session.token.empty() &&
+                pairing_->session.account == session.account;
+  return isOpen ? std::optional(Pairing{session, pairing_->hostID}) : std::nullopt;
+}
+
+Result<> Relay::remoteHostClaimCommands(const Context& context, const Pairing& pairing) {
+  ClaimRequest claim{newRemoteHostRelayID(), Time::now()};
+  claim.signature =
+      TRY(host_.signBase64(claimPayload(pairing.session.account, pairing.hostID, claim.claimID, claim.occurredAt)));
+  auto path = fmt::format("/remote-desktop-host/{}/command/claim", pairing.hostID);
+  auto answer = TRY(remoteHostRequest(context.within(requestTime), pairing.session, "POST", path, json::encode(claim)));
+  auto claimed = TRY_IN("decode response", json::decode<RemoteHostClaimResponse>(answer));
+  std::vector<std::string> refused;
+  for (const auto& one : claimed.commands) {
+    auto command = json::decode<CommandEnvelope>(one.text);
+    auto handled =
+        command ? handleRemoteHostCommand(context, pairing, claimed.signingPublicKey, *command) : fail(command.error());
+    if (!handled) refused.push_back(handled.error().text());
+  }
+  commandLog_.note(refused.empty() ? Result<>() : fail("{}", text::join(refused, "; ")));
+  return {};
+}
+
+struct Relay::Action {
+  std::string_view name;
+  Result<> (Relay::*carryOut)(const Context& context, const Command& command);
+};
+
+const Relay::Action Relay::actions[] = {
+    {"stop", &Relay::stop},
+    {"discard", &Relay::discard},
+    {"message", &Relay::continueRun},
+    {"assistant.complete", &Relay::askAssistant},
+    {"project.code-agent.run", &Relay::startRun},
+    {"host.capabilities.refresh", &Relay::refreshCapabilities},
+};
+
+// What fails here is left alone, without an answer to the service.
+Result<> Relay::handleRemoteHostCommand(const Context& context, const Pairing& pairing, std::string_view key,
+                                        const CommandEnvelope& command) {
+  const auto& account = pairing.session.account;
+  if (command.version != 1 || command.tenantID != account.tenantID || command.ownerUserID != account.userID ||
+      command.remoteHostID != pairing.hostID) {
+    return fail("remote command identity binding is not valid");
+  }
+  if (!verifyCommand(command, key)) return fail("remote command signature is not valid");
+  Command verified{command, referenceOf(account, command)};
+  if (starts_.isInHand(verified.reference)) return {};  // it is offered until it is answered
+  if (Time::now() >= command.expiresAt) return fail("remote command has expired");
+  auto last = std::max(lastSequence(*bridge_.config(), pairing.hostID), starts_.lastSequenceInHand(pairing.hostID));
+  if (command.sequence <= last) return fail("remote command sequence is stale");
+  for (const auto& action : actions) {
+    if (action.name == command.action) return (this->*action.carryOut)(context, verified);
+  }
+  return fail("remote command action is not allowlisted");
+}
+
+Result<> Relay::stop(const Context& context, const Command& command) {
+  auto payload = TRY(payloadOf<StopPayload>(command.envelope, "remote stop payload is not valid"));
+  auto operation = text::trimmed(payload.operation);
+  if (operation != "project" && operation != "assistant") return fail("remote stop operation is not allowed");
+  bool wasToBegin = starts_.cancel(context.within(stopTime), command.reference, operation);
+  if (operation == "project") {
+    bool stopped = projects_.stopRemoteProjectCodeAgent(context, command.reference) || wasToBegin;
+    return answer(command, {.state = "cancelled",
+                            .summary = stopped ? "Project Code Agent cancellation requested"
+                                               : "The Project Code Agent run was already inactive."});
+  }
+  auto state = assistant_.stopRemoteAssistantOperationWithin(command.reference, stopTime);
+  if (!state && !wasToBegin) return fail(state.error());
+  return answer(command,
+                {.state = state.value_or("cancelled"), .summary = "Paired desktop assistant reached a terminal state"});
+}
+
+Result<> Relay::discard(const Context& context, const Command& command) {
+  return answer(command, projects_.discard(context, command.reference));
+}
+
+Result<> Relay::refreshCapabilities(const Context&, const Command& command) {
+  return answer(command, [this](const Context& context) -> Answer {
+    providers_.refreshCatalogues(context);
+    return {.snapshot = capabilities_.remoteHostCapabilitySnapshot(context)};
+  });
+}
+
+Result<> Relay::startRun(const Context&, const Command& command) {
+  auto payload =
+      TRY(payloadOf<ProjectCodeAgentRunPayload>(command.envelope, "remote project run payload is not valid"));
+  auto prepare = [this, command = command.reference, payload](const Context& context) {
+    return projects_.startRemoteProjectCodeAgent(context, command, payload);
+  };
+  return beginRun(command, prepare, "The paired desktop could not start the Project Code Agent run.");
+}
+
+Result<> Relay::continueRun(const Context&, const Command& command) {
+  auto payload = TRY(payloadOf<MessagePayload>(command.envelope, "remote project continuation payload is not valid"));
+  auto prepare = [this, command = command.reference, payload](const Context& context) {
+    return projects_.continueRemoteProjectCodeAgent(context, command, payload.content);
+  };
+  return beginRun(command, prepare, "The paired desktop could not continue the Project Code Agent run.");
+}
+
+// The user may have taken back the permission while the run was prepared, when there was nothing to stop yet.
+Result<> Relay::beginRun(const Command& command, std::function<Result<PreparedWork>(const Context& context)> prepare,
+                         std::string refusal) {
+  auto prepareOrStop = [this, prepare = std::move(prepare),
+                        command = command.reference](const Context& context) -> Result<PreparedWork> {
+    auto work = TRY(prepare(context));
+    work.begin = [this, begin = std::move(work.begin), command] {
+      begin();
+      if (!bridge_.config()->remoteAccessEnabled) projects_.stopRemoteProjectCodeAgent(bridge_.context(), command);
+    };
+    return work;
+  };
+  return begin(command, "project", prepareOrStop, {.state = "failed_recoverable", .summary = std::move(refusal)});
+}
+
+Result<> Relay::askAssistant(const Context&, const Command& command) {
+  auto payload = json::decode<AssistantCompletePayload>(command.envelope.payload.text);
+  auto prepare = [this, command = command.reference, payload](const Context& context) -> Result<PreparedWork> {
+    auto leaveAlone = [](const Error& reason) { return fail(notNow, "{}", reason.text()); };
+    auto hasEnded = assistant_.reconcileRemoteAssistantCommand(context, command);
+    if (!hasEnded) return leaveAlone(hasEnded.error());
+    if (*hasEnded) return fail(notNow, "");
+    if (!payload) return fail(notNow, "remote assistant payload is not valid");
+    TRY(assistant_.validateRemoteAssistantPayload(context, *payload));
+    auto work = assistant_.prepareRemoteAssistantOperation(command, *payload);
+    if (!work) return leaveAlone(work.error());
+    return work;
+  };
+  return begin(command, "assistant", prepare,
+               {.state = "failed", .summary = "The paired desktop rejected the assistant request."});
+}
+
+Result<> Relay::begin(const Command& command, std::string operation,
+                      std::function<Result<PreparedWork>(const Context& context)> prepare, CommandResult refusal) {
+  return starts_.begin({.command = command.reference,
+                        .sequence = command.envelope.sequence,
+                        .operation = std::move(operation),
+                        .prepare = std::move(prepare),
+                        .refusal = std::move(refusal)});
+}
+
+// The answer may take a while to arrive, and nothing waits for it. Killed before, the next process does it all again.
+Result<> Relay::answer(const Command& command, std::function<Answer(const Context& context)> make) {
+  auto tell = [this, command = command.reference, sequence = command.envelope.sequence,
+               make = std::move(make)](const Context& context) -> Result<> {
+    auto [snapshot, result] = make(context);
+    auto told = host_.remoteHostAcknowledgeCommand(context, command, "completed", snapshot, result);
+    if (context.ended()) return told;
+    TRY(noteSequence(bridge_, command.hostID, sequence));
+    return told;
+  };
+  return starts_.work(command.reference, command.envelope.sequence, tell);
+}
+
+Result<> Relay::answer(const Command& command, const CommandResult& result) {
+  return answer(command, [result](const Context&) -> Answer { return {.result = result}; });
+}
+
+}  // namespace pelora::remote

@@ -1,0 +1,104 @@
+#pragma once
+
+#include "remote/host/assistant.h"
+#include "remote/host/project_runs.h"
+
+namespace pelora::remote {
+
+// The way from the service to this machine: tells the service regularly what this machine can do, and carries out what
+// the user wants done here from elsewhere, each command once. The user allows it, and pairs the machine, in the desktop
+// shell. Any thread may call.
+class Relay {
+ public:
+  struct Times {
+    Duration heartbeat = 45s, claim = 2s;
+  };
+
+  Relay(Host& host, agents::Launcher& launcher, agents::Runs& runs, runtime::Adapters& providers,
+        agents::CodexModels& codexModels, models::Models& models, chat::BuilderTools& builder, Times times);
+  Relay(Host& host, agents::Launcher& launcher, agents::Runs& runs, runtime::Adapters& providers,
+        agents::CodexModels& codexModels, models::Models& models, chat::BuilderTools& builder)
+      : Relay(host, launcher, runs, providers, codexModels, models, builder, Times()) {}
+
+  Room room();
+
+  // Somebody else has signed in, who has another pairing, if any. What has begun goes on for the account before.
+  void letGo() { (void)wake_.offer({}); }
+
+  // What an assistant has made, for the conversation that it works for; see Assistant.
+  Result<> postArtifact(const Context& context, std::string_view conversationID, const std::string& payload) {
+    return assistant_.postArtifact(context, conversationID, payload);
+  }
+
+ private:
+  // As what the service knows this machine.
+  struct Pairing {
+    CloudSession session;
+    std::uint64_t hostID = 0;
+  };
+
+  void runRemoteHostHeartbeatLoop(const Context& context);
+  std::optional<Pairing> remoteHostHeartbeat(const Context& context);
+  Result<std::uint64_t> findHost(const Context& context, const CloudSession& session);
+  Result<> tellCapabilities(const Context& context, const Pairing& pairing);
+  void tellWhatWaits(const Context& context, const Account& account);
+  void missHost(const Context& context, const Account& account);
+
+  void takeCommands(const Context& context);
+  std::optional<Pairing> openPairing() const;
+  Result<> remoteHostClaimCommands(const Context& context, const Pairing& pairing);
+  Result<> handleRemoteHostCommand(const Context& context, const Pairing& pairing, std::string_view key,
+                                   const CommandEnvelope& command);
+
+  // What a command can ask for.
+  struct Command {
+    const CommandEnvelope& envelope;
+    CommandReference reference;
+  };
+  struct Action;
+  static const Action actions[];
+  Result<> stop(const Context& context, const Command& command);
+  Result<> discard(const Context& context, const Command& command);
+  Result<> refreshCapabilities(const Context& context, const Command& command);
+  Result<> continueRun(const Context& context, const Command& command);
+  Result<> startRun(const Context& context, const Command& command);
+  Result<> askAssistant(const Context& context, const Command& command);
+
+  struct Answer {
+    std::optional<CapabilitySnapshot> snapshot = {};
+    std::optional<CommandResult> result = {};
+  };
+  Result<> answer(const Command& command, std::function<Answer(const Context& context)> make);
+  Result<> answer(const Command& command, const CommandResult& result);
+  Result<> begin(const Command& command, std::string operation,
+                 std::function<Result<PreparedWork>(const Context& context)> prepare, CommandResult refusal);
+  Result<> beginRun(const Command& command, std::function<Result<PreparedWork>(const Context& context)> prepare,
+                    std::string refusal);
+
+  void handleRemoteHostAccess(http::Request& request, http::ResponseWriter& reply);
+  void handleRemoteHostApproval(http::Request& request, http::ResponseWriter& reply);
+
+  Host& host_;
+  Bridge& bridge_;
+  runtime::Adapters& providers_;
+  const Times times_;
+
+  AcceptedCommands accepted_;
+  CommandStarts starts_;
+  Capabilities capabilities_;
+  AssistantAnswers answers_;
+  Outbox outbox_;
+  Assistant assistant_;
+  ProjectRuns projects_;
+
+  Queue<char> wake_{1};       // the next heartbeat, at once
+  Queue<char> claimSoon_{1};  // there may be commands, or a way to them
+  mutable std::mutex mutex_;
+  std::optional<Pairing> pairing_;  // that was found last
+  int missed_ = 0;                  // how many lists in a row were without it
+
+  FailureLog heartbeatLog_{"remote host heartbeat"}, outboxLog_{"remote assistant terminal outbox"},
+      claimLog_{"remote command claim"}, commandLog_{"remote command rejected"};
+};
+
+}  // namespace pelora::remote

@@ -1,0 +1,93 @@
+#include "remote/host/run_reporter.h"
+
+#include "remote/host/outgoing_text.h"
+
+namespace pelora::remote {
+
+namespace {
+
+constexpr std::size_t longestEvent = 3000, mostWaiting = 10 * longestEvent;
+
+}  // namespace
+
+void RunReporter::output(std::string_view text) {
+  std::lock_guard lock(mutex_);
+  waiting_ += text;
+  if (waiting_.size() <= mostWaiting) return;
+  auto line = waiting_.find('\n', waiting_.size() - mostWaiting);
+  waiting_.erase(0, line == waiting_.npos ? waiting_.size() - mostWaiting : line + 1);
+}
+
+void RunReporter::finish() { finished_.cancel(); }
+
+void RunReporter::work(const Context& context) {
+  while (!context.ended()) {
+    bool isLast = finished_.ended();
+    auto text = takeLines(isLast);
+    if (!text.empty()) post(context, std::move(text));
+    if (isLast && text.empty()) return;
+    if (!isLast) (void)finished_.awaitEnd(context.within(pause_));
+  }
+}
+
+// As many as one event may have. A longer line is cut there.
+std::string RunReporter::takeLines(bool isLast) {
+  std::lock_guard lock(mutex_);
+  auto end = waiting_.size() <= longestEvent ? waiting_.npos : longestEvent;
+  auto line = waiting_.rfind('\n', end);
+  if (line == waiting_.npos) line = waiting_.find('\n', longestEvent);
+  if (line == waiting_.npos && !isLast) return {};
+  auto text = waiting_.substr(0, line);
+  waiting_.erase(0, line == waiting_.npos ? line : line + 1);
+  return text.empty() && !waiting_.empty() ? "\n" : text;
+}
+
+void RunReporter::post(const Context& context, std::string text) {
+  CommandEvent event{.eventID = newRemoteHostRelayID(),
+                     .kind = "output",
+                     .content = sanitiseRemoteRunOutput(text),
+                     .state = "running",
+                     .occurredAt = Time::now()};
+  if (event.content.empty()) return;
+  for (auto pause = pause_;; pause = std::min<Duration>(2 * pause, 30s)) {
+    auto told = host_.remoteHostPostCommandEvent(context, command_, event);
+    // Once the run has ended, that is what people wait for.
+    if (told || !mayPass(told.error()) || finished_.awaitEnd(context.within(pause)) || context.ended()) return;
+  }
+}
+
+CommandResult resultOf(const agents::RunRecord* finished, const std::string& runID) {
+  CommandResult result{
+      .bridgeRunID = runID, .state = "failed_recoverable", .summary = "The paired desktop run needs recovery."};
+  if (!finished) return result;
+  result.branch = finished->branch;
+  result.changedFileCount = std::int64_t(finished->files.size());
+  if (finished->state == "done") {
+    result.state = "ready_to_review";
+    result.summary = "The paired desktop run is ready to review.";
+  } else if (finished->state == "stopped" && finished->finishedAt) {  // without that time it was killed
+    result.state = "cancelled";
+    result.summary = "The paired desktop run was cancelled.";
+  }
+  return result;
+}
+
+Result<> tellEnd(const Context& context, const Host& host, const AcceptedCommand& accepted,
+                 const CommandResult& result) {
+  auto post = [&](std::string id, std::string kind, std::string content) {
+    return host.remoteHostPostCommandEvent(context, accepted.command,
+                                           {.eventID = std::move(id),
+                                            .kind = std::move(kind),
+                                            .content = std::move(content),
+                                            .state = result.state,
+                                            .occurredAt = Time::now(),
+                                            .result = result});
+  };
+  TRY(post(accepted.eventID, "state", result.summary));
+  if (result.state == "cancelled") return {};
+  // A name of its own, and the same one each time that this is told.
+  std::string next(accepted.eventID.rbegin(), accepted.eventID.rend());
+  return post(std::move(next), "checkpoint", "A bounded review checkpoint is available on the isolated branch.");
+}
+
+}  // namespace pelora::remote

@@ -1,0 +1,302 @@
+#include "remote/loop/phase_report.h"
+
+#include <atomic>
+
+#include "agents/roles/review.h"
+#include "runtime/protocol/display_text.h"
+
+namespace pelora::remote {
+
+namespace {
+
+constexpr Duration callTime = 30s, renewalTime = 20s;
+constexpr int mostTries = 9;  // with pauses of 20 minutes in all
+
+// At the length that the service takes. The end of a text tells more than its beginning.
+CodeAgentLocalLoopEventRequest shortened(CodeAgentLocalLoopEventRequest event) {
+  event.status = agents::clampRunes(event.status, 500);
+  event.detail = agents::clampRunes(runtime::withoutSecrets(event.detail), 20000);
+  return event;
+}
+
+std::vector<std::string> localLoopGateFindings(const std::vector<std::string>& findings) {
+  constexpr std::size_t most = 50;
+  std::vector<std::string> told;
+  for (const auto& finding : findings) {
+    if (told.size() < most && !text::isBlank(finding)) told.push_back(agents::clampRunes(text::trim(finding), 500));
+  }
+  return told;
+}
+
+std::vector<CodeAgentLocalLoopCheckOutcome> localLoopCheckOutcomes(
+    const std::vector<agents::CheckSkillOutcome>& outcomes) {
+  std::vector<CodeAgentLocalLoopCheckOutcome> told;
+  for (const auto& [skillID, passed, reason] : outcomes) {
+    told.push_back({skillID, passed, agents::clampRunes(text::trim(reason), 2000)});
+  }
+  return told;
+}
+
+CodeAgentLocalLoopPromoteRequest promotionOf(const CodeAgentLocalLoopRun& run, const LocalLoopBuildOutcome& outcome) {
+  return {.workBranch = text::trimmed(run.workBranch),
+          .headSHA = outcome.headSHA,
+          .title = agents::clampRunes(outcome.title, 255),
+          .summary = agents::clampRunes(outcome.summary, 20000),
+          .testsPassed = outcome.testsPassed,
+          .buildPassed = outcome.buildPassed,
+          .criteriaMet = outcome.criteriaMet,
+          .findingsOpen = outcome.findingsOpen,
+          .allCriteriaMet = outcome.allCriteriaMet,
+          .gateVerdict = outcome.gateVerdict,
+          .gateDegraded = outcome.gateDegraded,
+          .gateReviewer = agents::clampRunes(outcome.gateReviewer, 64),
+          .gateFindings = localLoopGateFindings(outcome.gateFindings),
+          .reviewRemediations = outcome.reviewRemediations,
+          .checkSkillOutcomes = localLoopCheckOutcomes(outcome.checkOutcomes)};
+}
+
+// One phase. Its lease is renewed by a thread of its own.
+class LocalLoopRunner {
+ public:
+  LocalLoopRunner(const Context& life, const LocalLoopClient& service, LocalLoopEngine& engine,
+                  const CodeAgentLocalLoopRun& run, PhaseTimes times)
+      : life_(life), service_(service), engine_(engine), run_(run), times_(times) {}
+
+  const Context& context() const { return phase_; }
+  void execute();
+  void renewLoop(const Context& context);
+  void acknowledgeStop();
+
+ private:
+  void runScope();
+  void runBuild();
+  void promote(const LocalLoopBuildOutcome& outcome);
+  void reportUnpushed(const LocalLoopBuildOutcome& outcome);
+  void reportFailure(const Error& error);
+
+  void tellIteration(std::int64_t number, const std::string& status);
+  void checkBudget();
+  bool post(CodeAgentLocalLoopEventRequest event);
+  void report(CodeAgentLocalLoopEventRequest event);
+
+  template <class Call>
+  auto repeat(const Context& pausing, const Call& call) -> decltype(call());
+  template <class Call>
+  auto deliver(const Call& call) -> decltype(call(Context()));
+  Result<> keepLease(const Context& context);
+  Result<> renew(const Context& context);
+
+  void heed(std::uint64_t stopCheckpointID, bool cancelled);
+  void cancelledByServer();
+  void log(std::string_view what, const Error& error) const {
+    logLine(fmt::format("[local-loop] {} run {}: {}", what, run_.runID, error.text()));
+  }
+
+  const Context life_, phase_ = life_.child();
+  const LocalLoopClient& service_;
+  LocalLoopEngine& engine_;
+  const CodeAgentLocalLoopRun& run_;
+  const PhaseTimes times_;
+
+  // What the service has said meanwhile.
+  std::atomic<bool> serverCancelled_ = false;  // nothing more may be told of the phase
+  std::atomic<std::uint64_t> stopCheckpointID_ = 0;
+};
+
+void LocalLoopRunner::execute() {
+  if (run_.phase == "scope") return runScope();
+  if (run_.phase == "build" || run_.phase == "review") return runBuild();
+  report({.state = "failed", .detail = "this device does not know the phase " + run_.phase});
+}
+
+void LocalLoopRunner::runScope() {
+  if (!post({.status = "Scoping on " + bridgeHostName()})) return;
+  auto outcome = engine_.scope(phase_, run_);
+  if (!outcome) return reportFailure(outcome.error());
+  CodeAgentLocalLoopScopeRequest result{.question = text::trimmed(outcome->question)};
+  if (result.question.empty()) {
+    result.spec = outcome->spec;
+    result.criteria = outcome->criteria;
+  }
+  auto saved = deliver([&](const Context& context) { return service_.scope(context, run_.runID, result); });
+  if (saved || serverCancelled_) return;
+  log("scope", saved.error());
+  report({.state = "blocked", .detail = "scope result could not be saved: " + saved.error().text(), .transient = true});
+}
+
+void LocalLoopRunner::runBuild() {
+  const bool isReview = run_.phase == "review";
+  const auto host = bridgeHostName();
+  bool goesOn =
+      isReview ? post({.state = "in-review", .status = fmt::format("AI review round {} on {}", run_.reviewRound, host)})
+               : post({.state = "building", .status = "Preparing the repository on " + host});
+  if (!goesOn) return;
+  auto progress = [this](std::int64_t number, const std::string& status) { tellIteration(number, status); };
+  auto outcome = isReview ? engine_.review(phase_, run_, progress) : engine_.build(phase_, run_, progress);
+  if (!outcome) return reportFailure(outcome.error());
+  outcome->headSHA.empty() ? reportUnpushed(*outcome) : promote(*outcome);
+}
+
+// What can't be told now is kept, and given again when the phase comes again.
+void LocalLoopRunner::promote(const LocalLoopBuildOutcome& outcome) {
+  auto pushed = deliver([&](const Context&) { return engine_.push(phase_, run_, outcome); });
+  if (!pushed) return reportFailure(pushed.error());
+  const auto request = promotionOf(run_, outcome);
+  auto promoted = deliver([&](const Context& context) { return service_.promote(context, run_.runID, request); });
+  if (promoted) {
+    engine_.noteTold(outcome);
+    if (promoted->state != "blocked") return;
+    return logLine(fmt::format("[local-loop] run {} was blocked by the stage gate: {}", run_.runID, promoted->reason));
+  }
+  if (serverCancelled_) return;
+  if (!mayPass(promoted.error())) engine_.noteTold(outcome);  // the same would be refused again
+  log("promote", promoted.error());
+  report({.state = "blocked",
+          .detail = fmt::format("pushed {} at {} but the promote call failed: {}", request.workBranch, request.headSHA,
+                                promoted.error().text()),
+          .iteration = outcome.iterations,
+          .transient = true});
+}
+
+void LocalLoopRunner::reportUnpushed(const LocalLoopBuildOutcome& outcome) {
+  auto reportWith = [&](std::string state, std::string otherwise, bool transient) {
+    auto detail = text::trimmed(outcome.detail);
+    report({.state = std::move(state),
+            .detail = detail.empty() ? std::move(otherwise) : std::move(detail),
+            .iteration = outcome.iterations,
+            .transient = transient});
+  };
+  if (outcome.stopReason == "cancelled" || phase_.ended()) {
+    reportWith("blocked", "this device stopped the run before it finished", true);
+  } else if (outcome.stopReason == "time_limit") {
+    reportWith(
+        "blocked",
+        fmt::format("the wall-clock budget ran out after {} iteration(s) with nothing to push", outcome.iterations),
+        false);
+  } else {
+    reportWith("failed", "the run finished without committing any changes", false);
+  }
+}
+
+void LocalLoopRunner::reportFailure(const Error& error) {
+  if (phase_.ended()) {
+    return report({.state = "blocked",
+                   .detail = "this device stopped before the step finished: " + error.text(),
+                   .transient = true});
+  }
+  bool isTransient = error.is(localLoopTransient);
+  report({.state = isTransient ? "blocked" : "failed", .detail = error.text(), .transient = isTransient});
+}
+
+void LocalLoopRunner::tellIteration(std::int64_t number, const std::string& status) {
+  bool goesOn = post({.status = status, .iteration = number});
+  if (goesOn && number > 0 && number % 2 == 0) checkBudget();
+}
+
+void LocalLoopRunner::checkBudget() {
+  auto budget = service_.budget(phase_.within(callTime), run_.runID);
+  if (budget) return heed(0, budget->cancelled);
+  if (!phase_.ended()) log("budget", budget.error());
+}
+
+// How it goes: the next such event tells it, too, if this one is lost. False when the service has ended the phase.
+bool LocalLoopRunner::post(CodeAgentLocalLoopEventRequest event) {
+  auto told = service_.event(phase_.within(callTime), run_.runID, shortened(std::move(event)));
+  if (told) heed(told->stopCheckpointID, told->cancelled);
+  if (!told && !phase_.ended()) log("event", told.error());
+  return !serverCancelled_;
+}
+
+// How it has ended.
+void LocalLoopRunner::report(CodeAgentLocalLoopEventRequest event) {
+  event = shortened(std::move(event));
+  auto told = deliver([&](const Context& context) { return service_.event(context, run_.runID, event); });
+  if (told) heed(told->stopCheckpointID, told->cancelled);
+  if (!told && !serverCancelled_) log("event", told.error());
+}
+
+// Tries again, with growing pauses, as long as that may help. Somebody else who has signed in needn't wait for it.
+template <class Call>
+auto LocalLoopRunner::repeat(const Context& pausing, const Call& call) -> decltype(call()) {
+  auto pause = times_.pause;
+  for (int tries = 1;; ++tries, pause *= 2) {
+    auto done = call();
+    if (done || tries == mostTries || !service_.isForUser()) return done;
+    bool mayHelp = mayPass(done.error()) || done.error().is(localLoopTransient);
+    if (!mayHelp || !pausing.sleep(pause)) return done;
+  }
+}
+
+// For what nobody but the one who has the phase may do: this machine may have slept, and another one have it by now.
+// It is done even when the phase was ended here, if the service hasn't done that.
+template <class Call>
+auto LocalLoopRunner::deliver(const Call& call) -> decltype(call(Context())) {
+  return repeat(phase_, [&]() -> decltype(call(Context())) {
+    const auto context = Context().within(callTime);
+    TRY(keepLease(context));
+    return call(context);
+  });
+}
+
+Result<> LocalLoopRunner::keepLease(const Context& context) {
+  if (serverCancelled_) return fail(errors::cancelled, "the service has ended the phase");
+  auto renewed = renew(context);
+  if (!renewed && !serverCancelled_ && !mayPass(renewed.error())) {
+    log("this device has lost", renewed.error());
+    cancelledByServer();
+  }
+  return renewed;
+}
+
+Result<> LocalLoopRunner::renew(const Context& context) {
+  auto lease = TRY(service_.renew(context.within(renewalTime), run_.runID));
+  heed(lease.stopCheckpointID, lease.cancelled);
+  return serverCancelled_ ? fail(errors::cancelled, "the service has ended the phase") : Result<>();
+}
+
+void LocalLoopRunner::renewLoop(const Context& context) {
+  while (context.sleep(times_.renew)) {
+    auto renewed = renew(context);
+    if (!renewed && !context.ended()) log("renew", renewed.error());
+  }
+}
+
+void LocalLoopRunner::heed(std::uint64_t stopCheckpointID, bool cancelled) {
+  if (stopCheckpointID != 0) stopCheckpointID_ = stopCheckpointID;
+  if (stopCheckpointID == 0 && !cancelled) return;
+  logLine(fmt::format("[local-loop] run {} {} by the server", run_.runID, cancelled ? "cancelled" : "stopped"));
+  cancelledByServer();
+}
+
+void LocalLoopRunner::cancelledByServer() {
+  serverCancelled_ = true;
+  phase_.cancel();
+}
+
+// Only when nothing works on the phase any more.
+void LocalLoopRunner::acknowledgeStop() {
+  if (stopCheckpointID_ == 0) return;
+  engine_.notePaused(run_);
+  const CodeAgentLocalLoopEventRequest event{
+      .stopCheckpointID = stopCheckpointID_,
+      .stopAcknowledged = true,
+      .detail =
+          "The local phase exited. Partial repository changes are retained and require inspection before resuming."};
+  auto told = repeat(life_, [&] { return service_.event(Context().within(callTime), run_.runID, event); });
+  if (!told) log("stop acknowledgment", told.error());
+}
+
+}  // namespace
+
+void executePhase(const Context& life, const LocalLoopClient& service, LocalLoopEngine& engine,
+                  const CodeAgentLocalLoopRun& run, PhaseTimes times) {
+  LocalLoopRunner runner(life, service, engine, run, times);
+  {
+    Tasks renewing(runner.context());
+    orLog("[local-loop] renewals", renewing.start("renew phase", [&](auto& context) { runner.renewLoop(context); }));
+    runner.execute();
+  }
+  runner.acknowledgeStop();
+}
+
+}  // namespace pelora::remote

@@ -1,0 +1,103 @@
+#include "remote/loop/phase_texts.h"
+
+#include "agents/worktrees/project_commands.h"
+
+namespace pelora::remote {
+
+namespace {
+
+constexpr std::size_t mostDiffLines = 600;
+
+constexpr auto temporaryWords = {
+    "timed out",
+    "timeout",
+    "deadline exceeded",
+    "connection refused",
+    "connection reset",
+    "no such host",
+    "network is unreachable",
+    "temporarily unavailable",
+    "overloaded",
+    "service unavailable",
+    "bad gateway",
+    "gateway timeout",
+    "http 502",
+    "http 503",
+    "http 504",
+    "http 529",
+    "unexpected eof",
+    "broken pipe",
+    "tls handshake",
+    // As curl and git put the same.
+    "could not resolve host",
+    "couldn't connect",
+    "failed to connect",
+};
+
+std::string resultLine(std::string_view what, const std::optional<agents::BuildCheckResult>& result) {
+  if (!result) return {};
+  return fmt::format("- {} `{}`: {}\n", what, result->command, result->passed ? "passed" : "failed");
+}
+
+std::string criterionLine(const agents::CriterionResult& criterion) {
+  bool isMet = criterion.status == "met";
+  auto reason = text::trim(criterion.reason);
+  auto why = isMet || reason.empty() ? "" : fmt::format(" ({})", reason);
+  return fmt::format("- {} {}{}\n", isMet ? "[x]" : "[ ]", criterion.text, why);
+}
+
+}  // namespace
+
+bool localLoopTransientText(std::string_view text) {
+  auto said = text::lower(text);
+  auto isSaid = [&](std::string_view words) { return said.find(words) != said.npos; };
+  return !agents::rateLimitSignal(text).empty() || std::ranges::any_of(temporaryWords, isSaid);
+}
+
+Error phaseError(std::string text) {
+  const auto& kind = localLoopTransientText(text) ? localLoopTransient : errors::other;
+  return Error(std::move(text), kind);
+}
+
+std::string localLoopReviewSpec(const CodeAgentLocalLoopRun& run, std::string_view diff) {
+  auto spec = fmt::format(
+      "You are running AI review round {} of {} on pull request {} (branch {} into {}).\n\n"
+      "Review the pull request diff below against the acceptance criteria and the repository's own rules (CLAUDE.md "
+      "and the rules/ directory). Fix every correctness, security, tenant-isolation, data-integrity and convention "
+      "finding directly on this branch. Keep the intended behaviour; do not revert the feature. Do not change CI "
+      "workflows. When nothing needs fixing, make no edits.\n\n",
+      run.reviewRound, run.reviewRoundsMax, run.prURL, run.workBranch, run.baseBranch);
+  if (!text::isBlank(run.spec)) spec += fmt::format("APPROVED SCOPE:\n{}\n\n", text::trim(run.spec));
+  if (!run.criteria.empty()) {
+    spec += "ACCEPTANCE CRITERIA THE PULL REQUEST MUST MEET:\n";
+    for (const auto& criterion : run.criteria) spec += fmt::format("- {}\n", criterion);
+    spec += "\n";
+  }
+  if (!text::isBlank(diff)) spec += fmt::format("PULL REQUEST DIFF:\n{}\n", agents::tailLines(diff, mostDiffLines));
+  return spec;
+}
+
+std::string localLoopSummary(std::string_view spec, const agents::BuildReport& report, std::string_view stopReason) {
+  auto summary =
+      fmt::format("## Scope\n\n{}\n\n## Result\n\n- Iterations: {}\n", text::firstLine(spec), report.iterations);
+  summary += resultLine("Build", report.buildResult);
+  summary += resultLine("Tests", report.testResult);
+  if (!stopReason.empty()) summary += fmt::format("- Stopped: {}\n", stopReason);
+  if (!report.gateVerdict.empty()) {
+    auto by = report.gateReviewer.empty() ? "" : fmt::format(" ({})", report.gateReviewer);
+    summary += fmt::format("- Independent review: {}{}\n", report.gateVerdict, by);
+  }
+  if (report.criteria && !report.criteria->empty()) {
+    summary += "\n## Acceptance criteria\n\n";
+    for (const auto& criterion : *report.criteria) summary += criterionLine(criterion);
+  }
+  if (!report.gateFindings.empty()) {
+    summary += "\n## Review findings\n\n";
+    for (const auto& finding : report.gateFindings) {
+      summary += fmt::format("- {}: {}\n", finding.severity, finding.message);
+    }
+  }
+  return summary;
+}
+
+}  // namespace pelora::remote

@@ -1,0 +1,335 @@
+#include "remote/loop/phases.h"
+
+#include "agents/repositories/branch_lists.h"
+#include "agents/repositories/branch_names.h"
+#include "agents/runs/retained_workspace.h"
+#include "agents/runs/run_manifests.h"
+#include "agents/runs/run_patch.h"
+#include "agents/turns/agent_command_line.h"
+#include "remote/loop/work_branch.h"
+#include "runtime/plain_completion.h"
+
+namespace pelora::remote {
+
+namespace {
+
+constexpr std::int64_t usualIterations = 5, usualSeconds = 1800;
+
+bool isOf(const agents::RunRecord& record, const Account& account, std::uint64_t tenant, std::uint64_t run) {
+  return record.account == account && record.localLoopTenantID == tenant && record.localLoopRunID == run;
+}
+
+bool isOf(const agents::RunRecord& record, const CodeAgentLocalLoopRun& run) {
+  return isOf(record, run.account, run.tenantID, run.runID) && record.localLoopPhase == run.phase;
+}
+
+// The newest one that fits.
+template <class Fits>
+std::optional<agents::RunRecord> findRun(const agents::RunRegistry& runs, const Fits& fits) {
+  auto records = runs.list();
+  auto found = std::ranges::find_if(records, fits);
+  return found == records.end() ? std::nullopt : std::optional(std::move(*found));
+}
+
+std::vector<agents::InterviewTurn> answersOf(const CodeAgentLocalLoopRun& run) {
+  std::vector<agents::InterviewTurn> answers{{"What should the agent do?", text::trimmed(run.goal)}};
+  if (!run.criteria.empty()) {
+    answers.push_back({"Which acceptance criteria are already agreed?", text::join(run.criteria, "\n")});
+  }
+  if (!text::isBlank(run.scopeAnswers)) {
+    answers.push_back({"Answers to the earlier scope questions", text::trimmed(run.scopeAnswers)});
+  }
+  return answers;
+}
+
+// What was to be done, without the diff that a review round was shown: its own pushed work is part of the next one.
+bool isSameWork(const agents::RunRecord& done, const agents::BuildRequest& wanted) {
+  auto isSame = [](const auto& a, const auto& b) { return a.text == b.text; };
+  bool isReview = done.localLoopPhase == "review";
+  return std::ranges::equal(done.criteria, wanted.criteria, isSame) &&
+         (isReview ? done.task == text::firstLine(wanted.spec) : done.spec == text::trim(wanted.spec));
+}
+
+// Whether a run has come to its end, or to that of its time, rather than being cut off.
+bool hasResult(const agents::RunRecord& run) {
+  auto report = json::decode<agents::BuildReport>(run.report.text);
+  return report && (run.state == "done" || (run.state == "stopped" && report->stopReason == "time_limit"));
+}
+
+LocalLoopBuildOutcome outcomeOf(const agents::RunRecord& run, const agents::BuildReport& report) {
+  LocalLoopBuildOutcome outcome{.localRun = run.id,
+                                .testsPassed = report.testsPassed,
+                                .buildPassed = report.buildPassed,
+                                .iterations = report.iterations,
+                                .stopReason = report.stopReason,
+                                .gateVerdict = report.gateVerdict,
+                                .gateDegraded = report.gateDegraded,
+                                .gateReviewer = report.gateReviewer,
+                                .reviewRemediations = report.reviewRemediations,
+                                .checkOutcomes = report.checkOutcomes};
+  const auto judged = report.criteria.value_or(std::vector<agents::CriterionResult>());
+  for (const auto& criterion : judged) {
+    if (criterion.status == "met") outcome.criteriaMet.push_back(criterion.text);
+  }
+  outcome.allCriteriaMet = !judged.empty() && outcome.criteriaMet.size() == judged.size();
+  for (const auto& finding : report.gateFindings) {
+    if (finding.severity != "minor") outcome.gateFindings.push_back(finding.message);
+  }
+  outcome.findingsOpen = std::int64_t(judged.size() - outcome.criteriaMet.size() + outcome.gateFindings.size());
+  if (run.state == "stopped" && text::isBlank(outcome.stopReason)) outcome.stopReason = "cancelled";
+  return outcome;
+}
+
+// With what there is to push, unless the run was cut off.
+Result<LocalLoopBuildOutcome> resultWith(const Context& context, const agents::RunRecord& run) {
+  if (run.state == "error") return fail(phaseError(run.error));
+  auto report = json::decode<agents::BuildReport>(run.report.text).value_or(agents::BuildReport());
+  auto outcome = outcomeOf(run, report);
+  if (context.ended()) outcome.stopReason = "cancelled";
+  if (outcome.stopReason == "cancelled") return outcome;
+  outcome.headSHA = TRY(resultOf(context, run));
+  if (!outcome.headSHA.empty()) {
+    outcome.summary = localLoopSummary(run.spec, report, outcome.stopReason);
+  } else if (outcome.stopReason == "time_limit") {
+    outcome.detail =
+        fmt::format("the wall-clock budget ran out after {} iteration(s) with nothing to push", outcome.iterations);
+  } else {
+    outcome.detail = "the agent finished without committing any changes";
+  }
+  return outcome;
+}
+
+}  // namespace
+
+std::vector<std::string> Phases::localLoopEngines(const Context& context) {
+  std::vector<std::string> engines;
+  for (auto agent : {"claude", "codex"}) {
+    if (launcher_.resolveCLILaunch(context, agent).found) engines.emplace_back(agent);
+  }
+  if (launcher_.resolveOpencodeBinary(context)) engines.emplace_back("opencode");
+  return engines;
+}
+
+std::string Phases::localLoopPlanner(const std::string& engine) {
+  bool plansItself = engine == "claude" || engine == "codex";
+  return runtime::effectivePlanner(models_, plansItself ? engine : "");
+}
+
+// The clone of the phase's repository, with `branch` checked out as origin has it; an empty one becomes the default.
+Result<fs::path> Phases::prepare(const Context& context, const CodeAgentLocalLoopRun& run, std::string& branch) {
+  auto url = text::trimmed(run.repoURL);
+  if (!agents::isCloneableGitURL(url)) {
+    return fail("the project repository URL is not a git URL the bridge can clone");
+  }
+  auto failed = [](const Error& error) {
+    return fail(phaseError("prepare repository: " + agents::sanitizeCodeAgentGitDiagnostic(error.text())));
+  };
+  branch = text::trimmed(branch);
+  if (!branch.empty() && !agents::isRevisionName(branch)) return failed(Error("not the name of a branch: " + branch));
+  auto clone = repositories_.cloneOrUpdateRepo(context, url, branch);
+  if (clone && branch.empty()) {
+    auto known = agents::listRemoteBranches(context, *clone);
+    if (!known) return failed(known.error());
+    branch = known->defaultBranch;
+    clone = repositories_.cloneOrUpdateRepo(context, url, branch);
+  }
+  if (!clone) return failed(clone.error());
+  return clone;
+}
+
+Result<LocalLoopScopeOutcome> Phases::scope(const Context& context, const CodeAgentLocalLoopRun& run) {
+  auto branch = run.baseBranch;
+  auto checkout = TRY(prepare(context, run, branch));
+  const agents::RoleTask task{
+      .account = run.account,
+      .conversationID = run.conversationID,
+      .delegation = {run.lifecycleProfileURL, run.lifecycleProfileToken, run.lifecycleProfileTenantCode},
+      .folder = checkout,
+      .program = localLoopPlanner(agents::normalizeCLI(run.engine))};
+  auto reply =
+      agents::askOrFinish(roles_, context, task, answersOf(run), agents::detectBuildTestCommands(checkout)).reply;
+  if (!reply) return fail(phaseError("scope pass: " + reply.error().text()));
+  if (!reply->done) return LocalLoopScopeOutcome{.question = text::trimmed(reply->question)};
+  LocalLoopScopeOutcome outcome{.spec = text::trimmed(reply->spec)};
+  for (auto& criterion : agents::assignCriterionIDs(reply->criteria)) outcome.criteria.push_back(criterion.text);
+  return outcome;
+}
+
+agents::BuildRequest Phases::baseRequest(const CodeAgentLocalLoopRun& run, std::string baseBranch) {
+  const auto gate = run.gate.value_or(CodeAgentLocalLoopGate());
+  auto engine = agents::normalizeCLI(run.engine);
+  return {.access = {.cli = engine, .engineProvider = engine == "opencode" ? "subscription" : ""},
+          .planner = {.planner = localLoopPlanner(engine)},
+          .repoURL = text::trimmed(run.repoURL),
+          .baseBranch = std::move(baseBranch),
+          .testCmd = text::trimmed(run.testCommand),
+          .buildCmd = text::trimmed(run.buildCommand),
+          .caps = {.maxIterations = run.maxIterations > 0 ? run.maxIterations : usualIterations,
+                   .maxWallClockSecs = run.wallClockSeconds > 0 ? run.wallClockSeconds : usualSeconds,
+                   .maxReviewRemediations = gate.maxRemediationCycles},
+          .conversationID = run.conversationID,
+          .lifecycleProfileTenantCode = run.lifecycleProfileTenantCode,
+          .lifecycleProfileURL = run.lifecycleProfileURL,
+          .lifecycleProfileToken = run.lifecycleProfileToken,
+          .reviewSkillIDs = gate.reviewSkillIDs,
+          .checkSkillIDs = gate.checkSkillIDs,
+          .gateSkillSnapshots = gate.skillSnapshots,
+          .posture = "auto",
+          .localLoopTenantID = run.tenantID,
+          .localLoopRunID = run.runID,
+          .localLoopPhase = run.phase,
+          .unattended = true};
+}
+
+Result<LocalLoopBuildOutcome> Phases::build(const Context& context, const CodeAgentLocalLoopRun& run,
+                                            const LocalLoopProgress& progress) {
+  TRY(localLoopValidBranch(run.workBranch));
+  auto branch = text::trimmed(run.baseBranch);
+  if (branch.empty()) TRY(prepare(context, run, branch));
+  auto request = baseRequest(run, branch);
+  request.spec = text::trimmed(text::isBlank(run.spec) ? run.goal : run.spec);
+  request.criteria = agents::assignCriterionIDs(run.criteria);
+  if (request.criteria.empty()) {
+    request.criteria = agents::assignCriterionIDs(
+        {"The repository diff implements the approved scope and the pinned build and test commands pass."});
+  }
+  auto outcome = TRY(runPhase(context, run, std::move(request), progress));
+  outcome.title = text::firstLine(run.goal);
+  return outcome;
+}
+
+Result<LocalLoopBuildOutcome> Phases::review(const Context& context, const CodeAgentLocalLoopRun& run,
+                                             const LocalLoopProgress& progress) {
+  TRY(localLoopValidBranch(run.workBranch));
+  auto branch = run.workBranch;
+  auto checkout = TRY(prepare(context, run, branch));
+  const auto base = text::isBlank(run.baseBranch) ? "HEAD" : text::trimmed(run.baseBranch);
+  const agents::RunRecord pullRequest{.workspace = checkout, .baseBranch = "refs/remotes/origin/" + base};
+  auto diff = agents::patchOf(*launcher_.bridge().config(), context, pullRequest, agents::PatchFor::judging);
+  auto request = baseRequest(run, branch);
+  request.spec = localLoopReviewSpec(run, diff.value_or(""));
+  request.criteria = agents::assignCriterionIDs(
+      {fmt::format("Every finding raised in AI review round {} is fixed on the branch or explicitly justified, and the "
+                   "pinned build and test commands pass.",
+                   run.reviewRound)});
+  auto outcome = TRY(runPhase(context, run, std::move(request), progress));
+  outcome.title = fmt::format("AI review round {}", run.reviewRound);
+  outcome.summary = fmt::format("AI review round {} of {} on {}\n\n{}", run.reviewRound, run.reviewRoundsMax, run.prURL,
+                                outcome.summary);
+  return outcome;
+}
+
+Result<LocalLoopBuildOutcome> Phases::runPhase(const Context& context, const CodeAgentLocalLoopRun& run,
+                                               agents::BuildRequest request, const LocalLoopProgress& progress) {
+  if (accountOf(*launcher_.bridge().config()) != run.account) {
+    return fail(localLoopTransient, "somebody else has signed in on this device");
+  }
+  if (auto earlier = untoldResult(context, run, request)) return resultWith(context, *earlier);
+  return resultWith(context, TRY(finishedRun(context, run, std::move(request), progress)));
+}
+
+// That of an earlier claim, which the network kept from the service.
+std::optional<agents::RunRecord> Phases::untoldResult(const Context& context, const CodeAgentLocalLoopRun& run,
+                                                      const agents::BuildRequest& request) {
+  if (run.continuation) return {};
+  auto earlier = findRun(runs_.registry(), [&](const auto& record) { return isOf(record, run); });
+  if (!earlier || !hasResult(*earlier) || !isSameWork(*earlier, request)) return {};
+  auto commit = resultOf(context, *earlier).value_or("");
+  return commit.empty() || isTold(context, *earlier, commit) ? std::nullopt : earlier;
+}
+
+// The record of the phase's run once it has ended, which it does with `context` at the latest.
+Result<agents::RunRecord> Phases::finishedRun(const Context& context, const CodeAgentLocalLoopRun& run,
+                                              agents::BuildRequest request, const LocalLoopProgress& progress) {
+  struct Watch {
+    Queue<std::int64_t> iterations{64};
+    agents::RunRecord finished;  // once the queue is closed
+  };
+  auto watch = std::make_shared<Watch>();
+  agents::BuildHooks hooks{.onIteration = [watch](std::int64_t number) { (void)watch->iterations.offer(number); },
+                           .onFinished =
+                               [watch](const agents::RunRecord& finished) {
+                                 watch->finished = finished;
+                                 watch->iterations.close();
+                               }};
+  const auto most = request.caps.maxIterations;
+  auto begun = run.continuation ? resume(context, run, std::move(request), std::move(hooks))
+                                : builds_.start(context, std::move(request), std::move(hooks));
+  if (!begun) {
+    const auto& error = begun.error();
+    return fail(error.is(agents::cloneFailed) ? phaseError(error.text()) : Error(error.text()));
+  }
+  (*begun)->update([](agents::RunRecord& record) { record.localLoopPaused &= !record.running(); });
+  while (auto number = watch->iterations.pop(Context())) {
+    progress(*number, fmt::format("Iteration {} of {}", *number, most));
+  }
+  return watch->finished;
+}
+
+Result<std::shared_ptr<agents::AgentRun>> Phases::resume(const Context& context, const CodeAgentLocalLoopRun& run,
+                                                         agents::BuildRequest request, agents::BuildHooks hooks) {
+  const auto& continuation = *run.continuation;
+  auto stopped = findRun(runs_.registry(), [&](const agents::RunRecord& record) {
+    return isOf(record, run) && (record.state == "stopped" || record.continuationAttemptID == continuation.attemptID);
+  });
+  if (!stopped) {
+    return fail("The stopped phase workspace could not be found. Review its saved state before continuing.");
+  }
+  return builds_.resume(context,
+                        {.runID = stopped->id,
+                         .expectedWorkspaceFingerprint = continuation.liveStateFingerprint,
+                         .continuationContext = continuation.prompt(),
+                         .continuationAttemptID = continuation.attemptID,
+                         .runtime = std::move(request)},
+                        std::move(hooks));
+}
+
+Result<> Phases::push(const Context& context, const CodeAgentLocalLoopRun& run, const LocalLoopBuildOutcome& outcome) {
+  auto local = runs_.registry().get(outcome.localRun);
+  if (!local) return fail("the phase's run was discarded before it was pushed");
+  return pushToWorkBranch(context, local->record(), outcome.headSHA, run.workBranch);
+}
+
+void Phases::noteTold(const LocalLoopBuildOutcome& outcome) {
+  auto local = runs_.registry().get(outcome.localRun);
+  if (local) remote::noteTold(Context().within(10s), local->record(), outcome.headSHA);
+}
+
+// The agent may have been done when the stop came. Its result hasn't been told then, and goes on from there as well.
+void Phases::notePaused(const CodeAgentLocalLoopRun& run) {
+  const auto context = Context().within(10s);
+  auto newest = findRun(runs_.registry(), [&](const auto& record) { return isOf(record, run); });
+  auto local = newest ? runs_.registry().get(newest->id) : nullptr;
+  auto held = local ? local->lifecycle.take(context) : fail("there is none");
+  if (!held) return;
+  const auto record = local->record();
+  auto commit = resultOf(context, record).value_or("");
+  bool isUntold = record.state == "done" && !commit.empty() && !isTold(context, record, commit);
+  if (record.state != "stopped" && !isUntold) return;
+  local->update([](agents::RunRecord& record) {
+    record.state = "stopped";
+    record.localLoopPaused = true;
+  });
+  orLog("[local-loop] paused run", agents::persistRunManifest(*launcher_.bridge().config(), local->record()));
+}
+
+CodeAgentLocalLoopEventRequest Phases::inspect(const Context& context, const CodeAgentLocalLoopInspection& asked) {
+  CodeAgentLocalLoopEventRequest answer{.inspectionCheckpointID = asked.checkpointID,
+                                        .inspectionToken = asked.requestToken};
+  auto stopped = findRun(runs_.registry(), [&](const agents::RunRecord& record) {
+    return isOf(record, asked.account, asked.tenantID, asked.runID) && record.state == "stopped";
+  });
+  auto found =
+      agents::inspectAutomationWorkspace(*launcher_.bridge().config(), context, stopped.value_or(agents::RunRecord()));
+  if (found) {
+    answer.inspectionProgressJSON = found->progress;
+    answer.inspectionFingerprint = found->fingerprint;
+  } else {
+    answer.inspectionError =
+        "The retained workspace could not be inspected. Reconnect the original device and verify the workspace still "
+        "exists.";
+  }
+  return answer;
+}
+
+}  // namespace pelora::remote

@@ -1,0 +1,111 @@
+#pragma once
+
+#include "agents/builds/builds.h"
+#include "agents/roles/checks.h"
+#include "agents/roles/interview.h"
+#include "remote/loop/loop_records.h"
+#include "remote/loop/phase_texts.h"
+
+namespace pelora::remote {
+
+// Hears of each iteration as it begins, with a line about it.
+using LocalLoopProgress = std::function<void(std::int64_t iteration, const std::string& status)>;
+
+struct LocalLoopScopeOutcome {
+  std::string question;  // somebody has to answer it first; else the rest
+  std::string spec;
+  std::vector<std::string> criteria;
+};
+
+struct LocalLoopBuildOutcome {
+  std::string localRun = {};  // "run-7", which did the work
+  std::string headSHA = {};   // its last commit; empty when there is nothing to push
+  std::string title = {}, summary = {};
+  bool testsPassed = false, buildPassed = false;
+  std::vector<std::string> criteriaMet = {};
+  std::int64_t findingsOpen = 0, iterations = 0;
+  std::string stopReason = {};  // "cancelled", "time_limit", or the build's own
+  std::string detail = {};      // why there is nothing to push
+  bool allCriteriaMet = false;
+  std::string gateVerdict = {};
+  bool gateDegraded = false;
+  std::string gateReviewer = {};
+  std::vector<std::string> gateFindings = {};
+  std::int64_t reviewRemediations = 0;
+  std::vector<agents::CheckSkillOutcome> checkOutcomes = {};
+};
+
+// Carries out phases, one at a time. Each call returns when its agent has ended, soon after the context at the latest.
+// The errors are told to the service; those of the kind localLoopTransient may pass. Any thread may call.
+class LocalLoopEngine {
+ public:
+  virtual ~LocalLoopEngine() = default;
+
+  virtual std::vector<std::string> localLoopEngines(const Context& context) = 0;  // the agents that it has
+  virtual Result<LocalLoopScopeOutcome> scope(const Context& context, const CodeAgentLocalLoopRun& run) = 0;
+
+  // A result that the service hasn't got yet is given again, rather than made anew.
+  virtual Result<LocalLoopBuildOutcome> build(const Context& context, const CodeAgentLocalLoopRun& run,
+                                              const LocalLoopProgress& progress) = 0;
+  virtual Result<LocalLoopBuildOutcome> review(const Context& context, const CodeAgentLocalLoopRun& run,
+                                               const LocalLoopProgress& progress) = 0;
+
+  // Brings a result to the phase's work branch.
+  virtual Result<> push(const Context& context, const CodeAgentLocalLoopRun& run,
+                        const LocalLoopBuildOutcome& outcome) = 0;
+  // The service has got the result.
+  virtual void noteTold(const LocalLoopBuildOutcome& outcome) = 0;
+  // Somebody decides how a phase goes on that was stopped. Its workspace is kept until then.
+  virtual void notePaused(const CodeAgentLocalLoopRun& run) = 0;
+
+  // How things stand in the workspace of such a phase, for the service.
+  virtual CodeAgentLocalLoopEventRequest inspect(const Context& context, const CodeAgentLocalLoopInspection& asked) = 0;
+};
+
+// With the builds and roles of this machine.
+class Phases : public LocalLoopEngine {
+ public:
+  Phases(agents::Launcher& launcher, agents::Runs& runs, agents::Repositories& repositories, agents::Builds& builds,
+         agents::Roles& roles, models::Models& models)
+      : launcher_(launcher),
+        runs_(runs),
+        repositories_(repositories),
+        builds_(builds),
+        roles_(roles),
+        models_(models) {}
+
+  std::vector<std::string> localLoopEngines(const Context& context) override;
+  Result<LocalLoopScopeOutcome> scope(const Context& context, const CodeAgentLocalLoopRun& run) override;
+  Result<LocalLoopBuildOutcome> build(const Context& context, const CodeAgentLocalLoopRun& run,
+                                      const LocalLoopProgress& progress) override;
+  Result<LocalLoopBuildOutcome> review(const Context& context, const CodeAgentLocalLoopRun& run,
+                                       const LocalLoopProgress& progress) override;
+  Result<> push(const Context& context, const CodeAgentLocalLoopRun& run,
+                const LocalLoopBuildOutcome& outcome) override;
+  void noteTold(const LocalLoopBuildOutcome& outcome) override;
+  void notePaused(const CodeAgentLocalLoopRun& run) override;
+  CodeAgentLocalLoopEventRequest inspect(const Context& context, const CodeAgentLocalLoopInspection& asked) override;
+
+ private:
+  std::string localLoopPlanner(const std::string& engine);
+  Result<fs::path> prepare(const Context& context, const CodeAgentLocalLoopRun& run, std::string& branch);
+  agents::BuildRequest baseRequest(const CodeAgentLocalLoopRun& run, std::string baseBranch);
+
+  Result<LocalLoopBuildOutcome> runPhase(const Context& context, const CodeAgentLocalLoopRun& run,
+                                         agents::BuildRequest request, const LocalLoopProgress& progress);
+  std::optional<agents::RunRecord> untoldResult(const Context& context, const CodeAgentLocalLoopRun& run,
+                                                const agents::BuildRequest& request);
+  Result<agents::RunRecord> finishedRun(const Context& context, const CodeAgentLocalLoopRun& run,
+                                        agents::BuildRequest request, const LocalLoopProgress& progress);
+  Result<std::shared_ptr<agents::AgentRun>> resume(const Context& context, const CodeAgentLocalLoopRun& run,
+                                                   agents::BuildRequest request, agents::BuildHooks hooks);
+
+  agents::Launcher& launcher_;
+  agents::Runs& runs_;
+  agents::Repositories& repositories_;
+  agents::Builds& builds_;
+  agents::Roles& roles_;
+  models::Models& models_;
+};
+
+}  // namespace pelora::remote

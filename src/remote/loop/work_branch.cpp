@@ -1,0 +1,124 @@
+#include "remote/loop/work_branch.h"
+
+#include "agents/repositories/branch_names.h"
+#include "agents/repositories/git_command.h"
+#include "agents/repositories/repositories.h"
+#include "agents/repositories/revisions.h"
+#include "agents/worktrees/worktrees.h"
+#include "base/paths.h"
+#include "remote/loop/phase_texts.h"
+
+namespace pelora::remote {
+
+namespace {
+
+constexpr Duration longestPush = 180s;
+constexpr std::size_t longestName = 255;
+
+bool isSafeName(std::string_view branch) {
+  auto isPlain = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) != 0; };
+  auto isAllowed = [&](char c) { return isPlain(c) || std::string_view("._/-").find(c) != std::string_view::npos; };
+  return branch.size() <= longestName && isPlain(branch.front()) && std::ranges::all_of(branch, isAllowed) &&
+         branch.find("..") == branch.npos;
+}
+
+std::string notesOf(const agents::RunRecord& run) {
+  return fmt::format("refs/pelora-agent/phases/{}-{}", run.localLoopTenantID, run.localLoopRunID);
+}
+
+// What all builds of this piece of work have pushed, or were about to.
+std::string pushedNote(const agents::RunRecord& run, const std::string& commit) {
+  return fmt::format("{}/pushed/{}", notesOf(run), commit);
+}
+
+std::string toldNote(const agents::RunRecord& run) {
+  return fmt::format("{}/told/{}", notesOf(run), run.localLoopPhase);
+}
+
+// Nobody is asked, neither in a terminal nor by way of a window.
+const Variables silent = {
+    {"GIT_TERMINAL_PROMPT", "0"}, {"GCM_INTERACTIVE", "Never"}, {"SSH_ASKPASS_REQUIRE", "never"}, {"SSH_ASKPASS", ""}};
+
+// A hook of Git LFS would do so, but hooks don't run here.
+Finished pushLargeFiles(const Context& context, const fs::path& repository, const std::string& branch) {
+  auto common = agents::gitAnswer(context, repository, {"rev-parse", "--git-common-dir"});
+  bool hasSome = common && dirExists(repository / *common / "lfs" / "objects");
+  if (!hasSome) return {.status = ExitStatus{.code = 0}};
+  return agents::gitRun(context, repository, {"lfs", "push", "origin", branch}, silent);
+}
+
+// The commit that stands there at origin, when an earlier build of the same work has pushed it; else empty.
+std::string replaceable(const Context& context, const agents::RunRecord& run, const std::string& target) {
+  const fs::path repository = run.workspace;
+  auto listed = agents::gitRun(context, repository, {"ls-remote", "origin", target}, silent);
+  auto commit = listed.output.substr(0, listed.output.find('\t'));
+  if (!listed.succeeded() || commit.empty()) return {};
+  auto known = agents::commitOf(context, repository, pushedNote(run, commit));
+  return known && *known == commit ? commit : "";
+}
+
+// The clone's own branch of that name would no longer fit the one at origin.
+void forgetReplaced(const Context& context, const fs::path& repository, const std::string& branch,
+                    const std::string& replaced) {
+  auto own = agents::commitOf(context, repository, "refs/heads/" + branch);
+  if (own && *own == replaced) (void)agents::gitRun(context, repository, {"branch", "-D", branch});
+}
+
+}  // namespace
+
+Result<> localLoopValidBranch(std::string_view branch) {
+  branch = text::trim(branch);
+  if (branch.empty()) return fail("the run has no work branch");
+  if (agents::isProtectedBranch(branch)) return fail("refusing to push to the protected branch {}", branch);
+  if (!isSafeName(branch)) return fail("the work branch name is not safe: {}", branch);
+  return {};
+}
+
+Result<std::string> resultOf(const Context& context, const agents::RunRecord& run) {
+  const fs::path repository = run.workspace;
+  // The base itself may have moved since, to this very result.
+  auto base = run.startCommit.empty() ? agents::baseOf(context, repository, run) : run.startCommit;
+  auto branch = "refs/heads/" + run.branch;
+  auto count = TRY(agents::gitAnswer(context, repository, {"rev-list", "--count", base + ".." + branch}));
+  return count == "0" ? "" : agents::commitOf(context, repository, branch);
+}
+
+// From the clone: what lies in the run's worktree, such as settings, may be its agent's.
+Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, const std::string& commit,
+                          const std::string& workBranch) {
+  const auto pushing = context.within(longestPush);
+  const fs::path repository = run.workspace;
+  const auto branch = text::trimmed(workBranch), target = "refs/heads/" + branch;
+  const bool isBuild = run.localLoopPhase == "build";
+  TRY(localLoopValidBranch(branch));
+  if (isBuild) TRY(agents::gitAnswer(pushing, repository, {"update-ref", pushedNote(run, commit), commit}));
+
+  // Nobody has seen the changes, and an agent may have left hooks.
+  auto push = [&](const std::vector<std::string>& options) {
+    std::vector<std::string> arguments{"-c", "core.hooksPath=/dev/null", "push"};
+    arguments.insert(arguments.end(), options.begin(), options.end());
+    arguments.insert(arguments.end(), {"origin", fmt::format("{}:{}", commit, target)});
+    return agents::gitRun(pushing, repository, std::move(arguments), silent);
+  };
+  auto pushed = pushLargeFiles(pushing, repository, run.branch);
+  if (pushed.succeeded()) pushed = push({});
+  auto earlier = pushed.succeeded() || !isBuild ? "" : replaceable(pushing, run, target);
+  if (!earlier.empty()) {
+    pushed = push({fmt::format("--force-with-lease={}:{}", target, earlier)});
+    if (pushed.succeeded()) forgetReplaced(pushing, repository, branch, earlier);
+  }
+  if (pushed.succeeded()) return {};
+  auto words = agents::sanitizeCodeAgentGitDiagnostic(agents::gitWords(pushed));
+  return fail(phaseError(fmt::format("git push {} failed: {}", branch, text::trim(words))));
+}
+
+void noteTold(const Context& context, const agents::RunRecord& run, const std::string& commit) {
+  auto noted = agents::gitAnswer(context, run.workspace, {"update-ref", toldNote(run), commit});
+  orLog("[local-loop] note a result", noted ? Result<>() : fail(noted.error()));
+}
+
+bool isTold(const Context& context, const agents::RunRecord& run, const std::string& commit) {
+  return agents::commitOf(context, run.workspace, toldNote(run)).value_or("") == commit;
+}
+
+}  // namespace pelora::remote

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "agents/worktrees/run_record.h"
+#include "remote/loop/loop_records.h"
+
+// The branch on which the phases of a piece of work bring their results together, at the repository's origin. What has
+// been done with them stands in references of the clone, so that the next process knows it, too.
+namespace pelora::remote {
+
+// Whether phases may push to a branch of that name.
+Result<> localLoopValidBranch(std::string_view branch);
+
+// The last commit of a run that has ended; empty when it has added none to its base.
+Result<std::string> resultOf(const Context& context, const agents::RunRecord& run);
+
+// Pushes it there. A build that was done anew takes the place of what an earlier one of the same work has pushed, but
+// of nobody else's commits. Errors are for the user.
+Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, const std::string& commit,
+                          const std::string& workBranch);
+
+// Whether the service knows of this result.
+void noteTold(const Context& context, const agents::RunRecord& run, const std::string& commit);
+bool isTold(const Context& context, const agents::RunRecord& run, const std::string& commit);
+
+}  // namespace pelora::remote

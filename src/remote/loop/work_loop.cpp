@@ -1,0 +1,92 @@
+#include "remote/loop/work_loop.h"
+
+#include "http/replies.h"
+
+namespace pelora::remote {
+
+namespace {
+
+constexpr Duration claimTime = 30s;
+constexpr std::int64_t longestWait = 7 * 24 * 3600;  // in seconds
+
+struct Switch {
+  bool enabled = false;
+  void members(auto&& json) { json("enabled", enabled); }
+};
+
+}  // namespace
+
+Room WorkLoop::room() {
+  Room room;
+  room.answer("/local-loop/enabled", http::with(&WorkLoop::handleLocalLoopEnabled, *this));
+  room.run("local loop", [this](const Context& context) { runLocalLoop(context); });
+  return room;
+}
+
+void WorkLoop::runLocalLoop(const Context& context) {
+  while (!context.ended()) {
+    auto next = Clock::now() + times_.claim;
+    (void)wake_.pop(context.until(next));
+    if (!context.ended()) tick(context);
+  }
+}
+
+void WorkLoop::tick(const Context& context) {
+  const auto config = bridge_.config();
+  const auto account = accountOf(*config);
+  bool isToWait = account == waiting_ && Clock::now() < notBefore_;
+  if (!config->localLoopEnabled || !localLoopReady() || isToWait) return;
+  const LocalLoopClient service(bridge_, account);
+  const auto claiming = context.within(claimTime);
+  auto claimed = service.claim(claiming, engine_.localLoopEngines(claiming));
+  if (!context.ended()) claimLog_.note(claimed ? Result<>() : fail(claimed.error()));
+  if (!claimed) return;
+  if (claimed->retryAfterSeconds > 0) {
+    notBefore_ = Clock::now() + std::chrono::seconds(std::min(claimed->retryAfterSeconds, longestWait));
+    waiting_ = account;
+  }
+  if (claimed->inspection) {
+    if (take(*claimed->inspection, account)) inspect(claiming, service, *claimed->inspection);
+  } else if (claimed->run && take(*claimed->run, account)) {
+    const auto& run = *claimed->run;
+    bridge_.logf("[local-loop] claimed run {} phase {} engine {}", run.runID, run.phase, run.engine);
+    executePhase(context, service, engine_, run, times_.phase);
+  }
+}
+
+// Phases run what a project's settings name, without a signature: at least they are those of the user's own workspace.
+template <class Work>
+bool WorkLoop::take(Work& work, const Account& account) {
+  work.account = account;
+  if (work.tenantID == account.tenantID) return true;
+  bridge_.logf("[local-loop] run {} of another workspace is left alone", work.runID);
+  return false;
+}
+
+void WorkLoop::inspect(const Context& context, const LocalLoopClient& service,
+                       const CodeAgentLocalLoopInspection& asked) {
+  auto told = service.event(context, asked.runID, engine_.inspect(context, asked));
+  orLog("[local-loop] saved-state inspection report", told ? Result<>() : fail(told.error()));
+}
+
+bool WorkLoop::localLoopReady() const {
+  auto config = bridge_.config();
+  return !bridge_.device().installID().empty() && !text::isBlank(config->apiBase) &&
+         !text::isBlank(config->accessToken);
+}
+
+// Off, it lets a phase go on that has begun.
+void WorkLoop::handleLocalLoopEnabled(http::Request& request, http::ResponseWriter& reply) {
+  auto answer = [&] { http::writeJSON(reply, 200, Switch{bridge_.config()->localLoopEnabled}); };
+  if (request.method == "GET") return answer();
+  if (request.method != "PUT" && request.method != "POST") return http::writeError(reply, 405, "GET or PUT only");
+  auto wanted = http::readJSON<Switch>(request);
+  if (!wanted) return http::writeError(reply, 400, "invalid JSON: " + wanted.error().text());
+  auto saved = bridge_.configuration().update([&](Config& config) { config.localLoopEnabled = wanted->enabled; });
+  if (!saved) return http::writeError(reply, 500, "save config: " + saved.error().text());
+  bridge_.logf("local loop enabled set to {}", wanted->enabled);
+  if (wanted->enabled) wakeUp();
+  answer();
+}
+
+}  // namespace pelora::remote

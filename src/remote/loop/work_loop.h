@@ -1,0 +1,46 @@
+#pragma once
+
+#include "bridge/room.h"
+#include "remote/loop/phase_report.h"
+
+namespace pelora::remote {
+
+// While the user has it switched on, asks the service for phases of its work and has them carried out here, one at a
+// time. Any thread may call.
+class WorkLoop {
+ public:
+  struct Times {
+    Duration claim = 30s;
+    PhaseTimes phase = {};
+  };
+
+  WorkLoop(Bridge& bridge, LocalLoopEngine& engine, Times times) : bridge_(bridge), engine_(engine), times_(times) {}
+  WorkLoop(Bridge& bridge, LocalLoopEngine& engine) : WorkLoop(bridge, engine, Times()) {}
+
+  Room room();
+
+  // Another account has signed in: it is asked for phases at once. A running one goes on for the account before.
+  void letGo() { wakeUp(); }
+
+ private:
+  void runLocalLoop(const Context& context);
+  void tick(const Context& context);
+  template <class Work>
+  bool take(Work& work, const Account& account);
+  void inspect(const Context& context, const LocalLoopClient& service, const CodeAgentLocalLoopInspection& asked);
+  void handleLocalLoopEnabled(http::Request& request, http::ResponseWriter& reply);
+  bool localLoopReady() const;
+  void wakeUp() { (void)wake_.offer({}); }
+
+  Bridge& bridge_;
+  LocalLoopEngine& engine_;
+  const Times times_;
+  Queue<char> wake_{1};
+  FailureLog claimLog_{"[local-loop] claim"};
+
+  // For the loop alone: the service wants to be left alone until then, by this account.
+  Clock::time_point notBefore_;
+  Account waiting_;
+};
+
+}  // namespace pelora::remote

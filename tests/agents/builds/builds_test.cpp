@@ -1,0 +1,275 @@
+#include "agents/builds/builds.h"
+
+#include <future>
+
+#include "agents/roles/scripted_roles.h"
+#include "agents/runs/retained_workspace.h"
+#include "agents/workplace.h"
+#include "base/json_value.h"
+#include "fakes/call.h"
+#include "fakes/cloud.h"
+#include "http/replies.h"
+#include "runtime/protocol/adapter_registry.h"
+#include "wiki/schema.h"
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace pelora::agents {
+namespace {
+
+// An agent whose turns are functions.
+class PlayedTurn : public AgentTurn {
+ public:
+  bool takes(const RunRecord&) const override { return true; }
+  Result<> run(const Context& context, const TurnTask& task) override {
+    tasks.push_back(task.prompt);
+    return work(context, task);
+  }
+
+  std::function<Result<>(const Context& context, const TurnTask& task)> work;
+  std::vector<std::string> tasks;
+};
+
+// A service that has builds done on this machine, and hears how they end.
+class BuildsTest : public testing::Test, public Workplace {
+ protected:
+  BuildsTest() {
+    fakes::need(bridge->database().prepare({wiki::schema(), runtime::schema()}));
+    fakes::need(bridge->configuration().update([](Config& config) { config.apiBase = "http://127.0.0.1:9"; }));
+    program("path/claude", "");
+    write("app/Makefile", "test:\n\tgrep -q done code\n");
+    commitAll("Tests");
+    agent.work = [](auto&, const TurnTask& task) { return files::replace(task.folder / "code", "done\n", 0644); };
+    roles.answers = {{"judge", R"({"results":[{"id":"c1","status":"met","reason":"seen"}]})"},
+                     {"review", "VERDICT: PASS"}};
+  }
+  ~BuildsTest() override { bridge->tasks().stop(); }
+
+  BuildRequest request() const {
+    return {.access = {.cli = "claude"},
+            .planner = {.planner = "claude"},
+            .workspace = repository,
+            .spec = "Finish it\nsoon",
+            .criteria = {{"c1", "It is done"}},
+            .testCmd = "make test",
+            .caps = {.maxIterations = 3, .maxWallClockSecs = 60}};
+  }
+
+  // The record of a build at its end.
+  RunRecord finished(std::function<Result<std::shared_ptr<AgentRun>>(BuildHooks hooks)> begin) {
+    auto end = std::make_shared<std::promise<RunRecord>>();
+    fakes::need(begin({.onFinished = [end](const RunRecord& run) { end->set_value(run); }}));
+    return end->get_future().get();
+  }
+  RunRecord build(BuildRequest request) {
+    return finished([&](BuildHooks hooks) { return builds.start(context, std::move(request), std::move(hooks)); });
+  }
+  RunRecord resume(ResumeRequest request) {
+    return finished([&](BuildHooks hooks) { return builds.resume(context, std::move(request), std::move(hooks)); });
+  }
+  // As the service has seen its workspace.
+  std::string inspect(const RunRecord& run) {
+    return fakes::need(inspectAutomationWorkspace(*bridge->config(), context, run)).fingerprint;
+  }
+  json::Value reportOf(const RunRecord& run) { return json::Value::parse(run.report.text); }
+
+  const Context context;
+  Launcher launcher{*bridge, {.patience = 30s}};
+  models::Models models{*bridge};
+  runtime::Store store{*bridge, fakes::need(runtime::loadOrCreateKey(*bridge->config()))};
+  runtime::AdapterRegistry adapters;
+  chat::Skills skills{*bridge};
+  chat::Answers answers{*bridge};
+  Broker broker{*bridge};
+  PlayedTurn agent;
+  Runs runs{*bridge, launcher, broker, answers, store, {&agent}};
+  Repositories repositories{*bridge, [](auto&) { return false; }};
+  ScriptedRoles roles{*bridge, store, adapters, skills};
+  Builds builds{*bridge, launcher, models, store, runs, repositories, roles};
+};
+
+TEST_F(BuildsTest, GoOnUntilTestsJudgeAndReviewAreContent) {
+  auto finish = agent.work;
+  agent.work = [&](auto& context, const TurnTask& task) {
+    if (agent.tasks.size() > 1) return finish(context, task);
+    return files::replace(task.folder / "code", "password = 'hunter22hunter'\n", 0644);
+  };
+  auto run = build(request());
+  EXPECT_EQ(run.state, "done") << run.error;
+  EXPECT_EQ(run.task, "Finish it");
+  EXPECT_EQ(run.mode, "autonomous");
+  EXPECT_THAT(run.files, ElementsAre("code"));
+  EXPECT_EQ(git({"show", run.branch + ":code"}), "done");
+  EXPECT_EQ(git({"branch", "--show-current"}), "main");
+  auto report = reportOf(run);
+  EXPECT_EQ(report["iterations"], 2);
+  EXPECT_EQ(report["criteria"][0]["status"], "met");
+  EXPECT_EQ(report["gateVerdict"], "pass");
+  EXPECT_EQ(json::Value::parse(run.lifecycleEvidence.text).size(), 3u);  // two judges and a reviewer
+  EXPECT_THAT(agent.tasks.at(1), HasSubstr("TEST STATUS: FAILED"));
+  EXPECT_THAT(roles.questions.back().input, AllOf(HasSubstr("+done"), HasSubstr("1 file changed")));
+}
+
+TEST_F(BuildsTest, AreRefusedBeforeAnythingBegins) {
+  struct Case {
+    std::string_view change;
+    int status;
+    std::string_view error;
+  } const cases[] = {
+      {R"("Spec":" ")", 400, "spec is required"},
+      {R"("Criteria":[])", 400, "at least one acceptance criterion is required"},
+      {R"("Cli":"vim")", 400, "unsupported cli: vim (expected claude, codex, cursor, or opencode)"},
+      {R"("Cli":"opencode")", 400, "select a model for the opencode engine"},
+      {R"("BaseBranch":"--output=/tmp/x")", 400, "not the name of a branch: --output=/tmp/x"},
+      {R"("RepoURL":"/etc")", 400, "enter a valid git URL (https://, ssh://, or git@host:owner/repo)"},
+      {R"("Workspace":"")", 400, "workspace is required (supply Workspace or RepoURL)"},
+      {R"("Transport":"ssh")", 400, "unsupported transport: ssh"},
+      {R"("Planner":"opencode")", 400,
+       "the opencode planner needs an OpenRouter model and key - add an OpenRouter key in AI settings"},
+  };
+  for (const auto& [change, status, error] : cases) {
+    SCOPED_TRACE(change);
+    auto body = json::encode(request());
+    body.insert(body.size() - 1, fmt::format(",{}", change));  // the last one counts
+    auto reply = fakes::call(builds.room(), "POST", "/code-agent/build", body);
+    EXPECT_EQ(reply.status, status);
+    EXPECT_EQ(json::Value::parse(reply.body)["error"], error);
+  }
+  EXPECT_TRUE(runs.registry().list().empty());
+}
+
+TEST_F(BuildsTest, AStoppedOneGoesOnOnItsBranchOnce) {
+  agent.work = [&](auto& context, const TurnTask& task) {
+    fakes::need(files::replace(task.folder / "half", "half\n", 0644));
+    runs.stopCodeAgentRun(patience, *runs.registry().get(task.run.id));
+    return context.sleep(1min);
+  };
+  auto stopped = build(request());
+  EXPECT_EQ(stopped.state, "stopped");
+  EXPECT_EQ(reportOf(stopped)["stopReason"], "cancelled");
+  EXPECT_EQ(git({"show", stopped.branch + ":half"}), "half");
+
+  agent.work = [](auto&, const TurnTask& task) { return files::replace(task.folder / "code", "done\n", 0644); };
+  ResumeRequest next{.runID = " " + stopped.id,
+                     .expectedWorkspaceFingerprint = inspect(stopped),
+                     .continuationContext = "Go on",
+                     .continuationAttemptID = 5,
+                     .runtime = request()};
+  auto done = resume(next);
+  EXPECT_EQ(done.state, "done") << done.error;
+  EXPECT_EQ(done.branch, stopped.branch);
+  EXPECT_EQ(done.spec, "Finish it\nsoon\n\nGo on");
+  EXPECT_THAT(done.files, ElementsAre("code", "half"));
+  auto turns = agent.tasks.size();
+  EXPECT_EQ(resume(next).state, "done");  // the same attempt
+  EXPECT_EQ(agent.tasks.size(), turns);
+
+  next.continuationAttemptID = 6;
+  EXPECT_THAT(builds.resume(context, next).error().text(), HasSubstr("workspace changed since inspection"));
+}
+
+// The next process knows a build by its manifest alone.
+TEST_F(BuildsTest, GoOnAfterTheBridgeWasKilled) {
+  const auto manifest = bridge->config()->dataFolder() / "worktrees" / "run-1.json";
+  std::string atTheKill;
+  agent.work = [&](auto&, const TurnTask& task) {
+    if (agent.tasks.size() == 2) atTheKill = fakes::need(files::read(manifest));
+    return files::replace(task.folder / "half", std::to_string(agent.tasks.size()), 0644);
+  };
+  auto first = build(request());
+  fakes::need(files::replace(manifest, atTheKill, 0644));
+
+  Runs nextRuns{*bridge, launcher, broker, answers, store, {&agent}};
+  Builds next{*bridge, launcher, models, store, nextRuns, repositories, roles};
+  auto left = nextRuns.registry().get("run-1")->record();
+  EXPECT_EQ(left.state, "stopped");
+  EXPECT_EQ(reportOf(left)["iterations"], 2);
+  EXPECT_EQ(reportOf(left)["criteria"][0]["status"], "unmet");
+
+  agent.work = [](auto&, const TurnTask& task) { return files::replace(task.folder / "code", "done\n", 0644); };
+  auto done = finished([&](BuildHooks hooks) { return next.resume(context, {.runID = "run-1"}, std::move(hooks)); });
+  EXPECT_EQ(done.state, "done") << done.error;
+  EXPECT_EQ(reportOf(done)["iterations"], 1);
+  EXPECT_THAT(done.files, ElementsAre("code", "half"));
+  EXPECT_EQ(git({"show", done.branch + ":half"}), "3");  // of the first build's last turn
+  bridge->tasks().stop();
+}
+
+TEST_F(BuildsTest, TellTheirEndToWhoeverAsked) {
+  fakes::Cloud service;
+  service.signIn("", 1);  // such a call brings a token of its own
+  service.replace("/result", [](auto&, auto& reply) { http::writeJSONText(reply, 200, "{}"); });
+  auto wanted = request();
+  wanted.terminalResultCallbackURL = service.apiBase() + "/result";
+  wanted.terminalResultToken = " t1 ";
+  wanted.caps.maxIterations = 1;
+  agent.work = [](auto&, auto&) { return fail("exit status 1: password=hunter22hunter"); };
+  EXPECT_EQ(build(wanted).state, "error");
+  auto call = service.calls("/result", 1).at(0);
+  EXPECT_EQ(call.headers.get("X-Code-Agent-Terminal-Result-Token"), "t1");
+  EXPECT_TRUE(call.headers.has("X-Code-Agent-Tenant"));
+  auto run = json::Value::parse(call.body)["Run"];
+  EXPECT_EQ(run["report"]["agentError"], "claude: exit status 1: password=[redacted]");
+  EXPECT_EQ(run["error"], run["report"]["agentError"]);
+
+  wanted.baseBranch = "nowhere";  // it fails before there is anything to report
+  EXPECT_EQ(build(wanted).state, "error");
+  EXPECT_EQ(service.calls("/result").size(), 1u);
+}
+
+// What the commands leave is on the branch before it is judged, also for users whose git hides new files.
+TEST_F(BuildsTest, JudgeWhatTheirCommandsHaveMade) {
+  git({"config", "--global", "status.showUntrackedFiles", "no"});
+  auto wanted = request();
+  wanted.testCmd = "echo made > made";
+  auto run = build(wanted);
+  EXPECT_THAT(run.files, ElementsAre("code", "made"));
+  EXPECT_EQ(reportOf(run)["criteria"][0]["status"], "met");
+  EXPECT_THAT(roles.questions.front().input, HasSubstr("+made"));
+}
+
+// A key that stands beside the names of agent and planner is for OpenCode alone.
+TEST_F(BuildsTest, LeaveAgentsTheirOwnSignIn) {
+  auto wanted = request();
+  wanted.access.openRouterBaseURL = "http://127.0.0.1:9/v1";
+  wanted.access.openRouterSealedKey = "sealed";
+  auto finish = agent.work;
+  agent.work = [&](auto& context, const TurnTask& task) {
+    EXPECT_FALSE(task.credentials->openRouter.active());
+    return finish(context, task);
+  };
+  auto run = build(wanted);
+  EXPECT_EQ(run.state, "done");
+  EXPECT_FALSE(run.backendCredentialNeeded);
+}
+
+TEST_F(BuildsTest, ArePlannedInAnInterview) {
+  auto ask = [&](std::string_view answers, std::string_view more = "") {
+    auto body = fmt::format(R"({{"Workspace":"{}","Answers":[{}]{}}})", repository.string(), answers, more);
+    auto reply = fakes::call(builds.room(), "POST", "/code-agent/interview", body);
+    return json::Value::parse(reply.body);
+  };
+  roles.answers["plan"] = R"({"question":"Which colour?","options":["red"," "]})";
+  auto first = ask(R"({"Q":"","A":"A button"})");
+  EXPECT_EQ(first["DraftID"], "draft-1");
+  EXPECT_EQ(first["Question"], "Which colour?");
+  EXPECT_EQ(first["Options"], json::Value::parse(R"(["red"])"));
+
+  roles.answers["plan"] = R"({"question":"What do you want me to do?"})";
+  roles.answers["design"] = R"({"html":"<p>a button</p>"})";
+  auto done = ask(R"({"Q":"","A":"A button"})", R"(,"DraftID":" d9 ","WantDesignPreview":true)");
+  EXPECT_EQ(done["DraftID"], "d9");
+  EXPECT_EQ(done["DraftSpec"], "A button");
+  EXPECT_EQ(done["Criteria"].size(), 2u);
+  EXPECT_EQ(done["SuggestedTestCmd"], "make test");
+  EXPECT_EQ(done["DesignPreviewHTML"], "<p>a button</p>");
+  EXPECT_EQ(done["Options"], nullptr);
+
+  roles.answers["plan"] = fail("nobody is ready");
+  EXPECT_EQ(ask("")["error"], "nobody is ready");
+}
+
+}  // namespace
+}  // namespace pelora::agents

@@ -1,0 +1,25 @@
+#include "agents/builds/continuation.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace pelora::agents {
+namespace {
+
+TEST(Continuation, TellsTheAgentWhereTheWorkStands) {
+  const Continuation step{.checkpointID = 12,
+                          .decision = "go on",
+                          .liveProgressJSON = R"({"head":"a1"})",
+                          .progressJSON = R"({"head":"a0"})",
+                          .interruptedAction = "tests",
+                          .nextAction = "fix",
+                          .role = "build"};
+  auto prompt = step.prompt();
+  EXPECT_THAT(prompt, testing::StartsWith("\n\nResume the interrupted build step in its existing workspace."));
+  EXPECT_THAT(prompt, testing::EndsWith("\nSaved checkpoint: 12\nProgress: {\"head\":\"a0\"}\n"
+                                        "Interrupted action: tests\nNext action: fix\nUncertainty: \n"
+                                        "User decision: go on\nCurrent observed state: {\"head\":\"a1\"}"));
+}
+
+}  // namespace
+}  // namespace pelora::agents

@@ -1,0 +1,174 @@
+#include "agents/builds/iteration_loop.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/json_value.h"
+
+namespace pelora::agents {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// A build whose steps are played: by default everything succeeds at once.
+class IterationLoopTest : public testing::Test {
+ protected:
+  BuildReport run() {
+    return autonomousLoop(context, goal, deps, {[this](std::string frame) { note(frame); }, [](std::string_view) {}});
+  }
+
+  void note(const std::string& frame) {
+    frames.push_back(json::Value::parse(frame));
+    auto type = frames.back()["type"].get<std::string>();
+    types.push_back(type == "test" ? "test " + frames.back()["cmd"].get<std::string>() : type);
+  }
+
+  // "met" for all, for as long as `unmetRounds` have passed.
+  Judgement judgement() {
+    ++judged;
+    auto status = judged > unmetRounds ? "met" : "unmet";
+    return {.results = {{"c1", "it works", status, "seen"}}, .couldRun = couldJudge};
+  }
+
+  Context context;
+  BuildGoal goal{.spec = "Make it work",
+                 .criteria = {{"c1", "it works"}},
+                 .buildCmd = "make",
+                 .testCmd = "make test",
+                 .maxIterations = 3,
+                 .maxReviewRemediations = 2};
+  std::vector<std::string> tasks, types;
+  std::vector<json::Value> frames;
+  int judged = 0, unmetRounds = 0, commits = 0;
+  bool couldJudge = true, testsPass = true;
+  AutoBuildDeps deps{.runAgent =
+                         [this](auto&, const std::string& task) {
+                           tasks.push_back(task);
+                           ++commits;
+                           return Result<>();
+                         },
+                     .runCmd =
+                         [this](auto&, const std::string& command) {
+                           return CommandOutcome{command, command + " says", command == "make" || testsPass};
+                         },
+                     .commit = [this](auto&) { return Result<std::string>("commit " + std::to_string(commits)); },
+                     .diff = [this](auto&) { return Result<std::string>("diff " + std::to_string(commits)); },
+                     .judge = [this](auto&&...) { return judgement(); }};
+};
+
+TEST_F(IterationLoopTest, GoesOnWithWhatIsMissingUntilAllIsMet) {
+  unmetRounds = 1;
+  auto report = run();
+  EXPECT_EQ(report.iterations, 2);
+  EXPECT_TRUE(report.testsPassed && report.buildPassed && !report.stopped);
+  EXPECT_EQ(report.judgedCommit, "commit 2");
+  EXPECT_THAT(types, ElementsAre("iteration", "test make", "test make test", "criterion", "iteration", "test make",
+                                 "test make test", "criterion", "report"));
+  EXPECT_THAT(tasks.at(0), testing::Not(HasSubstr("This is iteration")));
+  EXPECT_THAT(tasks.at(1), HasSubstr("This is iteration 2. Previous attempt did not fully pass.\n"
+                                     "Still unmet:\n- it works (seen)\n\nLatest test output:\nBUILD COMMAND: make\n"));
+  EXPECT_EQ(frames.back()["gateFindings"], nullptr);
+}
+
+TEST_F(IterationLoopTest, EndsAtItsLimit) {
+  testsPass = false;
+  auto report = run();
+  EXPECT_EQ(report.iterations, 3);
+  EXPECT_FALSE(report.stopped || report.testsPassed);
+  EXPECT_TRUE(report.buildPassed);
+  EXPECT_EQ(report.testResult->output, "make test says");
+}
+
+TEST_F(IterationLoopTest, MendsWhatTheReviewFindsAsOftenAsItMay) {
+  goal.maxIterations = 10;
+  deps.review = [](auto&&...) { return ReviewResult{.findings = {{"major", "no test"}}, .reviewer = "openai"}; };
+  deps.checks = [](auto&&...) { return std::vector<CheckSkillOutcome>{{.skillID = 4, .passed = true}}; };
+  auto report = run();
+  EXPECT_EQ(report.iterations, 3);
+  EXPECT_EQ(report.reviewRemediations, 2);
+  EXPECT_EQ(report.gateVerdict, "must-fix");
+  EXPECT_EQ(report.checkOutcomes.size(), 1u);
+  EXPECT_THAT(tasks.at(1), HasSubstr("INDEPENDENT REVIEW FINDINGS TO REMEDIATE:\n- major: no test\nAddress every"));
+}
+
+TEST_F(IterationLoopTest, AReviewThatNobodyMadeSendsNobodyBack) {
+  deps.review = [](auto&&...) { return ReviewResult{.skipped = true}; };
+  EXPECT_EQ(run().iterations, 1);
+}
+
+TEST_F(IterationLoopTest, AJudgeThatCannotRunIsAskedTwice) {
+  couldJudge = false;
+  unmetRounds = 9;
+  auto report = run();
+  EXPECT_EQ(judged, 2);
+  EXPECT_EQ(report.iterations, 1);
+  EXPECT_EQ(report.criteria->at(0).status, "unmet");
+}
+
+// Cut off anywhere, it says so, and calls nothing met that nobody has looked at.
+TEST_F(IterationLoopTest, IsStoppedAtAnyStep) {
+  deps.review = [](auto&&...) { return ReviewResult{.verdict = "pass"}; };
+  deps.checks = [](auto&&...) { return std::vector<CheckSkillOutcome>{{.skillID = 4, .passed = true}}; };
+  const auto whole = deps;
+  auto endIn = [this](auto step) {
+    return [this, step](auto&&... arguments) {
+      context.cancel();
+      return step(std::forward<decltype(arguments)>(arguments)...);
+    };
+  };
+  struct Case {
+    std::string_view step;
+    std::function<void()> arrange;
+    bool isJudged;
+  } const cases[] = {
+      {"before it begins", [&] { context.cancel(); }, false},
+      {"agent", [&] { deps.runAgent = endIn(whole.runAgent); }, false},
+      {"commands", [&] { deps.runCmd = endIn(whole.runCmd); }, false},
+      {"judge",
+       [&] {
+         deps.judge = endIn([](auto&&...) {
+           return Judgement{.results = {{"c1", "it works", "unmet", "nobody"}}, .couldRun = false};
+         });
+       },
+       true},
+      {"review", [&] { deps.review = endIn(whole.review); }, true},
+      {"checks", [&] { deps.checks = endIn(whole.checks); }, true},
+  };
+  for (const auto& [step, arrange, isJudged] : cases) {
+    SCOPED_TRACE(step);
+    context = Context();
+    deps = whole;
+    arrange();
+    auto report = run();
+    EXPECT_TRUE(report.stopped);
+    EXPECT_EQ(report.stopReason, "cancelled");
+    EXPECT_EQ(report.testsPassed, isJudged);
+    EXPECT_EQ(report.criteria.has_value(), isJudged);
+  }
+}
+
+TEST_F(IterationLoopTest, VerdictsOfAnEarlierCommitDoNotCount) {
+  deps.review = [](auto&&...) { return ReviewResult(); };
+  int turns = 0;
+  deps.runAgent = [&](auto&, auto&) -> Result<> {
+    ++commits;
+    if (++turns == 2) return fail("out of credit");
+    return {};
+  };
+  auto report = run();
+  EXPECT_EQ(report.agentError, "out of credit");
+  EXPECT_FALSE(report.testsPassed);
+  EXPECT_EQ(report.criteria->at(0).status, "unmet");
+}
+
+TEST_F(IterationLoopTest, AllCriteriaOfOneNameHaveToBeMet) {
+  goal.maxIterations = 1;
+  goal.criteria = {{"", "one"}, {"", "two"}};
+  deps.review = [](auto&&...) -> ReviewResult { throw std::logic_error("not all is met"); };
+  deps.judge = [](auto&&...) { return Judgement{.results = {{"", "one", "unmet", ""}, {"", "two", "met", ""}}}; };
+  EXPECT_EQ(run().iterations, 1);
+}
+
+}  // namespace
+}  // namespace pelora::agents

@@ -1,0 +1,154 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "agents/roles/checks.h"
+#include "agents/roles/design_preview.h"
+#include "agents/roles/interview.h"
+#include "agents/roles/judge.h"
+#include "agents/roles/scripted_roles.h"
+
+namespace pelora::agents {
+namespace {
+
+using testing::EndsWith;
+using testing::HasSubstr;
+
+class JudgementsTest : public RolesTest {};
+
+TEST_F(JudgementsTest, EachCriterionGetsItsVerdict) {
+  const std::vector<AcceptanceCriterion> criteria = {{"c1", "Users can merge two contacts"},
+                                                     {"c2", "The page emerges"},
+                                                     {"c3", "Open a pull request"},
+                                                     {"c4", "Merge it into main"},
+                                                     {"c5", "It is deployed to staging"}};
+  auto statuses = [&] {
+    std::string all;
+    auto judgement = judgeCriteria(roles, context, task, "spec", criteria, "diff", "tests");
+    for (auto& each : judgement.results) all += each.status + " " + each.reason.substr(0, 10) + ", ";
+    return all + (judgement.couldRun ? "judged" : "not judged");
+  };
+  roles.answer = R"(Here: {"results":[{"id":"c1","status":"Met ","reason":" seen "},{"id":"c9","status":"met"}]})";
+  EXPECT_EQ(statuses(), "met seen, unmet no verdict, met handled au, met handled au, met handled au, judged");
+  EXPECT_THAT(roles.questions.at(0).input,
+              HasSubstr("ACCEPTANCE CRITERIA:\nc1: Users can merge two contacts\nc2: The"));
+  roles.answer = fail("no model");
+  EXPECT_EQ(statuses(),
+            "unmet judge unav, unmet judge unav, met handled au, met handled au, met handled au, not judged");
+}
+
+TEST_F(JudgementsTest, OnlyAReplyThatSaysSoAndHasNothingAgainstItPasses) {
+  struct Case {
+    std::string_view reply, verdict, findings;
+  } const cases[] = {
+      {"VERDICT: PASS\n- [minor] a name", "pass", "[minor] a name"},
+      {"VERDICT: PASS\n* [High] a leak\n• [nit] a name\n[blocker]", "must-fix",
+       "[blocker] \n[major] a leak\n[minor] a name"},
+      {"VERDICT: PASS\n- [ ] check it", "must-fix", "[major] check it"},
+      {"VERDICT: PASS, no must fix", "must-fix", ""},
+      {"It is fine. [] [x", "must-fix", ""},
+      {"", "must-fix", ""},
+  };
+  for (const auto& [reply, verdict, findings] : cases) {
+    SCOPED_TRACE(reply);
+    roles.answer = std::string(reply);
+    auto result = runLifecycleReview(roles, context, task, "", {}, {});
+    EXPECT_EQ(result.verdict, verdict);
+    EXPECT_EQ(summarizeFindings(result.findings), findings);
+    EXPECT_EQ(result.reviewer, "openai");
+  }
+  EXPECT_THAT(roles.questions.at(0).input, HasSubstr("(from the base branch):\n(none provided)\n\nGIT DIFF UNDER"));
+}
+
+TEST_F(JudgementsTest, ALongInputLosesItsBeginning) {
+  EXPECT_EQ(clampRunes("0123456789", 10), "0123456789");
+  EXPECT_EQ(clampRunes("é23", 2), "23");
+  auto cut = clampRunes(std::string(200, 'x'), 100);
+  EXPECT_EQ(cut.size(), 100u);
+  EXPECT_THAT(cut, EndsWith("budget ...]\n" + std::string(34, 'x')));
+  EXPECT_EQ(clampRunes(std::string(200, 'x'), 50), std::string(50, 'x'));
+}
+
+TEST_F(JudgementsTest, ReviewsStopAtTheirLimits) {
+  EXPECT_EQ(rateLimitSignal("HTTP 429: quota"), "rate limit");
+  EXPECT_EQ(rateLimitSignal("insufficient_quota"), "quota");
+  EXPECT_EQ(rateLimitSignal("HTTP 503"), "overloaded");
+  EXPECT_EQ(rateLimitSignal("no route"), "");
+  ReviewLimiter limiter(1);
+  EXPECT_FALSE(limiter.exceeded());
+  limiter.record();
+  EXPECT_THAT(*limiter.exceeded(), HasSubstr("(1 per build)"));
+  limiter.tripRateLimit();
+  EXPECT_THAT(*limiter.exceeded(), HasSubstr("reported a rate limit"));
+}
+
+TEST_F(JudgementsTest, EachCheckIsJudgedAlone) {
+  SkillFetcher fetch = [](auto&) {
+    return std::vector<RoleSkill>{{.id = 4, .name = "Migrations", .body = "Have one"}};
+  };
+  auto outcomes = [&] {
+    std::string all;
+    auto checks = runCheckSkillsWithFetcher(roles, context, task, {4, 5}, "", "", {}, fetch);
+    for (auto& each : checks.outcomes) all += fmt::format("{} {} {}\n", each.skillID, each.passed, each.reason);
+    return all;
+  };
+  constexpr std::string_view missing = "\n5 false this check is not available on the device\n";
+  roles.answer = "VERDICT: PASS\n[minor] a name";
+  EXPECT_EQ(outcomes(), fmt::format("4 true {}", missing));
+  roles.answer = "[blocker] none\n[minor] a name\n[major] late";
+  EXPECT_EQ(outcomes(), fmt::format("4 false Migrations: none; late{}", missing));
+  roles.answer = "no idea";
+  EXPECT_EQ(outcomes(), fmt::format("4 false Migrations flagged the change without naming a finding{}", missing));
+  roles.answer = fail("no model");
+  EXPECT_EQ(outcomes(), fmt::format("4 false this check could not run on the device: no model{}", missing));
+  EXPECT_THAT(roles.questions.at(0).input, testing::StartsWith("CHECK - Migrations:\nHave one\n\nBUILD AND TEST"));
+}
+
+TEST_F(JudgementsTest, AnInterviewAsksOrFinishes) {
+  auto turn = [&](bool forceDone) {
+    return *runInterviewTurn(roles, context, task, {{"What?", "A button"}}, {.testCmd = "make test"}, forceDone).reply;
+  };
+  roles.answer = R"({"done":false,"question":"Which colour?","options":["red"]})";
+  EXPECT_EQ(turn(false).question, "Which colour?");
+  EXPECT_THAT(roles.questions.at(0).input,
+              HasSubstr("Q: What?\nA: A button\n\nDetected commands - test: \"make test\""));
+  EXPECT_TRUE(turn(true).done);
+  roles.answer = " What size? ";
+  EXPECT_EQ(turn(false).question, "What size?");
+  EXPECT_EQ(turn(true).spec, "What size?");
+  roles.answer = fail("no text");
+  roles.failedStage = "skill_resolution";
+  auto failed = runInterviewTurn(roles, context, task, {}, {}, false);
+  EXPECT_EQ(failed.reply.error().text(), "load plan profile skills: no text");
+
+  EXPECT_TRUE(isGenericTaskRestatement(" What do\nYOU want the agent to do?"));
+  EXPECT_FALSE(isGenericTaskRestatement("Which colour do you want?"));
+  auto finished = ensureCompletedInterviewReply({.question = "What?", .options = {"a"}, .criteria = {" "}}, "A button");
+  EXPECT_TRUE(finished.done && finished.question.empty() && finished.options.empty());
+  EXPECT_EQ(finished.spec, "A button");
+  auto numbered = assignCriterionIDs({"a", " ", "b "});
+  ASSERT_EQ(numbered.size(), 2u);
+  EXPECT_EQ(numbered[1].id + numbered[1].text, "c3b");
+}
+
+TEST_F(JudgementsTest, APreviewIsADocumentOrAReason) {
+  struct Case {
+    std::string_view reply, outcome;
+  } const cases[] = {
+      {R"({"html":"<p>a</p>"})", "<p>a</p>"},
+      {"```html\n<p>a</p>\n```", "<p>a</p>"},
+      {R"({"html":""})", "preview model returned no markup"},
+      {"  ", "preview model returned an empty document"},
+  };
+  for (const auto& [reply, outcome] : cases) {
+    roles.answer = std::string(reply);
+    auto document = authorPlanPreview(roles, context, task, "spec", {});
+    EXPECT_EQ(document ? *document : document.error().text(), outcome);
+  }
+  roles.answer = fail("nobody is ready");
+  roles.failedStage = "selection";
+  EXPECT_EQ(authorPlanPreview(roles, context, task, "", {}).error().text(),
+            "no runtime available for the design profile: nobody is ready");
+}
+
+}  // namespace
+}  // namespace pelora::agents

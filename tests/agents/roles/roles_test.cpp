@@ -1,0 +1,220 @@
+#include "agents/roles/roles.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "fakes/bridge.h"
+#include "fakes/cloud.h"
+#include "fakes/scripted_adapter.h"
+#include "http/replies.h"
+#include "runtime/hosted_completion.h"
+#include "runtime/protocol/adapter_registry.h"
+
+namespace pelora::agents {
+namespace {
+
+using Stage = fakes::ScriptedAdapter::Stage;
+
+class RoleTurnTest : public testing::Test {
+ protected:
+  RoleTurnTest() {
+    agent->instance.models = {{.id = "gpt-a"}};
+    agent->instance.capabilities.structuredOutput = true;
+    fakes::need(adapters.add({}, agent));
+    adapters.complete();
+    setLimits("{}");
+  }
+  ~RoleTurnTest() override { bridge->tasks().stop(); }
+
+  void setLimits(const std::string& limits) {
+    auto answer = [=](http::Request& request, http::ResponseWriter& reply) {
+      auto role = request.body().value_or("").find("judge") == std::string::npos ? "plan" : "judge";
+      http::writeJSONText(reply, 200,
+                          fmt::format(R"({{"Role":"{}","TaskOwnerUserID":7,"TenantID":3,"ConversationID":5,
+                                          "SourceScope":"project","PermissionPosture":"auto","WorkspaceAccess":"all",
+                                          "EffectiveLimits":{}}})",
+                                      role, limits));
+    };
+    cloud.replace("/ai-agent-profile/resolve", answer);
+  }
+
+  RoleAnswer ask(const std::string& role, const Context& context = {}) {
+    const RoleTask task{.account = accountOf(*bridge->config()),
+                        .conversationID = 5,
+                        .folder = workspace.path(),
+                        .program = "codex",
+                        .model = "codex-cli"};
+    return roles.ask(context, task,
+                     {.role = role,
+                      .instructions = "Be strict.",
+                      .input = [](auto&) { return "Is it done?"; },
+                      .schema = R"({"type":"object","required":["done"]})"});
+  }
+
+  std::string statusOf(const LifecycleStageEvidence& evidence) {
+    auto turn = fakes::need(store.lastTurn({}, accountOf(*bridge->config()), evidence.auditSessionID));
+    return turn ? turn->status : "";
+  }
+
+  const fakes::Folder workspace;
+  fakes::Cloud cloud;
+  fakes::TestBridge bridge{{runtime::schema()}, [this](Config& config) { config.apiBase = cloud.apiBase(); }};
+  runtime::Store store{*bridge, fakes::need(runtime::loadOrCreateKey(*bridge->config()))};
+  std::shared_ptr<fakes::ScriptedAdapter> agent = std::make_shared<fakes::ScriptedAdapter>();
+  runtime::AdapterRegistry adapters;
+  chat::Skills skills{*bridge};
+  Roles roles{*bridge, store, adapters, skills};
+};
+
+TEST_F(RoleTurnTest, IsOneRecordedTurnThatMayOnlyRead) {
+  runtime::ExecutionRequest asked;
+  const auto longAnswer = fmt::format(R"({{"done":true,"why":"{}"}})", std::string(300'000, 'x'));
+  agent->then([&](Stage& stage) {
+    asked = stage.request;
+    stage.say("Let me see");
+    stage.tell("usage.updated", {.usage = runtime::UsageEvent{.inputTokens = 12}});
+    stage.say(longAnswer);
+    stage.status("completed");
+  });
+  auto [content, evidence] = ask("judge");
+  ASSERT_TRUE(content) << content.error().text();
+  EXPECT_EQ(*content, longAnswer);
+
+  EXPECT_EQ(asked.profile, "structured");
+  EXPECT_EQ(asked.permissionPosture + " " + asked.workspaceAccess, "ask read-only");
+  EXPECT_EQ(asked.modelID, "");
+  EXPECT_EQ(asked.instructions, "Be strict.");
+  EXPECT_EQ(asked.response.format, "json");
+  EXPECT_EQ(asked.resourceType + " " + asked.resourceRef, "conversation 5");
+
+  EXPECT_EQ(statusOf(evidence), "completed");
+  EXPECT_EQ(evidence.selectedInstanceID, "codex-desktop");
+  EXPECT_EQ(evidence.profileSource, "project");
+  EXPECT_EQ(evidence.usage.value().inputTokens, 12);
+  EXPECT_TRUE(evidence.structuredApplied);
+  EXPECT_FALSE(evidence.failure || evidence.workspaceMutationDetected);
+}
+
+TEST_F(RoleTurnTest, TellsTheSchemaToThoseWhoKnowNone) {
+  agent->instance.capabilities.structuredOutput = false;
+  agent->then([&](Stage& stage) {
+    stage.say(stage.request.instructions.ends_with(R"(JSON Schema. Do not use Markdown fences or add prose:
+{"type":"object","required":["done"]})")
+                  ? R"({"done":true})"
+                  : stage.request.instructions);
+    stage.status("completed");
+  });
+  EXPECT_EQ(ask("plan").content.value_or("(failed)"), R"({"done":true})");
+}
+
+TEST_F(RoleTurnTest, FailsWithTheStageAndLeavesNothingBehind) {
+  Context impatient;
+  struct Case {
+    std::string expected;
+    fakes::ScriptedAdapter::Script script;
+    Context context = {};
+  };
+  auto answer = [](Stage& stage) {
+    stage.say(R"({"done":true})");
+    stage.status("completed");
+  };
+  const Case cases[] = {
+      {"completion: lifecycle runtime returned an empty event stream", [](Stage&) {}},
+      {"completion: lifecycle runtime completed without output", [](Stage& stage) { stage.status("completed"); }},
+      {"completion: lifecycle runtime ended without a completed terminal status",
+       [](Stage& stage) { stage.say(R"({"done":true})"); }},
+      {"invalid_structured_output: lifecycle runtime returned invalid JSON",
+       [](Stage& stage) {
+         stage.say("It is done.");
+         stage.status("completed");
+       }},
+      {"runtime: no credit",
+       [&](Stage& stage) {
+         stage.tell("error", {.message = "no credit"});
+         answer(stage);
+       }},
+      {"failed: lifecycle runtime failed", [](Stage& stage) { stage.status("failed"); }},
+      {"invalid_event: lifecycle runtime event sequence is not strictly increasing",
+       [&](Stage& stage) {
+         stage.say("Hm");
+         stage.sequence = 0;
+         answer(stage);
+       }},
+      {"interaction_required: lifecycle runtime requested interactive input",
+       [](Stage& stage) {
+         stage.tell("approval.requested", {.approval = runtime::ApprovalEvent{.requestID = "1", .action = "Write"}});
+         while (!stage.life.ended()) stage.say("May I?");  // also fills the queue
+       }},
+      {"workspace_mutation: read-only lifecycle runtime changed the workspace",
+       [&](Stage& stage) {
+         fakes::need(files::create(workspace.path() / "left", ""));
+         answer(stage);
+       }},
+      {"cancelled: context canceled",
+       [&](Stage& stage) {
+         impatient.cancel();
+         (void)stage.life.sleep(1h);
+       },
+       impatient},
+  };
+  for (const auto& [expected, script, context] : cases) {
+    agent->then(script);
+    auto [content, evidence] = ask("judge", context);
+    ASSERT_TRUE(evidence.failure) << expected;
+    EXPECT_EQ(evidence.failure->code + ": " + evidence.failure->message, expected);
+    EXPECT_FALSE(content);
+    EXPECT_EQ(statusOf(evidence), "failed") << expected;
+  }
+}
+
+TEST_F(RoleTurnTest, KeepsToTheLimitsOfItsProfile) {
+  setLimits(R"({"TokenLimit":5})");
+  EXPECT_EQ(ask("judge").evidence.failure.value().code, "unsupported_limit");
+  EXPECT_THAT(agent->told(), testing::IsEmpty());
+
+  setLimits(R"({"TimeLimitSeconds":1})");
+  agent->then([](Stage& stage) { (void)stage.life.sleep(1h); });
+  EXPECT_EQ(ask("judge").evidence.failure.value().code, "time_limit");
+}
+
+// The user may go on working in the checkout for which a build is planned.
+TEST_F(RoleTurnTest, OnlyNotesChangesWhilePlanning) {
+  agent->then([&](Stage& stage) {
+    fakes::need(files::create(workspace.path() / "saved", ""));
+    stage.say(R"({"done":true})");
+    stage.status("completed");
+  });
+  auto [content, evidence] = ask("plan");
+  EXPECT_TRUE(content);
+  EXPECT_TRUE(evidence.workspaceMutationDetected);
+}
+
+// Nobody is signed in: the delegation is enough for the profile and for the answer.
+TEST_F(RoleTurnTest, TheServiceAnswersForADelegatedTask) {
+  fakes::need(bridge->configuration().update([](Config& config) { config.accessToken.clear(); }));
+  cloud.signIn("", 9);  // the calls have a token of their own
+  runtime::AdapterRegistry hosted;
+  fakes::need(hosted.add({}, runtime::newCloudCompletionAdapter(*bridge, "desktop:1")));
+  hosted.complete();
+  cloud.replace("/task/5/lifecycle-profile",
+                fakes::answers(200, R"({"Role":"judge","TaskOwnerUserID":8,"TenantID":3,"ConversationID":5,
+                  "EffectiveExecutor":{"ProviderInstanceID":12,"Location":"cloud","Model":"m1","ServiceTier":"fast",
+                                       "Controls":{"reasoningEffort":"high"}}})"));
+  cloud.replace("/task/5/lifecycle-complete",
+                fakes::answers(200, R"({"Content":"Met","Provenance":{"provider":"anthropic","modelId":"m1"}})"));
+
+  const RoleTask task{.account = accountOf(*bridge->config()),
+                      .conversationID = 5,
+                      .delegation = {cloud.apiBase() + "/task/5/lifecycle-profile", "t0k", "acme"},
+                      .program = "codex"};
+  auto [content, evidence] = Roles(*bridge, store, hosted, skills).ask({}, task, {.role = "judge", .input = [](auto&) {
+                                                                                    return "Is it done?";
+                                                                                  }});
+  ASSERT_TRUE(content) << content.error().text();
+  EXPECT_EQ(*content, "Met");
+  EXPECT_EQ(evidence.provenance.provider, "anthropic");
+  EXPECT_EQ(evidence.selectedModel, "m1");
+}
+
+}  // namespace
+}  // namespace pelora::agents

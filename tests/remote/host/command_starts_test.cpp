@@ -1,0 +1,114 @@
+#include "remote/host/command_starts.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "remote/paired_machine.h"
+
+using testing::ElementsAre;
+
+namespace pelora::remote {
+namespace {
+
+// Commands whose work is done by the test.
+class CommandStartsTest : public testing::Test, public PairedMachine {
+ protected:
+  ~CommandStartsTest() override { bridge.tasks().stop(); }
+
+  CommandStarts::Start startOf(const CommandEnvelope& command) {
+    return {.command = referenceOf(account, command),
+            .sequence = command.sequence,
+            .operation = "project",
+            .prepare = [this](const Context&) { return work(); },
+            .refusal = {.state = "failed"}};
+  }
+  PreparedWork work() {
+    return {.accepted = {.bridgeRunID = "run-1", .state = "running"},
+            .begin = [this] { note("begun"); },
+            .takeBack = [this] { note("taken back"); }};
+  }
+  void note(const std::string& what) { (void)happened.push(Context(), what); }
+  std::string next() { return happened.pop(machine.patience).value_or("nothing"); }
+  std::vector<AcceptedCommand> unended() { return fakes::need(accepted.of(Context(), account)); }
+
+  const Account account = accountOf(*bridge.config());
+  Queue<std::string> happened{9};
+  AcceptedCommands accepted{bridge.database()};
+  CommandStarts starts{host, accepted};
+};
+
+const std::string acknowledging = "/remote-desktop-host/12/command/ack";
+
+TEST_F(CommandStartsTest, BeginWhatTheServiceKnowsToBeAccepted) {
+  std::atomic<int> calls = 0;
+  cloud.replace(acknowledging, [&](auto& request, auto& reply) {
+    if (++calls < 3) return fakes::answers(503)(request, reply);
+    note("acknowledged");
+    http::writeJSONText(reply, 200, "{}");
+  });
+  auto start = startOf(service.send("message"));
+  fakes::need(starts.begin(start));
+  EXPECT_EQ(next(), "acknowledged");
+  EXPECT_EQ(next(), "begun");
+  // Whatever happens now, it isn't begun again, and its end will be told.
+  EXPECT_EQ(lastSequence(*bridge.config(), RelayCloud::hostID), 1u);
+  ASSERT_EQ(unended().size(), 1u);
+  EXPECT_EQ(unended()[0].runID, "run-1");
+  EXPECT_EQ(unended()[0].command.digest, start.command.digest);
+  auto told = cloud.calls(acknowledging);
+  EXPECT_EQ(told[0].body, told[2].body);
+}
+
+TEST_F(CommandStartsTest, TakeBackWhatTheServiceDoesntAccept) {
+  cloud.replace(acknowledging, fakes::answers(409));
+  fakes::need(starts.begin(startOf(service.send("message"))));
+  EXPECT_EQ(next(), "taken back");
+  EXPECT_EQ(unended().size(), 1u);  // an earlier answer may have arrived
+}
+
+TEST_F(CommandStartsTest, RefuseWhatCantBePrepared) {
+  auto start = startOf(service.send("message"));
+  start.prepare = [](const Context&) -> Result<PreparedWork> { return fail("no such run"); };
+  fakes::need(starts.begin(start));
+  auto told = service.acknowledgements(1).at(0);
+  EXPECT_EQ(told["State"], "rejected");
+  EXPECT_EQ(told["Result"].dump(), R"({"State":"failed"})");
+  EXPECT_TRUE(unended().empty());
+
+  start = startOf(service.send("message"));
+  start.prepare = [](const Context&) -> Result<PreparedWork> { return fail(notNow, "taken"); };
+  fakes::need(starts.begin(start));
+  EXPECT_TRUE(starts.cancel(machine.patience, start.command, "project"));
+  EXPECT_EQ(service.acknowledgements().size(), 1u);
+}
+
+TEST_F(CommandStartsTest, EndBeforeTheyHaveBegun) {
+  auto first = startOf(service.send("message"));
+  first.prepare = [this](const Context& context) {
+    note("preparing");
+    (void)context.sleep(60s);
+    return work();
+  };
+  fakes::need(starts.begin(first));
+  EXPECT_EQ(next(), "preparing");
+  auto second = startOf(service.send("message")), other = startOf(service.send("message", "", 6));
+  fakes::need(starts.begin(second));
+  fakes::need(starts.begin(other));
+  EXPECT_EQ(next(), "begun");  // another session waits for nobody
+  while (starts.isInHand(other.command) && machine.patience.sleep(1ms)) {
+  }
+  EXPECT_TRUE(starts.isInHand(second.command));
+  EXPECT_EQ(starts.lastSequenceInHand(RelayCloud::hostID), 2u);
+
+  EXPECT_TRUE(starts.cancel(machine.patience, first.command, "project"));
+  EXPECT_EQ(next(), "taken back");
+  EXPECT_EQ(next(), "taken back");
+  EXPECT_FALSE(starts.isInHand(second.command));
+  std::vector<std::string> states;
+  for (auto& told : service.acknowledgements(3)) states.push_back(told["State"]);
+  EXPECT_THAT(states, ElementsAre("completed", "rejected", "rejected"));
+  EXPECT_EQ(unended().size(), 1u);
+}
+
+}  // namespace
+}  // namespace pelora::remote

@@ -1,0 +1,49 @@
+#include "remote/host/outgoing_text.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+
+namespace pelora::remote {
+namespace {
+
+using namespace std::string_literals;
+
+TEST(OutgoingText, TellsNeitherSecretsNorPlaces) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"  Done. ", "Done."},
+      {"\0 \0"s, ""},
+      {"see /Users/me/plan.md and C:\\Users\\me\\x", "see [local path] and [local path]"},
+      {"https://example.test/api is up", "https://example.test/api is up"},
+      {"token=abc, done", "[redacted] done"},
+      {"tok\0en=abc"s, "[redacted]"},
+      {"Authorization: Bearer abc.def", "[redacted]"},
+      {"curl -H 'Authorization: Basic dXNlcjpw' x", "curl -H '[redacted] x"},
+      {"GITHUB_TOKEN=ghp_1 make", "[redacted] make"},
+      {"export AWS_SECRET_ACCESS_KEY=abc", "export [redacted]"},
+      {R"({"password": "two words", "name": "x"})", R"({"[redacted], "name": "x"})"},
+      {R"({\"apiKey\": \"two words\"})", R"({\"[redacted]})"},
+      {"password: password: abc", "[redacted]"},
+      {"bearer bearer abc", "[redacted]"},
+      {"The tokens were counted.", "The tokens were counted."},
+  };
+  for (const auto& [said, told] : cases) {
+    EXPECT_EQ(sanitiseRemoteAssistantOutput(said), told);
+    EXPECT_EQ(sanitiseRemoteAssistantOutput(told), told);
+  }
+}
+
+TEST(OutgoingText, IsCutBetweenCharacters) {
+  std::string umlauts = "x";
+  while (umlauts.size() < 20000) umlauts += "ü";
+  for (const auto& text : {umlauts, umlauts + "\xff", "  " + umlauts}) {
+    auto told = sanitiseRemoteAssistantOutput(text);
+    EXPECT_EQ(told.size(), 15999u);
+    EXPECT_TRUE(text::isValid(told));
+    EXPECT_EQ(sanitiseRemoteAssistantOutput(told), told);
+  }
+  EXPECT_EQ(sanitiseRemoteRunOutput(umlauts).size(), 3499u);
+}
+
+}  // namespace
+}  // namespace pelora::remote

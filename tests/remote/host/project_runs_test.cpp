@@ -1,0 +1,105 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "agents/turns/program_turn.h"
+#include "fakes/call.h"
+#include "remote/host/relay.h"
+#include "remote/paired_machine.h"
+#include "runtime/protocol/adapter_registry.h"
+#include "wiki/schema.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace pelora::remote {
+namespace {
+
+// A project of the service whose repository this machine can clone, and an agent to work on it.
+class ProjectRunsTest : public testing::Test, public PairedMachine {
+ protected:
+  ProjectRunsTest() : PairedMachine({wiki::schema(), runtime::schema()}) {
+    adapters.complete();
+    machine.program("setup", R"(
+      git config --global user.name Ann && git config --global user.email ann@example.com
+      git init -q -b main "$HOME/app" && cd "$HOME/app" && echo first > code && git add . && git commit -qm First
+      git config --global url."$HOME/app".insteadOf https://git.test/app)");
+    fakes::need(pelora::run(machine.patience, {.program = machine.home() / "setup"}).succeeded());
+    cloud.replace("/code-agent/repo-token",
+                  fakes::answers(200, R"({"Token": "t0ken", "RepoURL": "https://git.test/app"})"));
+    machine.program("path/claude", R"(echo more >> code; echo "Token: abc123def in $HOME/app"; echo Done)");
+    run(relay.room());
+  }
+  ~ProjectRunsTest() override { bridge.tasks().stop(); }
+
+  // The events up to the one that tells the end of a run.
+  std::vector<json::Value> eventsToTheEnd(std::size_t ends = 1) {
+    for (std::size_t count = 1;; ++count) {
+      auto events = service.events(count);
+      auto told = std::count_if(events.begin(), events.end(), [](auto& each) { return each["Kind"] == "state"; });
+      if (events.size() < count || std::size_t(told) == ends) return events;
+    }
+  }
+  agents::Launcher launcher{bridge, {.patience = 30s}};
+  agents::CodexModels codexModels{launcher};
+  runtime::AdapterRegistry adapters;
+  models::Models models{bridge};
+  chat::BuilderTools builder{bridge};
+  agents::Broker broker{bridge};
+  chat::Answers answers{bridge};
+  agents::ModelGateway gateway{bridge};
+  agents::ProgramTurn programTurn{launcher, gateway};
+  runtime::Store store{bridge, fakes::need(runtime::loadOrCreateKey(*bridge.config()))};
+  agents::Runs runs{bridge, launcher, broker, answers, store, {&programTurn}};
+  Relay relay{host, launcher, runs, adapters, codexModels, models, builder, {.heartbeat = 20ms, .claim = 5ms}};
+};
+
+constexpr auto order = R"({"ProjectID":4,"Prompt":" Add it ","Harness":"cli:claude"})";
+
+TEST_F(ProjectRunsTest, WorkInTheirOwnWorktreeAndGoOnThere) {
+  service.send("project.code-agent.run", order);
+  auto accepted = service.acknowledgements(1).at(0);
+  EXPECT_EQ(accepted["State"], "completed") << accepted;
+  EXPECT_EQ(accepted["Result"]["State"], "running");
+  auto events = eventsToTheEnd();
+  auto last = events.back();
+  EXPECT_EQ(last["Result"]["State"], "ready_to_review") << last;
+  EXPECT_EQ(last["Result"]["ChangedFileCount"], 1);
+  std::string said;
+  for (const auto& each : events) said += each.value("Content", "") + "\n";
+  EXPECT_THAT(said, AllOf(HasSubstr("[redacted]"), HasSubstr("Done"), Not(HasSubstr("abc123def")),
+                          Not(HasSubstr(machine.home().string()))));
+  EXPECT_EQ(service.events(events.size() + 1).back()["Kind"], "checkpoint");
+
+  service.send("message", R"({"Content":"More"})");
+  EXPECT_EQ(service.acknowledgements(2).at(1)["Result"]["Branch"], accepted["Result"]["Branch"]);
+  EXPECT_EQ(eventsToTheEnd(2).back()["Result"]["State"], "ready_to_review");
+
+  service.send("discard");
+  EXPECT_EQ(service.acknowledgements(3).at(2)["Result"]["Summary"], "The isolated worktree was discarded.");
+  service.send("message", R"({"Content":"More"})");
+  EXPECT_EQ(service.acknowledgements(4).at(3)["State"], "rejected");
+}
+
+TEST_F(ProjectRunsTest, AreStoppedFromElsewhereAndOneAtATime) {
+  machine.program("path/claude", "case \"$*\" in *-p*) echo more >> code; sleep 60;; esac");
+  service.send("project.code-agent.run", order);
+  EXPECT_EQ(service.acknowledgements(1).at(0)["State"], "completed");
+  service.send("project.code-agent.run", order, 6);
+  EXPECT_EQ(service.acknowledgements(2).at(1)["State"], "rejected");
+  service.send("stop", R"({"Operation":"project"})");
+  EXPECT_EQ(service.acknowledgements(3).at(2)["Result"]["Summary"], "Project Code Agent cancellation requested");
+  EXPECT_EQ(eventsToTheEnd().back()["Result"]["State"], "cancelled");
+}
+
+TEST_F(ProjectRunsTest, AreRefusedForWhatNobodyOffers) {
+  for (auto harness : {"cli:cursor", "harness:ollama", "harness:local-llama"}) {
+    service.send("project.code-agent.run",
+                 fmt::format(R"({{"ProjectID":4,"Prompt":"a","Harness":"{}","Model":"a.b"}})", harness));
+  }
+  for (const auto& each : service.acknowledgements(3)) EXPECT_EQ(each["State"], "rejected");
+  EXPECT_TRUE(runs.registry().list().empty());
+}
+
+}  // namespace
+}  // namespace pelora::remote

@@ -1,0 +1,242 @@
+#include "remote/loop/phases.h"
+
+#include "agents/roles/scripted_roles.h"
+#include "agents/runs/run_manifests.h"
+#include "agents/workplace.h"
+#include "base/json_value.h"
+#include "remote/loop/work_branch.h"
+#include "runtime/protocol/adapter_registry.h"
+#include "wiki/schema.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::StartsWith;
+
+namespace pelora::remote {
+namespace {
+
+// An agent whose turns are functions.
+class PlayedAgent : public agents::AgentTurn {
+ public:
+  using Work = std::function<Result<>(const Context& context, const agents::TurnTask& task)>;
+
+  bool takes(const agents::RunRecord&) const override { return true; }
+  Result<> run(const Context& context, const agents::TurnTask& task) override {
+    tasks.push_back(task.prompt);
+    return work(context, task);
+  }
+
+  static Work writes(std::string content) {
+    return [content](auto&, auto& task) { return files::replace(task.folder / "code", content, 0644); };
+  }
+
+  Work work;
+  std::vector<std::string> tasks;
+};
+
+// A user whose machine carries out phases on a repository that lies on a host.
+class PhasesTest : public testing::Test, protected agents::Workplace {
+ protected:
+  PhasesTest() {
+    fakes::need(bridge->database().prepare({wiki::schema(), runtime::schema()}));
+    git({"config", "--global", fmt::format("url.{}/.insteadOf", home().string()), "https://git.test/"}, home());
+    program("path/claude", "");
+    agent.work = PlayedAgent::writes("done\n");
+    roles.answers = {{"judge", R"({"results":[{"id":"c1","status":"met"}]})"}, {"review", "VERDICT: PASS"}};
+  }
+  ~PhasesTest() override { bridge->tasks().stop(); }
+
+  CodeAgentLocalLoopRun phase(const std::string& name = "build") const {
+    CodeAgentLocalLoopRun run{.tenantID = 3, .runID = 8, .phase = name, .repoURL = "https://git.test/origin.git"};
+    run.baseBranch = "main";
+    run.workBranch = "feature/login";
+    run.goal = "Finish it\nsoon";
+    run.reviewRound = 1;
+    run.account = bridge.account();
+    return run;
+  }
+  LocalLoopBuildOutcome build() { return fakes::need(phases.build(context, phase(), ignore)); }
+  std::string published(const std::string& file) const {  // on the work branch
+    git({"fetch", "-q"});
+    return git({"show", "origin/feature/login:" + file});
+  }
+
+  const Context context;
+  const LocalLoopProgress ignore = [](auto, auto&) {};
+  agents::Launcher launcher{*bridge, {.patience = 30s}};
+  models::Models models{*bridge};
+  runtime::Store store{*bridge, fakes::need(runtime::loadOrCreateKey(*bridge->config()))};
+  runtime::AdapterRegistry adapters;
+  chat::Skills skills{*bridge};
+  chat::Answers answers{*bridge};
+  agents::Broker broker{*bridge};
+  PlayedAgent agent;
+  agents::Runs runs{*bridge, launcher, broker, answers, store, {&agent}};
+  agents::Repositories repositories{*bridge, [](auto&) { return false; }};
+  agents::ScriptedRoles roles{*bridge, store, adapters, skills};
+  agents::Builds builds{*bridge, launcher, models, store, runs, repositories, roles};
+  Phases phases{launcher, runs, repositories, builds, roles, models};
+};
+
+TEST_F(PhasesTest, BuildAndBringTheResultToTheWorkBranch) {
+  std::vector<std::string> progress;
+  auto outcome =
+      fakes::need(phases.build(context, phase(), [&](auto, const std::string& status) { progress.push_back(status); }));
+  EXPECT_THAT(progress, ElementsAre("Iteration 1 of 5"));
+  EXPECT_EQ(outcome.title, "Finish it");
+  EXPECT_TRUE(outcome.allCriteriaMet);
+  EXPECT_EQ(outcome.findingsOpen, 0);
+  EXPECT_THAT(outcome.summary, HasSubstr("- Independent review: pass"));
+  EXPECT_THAT(outcome.summary, HasSubstr("- [x] The repository diff implements the approved scope"));
+  fakes::need(phases.push(context, phase(), outcome));
+  EXPECT_EQ(published("code"), "done");
+  EXPECT_EQ(git({"rev-parse", "origin/feature/login"}), outcome.headSHA);
+
+  agent.work = [](auto&, auto&) { return Result<>(); };
+  auto other = phase();
+  other.runID = 9;
+  auto nothing = fakes::need(phases.build(context, other, ignore));
+  EXPECT_EQ(nothing.headSHA, "");
+  EXPECT_EQ(nothing.detail, "the agent finished without committing any changes");
+}
+
+TEST_F(PhasesTest, GiveAResultAgainUntilTheServiceHasIt) {
+  auto first = build();
+  auto turns = agent.tasks.size();
+  EXPECT_EQ(build().headSHA, first.headSHA);
+  EXPECT_EQ(agent.tasks.size(), turns);
+  fakes::need(phases.push(context, phase(), first));
+  phases.noteTold(first);
+
+  // What an earlier build of the same work has pushed is replaced, but nobody else's.
+  agent.work = PlayedAgent::writes("better\n");
+  auto second = build();
+  EXPECT_NE(second.headSHA, first.headSHA);
+  fakes::need(phases.push(context, phase(), second));
+  EXPECT_EQ(published("code"), "better");
+  phases.noteTold(second);
+
+  git({"switch", "-q", "feature/login"});
+  write("app/code", "Ann's\n");
+  commitAll("By hand");
+  git({"push", "-q", "origin", "feature/login"});
+  auto refused = phases.push(context, phase(), build());
+  ASSERT_FALSE(refused);
+  EXPECT_THAT(refused.error().text(), StartsWith("git push feature/login failed: "));
+  EXPECT_FALSE(refused.error().is(localLoopTransient));
+  EXPECT_EQ(published("code"), "Ann's");
+}
+
+// Hooks are whatever the agent has made of them.
+TEST_F(PhasesTest, PushLargeFilesButRunNoHooks) {
+  auto outcome = build();
+  const fs::path clone = runs.registry().get("run-1")->record().workspace;
+  program(clone / ".git/hooks/pre-push", "touch ~/hooked");
+  program("path/git-lfs", "echo $1 $2 >~/lfs");
+  write(clone / ".git/lfs/objects/1", "large");
+  fakes::need(phases.push(context, phase(), outcome));
+  EXPECT_EQ(read("lfs"), "push origin\n");
+  EXPECT_EQ(read("hooked"), "(none)");
+}
+
+TEST_F(PhasesTest, ReviewWhatTheBuildHasPushed) {
+  fakes::need(phases.push(context, phase(), build()));
+  agent.work = PlayedAgent::writes("reviewed\n");
+  auto outcome = fakes::need(phases.review(context, phase("review"), ignore));
+  EXPECT_THAT(agent.tasks.back(), HasSubstr("+done"));
+  EXPECT_EQ(outcome.title, "AI review round 1");
+  fakes::need(phases.push(context, phase("review"), outcome));
+  EXPECT_EQ(published("code"), "reviewed");
+
+  // Once more, as if the service hadn't heard of it.
+  auto turns = agent.tasks.size();
+  EXPECT_EQ(fakes::need(phases.review(context, phase("review"), ignore)).headSHA, outcome.headSHA);
+  EXPECT_EQ(agent.tasks.size(), turns);
+}
+
+TEST_F(PhasesTest, GoOnInTheWorkspaceOfAStoppedOne) {
+  auto life = context.child();
+  agent.work = [&](auto& working, const agents::TurnTask& task) {
+    fakes::need(files::replace(task.folder / "half", "half\n", 0644));
+    life.cancel();
+    return working.sleep(1min);
+  };
+  auto stopped = fakes::need(phases.build(life, phase(), ignore));
+  EXPECT_EQ(stopped.stopReason, "cancelled");
+  EXPECT_EQ(stopped.headSHA, "");
+  phases.notePaused(phase());
+  auto waiting = runs.registry().get("run-1")->record();
+  waiting.finishedAt = Time::now() - 30 * 24h;
+  EXPECT_FALSE(agents::isOld(waiting));  // however long the decision takes
+
+  auto state = phases.inspect(context, {.tenantID = 3, .runID = 8, .account = bridge.account()});
+  EXPECT_EQ(state.inspectionError, "");
+  EXPECT_EQ(json::Value::parse(state.inspectionProgressJSON)["state"], "stopped");
+
+  agent.work = PlayedAgent::writes("done\n");
+  auto next = phase();
+  next.continuation = agents::Continuation{.attemptID = 5, .decision = "go on"};
+  next.continuation->liveStateFingerprint = state.inspectionFingerprint;
+  auto outcome = fakes::need(phases.build(context, next, ignore));
+  EXPECT_EQ(outcome.localRun, "run-1");
+  EXPECT_THAT(agent.tasks.back(), HasSubstr("User decision: go on"));
+  fakes::need(phases.push(context, next, outcome));
+  EXPECT_EQ(published("half"), "half");
+
+  next.runID = 9;
+  EXPECT_THAT(phases.build(context, next, ignore).error().text(), StartsWith("The stopped phase workspace could not"));
+  EXPECT_THAT(phases.inspect(context, {.tenantID = 3, .runID = 9}).inspectionError, Not(IsEmpty()));
+}
+
+// Else nobody could see what is there, nor have it go on.
+TEST_F(PhasesTest, CountAsStoppedWhenTheStopCameBeforeTheResultWasTold) {
+  auto outcome = build();
+  phases.notePaused(phase());
+  EXPECT_EQ(runs.registry().get(outcome.localRun)->record().state, "stopped");
+  auto state = phases.inspect(context, {.tenantID = 3, .runID = 8, .account = bridge.account()});
+  EXPECT_EQ(state.inspectionError, "");
+}
+
+TEST_F(PhasesTest, ScopeWhatSomebodyAskedFor) {
+  auto run = phase("scope");
+  run.baseBranch.clear();
+  run.scopeAnswers = "In red";
+  roles.answers["plan"] = R"({"question":" Which colour? "})";
+  EXPECT_EQ(fakes::need(phases.scope(context, run)).question, "Which colour?");
+  EXPECT_THAT(roles.questions.back().input, HasSubstr("A: In red"));
+  roles.answers["plan"] = R"({"question":"What would you like built?"})";
+  auto outcome = fakes::need(phases.scope(context, run));
+  EXPECT_EQ(outcome.spec, "Finish it\nsoon");
+  EXPECT_EQ(outcome.criteria.size(), 2u);
+  roles.answers["plan"] = fail("HTTP 429: slow down");
+  EXPECT_TRUE(phases.scope(context, run).error().is(localLoopTransient));
+}
+
+TEST_F(PhasesTest, RefuseWhatGitCouldMisread) {
+  struct Case {
+    std::string CodeAgentLocalLoopRun::*member;
+    std::string value, error;
+  } const cases[] = {
+      {&CodeAgentLocalLoopRun::workBranch, " ", "the run has no work branch"},
+      {&CodeAgentLocalLoopRun::workBranch, "Main", "refusing to push to the protected branch Main"},
+      {&CodeAgentLocalLoopRun::workBranch, "feature/a..b", "the work branch name is not safe: feature/a..b"},
+      {&CodeAgentLocalLoopRun::workBranch, "-fix", "the work branch name is not safe: -fix"},
+      {&CodeAgentLocalLoopRun::workBranch, std::string(256, 'a'),
+       "the work branch name is not safe: " + std::string(256, 'a')},
+      {&CodeAgentLocalLoopRun::repoURL, "--upload-pack=touch x",
+       "the project repository URL is not a git URL the bridge can clone"},
+  };
+  for (const auto& [member, value, error] : cases) {
+    auto run = phase("review");
+    run.*member = value;
+    EXPECT_EQ(phases.review(context, run, ignore).error().text(), error);
+  }
+  auto run = phase("scope");
+  run.baseBranch = "--output=x";
+  EXPECT_THAT(phases.scope(context, run).error().text(), HasSubstr("not the name of a branch"));
+}
+
+}  // namespace
+}  // namespace pelora::remote
