@@ -5,7 +5,6 @@
 #include "agents/cli/supported_agents.h"
 #include "agents/turns/agent_program.h"
 #include "agents/turns/run_tool_context.h"
-#include "agents/turns/turn_folder.h"
 #include "chat/builder_context.h"
 #include "runtime/open_turn.h"
 #include "runtime/plain_completion.h"
