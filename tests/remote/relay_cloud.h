@@ -17,9 +17,15 @@ class RelayCloud {
   // `hostKey`: the machine's public key, in Base64.
   RelayCloud(fakes::Cloud& cloud, std::string installID, std::string hostKey)
       : cloud_(cloud), installID_(std::move(installID)), hostKey_(std::move(hostKey)) {
-    cloud_.replace("/remote-desktop-host/", [this](auto& request, auto& reply) { answer(request, reply); });
+    // Goes with the last request that is being answered.
+    std::shared_ptr<void> used(nullptr, [over = over_](void*) { over.cancel(); });
+    cloud_.replace("/remote-desktop-host/",
+                   [this, used = std::move(used)](auto& request, auto& reply) { answer(request, reply); });
   }
-  ~RelayCloud() { cloud_.replace("/remote-desktop-host/"); }
+  ~RelayCloud() {
+    cloud_.replace("/remote-desktop-host/");
+    (void)over_.awaitEnd(Context().within(10s));
+  }
 
   void setState(const std::string& state) {  // of the pairing: "pending" or "paired"
     std::lock_guard lock(mutex_);
@@ -196,6 +202,7 @@ class RelayCloud {
   }
 
   fakes::Cloud& cloud_;
+  const Context over_;
   const std::string installID_, hostKey_, key_ = newSigningKey();
   const Time confirmedAt_ = Time::now();
 

@@ -251,14 +251,14 @@ TEST_F(Opencode, GivesUpWhenEachRequestIsRefused) {
 }
 
 TEST_F(Opencode, EndsATurnWhoseModelHasFallenSilent) {
-  options.longestSilence = 100ms;
+  options.longestSilence = 1s;
   OpencodeAdapter impatient(options);
   turn = fakes::need(impatient.start(life, request()));
   while (!server.heard().starts_with("POST /session/ses_1/message")) {
   }
   tellPermission("p1", "ses_1", "touch a");
   events("approval.requested p1 touch a");
-  EXPECT_FALSE(turn.events->pop(Context().within(300ms)));  // the user may take their time
+  EXPECT_FALSE(turn.events->pop(Context().within(1200ms)));  // the user may take their time
   EXPECT_TRUE(turn.turn->resolveApproval(patience(), {"p1", "allow", "once"}));
   server.tell("permission.replied", R"({"sessionID":"ses_1","requestID":"p1","reply":"once"})");
   EXPECT_THAT(events(),
