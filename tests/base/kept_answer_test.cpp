@@ -40,11 +40,13 @@ TEST_F(Asked, OnceForAllWhoWantToKnow) {
   EXPECT_EQ(kept.get(patience, 1h), "one");
   EXPECT_EQ(questions, 1);
 
-  EXPECT_FALSE(kept.renew().ended());
+  auto second = kept.renew();
+  EXPECT_FALSE(second.ended());
   EXPECT_EQ(kept.last(), "one");
   EXPECT_EQ(kept.last(0s), std::nullopt);
   answers.offer(says("two"));
-  EXPECT_EQ(kept.get(patience, 0s), "two");
+  EXPECT_TRUE(second.awaitEnd(patience));
+  EXPECT_EQ(kept.last(), "two");
   EXPECT_EQ(questions, 2);
 }
 

@@ -141,7 +141,11 @@ TEST(KilledBridge, LosesRepeatsAndForgetsNothing) {
     need(files::writeAll(output, cloud.apiBase() + "\n"));
     while (true) ::pause();
   });
-  auto finished = [&] { return std::all_of(people.begin(), people.end(), std::mem_fn(&Client::hasFinishedATurn)); };
+  const auto doneByAgents = folder.path() / "done";
+  auto finished = [&] {
+    return fs::exists(doneByAgents) &&
+           std::all_of(people.begin(), people.end(), std::mem_fn(&Client::hasFinishedATurn));
+  };
   for (int kill = 0; kill < kills || !finished(); ++kill) {
     Process bridge([&](int output) { serveTurns(folder.path(), service.line, output); });
     Context alive;
@@ -159,7 +163,7 @@ TEST(KilledBridge, LosesRepeatsAndForgetsNothing) {
     client.check(daemon);
   }
   std::set<std::string_view> once;
-  auto done = need(files::read(folder.path() / "done"));
+  auto done = need(files::read(doneByAgents));
   for (auto line : text::split(done, "\n")) {
     bool isStop = line.starts_with("stopped ");  // of a turn that may just have ended, and so be stopped again
     EXPECT_TRUE(once.insert(line).second || isStop) << line;
