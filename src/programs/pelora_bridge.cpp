@@ -34,11 +34,13 @@
 #include "mcp/methods.h"
 #include "models/models.h"
 #include "models/transcription_routes.h"
+#include "office/artifacts.h"
 #include "programs/tool_server.h"
 #include "remote/host/relay.h"
 #include "remote/host/schema.h"
 #include "remote/loop/work_loop.h"
 #include "runtime/turns.h"
+#include "studio/studio.h"
 #include "wiki/schema.h"
 
 namespace pelora {
@@ -93,6 +95,9 @@ struct Daemon {
   agents::Terminals terminals{launcher};
   agents::SetUp setUp{bridge, launcher, providers, codexModels, sandboxTurn};
 
+  studio::VideoTools video{bridge, models, skills};
+  studio::Studio studio{bridge, store, providers, broker, adapterTurn, answers, skills};
+
   remote::Host host{bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config()))};
   remote::Relay relay{host, launcher, runs, providers, codexModels, models, builder};
@@ -125,8 +130,9 @@ struct Daemon {
   // What they do by themselves.
   std::vector<Room> rooms() {
     auto whoAsks = [this](std::string_view run) { return runs.whoAsks(run); };
-    return {core.room(),   builder.room(),   broker.room(whoAsks), gateway.room(),   runs.room(),
-            builds.room(), agentChat.room(), setUp.room(),         providers.room(), repositories.room()};
+    return {core.room(),      builder.room(),      broker.room(whoAsks), gateway.room(),
+            runs.room(),      builds.room(),       agentChat.room(),     setUp.room(),
+            providers.room(), repositories.room(), office::room(bridge)};
   }
 
   // The same for those that only a user's own machine has.
@@ -140,6 +146,7 @@ struct Daemon {
             host.room(),
             relay.room(),
             workLoop.room(),
+            studio.room(),
             mcp::room(toolbox),
             sandboxTurn.room(runs.registry()),
             legacyGenerationEnabled() ? localChat.room() : turns.room()};
@@ -154,7 +161,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
         bridge.tasks().start("left agents", [&](const Context&) { clearUp(*bridge.config()); }));
   auto storeKey = TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config()));
   Daemon daemon{bridge, storeKey};
-  TRY(addTools(daemon.toolbox, bridge, daemon.wiki, daemon.skills, daemon.builder));
+  TRY(addTools(daemon.toolbox, bridge, daemon.wiki, daemon.skills, daemon.builder, daemon.video));
   auto rooms = daemon.rooms();
   if (bridge.profile() != RuntimeProfile::hosted) {
     for (auto& room : daemon.desktopRooms()) rooms.push_back(std::move(room));

@@ -10,19 +10,23 @@
 #include "chat/cloud_tools.h"
 #include "chat/skill_prompts.h"
 #include "mcp/stdio_loop.h"
+#include "office/artifacts.h"
+#include "office/document_tools.h"
 #include "wiki/schema.h"
 #include "wiki/tools.h"
 
 namespace pelora {
 
 Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills, chat::BuilderTools& builder,
-                  bool inChat) {
+                  studio::VideoTools& video, bool inChat) {
   // Earlier sources win over later ones.
   TRY(toolbox.add(wiki::tools(wiki, inChat)));
   TRY(toolbox.add(agents::tools(bridge)));
+  TRY(toolbox.add(office::tools()));
   chat::addSkills(toolbox, skills);
   toolbox.add(chat::cloudTools(bridge));
   builder.addTo(toolbox);
+  toolbox.add(video.tools());
   return {};
 }
 
@@ -31,9 +35,12 @@ Result<> runToolServer(Bridge& bridge) {
   wiki::Wiki wiki(bridge, agents::checkRuleset);
   chat::Skills skills(bridge);
   chat::BuilderTools builder(bridge);
+  models::Models models(bridge);
+  studio::VideoTools video(bridge, models, skills);
   Toolbox toolbox(bridge);
-  TRY(addTools(toolbox, bridge, wiki, skills, builder, !toolContextFromEnv().conversationID.empty()));
+  TRY(addTools(toolbox, bridge, wiki, skills, builder, video, !toolContextFromEnv().conversationID.empty()));
   toolbox.afterCall(agents::surfaceEditProposals(bridge));
+  toolbox.afterCall(office::surfaceArtifacts(bridge));
   auto keepSkills = [&](const Context& context) {
     skills.takeFromDaemon(context);
     skills.keepUp(context);

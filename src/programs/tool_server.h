@@ -3,6 +3,7 @@
 #include "bridge/toolbox.h"
 #include "chat/builder_tools.h"
 #include "chat/skills.h"
+#include "studio/tools/video_tools.h"
 #include "wiki/wiki.h"
 
 namespace pelora {
@@ -11,7 +12,7 @@ namespace pelora {
 // in a chat, which shows them: the daemon is asked by local chats and by the web application, an agent's own process
 // may have none.
 Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills, chat::BuilderTools& builder,
-                  bool inChat = true);
+                  studio::VideoTools& video, bool inChat = true);
 
 // The process that an agent starts for itself: it serves the tools on standard input and output until either ends.
 Result<> runToolServer(Bridge& bridge);

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "bridge/room.h"
+#include "studio/workspace/workspaces.h"
+
+namespace pelora::studio {
+
+// What pages do with a project's files: list, import, upload, watch and publish them.
+void addMediaRoutes(Room& room, VideoWorkspaces& workspaces);
+
+}  // namespace pelora::studio

@@ -1,0 +1,203 @@
+#include "studio/workspace/workspaces.h"
+
+#include <algorithm>
+
+#include "base/paths.h"
+#include "base/product_settings.h"
+#include "base/text.h"
+#include "http/replies.h"
+
+namespace pelora::studio {
+
+const std::vector<std::string> videoWorkspaceSubdirs = {"media", "intermediates", "renders", "research", "assets"};
+
+namespace {
+
+constexpr int schemaVersion = 1;
+constexpr auto manifestName = "project.json";
+
+Result<VideoProjectManifest> readVideoProjectManifest(const fs::path& folder) {
+  auto manifest = TRY(json::decode<VideoProjectManifest>(TRY(files::read(folder / manifestName, 1 << 20))));
+  if (manifest.schemaVersion > schemaVersion) {
+    return fail("manifest schema {} is newer than this bridge supports ({})", manifest.schemaVersion, schemaVersion);
+  }
+  if (manifest.projectID == 0) return fail("manifest has no project id");
+  return manifest;
+}
+
+bool videoManifestTenantMatches(const VideoProjectManifest& manifest, std::uint64_t tenantID) {
+  return manifest.tenantID == 0 || tenantID == 0 || manifest.tenantID == tenantID;
+}
+
+bool isOf(const VideoProjectManifest& manifest, std::uint64_t projectID, std::uint64_t tenantID) {
+  return manifest.projectID == projectID && videoManifestTenantMatches(manifest, tenantID);
+}
+
+// Of the root, by name.
+Result<std::vector<fs::path>> foldersIn(const fs::path& root) {
+  std::error_code error;
+  std::vector<fs::path> folders;
+  for (fs::directory_iterator entry(root, error), end; !error && entry != end; entry.increment(error)) {
+    std::error_code unreadable;
+    if (!entry->is_symlink(unreadable) && entry->is_directory(unreadable)) folders.push_back(entry->path());
+  }
+  if (error && error != std::errc::no_such_file_or_directory) return fail(Error::ofSystem(error.value()));
+  std::sort(folders.begin(), folders.end());
+  return folders;
+}
+
+// A folder for a new project. One without a project.json is taken over with all that it holds.
+Result<fs::path> freeVideoWorkspaceDir(const std::string& name, std::uint64_t projectID, std::uint64_t tenantID) {
+  for (int number = 1; number <= 100; ++number) {
+    auto folder = videoWorkspaceRoot() / (number == 1 ? name : fmt::format("{}-{}", name, number));
+    auto manifest = readVideoProjectManifest(folder);
+    if (manifest ? isOf(*manifest, projectID, tenantID) : manifest.error().is(errors::notFound)) return folder;
+  }
+  return fail("no free workspace folder name for {}", text::quote(name));
+}
+
+Result<> makeSubdirs(const fs::path& folder) {
+  for (const auto& name : videoWorkspaceSubdirs) {
+    TRY_IN("create workspace folder", files::makeFolders(folder / name, 0755));
+  }
+  return {};
+}
+
+// Whether a path stays below the folder that it is told from, as far as its text tells.
+bool isLocal(std::string_view relative) {
+  fs::path path(relative);
+  return !relative.empty() && relative.find('\0') == relative.npos && path.is_relative() &&
+         *path.lexically_normal().begin() != "..";
+}
+
+Failure escapes(std::string_view relative = {}) {
+  return fail(errors::denied, "path escapes workspace{}{}", relative.empty() ? "" : ": ", relative);
+}
+
+// Behind all links. The folder exists.
+Result<fs::path> realPath(const fs::path& path) {
+  std::error_code error;
+  auto real = fs::canonical(path, error);
+  if (error) return fail(Error::ofSystem(error.value()).in(path.string()));
+  return real;
+}
+
+}  // namespace
+
+fs::path videoWorkspaceRoot() { return product::homeFolder() / "Movies" / "Pelora Video Projects"; }
+
+std::string videoProjectSlug(std::string_view name, std::uint64_t projectID) {
+  std::string slug;
+  // Two letters outside ASCII have a small one within.
+  auto plain = text::lower(text::replaceAll(text::replaceAll(text::trimmed(name), "\u0130", "i"), "\u212A", "k"));
+  for (char c : plain) {
+    bool isDash = c == ' ' || c == '-' || c == '_';
+    if (isDash && !slug.empty() && slug.back() != '-') slug += '-';
+    if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9')) slug += c;
+  }
+  if (slug.ends_with('-')) slug.pop_back();
+  return fmt::format("{}-{}", slug.empty() ? "video" : slug.substr(0, 60), projectID);
+}
+
+Result<std::optional<VideoWorkspace>> VideoWorkspaces::findVideoWorkspace(std::uint64_t projectID) {
+  fs::path known;
+  {
+    std::lock_guard lock(mutex_);
+    if (auto found = known_.find(projectID); found != known_.end()) known = found->second;
+  }
+  if (!known.empty()) {
+    auto manifest = readVideoProjectManifest(known);
+    if (manifest && isOf(*manifest, projectID, bridge_.config()->tenantID)) return VideoWorkspace{known, *manifest};
+  }
+  auto found = TRY(search(projectID));
+  remember(projectID, found ? found->folder : fs::path());
+  return found;
+}
+
+Result<std::optional<VideoWorkspace>> VideoWorkspaces::search(std::uint64_t projectID) const {
+  for (const auto& folder : TRY(foldersIn(videoWorkspaceRoot()))) {
+    auto manifest = readVideoProjectManifest(folder);
+    if (manifest && isOf(*manifest, projectID, bridge_.config()->tenantID)) return VideoWorkspace{folder, *manifest};
+    if (manifest || manifest.error().is(errors::notFound)) continue;
+    bridge_.logf("[video] skipping workspace {}: unreadable project.json: {}", text::quote(folder.string()),
+                 manifest.error().text());
+  }
+  return std::nullopt;
+}
+
+void VideoWorkspaces::remember(std::uint64_t projectID, const fs::path& folder) {
+  std::lock_guard lock(mutex_);
+  if (folder.empty()) {
+    known_.erase(projectID);
+  } else {
+    known_[projectID] = folder;
+  }
+}
+
+Result<fs::path> VideoWorkspaces::requireVideoWorkspace(std::uint64_t projectID) {
+  auto found = TRY_IN("workspace lookup failed", findVideoWorkspace(projectID));
+  if (!found) return fail("no workspace found for video project {}", projectID);
+  return found->folder;
+}
+
+std::optional<fs::path> VideoWorkspaces::findFor(http::ResponseWriter& reply, std::uint64_t projectID,
+                                                 std::string_view what) {
+  auto found = findVideoWorkspace(projectID);
+  if (!found) {
+    bridge_.logf("[video] {} workspace lookup for project {} failed: {}", what, projectID, found.error().text());
+    http::writeError(reply, 500, "workspace lookup failed");
+  } else if (!*found) {
+    http::writeError(reply, 404, "workspace not found");
+  } else {
+    return (*found)->folder;
+  }
+  return {};
+}
+
+Result<VideoWorkspaces::Ensured> VideoWorkspaces::ensureVideoWorkspace(std::uint64_t projectID, std::string_view name) {
+  if (auto found = TRY_IN("workspace lookup failed", findVideoWorkspace(projectID))) {
+    TRY(makeSubdirs(found->folder));
+    return Ensured{found->folder};
+  }
+  auto tenantID = bridge_.config()->tenantID;
+  auto folder = TRY(freeVideoWorkspaceDir(videoProjectSlug(name, projectID), projectID, tenantID));
+  TRY(makeSubdirs(folder));
+  const VideoProjectManifest manifest{.schemaVersion = schemaVersion,
+                                      .projectID = projectID,
+                                      .tenantID = tenantID,
+                                      .name = text::trimmed(name),
+                                      .installID = bridge_.device().installID(),
+                                      .createdAt = Time::now(),
+                                      .subdirs = videoWorkspaceSubdirs};
+  TRY_IN("write project manifest", files::replace(folder / manifestName, json::encode(manifest, "\t"), 0644));
+  remember(projectID, folder);
+  return Ensured{folder, true};
+}
+
+Result<fs::path> resolveWorkspaceFile(const fs::path& workspace, std::string_view relative) {
+  if (!isLocal(relative)) return escapes();
+  auto root = TRY(realPath(workspace));
+  auto file = TRY(realPath(root / relative));
+  if (!isLocal(file.lexically_relative(root).string())) return escapes();
+  return file;
+}
+
+Result<fs::path> workspaceOutputPath(const fs::path& workspace, std::string_view relative) {
+  if (!isLocal(relative)) return escapes(relative);
+  auto root = TRY(realPath(workspace));
+  auto file = root / fs::path(relative).lexically_normal();
+  // Looked at before anything is made there: a folder on the way may be a link.
+  std::error_code error;
+  auto folder = fs::weakly_canonical(file.parent_path(), error);
+  if (error || !isLocal(folder.lexically_relative(root).string())) return escapes(relative);
+  TRY(files::makeFolders(folder, 0755));
+  return folder / file.filename();
+}
+
+std::uint32_t videoProjectOf(const http::Request& request, http::ResponseWriter& reply) {
+  auto id = text::toNumber<std::uint32_t>(text::trim(request.parameter("projectId"))).value_or(0);
+  if (id == 0) http::writeError(reply, 400, "projectId is required");
+  return id;
+}
+
+}  // namespace pelora::studio

@@ -1,0 +1,94 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "bridge/bridge.h"
+#include "http/message.h"
+
+namespace pelora::studio {
+
+// What stands in the project.json of a video project's folder.
+struct VideoProjectManifest {
+  int schemaVersion = 0;
+  std::uint64_t projectID = 0;
+  std::uint64_t tenantID = 0;  // 0: anybody's
+  std::string name, installID;
+  Time createdAt;
+  std::vector<std::string> subdirs;
+
+  void members(auto&& json) {
+    json("SchemaVersion", schemaVersion);
+    json("ProjectID", projectID);
+    json("TenantID", tenantID);
+    json("Name", name);
+    json("InstallID", installID);
+    json("CreatedAt", createdAt);
+    json("Subdirs", subdirs);
+  }
+};
+
+struct VideoWorkspace {
+  fs::path folder;
+  VideoProjectManifest manifest;
+};
+
+// The folders in which the signed-in user's video projects lie. One is found by its project.json, whatever it is
+// called: users move, copy and rename them. Any thread may call; the agents' tools do so in processes of their own.
+class VideoWorkspaces {
+ public:
+  explicit VideoWorkspaces(Bridge& bridge) : bridge_(bridge) {}
+
+  // None when the project has no folder here.
+  Result<std::optional<VideoWorkspace>> findVideoWorkspace(std::uint64_t projectID);
+
+  // Fails without one, for those who can't go on then.
+  Result<fs::path> requireVideoWorkspace(std::uint64_t projectID);
+
+  // For a page's request: answers it when there is none. `what` names the request in the log.
+  std::optional<fs::path> findFor(http::ResponseWriter& reply, std::uint64_t projectID, std::string_view what);
+
+  // Makes the folder when there is none, and what is missing in it. True when it is new.
+  struct Ensured {
+    fs::path folder;
+    bool created = false;
+  };
+  Result<Ensured> ensureVideoWorkspace(std::uint64_t projectID, std::string_view name);
+
+  Bridge& bridge() { return bridge_; }
+
+ private:
+  Result<VideoProjectManifest> readOwn(const fs::path& folder, std::uint64_t projectID) const;
+  Result<std::optional<VideoWorkspace>> search(std::uint64_t projectID) const;
+  void remember(std::uint64_t projectID, const fs::path& folder);
+
+  Bridge& bridge_;
+  std::mutex mutex_;
+  std::map<std::uint64_t, fs::path> known_;  // as last found
+};
+
+// The folders within each.
+extern const std::vector<std::string> videoWorkspaceSubdirs;
+
+// "Pelora Video Projects" in the user's "Movies".
+fs::path videoWorkspaceRoot();
+
+// What a project's folder is called when it is made: "my-launch-video-42".
+std::string videoProjectSlug(std::string_view name, std::uint64_t projectID);
+
+// The file to which a path within the workspace leads. Fails with errors::notFound when there is none, and with
+// errors::denied when it lies elsewhere, also behind a link.
+Result<fs::path> resolveWorkspaceFile(const fs::path& workspace, std::string_view relative);
+
+// Where such a path leads when it is about to be written: its folder is made. Fails when it lies elsewhere.
+Result<fs::path> workspaceOutputPath(const fs::path& workspace, std::string_view relative);
+
+// The `projectId` of a page's query; 0 when it is missing or wrong, which has been answered then.
+std::uint32_t videoProjectOf(const http::Request& request, http::ResponseWriter& reply);
+
+}  // namespace pelora::studio

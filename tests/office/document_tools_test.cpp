@@ -1,0 +1,3 @@
+#include "office/document_tools.h"
+
+#include <gtest/gtest.h>
