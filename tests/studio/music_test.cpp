@@ -17,6 +17,9 @@ class MusicTest : public VideoToolsTest {
         (void)reply.write(sound);
       };
     };
+    auto hum = [](std::size_t size) {
+      return [=](http::Request&, http::ResponseWriter& reply) { (void)reply.write(std::string(size, 'm')); };
+    };
     auto lead = [](http::Request& request, http::ResponseWriter& reply) {
       auto left = request.path.back() - '0';
       reply.headers().set("Location", left == 0 ? "/a.OGG" : fmt::format("/hops/{}", left - 1));
@@ -25,8 +28,8 @@ class MusicTest : public VideoToolsTest {
     need(library.add({"/a.OGG", play("audio/mpeg", "one")}));
     need(library.add({"/b", play("audio/x-wav", "two")}));
     need(library.add({"/page", play("text/html; charset=utf-8", "<html>gone</html>")}));
-    need(library.add({"/full", play("audio/flac", std::string(24 << 20, 'x'))}));
-    need(library.add({"/longer", play("audio/flac", std::string((24 << 20) + 1, 'x'))}));
+    need(library.add({"/full", hum(24 << 20)}));
+    need(library.add({"/longer", hum((24 << 20) + 1)}));
     need(library.add({"/hops/", lead}));
     need(server.listen());
   }
@@ -100,7 +103,7 @@ TEST_F(MusicTest, LeavesOutWhatIsNoTrack) {
                       "too many redirects (5)", "unsupported URL scheme \"file\""}) {
     EXPECT_THAT(log, HasSubstr(reason));
   }
-  EXPECT_EQ(cached("full.flac").size(), 24u << 20);
+  EXPECT_EQ(cached("full.mp3").size(), 24u << 20);
 }
 
 TEST_F(MusicTest, ComesFromNoAddressWithinTheUsersNetwork) {
