@@ -121,13 +121,19 @@ TEST_F(Toolchain, GoesOnWithADownloadThatWasCut) {
 
 TEST_F(Toolchain, InstallsAToolOnlyOnceAtATime) {
   publish(offer("uv", "1", "none", tool("1"), ""));
-  onDownload = [&](http::Request&, http::ResponseWriter& reply) {
-    auto second = call("POST", "tools/install", R"({"key":"uv"})");
-    EXPECT_EQ(second.status, 409);
-    EXPECT_EQ(second.body, "{\"error\":\"an install of uv is already in progress\"}\n");
-    (void)reply.write(download);
+  const std::string wanted = R"({"key":"uv"})";
+  const Context page, done;
+  onDownload = [&, isFirst = true](http::Request&, http::ResponseWriter& reply) mutable {
+    if (!std::exchange(isFirst, false)) return void(reply.write(download));
+    auto refused = call("POST", "tools/install", wanted);
+    EXPECT_EQ(refused.status, 409);
+    EXPECT_EQ(refused.body, "{\"error\":\"an install of uv is already in progress\"}\n");
+    page.cancel();  // it is opened again before its install has ended
+    EXPECT_THAT(install("tools", "uv"), HasSubstr("\"done\""));
+    done.cancel();
   };
-  EXPECT_THAT(install("tools", "uv"), HasSubstr("\"done\""));
+  fakes::call(room, "POST", "/video-studio/tools/install", wanted, {{"Origin", "http://localhost:3001"}}, page);
+  EXPECT_TRUE(done.awaitEnd(patience));
 }
 
 TEST_F(Toolchain, WritesNothingElsewhere) {
