@@ -1,17 +1,200 @@
 #include "studio/workspace/media_bin.h"
 
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "base/paths.h"
+#include "base/text.h"
+#include "studio/workspace/managed_files.h"
+
 namespace pelora::studio {
 
-Result<std::vector<VideoMediaLink>> readVideoLinks(const fs::path&) { return fail("not built yet"); }
-Result<std::string> videoImportDestName(std::string_view) { return fail("not built yet"); }
-std::string numberedFileName(const std::string& name, int) { return name; }
-Result<std::string> writeVideoMediaFile(const Context&, const MediaSource&, const fs::path&, const std::string&,
-                                        const std::vector<VideoMediaLink>&) {
-  return fail("not built yet");
+namespace {
+
+constexpr auto linkFile = ".links.json";
+constexpr std::size_t mostSources = 500;
+constexpr int mostNames = 100;
+
+// Of which files, and whether there is one.
+bool describe(const fs::path& file, VideoFileEntry& entry) {
+  struct stat status {};
+  if (::stat(file.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
+  entry.sizeBytes = std::uint64_t(status.st_size);
+  entry.modifiedAt = Time::at(status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
+  return true;
 }
-Result<std::string> copyVideoImportFile(const Context&, const fs::path&, const fs::path&, const std::string&,
-                                        const std::vector<VideoMediaLink>&) {
-  return fail("not built yet");
+
+bool isLinked(const std::vector<VideoMediaLink>& links, std::string_view name) {
+  return std::any_of(links.begin(), links.end(), [&](auto& each) { return text::sameIgnoringCase(each.name, name); });
+}
+
+// A name for a new link.
+std::string freeMediaName(const fs::path& media, const std::string& wanted, const std::vector<VideoMediaLink>& links) {
+  auto name = wanted;
+  for (int number = 2; isThere(media / name) || isLinked(links, name); ++number) {
+    name = numberedFileName(wanted, number);
+  }
+  return name;
+}
+
+Result<> writeVideoLinks(const fs::path& workspace, const std::vector<VideoMediaLink>& links) {
+  TRY(files::makeFolders(workspace / "media", 0755));
+  return files::replace(workspace / "media" / linkFile, json::encode(links, "\t"), 0644, files::Links::replace);
+}
+
+// What is regular and media in a folder and below it, but not in hidden folders, nor where nobody may look.
+Result<std::vector<std::string>> mediaBelow(const Context& context, const fs::path& top) {
+  std::vector<std::string> found;
+  for (std::vector<fs::path> folders{top}; !folders.empty();) {
+    auto folder = std::move(folders.back());
+    folders.pop_back();
+    std::error_code unreadable;
+    for (fs::directory_iterator entry(folder, unreadable), end; !unreadable && entry != end;
+         entry.increment(unreadable)) {
+      if (context.ended()) return fail(context.cause());
+      std::error_code gone;
+      auto name = entry->path().filename().string();
+      auto type = entry->symlink_status(gone).type();
+      if (type == fs::file_type::directory && !name.starts_with('.')) folders.push_back(entry->path());
+      if (type == fs::file_type::regular && videoMediaFile(name)) found.push_back(entry->path());
+      if (found.size() > mostSources) {
+        return fail("folder holds more than {} media files - import a subfolder instead", mostSources);
+      }
+    }
+  }
+  if (found.empty()) return fail("no media files found in that folder");
+  std::sort(found.begin(), found.end());
+  return found;
+}
+
+}  // namespace
+
+bool videoMediaFile(std::string_view name) {
+  constexpr std::string_view extensions[] = {".mp4",  ".mov",  ".mkv", ".webm", ".avi", ".m4v", ".mp3",
+                                             ".wav",  ".m4a",  ".aac", ".flac", ".ogg", ".png", ".jpg",
+                                             ".jpeg", ".webp", ".gif", ".srt",  ".vtt"};
+  auto dot = name.rfind('.');
+  return dot != name.npos && text::isOneOf(text::lower(name.substr(dot)), extensions);
+}
+
+Result<std::vector<VideoMediaLink>> readVideoLinks(const fs::path& workspace) {
+  auto list = files::read(workspace / "media" / linkFile, 64 << 20);
+  if (!list && list.error().is(errors::notFound)) return std::vector<VideoMediaLink>();
+  if (!list) return fail(list.error().in("read link manifest"));
+  auto links = TRY_IN("parse link manifest", json::decode<std::vector<VideoMediaLink>>(*list));
+  std::erase_if(links, [](auto& each) { return each.name.empty() || each.source.empty(); });
+  return links;
+}
+
+Result<std::vector<VideoFileEntry>> videoFileEntries(const fs::path& folder) {
+  std::vector<VideoFileEntry> entries;
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+    std::error_code unreadable;
+    VideoFileEntry row{.name = entry->path().filename()};
+    if (row.name.starts_with('.') || entry->is_symlink(unreadable)) continue;
+    if (describe(entry->path(), row)) entries.push_back(std::move(row));
+  }
+  if (error && error != std::errc::no_such_file_or_directory) return fail(Error::ofSystem(error.value()));
+  return entries;
+}
+
+Result<std::vector<VideoFileEntry>> linkedVideoFileEntries(const fs::path& workspace) {
+  std::vector<VideoFileEntry> entries;
+  for (auto& link : TRY(readVideoLinks(workspace))) {
+    VideoFileEntry row{.name = link.name, .linked = true, .source = link.source};
+    row.missing = !describe(link.source, row);
+    entries.push_back(std::move(row));
+  }
+  return entries;
+}
+
+Result<std::vector<std::string>> collectVideoImportSources(const Context& context, std::string_view path) {
+  auto source = text::trimmed(path);
+  if (source.empty()) return fail("source path is required");
+  std::error_code error;
+  auto status = fs::status(source, error);
+  if (!fs::exists(status)) {
+    return fail("source is not reachable: {}", Error::ofSystem(error ? error.value() : ENOENT).text());
+  }
+  if (!fs::is_directory(status)) return std::vector{source};
+  return mediaBelow(context, source);
+}
+
+Result<std::string> videoImportDestName(std::string_view source) {
+  auto path = text::trim(source);
+  if (path.empty()) return fail("source path is required");
+  auto name = path.substr(path.find_last_of("/\\") + 1);  // all of it when there is none
+  bool isName = !name.empty() && name != "." && name != ".." && name.find('\0') == name.npos;
+  if (!isName || text::sameIgnoringCase(name, linkFile)) {
+    return fail("invalid destination file name {}", text::quote(name));
+  }
+  return std::string(name);
+}
+
+std::string numberedFileName(const std::string& name, int number) {
+  auto dot = std::min(name.rfind('.'), name.size());
+  return fmt::format("{} ({}){}", name.substr(0, dot), number, name.substr(dot));
+}
+
+std::vector<VideoImportResult> linkVideoImportSources(const Context& context, const fs::path& workspace,
+                                                      const std::vector<std::string>& sources) {
+  std::vector<VideoImportResult> results;
+  auto failAll = [&](const std::string& error) {
+    results.clear();
+    for (const auto& source : sources) results.push_back({.source = source, .error = error});
+    return results;
+  };
+  auto lock = lockVideoWorkspace(context, workspace);
+  auto links = readVideoLinks(workspace);
+  if (!lock || !links) {
+    return failAll("the link manifest could not be read, so nothing was linked - check media/.links.json");
+  }
+  auto known = links->size();
+  for (const auto& source : sources) {
+    auto name = videoImportDestName(source);
+    if (!name) {
+      results.push_back({.source = source, .error = name.error().text()});
+      continue;
+    }
+    auto present = std::find_if(links->begin(), links->end(), [&](auto& each) { return each.source == source; });
+    if (present == links->end()) {
+      links->push_back({.name = freeMediaName(workspace / "media", *name, *links), .source = source});
+      present = links->end() - 1;
+    }
+    results.push_back({.source = source, .dest = present->name});
+  }
+  if (links->size() == known || writeVideoLinks(workspace, *links)) return results;
+  for (auto& result : results) {
+    if (result.error.empty()) result = {.source = result.source, .error = "could not save the link manifest"};
+  }
+  return results;
+}
+
+Result<std::string> writeVideoMediaFile(const fs::path& folder, const std::string& name,
+                                        const std::vector<VideoMediaLink>& links, const FillFile& fill) {
+  auto draft = TRY(Draft::of(folder / name, 0644, files::Links::replace));
+  TRY(fill(draft));
+  for (int number = 1; number <= mostNames; ++number) {
+    auto candidate = number == 1 ? name : numberedFileName(name, number);
+    if (isLinked(links, candidate)) continue;
+    auto created = draft.create(candidate);
+    if (created) return candidate;
+    if (!created.error().is(errors::exists)) return fail(created.error());
+  }
+  return fail("no free media file name for {}", text::quote(name));
+}
+
+Result<std::string> copyVideoImportFile(const Context& context, const fs::path& source, const fs::path& folder,
+                                        const std::string& name, const std::vector<VideoMediaLink>& links) {
+  std::error_code error;
+  auto status = fs::status(source, error);
+  if (!fs::exists(status)) return fail("open source: {}", Error::ofSystem(error ? error.value() : ENOENT).text());
+  if (!fs::is_regular_file(status)) return fail("source is not a regular file");
+  return writeVideoMediaFile(folder, name, links, [&](Draft& draft) {
+    return files::readPieces(context, source, [&](std::string_view piece) { return draft.write(piece); });
+  });
 }
 
 }  // namespace pelora::studio

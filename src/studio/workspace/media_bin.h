@@ -7,6 +7,7 @@
 
 #include "base/files.h"
 #include "base/json.h"
+#include "base/times.h"
 
 // The media of a video project: files in its `media`, and files that stay where they are and only have a name there,
 // listed in media/.links.json. Nothing of the user's is ever overwritten.
@@ -22,8 +23,45 @@ struct VideoMediaLink {
   }
 };
 
+// A file as pages see it.
+struct VideoFileEntry {
+  std::string name;
+  std::uint64_t sizeBytes = 0;
+  Time modifiedAt;
+  bool linked = false, missing = false;
+  std::string source = {};
+
+  void members(auto&& json) {
+    json("name", name);
+    json("sizeBytes", sizeBytes);
+    json("modifiedAt", modifiedAt);
+    json("linked", linked, json::OmitEmpty);
+    json("missing", missing, json::OmitEmpty);
+    json("source", source, json::OmitEmpty);
+  }
+};
+
+struct VideoImportResult {
+  std::string source, dest, error;  // one of the last two
+
+  void members(auto&& json) {
+    json("source", source);
+    json("dest", dest, json::OmitEmpty);
+    json("error", error, json::OmitEmpty);
+  }
+};
+
+bool videoMediaFile(std::string_view name);  // by its extension
+
 // None when there is no list.
 Result<std::vector<VideoMediaLink>> readVideoLinks(const fs::path& workspace);
+
+// The regular files of a folder, and those that are linked. Neither is sorted.
+Result<std::vector<VideoFileEntry>> videoFileEntries(const fs::path& folder);
+Result<std::vector<VideoFileEntry>> linkedVideoFileEntries(const fs::path& workspace);
+
+// What there is to import at a path: a file, or the media in a folder and below it.
+Result<std::vector<std::string>> collectVideoImportSources(const Context& context, std::string_view path);
 
 // The name that a file gets from its path, of this system or of Windows.
 Result<std::string> videoImportDestName(std::string_view source);
@@ -31,13 +69,15 @@ Result<std::string> videoImportDestName(std::string_view source);
 // "clip (2).mp4" for clip.mp4 and 2
 std::string numberedFileName(const std::string& name, int number);
 
-// Gives pieces until an empty one; an error ends the copy.
-using MediaSource = std::function<Result<std::string_view>()>;
+// Adds the files to the list. One that is there already keeps its name.
+std::vector<VideoImportResult> linkVideoImportSources(const Context& context, const fs::path& workspace,
+                                                      const std::vector<std::string>& sources);
 
-// A new file in the folder with that name, or the next free one, which no link has either. It gets the name when it is
-// whole. The result is the name.
-Result<std::string> writeVideoMediaFile(const Context& context, const MediaSource& source, const fs::path& folder,
-                                        const std::string& name, const std::vector<VideoMediaLink>& links);
+// A new file in the folder with that name, or the next free one, which no link has either. It gets the name when
+// `fill` has written it. The result is the name.
+using FillFile = std::function<Result<>(Draft& draft)>;
+Result<std::string> writeVideoMediaFile(const fs::path& folder, const std::string& name,
+                                        const std::vector<VideoMediaLink>& links, const FillFile& fill);
 Result<std::string> copyVideoImportFile(const Context& context, const fs::path& source, const fs::path& folder,
                                         const std::string& name, const std::vector<VideoMediaLink>& links);
 

@@ -1,7 +1,232 @@
 #include "studio/workspace/media_routes.h"
 
+#include <algorithm>
+
+#include "base/product_settings.h"
+#include "base/text.h"
+#include "http/file_serving.h"
+#include "http/origins.h"
+#include "http/replies.h"
+#include "studio/workspace/media_bin.h"
+#include "studio/workspace/publish.h"
+
 namespace pelora::studio {
 
-void addMediaRoutes(Room&, VideoWorkspaces&) {}  // not built yet
+namespace {
+
+using http::writeError;
+
+constexpr std::uint64_t longestUpload = std::uint64_t(32) << 30;
+
+void handleVideoStudioFiles(http::Request& request, http::ResponseWriter& reply, VideoWorkspaces& workspaces) {
+  auto project = videoProjectOf(request, reply);
+  if (project == 0) return;
+  auto name = text::trimmed(request.parameter("dir"));
+  if (!text::isOneOf(name, {"media", "renders", "intermediates", "research"})) {
+    return writeError(reply, 400, "dir must be one of media, renders, intermediates, research");
+  }
+  auto workspace = workspaces.findFor(reply, project, "files");
+  if (!workspace) return;
+  auto entries = videoFileEntries(*workspace / name);
+  if (!entries) return writeError(reply, 500, "could not read the folder");
+  if (name == "media") {
+    auto linked = linkedVideoFileEntries(*workspace);
+    if (!linked) {
+      workspaces.bridge().logf("[video] link manifest unreadable for {}: {}", workspace->string(),
+                               linked.error().text());
+      return writeError(
+          reply, 500, "the link manifest could not be read, so the media list is incomplete - check media/.links.json");
+    }
+    std::move(linked->begin(), linked->end(), std::back_inserter(*entries));
+  }
+  std::sort(entries->begin(), entries->end(), [](auto& a, auto& b) { return a.name < b.name; });
+  http::writeJSON(reply, 200, *entries);
+}
+
+void handleVideoStudioPreview(http::Request& request, http::ResponseWriter& reply, VideoWorkspaces& workspaces) {
+  auto project = videoProjectOf(request, reply);
+  if (project == 0) return;
+  auto name = text::trimmed(request.parameter("file"));
+  if (name.empty()) return writeError(reply, 400, "file is required");
+  auto workspace = workspaces.findFor(reply, project, "preview");
+  if (!workspace) return;
+  auto file = resolveWorkspaceFile(*workspace, name);
+  std::error_code unreadable;
+  if (file ? !fs::is_regular_file(*file, unreadable) : file.error().is(errors::notFound)) {
+    return writeError(reply, 404, "file not found");
+  }
+  if (file) return http::serveFile(request, reply, *file);
+  workspaces.bridge().logf("[video] preview rejected path {} for project {}: {}", text::quote(name), project,
+                           file.error().text());
+  writeError(reply, 400, "invalid file path");
+}
+
+struct VideoImportRequest {
+  std::uint64_t projectID = 0;
+  std::vector<std::string> paths;
+  std::string mode;
+
+  void members(auto&& json) {
+    json("projectId", projectID);
+    json("paths", paths);
+    json("mode", mode);
+  }
+};
+
+// What killed processes have left of earlier imports goes, too.
+Result<fs::path> prepareMediaFolder(const fs::path& workspace) {
+  auto media = workspace / "media";
+  TRY(files::makeFolders(media, 0755));
+  files::removeLeftovers(media, Draft::prefix);
+  return media;
+}
+
+std::vector<VideoImportResult> copyAll(const Context& context, const std::vector<std::string>& sources,
+                                       const fs::path& media, const std::vector<VideoMediaLink>& links) {
+  std::vector<VideoImportResult> results;
+  for (const auto& source : sources) {
+    auto name = videoImportDestName(source);
+    if (name) name = copyVideoImportFile(context, source, media, *name, links);
+    results.push_back(name ? VideoImportResult{.source = source, .dest = *name}
+                           : VideoImportResult{.source = source, .error = name.error().text()});
+  }
+  return results;
+}
+
+void handleVideoStudioImport(http::Request& request, http::ResponseWriter& reply, VideoWorkspaces& workspaces) {
+  auto wanted = http::readJSON<VideoImportRequest>(request, 1 << 20);
+  if (!wanted) return writeError(reply, 400, "bad JSON: " + wanted.error().text());
+  if (wanted->projectID == 0) return writeError(reply, 400, "projectId is required");
+  if (wanted->paths.empty()) return writeError(reply, 400, "paths is required");
+  auto workspace = workspaces.findFor(reply, wanted->projectID, "import");
+  if (!workspace) return;
+  auto media = prepareMediaFolder(*workspace);
+  if (!media) return writeError(reply, 500, "could not prepare the media folder");
+  auto mode = text::trim(wanted->mode);
+  if (!text::isOneOf(mode, {"", "copy", "link"})) return writeError(reply, 400, "mode must be copy or link");
+  auto links = readVideoLinks(*workspace);
+  if (!links) {
+    workspaces.bridge().logf("[video] import link manifest for project {}: {}", wanted->projectID,
+                             links.error().text());
+    return writeError(reply, 500,
+                      "the link manifest could not be read, so nothing was imported - check media/.links.json");
+  }
+  std::vector<VideoImportResult> results;
+  for (const auto& path : wanted->paths) {
+    auto sources = collectVideoImportSources(request.context, path);
+    if (!sources) {
+      results.push_back({.source = path, .error = sources.error().text()});
+      continue;
+    }
+    auto imported = mode == "link" ? linkVideoImportSources(request.context, *workspace, *sources)
+                                   : copyAll(request.context, *sources, *media, *links);
+    std::move(imported.begin(), imported.end(), std::back_inserter(results));
+  }
+  http::writeJSON(reply, 200, results);
+}
+
+Result<> takeBody(const http::Request& request, Draft& draft) {
+  std::string buffer(256 << 10, '\0');
+  std::uint64_t taken = 0;
+  while (auto size = TRY(request.stream->read(buffer.data(), buffer.size()))) {
+    taken += size;
+    if (taken > longestUpload) return fail(errors::tooLarge, "the file is larger than {} bytes", longestUpload);
+    TRY(draft.write(std::string_view(buffer).substr(0, size)));
+  }
+  return {};
+}
+
+void handleVideoStudioUpload(http::Request& request, http::ResponseWriter& reply, VideoWorkspaces& workspaces) {
+  auto project = videoProjectOf(request, reply);
+  if (project == 0) return;
+  auto name = videoImportDestName(request.parameter("filename"));
+  if (!name) return writeError(reply, 400, name.error().text());
+  if (!videoMediaFile(*name)) return writeError(reply, 400, "that file type does not belong in the media bin");
+  auto workspace = workspaces.findFor(reply, project, "upload");
+  if (!workspace) return;
+  auto media = prepareMediaFolder(*workspace);
+  if (!media) return writeError(reply, 500, "could not prepare the media folder");
+  auto& bridge = workspaces.bridge();
+  auto links = readVideoLinks(*workspace);
+  if (!links) {
+    bridge.logf("[video] upload link manifest for project {}: {}", project, links.error().text());
+    return writeError(reply, 500,
+                      "the link manifest could not be read, so the file was not imported - check media/.links.json");
+  }
+  auto stored = writeVideoMediaFile(*media, *name, *links, [&](Draft& draft) { return takeBody(request, draft); });
+  if (stored) return http::writeJSON(reply, 200, VideoImportResult{.source = *name, .dest = *stored});
+  bridge.logf("[video] upload {} for project {} failed: {}", text::quote(*name), project, stored.error().text());
+  writeError(reply, 500, "the file could not be written to the media bin. Check free disk space, then try again.");
+}
+
+struct VideoPublishRequest {
+  std::uint64_t projectID = 0;
+  std::string file, uploadURL, contentType;
+
+  void members(auto&& json) {
+    json("ProjectID", projectID);
+    json("File", file);
+    json("UploadURL", uploadURL);
+    json("ContentType", contentType);
+  }
+};
+
+struct VideoPublishReply {
+  std::string name;
+  std::uint64_t sizeBytes = 0;
+
+  void members(auto&& json) {
+    json("ok", true);
+    json("name", name);
+    json("sizeBytes", sizeBytes);
+  }
+};
+
+void handleVideoStudioPublish(http::Request& request, http::ResponseWriter& reply, VideoWorkspaces& workspaces) {
+  auto wanted = http::readJSON<VideoPublishRequest>(request);
+  if (!wanted) return writeError(reply, 400, "invalid JSON: " + wanted.error().text());
+  auto name = text::trimmed(wanted->file);
+  if (wanted->projectID == 0) return writeError(reply, 400, "ProjectID is required");
+  if (name.empty()) return writeError(reply, 400, "File is required");
+  if (!videoPublishRelativeAllowed(name)) return writeError(reply, 400, "only files under renders/ can be published");
+  if (auto target = validateVideoPublishTarget(wanted->uploadURL, product::objectStorageDomain); !target) {
+    return writeError(reply, 400, target.error().text());
+  }
+  if (text::isBlank(wanted->contentType)) return writeError(reply, 400, "ContentType is required");
+  auto workspace = workspaces.findFor(reply, wanted->projectID, "publish");
+  if (!workspace) return;
+  auto& bridge = workspaces.bridge();
+  auto file = resolveWorkspaceFile(*workspace, name);
+  if (!file && file.error().is(errors::notFound)) return writeError(reply, 404, "render not found");
+  if (!file) {
+    bridge.logf("[video] publish rejected path {} for project {}: {}", text::quote(name), wanted->projectID,
+                file.error().text());
+    return writeError(reply, 400, "invalid file path");
+  }
+  auto sent = uploadVideoRender(request.context, *workspace, *file, wanted->uploadURL, text::trim(wanted->contentType));
+  if (!sent) {
+    bridge.logf("[video] publish of {} for project {} failed: {}", text::quote(name), wanted->projectID,
+                sent.error().text());
+    return writeError(reply, 502, sent.error().text());
+  }
+  auto path = text::withSlashes(name);
+  http::writeJSON(reply, 200, VideoPublishReply{.name = path.substr(path.rfind('/') + 1), .sizeBytes = *sent});
+}
+
+}  // namespace
+
+void addMediaRoutes(Room& room, VideoWorkspaces& workspaces) {
+  using http::RefusalForm;
+  auto answer = [&](std::string path, std::string_view method, auto handle, RefusalForm form = RefusalForm::text) {
+    auto handler = http::only(method, http::with(handle, workspaces));
+    room.answer(std::move(path), http::from(http::desktopSetupOriginAllowed, form, std::move(handler)),
+                form == RefusalForm::json ? http::OriginCheck::byHandler : http::OriginCheck::byGuard);
+  };
+  answer("/video-studio/files", "GET", handleVideoStudioFiles);
+  answer("/video-studio/preview", "GET", handleVideoStudioPreview);
+  answer("/video-studio/import", "POST", handleVideoStudioImport);
+  answer("/video-studio/upload", "POST", handleVideoStudioUpload);
+  answer("/video-studio/publish", "POST", handleVideoStudioPublish, RefusalForm::json);
+}
 
 }  // namespace pelora::studio
