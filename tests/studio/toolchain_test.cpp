@@ -93,10 +93,17 @@ TEST_F(Toolchain, ReplacesAToolOnlyByOneThatRuns) {
   EXPECT_EQ(need(files::read(tools / "ffmpeg/.pelora-version")), "1 beta");
   EXPECT_TRUE(fs::exists(tools / ".downloads/ffmpeg-1-beta.zip"));
 
+  need(files::replace(tools / "ffmpeg" / fmt::format("{}killed", Draft::prefix), "part"));
   publishFFmpeg("3", tool("3"));
   EXPECT_EQ(install("tools", "ffmpeg"), done);
   EXPECT_EQ(installed(), tool("3"));
   EXPECT_THAT(filesOf("ffmpeg"), testing::UnorderedElementsAre("ffprobe", "FFmpeg.exe", ".pelora-version"));
+
+  // An install was killed before its tool had proven itself.
+  need(files::replace(tools / "ffmpeg/ffprobe.old", "proven"));
+  publishFFmpeg("4", "#!/bin/sh\nexit 3\n");
+  EXPECT_THAT(install("tools", "ffmpeg"), HasSubstr("does not run"));
+  EXPECT_EQ(installed(), "proven");
 }
 
 TEST_F(Toolchain, GoesOnWithADownloadThatWasCut) {
@@ -285,23 +292,21 @@ TEST_F(Toolchain, IsExamined) {
   machine.program("path/ffmpeg", "echo version 7; echo more");
   machine.program("path/ffprobe", "exit 1");
   machine.program("path/whisper-cli", "");
-  auto report = call("GET", "doctor").body;
-  auto path = [&](std::string_view name) { return (machine.home() / "path" / name).string(); };
-  for (
-      const auto& check : {
-          std::string(R"({"ok":false,"root":")") + videoWorkspaceRoot().string() + R"(","freeBytes":)",
-          R"({"key":"workspace.root","status":"pass","summary":"Video workspace folder is ready.","evidence":{"path":")" +
-              videoWorkspaceRoot().string() + R"("}})",
-          R"({"key":"tool.ffmpeg","status":"pass","summary":"ffmpeg is installed.","evidence":{"path":")" +
-              path("ffmpeg") + R"(","source":"system","version":"version 7"}})",
-          R"({"key":"tool.ffprobe","status":"fail","summary":"Required tool ffprobe was found but could not be run. )"
-          R"(Reinstall the video toolchain.","evidence":{"error":"exit status 1","path":")" +
-              path("ffprobe") + R"(","source":"system"}})",
-          std::string(R"({"key":"tool.yt-dlp","status":"warn","summary":"Optional tool yt-dlp is not installed."})"),
-          R"({"key":"tool.whisper-cli","status":"pass","summary":"whisper-cli is installed.","evidence":{"path":")" +
-              path("whisper-cli") + R"(","source":"system"}})",
-      }) {
-    EXPECT_THAT(report, HasSubstr(check));
+  auto report = text::replaceAll(call("GET", "doctor").body, machine.home().string(), "HOME");
+  for (auto part : {
+           R"({"ok":false,"root":"HOME/Movies/Pelora Video Projects","freeBytes":)",
+           R"({"key":"workspace.root","status":"pass","summary":"Video workspace folder is ready.",)"
+           R"("evidence":{"path":"HOME/Movies/Pelora Video Projects"}},{"key":"disk.free",)",
+           R"({"key":"tool.ffmpeg","status":"pass","summary":"ffmpeg is installed.",)"
+           R"("evidence":{"path":"HOME/path/ffmpeg","source":"system","version":"version 7"}})",
+           R"({"key":"tool.ffprobe","status":"fail","summary":"Required tool ffprobe was found but could not be run. )"
+           R"(Reinstall the video toolchain.",)"
+           R"("evidence":{"error":"exit status 1","path":"HOME/path/ffprobe","source":"system"}})",
+           R"({"key":"tool.yt-dlp","status":"warn","summary":"Optional tool yt-dlp is not installed."})",
+           R"({"key":"tool.whisper-cli","status":"pass","summary":"whisper-cli is installed.",)"
+           R"("evidence":{"path":"HOME/path/whisper-cli","source":"system"}})",
+       }) {
+    EXPECT_THAT(report, HasSubstr(part));
   }
   EXPECT_TRUE(fs::is_empty(videoWorkspaceRoot()));
 

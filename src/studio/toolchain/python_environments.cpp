@@ -1,6 +1,7 @@
 #include "studio/toolchain/python_environments.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "base/text.h"
 #include "studio/toolchain/tool_locator.h"

@@ -1,6 +1,8 @@
 #include "studio/toolchain/tool_install.h"
 
 #include <algorithm>
+#include <cctype>
+#include <functional>
 
 #include "base/paths.h"
 #include "base/text.h"
@@ -35,11 +37,11 @@ class FormerFiles {
   std::vector<fs::path> places_;
 };
 
-// The file stays where it is until the new one takes its place: somebody may want to run it right now.
+// The file stays where it is until the new one takes its place: somebody may want to run it right now. An install that
+// was killed has left the last one that had proven itself.
 Result<> FormerFiles::keep(const fs::path& place) {
-  std::error_code error;
-  if (isThere(place)) {
-    fs::remove_all(former(place), error);
+  if (isThere(place) && !isThere(former(place))) {
+    std::error_code error;
     fs::create_hard_link(place, former(place), error);
     if (error) fs::rename(place, former(place), error);  // a folder, or a disk without links
     if (error) return fail(Error::ofSystem(error.value()).in("set aside " + place.string()));

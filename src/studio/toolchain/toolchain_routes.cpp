@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/queue.h"
+#include "base/keyed_turns.h"
 #include "http/origins.h"
 #include "http/replies.h"
 #include "studio/toolchain/doctor.h"
@@ -120,6 +120,8 @@ struct InstallRequest {
   void members(auto&& json) { json("key", key); }
 };
 
+using Turn = KeyedTurns<std::string>::Turn;
+
 // Things of a kind that can be installed, and whose turn it is for each of them.
 template <class Entry>
 class Installs {
@@ -135,19 +137,16 @@ class Installs {
 
  private:
   std::optional<Entry> find(const Request& request, ResponseWriter& reply, const Config& config) const;
-  Result<Turns::Turn> takeTurn(const Context& context, const std::string& key);
+  Result<Turn> takeTurn(const Context& context, const std::string& key);
 
   Bridge& bridge_;
   const std::string_view kind_;
   std::vector<Entry> VideoToolsManifest::*const entries_;
   const Install install_;
 
-  struct Place {
-    Turns turns;
-    Context last;  // of the one whose turn it is or was
-  };
+  KeyedTurns<std::string> turns_;
   std::mutex mutex_;
-  std::map<std::string, Place> places_;
+  std::map<std::string, Context> last_;  // of the request whose turn it is or was, by key
 };
 
 template <class Entry>
@@ -187,14 +186,13 @@ std::optional<Entry> Installs<Entry>::find(const Request& request, ResponseWrite
 }
 
 template <class Entry>
-Result<Turns::Turn> Installs<Entry>::takeTurn(const Context& context, const std::string& key) {
+Result<Turn> Installs<Entry>::takeTurn(const Context& context, const std::string& key) {
   std::unique_lock lock(mutex_);
-  auto& [turns, last] = places_[key];
-  bool hasLeft = last.ended();  // and its install is about to end
+  bool hasLeft = last_[key].ended();  // and its install is about to end
   lock.unlock();
-  auto turn = TRY(turns.take(context.within(hasLeft ? 5s : 0s)));
+  auto turn = TRY(turns_.take(context.within(hasLeft ? 5s : 0s), key));
   lock.lock();
-  last = context;
+  last_[key] = context;
   return turn;
 }
 
