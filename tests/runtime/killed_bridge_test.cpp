@@ -151,7 +151,7 @@ TEST(KilledBridge, LosesRepeatsAndForgetsNothing) {
     Context alive;
     std::vector<std::jthread> together;
     for (auto& client : people) together.emplace_back([&] { client.use(alive, bridge.line); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(std::uniform_int_distribution(0, 100 + 5 * kill)(random)));
+    std::this_thread::sleep_for(std::chrono::milliseconds(std::uniform_int_distribution(0, 100 + kill * kill / 4)(random)));
     bridge.kill();
     alive.cancel();
   }
