@@ -25,19 +25,10 @@ constexpr std::size_t mostBytes = 1 << 20;
 
 }  // namespace
 
-std::shared_ptr<pelora::Turns> SessionSync::lineFor(const std::string& sessionID) {
-  std::lock_guard lock(mutex_);
-  std::erase_if(lines_, [](const auto& each) { return each.second.expired(); });
-  auto line = lines_[sessionID].lock();
-  if (!line) lines_[sessionID] = line = std::make_shared<pelora::Turns>();
-  return line;
-}
-
 Result<std::uint64_t> SessionSync::send(const Context& context, const Account& account, const std::string& sessionID) {
   auto cloud = TRY(signedIn(bridge_));
   if (cloud.account != account) return fail("somebody else has signed in");
-  auto line = lineFor(sessionID);
-  auto turn = TRY(line->take(context));
+  auto turn = TRY(sending_.take(context, sessionID));
   auto session = TRY(store_.session(context, account, sessionID));
   auto sent = session.syncedSequence;
   while (true) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/queue.h"
+#include "base/keyed_turns.h"
 #include "runtime/store.h"
 
 namespace pelora::runtime {
@@ -15,12 +15,9 @@ class SessionSync {
   Result<std::uint64_t> send(const Context& context, const Account& account, const std::string& sessionID);
 
  private:
-  std::shared_ptr<pelora::Turns> lineFor(const std::string& sessionID);
-
   Bridge& bridge_;
   Store& store_;
-  std::mutex mutex_;
-  std::map<std::string, std::weak_ptr<pelora::Turns>> lines_;  // by session
+  KeyedTurns<std::string> sending_;  // by session
 };
 
 }  // namespace pelora::runtime

@@ -1,25 +1,15 @@
 #include "agents/repositories/clones.h"
 
-#include <map>
-#include <mutex>
-
 #include "agents/repositories/branch_lists.h"
 #include "agents/repositories/repository_slug.h"
 #include "agents/repositories/revisions.h"
+#include "base/keyed_turns.h"
 #include "base/paths.h"
-#include "base/queue.h"
 #include "base/text.h"
 
 namespace pelora::agents {
 
 namespace {
-
-Turns& turnsAt(const std::string& repository) {
-  static std::mutex mutex;
-  static std::map<std::string, Turns> turns;
-  std::lock_guard lock(mutex);
-  return turns[repository];
-}
 
 Finished askRemote(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                    Variables variables) {
@@ -121,7 +111,8 @@ Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, 
 
 Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const Clone& clone,
                           const std::string& branch) {
-  auto turn = turnsAt(repoSlug(clone.url)).take(context);
+  static KeyedTurns<std::string> turns;  // by repository
+  auto turn = turns.take(context, repoSlug(clone.url));
   if (!turn) return failed(context, isRepository(clone.root / clone.name) ? fetching : cloning, turn.error().text());
   auto folder = cloneFolder(context, clone.root, clone.name, clone.url);
   TRY(isRepository(folder) ? update(context, isCheckoutBusy, clone, folder, branch)

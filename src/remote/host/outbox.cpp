@@ -128,8 +128,7 @@ Result<OutboxEntry> Outbox::persistRemoteAssistantTerminalEvent(const CommandRef
 }
 
 Result<> Outbox::deliverRemoteAssistantOutboxEntry(const Context& context, const OutboxEntry& entry) {
-  auto turns = turnsOf(entry.event.eventID);
-  auto turn = TRY(turns->take(context));
+  auto turn = TRY(delivering_.take(context, entry.event.eventID));
   auto current = TRY(loadRemoteAssistantOutboxSession(context, entry.command.account, entry.command.sessionID));
   if (current.event.eventID != entry.event.eventID) {
     return fail("remote assistant terminal outbox identity changed");
@@ -143,7 +142,7 @@ Result<> Outbox::deliverRemoteAssistantOutboxEntry(const Context& context, const
   auto posted = host_.postSignedEvent(context, current.command, current.event);
   if (!posted) return noteFailure(current, posted.error());
   TRY_IN("acknowledge remote assistant terminal outbox", acknowledgeRemoteAssistantOutbox(context, current));
-  turn.reset();
+  turn.turn.reset();
   delivered_(current.command, current.terminalState);
   return {};
 }
@@ -261,15 +260,6 @@ Result<> Outbox::quarantineMalformed(const std::string& eventID) {
                      "WHERE event_id = ?",
                      {end, end, eventID}}));
   return {};
-}
-
-// The run's own task, the heartbeat, a stop and a repeated command may all want to post the same event.
-std::shared_ptr<Turns> Outbox::turnsOf(const std::string& eventID) {
-  std::lock_guard lock(mutex_);
-  std::erase_if(delivering_, [](const auto& one) { return one.second.expired(); });
-  auto turns = delivering_[eventID].lock();
-  if (!turns) delivering_[eventID] = turns = std::make_shared<Turns>();
-  return turns;
 }
 
 }  // namespace pelora::remote

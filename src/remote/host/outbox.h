@@ -1,11 +1,8 @@
 #pragma once
 
 #include <functional>
-#include <map>
-#include <memory>
-#include <mutex>
 
-#include "base/queue.h"
+#include "base/keyed_turns.h"
 #include "remote/host/host.h"
 
 namespace pelora::remote {
@@ -64,13 +61,12 @@ class Outbox {
   Result<> noteFailure(const OutboxEntry& entry, const Error& failure);
   Result<> quarantineMalformed(const std::string& eventID);
 
-  std::shared_ptr<Turns> turnsOf(const std::string& eventID);
-
   Host& host_;
   Database& database_;
   const Delivered delivered_;
-  std::mutex mutex_;
-  std::map<std::string, std::weak_ptr<Turns>> delivering_;  // by the ids of events that are being posted
+
+  // By the ids of events: the run's own task, the heartbeat, a stop and a repeated command may all want to post one.
+  KeyedTurns<std::string> delivering_;
 };
 
 }  // namespace pelora::remote
