@@ -7,7 +7,6 @@ namespace {
 
 using fakes::need;
 using testing::HasSubstr;
-using testing::Not;
 using testing::StartsWith;
 
 class SkillFilesTest : public VideoToolsTest {
