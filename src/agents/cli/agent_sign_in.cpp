@@ -9,7 +9,7 @@ namespace pelora::agents {
 
 namespace {
 
-std::string variable(const char* name) { return std::string(text::trim(environmentVariable(name))); }
+std::string variable(const char* name) { return text::trimmed(environmentVariable(name)); }
 
 fs::path signInFile(std::string_view agent) { return product::homeFolder() / factsOf(agent).signIn->path(); }
 
@@ -74,7 +74,7 @@ bool cliSignedIn(Launcher& launcher, const Context& context, std::string_view na
 
 std::string readClaudeOAuthToken() {
   if (auto token = variable(claudeTokenVariable); !token.empty()) return token;
-  return std::string(text::trim(claudeLogin().accessToken));
+  return text::trimmed(claudeLogin().accessToken);
 }
 
 bool claudeSignInExpired() {
@@ -89,7 +89,7 @@ std::string readCodexAPIKey() {
   }
   auto file = files::read(signInFile("codex"));
   auto credentials = json::decode<CodexCredentials>(file.value_or(""));
-  return credentials ? std::string(text::trim(credentials->key)) : "";
+  return credentials ? text::trimmed(credentials->key) : "";
 }
 
 }  // namespace pelora::agents

@@ -111,7 +111,7 @@ runtime::ProviderInstance AgentProvider::discover(const Context& context) {
   }
 
   auto probed = std::exchange(health, std::move(described->health));
-  health.version = probed.version.empty() ? std::string(text::trim(health.version)) : probed.version;
+  health.version = probed.version.empty() ? text::trimmed(health.version) : probed.version;
   health.testedMinimum = probed.testedMinimum;
   health.testedMaximum = probed.testedMaximum;
   health.updateAvailable = probed.updateAvailable;

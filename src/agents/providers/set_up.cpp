@@ -188,7 +188,7 @@ Result<std::string> readSubscriptionCredential(const Context& context, const CLI
   // Not by wslProbe(), which logs what a command has said that then hangs or fails.
   auto shown = run(context.within(8s), wslLoginCommand(mode.distro, fmt::format("cat ~/{}", file)));
   TRY(shown.succeeded());
-  return std::string(text::trim(shown.output));
+  return text::trimmed(shown.output);
 }
 
 }  // namespace

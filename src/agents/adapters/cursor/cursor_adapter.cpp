@@ -97,7 +97,7 @@ struct OpenedSession {
   // The name of the option that chooses the model.
   std::string modelOption() const {
     for (const auto& [id, category] : options) {
-      if (category == "model" && !text::isBlank(id)) return std::string(text::trim(id));
+      if (category == "model" && !text::isBlank(id)) return text::trimmed(id);
     }
     return "model";
   }

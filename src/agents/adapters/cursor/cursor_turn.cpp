@@ -199,7 +199,7 @@ void CursorTurn::hearUpdate(const json::Raw& parameters) {
   } else if (update.type == "plan") {
     events.emit("plan.updated", {.summary = show(update.entries)});
   } else if (update.type == "tool_call" || update.type == "tool_call_update") {
-    hearTool(std::string(text::trim(update.toolCallID)), toolNameOf(update.kind, update.title), update.status,
+    hearTool(text::trimmed(update.toolCallID), toolNameOf(update.kind, update.title), update.status,
              update.type == "tool_call");
   } else if (update.type == "user_message_chunk") {
     apart_ = true;
