@@ -2,7 +2,6 @@
 
 #include "agents/access/agent_facts.h"
 #include "base/json.h"
-#include "base/product_settings.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -11,7 +10,7 @@ namespace {
 
 std::string variable(const char* name) { return text::trimmed(environmentVariable(name)); }
 
-fs::path signInFile(std::string_view agent) { return product::homeFolder() / factsOf(agent).signIn->path(); }
+fs::path signInFile(std::string_view agent) { return factsOf(agent).signIn->path(); }
 
 bool codexAuthFilePresent() {
   if (!variable("CODEX_API_KEY").empty()) return true;  // it takes no notice of OPENAI_API_KEY
@@ -29,7 +28,7 @@ bool programSaysSo(const Launcher& launcher, const Context& context, const CLILa
 }
 
 bool hasFileInWSL(const Context& context, const CLILaunchMode& mode, const std::string& file) {
-  auto look = wslLoginCommand(mode.distro, fmt::format("test -s \"$HOME/{}\" && echo yes || echo no", file));
+  auto look = wslLoginCommand(mode.distro, fmt::format("test -s \"{}\" && echo yes || echo no", file));
   auto answer = wslProbe(context, "signin", look);
   return answer && answer->find("yes") != answer->npos;
 }
@@ -68,7 +67,7 @@ bool cliSignedIn(Launcher& launcher, const Context& context, std::string_view na
   if (!mode.found) return false;
   if (programSaysSo(launcher, context, mode, *agent)) return true;
   if (!agent->signIn) return false;
-  if (mode.viaWSL) return hasFileInWSL(context, mode, agent->signIn->path());
+  if (mode.viaWSL) return hasFileInWSL(context, mode, agent->signIn->pathInShell());
   return agent->name == "codex" ? codexAuthFilePresent() : !readClaudeOAuthToken().empty();
 }
 
