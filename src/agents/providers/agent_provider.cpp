@@ -114,7 +114,6 @@ runtime::ProviderInstance AgentProvider::discover(const Context& context) {
   health.version = probed.version.empty() ? text::trimmed(health.version) : probed.version;
   health.testedMinimum = probed.testedMinimum;
   health.testedMaximum = probed.testedMaximum;
-  health.updateAvailable = probed.updateAvailable;
   health.checkedAt = Time::now();
   instance.capabilities = described->capabilities;
   instance.models = std::move(described->models);

@@ -197,9 +197,7 @@ Result<> AdapterTurn::begin(const Context& context, const TurnTask& task, runtim
   if (remembers) request.resumeCursor = store_.nativeSessionRef(context, at).value_or("");
   auto beginAnew = [&](const runtime::ExecutionRequest&, const Error& why) -> Result<> {
     bridge_.diagf("code_thread_resume_failed conversation={} error={}", run.conversationID, text::quote(why.text()));
-    recordProgress(*task.generation, fmt::format("This {}'s agent session expired, so it is continuing in a fresh one. "
-                                                 "Earlier turns are no longer in the agent's context.",
-                                                 task.thread));
+    recordExpiredSession(*task.generation, task.thread);
     return {};
   };
   TRY(turn.open(context, *provider.adapter, std::move(request), beginAnew));

@@ -50,9 +50,7 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
   bool isForgotten = false;
   auto done = takeTurn(context, task, call, key, isForgotten);
   if (!isForgotten) return done;
-  recordProgress(*task.generation,
-                 "This thread's agent session expired, so it is continuing in a fresh one. Earlier turns are no longer "
-                 "in the agent's context.");
+  recordExpiredSession(*task.generation, task.thread);
   call.turn.resume = false;
   call.turn.session = run.cli == "claude" ? newUUID() : "";
   return takeTurn(context, task, call, key, isForgotten);
