@@ -176,7 +176,8 @@ TEST_F(BuildsTest, AStoppedOneGoesOnOnItsBranchOnce) {
   EXPECT_NE(other.get(), "");
   EXPECT_EQ(agent.tasks.size(), turns + 1);
 
-  next.continuationAttemptID = 6;
+  next.continuationAttemptID = 8;
+  write(fs::path(done.worktreeDir) / "users", "");
   EXPECT_THAT(builds.resume(context, next).error().text(), HasSubstr("workspace changed since inspection"));
 }
 
@@ -239,6 +240,8 @@ TEST_F(BuildsTest, TellTheirEndToWhoeverAsked) {
   // Stopped while packages are installed.
   wanted.baseBranch = "main";
   write("app/package.json", "{}");
+  commitAll("Package");
+  write("app/package.json", R"({"name":"x"})");
   program("path/npm", "sleep 600");
   auto limited = context.within(3s);
   auto stopped = finished([&](BuildHooks hooks) { return builds.start(limited, wanted, std::move(hooks)); });
@@ -256,7 +259,7 @@ TEST_F(BuildsTest, GetAllOfTheWorkOntoTheBranch) {
        "git rebase --abort"},
       {"conflict", "git switch -qc other; echo a > code; {}a; git switch -q -; echo b > code; {}b; git merge -q other",
        "git merge --abort"},
-      {"history of its own", "git switch -q --orphan new; echo done > code; {}new", "git reset -q --soft main"},
+      {"history of its own", "git checkout -q --orphan new; echo done > code; {}new", "git reset -q --soft main"},
       {"no branch", "git switch -q --detach; echo one > one; {}one", "true"},
       {"an earlier version", "echo one > one; {}one; git switch -q --detach main", "true"},
       {"hidden change", "echo hidden > code; git update-index --assume-unchanged code", "true"},
@@ -331,7 +334,7 @@ TEST_F(BuildsTest, JudgeWhatTheirCommandsHaveMade) {
   roles.questions.clear();
   build(wanted);
   for (const auto& question : roles.questions) {
-    EXPECT_THAT(question.input, AllOf(HasSubstr("b/zz"), HasSubstr("701 files changed")));
+    EXPECT_THAT(question.input, AllOf(HasSubstr("b/zz"), HasSubstr("703 files changed")));
     EXPECT_LT(question.input.size(), 100'000u);
   }
 }
