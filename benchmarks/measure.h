@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <string_view>
 #include <vector>
@@ -10,6 +11,13 @@
 // Measurements, each beside its physical floor: the least that the machine has to do for the same
 // result. Both are taken in the same run, because what else a machine does changes from hour to hour.
 namespace pelora::bench {
+
+template <class Work>
+double secondsOf(Work work) {
+  auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
 
 struct Pair {
   double floor, reached;

@@ -27,13 +27,6 @@
 namespace pelora::bench {
 namespace {
 
-template <class Work>
-double secondsOf(Work work) {
-  auto start = Clock::now();
-  work();
-  return std::chrono::duration<double>(Clock::now() - start).count();
-}
-
 // An install beside a download that is only checked.
 void measureInstall() {
   constexpr std::size_t MiB = 1 << 20, size = 1024 * MiB;

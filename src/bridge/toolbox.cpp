@@ -72,10 +72,8 @@ Result<json::Raw> Toolbox::invokeTool(const Context& context, std::string_view n
                 "Another Pelora workspace or account is open now than the one that this work belongs to. "
                 "This tool works again once the user has gone back there.");
   }
-  auto result = run(context, name, arguments);
-  if (result) {
-    for (const auto& step : steps_) step(context, name, *result);
-  }
+  auto result = TRY(run(context, name, arguments));
+  for (const auto& step : steps_) TRY(step(context, name, result));
   return result;
 }
 

@@ -86,8 +86,8 @@ class Toolbox {
   void add(ToolSource source) { sources_.push_back(std::move(source)); }
   void add(PromptSource source) { prompts_.push_back(std::move(source)); }
 
-  // Called after each tool that succeeded, before its caller gets the result.
-  using Step = std::function<void(const Context& context, std::string_view name, const json::Raw& result)>;
+  // Called after each tool that succeeded, before its caller gets the result. An error is what that gets instead.
+  using Step = std::function<Result<>(const Context& context, std::string_view name, const json::Raw& result)>;
   void afterCall(Step step) { steps_.push_back(std::move(step)); }
 
   // Brings in a part of what an agent is told when it connects; may be empty at times.

@@ -129,10 +129,21 @@ struct Daemon {
 
   // What they do by themselves.
   std::vector<Room> rooms() {
+    auto relayArtifact = [this](const Account& account, auto& conversationID, auto& artifact) {
+      return relay.postArtifact(bridge.context().within(30s), account, conversationID, artifact);
+    };
     auto whoAsks = [this](std::string_view run) { return runs.whoAsks(run); };
-    return {core.room(),      builder.room(),      broker.room(whoAsks), gateway.room(),
-            runs.room(),      builds.room(),       agentChat.room(),     setUp.room(),
-            providers.room(), repositories.room(), office::room(bridge)};
+    return {core.room(),
+            builder.room(),
+            broker.room(whoAsks),
+            gateway.room(),
+            runs.room(),
+            builds.room(),
+            agentChat.room(),
+            setUp.room(),
+            providers.room(),
+            repositories.room(),
+            office::room(bridge, relayArtifact)};
   }
 
   // The same for those that only a user's own machine has.

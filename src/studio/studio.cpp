@@ -1,5 +1,8 @@
 #include "studio/studio.h"
 
+#include "agents/cli/supported_agents.h"
+#include "agents/turns/agent_command_line.h"
+#include "chat/chat_streams.h"
 #include "http/origins.h"
 #include "http/replies.h"
 #include "studio/toolchain/toolchain_routes.h"
@@ -50,25 +53,43 @@ struct CreatedReply {
   }
 };
 
-}  // namespace
+struct VideoStudioChatRequest {
+  std::uint64_t projectID = 0, conversationID = 0;
+  std::string message, cli, model, reasoningEffort;
 
-Studio::Studio(Bridge& bridge, runtime::Store& store, runtime::Adapters& providers, agents::Broker& broker,
-               agents::AdapterTurn& adapterTurn, chat::Answers& answers, chat::Skills& skills)
-    : bridge_(bridge),
-      store_(store),
-      providers_(providers),
-      broker_(broker),
-      adapterTurn_(adapterTurn),
-      answers_(answers),
-      skills_(skills),
-      workspaces_(bridge) {}
+  void members(auto&& json) {
+    json("projectId", projectID);
+    json("conversationId", conversationID);
+    json("message", message);
+    json("cli", cli);
+    json("model", model);
+    json("reasoningEffort", reasoningEffort);
+  }
+};
+
+Result<> check(const VideoStudioChatRequest& request) {
+  if (request.projectID == 0) return fail("projectId is required");
+  if (request.conversationID == 0) return fail("conversationId is required");
+  if (text::isBlank(request.message)) return fail("message is required");
+  return agents::checkSupportedCLI(request.cli);
+}
+
+}  // namespace
 
 Room Studio::room() {
   Room room;
-  room.answer("/video-studio/workspace", http::from(http::desktopSetupOriginAllowed, http::RefusalForm::text,
-                                                    http::with(&Studio::handleVideoStudioWorkspace, *this)));
+  auto answer = [&](std::string path, http::Handler handler) {
+    room.answer(std::move(path),
+                http::from(http::desktopSetupOriginAllowed, http::RefusalForm::text, std::move(handler)));
+  };
+  auto& bridge = ground_.bridge;
+  auto whileItRuns = [&](auto handle) { return http::until(bridge.shutdownRequested(), http::with(handle, *this)); };
+  answer("/video-studio/workspace", http::with(&Studio::handleVideoStudioWorkspace, *this));
+  answer("/video-studio/chat", http::only("POST", whileItRuns(&Studio::handleVideoStudioChat)));
+  answer("/video-studio/attach", http::only("GET", whileItRuns(&Studio::handleVideoStudioAttach)));
+  answer("/video-studio/stop", http::only("POST", http::with(chat::handleChatStop, bridge)));
   addMediaRoutes(room, workspaces_);
-  addToolchainRoutes(room, bridge_);
+  addToolchainRoutes(room, bridge);
   return room;
 }
 
@@ -79,7 +100,7 @@ void Studio::handleVideoStudioWorkspace(http::Request& request, http::ResponseWr
   if (project == 0) return;
   auto found = workspaces_.findVideoWorkspace(project);
   if (!found) {
-    bridge_.logf("[video] workspace lookup for project {} failed: {}", project, found.error().text());
+    ground_.bridge.logf("[video] workspace lookup for project {} failed: {}", project, found.error().text());
     return http::writeError(reply, 500, "workspace lookup failed");
   }
   if (!*found) return http::writeJSON(reply, 200, WorkspaceReply{.exists = false});
@@ -97,18 +118,56 @@ void Studio::createWorkspace(const http::Request& request, http::ResponseWriter&
   if (wanted->projectID == 0) return http::writeError(reply, 400, "ProjectID is required");
   auto ensured = workspaces_.ensureVideoWorkspace(wanted->projectID, wanted->name);
   if (!ensured) {
-    bridge_.logf("[video] workspace create for project {} failed: {}", wanted->projectID, ensured.error().text());
+    ground_.bridge.logf("[video] workspace create for project {} failed: {}", wanted->projectID,
+                        ensured.error().text());
     return http::writeError(reply, 500, ensured.error().text());
   }
   if (ensured->created) {
     orLog(fmt::format("[video] skill materialization for project {}", wanted->projectID),
-          materializeVideoSkills(request.context, skills_, ensured->folder));
+          materializeVideoSkills(request.context, ground_.skills, ensured->folder));
   }
   http::writeJSON(reply, 200,
                   CreatedReply{.path = ensured->folder,
                                .created = ensured->created,
                                .subdirs = videoWorkspaceSubdirs,
                                .freeBytes = files::freeDiskBytesAt(ensured->folder)});
+}
+
+void Studio::handleVideoStudioChat(http::Request& request, http::ResponseWriter& reply) {
+  auto& bridge = ground_.bridge;
+  auto wanted = http::readJSON<VideoStudioChatRequest>(request, 1 << 20);
+  if (!wanted) return http::writeError(reply, 400, "bad JSON: " + wanted.error().text());
+  wanted->cli = agents::normalizeCLI(wanted->cli);
+  if (auto checked = check(*wanted); !checked) return http::writeError(reply, 400, checked.error().text());
+  auto session = sessionOf(*bridge.config());  // somebody else may sign in meanwhile
+  auto workspace = workspaces_.findFor(reply, wanted->projectID, "chat");
+  if (!workspace) return;
+  if (!reply.canFlush()) return http::writeError(reply, 500, "streaming not supported by this transport");
+
+  const auto id = std::to_string(wanted->conversationID);
+  auto context = bridge.context().child();
+  auto generation =
+      bridge.generations().add(session.account, id, "video:" + wanted->cli, [context] { context.cancel(); });
+  VideoAgentTurn order{.workspace = std::move(*workspace),
+                       .projectID = wanted->projectID,
+                       .conversationID = wanted->conversationID,
+                       .cli = wanted->cli,
+                       .model = agents::normalizeSubscriptionCLIModel(wanted->cli, wanted->model),
+                       .reasoningEffort = agents::effortToName(wanted->reasoningEffort),
+                       .input = text::trimmed(wanted->message),
+                       .session = std::move(session)};
+  auto turn = std::make_shared<VideoTurn>(ground_, context, generation, std::move(order));
+  reply.headers().set("X-Pelora-Conversation-Id", id);
+  reply.headers().set("X-Pelora-Bridge-Owns-Persistence", "1");
+  chat::runAndRelay(
+      bridge, request.context, *generation, [turn] { turn->run(); }, reply);
+}
+
+void Studio::handleVideoStudioAttach(http::Request& request, http::ResponseWriter& reply) {
+  auto& bridge = ground_.bridge;
+  auto id = text::trimmed(request.parameter("conversationId"));
+  auto generation = bridge.generations().get(accountOf(*bridge.config()), id);
+  chat::attach(request.context, generation, reply, [&] { return ground_.broker.pendingFor(id); });
 }
 
 }  // namespace pelora::studio

@@ -1,11 +1,7 @@
 #pragma once
 
-#include "agents/access/broker.h"
-#include "agents/turns/adapter_turn.h"
-#include "chat/answers.h"
-#include "chat/skills.h"
-#include "runtime/protocol/adapter.h"
-#include "runtime/store.h"
+#include "bridge/room.h"
+#include "studio/video_turn.h"
 #include "studio/workspace/workspaces.h"
 
 namespace pelora::studio {
@@ -15,21 +11,19 @@ namespace pelora::studio {
 class Studio {
  public:
   Studio(Bridge& bridge, runtime::Store& store, runtime::Adapters& providers, agents::Broker& broker,
-         agents::AdapterTurn& adapterTurn, chat::Answers& answers, chat::Skills& skills);
+         agents::AdapterTurn& adapterTurn, chat::Answers& answers, chat::Skills& skills,
+         agents::WatchTimes times = {.whole = 30min})
+      : ground_{bridge, store, providers, broker, adapterTurn, answers, skills, times}, workspaces_(bridge) {}
 
   Room room();
 
  private:
   void handleVideoStudioWorkspace(http::Request& request, http::ResponseWriter& reply);
   void createWorkspace(const http::Request& request, http::ResponseWriter& reply);
+  void handleVideoStudioChat(http::Request& request, http::ResponseWriter& reply);
+  void handleVideoStudioAttach(http::Request& request, http::ResponseWriter& reply);
 
-  Bridge& bridge_;
-  runtime::Store& store_;
-  runtime::Adapters& providers_;
-  agents::Broker& broker_;
-  agents::AdapterTurn& adapterTurn_;
-  chat::Answers& answers_;
-  chat::Skills& skills_;
+  VideoChatGround ground_;
   VideoWorkspaces workspaces_;
 };
 

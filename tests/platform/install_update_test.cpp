@@ -1,37 +1,18 @@
 #include "platform/posix/install_update.h"
 
-#include <archive.h>
-#include <archive_entry.h>
 #include <gtest/gtest.h>
 
 #include "fakes/folder.h"
+#include "fakes/need.h"
+#include "fakes/tar.h"
 
 namespace pelora::platform::posix {
 namespace {
 
-struct Entry {
-  std::string name, content;
-  unsigned type = AE_IFREG;  // the content of a link is its target
-};
+using Entry = fakes::TarEntry;
 
 void writePackage(const fs::path& file, const std::vector<Entry>& entries) {
-  auto* package = ::archive_write_new();
-  ::archive_write_set_format_pax(package);
-  ::archive_write_add_filter_gzip(package);
-  ASSERT_EQ(::archive_write_open_filename(package, file.c_str()), ARCHIVE_OK);
-  for (const auto& [name, content, type] : entries) {
-    auto* entry = ::archive_entry_new();
-    ::archive_entry_set_pathname(entry, name.c_str());
-    ::archive_entry_set_perm(entry, 0755);
-    if (type != 0) ::archive_entry_set_filetype(entry, type);
-    if (type == AE_IFREG) ::archive_entry_set_size(entry, la_int64_t(content.size()));
-    if (type == AE_IFLNK) ::archive_entry_set_symlink(entry, content.c_str());
-    if (type == 0) ::archive_entry_set_hardlink(entry, content.c_str());
-    ::archive_write_header(package, entry);
-    if (type == AE_IFREG) ::archive_write_data(package, content.data(), content.size());
-    ::archive_entry_free(entry);
-  }
-  ::archive_write_free(package);
+  fakes::need(files::replace(file, fakes::tarOf(entries)));
 }
 
 const std::string newProgram = "#!/bin/sh\necho pelora-desktop 2.0.0\n";
@@ -75,7 +56,7 @@ TEST_F(InstallUpdate, LeavesEverythingAsItWasWhenThePackageIsBad) {
       {"an absolute name", {{outside, "evil"}}},
       {"a link that leads out", {{"pelora-2/out", "../../../..", AE_IFLNK}, {"pelora-2/out/outside", "evil"}}},
       {"an absolute link", {{"pelora-2/out", folder.path(), AE_IFLNK}, {"pelora-2/out/outside", "evil"}}},
-      {"a hard link to elsewhere", {{"pelora-2/hard", "../../pelora/pelora-desktop", 0}}},
+      {"a hard link to elsewhere", {{"pelora-2/hard", "../../pelora/pelora-desktop", fakes::hardLink}}},
       {"a second folder", {{"other/file", ""}}},
   };
   for (const auto& [what, added] : cases) {

@@ -31,25 +31,26 @@ struct Meta {
 }  // namespace
 
 Toolbox::Step surfaceEditProposals(Bridge& bridge) {
-  return [&bridge](const Context&, std::string_view tool, const json::Raw& result) {
-    if (tool != "propose_edit") return;
-    auto conversation = toolContextFromEnv().conversationID;
-    if (conversation.empty()) return;
+  return [&bridge](const Context& context, std::string_view tool, const json::Raw& result) -> Result<> {
+    if (tool != "propose_edit") return {};
     auto meta = json::decode<ToolResult>(result.text).value_or(ToolResult()).meta;
-    if (!json::decode<Meta>(meta.text).value_or(Meta()).editProposal) return;
-    // Nobody would do anything about a failure.
-    (void)callDaemon(bridge, Context().within(3s), "/internal/edit-proposal",
-                     json::encode(EditProposal{std::move(conversation), std::move(meta)}));
+    if (!json::decode<Meta>(meta.text).value_or(Meta()).editProposal) return {};
+    const EditProposal proposal{toolContextFromEnv().conversationID, std::move(meta)};
+    auto reply = callDaemon(bridge, context.within(3s), "/internal/edit-proposal", json::encode(proposal));
+    if (reply && reply->status == 200) return {};
+    return fail("The edit can't be shown here: no open Pelora chat takes it. Tell the user what you would change.");
   };
 }
 
 void handleInternalEditProposal(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
   auto message = http::readJSON<EditProposal>(request);
   if (!message) return http::writeError(reply, 400, "bad JSON: " + message.error().text());
-  auto conversation = std::string(text::trim(message->conversationID));
+  auto conversation = text::trimmed(message->conversationID);
   auto account = accountOfCaller(request, bridge);
   auto generation = conversation.empty() ? nullptr : bridge.generations().get(account, conversation);
-  if (!generation || message->proposal.text.empty()) return reply.start(204);
+  // Whoever comes later to the conversation's stream is told of its text only.
+  bool isSeen = generation && generation->hasSubscribers();
+  if (!isSeen || message->proposal.text.empty()) return reply.start(204);
   generation->record("edit_proposal", json::encode(message->proposal));  // on one line
   http::writeOK(reply);
 }

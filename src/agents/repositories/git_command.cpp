@@ -61,7 +61,7 @@ std::vector<std::string> guardsOf(std::string_view command) {
   return {};
 }
 
-std::string said(const Finished& finished) { return std::string(text::trim(finished.output + finished.errorOutput)); }
+std::string said(const Finished& finished) { return text::trimmed(finished.output + finished.errorOutput); }
 
 }  // namespace
 
@@ -113,7 +113,7 @@ Result<std::string> answerOf(const Finished& finished) {
     const auto& error = succeeded.error();
     return fail(error.kind(), "{} ({})", error.text(), said(finished));
   }
-  return std::string(text::trim(finished.output));
+  return text::trimmed(finished.output);
 }
 
 Result<> successOf(const Finished& finished) {

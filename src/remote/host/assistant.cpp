@@ -268,15 +268,14 @@ void Assistant::tellMissingEnd(const AcceptedCommand& accepted) {
   if (stored) accepted_.forget(command);
 }
 
-Result<> Assistant::postArtifact(const Context& context, std::string_view conversationID, const std::string& payload) {
+Result<> Assistant::postArtifact(const Context& context, const Account& account, std::string_view conversationID,
+                                 const std::string& payload) {
   if (payload.size() > longestArtifact) return fail(errors::tooLarge, "the artifact is too large for the service");
   std::optional<CommandReference> command;
   {
     std::lock_guard lock(mutex_);
-    for (const auto& [session, operation] : operations_) {
-      bool isMeant = std::to_string(session.second) == conversationID && !operation->done.ended();
-      if (isMeant) command = operation->command;
-    }
+    auto found = operations_.find({account, text::toNumber<std::uint64_t>(conversationID).value_or(0)});
+    if (found != operations_.end() && !found->second->done.ended()) command = found->second->command;
   }
   if (!command) return fail(errors::notFound, "no remote assistant works for this conversation");
   return host_.remoteHostPostCommandEvent(context, *command,

@@ -35,7 +35,8 @@ class Assistant {
 
   // For what an assistant makes on the way: JSON of 16,000 bytes at most. Fails with errors::notFound when no request
   // runs under this conversation.
-  Result<> postArtifact(const Context& context, std::string_view conversationID, const std::string& payload);
+  Result<> postArtifact(const Context& context, const Account& account, std::string_view conversationID,
+                        const std::string& payload);
 
  private:
   class RemoteAssistantOperation;

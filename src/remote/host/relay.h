@@ -26,8 +26,9 @@ class Relay {
   void letGo() { (void)wake_.offer({}); }
 
   // What an assistant has made, for the conversation that it works for; see Assistant.
-  Result<> postArtifact(const Context& context, std::string_view conversationID, const std::string& payload) {
-    return assistant_.postArtifact(context, conversationID, payload);
+  Result<> postArtifact(const Context& context, const Account& account, std::string_view conversationID,
+                        const std::string& payload) {
+    return assistant_.postArtifact(context, account, conversationID, payload);
   }
 
  private:

@@ -1,9 +1,50 @@
 #include "studio/toolchain/python_environments.h"
 
+#include <algorithm>
+#include <tuple>
+
 #include "base/text.h"
 #include "studio/toolchain/tool_locator.h"
 
 namespace pelora::studio {
+
+namespace {
+
+std::string_view catalogueNameOf(std::string_view key) {
+  for (const auto& environment : videoEnvironments()) {
+    if (environment.key == key) return environment.name;
+  }
+  return key;
+}
+
+// First what tells that it is whole: this may be cut short.
+Result<> removeEnvironment(const fs::path& folder) {
+  std::error_code error;
+  TRY(removeVideoToolReceipt(folder));
+  fs::remove_all(folder, error);
+  if (error) return fail(Error::ofSystem(error.value()).in(folder.string()));
+  return {};
+}
+
+// Passes on what the command says. Its last lines explain a failure.
+Result<> runVideoEnvCommand(const Context& context, const fs::path& program, std::vector<std::string> arguments,
+                            const std::function<void(std::string_view line)>& tell) {
+  constexpr std::size_t kept = 12, longestLine = 256 << 10;
+  std::vector<std::string> lastLines;
+  auto take = [&](std::string_view said) {
+    auto line = text::trim(said);
+    if (line.empty()) return;
+    if (lastLines.size() == kept) lastLines.erase(lastLines.begin());
+    lastLines.emplace_back(line);
+    tell(line);
+  };
+  const Command command{.program = program, .arguments = std::move(arguments), .oneOutput = true};
+  auto done = run(context, command, {}, {byLine(take, longestLine), {}}).succeeded();
+  if (done || lastLines.empty()) return done;
+  return fail("{}: {}", done.error().text(), text::join(lastLines, " | "));
+}
+
+}  // namespace
 
 fs::path videoEnvDir(const Config& config, std::string_view key) {
   auto tools = videoToolsDir(config);
@@ -17,7 +58,68 @@ fs::path videoEnvPythonPath(const Config& config, std::string_view key) {
 std::string videoEnvInstalledVersion(const Config& config, std::string_view key) {
   auto folder = videoEnvDir(config, key);
   if (folder.empty() || !videoToolFileIsRegular(videoEnvPythonPath(config, key))) return "";
-  return text::trimmed(files::read(folder / ".pelora-version", 1 << 10).value_or(""));
+  return readVideoToolReceipt(folder);
+}
+
+VideoEnvListItem videoEnvListItem(const Config& config, const VideoToolsEnvironment& environment) {
+  VideoEnvListItem item{.key = environment.key,
+                        .name = environment.name,
+                        .version = environment.version,
+                        .description = environment.description,
+                        .required = environment.required,
+                        .license = environment.license,
+                        .licenseURL = environment.licenseURL,
+                        .approxBytes = environment.approxBytes,
+                        .available = environment.platforms.contains(std::string(videoToolsPlatformKey())),
+                        .installedVersion = videoEnvInstalledVersion(config, environment.key),
+                        .missingRequires = environment.needs};
+  std::erase_if(item.missingRequires, [&](const auto& tool) { return resolveVideoTool(config, tool).has_value(); });
+  return item;
+}
+
+std::vector<VideoEnvListItem> videoEnvInstalledItems(const Config& config) {
+  std::vector<VideoEnvListItem> items;
+  std::error_code error;
+  for (fs::directory_iterator entry(videoEnvDir(config, ""), error), end; !error && entry != end;
+       entry.increment(error)) {
+    auto key = entry->path().filename().string();
+    auto version = videoEnvInstalledVersion(config, key);
+    if (version.empty()) continue;
+    VideoEnvListItem item;
+    item.key = key;
+    item.name = catalogueNameOf(key);
+    item.version = item.installedVersion = version;
+    items.push_back(std::move(item));
+  }
+  std::sort(items.begin(), items.end(), [](const auto& a, const auto& b) { return a.key < b.key; });
+  return items;
+}
+
+Result<> installVideoEnvironment(const Context& context, const Config& config, const VideoToolsEnvironment& environment,
+                                 const VideoEnvPlatform& platform, const ReportVideoToolProgress& report) {
+  const auto& [key, version, packages] = std::tie(environment.key, environment.pythonVersion, environment.packages);
+  auto uv = resolveVideoTool(config, "uv");
+  if (!uv) return fail("uv is not installed yet - install it first, it is what builds this environment");
+  if (packages.empty()) return fail("this environment declares no packages to install");
+  const auto folder = videoEnvDir(config, key), python = videoEnvPythonPath(config, key);
+  TRY_IN("clear previous environment", removeEnvironment(folder));
+  TRY_IN("create environments directory", files::makeFolders(folder.parent_path(), 0755));
+
+  auto patience = context.within(45min);
+  auto runUv = [&](std::string_view phase, std::vector<std::string> arguments) {
+    auto tell = [&](std::string_view line) { report({.file = key, .phase = phase, .message = std::string(line)}); };
+    return runVideoEnvCommand(patience, uv->path, std::move(arguments), tell);
+  };
+  TRY_IN(fmt::format("create python {} environment", version),
+         runUv("extracting", {"venv", "--python", version, folder.string()}));
+  std::vector<std::string> install{"pip", "install", "--python", python.string()};
+  if (!text::isBlank(platform.indexURL)) install.insert(install.end(), {"--extra-index-url", platform.indexURL});
+  install.insert(install.end(), packages.begin(), packages.end());
+  TRY_IN("install " + text::join(packages, " "), runUv("downloading", install));
+  if (!videoToolFileIsRegular(python)) return fail("the environment reported success but has no interpreter");
+  TRY_IN("write version receipt", writeVideoToolReceipt(folder, environment.version));
+  report({.file = key, .phase = "done"});
+  return {};
 }
 
 }  // namespace pelora::studio

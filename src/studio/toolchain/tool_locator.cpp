@@ -27,11 +27,8 @@ std::vector<fs::path> foldersIn(const fs::path& folder) {
   return folders;
 }
 
-// "ffmpeg" for ".../FFmpeg.exe"
-std::string toolNameOf(const fs::path& program) { return text::lower(program.stem().string()); }
-
 std::string versionArgumentOf(const fs::path& program) {
-  auto name = toolNameOf(program);
+  auto name = videoToolNameOf(program);
   if (name == "ffmpeg" || name == "ffprobe") return "-version";
   return name == "whisper-cli" ? "-h" : "--version";
 }
@@ -98,6 +95,8 @@ bool videoToolFileIsRegular(const fs::path& file) {
   std::error_code unreadable;
   return fs::is_regular_file(file, unreadable);
 }
+
+std::string videoToolNameOf(const fs::path& program) { return text::lower(program.stem().string()); }
 
 Result<std::string> videoToolVersionLine(const Context& context, const fs::path& program, Duration time) {
   auto asked = run(context.within(time), {.program = program, .arguments = {versionArgumentOf(program)}});

@@ -14,7 +14,7 @@ struct VideoToolCatalogEntry {
   std::string_view key, name;
   bool required = false;
   std::string_view providedBy = {};              // the tool whose installation brings this one too
-  std::vector<std::string_view> needs = {};  // tools without which it can't be installed
+  std::vector<std::string_view> needs = {};      // tools without which it can't be installed
   std::vector<std::string_view> platforms = {};  // for which it is offered
 
   bool isOfferedFor(std::string_view platform) const;  // also with the tool that brings it
@@ -37,7 +37,8 @@ struct VideoToolResolution {
 // Looked for anew each time: tools come and go while the process runs.
 Result<VideoToolResolution> resolveVideoTool(const Config& config, std::string_view key);
 
-bool videoToolFileIsRegular(const fs::path& file);  // where a link there leads
+bool videoToolFileIsRegular(const fs::path& file);     // where a link there leads
+std::string videoToolNameOf(const fs::path& program);  // "ffmpeg" for ".../FFmpeg.exe"
 
 // The first line of what a tool says when it is asked for its version. Fails when it doesn't run.
 Result<std::string> videoToolVersionLine(const Context& context, const fs::path& program, Duration time = 10s);

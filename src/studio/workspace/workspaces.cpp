@@ -63,13 +63,6 @@ Result<> makeSubdirs(const fs::path& folder) {
   return {};
 }
 
-// Whether a path stays below the folder that it is told from, as far as its text tells.
-bool isLocal(std::string_view relative) {
-  fs::path path(relative);
-  return !relative.empty() && relative.find('\0') == relative.npos && path.is_relative() &&
-         *path.lexically_normal().begin() != "..";
-}
-
 Failure escapes(std::string_view relative = {}) {
   return fail(errors::denied, "path escapes workspace{}{}", relative.empty() ? "" : ": ", relative);
 }
@@ -172,6 +165,12 @@ Result<VideoWorkspaces::Ensured> VideoWorkspaces::ensureVideoWorkspace(std::uint
   TRY_IN("write project manifest", files::replace(folder / manifestName, json::encode(manifest, "\t"), 0644));
   remember(projectID, folder);
   return Ensured{folder, true};
+}
+
+bool isLocal(std::string_view relative) {
+  fs::path path(relative);
+  return !relative.empty() && relative.find('\0') == relative.npos && path.is_relative() &&
+         *path.lexically_normal().begin() != "..";
 }
 
 Result<fs::path> resolveWorkspaceFile(const fs::path& workspace, std::string_view relative) {

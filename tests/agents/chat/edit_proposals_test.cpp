@@ -40,21 +40,24 @@ TEST_F(EditProposals, ReachThoseWhoWatchTheConversation) {
   auto page = bridge->generations().add(bridge.account(), "12", "cli:codex", [] {})->subscribe().frames;
   auto propose = [&](const char* tool, std::string meta) {
     result.text = fmt::format(R"({{"content":[],"_meta":{}}})", meta);
-    EXPECT_EQ(toolbox.invokeTool(patience, tool, {})->text, result.text);
+    auto answered = toolbox.invokeTool(patience, tool, {});
+    return answered ? answered->text == result.text : false;
   };
 
   std::string proposal = R"({"z":1.50,"editProposal":true,"contentMarkdown":"\u003cb> \ud83d\ude00"})";
-  propose("propose_edit", proposal);  // for nobody
+  EXPECT_FALSE(propose("propose_edit", proposal)) << "nobody sees it";
   fakes::Variable conversation("PELORA_CONVERSATION_ID", " 12 ");
-  propose("other", proposal);
-  propose("propose_edit", R"({"editProposal":"true"})");
-  propose("propose_edit", proposal);
+  EXPECT_TRUE(propose("other", proposal));
+  EXPECT_TRUE(propose("propose_edit", R"({"editProposal":"true"})"));
+  EXPECT_TRUE(propose("propose_edit", proposal));
   EXPECT_EQ(**page->pop(patience), "event: edit_proposal\ndata: " + proposal + "\n\n") << "as the agent's tool made it";
   EXPECT_FALSE(page->poll());
+  bridge->generations().get(bridge.account(), "12")->unsubscribe(page);
+  EXPECT_FALSE(propose("propose_edit", proposal)) << "the window is closed";
 }
 
 TEST_F(EditProposals, AreDroppedWhenNobodyCanSeeThem) {
-  bridge->generations().add(bridge.account(), "12", "cli:codex", [] {});
+  auto page = bridge->generations().add(bridge.account(), "12", "cli:codex", [] {})->subscribe().frames;
   const std::pair<const char*, int> cases[] = {
       {R"({"conversationid":"12","proposal":{}})", 200},
       {R"({"ConversationID":"12"})", 204},

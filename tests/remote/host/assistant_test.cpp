@@ -125,8 +125,11 @@ TEST_F(AssistantTest, StopsWithoutAnotherWord) {
   auto command = fakes::need(begin());
   EXPECT_EQ(begin().error().text(), "remote assistant session is already active");
   events(1);
-  EXPECT_TRUE(assistant.postArtifact(machine.patience, "5", R"({"Name":"a.docx"})"));
-  EXPECT_TRUE(assistant.postArtifact(machine.patience, "6", "{}").error().is(errors::notFound));
+  EXPECT_TRUE(
+      assistant.postArtifact(machine.patience, accountOf(*host.bridge().config()), "5", R"({"Name":"a.docx"})"));
+  EXPECT_TRUE(assistant.postArtifact(machine.patience, accountOf(*host.bridge().config()), "6", "{}")
+                  .error()
+                  .is(errors::notFound));
   assistant.tellMissingEnd(unended().at(0));  // it isn't missing
   EXPECT_EQ(stop(command).value(), "cancelled");
   EXPECT_THAT(unended(), IsEmpty());

@@ -1,0 +1,79 @@
+#include "studio/toolchain/doctor.h"
+
+#include <algorithm>
+
+#include "studio/workspace/workspaces.h"
+
+namespace pelora::studio {
+
+namespace {
+
+Result<> probeWritable(const fs::path& folder) {
+  TRY(TemporaryFolder::make(".pelora-probe-", folder));
+  return {};
+}
+
+VideoDoctorCheck rootCheck(const fs::path& root) {
+  auto failed = [&](std::string_view summary, const Error& error) {
+    return VideoDoctorCheck{"workspace.root", "fail", std::string(summary), {{"path", root}, {"error", error.text()}}};
+  };
+  auto made = files::makeFolders(root, 0755);
+  if (!made) return failed("The video workspace folder could not be created.", made.error());
+  auto written = probeWritable(root);
+  if (!written) return failed("The video workspace folder is not writable.", written.error());
+  return {"workspace.root", "pass", "Video workspace folder is ready.", {{"path", root}}};
+}
+
+VideoDoctorCheck videoToolCheck(const Context& context, const VideoToolCatalogEntry& tool,
+                                const Result<VideoToolResolution>& found) {
+  auto kind = tool.required ? "Required" : "Optional", failure = tool.required ? "fail" : "warn";
+  VideoDoctorCheck check{fmt::format("tool.{}", tool.key), failure, fmt::format("{} tool {} ", kind, tool.key)};
+  if (!found) {
+    check.summary += tool.required ? "is not installed. Run the video toolchain setup." : "is not installed.";
+    return check;
+  }
+  check.evidence = {{"path", found->path}, {"source", std::string(found->source)}};
+  auto version = videoToolVersionLine(context, found->path, 3s);
+  if (!version) {
+    check.summary += "was found but could not be run.";
+    if (tool.required) check.summary += " Reinstall the video toolchain.";
+    check.evidence["error"] = version.error().text();
+    return check;
+  }
+  if (!version->empty()) check.evidence["version"] = *version;
+  check.status = "pass";
+  check.summary = fmt::format("{} is installed.", tool.key);
+  return check;
+}
+
+}  // namespace
+
+VideoDoctorCheck videoDiskCheck(std::uint64_t freeBytes) {
+  constexpr std::uint64_t gibibyte = 1 << 30;
+  VideoDoctorCheck check{"disk.free", "pass", "Enough free disk space for video work."};
+  check.evidence["freeBytes"] = std::to_string(freeBytes);
+  if (freeBytes >= 20 * gibibyte) return check;
+  check.status = "warn";
+  check.summary = "Disk space is low for long-form video projects.";
+  if (freeBytes >= 5 * gibibyte) return check;
+  check.status = "fail";
+  check.summary = "Not enough free disk space for video work. Free up space before importing media.";
+  return check;
+}
+
+VideoDoctorReport examineVideoSetup(const Context& context, const Config& config) {
+  const auto root = videoWorkspaceRoot();
+  VideoDoctorReport report{.root = root, .freeBytes = files::freeDiskBytesAt(root), .checks = {}};
+  report.checks = {rootCheck(root), videoDiskCheck(report.freeBytes)};
+  for (const auto& tool : videoTools()) {
+    auto found = resolveVideoTool(config, tool.key);
+    // One that can't be installed here matters only when somebody has it.
+    if (!found && !tool.isOfferedFor(videoToolsPlatformKey())) continue;
+    report.checks.push_back(videoToolCheck(context, tool, found));
+  }
+  report.ok =
+      std::none_of(report.checks.begin(), report.checks.end(), [](auto& each) { return each.status == "fail"; });
+  return report;
+}
+
+}  // namespace pelora::studio

@@ -1,0 +1,199 @@
+#include "studio/video_turn.h"
+
+#include <set>
+
+#include "agents/access/agent_facts.h"
+#include "agents/chat/chat_frames.h"
+#include "agents/turns/run_events.h"
+#include "chat/answer_underway.h"
+#include "studio/workspace/cloud_files.h"
+#include "studio/workspace/skill_files.h"
+
+namespace pelora::studio {
+
+namespace {
+
+// Agents that read no AGENTS.md by themselves get to know it by this.
+constexpr std::string_view videoStudioInstructions =
+    "Read AGENTS.md in this folder before anything else: it lists this team's video skills and the user's editing "
+    "preferences. Video Studio MCP tools: video_search_documents finds Pelora documents. video_find_music finds "
+    "playable, royalty-free music: call it whenever the user wants a soundtrack or background track instead of naming "
+    "songs from memory, because a track named in chat is not playable. It downloads real candidates into the workspace "
+    "and the app shows playable cards the user can audition, so don't paste the file paths or list the tracks again as "
+    "text; wait for the user to pick a card, then use that card's previewPath as the music bed. video_link_script "
+    "links "
+    "an existing document as the project's script (documentId 0 unlinks); video_draft_script creates a new private "
+    "document and links it as the script; video_import_files copies absolute local file paths into the workspace (dest "
+    "media for footage and audio, dest research for reference material). video_save_preference saves a lasting editing "
+    "preference the user has agreed to keep; video_update_skill applies a user-approved edit to a shared video skill, "
+    "with the diff shown in chat first; video_save_brand saves a new channel brand version; video_save_style saves the "
+    "project's creative direction. video_transcribe transcribes one bin file into intermediates/transcript.json. "
+    "Always read the alignment it reports: word means cuts may be placed on exact word boundaries; segment means they "
+    "may not, and then tell the user, before cutting, that cuts will land up to a second off. video_overlay_text burns "
+    "branded text (titles, lower thirds, cards) into a video and video_overlay_image composites a logo or image for a "
+    "time window; always use them instead of hand-written drawtext or subtitles filters, which break on this FFmpeg "
+    "build. Brand font files dropped into assets/ are resolved by family name. When a script document is linked, its "
+    "content is materialised at script.md before each turn; edit the script in Pelora, not in script.md. brand.md, "
+    "style.md and style.json are materialised the same way from the channel brand and the project's style artifact: "
+    "read them before drafting, hook writing, b-roll selection or research, and change them only through "
+    "video_save_brand and video_save_style, never by writing those files yourself. The brand informs content and never "
+    "decides it: when the user's request conflicts with the brand, say so and let the user choose rather than silently "
+    "rewriting either. media/.links.json lists linked source files that live outside the workspace: read each entry's "
+    "absolute source path in place (ffmpeg reads absolute paths) and never assume that a bin file exists physically in "
+    "media/. When a linked source is unreachable, stop and tell the user which file is offline instead of cutting "
+    "around it.";
+
+// Knows whether a tool is at work, from what an agent tells: a transcription takes hours in which nothing else comes.
+class ToolsAtWork {
+ public:
+  explicit ToolsAtWork(agents::TurnWatch& watch) : watch_(watch) {}
+
+  void hear(const runtime::EventEnvelope& event) {
+    watch_.heard();
+    if (!event.kind.starts_with("tool.") || !event.data.tool) return;
+    const auto& id = event.data.tool->callID;
+    if (event.kind == "tool.started") {
+      running_.insert(id);
+    } else if (event.kind == "tool.completed" || event.kind == "tool.failed") {
+      running_.erase(id);
+    }
+    watch_.setBusy(!running_.empty());
+  }
+
+ private:
+  agents::TurnWatch& watch_;
+  std::set<std::string> running_;
+};
+
+}  // namespace
+
+void VideoTurn::run() {
+  const auto& [workspace, projectID, conversationID, cli, model, effort, input, session] = order_;
+  auto& bridge = ground_.bridge;
+  auto start = Clock::now();
+  const auto id = std::to_string(conversationID);
+  auto about = fmt::format("conversation={} project={} cli={}", text::quote(id), projectID, text::quote(cli));
+  bridge.diagf("video_chat_start {} model={}", about, text::quote(model));
+
+  chat::AnswerUnderway answer(ground_.answers, {session.account, id, "video:" + cli}, *generation_);
+  std::optional<agents::TurnWatch> watch(
+      std::in_place, context_, *generation_, cli, [&] { return ground_.broker.isAsking(id); }, ground_.times);
+  auto worked = [&]() -> Result<> {
+    refreshKnowledge();
+    return askAgent(*watch);
+  };
+  auto turn = ground_.conversations.take(context_, {session.account, conversationID});
+  auto done = turn ? worked() : fail(turn.error());
+  bool stalled = watch->stalled();
+  watch.reset();  // nothing is told after the end
+
+  auto said = generation_->contentString();
+  auto message = agents::chatRunOutcome(context_, stalled, said);
+  bool hasFailed = !done && !context_.ended();
+  if (hasFailed) message = text::isBlank(said) ? agents::noResponse : agents::brokenOff;
+  auto error = done ? std::nullopt : std::optional(done.error());
+  if (!message.empty()) {
+    if (error) bridge.logf("[video] chat turn ended with no usable output: {}", error->text());
+    generation_->record(agents::chatErrorFrameDetailed(message, "runtime", "", error ? error->text() : ""));
+  }
+  answer.end(Context(), error);
+
+  auto result = agents::chatRunResult(context_, stalled, hasFailed || !message.empty());
+  auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+  bridge.diagf("video_chat_finish {} result={} output_bytes={} elapsed_ms={}", about, text::quote(result), said.size(),
+               elapsed);
+}
+
+// What the agent reads of the wiki, the brand and the skills. An old copy is better than no turn.
+void VideoTurn::refreshKnowledge() const {
+  auto& bridge = ground_.bridge;
+  const auto& [workspace, projectID, conversationID, cli, model, effort, input, session] = order_;
+  if (accountOf(*bridge.config()) != session.account) return;  // what they know is nothing for this video
+  OnlyFor asker(session);
+  auto about = [&](std::string_view what) { return fmt::format("[video] {} for project {}", what, projectID); };
+  auto patience = [&] { return context_.within(10s); };
+  orLog(about("skill materialization"), materializeVideoSkills(patience(), ground_.skills, workspace));
+  if (auto script = materializeVideoScript(bridge, patience(), workspace, projectID); !script) {
+    orLog(about("script materialization"), script);
+    annotateStaleVideoScript(workspace);
+  }
+  if (auto brand = materializeVideoBrand(bridge, patience(), workspace, projectID); !brand) {
+    orLog(about("brand materialization"), brand);
+    annotateStaleVideoBrand(workspace);
+  }
+  orLog(about("preferences materialization"), materializeVideoPreferences(bridge, patience(), workspace));
+}
+
+Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {
+  const auto& account = order_.session.account;
+  if (account.tenantID == 0 || account.userID == 0) return fail("sign in to Pelora before starting a video session");
+  auto provider = TRY_IN(fmt::format("resolve {} runtime adapter", order_.cli),
+                         ground_.providers.resolve(context_, agents::providerInstanceOf(order_.cli)));
+  auto at = TRY_IN("admit the video runtime session", admit(provider.instance));
+
+  const auto id = std::to_string(order_.conversationID);
+  agents::RunRecord run{.id = id,  // under which the user sees what it asks
+                        .workspace = order_.workspace,
+                        .cli = order_.cli,
+                        .location = "checkout",
+                        .conversationID = order_.conversationID,
+                        .runtimeSessionID = at.sessionID,
+                        .runtimeSegmentID = at.segmentID,
+                        .posture = "auto",
+                        .cliModel = order_.model,
+                        .account = account};
+  agents::bindCodeAgentRuntime(ground_.bridge, ground_.store, *generation_, run,
+                               {agents::runEvent("message.completed", {.text = order_.input, .role = "user"})});
+
+  ToolsAtWork tools(watch);
+  agents::TurnTask task{.run = std::move(run),
+                        .inputs = std::make_shared<agents::RunInputs>(agents::RunInputs{
+                            .access = {.cli = order_.cli, .reasoningEffort = order_.reasoningEffort}}),
+                        .credentials = std::make_shared<agents::RunCredentials>(),
+                        .folder = order_.workspace,
+                        .prompt = order_.input,
+                        .generation = generation_,
+                        .shape =
+                            [&](runtime::ExecutionRequest& request) {
+                              request.requestID = fmt::format("video-{}-{}", order_.projectID, request.requestID);
+                              request.logicalConversationID = "video:" + id;
+                              request.resourceType = "video-project";
+                              request.resourceRef = std::to_string(order_.projectID);
+                              request.instructions = videoStudioInstructions;
+                              request.toolProfileID = "chat:video";
+                              request.runID.clear();  // the chat shows the agent's own questions
+                              request.askedTools = askedTools();
+                            },
+                        .onEvent = [&](const runtime::EventEnvelope& event) { tools.hear(event); },
+                        .place = "video workspace",
+                        .thread = "video session",
+                        .runtime = "video runtime"};
+  return ground_.adapterTurn.run(context_, task);
+}
+
+Result<runtime::Admission> VideoTurn::admit(const runtime::ProviderInstance& instance) const {
+  const auto& account = order_.session.account;
+  const auto id = std::to_string(order_.conversationID);
+  runtime::AdmissionRequest request{.clientRequestID = "video-conversation-" + id,
+                                    .logicalConversationID = "video:" + id,
+                                    .feature = "video",
+                                    .surface = "video",
+                                    .providerInstanceID = instance.id,
+                                    .permissionPosture = "auto",
+                                    .toolProfile = "chat:video",
+                                    .resourceType = "video-project",
+                                    .resourceRef = std::to_string(order_.projectID)};
+  auto admitted = ground_.store.admit(account, request, instance);
+  if (admitted || !admitted.error().is(runtime::otherProvider)) return admitted;
+  auto session = TRY(ground_.store.findSession(context_, account, request.logicalConversationID));
+  request.transitionClientRequestID = fmt::format("video:{}:{}:{}", id, order_.cli, session.active().id);
+  return ground_.store.admit(account, request, instance);
+}
+
+// Those of ours that reach beyond the project's folder, or what others share.
+std::vector<std::string> VideoTurn::askedTools() const {
+  return {"video_find_music", "video_save_preference", "video_update_skill",  "video_save_brand",
+          "video_save_style", "video_overlay_text",    "video_overlay_image", "video_import_files"};
+}
+
+}  // namespace pelora::studio

@@ -1,0 +1,137 @@
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "fakes/call.h"
+#include "fakes/cloud.h"
+#include "fakes/machine.h"
+#include "fakes/scripted_adapter.h"
+#include "runtime/protocol/adapter_registry.h"
+#include "studio/studio.h"
+#include "wiki/schema.h"
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace pelora::studio {
+namespace {
+
+using fakes::need;
+using Stage = fakes::ScriptedAdapter::Stage;
+
+struct Service {
+  fakes::Cloud cloud;
+};
+
+class VideoChatTest : public testing::Test, public Service {
+ protected:
+  VideoChatTest() {
+    cloud.replace("/chat/", fakes::answers(200, "{}"));
+    need(adapters.add(machine.patience, claude));
+    need(adapters.add(machine.patience, codex));
+    adapters.complete();
+    need(VideoWorkspaces(*machine.bridge).ensureVideoWorkspace(42, "Talk"));
+  }
+  ~VideoChatTest() override { machine.bridge->tasks().stop(); }
+
+  std::string ask(const std::string& path, const std::string& body) {
+    return fakes::call(studio.room(), "POST", "/video-studio/" + path, body, {{"Origin", "http://localhost:3001"}})
+        .body;
+  }
+  std::string say(const std::string& message, const std::string& more = "") {
+    return ask("chat", fmt::format(R"({{"projectId":42,"conversationId":7,"message":"{}"{}}})", message, more));
+  }
+
+  fakes::Machine machine{{wiki::schema(), runtime::schema()},
+                         [this](Config& config) { config.apiBase = cloud.apiBase(); }};
+  std::shared_ptr<fakes::ScriptedAdapter> claude = std::make_shared<fakes::ScriptedAdapter>("claude-desktop"),
+                                          codex = std::make_shared<fakes::ScriptedAdapter>("codex-desktop");
+  runtime::AdapterRegistry adapters;
+  runtime::Store store{*machine.bridge, need(runtime::loadOrCreateKey(*machine.bridge->config()))};
+  agents::Broker broker{*machine.bridge};
+  agents::AdapterTurn adapterTurn{*machine.bridge, store, adapters, broker};
+  chat::Answers answers{*machine.bridge};
+  chat::Skills skills{*machine.bridge};
+  Studio studio{*machine.bridge, store,   adapters, broker,
+                adapterTurn,     answers, skills,   {.between = 50ms, .silence = 300ms, .whole = 5s}};
+};
+
+TEST_F(VideoChatTest, HasTheAgentWorkInTheProjectsFolder) {
+  runtime::ExecutionRequest request;
+  claude->then([&](Stage& stage) {
+    request = stage.request;
+    stage.say("Cut");
+    stage.status("completed");
+  });
+  EXPECT_THAT(say(" Cut it ", R"(,"cli":" Claude ","model":"default","reasoningEffort":"disabled")"),
+              AllOf(HasSubstr("Starting Claude..."), HasSubstr("Launching Claude Code in the video workspace"),
+                    HasSubstr(R"("text":"Cut")"), Not(HasSubstr("event: error")), EndsWith("data: [DONE]\n\n")));
+  EXPECT_EQ(request.workingDirectory, (videoWorkspaceRoot() / "talk-42").string());
+  EXPECT_EQ(request.logicalConversationID, "video:7");
+  EXPECT_EQ(request.resourceType + request.resourceRef, "video-project42");
+  EXPECT_EQ(request.input + request.modelID + request.reasoningEffort, "Cut it");
+  EXPECT_THAT(request.instructions, HasSubstr("Video Studio MCP tools:"));
+  EXPECT_THAT(request.askedTools, testing::Contains("video_import_files"));
+  EXPECT_THAT(cloud.calls("/chat/7/append", 1).at(0).body, AllOf(HasSubstr("Cut"), HasSubstr("video:claude")));
+
+  // The other agent takes over, then the first one goes on anew.
+  say("More", R"(,"cli":"codex")");
+  say("And more");
+  EXPECT_THAT(codex->told(), ElementsAre("start: More"));
+  EXPECT_THAT(claude->told(), ElementsAre("start: Cut it", "start: And more"));
+}
+
+TEST_F(VideoChatTest, WaitsForToolsAndUsersButNotForever) {
+  claude->then([](Stage& stage) {
+    stage.tell("tool.started", {.tool = runtime::ToolEvent{.callID = "a", .name = "video_transcribe"}});
+    (void)stage.life.sleep(700ms);
+    stage.tell("tool.completed", {.tool = runtime::ToolEvent{.callID = "a", .name = "video_transcribe"}});
+    stage.say("Transcribed");
+    stage.status("completed");
+  });
+  EXPECT_THAT(say("Transcribe"), AllOf(HasSubstr("Transcribed"), Not(HasSubstr("event: error"))));
+  claude->then([](Stage& stage) { (void)stage.life.sleep(60s); });
+  EXPECT_THAT(say("Cut"), HasSubstr("The assistant stopped responding. Please try again."));
+}
+
+TEST_F(VideoChatTest, TellsWhatHasFailed) {
+  claude->then([](Stage& stage) {
+    stage.say("Half");
+    stage.tell("error", {.message = " no credit "});
+  });
+  EXPECT_THAT(say("Cut"), AllOf(HasSubstr("The assistant's answer broke off"), HasSubstr("no credit")));
+  const std::pair<std::string, std::string> cases[] = {
+      {R"({"conversationId":7,"message":"a"})", "projectId is required"},
+      {R"({"projectId":42,"message":"a"})", "conversationId is required"},
+      {R"({"projectId":42,"conversationId":7,"message":" "})", "message is required"},
+      {R"({"projectId":42,"conversationId":7,"message":"a","cli":"OpenCode"})",
+       "unsupported cli: opencode (expected claude or codex)"},
+      {R"({"projectId":43,"conversationId":7,"message":"a"})", "workspace not found"},
+  };
+  for (const auto& [body, error] : cases) EXPECT_THAT(ask("chat", body), HasSubstr(error));
+  need(machine.bridge->configuration().update([](Config& config) { config.tenantID = config.userID = 0; }));
+  EXPECT_THAT(say("Cut"), HasSubstr("sign in to Pelora before starting a video session"));
+}
+
+TEST_F(VideoChatTest, ANewMessageTakesBackTheAnswerToTheLast) {
+  std::atomic<int> working = 0;
+  auto work = [&](Stage& stage) {
+    EXPECT_EQ(++working, 1) << "two agents in one conversation";
+    stage.say("Working");
+    (void)stage.life.sleep(100ms);
+    --working;
+    stage.status("completed");
+  };
+  claude->then(work).then(work);
+  std::jthread first([&] { say("First"); });
+  claude->told(1);
+  EXPECT_THAT(say("Second"), HasSubstr("Working"));
+  first.join();
+  EXPECT_EQ(cloud.calls("/chat/7/append", 1).size(), 1U);
+}
+
+}  // namespace
+}  // namespace pelora::studio
