@@ -50,33 +50,61 @@ std::string plannerDiversionReason(std::string_view requested, std::string_view 
 // Programs print them when they fail, and the run's error goes to its manifest and to the service.
 Error withoutSecrets(const Error& error) { return Error(runtime::withoutSecrets(error.text()), error.kind()); }
 
+// As much as anybody looks at. What hides a secret, such as the first line of a key, may stand far above it.
+std::string printed(const ShellOutcome& outcome) { return runtime::withoutSecrets(tailLines(outcome.output, 1000)); }
+
 void record(Generation& generation, std::string_view json) { generation.record(http::eventFrame("", json)); }
 
 }  // namespace
 
 RunEnding BuildWorker::work(const std::function<void(std::int64_t iteration)>& onIteration) {
-  if (auto ready = prepare(); !ready) {
-    if (!context_.ended()) return failedRun(withoutSecrets(ready.error()));
-    return {.state = "stopped", .event = runEvent("status.changed", {.status = "stopped"})};
-  }
+  auto ready = prepare();
+  if (!ready && !context_.ended()) return failedRun(withoutSecrets(ready.error()));
+  BuildReport report;
+  if (ready) report = iterate(onIteration);
+  if (!ready) stopBuildReport(report, context_);
+  return endingOf(report, conclude(report, ready.has_value()));
+}
+
+// Its agent is told before it works: nothing could be committed after that either.
+std::string BuildWorker::unsavedWork() {
+  auto saved = commit(context_);
+  if (saved) saved = diff(context_);
+  return saved || !saved.error().is(unfinished) ? "" : saved.error().text();
+}
+
+BuildReport BuildWorker::iterate(const std::function<void(std::int64_t iteration)>& onIteration) {
   auto run = run_->record();
   const BuildGoal goal{.spec = run.spec,
                        .criteria = run.criteria,
                        .buildCmd = run.buildCmd,
                        .testCmd = run.testCmd,
                        .maxIterations = request_.caps.maxIterations,
-                       .maxReviewRemediations = request_.caps.maxReviewRemediations};
+                       .maxReviewRemediations = request_.caps.maxReviewRemediations,
+                       .unsaved = goesOn_ ? unsavedWork() : ""};
   auto tellFrame = [this](std::string json) { record(*generation_, json); };
   auto begin = [&](const BuildReport& soFar) {
     noteProgress(soFar);
     onIteration(soFar.iterations);
   };
-  auto report = autonomousLoop(context_, goal, collaborators(), {tellFrame, emit_, begin});
+  return autonomousLoop(context_, goal, collaborators(), {tellFrame, emit_, begin});
+}
+
+// Commits what is left, and tells the result: of the branch that the user gets.
+Result<> BuildWorker::conclude(BuildReport& report, bool hasBegun) {
   const auto ending = Context().within(collectingTime);
-  auto collected = collectChanges(bridge_, ending, *run_, emit_);
-  report.keepOnlyFor(commitOf(ending, run.folder(), "HEAD").value_or(""));
+  Result<> committed;
+  if (hasBegun && !isAsCommitted(ending)) {
+    auto done = commitWorktree(bridge_, ending, *run_, "code-agent: " + run_->record().task);
+    if (!done) committed = fail(done.error());
+  }
+  auto run = run_->record();
+  report.keepOnlyFor(commitOf(ending, run.workspace, "refs/heads/" + run.branch).value_or(""));
   run_->update([text = json::encode(report)](RunRecord& run) { run.report.text = text; });
-  return endingOf(report, collected);
+  record(*generation_, reportFrame(report));
+  if (!hasBegun) return {};
+  auto told = finalizeDiff(bridge_, ending, *run_, emit_);
+  return committed ? told : committed;
 }
 
 Result<> BuildWorker::prepare() {
@@ -86,6 +114,7 @@ Result<> BuildWorker::prepare() {
     run.plannerReasoningEffort = request_.planner.reasoningEffort;
   });
   tellPlanner();
+  goesOn_ = !run_->record().worktreeDir.empty();
   TRY(prepareRun(bridge_, context_, *run_, [this](const std::string& step) { emit_(step + "\n"); }));
   auto run = run_->record();
   project_ = projectFolderOf(context_, run);
@@ -130,14 +159,17 @@ AutoBuildDeps BuildWorker::collaborators() {
   deps.diff = [this](auto& context) { return diff(context); };
   deps.prepare = [this](auto& context) { return refreshDependencies(context); };
   deps.runCmd = [this](auto& context, auto& command) {
-    auto [output, ok] = runShellCommand(context, project_, command);
-    return CommandOutcome{command, runtime::withoutSecrets(output), ok};
+    auto done = runShellCommand(context, project_, command);
+    return CommandOutcome{command, printed(done), done.ok};
   };
   deps.judge = [this](auto& context, auto diff, auto verification) {
     auto run = run_->record();
     auto judgement = judgeCriteria(roles_, context, taskFor(run.planner, run.plannerModel), run.spec, run.criteria,
                                    diff, verification);
     if (judgement.evidence) keep(*judgement.evidence);
+    if (!judgement.couldRun && judgement.evidence && judgement.evidence->failure) {
+      warn("The judge could not run: " + judgement.evidence->failure->message);
+    }
     return judgement;
   };
   deps.review = [this](auto& context, auto diff) { return review(context, diff); };
@@ -156,7 +188,7 @@ Result<> BuildWorker::runAgent(const Context& context, const std::string& task) 
   auto done = way->run(context, {.run = run,
                                  .inputs = inputs_,
                                  .credentials = run_->credentials(),
-                                 .folder = project_,
+                                 .folder = agentFolderOf(context, run),
                                  .prompt = task,
                                  .generation = generation_,
                                  .output = emit_,
@@ -169,10 +201,13 @@ Result<> BuildWorker::runAgent(const Context& context, const std::string& task) 
 }
 
 Result<std::string> BuildWorker::commit(const Context& context) {
-  if (stillAtWork_) return fail(*stillAtWork_);
   if (isAsCommitted(context)) return commit_;
-  TRY(commitWorktree(bridge_, context, *run_, "autonomous build iteration"));
-  return commit_ = TRY(commitOf(context, run_->record().folder(), "HEAD"));
+  if (!TRY(commitWorktree(bridge_, context, *run_, "autonomous build iteration"))) {
+    return fail(unfinished, "a rebase of the branch is under way");
+  }
+  commit_ = TRY(commitOf(context, run_->record().folder(), "HEAD"));
+  beginDiff(context);
+  return commit_;
 }
 
 // Mostly so after the gates. In a large repository this is told much faster than all is staged.
@@ -184,9 +219,22 @@ bool BuildWorker::isAsCommitted(const Context& context) const {
   return status && *status == fmt::format("# branch.oid {}\n# branch.head {}", commit_, run.branch);
 }
 
-Result<std::string> BuildWorker::diff(const Context& context) const {
-  return TRY_IN("collect code-agent branch diff",
-                patchOf(*bridge_.config(), context, run_->record(), PatchFor::judging));
+// It takes its time in a large repository, and meanwhile the commands run.
+void BuildWorker::beginDiff(const Context& context) {
+  diffing_.reset();
+  diffing_ = std::make_unique<Tasks>(context);
+  auto compare = [this, run = run_->record(), commit = commit_](const Context& own) {
+    diff_ = judgedPatchOf(own, run, commit);
+  };
+  if (!diffing_->start("diff", compare)) compare(context);
+}
+
+Result<std::string> BuildWorker::diff(const Context& context) {
+  if (!diffing_->finish(context)) return fail(context.cause());
+  if (diff_) return diff_;
+  auto error = diff_.error().in("collect code-agent branch diff");
+  bool isUnrelated = error.text().find("no merge base") != std::string::npos;
+  return fail(isUnrelated ? Error(error.text(), unfinished) : error);
 }
 
 // At most once. What an agent installs in its container is no good outside, where the commands run.
@@ -196,10 +244,11 @@ std::optional<CommandOutcome> BuildWorker::refreshDependencies(const Context& co
   const fs::path folder = run.folder();
   const auto start = run.startCommit.empty() ? baseOf(context, folder, run) : run.startCommit;
   if (!run.isInContainer() && !manifestChangedOnBranch(context, folder, start)) return {};
-  if (installCommandFor(folder).empty()) return {};
-  auto installed = prepareWorktreeDependencies(context, run.workspace, folder);
+  auto command = installCommandFor(context, run.workspace, folder);
+  if (command.line.empty()) return {};
+  auto installed = prepareWorktreeDependencies(context, run.workspace, folder, command);
   hasInstalled_ = true;
-  return CommandOutcome{installed.command, runtime::withoutSecrets(installed.output), installed.ok};
+  return CommandOutcome{command.line, printed(installed), installed.ok};
 }
 
 ReviewResult BuildWorker::review(const Context& context, std::string_view diff) {
@@ -208,9 +257,11 @@ ReviewResult BuildWorker::review(const Context& context, std::string_view diff) 
     return {.skipped = true};
   }
   limiter_.record();
-  auto skills = fetchOrgSkills(context, skillsFor(request_.reviewSkillIDs));
-  if (!skills) return {.findings = {{"major", skills.error().text()}}};
   auto run = run_->record();
+  // No agent can mend that.
+  auto hasLeft = [&] { return accountOf(*bridge_.config()) != run.account; };
+  auto skills = fetchOrgSkills(context, skillsFor(request_.reviewSkillIDs));
+  if (!skills) return {.findings = {{"major", skills.error().text()}}, .skipped = hasLeft()};
   auto result = runLifecycleReview(roles_, context, taskFor(run.cli, run.cliModel), diff, criteria_, *skills);
   if (result.evidence) keep(*result.evidence);
   if (!result.error) return result;
@@ -223,6 +274,7 @@ ReviewResult BuildWorker::review(const Context& context, std::string_view diff) 
                     result.reviewer, signal));
   }
   result.findings.push_back({"major", "the independent review could not run on the device: " + error});
+  result.skipped = hasLeft();
   return result;
 }
 

@@ -3,6 +3,7 @@
 #include "agents/builds/build_request.h"
 #include "agents/builds/iteration_loop.h"
 #include "agents/runs/run_worker.h"
+#include "base/tasks.h"
 
 namespace pelora::agents {
 
@@ -28,6 +29,9 @@ class BuildWorker {
   Result<> prepare();
   Result<> pinCommands();
   void tellPlanner();
+  std::string unsavedWork();
+  BuildReport iterate(const std::function<void(std::int64_t iteration)>& onIteration);
+  Result<> conclude(BuildReport& report, bool hasBegun);
   RunEnding endingOf(const BuildReport& report, const Result<>& collected) const;
 
   // What the loop has done.
@@ -35,7 +39,8 @@ class BuildWorker {
   Result<> runAgent(const Context& context, const std::string& task);
   Result<std::string> commit(const Context& context);
   bool isAsCommitted(const Context& context) const;
-  Result<std::string> diff(const Context& context) const;
+  void beginDiff(const Context& context);
+  Result<std::string> diff(const Context& context);
   std::optional<CommandOutcome> refreshDependencies(const Context& context);
   ReviewResult review(const Context& context, std::string_view diff);
   std::vector<CheckSkillOutcome> check(const Context& context, std::string_view diff, std::string_view verification);
@@ -55,12 +60,14 @@ class BuildWorker {
   const std::shared_ptr<Generation> generation_;
   const std::shared_ptr<const RunInputs> inputs_;
   const Emit emit_;
-  fs::path project_;  // in its worktree, where the agent begins and the commands run
+  fs::path project_;  // in its worktree, where the commands run
   ReviewCriteria criteria_;
   ReviewLimiter limiter_{11};
   std::string commit_;  // the last one, until the agent goes on
-  bool hasInstalled_ = false, hasWorked_ = false;
+  bool goesOn_ = false, hasInstalled_ = false, hasWorked_ = false;
   std::optional<Error> stillAtWork_;  // an agent that nobody could end
+  Result<std::string> diff_;          // of the last commit, once that is done
+  std::unique_ptr<Tasks> diffing_;
 };
 
 }  // namespace pelora::agents

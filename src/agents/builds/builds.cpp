@@ -8,6 +8,7 @@
 #include "agents/builds/result_callback.h"
 #include "agents/repositories/branch_lists.h"
 #include "agents/repositories/branch_names.h"
+#include "agents/repositories/clones.h"
 #include "agents/repositories/prepared_workspaces.h"
 #include "agents/repositories/repository_slug.h"
 #include "agents/runs/retained_workspace.h"
@@ -15,6 +16,7 @@
 #include "agents/runs/run_request.h"
 #include "agents/turns/agent_command_line.h"
 #include "agents/turns/chosen_model.h"
+#include "base/tasks.h"
 #include "base/text.h"
 #include "http/replies.h"
 #include "http/routes.h"
@@ -25,6 +27,7 @@ namespace pelora::agents {
 namespace {
 
 constexpr std::size_t longestContext = 0x20000;
+constexpr std::int64_t longestResume = 24 * 60 * 60;
 constexpr auto credentialsHaveGone =
     "the personal subscription authorization is no longer available; start a new build";
 
@@ -104,7 +107,8 @@ RunInputs inputsOf(const BuildRequest& request, ModelAccess access, ModelAccess 
 BuildRequest settingsFor(const RunRecord& run, std::optional<BuildRequest> runtime) {
   BuildRequest request = std::move(runtime).value_or(BuildRequest());
   request.caps.maxIterations = request.caps.maxIterations > 0 ? request.caps.maxIterations : 10;
-  request.caps.maxWallClockSecs = request.caps.maxWallClockSecs > 0 ? request.caps.maxWallClockSecs : 1800;
+  request.caps.maxWallClockSecs =
+      request.caps.maxWallClockSecs > 0 ? std::min(request.caps.maxWallClockSecs, longestResume) : 1800;
   request.planner = {run.planner, run.plannerModel, run.plannerReasoningEffort};
   request.plannerRequested.clear();
   request.testCmd = run.testCmd;
@@ -123,24 +127,30 @@ class Builds::Listeners {
     if (!isOver_) all_.push_back(hooks);
     return !isOver_;
   }
+  // Who has asked for the build hears of its failure to begin from that.
+  void leave() {
+    std::lock_guard lock(mutex_);
+    all_.erase(all_.begin());
+  }
   void tellIteration(std::int64_t number) {
-    for (const auto& each : all(false)) {
+    std::unique_lock lock(mutex_);
+    auto all = all_;
+    lock.unlock();
+    for (const auto& each : all) {
       if (each.onIteration) each.onIteration(number);
     }
   }
   void tellEnd(const RunRecord& run) {
-    for (const auto& each : all(true)) {
+    std::unique_lock lock(mutex_);
+    isOver_ = true;
+    auto all = std::exchange(all_, {});
+    lock.unlock();
+    for (const auto& each : all) {
       if (each.onFinished) each.onFinished(run);
     }
   }
 
  private:
-  std::vector<BuildHooks> all(bool isOver) {
-    std::lock_guard lock(mutex_);
-    isOver_ = isOver;
-    return all_;
-  }
-
   std::mutex mutex_;
   std::vector<BuildHooks> all_;
   bool isOver_ = false;
@@ -265,11 +275,12 @@ Result<> Builds::findRepository(const Context& context, BuildRequest& request) {
                 "workspace missing: this repository has not been prepared on the agent. Check the project's GitHub "
                 "connector and repo sync, then retry.");
   }
-  auto clone = repositories_.cloneOrUpdateRepo(context, request.repoURL, request.baseBranch);
+  auto& base = request.baseBranch;
+  auto clone =
+      repositories_.cloneOrUpdateRepo(context, request.repoURL, base.empty() ? std::string(defaultBranch) : base);
   if (!clone) return fail(cloneFailed, "{}", sanitizeCodeAgentGitDiagnostic(clone.error().text()));
   request.workspace = *clone;
-  // The clone stands where it stood at first, or where somebody else's work has left it.
-  if (request.baseBranch.empty()) request.baseBranch = TRY(listRemoteBranches(context, *clone)).defaultBranch;
+  if (base.empty()) base = TRY(listRemoteBranches(context, *clone)).defaultBranch;
   return {};
 }
 
@@ -292,8 +303,12 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
   auto listeners = std::make_shared<Listeners>();
   listeners->add(hooks);
   inputs.onFinished = [this, listeners, callback = inputs.terminalResult](const RunRecord& finished, auto& saved) {
-    // Whoever gets the result may ask for the run again, after a restart too. A build that never began has none.
-    if (saved && !finished.report.text.empty()) postTerminalResult(bridge_, bridge_.context(), finished, callback);
+    try {
+      // Whoever gets the result may ask for the run again, after a restart too. A build that never began has none.
+      if (saved && !finished.report.text.empty()) postTerminalResult(bridge_, bridge_.context(), finished, callback);
+    } catch (...) {
+      reportException("the result of " + finished.id);  // others wait for it, too
+    }
     listeners->tellEnd(finished);
   };
   run->setInputs(std::move(inputs));
@@ -303,13 +318,16 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
     std::erase_if(listeners_, [](auto& each) { return each.second.expired(); });
     listeners_[run->id] = listeners;
   }
-  TRY(runs_.start(life.within(limit), run, std::move(opening),
-                  [this, run, listeners, request = std::move(request)](const Context& context,
-                                                                       const std::shared_ptr<Generation>& generation) {
-                    BuildWorker worker(bridge_, roles_, runs_.turns(), context, run, request, generation);
-                    return worker.work([&](std::int64_t number) { listeners->tellIteration(number); });
-                  }));
-  return run;
+  auto work = [this, run, listeners, request = std::move(request)](const Context& context,
+                                                                   const std::shared_ptr<Generation>& generation) {
+    BuildWorker worker(bridge_, roles_, runs_.turns(), context, run, request, generation);
+    return worker.work([&](std::int64_t number) { listeners->tellIteration(number); });
+  };
+  auto started = runs_.start(life.within(limit), run, std::move(opening), std::move(work));
+  if (started) return run;
+  listeners->leave();
+  listeners->tellEnd(run->record());
+  return fail(started.error());
 }
 
 Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Context& life, ResumeRequest request,
@@ -318,9 +336,15 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
   if (!run) return fail(errors::notFound, "run not found");
   auto attempt = request.continuationAttemptID;
   auto isRepeated = [&] { return attempt != 0 && run->record().continuationAttemptID == attempt; };
-  if (isRepeated()) return joined(run, hooks);
+  // One that is about to begin has the attempt's number, too, but neither runs nor has ended.
+  auto hasBegun = [](const RunRecord& run) { return run.running() || run.finishedAt; };
+  if (isRepeated() && run->fits(hasBegun)) return joined(run, hooks);
   (void)run->awaitStop(asking);  // where it is being stopped
-  if (run->record().running()) return fail(notNow, "run is already in progress");
+  if (run->record().running()) {
+    if (isRepeated()) return joined(run, hooks);
+    return fail(notNow, "run is already in progress");
+  }
+  runs_.settle(asking, *run);
   auto held = TRY(run->lifecycle.take(asking));
   if (isRepeated()) return joined(run, hooks);  // it came twice at once
   TRY(checkResume(asking, run->record(), request));
@@ -335,6 +359,7 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
     record.spec = spec;
     record.continuationAttemptID = attempt;
     // These tell of the work that is done, and would be taken for what comes now if the bridge were killed.
+    record.finishedAt = {};
     record.report = {};
     record.diffStat.clear();
     record.files.clear();

@@ -12,7 +12,8 @@
 
 namespace pelora::agents {
 
-// For those who have started a build in this process. Called by the build's own thread.
+// For those who have started a build in this process. Called by the build's own thread. At its end that holds the run's
+// `lifecycle`: who stops, resumes or inspects the run there waits for itself.
 struct BuildHooks {
   std::function<void(std::int64_t iteration)> onIteration;
   std::function<void(const RunRecord& finished)> onFinished;  // once, however it ends

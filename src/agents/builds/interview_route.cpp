@@ -78,8 +78,13 @@ struct FailureReply {
 Result<> applyPlanner(InterviewRequest& request) {
   auto& access = request.access;
   if (!access.execution) return {};
-  if (!text::isBlank(access.execution->planner.adapterID)) access.execution->agent = access.execution->planner;
-  access.execution->planner = {};
+  TRY(validateExecution(*access.execution));
+  auto& [version, agent, planner] = *access.execution;
+  if (!text::isBlank(planner.adapterID)) {
+    if (needsCredential(planner) && !planner.credential) planner.credential = agent.credential;  // one serves both
+    agent = std::move(planner);
+  }
+  planner = {};
   TRY(applyExecution(access));
   request.planner = {access.cli, access.model, access.reasoningEffort};
   return {};
@@ -117,18 +122,11 @@ InterviewRouteReply replyOf(std::string draft, const InterviewReply& said, const
           .suggestedBuildCmd = orDetected(said.buildCmd, detected.buildCmd)};
 }
 
-// What the conversation in which the build is planned gets to see.
-std::vector<runtime::EventEnvelope> eventsOf(const std::vector<InterviewTurn>& answers,
-                                             const InterviewRouteReply& reply) {
-  std::vector<runtime::EventEnvelope> events;
-  if (!answers.empty()) {
-    events.push_back(runEvent("message.completed", {.text = answers.back().answer, .role = "user"}));
-  }
-  auto number = fmt::format("{}:question:{}", reply.draftID, answers.size());
-  events.push_back(reply.done ? runEvent("plan.updated", {.summary = reply.draftSpec})
-                              : runEvent("question.requested", {.question = runtime::QuestionEvent{
-                                                                    .requestID = number, .prompt = reply.question}}));
-  return events;
+runtime::EventEnvelope eventOf(const InterviewRouteReply& reply, std::size_t answers) {
+  if (reply.done) return runEvent("plan.updated", {.summary = reply.draftSpec});
+  auto number = fmt::format("{}:question:{}", reply.draftID, answers);
+  return runEvent("question.requested",
+                  {.question = runtime::QuestionEvent{.requestID = number, .prompt = reply.question}});
 }
 
 }  // namespace
@@ -163,14 +161,18 @@ void Builds::handleInterview(http::Request& request, http::ResponseWriter& reply
   if (!turn.reply) return http::writeJSON(reply, 502, FailureReply{turn.reply.error().text(), turn.evidence});
   auto result = replyOf(std::move(draft), *turn.reply, detected);
   result.lifecycleEvidence = std::move(turn.evidence);
+  // The conversation in which the build is planned has the answer before the preview, which may take minutes.
+  auto tell = [&](runtime::EventEnvelope event) {
+    appendCodeAgentRuntimeEvent(bridge_, store_, interview.runtimeSessionID, interview.runtimeSegmentID, event.kind,
+                                std::move(event.data));
+  };
+  const auto& answers = interview.answers;
+  if (!answers.empty()) tell(runEvent("message.completed", {.text = answers.back().answer, .role = "user"}));
   if (result.done && interview.wantDesignPreview) {
     auto preview = authorPlanPreview(roles_, request.context, task, result.draftSpec, result.criteria);
     preview ? result.designPreviewHTML = *preview : result.designPreviewReason = preview.error().text();
   }
-  for (auto& event : eventsOf(interview.answers, result)) {
-    appendCodeAgentRuntimeEvent(bridge_, store_, interview.runtimeSessionID, interview.runtimeSegmentID, event.kind,
-                                std::move(event.data));
-  }
+  tell(eventOf(result, answers.size()));
   http::writeJSON(reply, 200, result);
 }
 

@@ -3,13 +3,15 @@
 #include <algorithm>
 
 #include "agents/worktrees/project_commands.h"
+#include "agents/worktrees/staging.h"
+#include "base/tasks.h"
 #include "base/text.h"
 
 namespace pelora::agents {
 
 namespace {
 
-constexpr std::size_t linesShown = 40;
+constexpr std::size_t linesShown = 40, linesJudged = 80;
 constexpr auto findingsAreMissing =
     "- The independent reviewer returned must-fix without structured findings. Re-check the full diff against "
     "repository rules.";
@@ -86,10 +88,9 @@ struct CheckFrame {
   }
 };
 
-// All of the report but the agent's error, which the run has: with every member, where the report itself leaves the
-// empty ones out.
+// All but the agent's error, which the run has.
 struct ReportFrame {
-  BuildReport& report;
+  const BuildReport& report;
 
   template <class T>
   static std::optional<std::vector<T>> orNull(const std::vector<T>& list) {
@@ -116,14 +117,8 @@ struct ReportFrame {
   }
 };
 
-// Criteria come as the caller names them, perhaps several by one name: then all of them have to be met.
-bool allCriteriaMet(const std::vector<AcceptanceCriterion>& criteria, const std::vector<CriterionResult>& results) {
-  auto isMet = [&](const AcceptanceCriterion& criterion) {
-    auto isOther = [&](const CriterionResult& result) { return result.id != criterion.id; };
-    auto isGood = [&](const CriterionResult& result) { return isOther(result) || result.status == "met"; };
-    return !std::ranges::all_of(results, isOther) && std::ranges::all_of(results, isGood);
-  };
-  return !criteria.empty() && std::ranges::all_of(criteria, isMet);
+bool allCriteriaMet(const std::vector<CriterionResult>& results) {
+  return !results.empty() && std::ranges::all_of(results, [](auto& result) { return result.status == "met"; });
 }
 
 std::string feedbackOf(const ReviewResult& review) {
@@ -143,30 +138,34 @@ class Loop {
       report_.iterations = n;
       tell(IterationFrame{n, goal_.maxIterations});
       if (frames_.iteration) frames_.iteration(report_);
-      if (!iterate(n)) break;
+      if (!tryToIterate(n)) break;
     }
-    if (!judged_) dropOldVerdicts();
     if (deps_.lifecycleEvidence) report_.lifecycleEvidence = deps_.lifecycleEvidence();
-    tell(ReportFrame{report_});
     return std::move(report_);
   }
 
  private:
-  // Whether there is something left for another iteration.
+  // Whether there is something left for another iteration. What a step throws ends the build like any other failure.
+  bool tryToIterate(std::int64_t n) {
+    try {
+      return iterate(n);
+    } catch (...) {
+      return failed("build error", "", errorOf(std::current_exception()));
+    }
+  }
+
   bool iterate(std::int64_t n) {
-    judged_ = false;
     if (auto worked = deps_.runAgent(context_, nextTask(n)); !worked) return failed("agent error", "", worked.error());
-    if (auto kept = deps_.commit(context_); !kept)
-      return failed("snapshot error", "snapshot build changes: ", kept.error());
+    if (auto kept = deps_.commit(context_); !kept) return couldNotSave("snapshot build changes: ", kept.error(), n);
     if (auto prepared = deps_.prepare ? deps_.prepare(context_) : std::nullopt) tellCommand(*prepared);
     runGates();
     auto commit = deps_.commit(context_);  // the gates may have changed something, too
     auto diff = commit ? deps_.diff(context_) : commit;
-    if (!diff) return failed("snapshot error", "snapshot tested changes: ", diff.error());
+    if (!diff) return couldNotSave("snapshot tested changes: ", diff.error(), n);
     if (endsHere()) return false;
     bool couldJudge = judge(*commit, *diff);
     if (!couldJudge && endsHere()) return false;
-    if (!report_.buildPassed || !report_.testsPassed || !allCriteriaMet(goal_.criteria, *report_.criteria)) {
+    if (!report_.buildPassed || !report_.testsPassed || !allCriteriaMet(*report_.criteria)) {
       return couldJudge;
     }
     if (endsHere() || review(*diff, n)) return !report_.stopped;
@@ -176,7 +175,12 @@ class Loop {
   }
 
   std::string nextTask(std::int64_t n) {
-    auto task = buildAgentTask(goal_, report_.criteria.value_or(std::vector<CriterionResult>()), verification_, n);
+    auto results = report_.criteria.value_or(std::vector<CriterionResult>());
+    auto task = buildAgentTask(goal_, results, verificationIn(linesShown), n);
+    if (!unsaved_.empty()) {
+      task += fmt::format("\nWHAT YOU HAVE LEFT COULD NOT BE COMMITTED:\n{}\nBring that to an end, then stop.\n",
+                          std::exchange(unsaved_, {}));
+    }
     if (feedback_.empty()) return task;
     return fmt::format(
         "{}\nINDEPENDENT REVIEW FINDINGS TO REMEDIATE:\n{}\nAddress every finding, then stop so the harness can "
@@ -185,11 +189,24 @@ class Loop {
   }
 
   void runGates() {
-    auto build = runGate(goal_.buildCmd, report_.buildResult, report_.buildPassed);
-    auto test = runGate(goal_.testCmd, report_.testResult, report_.testsPassed);
-    verification_ =
-        text::trimmed(fmt::format("{}\n\n{}", verificationEvidence("BUILD", goal_.buildCmd, report_.buildPassed, build),
-                                  verificationEvidence("TEST", goal_.testCmd, report_.testsPassed, test)));
+    hasRunGates_ = true;
+    buildOutput_ = runGate(goal_.buildCmd, report_.buildResult, report_.buildPassed);
+    testOutput_ = runGate(goal_.testCmd, report_.testResult, report_.testsPassed);
+  }
+
+  // How both have ended, in so many lines at most. One that failed has more to tell than one that passed.
+  std::string verificationIn(std::size_t lines) const {
+    constexpr std::size_t linesBetween = 7;
+    auto weightOf = [](const std::string& command, bool passed) -> std::size_t {
+      return text::isBlank(command) ? 0 : passed ? 1 : 3;
+    };
+    const bool built = report_.buildPassed, tested = report_.testsPassed;
+    auto build = weightOf(goal_.buildCmd, built), both = build + weightOf(goal_.testCmd, tested);
+    if (both == 0 || !hasRunGates_) return {};
+    auto room = lines - linesBetween, forBuild = room * build / both;
+    return text::trimmed(
+        fmt::format("{}\n\n{}", verificationEvidence("BUILD", goal_.buildCmd, built, buildOutput_, forBuild),
+                    verificationEvidence("TEST", goal_.testCmd, tested, testOutput_, room - forBuild)));
   }
 
   // Gives all that the command has printed.
@@ -205,9 +222,9 @@ class Loop {
 
   // False when nobody could judge, also not when asked again.
   bool judge(const std::string& commit, std::string_view diff) {
-    auto judgement = deps_.judge(context_, diff, verification_);
-    if (!judgement.couldRun && !context_.ended()) judgement = deps_.judge(context_, diff, verification_);
-    judged_ = true;
+    const auto verification = verificationIn(linesJudged);
+    auto judgement = deps_.judge(context_, diff, verification);
+    if (!judgement.couldRun && !context_.ended()) judgement = deps_.judge(context_, diff, verification);
     report_.judgedCommit = commit;
     for (const auto& each : judgement.results) tell(CriterionFrame{each.id, each.status, each.reason});
     report_.criteria = std::move(judgement.results);
@@ -234,12 +251,9 @@ class Loop {
 
   void check(std::string_view diff) {
     if (!deps_.checks) return;
-    report_.checkOutcomes = deps_.checks(context_, diff, verification_);
+    report_.checkOutcomes = deps_.checks(context_, diff, verificationIn(linesJudged));
     for (const auto& each : report_.checkOutcomes) tell(CheckFrame{each.skillID, each.passed, each.reason});
   }
-
-  // The agent has worked since the last verdicts, and may have changed what they are about.
-  void dropOldVerdicts() { report_.keepOnlyFor(deps_.commit(context_.detached().within(1min)).value_or("")); }
 
   bool endsHere() {
     if (context_.ended()) stopBuildReport(report_, context_);
@@ -253,6 +267,13 @@ class Loop {
     return false;
   }
 
+  bool couldNotSave(std::string_view step, const Error& error, std::int64_t n) {
+    bool goesOn = error.is(unfinished) && n < goal_.maxIterations && !endsHere();
+    if (!goesOn) return failed("snapshot error", step, error);
+    unsaved_ = error.text();
+    return true;
+  }
+
   void tellCommand(const CommandOutcome& outcome) {
     tell(CommandFrame{outcome.command, outcome.passed, tailLines(outcome.output, linesShown)});
   }
@@ -263,8 +284,8 @@ class Loop {
   const AutoBuildDeps& deps_;
   const BuildFrames& frames_;
   BuildReport report_;
-  std::string feedback_, verification_;
-  bool judged_ = true;  // what stands in the report is about what is there now
+  std::string feedback_, unsaved_ = goal_.unsaved, buildOutput_, testOutput_;
+  bool hasRunGates_ = false;
 };
 
 }  // namespace
@@ -273,6 +294,8 @@ BuildReport autonomousLoop(const Context& context, const BuildGoal& goal, const 
                            const BuildFrames& frames) {
   return Loop(context, goal, deps, frames).run();
 }
+
+std::string reportFrame(const BuildReport& report) { return json::encode(ReportFrame{report}); }
 
 std::string buildAgentTask(const BuildGoal& goal, const std::vector<CriterionResult>& results,
                            std::string_view verification, std::int64_t iteration) {

@@ -12,6 +12,7 @@ struct BuildGoal {
   std::vector<AcceptanceCriterion> criteria;
   std::string buildCmd, testCmd;  // either may be empty
   std::int64_t maxIterations = 0, maxReviewRemediations = 0;
+  std::string unsaved = {};  // why something can't be committed that an earlier build has left
 };
 
 struct CommandOutcome {
@@ -19,7 +20,8 @@ struct CommandOutcome {
   bool passed = false;
 };
 
-// Whatever the loop has done. All but the first five may be missing. Each ends soon after its context.
+// Whatever the loop has done. All but the first five may be missing. Each ends soon after its context. What `commit`
+// and `diff` call `unfinished`, the agent is told to bring to an end.
 struct AutoBuildDeps {
   std::function<Result<>(const Context& context, const std::string& task)> runAgent;
   std::function<CommandOutcome(const Context& context, const std::string& command)> runCmd;
@@ -44,9 +46,12 @@ struct BuildFrames {
 };
 
 // Has the agent work, looks at the result, and lets it go on with what is missing, until all is met, nothing more may
-// be tried, or the context ends. It never fails: the report tells.
+// be tried, or the context ends. It never fails: the report tells. That is about its `judgedCommit` alone.
 BuildReport autonomousLoop(const Context& context, const BuildGoal& goal, const AutoBuildDeps& deps,
                            const BuildFrames& frames);
+
+// Tells a report with every member, where the report itself leaves the empty ones out.
+std::string reportFrame(const BuildReport& report);
 
 // What the agent is told. `results` and `verification` are those of the iteration before.
 std::string buildAgentTask(const BuildGoal& goal, const std::vector<CriterionResult>& results,

@@ -16,9 +16,10 @@ struct TerminalResult {
   void members(auto&& json) { json("Run", run); }
 };
 
-Result<> postOnce(const Context& context, const http::ClientRequest& request) {
+// Also while the bridge ends.
+Result<> postOnce(const http::ClientRequest& request) {
   std::string said;
-  auto answer = TRY(http::fetch(context, request, {}, [&](std::string_view bytes) -> Result<> {
+  auto answer = TRY(http::fetch(Context(), request, {}, [&](std::string_view bytes) -> Result<> {
     said += bytes.substr(0, 4096 - said.size());
     return said.size() < 4096 ? Result<>() : http::enough();
   }));
@@ -42,7 +43,7 @@ void postTerminalResult(Bridge& bridge, const Context& context, const RunRecord&
   Result<> posted;
   for (auto delay : terminalResultRetryDelays) {
     if (delay > 0s && !context.sleep(delay)) return;
-    posted = postOnce(context, request);
+    posted = postOnce(request);
     if (posted) return;
   }
   // Some services answer with what they were sent.

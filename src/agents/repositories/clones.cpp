@@ -1,5 +1,7 @@
 #include "agents/repositories/clones.h"
 
+#include <algorithm>
+
 #include "agents/repositories/branch_lists.h"
 #include "agents/repositories/repository_slug.h"
 #include "agents/repositories/revisions.h"
@@ -34,6 +36,11 @@ Failure failed(const Context& operation, const Step& step, std::string_view why)
   return fail(errors::timedOut, "{} timed out; check the connection or credentials and retry", step.work);
 }
 
+// Whole, as git clones no branch by that name.
+bool isCommitNumber(std::string_view name) {
+  return name.size() >= 40 && std::ranges::all_of(name, [](char each) { return text::hexDigit(each) >= 0; });
+}
+
 bool isRepository(const fs::path& folder) { return isThere(folder / ".git"); }
 
 // The folder gets its files only when the clone is whole: the half that a git leaves that is ended would pass for a
@@ -44,7 +51,8 @@ Result<> make(const Context& operation, const Clone& clone, const fs::path& fold
   fs::remove_all(draft, failure);
   bool isFree = !fs::exists(folder, failure) || fs::is_empty(folder, failure);
   std::vector<std::string> arguments{"clone", "--quiet", "--origin", "origin"};  // the user may prefer another name
-  if (!branch.empty()) arguments.insert(arguments.end(), {"--branch", branch});
+  bool isNamed = !branch.empty() && branch != defaultBranch && !isCommitNumber(branch);
+  if (isNamed) arguments.insert(arguments.end(), {"--branch", branch});
   arguments.insert(arguments.end(), {"--", clone.url, isFree ? draft : folder});  // git won't write among other files
   auto cloned = askRemote(operation, folder.parent_path(), std::move(arguments), clone.credentials);
   if (cloned.succeeded()) {
@@ -79,15 +87,18 @@ Result<> checkOut(const Context& context, const Clone& clone, const fs::path& fo
   TRY(keepDetachedCommits(context, folder));
   TRY(git({"switch", "--quiet", "--guess", "--no-overwrite-ignore", branch},
           fmt::format("git checkout {} failed", branch)));
-  if (!clone.follows) {
+  auto remote = "origin/" + branch;
+  auto own = TRY(commitOf(context, folder, "HEAD"));
+  bool hasMoved = gitRun(context, folder, {"merge-base", "--is-ancestor", own, remote}).succeeded().has_value();
+  // The remote may have rewritten a branch of which all was its own here.
+  auto isRewritten = [&] {
+    return gitAnswer(context, folder, {"merge-base", "--fork-point", remote, own}).value_or("") == own;
+  };
+  if (!clone.follows && (hasMoved || !isRewritten())) {
     return git({"merge", "--quiet", "--ff-only", "--no-overwrite-ignore", "@{upstream}"},
                fmt::format("git pull --ff-only {} failed (local branch may have diverged)", branch));
   }
-  auto remote = "origin/" + branch;
-  auto own = TRY(commitOf(context, folder, "HEAD"));
-  if (!gitRun(context, folder, {"merge-base", "--is-ancestor", own, remote}).succeeded()) {
-    TRY(keepCommit(context, folder, branch, own));
-  }
+  if (!hasMoved) TRY(keepCommit(context, folder, branch, own));
   return git({"reset", "--quiet", "--keep", remote}, fmt::format("git reset --hard {} failed", remote));
 }
 
@@ -96,13 +107,15 @@ Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, 
   auto fetched = fetchAll(operation, folder, clone.credentials);
   if (!fetched.succeeded()) return failed(operation, fetching, clone.words(fetched));
   TRY(refreshRepoRemoteHead(operation, clone, folder));
-  if (branch.empty() && clone.follows) {
+  if (branch == defaultBranch || (branch.empty() && clone.follows)) {
     auto known = TRY(listRemoteBranches(operation, folder));
     if (known.defaultBranch.empty() && !known.names.empty()) return fail("the repository names no default branch");
     branch = known.defaultBranch;
   }
   if (branch.empty()) return {};
   TRY(checkBranchName(operation, folder, branch));
+  bool isOther = !resolveStartPoint(operation, folder, branch) && !TRY(commitOf(operation, folder, branch)).empty();
+  if (isOther) return {};
   if (isCheckoutBusy(folder)) return fail("git checkout {} failed: an agent is at work there", branch);
   return checkOut(untilDone(operation), clone, folder, branch);
 }

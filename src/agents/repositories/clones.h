@@ -24,9 +24,12 @@ struct Clone {
   std::string (*words)(const Finished& git) = gitWords;  // of git's, in an error
 };
 
-// Its folder, once it is there and has what the remote has now, with `branch` checked out unless that is empty. Nothing
-// that somebody has changed there is lost: that fails instead, also while an agent works in the clone itself. One at a
-// time for each repository.
+// What stands for the remote's default branch, whatever that is called.
+inline constexpr std::string_view defaultBranch = "HEAD";
+
+// Its folder, once it is there and has what the remote has now, with `branch` checked out unless that is empty. A tag
+// or the number of a commit only has to be there. Nothing that somebody has changed there is lost: that fails instead,
+// also while an agent works in the clone itself. One at a time for each repository.
 Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const Clone& clone,
                           const std::string& branch);
 

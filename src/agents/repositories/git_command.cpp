@@ -65,7 +65,18 @@ std::string said(const Finished& finished) { return text::trimmed(finished.outpu
 
 }  // namespace
 
+GitFolder openFolder(const Context& context, const fs::path& folder) {
+  return {folder, filtersOfTheUser(context, folder)};
+}
+
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
+                const Variables& overrides, std::string_view input) {
+  bool needsFilters = !isForRepository(arguments[placeOfCommand(arguments)]);
+  auto place = needsFilters ? openFolder(context, folder) : GitFolder{folder};
+  return gitRun(context, place, std::move(arguments), overrides, input);
+}
+
+Finished gitRun(const Context& context, const GitFolder& folder, std::vector<std::string> arguments,
                 const Variables& overrides, std::string_view input) {
   auto place = placeOfCommand(arguments);
   const auto name = arguments[place];
@@ -73,10 +84,11 @@ Finished gitRun(const Context& context, const fs::path& folder, std::vector<std:
   arguments.insert(arguments.begin() + std::ptrdiff_t(place) + 1, guards.begin(), guards.end());
   arguments.insert(arguments.begin(), {"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"});
   if (name != "push") arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
-  auto filters = isForRepository(name) ? std::vector<std::string>() : filtersOfTheUser(context, folder);
-  arguments.insert(arguments.begin(), filters.begin(), filters.end());
-  Command command{
-      .program = "git", .arguments = std::move(arguments), .folder = folder, .environment = gitEnvironment(overrides)};
+  arguments.insert(arguments.begin(), folder.filters.begin(), folder.filters.end());
+  Command command{.program = "git",
+                  .arguments = std::move(arguments),
+                  .folder = folder.path,
+                  .environment = gitEnvironment(overrides)};
   // A repository can lack what is looked up, and name a program to fetch it with. Other commands also get from the
   // remote what a partial clone lacks.
   if (text::isOneOf(name, {"cat-file", "rev-list", "rev-parse"})) command.environment->set("GIT_NO_LAZY_FETCH", "1");
@@ -127,16 +139,28 @@ Result<std::string> gitCurrentBranch(const Context& context, const fs::path& fol
   return branch;
 }
 
-std::string branchInRebase(const Context& context, const fs::path& folder) {
+Result<Head> headOf(const Context& context, const fs::path& folder) {
   constexpr std::string_view branches = "refs/heads/";
-  auto places = gitAnswer(context, folder,
-                          {"rev-parse", "--git-path", "rebase-merge/head-name", "--git-path", "rebase-apply/head-name"})
-                    .value_or("");
-  for (auto place : text::split(places, "\n")) {
-    auto name = files::read(folder / place).value_or("");
-    if (name.starts_with(branches)) return text::trimmed(name.substr(branches.size()));
+  auto branchIn = [&](std::string_view name) {
+    return std::string(name.starts_with(branches) ? text::trim(name.substr(branches.size())) : "");
+  };
+  auto told =
+      gitRun(context, folder, {"rev-parse", "--absolute-git-dir", "--git-common-dir", "--symbolic-full-name", "HEAD"});
+  auto lines = text::split(told.output, "\n");
+  if (lines.size() < 3) return fail("{}", gitWords(told));
+  Head head{lines[0], folder / lines[1], branchIn(lines[2])};
+  for (const auto* place : {"rebase-merge/head-name", "rebase-apply/head-name"}) {
+    auto rebased = branchIn(files::read(head.ownFolder / place).value_or(""));
+    if (!rebased.empty()) return Head{head.ownFolder, head.commonFolder, rebased, true};
   }
-  return {};
+  // Git calls a branch without any commit "HEAD" here, too, and fails.
+  if (head.branch.empty()) head.branch = TRY(gitAnswer(context, folder, {"branch", "--show-current"}));
+  return head;
+}
+
+std::string branchInRebase(const Context& context, const fs::path& folder) {
+  auto head = headOf(context, folder);
+  return head && head->isInRebase ? head->branch : "";
 }
 
 fs::path checkoutOf(const Context& context, const fs::path& folder) {

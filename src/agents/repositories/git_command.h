@@ -18,6 +18,16 @@ namespace pelora::agents {
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                 const Variables& overrides = {}, std::string_view input = {});
 
+// A folder in which nobody else works for the moment: what git has to be told about its filters is read once for
+// several commands. Those that only look at commits need none.
+struct GitFolder {
+  fs::path path;
+  std::vector<std::string> filters = {};
+};
+GitFolder openFolder(const Context& context, const fs::path& folder);
+Finished gitRun(const Context& context, const GitFolder& folder, std::vector<std::string> arguments,
+                const Variables& overrides = {}, std::string_view input = {});
+
 // For commands that change the files of a checkout: they go on when `context` ends. What is half another branch would
 // pass for somebody's work.
 Context untilDone(const Context& context);
@@ -43,8 +53,15 @@ std::vector<std::string_view> listedNames(std::string_view output);
 // Fails when no branch is checked out.
 Result<std::string> gitCurrentBranch(const Context& context, const fs::path& folder);
 
-// The branch that is being rebased there, when a conflict or a wish of the user has interrupted that; else empty. Git
-// has no branch checked out meanwhile.
+// What is checked out in a folder.
+struct Head {
+  fs::path ownFolder, commonFolder;  // git's own: for this checkout, and for all of the repository
+  std::string branch;                // empty when none is
+  bool isInRebase = false;  // of that branch. A conflict or a wish of the user has interrupted it; git has none then
+};
+Result<Head> headOf(const Context& context, const fs::path& folder);
+
+// The branch that is being rebased there; else empty.
 std::string branchInRebase(const Context& context, const fs::path& folder);
 
 // The top folder of the repository in which `folder` lies: people also have agents work on a part of one.

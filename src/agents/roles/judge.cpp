@@ -41,31 +41,53 @@ struct JudgeReply {
   void members(auto&& json) { json("results", results); }
 };
 
-// What happens after a build, outside the code. "Users can merge two contacts" is work like any other.
+// What happens after a build, outside the code, as people put it. WORK is the branch or what stands for it.
+constexpr std::string_view processSteps[] = {
+    "(open|raise|create) (a|an|the) (draft )?PR",
+    "push (the|a|this|your) branch",
+    "(merge|deploy) WORK",
+    "(merge|deploy) (WORK )?PLACE",
+    "(get|request|pass) (a |the )?(code )?review( approval)?",
+    "WORK (passes|pass) ci",
+    "(the )?ci (passes|is green|green)",
+    "(the |a )?(code )?review (is )?(approved|approval)",
+    "WORK (IS )?(opened|raised|created|pushed|reviewed|approved|merged)",
+    "(WORK )?(IS )?(merged|deployed) PLACE",
+};
+
+// "Users can merge two contacts" and "The page lists each pull request" are work like any other: all of a criterion has
+// to be such a step.
 bool isProcessCriterion(const std::string& text) {
-  static const RE2 steps(
-      "(?i)pull request|(open|raise) (a|the) pr|push (the|a) branch|passes ci|ci passes|ci green|code review|"
-      "get review|review approv");
-  static const RE2 release("(?i)\\b(merge|deploy)");
-  static const RE2 places("(?i)\\b(prs?|branch(es)?|main|staging|production)\\b");
-  return RE2::PartialMatch(text, steps) || (RE2::PartialMatch(text, release) && RE2::PartialMatch(text, places));
+  static const RE2 step([] {
+    std::string all;
+    for (auto each : processSteps) all.append(all.empty() ? "" : "|").append(each);
+    all = text::replaceAll(all, "WORK", "(it|((the|this|a|an|your|all) )?(PR|branch|changes?|work))");
+    all = text::replaceAll(all, "PLACE", "(to|into|on|in) (the )?(main|master|staging|production)( branch)?");
+    all = text::replaceAll(all, "IS", "(is|are|has been|have been|gets)");
+    all = text::replaceAll(all, "PR", "(pull request|pr)s?");
+    return fmt::format("(?i)({})( (for|with|against|by|after|and) .*)?[.!]?", all);
+  }());
+  return RE2::FullMatch(text::onOneLine(text), step);
 }
 
-std::string judgeInput(std::string_view spec, const std::vector<AcceptanceCriterion>& criteria, std::string_view diff,
-                       std::string_view testOutput) {
+std::string judgeInput(std::string_view spec, const std::vector<CriterionResult>& results,
+                       const std::vector<std::size_t>& open, std::string_view diff, std::string_view testOutput) {
   std::string listed;
-  for (const auto& criterion : criteria) listed += fmt::format("{}: {}\n", criterion.id, criterion.text);
+  for (std::size_t i = 0; i < open.size(); ++i) listed += fmt::format("c{}: {}\n", i + 1, results[open[i]].text);
   return fmt::format("SPEC:\n{}\n\nACCEPTANCE CRITERIA:\n{}\nGIT DIFF:\n{}\n\nTEST OUTPUT:\n{}\n", text::trim(spec),
                      listed, tailLines(diff, 400), tailLines(testOutput, 80));
 }
 
+// By the names that the criteria have there. Of two for one, the worse counts.
 std::map<std::string, Verdict> verdictsIn(std::string_view reply) {
   std::map<std::string, Verdict> verdicts;
   auto read = json::decode<JudgeReply>(extractJSONObject(reply));
   if (!read) return verdicts;
   for (auto& each : read->results) {
     bool isMet = text::sameIgnoringCase(text::trim(each.status), "met");
-    verdicts[each.id] = {each.id, isMet ? "met" : "unmet", runtime::withoutSecrets(text::trim(each.reason))};
+    auto [known, isNew] = verdicts.try_emplace(text::trimmed(each.id));
+    if (!isNew && isMet) continue;
+    known->second = {each.id, isMet ? "met" : "unmet", runtime::withoutSecrets(text::trim(each.reason))};
   }
   return verdicts;
 }
@@ -76,37 +98,38 @@ Judgement judgeCriteria(Roles& roles, const Context& context, const RoleTask& ta
                         const std::vector<AcceptanceCriterion>& criteria, std::string_view diff,
                         std::string_view testOutput) {
   Judgement judgement;
-  std::vector<AcceptanceCriterion> open;
-  for (const auto& criterion : criteria) {
-    if (!isProcessCriterion(criterion.text)) open.push_back(criterion);
-  }
-  std::map<std::string, Verdict> verdicts;
-  if (!open.empty()) {
-    auto input = [&](auto&) { return judgeInput(spec, open, diff, testOutput); };
-    auto answer = roles.ask(
-        context, task, {.role = "judge", .instructions = judgeInstructions, .input = input, .schema = judgeSchema});
-    judgement.couldRun = answer.content.has_value();
-    if (answer.content) verdicts = verdictsIn(*answer.content);
-    judgement.evidence = std::move(answer.evidence);
-  }
-  auto silence = judgement.couldRun ? "no verdict returned" : "judge unavailable: model error";
+  std::vector<std::size_t> open;  // whoever asks may have given several criteria one name
   for (const auto& [id, text] : criteria) {
-    if (isProcessCriterion(text)) {
-      judgement.results.push_back({id, text, "met", "handled automatically by the orchestrator after the build"});
-    } else if (auto found = verdicts.find(id); found != verdicts.end()) {
-      judgement.results.push_back({id, text, found->second.status, found->second.reason});
+    bool isStep = isProcessCriterion(text);
+    if (!isStep) open.push_back(judgement.results.size());
+    judgement.results.push_back(
+        {id, text, isStep ? "met" : "unmet", "handled automatically by the orchestrator after the build"});
+  }
+  if (open.empty()) return judgement;
+  auto input = [&](auto&) { return judgeInput(spec, judgement.results, open, diff, testOutput); };
+  auto answer = roles.ask(context, task,
+                          {.role = "judge", .instructions = judgeInstructions, .input = input, .schema = judgeSchema});
+  judgement.couldRun = answer.content.has_value();
+  judgement.evidence = std::move(answer.evidence);
+  auto verdicts = answer.content ? verdictsIn(*answer.content) : std::map<std::string, Verdict>();
+  for (std::size_t i = 0; i < open.size(); ++i) {
+    auto& result = judgement.results[open[i]];
+    auto found = verdicts.find(fmt::format("c{}", i + 1));
+    if (found != verdicts.end()) {
+      result.status = found->second.status;
+      result.reason = found->second.reason;
     } else {
-      judgement.results.push_back({id, text, "unmet", silence});
+      result.reason = judgement.couldRun ? "no verdict returned" : "judge unavailable: model error";
     }
   }
   return judgement;
 }
 
-std::string verificationEvidence(std::string_view kind, std::string_view command, bool passed,
-                                 std::string_view output) {
+std::string verificationEvidence(std::string_view kind, std::string_view command, bool passed, std::string_view output,
+                                 std::size_t lines) {
   if (text::isBlank(command)) return {};
   return fmt::format("{0} COMMAND: {1}\n{0} STATUS: {2}\n{0} OUTPUT:\n{3}", kind, command, passed ? "PASSED" : "FAILED",
-                     tailLines(output, 80));
+                     tailLines(output, lines));
 }
 
 }  // namespace pelora::agents

@@ -29,8 +29,9 @@ Judgement judgeCriteria(Roles& roles, const Context& context, const RoleTask& ta
                         const std::vector<AcceptanceCriterion>& criteria, std::string_view diff,
                         std::string_view testOutput);
 
-// How a build's own command has ended, for those who judge the work. `kind` is "BUILD" or "TEST". Empty without a
-// command.
-std::string verificationEvidence(std::string_view kind, std::string_view command, bool passed, std::string_view output);
+// How a build's own command has ended, with the last lines of its output, for those who judge the work. `kind` is
+// "BUILD" or "TEST". Empty without a command.
+std::string verificationEvidence(std::string_view kind, std::string_view command, bool passed, std::string_view output,
+                                 std::size_t lines);
 
 }  // namespace pelora::agents

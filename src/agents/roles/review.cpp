@@ -24,7 +24,7 @@ constexpr auto reviewInstructions =
     "when the diff fully respects the bar with no blocking issues. When in doubt, say MUST-FIX.";
 
 std::string fileAt(const Context& context, const fs::path& folder, const std::string& revision, std::string_view path) {
-  auto shown = gitRun(context, folder, {"show", fmt::format("{}:{}", revision, path)});
+  auto shown = gitRun(context, folder, {"cat-file", "blob", fmt::format("{}:{}", revision, path)});
   return shown.succeeded() ? shown.output : std::string();
 }
 

@@ -6,6 +6,7 @@
 
 #include "agents/worktrees/project_commands.h"
 #include "base/crypto.h"
+#include "base/secrets.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -94,7 +95,8 @@ Result<> validateSkills(const std::vector<RoleSkill>& required) {
 Result<RoleSkill> resolve(const LifecycleProfileSkillReference& reference, const std::vector<RoleSkill>& fetched) {
   auto id = reference.aiSkillID;
   if (!reference.body.empty()) {
-    bool intact = text::sameIgnoringCase(reference.contentHash, sha256(reference.body)) && reference.version >= 1;
+    bool intact =
+        text::sameIgnoringCase(reference.contentHash, toHex(sha256(reference.body))) && reference.version >= 1;
     if (!intact) return fail("profile skill {} snapshot is invalid", id);
     return RoleSkill{id, reference.name, reference.body, reference.version};
   }

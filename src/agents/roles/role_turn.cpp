@@ -10,7 +10,7 @@ namespace {
 
 using runtime::EventEnvelope;
 
-constexpr Duration timeToStop = 5s, timeToVerify = 5s;
+constexpr Duration timeToStop = 5s, timeToVerify = 5s;  // the second at least
 constexpr std::chrono::seconds longestLimit = 24h;
 constexpr std::string_view schemaInstruction =
     "Return only valid JSON matching this JSON Schema. Do not use Markdown fences or add prose:\n";
@@ -58,9 +58,10 @@ class RoleTurn {
   Result<std::string> work(const Context& context);
   Result<std::string> exchange(const Context& wanted, runtime::OpenTurn& turn);
   Result<bool> follow(const Context& wanted, runtime::EventQueue& events);
+  Result<> check(const EventEnvelope& event);
   Result<> hear(const EventEnvelope& event);
   Result<std::string> answer();
-  void verifyWorkspace(const std::string& before, Result<std::string>& answer);
+  void verifyWorkspace(const std::string& before, Duration patience, Result<std::string>& answer);
 
   Failure failAt(std::string stage, const Error& error);
   void spoil(Result<std::string>& answer, std::string stage, const Error& error);
@@ -92,15 +93,18 @@ Result<std::string> RoleTurn::carryOut(const Context& context) {
   if (!limits) return failAt("unsupported_limit", limits.error());
   TRY(prepare());
   std::string before;  // stays empty for models that see nothing of the workspace
+  const auto begun = Clock::now();
   if (instance().capabilities.tools) {
     auto taken = lifecycleWorkspaceFingerprint(context, request_.task.folder);
     if (!taken && mustLeaveWorkspace()) return fail(taken.error().in("fingerprint read-only lifecycle workspace"));
     before = taken.value_or("");
   }
+  // In a huge checkout both looks take long.
+  const auto patience = std::max<Duration>(timeToVerify, 5 * (Clock::now() - begun));
   if (auto admitted = admit(); !admitted) return failAt("audit_persistence", admitted.error());
 
   auto answer = work(context);
-  if (!before.empty()) verifyWorkspace(before, answer);
+  if (!before.empty()) verifyWorkspace(before, patience, answer);
   auto completed = store_.completeTurn(at_, execution_.requestID, answer ? "completed" : "failed");
   if (!completed) spoil(answer, "audit_persistence", completed.error().in("complete lifecycle audit turn"));
   return answer;
@@ -226,6 +230,7 @@ Result<bool> RoleTurn::follow(const Context& wanted, runtime::EventQueue& events
   while (!wanted.ended() && waitAny(wanted, events)) {
     auto told = events.pollAll();
     if (told.empty()) return true;
+    for (const auto& event : told) TRY(check(event));
     std::vector<EventEnvelope> kept(told.begin(), told.end());  // long answers are cut there
     runtime::EventQueue none(1);
     auto stored = store_.appendEvents(at_, kept, none);
@@ -235,10 +240,14 @@ Result<bool> RoleTurn::follow(const Context& wanted, runtime::EventQueue& events
   return false;
 }
 
-Result<> RoleTurn::hear(const EventEnvelope& event) {
+Result<> RoleTurn::check(const EventEnvelope& event) {
   auto valid = validateLifecycleCompletionEvent(event, execution_, sequence_);
   if (!valid) return failAt("invalid_event", valid.error());
   sequence_ = event.sequence;
+  return {};
+}
+
+Result<> RoleTurn::hear(const EventEnvelope& event) {
   const auto& [kind, data] = std::tie(event.kind, event.data);
   if (kind.ends_with(".requested")) {
     return failAt("interaction_required", Error("lifecycle runtime requested interactive input"));
@@ -271,8 +280,8 @@ Result<std::string> RoleTurn::answer() {
   return std::move(content_);
 }
 
-void RoleTurn::verifyWorkspace(const std::string& before, Result<std::string>& answer) {
-  auto now = lifecycleWorkspaceFingerprint(Context().within(timeToVerify), request_.task.folder);
+void RoleTurn::verifyWorkspace(const std::string& before, Duration patience, Result<std::string>& answer) {
+  auto now = lifecycleWorkspaceFingerprint(Context().within(patience), request_.task.folder);
   evidence_.workspaceMutationDetected = now && *now != before;
   if (!mustLeaveWorkspace()) return;
   if (!now) spoil(answer, "workspace_verification", now.error().in("verify read-only lifecycle workspace"));

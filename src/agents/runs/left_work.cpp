@@ -72,6 +72,12 @@ void LeftWork::collect(const Context& context) {
   if (!context.ended()) (void)files::remove(killNoteOf(*bridge_.config()));  // the next kill has its own time
 }
 
+void LeftWork::collect(const Context& context, AgentRun& run) {
+  if (!run.fits(isLeft)) return;
+  endLeftProcesses();
+  collect(context, run, nullptr);
+}
+
 // A run that begins is known as running before it looks for left work. This one holds the left run before it looks for
 // running ones.
 void LeftWork::collect(const Context& context, AgentRun& run, const AgentRun* next) {

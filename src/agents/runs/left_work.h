@@ -20,6 +20,9 @@ class LeftWork {
   // work again, it goes with that one's changes.
   void collect(const Context& context);
 
+  // The same for one run, for those who want to look at it before.
+  void collect(const Context& context, AgentRun& run);
+
  private:
   void collect(const Context& context, AgentRun& run, const AgentRun* next);
   Result<> collectInCheckout(const Context& context, AgentRun& run, const Emit& tell);

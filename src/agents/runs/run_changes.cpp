@@ -1,11 +1,9 @@
 #include "agents/runs/run_changes.h"
 
 #include "agents/repositories/branch_names.h"
-#include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/worktrees/lost_references.h"
-#include "agents/worktrees/staging.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/product_settings.h"
 #include "base/text.h"
@@ -14,21 +12,38 @@ namespace pelora::agents {
 
 namespace {
 
-Result<> commitStaged(const Context& context, const fs::path& worktree, std::string message) {
-  auto staged =
-      TRY_IN("inspect staged code-agent changes", gitAnswer(context, worktree, {"diff", "--cached", "--name-only"}));
-  if (staged.empty()) return {};
+Result<> commitStaged(const Context& context, const GitFolder& worktree, std::string message) {
+  constexpr int refused = 1;
   const std::string name(product::agentName), address(product::agentAddress);
   std::erase(message, '\0');  // which git refuses
   auto committed = gitRun(context, worktree,
                           {"-c", "user.name=" + name, "-c", "user.email=" + address, "-c", "commit.gpgSign=false", "-c",
-                           "gc.auto=0", "commit", "--file=-", "--no-verify"},  // an argument can't be as long as a task
+                           "gc.auto=0", "-c", "maintenance.auto=false", "commit", "--quiet", "--no-verify",
+                           "--file=-"},  // an argument can't be as long as a task
                           {{"GIT_AUTHOR_NAME", name},
                            {"GIT_AUTHOR_EMAIL", address},
                            {"GIT_COMMITTER_NAME", name},
                            {"GIT_COMMITTER_EMAIL", address}},
                           message);
+  bool mayBeEmpty = committed.status && committed.status->code == refused;
+  if (mayBeEmpty && gitRun(context, worktree, {"diff", "--cached", "--quiet"}).succeeded()) return {};
   TRY_IN("commit code-agent worktree", successOf(committed));
+  return {};
+}
+
+// Agents and the commands of a project look at earlier versions and stay there. What they have committed meanwhile is
+// the run's work where it goes on from that, and else kept under a name of its own.
+Result<> returnToBranch(const Context& context, const RunRecord& run) {
+  const fs::path worktree = run.folder();
+  const auto branch = "refs/heads/" + run.branch;
+  auto stood = TRY(commitOf(context, worktree, branch));
+  bool goesOn = stood.empty() || gitRun(context, worktree, {"merge-base", "--is-ancestor", branch, "HEAD"}).succeeded();
+  if (!goesOn) TRY(keepDetachedCommits(context, worktree));
+  std::vector<std::string> checkout{"checkout", "--quiet", "--no-recurse-submodules", "--no-overwrite-ignore",
+                                    run.branch, "--"};
+  if (goesOn) checkout.insert(checkout.end() - 2, "-B");
+  auto done = gitAnswer(untilDone(context), worktree, std::move(checkout));
+  if (!done) return fail(unfinished, "the worktree has left branch {}: {}", run.branch, done.error().text());
   return {};
 }
 
@@ -43,9 +58,12 @@ bool isNewBranchOf(const Config& config, const Context& context, const RunRecord
 
 Result<> tellChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                      const std::string& before) {
-  TRY(reconcileRunWorktreeBranch(bridge, context, run));
   auto record = run.record();
   const fs::path folder = record.folder();
+  TRY(checkWorktree(*bridge.config(), context, record));
+  auto head = TRY_IN("could not verify the code-agent worktree branch", headOf(context, folder));
+  TRY(reconcileRunWorktreeBranch(bridge, context, run, head));
+  record = run.record();
   auto range = fmt::format("{}...refs/heads/{}", baseOf(context, folder, record), record.branch);
   auto stat = gitAnswer(context, folder, {"-c", "core.quotePath=false", "diff", "--no-color", "--stat", range, "--"});
   auto names = gitRun(context, folder, {"diff", "--name-only", "-z", range, "--"});
@@ -56,13 +74,12 @@ Result<> tellChanges(Bridge& bridge, const Context& context, AgentRun& run, cons
     run.files.assign(changed.begin(), changed.end());
   });
   record = run.record();
-  bool isInRebase = !branchInRebase(context, folder).empty();
   bool isAsBefore = !before.empty() && commitOf(context, folder, "refs/heads/" + record.branch).value_or("") == before;
-  if (isAsBefore && !isInRebase) return {};
+  if (isAsBefore && !head.isInRebase) return {};
   emit(fmt::format("{}Proposed changes on branch {}:\n", gapAfterAgent(record), record.branch));
   emit(record.diffStat.empty() ? "(no committed changes; working-tree edits remain on the branch)\n"
                                : record.diffStat + "\n");
-  if (isInRebase) {
+  if (head.isInRebase) {
     emit(fmt::format("\nA rebase of the branch is under way in {}. What that has changed isn't on it yet.\n",
                      folder.string()));
   }
@@ -72,15 +89,12 @@ Result<> tellChanges(Bridge& bridge, const Context& context, AgentRun& run, cons
 
 }  // namespace
 
-Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run) {
+Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run, const Head& head) {
   auto record = run.record();
   const fs::path folder = record.folder();
-  TRY(checkWorktree(*bridge.config(), context, record));
-  auto current = branchInRebase(context, folder);
-  if (current.empty()) {
-    current = TRY_IN("could not verify the code-agent worktree branch", gitCurrentBranch(context, folder));
-  }
+  const auto& current = head.branch;
   if (current == record.branch) return {};
+  if (current.empty()) return fail("no branch is checked out in {}", folder.string());
   bool isOwn = isOwnWorktree(*bridge.config(), folder);
   if (!isOwn && !isNewBranchOf(*bridge.config(), context, record, current)) {
     return fail("the local checkout is on branch {} now rather than {}; what isn't committed is left in {}",
@@ -96,21 +110,29 @@ Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, Agen
   return fail(saved.error().in("persist reconciled code-agent branch"));
 }
 
-Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message) {
-  TRY(reconcileRunWorktreeBranch(bridge, context, run));
+Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message) {
   auto record = run.record();
   const fs::path folder = record.folder();
+  TRY(checkWorktree(*bridge.config(), context, record));
   bool isOwn = isOwnWorktree(*bridge.config(), folder);
   auto checkout = isOwn ? folder : checkoutOf(context, folder);
-  if (!branchInRebase(context, folder).empty()) return {};  // whoever goes on with it commits, too
-  if (isOwn ? hasConflicts(context, folder) : isMerging(context, checkout)) {
-    return fail("a merge is under way in {}; what the agent has changed there isn't committed", checkout.string());
+  auto left = TRY_IN("inspect code-agent worktree", lookAt(context, checkout));
+  if (isOwn && left.head.branch.empty()) {
+    TRY(returnToBranch(context, record));
+    left = TRY_IN("inspect code-agent worktree", lookAt(context, checkout));
   }
-  auto noted = readReferences(referenceNoteOf(*bridge.config(), run.id));
-  auto staged = isOwn ? stageInWorktree(context, record, folder) : stageInCheckout(context, record, checkout, noted);
-  TRY(commitStaged(context, folder, message));  // what could be staged, if not all
+  TRY(reconcileRunWorktreeBranch(bridge, context, run, left.head));
+  if (left.head.isInRebase) return false;
+  if (isOwn ? left.hasConflicts : isMerging(left)) {
+    return fail(unfinished, "a merge is under way in {}; what the agent has changed there isn't committed",
+                checkout.string());
+  }
+  record = run.record();
+  auto noted = isOwn ? RepositoryBefore() : readReferences(referenceNoteOf(*bridge.config(), run.id));
+  auto staged = isOwn ? stageInWorktree(context, record, left) : stageInCheckout(context, record, left, noted);
+  TRY(commitStaged(context, left.folder, message));  // what could be staged, if not all
   TRY_IN("stage code-agent worktree", staged);
-  return {};
+  return true;
 }
 
 Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
@@ -124,7 +146,8 @@ Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, c
                         const std::string& before) {
   auto committed = commitWorktree(bridge, context, run, "code-agent: " + run.record().task);
   auto told = finalizeDiff(bridge, context, run, emit, before);
-  if (committed || told || committed.error().text() == told.error().text()) return committed ? told : committed;
+  if (committed) return told;
+  if (told || committed.error().text() == told.error().text()) return fail(committed.error());
   return fail("{}\n{}", committed.error().text(), told.error().text());
 }
 

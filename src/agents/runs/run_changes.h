@@ -2,7 +2,9 @@
 
 #include <functional>
 
+#include "agents/repositories/git_command.h"
 #include "agents/runs/agent_run.h"
+#include "agents/worktrees/staging.h"
 #include "bridge/bridge.h"
 
 // What a run has changed: it is committed on the run's branch and told.
@@ -16,11 +18,12 @@ inline std::string_view gapAfterAgent(const RunRecord& run) { return run.isInCon
 
 // Makes the branch that the agent has checked out the run's own. Fails when that is its base or one that people
 // release from, or none.
-Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run);
+Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, AgentRun& run, const Head& head);
 
-// Commits all that the agent has left, once its branch is reconciled. Nothing to commit is no error, nor is a rebase
-// that is under way: it stays as it is. Fails while files have conflicts.
-Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message);
+// Commits all that the agent has left, once its branch is reconciled. Nothing to commit is no error. False while the
+// branch is being rebased: whoever goes on with that commits, too. Fails with `unfinished` where the agent has left
+// something that it can bring to an end itself, such as conflicts.
+Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, const std::string& message);
 
 // Records what the branch changes since it left its base, and tells it. What has gone meanwhile of the user's own
 // branches and stashes is kept and told, too. After a failure, `before` is where the branch stood: one that is still

@@ -1,6 +1,7 @@
 #include "agents/runs/run_ending.h"
 
 #include "agents/runs/run_manifests.h"
+#include "base/tasks.h"
 #include "chat/answer_underway.h"
 
 namespace pelora::agents {
@@ -63,12 +64,17 @@ void carryOut(Bridge& bridge, chat::Answers& answers, AgentRun& run, const std::
     run.error = ending.error ? ending.error->text() : "";
     run.finishedAt = Time::now();
   });
-  auto saved = save(bridge, run.record());
-  auto emit = emitterOf(generation, inputs);
-  if (!ending.lastWords.empty()) emit(ending.lastWords);
-  if (ending.error) emit(fmt::format("{}error: {}\n", gapAfterAgent(begun), ending.error->text()));
-  if (ending.event) generation->record(runtime::canonicalRuntimeFrame(*ending.event));
-  answer.end(Context(), ending.error, !ending.hasAnswer);
+  Result<> saved = fail("the end couldn't be told");
+  try {
+    saved = save(bridge, run.record());
+    auto emit = emitterOf(generation, inputs);
+    if (!ending.lastWords.empty()) emit(ending.lastWords);
+    if (ending.error) emit(fmt::format("{}error: {}\n", gapAfterAgent(begun), ending.error->text()));
+    if (ending.event) generation->record(runtime::canonicalRuntimeFrame(*ending.event));
+    answer.end(Context(), ending.error, !ending.hasAnswer);
+  } catch (...) {
+    reportException("the end of " + run.id);  // somebody may wait for it
+  }
   run.releaseCredentialState(credentials);
   if (!run.record().isBuild()) run.setInputs(choicesOf(*inputs));
   if (inputs->onFinished) inputs->onFinished(run.record(), saved);

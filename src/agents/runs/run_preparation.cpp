@@ -7,6 +7,7 @@
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/thread_workspaces.h"
+#include "base/paths.h"
 #include "base/tasks.h"
 #include "base/text.h"
 
@@ -41,12 +42,12 @@ Result<> installDependencies(const Context& context, const RunRecord& run, const
     tell("An agent has worked on this branch, so its packages aren't installed beforehand");
     return {};
   }
-  auto installed = prepareWorktreeDependencies(context, run.workspace, run.worktreeDir);
-  if (installed.command.empty()) return {};
-  tell("Preparing branch-matched dependencies with " +
-       (run.isBuild() ? text::quote(installed.command) : installed.command));
+  auto command = installCommandFor(context, run.workspace, run.worktreeDir);
+  if (command.line.empty()) return {};
+  tell("Preparing branch-matched dependencies with " + (run.isBuild() ? text::quote(command.line) : command.line));
+  auto installed = prepareWorktreeDependencies(context, run.workspace, run.worktreeDir, command);
   if (installed.ok) return {};
-  return fail("prepare branch-matched dependencies: {}", text::trim(installed.output));
+  return fail("prepare branch-matched dependencies: {}", text::trim(tailLines(installed.output, 80)));
 }
 
 // The worktree has gone since the run's last turn. Its branch stays as it is.
@@ -91,6 +92,10 @@ Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRu
   run.worktreeDir = TRY(isThread ? setupThreadWorkspace(bridge, context, run) : setupWorktree(bridge, context, run));
   agentRun.update([&](RunRecord& record) { record.worktreeDir = run.worktreeDir; });
   if (!beside.finish(context)) return fail(context.cause());
+  bool isOwn = isOwnWorktree(*bridge.config(), run.worktreeDir);
+  if (isOwn && fileExists(fs::path(run.worktreeDir) / ".gitmodules")) {
+    tell("Submodules aren't checked out in the worktree. The agent does that where it needs them");
+  }
   return needsOwn ? installDependencies(context, run, tell) : Result<>();
 }
 

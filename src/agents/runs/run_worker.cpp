@@ -55,7 +55,7 @@ Result<> RunWorker::takeTurn() {
   TurnTask task{.run = run,
                 .inputs = inputs_,
                 .credentials = run_->credentials(),
-                .folder = projectFolderOf(context_, run),
+                .folder = agentFolderOf(context_, run),
                 .prompt = run.task,
                 .generation = generation_,
                 .output = emit_,

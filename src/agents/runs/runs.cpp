@@ -194,6 +194,7 @@ void Runs::handleRuns(http::Request& request, http::ResponseWriter& reply) {
   }
   auto run = find(id);
   if (!run) return http::writeError(reply, 404, "run not found");
+  settle(request.context, *run);
   auto held = run->lifecycle.take(request.context);  // nobody goes on in its workspace meanwhile
   if (!held) return;                                 // the client has left
   InspectedRun inspected{run->record(), {}};

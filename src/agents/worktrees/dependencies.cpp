@@ -7,7 +7,6 @@
 
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
-#include "agents/worktrees/project_commands.h"
 #include "agents/worktrees/python_environment.h"
 #include "base/paths.h"
 #include "base/text.h"
@@ -27,7 +26,7 @@ constexpr std::array dependencyManifests = {"package.json",   "pnpm-lock.yaml", 
                                             "go.mod",         "go.sum",          "Cargo.toml", "Cargo.lock",
                                             "pyproject.toml", "requirements.txt"};
 
-// Shows `look` the folders and links below `root`, and whatever is called ".git". Enters folders if it says so.
+// Shows `look` the folders and links below `root`, and what git goes by. Enters folders if it says so.
 using Look = std::function<bool(const fs::path& parent, std::string_view name)>;
 void walk(const fs::path& root, const Look& look, const fs::path& parent = {}) {
   std::error_code unreadable;
@@ -35,8 +34,9 @@ void walk(const fs::path& root, const Look& look, const fs::path& parent = {}) {
     std::string_view name = entry->path().native();  // taken apart by hand: there are many of these
     name.remove_prefix(name.rfind('/') + 1);
     bool isLink = entry->is_symlink(unreadable);
-    if (!isLink && name != ".git" && !entry->is_directory(unreadable)) continue;
-    if (look(parent, name) && !isLink) walk(root, look, parent / name);
+    bool isFolder = !isLink && entry->is_directory(unreadable);
+    if (!isLink && !isFolder && !name.starts_with(".git")) continue;
+    if (look(parent, name) && isFolder) walk(root, look, parent / name);
   }
 }
 
@@ -183,19 +183,24 @@ std::vector<std::string> ignoredAmong(const Context& context, const fs::path& so
   return {names.begin(), names.end()};
 }
 
-// Between the base branch and the files as they are, or the last commit. When git can't tell, the first counts as a
-// difference and the second as none.
-bool manifestsDiffer(const Context& context, const fs::path& folder, const std::string& base,
-                     std::string_view until = {}) {
-  auto revisions = baseRevision(context, folder, base).append(until);
+// Nothing when git can't tell.
+std::optional<bool> manifestsDiffer(const Context& context, const GitFolder& folder, std::string revisions) {
   std::vector<std::string> arguments{"diff", "--name-only", "-z", "--ignore-submodules", std::move(revisions), "--"};
   // Git compares such patterns several times as fast as exact ones.
   for (const auto* manifest : dependencyManifests) arguments.push_back(fmt::format("*{}", manifest));
-  auto changed = gitAnswer(context, folder, std::move(arguments));
-  if (!changed) return until.empty();
-  auto files = listedNames(*changed);
+  auto changed = gitRun(context, folder, std::move(arguments));
+  if (!changed.succeeded()) return {};
+  auto files = listedNames(changed.output);
   return std::any_of(files.begin(), files.end(),
                      [](auto file) { return text::isOneOf(file.substr(file.rfind('/') + 1), dependencyManifests); });
+}
+
+std::string commandIn(const fs::path& folder) {
+  auto has = [&](const char* name) { return fileExists(folder / name); };
+  if (has("package.json")) return fmt::format("{} install", detectNodePM(folder));
+  if (has("go.mod")) return "go mod download";
+  if (has("Cargo.toml")) return "cargo fetch";
+  return has("requirements.txt") ? "pip install -r requirements.txt" : "";
 }
 
 }  // namespace
@@ -213,13 +218,23 @@ bool hasIgnoredWork(const Context& context, const fs::path& worktree) {
   return !listed.succeeded() || !std::all_of(ignored.begin(), ignored.end(), isMadeAgain);
 }
 
-std::vector<fs::path> repositoriesIn(const fs::path& folder) {
-  std::vector<fs::path> found;
+GitFiles gitFilesIn(const fs::path& folder) {
+  GitFiles found;
   walk(folder, [&](const fs::path& parent, std::string_view name) {
-    if (name == ".git" && !parent.empty()) found.push_back(parent);
+    std::error_code unreadable;
+    bool isPipe = name.starts_with(".git") && fs::is_fifo(fs::symlink_status(folder / parent / name, unreadable));
+    if (isPipe) found.pipes.push_back(parent / name);
+    if (!isPipe && name == ".git" && !parent.empty()) found.repositories.push_back(parent);
     return name != ".git";
   });
   return found;
+}
+
+fs::path projectIn(const Context& context, const fs::path& workspace, const fs::path& worktree) {
+  std::error_code unreadable;
+  auto part = fs::relative(workspace, checkoutOf(context, workspace), unreadable);
+  if (unreadable || part.empty() || *part.begin() == "." || *part.begin() == "..") return worktree;
+  return fs::is_directory(fs::symlink_status(worktree / part, unreadable)) ? worktree / part : worktree;
 }
 
 LentFolders ignoredDepsOf(const Context& context, const fs::path& workspace) {
@@ -244,30 +259,27 @@ void linkIgnoredDeps(const LentFolders& lent, const fs::path& worktree) {
 }
 
 bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& source, const std::string& base) {
-  return manifestsDiffer(context, source, base);
+  return manifestsDiffer(context, openFolder(context, source), baseRevision(context, source, base)).value_or(true);
 }
 
-std::string installCommandFor(const fs::path& worktree) {
-  auto has = [&](const char* name) { return fileExists(worktree / name); };
-  if (has("package.json")) return fmt::format("{} install", detectNodePM(worktree));
-  if (has("go.mod")) return "go mod download";
-  if (has("Cargo.toml")) return "cargo fetch";
-  return has("requirements.txt") ? "pip install -r requirements.txt" : "";
+InstallCommand installCommandFor(const Context& context, const fs::path& source, const fs::path& worktree) {
+  auto project = projectIn(context, source, worktree);
+  auto line = commandIn(project);
+  if (!line.empty() || project == worktree) return {std::move(line), std::move(project)};
+  return {commandIn(worktree), worktree};
 }
 
-Installation prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree) {
+ShellOutcome prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree,
+                                         const InstallCommand& command) {
   auto checkout = checkoutOf(context, source);
   for (const auto& folder : dependenciesIn(worktree)) {
     if (!isPythonEnvironment(worktree / folder)) giveBack({checkout, checkout / folder, worktree / folder});
   }
-  auto command = installCommandFor(worktree);
-  if (command.empty()) return {};
-  auto [output, ok] = runShellCommand(context, worktree, command);
-  return {std::move(command), std::move(output), ok};
+  return runShellCommand(context, command.folder, command.line);
 }
 
 bool manifestChangedOnBranch(const Context& context, const fs::path& worktree, const std::string& base) {
-  return manifestsDiffer(context, worktree, base, "...HEAD");
+  return manifestsDiffer(context, {worktree}, base + "...HEAD").value_or(false);
 }
 
 }  // namespace pelora::agents

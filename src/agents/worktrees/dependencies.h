@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "base/context.h"
+#include "agents/worktrees/project_commands.h"
 #include "base/files.h"
 
 // What builds need and git ignores: node_modules, vendor and the like. A new worktree has none of it. It borrows that
@@ -23,25 +23,31 @@ void linkIgnoredDeps(const LentFolders& lent, const fs::path& worktree);
 // Whether git ignores files there that no tool makes again, such as somebody's settings.
 bool hasIgnoredWork(const Context& context, const fs::path& worktree);
 
-// Other repositories within a folder, by their paths below it.
-std::vector<fs::path> repositoriesIn(const fs::path& folder);
-
-struct Installation {
-  std::string command, output;  // no command: there was nothing to do
-  bool ok = true;
+// What git goes by in a folder, as paths below it.
+struct GitFiles {
+  std::vector<fs::path> repositories;  // others that lie there
+  std::vector<fs::path> pipes;         // in the place of files such as ".gitignore", at which it would wait for ever
 };
+GitFiles gitFilesIn(const fs::path& folder);
+
+// Where the project of `workspace` lies in a worktree: it may be a folder of its repository.
+fs::path projectIn(const Context& context, const fs::path& workspace, const fs::path& worktree);
 
 // Whether the user's checkout has other dependencies than the base, a branch or what baseOf() gives. Git looks at each
 // file for this.
 bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& source, const std::string& base);
 
-// Empty when nothing there says which packages it wants.
-std::string installCommandFor(const fs::path& worktree);
+// How the packages are installed that a worktree wants then: for the project of the user's checkout or, when that says
+// nothing about packages, for the whole of it. The line is empty when nothing there does.
+struct InstallCommand {
+  std::string line;
+  fs::path folder;
+};
+InstallCommand installCommandFor(const Context& context, const fs::path& source, const fs::path& worktree);
+ShellOutcome prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree,
+                                         const InstallCommand& command);
 
-// Installs what the worktree needs in that case.
-Installation prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree);
-
-// Whether the commits since the base ask for other dependencies.
+// Whether the commits since the base, which is named as git knows it, ask for other dependencies.
 bool manifestChangedOnBranch(const Context& context, const fs::path& worktree, const std::string& base);
 
 }  // namespace pelora::agents

@@ -95,7 +95,7 @@ ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std
   mark.putOn(command);
   auto finished = run(context, command);
   mark.endAll();
-  return {finished.output, finished.succeeded().has_value()};
+  return {legible(finished.output), finished.succeeded().has_value()};
 }
 
 std::string tailLines(std::string_view text, std::size_t most) {
@@ -105,6 +105,18 @@ std::string tailLines(std::string_view text, std::size_t most) {
     start = start == 0 ? text.npos : text.rfind('\n', start - 1);
   }
   return std::string(start == text.npos ? text : text.substr(std::min(start + 1, text.size())));
+}
+
+std::string legible(std::string_view text) {
+  constexpr std::size_t longestLine = 1000;
+  std::string shown;
+  for (std::size_t start = 0; start < text.size();) {
+    auto end = std::min(text.find('\n', start), text.size());
+    auto line = text.substr(start, end - start), cut = text::cutBytes(line, longestLine);
+    shown.append(cut).append(cut.size() < line.size() ? " [...]" : "").append(end < text.size() ? "\n" : "");
+    start = end + 1;
+  }
+  return text::isValid(shown) ? shown : text::repair(shown);
 }
 
 }  // namespace pelora::agents

@@ -21,7 +21,7 @@ void pinVerificationCommands(DetectedCommands& asked, const DetectedCommands& de
 std::string_view detectNodePM(const fs::path& workspace);  // "pnpm", "yarn" or "npm"
 
 struct ShellOutcome {
-  std::string output;  // both outputs, in the order written
+  std::string output;  // both outputs, in the order written; legible
   bool ok = true;
 };
 
@@ -29,5 +29,8 @@ struct ShellOutcome {
 ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std::string_view line);
 
 std::string tailLines(std::string_view text, std::size_t most);
+
+// For people and models to read: programs also print lines without end, and bytes that are no text.
+std::string legible(std::string_view text);
 
 }  // namespace pelora::agents

@@ -2,14 +2,13 @@
 
 #include <sys/stat.h>
 
-#include <set>
-
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/submodules.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
+#include "base/tasks.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -73,8 +72,9 @@ bool stoodThere(const Context& context, const fs::path& checkout, const fs::path
 
 // As much as can be staged. Submodules are asked for their commit only: more would run what their settings name.
 // `before` is given for the user's own checkout.
-Result<> stageChanges(const Context& context, const RunRecord& run, const fs::path& worktree,
+Result<> stageChanges(const Context& context, const RunRecord& run, const LeftFiles& left,
                       const RepositoryBefore* before = nullptr) {
+  const auto& worktree = left.folder.path;
   bool isUsers = before != nullptr;
   std::vector<std::string> add{"-c", "core.safecrlf=false", "add", isUsers ? "--update" : "--all", "--ignore-errors"};
   add.insert(add.end(), {"--", ":/"});
@@ -82,27 +82,49 @@ Result<> stageChanges(const Context& context, const RunRecord& run, const fs::pa
   auto note = [&](Result<> step) {
     if (staged) staged = std::move(step);
   };
-  auto repositories = repositoriesIn(worktree), known = submodulesIn(context, worktree);
-  std::set<fs::path> all(repositories.begin(), repositories.end());
-  all.insert(known.begin(), known.end());
-  for (const auto& repository : all) {
+  for (const auto& repository : left.repositories) {
     bool isModule = isSubmodule(context, run, worktree, repository);
     if (isModule) add.push_back(":(exclude,literal)" + repository.string());
     if (isUsers && stoodThere(context, worktree, repository, *before)) continue;
     note(isModule ? updateIndex(context, worktree, {"--add", "--", repository})
                   : adoptRepository(context, worktree, repository));
   }
-  note(successOf(gitRun(context, worktree, std::move(add))));
+  note(successOf(gitRun(context, left.folder, std::move(add))));
   if (isUsers) note(updateIndex(context, worktree, {"--add", "-z", "--stdin"}, newFiles(context, run, worktree)));
   return staged;
 }
 
-// Git would wait for ever at a pipe called ".gitignore".
-void removePipes(const fs::path& worktree) {
+// An agent can have git overlook what it changes.
+void showHidden(const Context& context, const LeftFiles& left) {
+  if (left.hidden.empty()) return;
+  for (const auto* flag : {"--no-assume-unchanged", "--no-skip-worktree"}) {
+    (void)updateIndex(context, left.folder.path, {flag, "-z", "--stdin"}, left.hidden);
+  }
+}
+
+// Whether the folder of a submodule that isn't checked out has files. Git takes none of them.
+bool hasStrayFiles(const fs::path& folder) {
   std::error_code unreadable;
-  for (fs::recursive_directory_iterator entry(worktree, unreadable), end; entry != end; entry.increment(unreadable)) {
-    bool isPipe = entry->is_fifo(unreadable) && entry->path().filename().native().starts_with(".git");
-    if (isPipe) fs::remove(entry->path(), unreadable);
+  return !isThere(folder / ".git") && fs::is_directory(fs::symlink_status(folder, unreadable)) &&
+         !fs::is_empty(folder, unreadable);
+}
+
+// Takes what the index has, each entry behind a letter and a blank: "H 100644 <hash> 0\t<path>".
+void readIndex(std::vector<std::string_view> entries, LeftFiles& left) {
+  const auto& worktree = left.folder.path;
+  for (auto& entry : entries) {
+    auto flag = entry.front();
+    entry.remove_prefix(std::min<std::size_t>(2, entry.size()));
+    auto tab = std::min(entry.find('\t'), entry.size());
+    if (!entry.substr(0, tab).ends_with(" 0")) left.hasConflicts = true;
+    auto path = entry.substr(std::min(tab + 1, entry.size()));
+    // Files that the user doesn't want to have checked out aren't there.
+    bool isHidden = (flag >= 'a' && flag <= 'z') || (flag == 'S' && isThere(worktree / path));
+    if (isHidden) left.hidden.append(path).push_back('\0');
+  }
+  for (auto& module : submodulesAmong(entries)) {
+    if (hasStrayFiles(worktree / module)) left.strayFiles = worktree / module;
+    if (isThere(worktree / module / ".git")) left.repositories.insert(std::move(module));
   }
 }
 
@@ -125,16 +147,12 @@ bool isOpen(const fs::path& file) {
 
 // An agent that is stopped within a git command leaves its locks: in the worktree, and that of its branch with the
 // user's, where it would keep `git gc` from working. Git has one open while it writes, and for a last moment not.
-bool dropLocks(const Context& context, const RunRecord& run, const fs::path& worktree) {
-  auto branch = fmt::format("refs/heads/{}.lock", run.branch);
-  auto answer =
-      gitAnswer(context, worktree,
-                {"rev-parse", "--git-path", "index.lock", "--git-path", "HEAD.lock", "--git-path", std::move(branch)});
-  auto names = answer.value_or("");
+bool dropLocks(const Context& context, const LeftFiles& left) {
+  const auto& [own, common, branch, isInRebase] = left.head;
   bool dropped = false;
-  for (auto name : text::split(names, "\n")) {
+  for (const auto& name : {own / "index.lock", own / "HEAD.lock", common / "refs/heads" / (branch + ".lock")}) {
     std::error_code none;
-    auto lock = fs::canonical(worktree / name, none);
+    auto lock = fs::canonical(name, none);
     auto made = fs::last_write_time(lock, none);
     if (none || !context.sleep(made + 1s - fs::file_time_type::clock::now())) continue;
     if (!isOpen(lock) && files::remove(lock)) dropped = true;
@@ -144,19 +162,46 @@ bool dropLocks(const Context& context, const RunRecord& run, const fs::path& wor
 
 }  // namespace
 
-Result<> stageInWorktree(const Context& context, const RunRecord& run, const fs::path& worktree) {
-  removePipes(worktree);
-  (void)dropLocks(context, run, worktree);
-  auto staged = stageChanges(context, run, worktree);
-  // What has escaped its end may have left another one meanwhile.
-  if (!staged && dropLocks(context, run, worktree)) staged = stageChanges(context, run, worktree);
-  return staged;
+Result<LeftFiles> lookAt(const Context& context, const fs::path& checkout) {
+  LeftFiles left{.folder = {checkout}};
+  Result<Head> head;
+  GitFiles found;
+  Finished index;
+  {
+    Tasks beside(context);  // each takes its time in a large repository
+    TRY(beside.start("head", [&](const Context& own) { head = headOf(own, checkout); }));
+    TRY(beside.start("filters", [&](const Context& own) { left.folder = openFolder(own, checkout); }));
+    TRY(beside.start("git's files", [&](const Context&) { found = gitFilesIn(checkout); }));
+    index = gitRun(context, GitFolder{checkout}, {"ls-files", "-z", "-v", "--stage"});
+    if (!beside.finish(context)) return fail(context.cause());
+  }
+  left.head = TRY(std::move(head));
+  left.repositories.insert(found.repositories.begin(), found.repositories.end());
+  left.pipes = std::move(found.pipes);
+  TRY(successOf(index));
+  readIndex(listedNames(index.output), left);
+  return left;
 }
 
-Result<> stageInCheckout(const Context& context, const RunRecord& run, const fs::path& checkout,
+Result<> stageInWorktree(const Context& context, const RunRecord& run, const LeftFiles& left) {
+  const auto& worktree = left.folder.path;
+  for (const auto& pipe : left.pipes) (void)files::remove(worktree / pipe);
+  (void)dropLocks(context, left);
+  showHidden(context, left);
+  auto staged = stageChanges(context, run, left);
+  // What has escaped its end may have left another one meanwhile.
+  if (!staged && dropLocks(context, left)) staged = stageChanges(context, run, left);
+  if (!staged || left.strayFiles.empty()) return staged;
+  return fail(unfinished,
+              "the files in {0} belong to no repository: its submodule isn't checked out there (git submodule update "
+              "--init {0})",
+              left.strayFiles.string());
+}
+
+Result<> stageInCheckout(const Context& context, const RunRecord& run, const LeftFiles& left,
                          const RepositoryBefore& before) {
-  auto staged = stageChanges(context, run, checkout, &before);
-  if (!staged && context.sleep(1s)) staged = stageChanges(context, run, checkout, &before);  // git serves one at a time
+  auto staged = stageChanges(context, run, left, &before);
+  if (!staged && context.sleep(1s)) staged = stageChanges(context, run, left, &before);  // git serves one at a time
   return staged;
 }
 
@@ -170,16 +215,10 @@ bool hasChangedSince(const Context& context, const fs::path& checkout, Time time
   });
 }
 
-bool hasConflicts(const Context& context, const fs::path& folder) {
-  auto conflicts = gitAnswer(context, folder, {"ls-files", "--unmerged"});
-  return !conflicts || !conflicts->empty();
-}
-
-bool isMerging(const Context& context, const fs::path& checkout) {
-  auto git = gitAnswer(context, checkout, {"rev-parse", "--absolute-git-dir"});
-  if (!git || hasConflicts(context, checkout)) return true;
+bool isMerging(const LeftFiles& left) {
   constexpr std::array signs = {"MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD"};
-  return std::any_of(signs.begin(), signs.end(), [&](auto sign) { return fileExists(fs::path(*git) / sign); });
+  return left.hasConflicts ||
+         std::any_of(signs.begin(), signs.end(), [&](auto sign) { return fileExists(left.head.ownFolder / sign); });
 }
 
 }  // namespace pelora::agents

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <set>
+
+#include "agents/repositories/git_command.h"
 #include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/run_record.h"
 #include "base/context.h"
@@ -8,20 +11,32 @@
 // Hands to git what an agent has left, for the next commit.
 namespace pelora::agents {
 
+// What an agent can bring to an end that has left it so: a rebase, conflicts, a checkout without a branch.
+inline constexpr ErrorKind unfinished{"unfinished"};
+
+// A checkout as an agent has left it. Nobody works there until it is committed, so that one look is enough.
+struct LeftFiles {
+  GitFolder folder;
+  Head head = {};
+  std::set<fs::path> repositories = {};  // submodules, and others that lie there
+  std::vector<fs::path> pipes = {};      // at which git would wait for ever
+  std::string hidden = {};               // files whose changes git was told to overlook, each with "\0" after it
+  fs::path strayFiles = {};              // a submodule's folder that has files, but no repository
+  bool hasConflicts = false;
+};
+Result<LeftFiles> lookAt(const Context& context, const fs::path& checkout);
+
 // All of it, or as much as git takes when that fails. The worktree is the run's own.
-Result<> stageInWorktree(const Context& context, const RunRecord& run, const fs::path& worktree);
+Result<> stageInWorktree(const Context& context, const RunRecord& run, const LeftFiles& left);
 
 // The same in the user's checkout, where they work beside the agent: but for what was there before the run.
-Result<> stageInCheckout(const Context& context, const RunRecord& run, const fs::path& checkout,
+Result<> stageInCheckout(const Context& context, const RunRecord& run, const LeftFiles& left,
                          const RepositoryBefore& before);
 
 // Whether something there that isn't committed has changed after that time, or git can't tell.
 bool hasChangedSince(const Context& context, const fs::path& checkout, Time time);
 
-// Whether files there still have conflicts, or git can't tell.
-bool hasConflicts(const Context& context, const fs::path& folder);
-
-// Whether a commit would conclude what the user is in the middle of there, or git can't tell.
-bool isMerging(const Context& context, const fs::path& checkout);
+// Whether a commit would conclude what the user is in the middle of there.
+bool isMerging(const LeftFiles& left);
 
 }  // namespace pelora::agents

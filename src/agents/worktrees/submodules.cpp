@@ -40,12 +40,16 @@ bool isIncomplete(const Context& context, const fs::path& module, const std::str
 }  // namespace
 
 std::vector<fs::path> submodulesIn(const Context& context, const fs::path& worktree) {
-  auto listed = gitRun(context, worktree, {"ls-files", "-z", "--stage"}).output;  // "160000 <commit> 0\t<path>"
+  auto listed = gitRun(context, GitFolder{worktree}, {"ls-files", "-z", "--stage"}).output;
+  auto modules = submodulesAmong(listedNames(listed));
+  std::erase_if(modules, [&](const auto& path) { return !isThere(worktree / path / ".git"); });
+  return modules;
+}
+
+std::vector<fs::path> submodulesAmong(const std::vector<std::string_view>& entries) {
   std::vector<fs::path> modules;
-  for (auto entry : listedNames(listed)) {
-    if (!entry.starts_with("160000 ")) continue;
-    fs::path path = entry.substr(entry.find('\t') + 1);
-    if (isThere(worktree / path / ".git")) modules.push_back(std::move(path));
+  for (auto entry : entries) {  // "160000 <commit> 0\t<path>"
+    if (entry.starts_with("160000 ")) modules.emplace_back(entry.substr(entry.find('\t') + 1));
   }
   return modules;
 }

@@ -10,6 +10,9 @@ namespace pelora::agents {
 // Those that are checked out, by their paths. Git itself tells, as an agent may hide one from who only looks around.
 std::vector<fs::path> submodulesIn(const Context& context, const fs::path& worktree);
 
+// All, with those that aren't checked out, of what `git ls-files -z --stage` has told.
+std::vector<fs::path> submodulesAmong(const std::vector<std::string_view>& entries);
+
 // Whether some have been there, perhaps with work that would be lost with the worktree.
 bool hasSubmodules(const Context& context, const fs::path& worktree);
 

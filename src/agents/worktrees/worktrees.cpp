@@ -107,11 +107,11 @@ bool isOwnWorktree(const Config& config, const fs::path& folder) {
 
 fs::path projectFolderOf(const Context& context, const RunRecord& run) {
   const fs::path folder = run.folder();
-  if (run.isInContainer() || folder == run.workspace) return folder;
-  std::error_code unreadable;
-  auto part = fs::relative(run.workspace, checkoutOf(context, run.workspace), unreadable);
-  if (unreadable || part.empty() || *part.begin() == "." || *part.begin() == "..") return folder;
-  return fs::is_directory(fs::symlink_status(folder / part, unreadable)) ? folder / part : folder;
+  return folder == run.workspace ? folder : projectIn(context, run.workspace, folder);
+}
+
+fs::path agentFolderOf(const Context& context, const RunRecord& run) {
+  return run.isInContainer() ? fs::path(run.folder()) : projectFolderOf(context, run);
 }
 
 Result<bool> hasBranch(const Context& context, const RunRecord& run) {
@@ -162,7 +162,11 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
   // The branch as it was, unless somebody has worked on it meanwhile. Git takes an empty old value for any.
   auto begun = commitOf(context.detached(), repository, start);
   if (!begun) return fail(made.error());
-  if (begun->empty()) return fail("base branch {} was not found locally or on origin", text::quote(run.baseBranch));
+  if (begun->empty()) {
+    bool isNew = commitOf(context.detached(), repository, "HEAD").value_or("?").empty();
+    return isNew ? fail("the repository has no commit yet; make a first one")
+                 : fail("base branch {} was not found locally or on origin", text::quote(run.baseBranch));
+  }
   (void)gitRun(context.detached(), repository,
                replaced.empty() ? std::vector{std::string("update-ref"), std::string("-d"), branch, *begun}
                                 : std::vector{std::string("update-ref"), branch, replaced, *begun});

@@ -126,14 +126,13 @@ Result<fs::path> Phases::prepare(const Context& context, const CodeAgentLocalLoo
   };
   branch = text::trimmed(branch);
   if (!branch.empty() && !agents::isRevisionName(branch)) return failed(Error("not the name of a branch: " + branch));
-  auto clone = repositories_.cloneOrUpdateRepo(context, url, branch);
-  if (clone && branch.empty()) {
-    auto known = agents::listRemoteBranches(context, *clone);
-    if (!known) return failed(known.error());
-    branch = known->defaultBranch;
-    clone = repositories_.cloneOrUpdateRepo(context, url, branch);
-  }
+  auto clone =
+      repositories_.cloneOrUpdateRepo(context, url, branch.empty() ? std::string(agents::defaultBranch) : branch);
   if (!clone) return failed(clone.error());
+  if (!branch.empty()) return clone;
+  auto known = agents::listRemoteBranches(context, *clone);
+  if (!known) return failed(known.error());
+  branch = known->defaultBranch;
   return clone;
 }
 
@@ -205,7 +204,7 @@ Result<LocalLoopBuildOutcome> Phases::review(const Context& context, const CodeA
   auto checkout = TRY(prepare(context, run, branch));
   const auto base = text::isBlank(run.baseBranch) ? "HEAD" : text::trimmed(run.baseBranch);
   const agents::RunRecord pullRequest{.workspace = checkout, .baseBranch = "refs/remotes/origin/" + base};
-  auto diff = agents::patchOf(*launcher_.bridge().config(), context, pullRequest, agents::PatchFor::judging);
+  auto diff = agents::judgedPatchOf(context, pullRequest, "HEAD");
   auto request = baseRequest(run, branch);
   request.spec = localLoopReviewSpec(run, diff.value_or(""));
   request.criteria = agents::assignCriterionIDs(
@@ -319,6 +318,10 @@ CodeAgentLocalLoopEventRequest Phases::inspect(const Context& context, const Cod
   auto stopped = findRun(runs_.registry(), [&](const agents::RunRecord& record) {
     return isOf(record, asked.account, asked.tenantID, asked.runID) && record.state == "stopped";
   });
+  if (auto run = stopped ? runs_.registry().get(stopped->id) : nullptr) {
+    runs_.settle(context, *run);
+    stopped = run->record();
+  }
   auto found =
       agents::inspectAutomationWorkspace(*launcher_.bridge().config(), context, stopped.value_or(agents::RunRecord()));
   if (found) {

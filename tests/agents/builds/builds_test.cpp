@@ -5,7 +5,9 @@
 #include "agents/roles/scripted_roles.h"
 #include "agents/runs/retained_workspace.h"
 #include "agents/workplace.h"
+#include "agents/worktrees/project_commands.h"
 #include "base/json_value.h"
+#include "base/text.h"
 #include "fakes/call.h"
 #include "fakes/cloud.h"
 #include "http/replies.h"
@@ -166,7 +168,16 @@ TEST_F(BuildsTest, AStoppedOneGoesOnOnItsBranchOnce) {
   EXPECT_EQ(resume(next).state, "done");  // the same attempt
   EXPECT_EQ(agent.tasks.size(), turns);
 
-  next.continuationAttemptID = 6;
+  // Two of one attempt at once are told of its one end.
+  next.continuationAttemptID = 7;
+  next.expectedWorkspaceFingerprint = inspect(done);
+  auto other = std::async([&] { return resume(next).report.text; });
+  EXPECT_NE(resume(next).report.text, "");
+  EXPECT_NE(other.get(), "");
+  EXPECT_EQ(agent.tasks.size(), turns + 1);
+
+  next.continuationAttemptID = 8;
+  write(fs::path(done.worktreeDir) / "users", "");
   EXPECT_THAT(builds.resume(context, next).error().text(), HasSubstr("workspace changed since inspection"));
 }
 
@@ -188,11 +199,19 @@ TEST_F(BuildsTest, GoOnAfterTheBridgeWasKilled) {
   EXPECT_EQ(reportOf(left)["iterations"], 2);
   EXPECT_EQ(reportOf(left)["criteria"][0]["status"], "unmet");
 
+  // Whoever looks at its workspace sees it as it stays.
+  write(fs::path(left.worktreeDir) / "last", "");
+  auto seen = fakes::call(nextRuns.room(), "GET", "/code-agent/runs?inspectRunId=run-1", "");
+  auto fingerprint = json::Value::parse(seen.body)["runs"][0]["workspaceFingerprint"];
+  LeftWork(*bridge, store, nextRuns.registry(), nextRuns.turns()).collect(context);
+
   agent.work = [](auto&, const TurnTask& task) { return files::replace(task.folder / "code", "done\n", 0644); };
-  auto done = finished([&](BuildHooks hooks) { return next.resume(context, {.runID = "run-1"}, std::move(hooks)); });
+  const ResumeRequest approved{
+      .runID = "run-1", .expectedWorkspaceFingerprint = fingerprint, .continuationAttemptID = 3, .runtime = request()};
+  auto done = finished([&](BuildHooks hooks) { return next.resume(context, approved, std::move(hooks)); });
   EXPECT_EQ(done.state, "done") << done.error;
   EXPECT_EQ(reportOf(done)["iterations"], 1);
-  EXPECT_THAT(done.files, ElementsAre("code", "half"));
+  EXPECT_THAT(done.files, ElementsAre("code", "half", "last"));
   EXPECT_EQ(git({"show", done.branch + ":half"}), "3");  // of the first build's last turn
   bridge->tasks().stop();
 }
@@ -217,6 +236,86 @@ TEST_F(BuildsTest, TellTheirEndToWhoeverAsked) {
   wanted.baseBranch = "nowhere";  // it fails before there is anything to report
   EXPECT_EQ(build(wanted).state, "error");
   EXPECT_EQ(service.calls("/result").size(), 1u);
+
+  // Stopped while packages are installed.
+  wanted.baseBranch = "main";
+  write("app/package.json", "{}");
+  commitAll("Package");
+  write("app/package.json", R"({"name":"x"})");
+  program("path/npm", "sleep 600");
+  auto limited = context.within(3s);
+  auto stopped = finished([&](BuildHooks hooks) { return builds.start(limited, wanted, std::move(hooks)); });
+  EXPECT_EQ(reportOf(stopped)["stopReason"], "time_limit");
+  EXPECT_EQ(service.calls("/result").size(), 2u);
+}
+
+// What an agent or a command leaves in the worktree must not keep the work from the branch, nor from the next build.
+TEST_F(BuildsTest, GetAllOfTheWorkOntoTheBranch) {
+  constexpr auto commit = "git add -A; git commit -qm ";
+  struct Case {
+    std::string_view name, first, then;
+  } const cases[] = {
+      {"rebase", "echo one > code; {}one; GIT_SEQUENCE_EDITOR='sed -i s/^pick/edit/' git rebase -qi HEAD~1",
+       "git rebase --abort"},
+      {"conflict", "git switch -qc other; echo a > code; {}a; git switch -q -; echo b > code; {}b; git merge -q other",
+       "git merge --abort"},
+      {"history of its own", "git checkout -q --orphan new; echo done > code; {}new", "git reset -q --soft main"},
+      {"no branch", "git switch -q --detach; echo one > one; {}one", "true"},
+      {"an earlier version", "echo one > one; {}one; git switch -q --detach main", "true"},
+      {"hidden change", "echo hidden > code; git update-index --assume-unchanged code", "true"},
+  };
+  for (const auto& [name, first, then] : cases) {
+    SCOPED_TRACE(name);
+    agent.tasks.clear();
+    agent.work = [&](auto&, const TurnTask& task) -> Result<> {
+      auto line = text::replaceAll(std::string(agent.tasks.size() == 1 ? first : then), "{}", commit);
+      (void)runShellCommand(context, task.folder, line);
+      return files::replace(task.folder / "code", "done\n", 0644);
+    };
+    auto run = build(request());
+    EXPECT_EQ(run.state, "done") << run.error;
+    EXPECT_EQ(reportOf(run)["criteria"][0]["status"], "met");
+    EXPECT_EQ(git({"show", run.branch + ":code"}), "done");
+    EXPECT_EQ(git({"-C", run.worktreeDir, "status", "--porcelain"}), "");
+    EXPECT_EQ(agent.tasks.size(), then == "true" ? 1u : 2u);
+  }
+}
+
+// Its packages are installed there and its commands run there, also when the agent works in a container.
+TEST_F(BuildsTest, MayBeOfAPartOfTheRepository) {
+  write("app/web/package.json", "{}");
+  commitAll("Web");
+  program("path/npm", "pwd; exit 1");
+  program("path/docker", "");
+  agent.work = [](auto&, const TurnTask& task) {
+    auto project = task.run.isInContainer() ? task.folder / "web" : task.folder;
+    return files::replace(project / "package.json", R"({"name":"x"})", 0644);
+  };
+  auto wanted = request();
+  wanted.workspace = repository / "web";
+  wanted.testCmd = "npm test";
+  wanted.caps.maxIterations = 1;
+  for (std::string transport : {"", "local-sandbox"}) {
+    wanted.transport = transport;
+    auto run = build(wanted);
+    EXPECT_EQ(reportOf(run)["testResult"]["output"], run.worktreeDir + "/web");
+  }
+}
+
+TEST_F(BuildsTest, BeginWhereTheRemoteStands) {
+  git({"config", "--global", fmt::format("url.{}/.insteadOf", home().string()), "https://git.test/"}, home());
+  auto wanted = request();
+  wanted.workspace.clear();
+  wanted.repoURL = "https://git.test/origin.git";
+  wanted.caps.maxIterations = 1;
+  for (const auto* name : {"one", "two"}) {
+    write(repository / name, "");
+    commitAll(name);
+    git({"push", "-q", "origin", "main"});
+    auto run = build(wanted);
+    EXPECT_EQ(run.baseBranch, "main");
+    EXPECT_TRUE(fs::exists(fs::path(run.worktreeDir) / name)) << run.error;
+  }
 }
 
 // What the commands leave is on the branch before it is judged, also for users whose git hides new files.
@@ -228,6 +327,16 @@ TEST_F(BuildsTest, JudgeWhatTheirCommandsHaveMade) {
   EXPECT_THAT(run.files, ElementsAre("code", "made"));
   EXPECT_EQ(reportOf(run)["criteria"][0]["status"], "met");
   EXPECT_THAT(roles.questions.front().input, HasSubstr("+made"));
+
+  // Neither many files nor a long line hide what has changed.
+  wanted.testCmd =
+      "for i in $(seq 700); do echo > many$i; done; head -c 3000000 /dev/zero | tr '\\0' x > zip; echo x > zz";
+  roles.questions.clear();
+  build(wanted);
+  for (const auto& question : roles.questions) {
+    EXPECT_THAT(question.input, AllOf(HasSubstr("b/zz"), HasSubstr("703 files changed")));
+    EXPECT_LT(question.input.size(), 100'000u);
+  }
 }
 
 // A key that stands beside the names of agent and planner is for OpenCode alone.
@@ -266,6 +375,13 @@ TEST_F(BuildsTest, ArePlannedInAnInterview) {
   EXPECT_EQ(done["SuggestedTestCmd"], "make test");
   EXPECT_EQ(done["DesignPreviewHTML"], "<p>a button</p>");
   EXPECT_EQ(done["Options"], nullptr);
+
+  // One key serves agent and planner, as for a build.
+  constexpr auto execution =
+      R"(,"Execution":{"ProtocolVersion":2,"Agent":{"AdapterID":"claude-code","BackendID":"openrouter","ModelID":"m",)"
+      R"("Credential":{"SchemaVersion":1,"AdapterID":"claude-code","Format":"openrouter.api-key.v1",)"
+      R"("SealedPayload":"c2VhbGVk"}},"Planner":{"AdapterID":"claude-code","BackendID":"openrouter","ModelID":"m"}})";
+  EXPECT_EQ(ask(R"({"Q":"","A":"A button"})", execution)["Done"], true);
 
   roles.answers["plan"] = fail("nobody is ready");
   EXPECT_EQ(ask("")["error"], "nobody is ready");

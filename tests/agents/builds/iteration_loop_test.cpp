@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agents/worktrees/staging.h"
 #include "base/json_value.h"
+#include "base/text.h"
 
 namespace pelora::agents {
 namespace {
@@ -14,8 +16,12 @@ using testing::HasSubstr;
 // A build whose steps are played: by default everything succeeds at once.
 class IterationLoopTest : public testing::Test {
  protected:
+  // The report, as it is about the last commit.
   BuildReport run() {
-    return autonomousLoop(context, goal, deps, {[this](std::string frame) { note(frame); }, [](std::string_view) {}});
+    auto report =
+        autonomousLoop(context, goal, deps, {[this](std::string frame) { note(frame); }, [](std::string_view) {}});
+    report.keepOnlyFor("commit " + std::to_string(commits));
+    return report;
   }
 
   void note(const std::string& frame) {
@@ -64,11 +70,11 @@ TEST_F(IterationLoopTest, GoesOnWithWhatIsMissingUntilAllIsMet) {
   EXPECT_TRUE(report.testsPassed && report.buildPassed && !report.stopped);
   EXPECT_EQ(report.judgedCommit, "commit 2");
   EXPECT_THAT(types, ElementsAre("iteration", "test make", "test make test", "criterion", "iteration", "test make",
-                                 "test make test", "criterion", "report"));
+                                 "test make test", "criterion"));
   EXPECT_THAT(tasks.at(0), testing::Not(HasSubstr("This is iteration")));
   EXPECT_THAT(tasks.at(1), HasSubstr("This is iteration 2. Previous attempt did not fully pass.\n"
                                      "Still unmet:\n- it works (seen)\n\nLatest test output:\nBUILD COMMAND: make\n"));
-  EXPECT_EQ(frames.back()["gateFindings"], nullptr);
+  EXPECT_EQ(json::Value::parse(reportFrame(report))["gateFindings"], nullptr);
 }
 
 TEST_F(IterationLoopTest, EndsAtItsLimit) {
@@ -167,7 +173,43 @@ TEST_F(IterationLoopTest, AllCriteriaOfOneNameHaveToBeMet) {
   goal.criteria = {{"", "one"}, {"", "two"}};
   deps.review = [](auto&&...) -> ReviewResult { throw std::logic_error("not all is met"); };
   deps.judge = [](auto&&...) { return Judgement{.results = {{"", "one", "unmet", ""}, {"", "two", "met", ""}}}; };
-  EXPECT_EQ(run().iterations, 1);
+  EXPECT_EQ(run().agentError, "");
+}
+
+TEST_F(IterationLoopTest, TheAgentHearsOfBothCommands) {
+  unmetRounds = 9;
+  deps.runCmd = [](auto&, const std::string& command) {
+    if (command == "make") return CommandOutcome{command, "code.c:3: error: no such name\n", false};
+    std::string output;
+    for (int i = 0; i < 200; ++i) output += fmt::format("test {} ok\n", i);
+    return CommandOutcome{command, output, true};
+  };
+  run();
+  auto shown = tasks.at(1).substr(tasks.at(1).find("BUILD COMMAND"));
+  EXPECT_THAT(shown, testing::AllOf(HasSubstr("no such name"), HasSubstr("TEST STATUS: PASSED"), HasSubstr("199 ok")));
+  EXPECT_LE(text::split(shown, "\n").size(), 41u);
+}
+
+TEST_F(IterationLoopTest, TheAgentIsToldWhatItHasToBringToAnEnd) {
+  auto commit = deps.commit;
+  deps.commit = [&](auto& context) -> Result<std::string> {
+    if (tasks.size() == 1) return fail(unfinished, "a rebase is under way");
+    return commit(context);
+  };
+  EXPECT_EQ(run().criteria->at(0).status, "met");
+  EXPECT_THAT(tasks.at(1), HasSubstr("COULD NOT BE COMMITTED:\na rebase is under way\n"));
+  EXPECT_THAT(tasks.at(1), testing::Not(HasSubstr("STATUS")));
+
+  tasks.clear();
+  goal.maxIterations = 1;
+  EXPECT_EQ(run().agentError, "snapshot build changes: a rebase is under way");
+}
+
+TEST_F(IterationLoopTest, WhatAStepThrowsIsReported) {
+  deps.judge = [](auto&&...) -> Judgement { throw std::bad_alloc(); };
+  auto report = run();
+  EXPECT_NE(report.agentError, "");
+  EXPECT_FALSE(report.testsPassed);
 }
 
 }  // namespace

@@ -88,6 +88,24 @@ TEST_F(RepositoriesTest, AreBroughtUpToDateAtThePriceOfNobodysWork) {
   EXPECT_THAT(user.git({"for-each-ref", "refs/pelora-agent"}, clone), HasSubstr(commit));
 }
 
+TEST_F(RepositoriesTest, FollowABranchThatTheRemoteHasRewritten) {
+  auto first = user.git({"rev-parse", "HEAD"});
+  EXPECT_EQ(errorOf(first), "");
+  user.git({"tag", "v1"});
+  user.git({"commit", "-q", "--amend", "-m", "Rewritten"});
+  user.git({"push", "-q", "--force", "--tags", "origin", "main"});
+  EXPECT_EQ(errorOf("v1"), "");
+  EXPECT_EQ(errorOf(first), "");
+  EXPECT_EQ(user.git({"rev-parse", "HEAD"}, clone), first);
+  EXPECT_EQ(errorOf(std::string(defaultBranch)), "");
+  EXPECT_EQ(user.git({"log", "--format=%s"}, clone), "Rewritten");
+
+  // Not at the price of somebody's own commit.
+  user.git({"commit", "-q", "--allow-empty", "-m", "Own"}, clone);
+  user.push("code", "third\n");
+  EXPECT_THAT(errorOf("main"), HasSubstr("local branch may have diverged"));
+}
+
 TEST_F(RepositoriesTest, ShareNoFolderOfTheUsersChoice) {
   user.git({"clone", "-q", "--bare", user.origin, user.home() / "other/origin.git"}, user.home());
   auto ask = [&](const std::string& repository) {

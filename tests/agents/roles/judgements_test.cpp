@@ -36,6 +36,41 @@ TEST_F(JudgementsTest, EachCriterionGetsItsVerdict) {
             "unmet judge unav, unmet judge unav, met handled au, met handled au, met handled au, not judged");
 }
 
+TEST_F(JudgementsTest, OnlyWhatHappensAfterTheBuildIsMetUnseen) {
+  const char* steps[] = {"Open a PR",
+                         "Merge the branch.",
+                         "Deploy to staging",
+                         "Get review approval",
+                         "The PR is merged",
+                         "CI passes",
+                         "Raise a pull request for the change and get it merged"};
+  const char* work[] = {"Users can open a project from the dashboard",
+                        "Users can request a code review from a colleague",
+                        "GET reviews returns the newest first",
+                        "The page lists each pull request",
+                        "The code review page shows avatars",
+                        "Duplicate contacts can be merged from the main menu",
+                        "Deploying to production asks for confirmation first",
+                        "main() merges the two sorted lists",
+                        "A pull request is created when the user clicks Save",
+                        "The parser passes circular references through"};
+  roles.answer = R"({"results":[]})";
+  auto statusOf = [&](const char* text) {
+    return judgeCriteria(roles, context, task, "", {{"c1", text}}, "", "").results.at(0).status;
+  };
+  for (const auto* text : steps) EXPECT_EQ(statusOf(text), "met") << text;
+  for (const auto* text : work) EXPECT_EQ(statusOf(text), "unmet") << text;
+}
+
+TEST_F(JudgementsTest, CriteriaOfOneNameAreToldApart) {
+  const std::vector<AcceptanceCriterion> criteria = {{"", "Logs in"}, {"", "Logs out"}, {"c1", "Stays"}};
+  roles.answer = R"({"results":[{"id":"c1","status":"unmet","reason":""},{"id":"c2","status":"met","reason":""},)"
+                 R"({"id":"c3","status":"unmet","reason":"no"},{"id":"c3","status":"met","reason":""}]})";
+  std::string statuses;
+  for (auto& each : judgeCriteria(roles, context, task, "", criteria, "", "").results) statuses += each.status + " ";
+  EXPECT_EQ(statuses, "unmet met unmet ");
+}
+
 TEST_F(JudgementsTest, OnlyAReplyThatSaysSoAndHasNothingAgainstItPasses) {
   struct Case {
     std::string_view reply, verdict, findings;

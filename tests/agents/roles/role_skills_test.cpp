@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/crypto.h"
+#include "base/secrets.h"
 #include "fakes/bridge.h"
 #include "fakes/cloud_skills.h"
 
@@ -68,7 +69,7 @@ TEST_F(RoleSkillsTest, AGateFollowsOnlyWhatWasApproved) {
 
 TEST_F(RoleSkillsTest, WhatAProfileRequiresComesFirstAndWhole) {
   auto snapshot = [](std::uint64_t id, int position, std::string name, std::string body) {
-    auto hash = sha256(body);
+    auto hash = toHex(sha256(body));
     return LifecycleProfileSkillReference{
         .aiSkillID = id, .position = position, .version = 1, .name = name, .body = body, .contentHash = hash};
   };
@@ -83,6 +84,13 @@ TEST_F(RoleSkillsTest, WhatAProfileRequiresComesFirstAndWhole) {
   EXPECT_EQ(merged({first, second, third}, {{.name = "long", .body = lines(500)}, {.name = "short"}}), "one two three");
   EXPECT_EQ(merged({snapshot(5, 1, "five", lines(81))}),
             "required profile skill 5 exceeds the per-skill lifecycle prompt budget");
+  const LifecycleProfileSkillReference fromService{
+      .aiSkillID = 6,
+      .version = 1,
+      .name = "six",
+      .body = "Style",
+      .contentHash = "7E744141B40EA5501412E42C8B40FD0B05F1608AA2E4073944CCCCBD82F24EE8"};
+  EXPECT_EQ(merged({fromService}), "six");
   first.body += "changed";
   EXPECT_EQ(merged({first}), "profile skill 1 snapshot is invalid");
 }

@@ -91,7 +91,7 @@ TEST_F(Worktrees, BorrowDependenciesThatNeverReachACommit) {
   fs::create_directory_symlink("/usr", worktree / "target");       // the agent's own
   user.write(worktree / ".gitignore", "");
   EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "M .gitignore\n?? target");
-  fakes::need(stageInWorktree(user.patience, run, worktree));
+  fakes::need(stageInWorktree(user.patience, run, fakes::need(lookAt(user.patience, worktree))));
   EXPECT_EQ(user.git({"diff", "--name-only", "--cached", "main"}, worktree), ".gitignore\ntarget");
 
   EXPECT_FALSE(dependencyManifestsDifferFromBase(user.patience, user.repository, "main"));
@@ -101,8 +101,9 @@ TEST_F(Worktrees, BorrowDependenciesThatNeverReachACommit) {
   user.write(worktree / "package.json", "{}");
   user.write(worktree / "web/node_modules/own", "");
   EXPECT_TRUE(dependencyManifestsDifferFromBase(user.patience, user.repository, "main"));
-  auto installed = prepareWorktreeDependencies(user.patience, user.repository, worktree);
-  EXPECT_EQ(installed.command, "npm install");
+  auto command = installCommandFor(user.patience, user.repository, worktree);
+  EXPECT_EQ(command.line, "npm install");
+  auto installed = prepareWorktreeDependencies(user.patience, user.repository, worktree, command);
   EXPECT_EQ(installed.output, "installs\n");
   EXPECT_FALSE(installed.ok);
   EXPECT_FALSE(fs::exists(worktree / "node_modules"));
@@ -130,7 +131,8 @@ TEST_F(Worktrees, HavePackagesOfTheProjectAndProgramsOfTheirOwn) {
   }
   user.write(worktree / "package.json", "{}");
   user.program("path/npm", "exit 0");
-  EXPECT_TRUE(prepareWorktreeDependencies(user.patience, user.repository, worktree).ok);
+  auto command = installCommandFor(user.patience, user.repository, worktree);
+  EXPECT_TRUE(prepareWorktreeDependencies(user.patience, user.repository, worktree, command).ok);
   EXPECT_FALSE(fs::exists(worktree / "node_modules"));
 }
 
