@@ -57,6 +57,13 @@ inline constexpr std::string_view runtimeSessions = "/ai-runtime/desktop/session
 inline constexpr std::string_view lifecycleProfiles = "/ai-agent-profile/resolve";
 inline constexpr std::string_view builderToolList = "/chat/local-tools/catalog";
 inline constexpr std::string_view builderToolCalls = "/chat/local-tools/invoke";
+inline constexpr std::string_view editedSkills = "/ai-skill/";
+inline constexpr std::string_view documentSearch = "/search/documents";
+inline constexpr std::string_view videoProjects = "/video-project/";
+inline constexpr std::string_view videoBrand = "/video-brand";
+inline constexpr std::string_view videoPreferences = "/user-memory/video-block";
+inline constexpr std::string_view videoPreference = "/user-memory/video-preference";
+inline constexpr std::string_view videoMusic = "/video-music/search";
 }  // namespace cloud
 
 fs::path homeFolder();  // of the user who runs this, also without HOME

@@ -37,7 +37,7 @@ Result<DevEnvironment> readEnvironment(const http::Request& request) {
   TRY(reader.finish());
   for (auto* field : {&environment.target, &environment.distro, &environment.projectRoot, &environment.claudePath,
                       &environment.codexPath, &environment.cursorPath, &environment.opencodePath}) {
-    *field = std::string(text::trim(*field));
+    *field = text::trimmed(*field);
   }
   return environment;
 }

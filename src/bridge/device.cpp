@@ -75,7 +75,7 @@ Result<DevEnvironment> DeviceState::storeDevEnvironment(DevEnvironment environme
 
 std::string bridgeHostName() {
   char name[256] = {};
-  return ::gethostname(name, sizeof name - 1) == 0 ? std::string(text::trim(name)) : std::string();
+  return ::gethostname(name, sizeof name - 1) == 0 ? text::trimmed(name) : std::string();
 }
 
 }  // namespace pelora

@@ -13,6 +13,17 @@ Result<http::ClientResponse> localBuilderRequest(Bridge& bridge, const Context& 
   return session->fetch(context, request);
 }
 
+Result<std::string> localBuilderAnswer(Bridge& bridge, const Context& context, std::string_view action,
+                                       std::string_view method, std::string_view path, std::string body) {
+  auto reply = TRY(localBuilderRequest(bridge, context, method, path, std::move(body)));
+  if (reply.succeeded()) {
+    TRY_IN(action, checkReply(reply));
+    return std::move(reply.body);
+  }
+  auto problem = bridgeAPIProblemError(action, reply);
+  return fail(reply.status == 403 ? Error(problem.text(), errors::denied) : problem);
+}
+
 Error bridgeAPIProblemError(std::string_view action, const http::ClientResponse& reply) {
   auto failure = fmt::format("{} failed (HTTP {})", action, reply.status);
   auto reason = reply.status >= 500 ? "" : reasonOf(reply);

@@ -13,6 +13,11 @@ namespace pelora::chat {
 Result<http::ClientResponse> localBuilderRequest(Bridge& bridge, const Context& context, std::string_view method,
                                                  std::string_view path, std::string body = {});
 
+// The same for a call that has to succeed: gives the JSON of the answer. `action` names the call in the error, which is
+// errors::denied when the user may not do it.
+Result<std::string> localBuilderAnswer(Bridge& bridge, const Context& context, std::string_view action,
+                                       std::string_view method, std::string_view path, std::string body = {});
+
 // What the service says about a call that it refused. Its own faults are told by their number alone.
 Error bridgeAPIProblemError(std::string_view action, const http::ClientResponse& reply);
 

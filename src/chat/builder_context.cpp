@@ -18,7 +18,7 @@ std::vector<std::pair<std::string, std::string>> localBuilderContextEnv(std::str
                                                                         const ToolScope& scope,
                                                                         const std::string& nonce) {
   if (nonce.empty() || !isBuilding(scope)) return {};
-  return variablesOf({std::string(text::trim(conversationID)), nonce, scope});
+  return variablesOf({text::trimmed(conversationID), nonce, scope});
 }
 
 std::optional<ToolContext> localBuilderContextFromEnv() {

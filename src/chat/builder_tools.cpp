@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::size_t nonceBytes = 24;
 
-std::string idOf(std::string_view conversation) { return std::string(text::trim(conversation)); }
+std::string idOf(std::string_view conversation) { return text::trimmed(conversation); }
 
 }  // namespace
 

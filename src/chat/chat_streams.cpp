@@ -32,8 +32,7 @@ struct StopReply {
 };
 
 std::shared_ptr<Generation> generationFor(const http::Request& request, Bridge& bridge) {
-  return bridge.generations().get(accountOf(*bridge.config()),
-                                  std::string(text::trim(request.parameter("conversationId"))));
+  return bridge.generations().get(accountOf(*bridge.config()), text::trimmed(request.parameter("conversationId")));
 }
 
 }  // namespace
@@ -97,7 +96,7 @@ void handleChatAttach(http::Request& request, http::ResponseWriter& reply, Bridg
 void handleChatStop(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
   auto stop = http::readJSON<StopRequest>(request);
   if (!stop) return http::writeError(reply, 400, "bad JSON: " + stop.error().text());
-  auto id = std::string(text::trim(stop->conversationID));
+  auto id = text::trimmed(stop->conversationID);
   http::writeJSON(reply, 200, StopReply{bridge.generations().cancel(accountOf(*bridge.config()), id)});
 }
 

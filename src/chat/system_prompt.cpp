@@ -81,7 +81,7 @@ std::string resolveLocalChatBase(Bridge& bridge, const Context& context) {
 
 std::string lastUserPlainText(const Messages& messages) {
   for (auto message = messages.rbegin(); message != messages.rend(); ++message) {
-    if (auto peeked = peek(*message); peeked.role == "user") return std::string(text::trim(peeked.text()));
+    if (auto peeked = peek(*message); peeked.role == "user") return text::trimmed(peeked.text());
   }
   return {};
 }

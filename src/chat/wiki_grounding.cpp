@@ -80,7 +80,7 @@ Grounding buildGroundingFloor(wiki::Wiki& wiki, const Context& context, std::str
   auto& bridge = wiki.bridge();
   if (contextSize == 0) contextSize = models::chooseContextSize(0, bridge.config()->localModelCtxSize);
   Grounding grounding{buildAmbientContext(bridge, context, contextSize), {}};
-  auto hits = wiki.search(context, std::string(text::trim(question)), mostHits);
+  auto hits = wiki.search(context, text::trimmed(question), mostHits);
   if (!hits) bridge.logf("[local-llm] grounding search failed: {}", hits.error().text());
   std::vector<GroundDoc> documents;
   for (auto& hit : hits.value_or(std::vector<wiki::DocRow>())) {

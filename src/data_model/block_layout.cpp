@@ -29,7 +29,7 @@ class ValidationState {
 // Empty for what is no text.
 std::string trimmed(const Object& object, std::string_view key) {
   auto value = memberOf(object, key);
-  return value && value->is_string() ? std::string(text::trim(value->get_ref<const std::string&>())) : "";
+  return value && value->is_string() ? text::trimmed(value->get_ref<const std::string&>()) : "";
 }
 
 std::optional<std::int64_t> positiveInteger(const json::Value* value) {

@@ -314,7 +314,7 @@ bool Exchange::takeHeadLine(std::string_view line) {
   if (line.empty()) return takeHead();
   auto colon = line.find(':');
   if (colon == line.npos || line.starts_with("HTTP/")) return true;
-  answer_.headers.add(std::string(line.substr(0, colon)), std::string(text::trim(line.substr(colon + 1))));
+  answer_.headers.add(std::string(line.substr(0, colon)), text::trimmed(line.substr(colon + 1)));
   return true;
 }
 

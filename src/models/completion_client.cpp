@@ -40,7 +40,7 @@ Result<http::ClientResponse> postLLM(const Context& context, const Endpoint& ser
     return fail(serverEnded, "The model stopped before its answer was complete; ask again");
   }
   if (!answer) return answer;
-  answer->body = refused ? std::string(text::trim(text::cutBytes(collected, mostOfRefusal))) : std::move(collected);
+  answer->body = refused ? text::trimmed(text::cutBytes(collected, mostOfRefusal)) : std::move(collected);
   return answer;
 }
 

@@ -138,7 +138,7 @@ struct Warmth {
 };
 
 void handleWarm(Request& request, ResponseWriter& reply, Models& models) {
-  Warmth warmth{std::string(text::trim(request.parameter("model")))};
+  Warmth warmth{text::trimmed(request.parameter("model"))};
   if (warmth.model.empty()) warmth.model = models.preferredInstalledModel().value_or(Installed()).id;
   warmth.warm = models.isLoaded(warmth.model);
   http::writeJSON(reply, 200, warmth);

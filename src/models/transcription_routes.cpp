@@ -49,7 +49,7 @@ std::string objectionTo(std::vector<std::string>& channels) {
     return fmt::format("channels must have 1 to {} entries", mostChannels);
   }
   for (auto& name : channels) {
-    name = std::string(text::trim(name));
+    name = text::trimmed(name);
     if (name.empty() || name.size() > longestName) {
       return fmt::format("channel names must be 1 to {} characters", longestName);
     }

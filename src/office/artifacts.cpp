@@ -2,6 +2,7 @@
 
 #include "base/secrets.h"
 #include "base/text.h"
+#include "bridge/cloud.h"
 #include "bridge/daemon_calls.h"
 #include "bridge/process_context.h"
 #include "http/replies.h"
@@ -46,18 +47,18 @@ Result<> validateCorrelatedOfficeArtifact(const OfficeArtifact& artifact) {
   return validateOfficeArtifactSpec(*kind, artifact.spec);
 }
 
-// False when nobody gets it: whoever comes later to the conversation's stream is told of its text only.
-bool recordGeneratedArtifact(Bridge& bridge, const RelayArtifact& relay, const Account& account,
-                             const std::string& conversation, const std::string& payload) {
-  auto made = json::decode<GeneratedArtifact>(payload);
-  if (conversation.empty() || !made || !made->generatedArtifact || !validateCorrelatedOfficeArtifact(made->artifact)) {
-    return false;
-  }
+// Fails when nobody gets it: whoever comes later to the conversation's stream is told of its text only.
+Result<> recordGeneratedArtifact(Bridge& bridge, const RelayArtifact& relay, const Account& account,
+                                 const std::string& conversation, const std::string& payload) {
+  if (conversation.empty()) return fail("no conversation is named");
+  auto made = TRY(json::decode<GeneratedArtifact>(payload));
+  if (!made.generatedArtifact) return fail("it is no document");
+  TRY(validateCorrelatedOfficeArtifact(made.artifact));
   auto generation = bridge.generations().get(account, conversation);
-  if (!generation) return relay && relay(account, conversation, payload);
-  if (!generation->hasSubscribers()) return false;
+  if (!generation) return relay ? relay(account, conversation, payload) : fail("nothing runs there");
+  if (!generation->hasSubscribers()) return fail("nobody watches");
   generation->record("generated_artifact", payload);
-  return true;
+  return {};
 }
 
 }  // namespace
@@ -65,15 +66,17 @@ bool recordGeneratedArtifact(Bridge& bridge, const RelayArtifact& relay, const A
 Toolbox::Step surfaceArtifacts(Bridge& bridge) {
   return [&bridge](const Context& context, std::string_view tool, const json::Raw& result) -> Result<> {
     if (!isOfOurs(tool)) return {};
+    std::string reason;
     ArtifactMessage message{.conversationID = toolContextFromEnv().conversationID};
     if (!message.conversationID.empty()) {
       message.artifact = json::decode<ToolResult>(result.text).value_or(ToolResult()).meta;
-      auto reply = callDaemon(bridge, context.within(3s), "/internal/generated-artifact", json::encode(message));
+      // It may go to another device of the user's.
+      auto reply = callDaemon(bridge, context.within(40s), "/internal/generated-artifact", json::encode(message));
       if (reply && reply->status == 200) return {};
+      if (reply) reason = reasonOf(*reply);
     }
-    return fail(
-        "The document can't be attached here: no open Pelora conversation takes it. Write the file yourself, or tell "
-        "the user its content.");
+    return fail("The document can't be attached here: {}. Write the file yourself, or tell the user its content.",
+                reason.empty() ? "no open Pelora conversation takes it" : reason);
   };
 }
 
@@ -81,10 +84,11 @@ Room room(Bridge& bridge, RelayArtifact relay) {
   auto takeIn = [&bridge, relay = std::move(relay)](http::Request& request, http::ResponseWriter& reply) {
     auto message = http::readJSON<ArtifactMessage>(request, longestMessage);
     if (!message) return http::writeError(reply, 400, "bad JSON: " + message.error().text());
-    bool isTaken = recordGeneratedArtifact(bridge, relay, accountOfCaller(request, bridge),
-                                           text::trimmed(message->conversationID), json::encode(message->artifact));
-    if (!isTaken) return reply.start(204);
-    http::writeOK(reply);
+    auto taken = recordGeneratedArtifact(bridge, relay, accountOfCaller(request, bridge),
+                                         text::trimmed(message->conversationID), json::encode(message->artifact));
+    if (taken) return http::writeOK(reply);
+    if (taken.error().is(errors::tooLarge)) return http::writeError(reply, 413, taken.error().text());
+    reply.start(204);
   };
   Room room;
   room.answer("/internal/generated-artifact", fromOwnProcess(takeIn));

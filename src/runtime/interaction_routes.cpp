@@ -118,8 +118,8 @@ Result<> Turns::interrupt(const Account& account, http::Request& request, http::
 }
 
 // Also those that are about to begin, or to go on after a restart.
-Result<std::vector<LiveTurn>> Turns::turnsToStop(const Context& context, const Account& account,
-                                                 const std::string& sessionID) {
+Result<std::vector<LiveTurn>> Turns::turnsOf(const Context& context, const Account& account,
+                                             const std::string& sessionID) {
   auto turns = runner_.live().of(account, sessionID);
   if (!turns.empty()) return turns;
   auto stored = TRY(store_.lastTurn(context, account, sessionID));
@@ -131,7 +131,7 @@ Result<> Turns::stop(const Account& account, http::Request& request, http::Respo
   auto session = TRY(store_.session(request.context, account, request.parameter("id")));
   // The adapter has its time to stop, as much again to tell its last words, and so has letting go of a deaf one.
   auto patience = request.context.within(4 * runner_.limits().stop);
-  auto turns = TRY(turnsToStop(patience, account, session.id));
+  auto turns = TRY(turnsOf(patience, account, session.id));
   if (turns.empty()) return noTurn();
   for (const auto& turn : turns) turn.wanted.cancel(Error("the user has stopped the turn", stoppedByUser));
   Result<> noted;  // for the next bridge, should this one end first

@@ -3,6 +3,7 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -18,9 +19,11 @@ inline constexpr ErrorKind stoppedByUser{"stopped by the user"};
 struct LiveTurn {
   Admission at;
   std::string requestID;
-  Context wanted;     // ends when the user stops the turn, when it has taken too long, and with the bridge
-  Context stopped;    // ends when its agent has stopped because it was asked to
-  Context ended;      // ends after the turn
+  Context wanted;   // ends when the user stops the turn, when it has taken too long, and with the bridge
+  Context stopped;  // ends when its agent has stopped because it was asked to
+  Context ended;    // ends after the turn
+  // Of a turn that an earlier bridge has left: ends as soon as it is clear that it goes on.
+  std::optional<Context> goesOn;
   Provider provider;  // none as long as nobody knows whether it is there
 
   // What its adapter has begun, to be read once `begun` has ended. Empty when that came to nothing.

@@ -114,11 +114,30 @@ Result<> Turns::takeTurn(const Account& account, http::Request& request, http::R
   return {};
 }
 
+// Refuses at once what the store would refuse after the wait for the provider.
+Result<> Turns::expectFree(const Context& context, const Account& account, const std::string& sessionID,
+                           const std::string& requestID) {
+  auto last = TRY(store_.lastTurn(context, account, sessionID));
+  if (!last || !last->running() || last->requestID == requestID) return {};
+  for (const auto& turn : TRY(turnsOf(context, account, sessionID))) {
+    bool isStopping = turn.wanted.ended();  // the new one waits for its end
+    if (turn.requestID != last->requestID || isStopping) continue;
+    if (!turn.goesOn) return isStillWorking();
+    if (turn.ended.awaitEnd(context.endingWith(*turn.goesOn))) return {};
+    if (context.ended()) return fail(context.cause());
+    return fail(stillWorking,
+                "Pelora was restarted and is answering the earlier message again. Send this one when that is done, or "
+                "stop it first.");
+  }
+  return {};
+}
+
 Result<> Turns::beginTurn(const Context& request, const Account& account, const std::string& sessionID, TurnBody body) {
   auto session = TRY(store_.session(request, account, sessionID));
   const auto& segment = session.active();
   auto instanceID = text::trim(body.providerInstanceID);
   if (!instanceID.empty() && instanceID != segment.providerInstanceID) return isWithOtherProvider();
+  TRY(expectFree(request, account, sessionID, body.requestID));
   Admission at{account, sessionID, segment.id, session.logicalConversationID};
   auto announced = runner_.announce(at, body.requestID);
   auto context = request.endingWith(announced->turn().wanted);

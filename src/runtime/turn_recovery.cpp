@@ -94,6 +94,7 @@ Result<ExecutionRequest> Turns::requestToGoOn(const AbandonedTurn& abandoned, co
   auto goingOn = progressEvent("Pelora was restarted and is going on with this request.");
   auto takeOver = [&] { return store_.takeOverTurn(at, requestID, goingOn); };
   TRY(keepTrying(wanted, bridge_, "take over an interrupted turn", takeOver));
+  registration.turn().goesOn->cancel();
   auto provider = TRY(adapters_.resolve(wanted, request.providerInstanceID));
   if (!provider.instance.ready()) return fail("its provider is not ready");
   TRY(authorizeExecution(wanted, bridge_, at.account, request.permissionPosture));

@@ -189,9 +189,10 @@ std::optional<Outcome> outcomeOfUnwanted(const LiveTurn& turn) {
   return Outcome{"failed", "time_limit", "This request took longer than 8 hours and was stopped."};
 }
 
-TurnRunner::Registration TurnRunner::announce(Admission at, std::string requestID, Time startedAt) {
-  auto taken = std::max<Duration>(Time::now() - startedAt, 0s);
+TurnRunner::Registration TurnRunner::announce(Admission at, std::string requestID, std::optional<Time> begunAt) {
+  auto taken = begunAt ? std::max<Duration>(Time::now() - *begunAt, 0s) : 0s;
   LiveTurn turn{std::move(at), std::move(requestID), bridge_.tasks().context().within(limits_.turn - taken)};
+  if (begunAt) turn.goesOn.emplace();
   return std::make_shared<LiveTurns::Registration>(live_, std::move(turn));
 }
 

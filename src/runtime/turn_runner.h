@@ -26,8 +26,9 @@ class TurnRunner {
   TurnRunner(Bridge& bridge, Store& store, chat::BuilderTools& builder, Limits limits)
       : bridge_(bridge), store_(store), builder_(builder), limits_(limits) {}
 
-  // A turn that shall begin, or go on. From now on the user can stop it.
-  Registration announce(Admission at, std::string requestID, Time startedAt = Time::now());
+  // A turn that shall begin, or may go on if an earlier bridge has begun it at `begunAt`. From now on the user can stop
+  // it.
+  Registration announce(Admission at, std::string requestID, std::optional<Time> begunAt = {});
 
   // Begins a turn whose provider is set, and returns once the store has it. Fails as Store::beginTurn() does; when the
   // context ends first, the turn may have begun.

@@ -32,6 +32,8 @@ class Turns {
   Result<> tellSession(const Account& account, http::Request& request, http::ResponseWriter& reply);
   Result<> followSession(const Account& account, http::Request& request, http::ResponseWriter& reply);
   Result<> takeTurn(const Account& account, http::Request& request, http::ResponseWriter& reply);
+  Result<> expectFree(const Context& context, const Account& account, const std::string& sessionID,
+                      const std::string& requestID);
   Result<> beginTurn(const Context& request, const Account& account, const std::string& sessionID, TurnBody body);
   Result<> sync(const Account& account, http::Request& request, http::ResponseWriter& reply);
 
@@ -41,8 +43,7 @@ class Turns {
   Result<> interrupt(const Account& account, http::Request& request, http::ResponseWriter& reply);
   Result<> stop(const Account& account, http::Request& request, http::ResponseWriter& reply);
   Result<LiveTurn> runningTurn(const Account& account, const http::Request& request);
-  Result<std::vector<LiveTurn>> turnsToStop(const Context& context, const Account& account,
-                                            const std::string& sessionID);
+  Result<std::vector<LiveTurn>> turnsOf(const Context& context, const Account& account, const std::string& sessionID);
   Result<PendingRequest> claim(const LiveTurn& turn, std::string_view kind, const std::string& requestID);
   Result<> settle(const LiveTurn& turn, const PendingRequest& asked, const Result<>& handedOver, EventData answer);
 

@@ -155,7 +155,7 @@ Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {
   const auto script = foreignAlignScript(order_.workspace);
   ToolsAtWork tools(watch);
   agents::TurnTask task{.run = std::move(run),
-                        .order = std::make_shared<agents::RunInputs>(agents::RunInputs{
+                        .inputs = std::make_shared<agents::RunInputs>(agents::RunInputs{
                             .access = {.cli = order_.cli, .reasoningEffort = order_.reasoningEffort}}),
                         .credentials = std::make_shared<agents::RunCredentials>(),
                         .folder = order_.workspace,

@@ -10,6 +10,7 @@ struct Machine : fakes::Machine {
   using fakes::Machine::Machine;
   ~Machine() { bridge->tasks().stop(); }  // before the launcher goes
 
+  fakes::Variable codexHome{"CODEX_HOME", ""}, claudeHome{"CLAUDE_CONFIG_DIR", ""};
   Launcher launcher{*bridge, {.patience = 30s}};
 };
 

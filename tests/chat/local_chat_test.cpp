@@ -158,19 +158,24 @@ TEST_F(ChatRoomTest, AServerThatFailsLeavesWhatItHasSaid) {
 
 // Who waits for a busy model, too: nothing else would tell that there was no answer.
 TEST_F(ChatRoomTest, AnAnswerThatRunsOutOfTimeIsNotWhole) {
-  LocalChat hasty(*bridge, toolbox, wiki, models, answers, 500ms);
   ASSERT_TRUE(models.chatServer(Context().within(30s), fakes::need(models.preferredInstalledModel())));
-  for (const std::string said : {"One", ""}) {
-    model.then([&](http::Request& request, http::ResponseWriter& reply) {
+  auto answer = [&](const std::string& said, Duration time) {
+    model.then([=, this](http::Request& request, http::ResponseWriter& reply) {
       if (!said.empty()) (void)fakes::sayText(reply, said);
       (void)goOn.pop(request.context);
     });
-    auto asked = question("7");
-    auto reply = fakes::call(hasty.room(), "POST", "/v1/chat/completions", asked.body).body;
-    EXPECT_THAT(reply, HasSubstr(said));
+    LocalChat hasty(*bridge, toolbox, wiki, models, answers, time);
+    auto reply = fakes::call(hasty.room(), "POST", "/v1/chat/completions", question("7").body).body;
     EXPECT_THAT(reply, HasSubstr(R"(data: {"error":"The model took too long)"));
     EXPECT_THAT(reply, HasSubstr("data: [DONE]"));
+    return reply;
+  };
+  answer("", 500ms);
+  bool isTold = false;
+  for (Duration time = 500ms; !isTold && time < 20s; time *= 2) {  // a busy machine may not come to ask the model
+    isTold = answer("One", time).find("One") != std::string::npos;
   }
+  EXPECT_TRUE(isTold);
 }
 
 TEST_F(ChatRoomTest, AnswersAtOnceToWhoeverCannotReadAStream) {

@@ -28,7 +28,7 @@ struct Whole {
     json("Name", skill.name);
     json("Key", skill.key);
     json("Description", skill.description);
-    json("Category", std::string());
+    json("Category", skill.category);
     json("Body", skill.body);
     json("Activation", skill.activation);
     json("Version", skill.version);

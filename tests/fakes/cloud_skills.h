@@ -16,6 +16,7 @@ struct CloudSkill {
   std::string contentHash = "h";
   bool deleted = false;
   int status = 200;  // when it is asked for
+  std::string category = {};
 };
 
 // The skills that a cloud has for its users, and the stream on which it tells of changes.

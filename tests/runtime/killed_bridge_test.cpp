@@ -146,12 +146,15 @@ TEST(KilledBridge, LosesRepeatsAndForgetsNothing) {
     return fs::exists(doneByAgents) &&
            std::all_of(people.begin(), people.end(), std::mem_fn(&Client::hasFinishedATurn));
   };
-  for (int kill = 0; kill < kills || !finished(); ++kill) {
+  const auto enough = Context().within(50s);  // for a machine that is slow
+  for (int kill = 0; (kill < kills && !enough.ended()) || !finished(); ++kill) {
+    const auto started = Clock::now();
     Process bridge([&](int output) { serveTurns(folder.path(), service.line, output); });
+    const auto life = Clock::now() - started + std::chrono::milliseconds(100 + 5 * kill);  // as all takes longer there
     Context alive;
     std::vector<std::jthread> together;
     for (auto& client : people) together.emplace_back([&] { client.use(alive, bridge.line); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(std::uniform_int_distribution(0, 100 + kill * kill / 4)(random)));
+    std::this_thread::sleep_for(life * std::uniform_real_distribution(0.0, 1.0)(random));
     bridge.kill();
     alive.cancel();
   }

@@ -209,7 +209,6 @@ TEST(ManagedVersions, CompareByTheirNumbers) {
   };
   for (const auto& [left, right, order] : cases) {
     EXPECT_EQ(compareManagedVersion(left, right) <=> 0, order <=> 0) << left << " and " << right;
-    EXPECT_EQ(newerVersion(left, right), order > 0);
   }
 
   const std::tuple<std::string, std::string, bool> tested[] = {

@@ -76,6 +76,24 @@ TEST_F(TurnRecoveryTest, NobodyIsToldThatAModelWithoutMemoryGoesOn) {
                           "status.changed interrupted", "done interrupted"));
 }
 
+TEST_F(TurnRecoveryTest, AMessageBehindARestartIsRefusedAtOnceOrTaken) {
+  constexpr auto next = R"({"requestId":"r2","input":"and now?"})";
+  auto session = cutOff();
+  auto daemon = start();
+  need(daemon->adapters.close());  // they are being made, which takes longer than anybody waits
+  daemon->startLoops();
+  auto reply = daemon->ask("POST", session + "/turn", next);
+  EXPECT_EQ(reply.status, 409);
+  EXPECT_THAT(reply.body, testing::HasSubstr("answering the earlier message again"));
+  daemon->end();
+
+  agent->nativeSessionRef = "";  // nobody can go on
+  session = cutOff();
+  daemon = start();
+  daemon->startLoops();
+  EXPECT_EQ(linesOf(daemon->ask("POST", session + "/turn", next).body).back(), "done completed");
+}
+
 TEST_F(TurnRecoveryTest, NobodyGetsARequestTwice) {
   enum Stage { begun, bound, given, stopped };
   struct Case {

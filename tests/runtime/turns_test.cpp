@@ -322,14 +322,15 @@ TEST_F(TurnsTest, ATurnGoesOnWhenNobodyLooks) {
   EXPECT_EQ(lines.size(), 5u);  // with what the user said
 }
 
-// Begins another turn while the end of the last one is on its way.
+// Does something as soon as it is told these words, before anybody goes on.
 struct QuickReader : fakes::Recorder {
-  explicit QuickReader(std::function<void()> work) : beginNext(std::move(work)) {}
+  QuickReader(std::string_view words, std::function<void()> work) : awaited(words), react(std::move(work)) {}
   Result<> write(std::string_view bytes) override {
-    if (bytes.find("\"completed\"") != bytes.npos && beginNext) std::exchange(beginNext, {})();
+    if (bytes.find(awaited) != bytes.npos && react) std::exchange(react, {})();
     return Recorder::write(bytes);
   }
-  std::function<void()> beginNext;
+  const std::string_view awaited;
+  std::function<void()> react;
 };
 
 TEST_F(TurnsTest, AReaderStaysForTheTurnThatBeginsMeanwhile) {
@@ -340,7 +341,7 @@ TEST_F(TurnsTest, AReaderStaysForTheTurnThatBeginsMeanwhile) {
     (void)stage.life.sleep(20ms);
     stage.say("Bye");
   });
-  QuickReader reader([&] {
+  QuickReader reader("\"completed\"", [&] {  // the end of the last one is on its way
     next = std::jthread([&] { take(session, "r2"); });
     agent->told(2);
   });
@@ -364,14 +365,17 @@ TEST_F(TurnsTest, AnAnswerWaitsForRoomOnAFullDisk) {
   agent->nativeSessionRef = "";
   agent->then([&](Stage& stage) {
     limitTo(1);
-    std::jthread later([&] {
-      std::this_thread::sleep_for(50ms);
-      limitTo(before.rlim_cur);
-    });
     talk(stage);
   });
+  std::jthread first([&] { take(session); });
+  agent->told(1);
+  QuickReader reader("can't be stored", [&] { limitTo(before.rlim_cur); });
+  (void)streamSession(Context().within(10s), reader, daemon.store, accountOf(*daemon.bridge->config()),
+                      session.substr(1), 1);
+  limitTo(before.rlim_cur);
+  first.join();
   const auto notice = testing::StartsWith("progress.updated The answer can't be stored on this computer: ");
-  auto lines = take(session);
+  auto lines = linesOf(reader.body);
   EXPECT_EQ(lines.size(), 43u);
   EXPECT_THAT(lines, testing::Contains(notice).Times(1));
   EXPECT_EQ(lines.back(), "done completed");

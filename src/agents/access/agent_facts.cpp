@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "base/process.h"
+#include "base/product_settings.h"
+
 namespace pelora::agents {
 
 namespace {
@@ -20,6 +23,13 @@ runtime::RuntimeCapabilities with(std::initializer_list<bool runtime::RuntimeCap
 }
 
 }  // namespace
+
+fs::path SignInFile::path() const {
+  fs::path chosen = environmentVariable(variable.c_str());
+  return (chosen.empty() ? product::homeFolder() / folder : chosen) / name;
+}
+
+std::string SignInFile::pathInShell() const { return fmt::format("${{{}:-$HOME/{}}}/{}", variable, folder, name); }
 
 const std::vector<AgentFacts>& allAgents() {
   using Can = runtime::RuntimeCapabilities;

@@ -22,7 +22,10 @@ struct SignInFile {
   std::string variable;             // names another folder to the program
   std::vector<std::string> others;  // variables with another sign-in, which the program would rather take
 
-  std::string path() const { return folder + "/" + name; }
+  // For this process and the programs that it starts.
+  fs::path path() const;
+  // For a shell that has variables of its own: "${CODEX_HOME:-$HOME/.codex}/auth.json".
+  std::string pathInShell() const;
 };
 
 // All that is known of an agent without its program.

@@ -15,9 +15,9 @@ constexpr std::string_view version = "/v1";
 Result<ModelService> openService(Bridge& bridge, const ModelAccess& access, std::string_view name,
                                  std::string_view log) {
   auto opened = TRY(openCredential(bridge, access.openRouterSealedKey, name, log));
-  ModelService service{.baseURL = std::string(text::trim(access.openRouterBaseURL)),
-                       .model = std::string(text::trim(access.openRouterModel)),
-                       .apiKey = std::string(text::trim(opened))};
+  ModelService service{.baseURL = text::trimmed(access.openRouterBaseURL),
+                       .model = text::trimmed(access.openRouterModel),
+                       .apiKey = text::trimmed(opened)};
   wipe(opened);
   if (service.apiKey.empty()) return fail("{} is empty", name);
   return service;

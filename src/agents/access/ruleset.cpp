@@ -56,7 +56,7 @@ Result<PermissionRule> compileRule(RuleJSON rule) {
   if (!text::isOneOf(verdict, verdicts)) return fail("invalid verdict {}", text::quote(rule.verdict));
   auto command = TRY_IN("bad command regex", compilePattern(rule.command));
   return PermissionRule{.match = {.tools = std::move(rule.tools),
-                                  .pathScope = std::string(text::trim(rule.pathScope)),
+                                  .pathScope = text::trimmed(rule.pathScope),
                                   .network = rule.network,
                                   .command = std::move(command),
                                   .sizeOver = rule.sizeOver},

@@ -78,12 +78,12 @@ std::size_t unfinishedAt(const std::string& text) {
 std::string sanitizeText(std::string_view text, const TextLimit& limit) {
   auto clean = runtime::sanitizeTextValueForWorkspace(text, {});
   std::erase(clean, '\0');
-  return std::string(text::trim(text::cutCharacters(text::cutBytes(text::trim(clean), limit.bytes), limit.characters)));
+  return text::trimmed(text::cutCharacters(text::cutBytes(text::trim(clean), limit.bytes), limit.characters));
 }
 
 std::string sanitizeTextForWorkspace(std::string_view text, const runtime::ExecutionRequest& request) {
   std::string answer(text);
-  return std::string(text::trim(request.isStructured() ? answer : cleanWhole(std::move(answer), rootsOf(request))));
+  return text::trimmed(request.isStructured() ? answer : cleanWhole(std::move(answer), rootsOf(request)));
 }
 
 Error sanitizeError(const Error& error, const TextLimit& limit, std::string_view otherwise) {

@@ -154,7 +154,7 @@ Result<> BuildWorker::runAgent(const Context& context, const std::string& task) 
   commit_.clear();
   if (std::exchange(hasWorked_, true)) emit_("\n\n");  // behind its last words of the turn before
   auto done = way->run(context, {.run = run,
-                                 .order = inputs_,
+                                 .inputs = inputs_,
                                  .credentials = run_->credentials(),
                                  .folder = project_,
                                  .prompt = task,

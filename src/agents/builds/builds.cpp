@@ -213,7 +213,7 @@ Result<std::shared_ptr<AgentRun>> Builds::settle(const Context& context, BuildRe
   auto engine = TRY(chosenModel(bridge_, access));
   bool needsKey = !engine.service.apiKey.empty();
   RunCredentials credentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge_, access)),
-                             .openRouter = std::move(engine.service)};
+                             .service = std::move(engine.service)};
   RunRecord record{.localLoopTenantID = request.localLoopTenantID,
                    .localLoopRunID = request.localLoopRunID,
                    .localLoopPhase = request.localLoopPhase,
@@ -408,7 +408,7 @@ Result<RunCredentials> Builds::renewCredentials(const Context& context, AgentRun
   if (hasGone) return fail("{}", credentialsHaveGone);
   auto engine = TRY(chosenModel(bridge_, access));
   return RunCredentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge_, access)),
-                        .openRouter = std::move(engine.service)};
+                        .service = std::move(engine.service)};
 }
 
 }  // namespace pelora::agents

@@ -62,7 +62,7 @@ void Chat::handleCodeAgentChat(http::Request& request, http::ResponseWriter& rep
   auto subscription = prepareSubscriptionEnvironment(bridge, access);
   if (!subscription) return refuse(400, subscription.error().text());
 
-  auto id = std::string(text::trim(chat->conversationID));
+  auto id = text::trimmed(chat->conversationID);
   bool isTaken = id.starts_with("run-");  // by a run, which this would end
   if (id.empty() || isTaken || chat->isCompletionMode()) id = "cli-chat-" + newClientMsgID();
   reply.headers().set("X-Pelora-Conversation-Id", forHeader(id));

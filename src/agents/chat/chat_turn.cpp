@@ -74,7 +74,7 @@ ChatTurn::Ending ChatTurn::askAgent() {
                             .prompt = std::move(prompt.text),
                             .model = access.model,
                             .reasoningEffort = access.reasoningEffort,
-                            .openRouter = order_.service,
+                            .service = order_.service,
                             .session = resumed.value_or(key && access.cli == "claude" ? newUUID() : ""),
                             .resume = resumed.has_value(),
                             .images = std::move(*pictures)},

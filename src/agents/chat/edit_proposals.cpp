@@ -45,7 +45,7 @@ Toolbox::Step surfaceEditProposals(Bridge& bridge) {
 void handleInternalEditProposal(http::Request& request, http::ResponseWriter& reply, Bridge& bridge) {
   auto message = http::readJSON<EditProposal>(request);
   if (!message) return http::writeError(reply, 400, "bad JSON: " + message.error().text());
-  auto conversation = std::string(text::trim(message->conversationID));
+  auto conversation = text::trimmed(message->conversationID);
   auto account = accountOfCaller(request, bridge);
   auto generation = conversation.empty() ? nullptr : bridge.generations().get(account, conversation);
   // Whoever comes later to the conversation's stream is told of its text only.

@@ -2,16 +2,15 @@
 
 #include "agents/access/agent_facts.h"
 #include "base/json.h"
-#include "base/product_settings.h"
 #include "base/text.h"
 
 namespace pelora::agents {
 
 namespace {
 
-std::string variable(const char* name) { return std::string(text::trim(environmentVariable(name))); }
+std::string variable(const char* name) { return text::trimmed(environmentVariable(name)); }
 
-fs::path signInFile(std::string_view agent) { return product::homeFolder() / factsOf(agent).signIn->path(); }
+fs::path signInFile(std::string_view agent) { return factsOf(agent).signIn->path(); }
 
 bool codexAuthFilePresent() {
   if (!variable("CODEX_API_KEY").empty()) return true;  // it takes no notice of OPENAI_API_KEY
@@ -29,7 +28,7 @@ bool programSaysSo(const Launcher& launcher, const Context& context, const CLILa
 }
 
 bool hasFileInWSL(const Context& context, const CLILaunchMode& mode, const std::string& file) {
-  auto look = wslLoginCommand(mode.distro, fmt::format("test -s \"$HOME/{}\" && echo yes || echo no", file));
+  auto look = wslLoginCommand(mode.distro, fmt::format("test -s \"{}\" && echo yes || echo no", file));
   auto answer = wslProbe(context, "signin", look);
   return answer && answer->find("yes") != answer->npos;
 }
@@ -68,13 +67,13 @@ bool cliSignedIn(Launcher& launcher, const Context& context, std::string_view na
   if (!mode.found) return false;
   if (programSaysSo(launcher, context, mode, *agent)) return true;
   if (!agent->signIn) return false;
-  if (mode.viaWSL) return hasFileInWSL(context, mode, agent->signIn->path());
+  if (mode.viaWSL) return hasFileInWSL(context, mode, agent->signIn->pathInShell());
   return agent->name == "codex" ? codexAuthFilePresent() : !readClaudeOAuthToken().empty();
 }
 
 std::string readClaudeOAuthToken() {
   if (auto token = variable(claudeTokenVariable); !token.empty()) return token;
-  return std::string(text::trim(claudeLogin().accessToken));
+  return text::trimmed(claudeLogin().accessToken);
 }
 
 bool claudeSignInExpired() {
@@ -89,7 +88,7 @@ std::string readCodexAPIKey() {
   }
   auto file = files::read(signInFile("codex"));
   auto credentials = json::decode<CodexCredentials>(file.value_or(""));
-  return credentials ? std::string(text::trim(credentials->key)) : "";
+  return credentials ? text::trimmed(credentials->key) : "";
 }
 
 }  // namespace pelora::agents

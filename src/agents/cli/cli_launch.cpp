@@ -50,13 +50,13 @@ Command cliCommand(const CLILaunchMode& mode, std::string_view agent, const std:
 }
 
 std::string userShell() {
-  auto shell = std::string(text::trim(environmentVariable("SHELL")));
+  auto shell = text::trimmed(environmentVariable("SHELL"));
   return shell.empty() ? "/bin/sh" : shell;
 }
 
 Command terminalShellCommand(const CLILaunchMode& mode) {
   if (!mode.viaWSL) {
-    auto shell = std::string(text::trim(environmentVariable("SHELL")));
+    auto shell = text::trimmed(environmentVariable("SHELL"));
     return {.program = shell.empty() ? "/bin/bash" : shell, .arguments = {"-il"}};
   }
   Command command{.program = "wsl.exe"};

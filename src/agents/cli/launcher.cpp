@@ -74,7 +74,7 @@ std::string whereItWasLookedFor(const std::string& program) {
 }  // namespace
 
 std::string chosenProgram(const DevEnvironment& environment, std::string_view agent) {
-  return std::string(text::trim(environment.*factsOf(agent).chosenPath));
+  return text::trimmed(environment.*factsOf(agent).chosenPath);
 }
 
 CLILaunchMode Launcher::resolveCLILaunch(const Context& context, std::string_view agent) {
@@ -166,7 +166,7 @@ Environment Launcher::cliChildEnv(const CLILaunchMode& mode, Variables extra) co
   }
   if (!mode.viaWSL) return environment;
   // WSL passes on only what this one names.
-  auto passed = std::string(text::trim(environment.get("WSLENV")));
+  auto passed = text::trimmed(environment.get("WSLENV"));
   environment.set("WSLENV", (passed.empty() ? "" : passed + ":") + text::join(names, ":"));
   return environment;
 }
@@ -188,7 +188,7 @@ Result<std::string> wslProbe(const Context& context, std::string_view label, Com
   constexpr std::size_t longestLogged = 300;
   command.oneOutput = true;
   auto finished = run(context.within(8s), command);
-  auto output = std::string(text::trim(finished.output));
+  auto output = text::trimmed(finished.output);
   auto succeeded = finished.succeeded();
   if (succeeded) return output;
   auto said = sanitizeManagedDiagnostic(output);  // it may have begun to show a credential

@@ -26,6 +26,7 @@ Result<std::string> ManagedOpenCodeServer::ensure(const Context& context) {
     end();
   }
   if (!server_) TRY(start());
+  ++calls_;
   if (!answered_) {
     auto answer = awaitAnswer(open);
     if (!answer && !open.ended()) end();
@@ -66,21 +67,26 @@ Result<> ManagedOpenCodeServer::start() {
   running_ = running;
   address_ = fmt::format("http://opencode:{}@127.0.0.1:{}", password, port);
   answered_ = false;
+  calls_ = 0;
   if (!isUnused_) return {};
   return tasks_.start("opencode rest",
                       [=, this, isUnused = isUnused_](const Context&) { awaitRest(running, isUnused); });
 }
 
-void ManagedOpenCodeServer::restWhen(std::function<bool()> isUnused, Duration time) {
+void ManagedOpenCodeServer::restWhen(std::function<bool()> isUnused, Duration time, Duration afterOneCall) {
   auto turn = turns_.take(Context());
   isUnused_ = std::move(isUnused);
   restTime_ = time;
+  restTimeAfterOneCall_ = afterOneCall;
 }
 
 void ManagedOpenCodeServer::awaitRest(const Context& running, const std::function<bool()>& isUnused) {
-  while (running.sleep(restTime_)) {
+  const auto soon = std::min(restTime_, restTimeAfterOneCall_);
+  while (running.sleep(soon)) {
     auto turn = turns_.take(running);
-    if (turn && Clock::now() - calledAt_ >= restTime_ && isUnused()) return end();
+    if (!turn) return;
+    auto enough = calls_ == 1 ? soon : restTime_;
+    if (isUnused() && Clock::now() - calledAt_ >= enough) return end();
   }
 }
 
@@ -104,6 +110,7 @@ void ManagedOpenCodeServer::end() {
 void ManagedOpenCodeServer::endLeftCommands() {
   auto turn = turns_.take(life_);
   calledAt_ = Clock::now();  // the turn ends only now
+  ++calls_;
   if (turn && server_) mark_.endLeftBy(server_->pid());
 }
 

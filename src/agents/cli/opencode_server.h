@@ -27,8 +27,9 @@ class ManagedOpenCodeServer {
   // stops waiting leaves the server to the next one.
   Result<std::string> ensure(const Context& context);
 
-  // Ends it whenever nobody has called for so long and `isUnused` agrees. The next call starts another.
-  void restWhen(std::function<bool()> isUnused, Duration time = 5min);
+  // Ends it whenever nobody has called for so long and `isUnused` agrees. The next call starts another. Where it had
+  // one call only, that was for its list of models, which is asked for all day long.
+  void restWhen(std::function<bool()> isUnused, Duration time = 5min, Duration afterOneCall = 1min);
 
   // With all that its agents run. The next call starts another.
   void stop();
@@ -57,9 +58,10 @@ class ManagedOpenCodeServer {
   bool answered_ = false;
 
   std::function<bool()> isUnused_;  // none: it never rests
-  Duration restTime_{};
+  Duration restTime_{}, restTimeAfterOneCall_{};
   Clock::time_point calledAt_;
-  Tasks tasks_;  // last: they use the rest
+  int calls_ = 0;  // of this server
+  Tasks tasks_;    // last: they use the rest
 };
 
 }  // namespace pelora::agents

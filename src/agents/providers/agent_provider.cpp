@@ -111,10 +111,9 @@ runtime::ProviderInstance AgentProvider::discover(const Context& context) {
   }
 
   auto probed = std::exchange(health, std::move(described->health));
-  health.version = probed.version.empty() ? std::string(text::trim(health.version)) : probed.version;
+  health.version = probed.version.empty() ? text::trimmed(health.version) : probed.version;
   health.testedMinimum = probed.testedMinimum;
   health.testedMaximum = probed.testedMaximum;
-  health.updateAvailable = probed.updateAvailable;
   health.checkedAt = Time::now();
   instance.capabilities = described->capabilities;
   instance.models = std::move(described->models);

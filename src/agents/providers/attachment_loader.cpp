@@ -134,7 +134,7 @@ Result<TurnFile> ManagedAttachmentLoader::load(const Context& context, const Acc
   }
   TRY(validateManagedAttachmentURL(file.url, session.account.service));
 
-  TurnFile loaded{.mediaType = std::string(text::trim(file.contentType))};
+  TurnFile loaded{.mediaType = text::trimmed(file.contentType)};
   loaded.bytes = TRY(download(context, file.url));
   if (loaded.mediaType.empty()) loaded.mediaType = sniffedMediaType(loaded.bytes);
   if (!fits(attachment.kind, loaded.mediaType)) return fail("attachment content type is invalid");

@@ -124,14 +124,12 @@ Built buildOpenCode(const Workshop& shop) {
 }
 
 // Where the agent keeps the user's sign-in. Empty when it can't be told.
-fs::path signInFile(const Launcher& launcher, const ManagedCLISetup& setup) {
+fs::path signInFile(const ManagedCLISetup& setup) {
   const auto& [mode, cli] = std::tie(setup.executable.mode, setup.executable.cli);
   if (mode.viaWSL) return {};
   if (cli == "opencode") return setup.variables.at("XDG_DATA_HOME") + "/opencode/auth.json";
   const auto& signIn = factsOf(cli).signIn;
-  if (!signIn) return {};
-  fs::path folder = launcher.environmentFor(mode).get(signIn->variable);
-  return (folder.empty() ? product::homeFolder() / signIn->folder : folder) / signIn->name;
+  return signIn ? signIn->path() : fs::path();
 }
 
 }  // namespace
@@ -178,7 +176,7 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
   if (agent == "cursor") options.build = [shop] { return buildCursor(shop); };
   if (agent == "opencode") options.build = [shop] { return buildOpenCode(shop); };
   // Claude reads it anew for each turn.
-  if (auto file = signInFile(launcher, setup); !file.empty() && agent != "claude") {
+  if (auto file = signInFile(setup); !file.empty() && agent != "claude") {
     options.signInChanged = [check = std::make_shared<files::ChangeCheck>(file)] { return check->changed(); };
   }
   return std::make_shared<AgentProvider>(std::move(options));

@@ -183,12 +183,12 @@ bool isAboutTerminal(std::string_view line) {
 }
 
 Result<std::string> readSubscriptionCredential(const Context& context, const CLILaunchMode& mode,
-                                               std::string_view file) {
-  if (!mode.viaWSL) return files::read(product::homeFolder() / file);
+                                               const SignInFile& file) {
+  if (!mode.viaWSL) return files::read(file.path());
   // Not by wslProbe(), which logs what a command has said that then hangs or fails.
-  auto shown = run(context.within(8s), wslLoginCommand(mode.distro, fmt::format("cat ~/{}", file)));
+  auto shown = run(context.within(8s), wslLoginCommand(mode.distro, fmt::format("cat \"{}\"", file.pathInShell())));
   TRY(shown.succeeded());
-  return std::string(text::trim(shown.output));
+  return text::trimmed(shown.output);
 }
 
 }  // namespace
@@ -335,7 +335,7 @@ void SetUp::exportSubscription(const Context& context, const std::string& agent,
     return refuse("finish signing in before connecting this subscription");
   }
   auto mode = launcher_.resolveCLILaunch(context, agent);
-  auto credential = readSubscriptionCredential(context, mode, facts->signIn->path());
+  auto credential = readSubscriptionCredential(context, mode, *facts->signIn);
   if (!credential || credential->empty()) return refuse("could not read local subscription credentials");
   http::writeJSON(reply, 200, SubscriptionReply{facts->provider, facts->signIn->type, std::move(*credential)});
 }

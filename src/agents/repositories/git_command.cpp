@@ -61,7 +61,7 @@ std::vector<std::string> guardsOf(std::string_view command) {
   return {};
 }
 
-std::string said(const Finished& finished) { return std::string(text::trim(finished.output + finished.errorOutput)); }
+std::string said(const Finished& finished) { return text::trimmed(finished.output + finished.errorOutput); }
 
 }  // namespace
 
@@ -101,7 +101,7 @@ Result<std::string> answerOf(const Finished& finished) {
     const auto& error = succeeded.error();
     return fail(error.kind(), "{} ({})", error.text(), said(finished));
   }
-  return std::string(text::trim(finished.output));
+  return text::trimmed(finished.output);
 }
 
 Result<> successOf(const Finished& finished) {
@@ -134,7 +134,7 @@ std::string branchInRebase(const Context& context, const fs::path& folder) {
                     .value_or("");
   for (auto place : text::split(places, "\n")) {
     auto name = files::read(folder / place).value_or("");
-    if (name.starts_with(branches)) return std::string(text::trim(name.substr(branches.size())));
+    if (name.starts_with(branches)) return text::trimmed(name.substr(branches.size()));
   }
   return {};
 }

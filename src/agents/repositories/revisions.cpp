@@ -23,7 +23,7 @@ Result<std::string> commitOf(const Context& context, const fs::path& repository,
 }
 
 Result<std::string> resolveStartPoint(const Context& context, const fs::path& repository, const std::string& base) {
-  auto name = std::string(text::trim(base));
+  auto name = text::trimmed(base);
   if (name.empty()) return fail("a thread worktree needs a base branch");
   const std::array places = {"refs/heads/" + name, "refs/remotes/origin/" + name};
   auto found = gitAnswer(context, repository, {"for-each-ref", "--format=%(refname)", places[0], places[1]});

@@ -96,7 +96,7 @@ void AgentRun::releaseCredentialState(const std::shared_ptr<const RunCredentials
     return ModelService{.baseURL = service.baseURL, .model = service.model};
   };
   auto rest = std::make_shared<const RunCredentials>(
-      RunCredentials{.openRouter = withoutKey(credentials->openRouter), .planner = withoutKey(credentials->planner)});
+      RunCredentials{.service = withoutKey(credentials->service), .planner = withoutKey(credentials->planner)});
   std::lock_guard lock(mutex_);
   if (credentials_ == credentials) credentials_.swap(rest);
 }

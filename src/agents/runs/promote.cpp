@@ -64,7 +64,7 @@ Result<> commitRest(Bridge& bridge, const Context& context, const RunRegistry& r
   if (!branchInRebase(context, folder).empty()) return fail("a rebase is under way in {}", folder.string());
   if (isOwnWorktree(*bridge.config(), folder)) {
     if (isLeftToAnother(context, runs, record)) return {};
-    TRY(collectChanges(bridge, context, run, [](std::string_view) {}));
+    TRY(collectChanges(bridge, context.within(collectingTime), run, [](std::string_view) {}));
     return persistRunManifest(*bridge.config(), run.record());
   }
   // In the checkout, changes may be the user's own, but for those of a run that couldn't commit its own.

@@ -122,9 +122,8 @@ Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, con
 
 Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                         const std::string& before) {
-  constexpr Duration longest = 10min;  // an agent may have left a pipe where git looks for a file
-  auto committed = commitWorktree(bridge, context.within(longest), run, "code-agent: " + run.record().task);
-  auto told = finalizeDiff(bridge, context.within(longest), run, emit, before);
+  auto committed = commitWorktree(bridge, context, run, "code-agent: " + run.record().task);
+  auto told = finalizeDiff(bridge, context, run, emit, before);
   if (committed || told || committed.error().text() == told.error().text()) return committed ? told : committed;
   return fail("{}\n{}", committed.error().text(), told.error().text());
 }

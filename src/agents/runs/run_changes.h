@@ -28,6 +28,9 @@ Result<> commitWorktree(Bridge& bridge, const Context& context, AgentRun& run, c
 Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                       const std::string& before = {});
 
+// For all this. Git waits for ever at a pipe that an agent has left in the place of a ".gitignore".
+inline constexpr Duration collectingTime = 10min;
+
 // Both, at the end of a turn, under "code-agent: <task>". When the commit fails, the rest is told all the same.
 Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                         const std::string& before = {});

@@ -166,7 +166,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
 
   auto engine = TRY(chosenModel(bridge, access));
   RunCredentials credentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge, access)),
-                             .openRouter = std::move(engine.service)};
+                             .service = std::move(engine.service)};
   if (request.isAsk() && (access.cli == "opencode" || !transport.empty())) {
     return fail(
         "this backend cannot run read-only; choose a different padlock setting, or use Claude or Codex on the host");

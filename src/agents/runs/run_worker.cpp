@@ -53,7 +53,7 @@ Result<> RunWorker::takeTurn() {
   auto* way = TRY(wayOf(run, turns_));
   std::optional<TemporaryFolder> folder;
   TurnTask task{.run = run,
-                .order = inputs_,
+                .inputs = inputs_,
                 .credentials = run_->credentials(),
                 .folder = projectFolderOf(context_, run),
                 .prompt = run.task,

@@ -12,9 +12,6 @@ using AgentTurns = std::vector<AgentTurn*>;
 // The first that takes the run. The error is for the user.
 Result<AgentTurn*> wayOf(const RunRecord& run, const AgentTurns& turns);
 
-// For the commit of what an agent has left. Git waits for ever at a pipe that lies in the place of a ".gitignore".
-inline constexpr Duration collectingTime = 10min;
-
 // Does the work of a run: its workspace, the agent's turn, and the commit of what that has changed.
 class RunWorker {
  public:

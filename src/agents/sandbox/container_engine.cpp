@@ -12,9 +12,7 @@ namespace {
 
 constexpr Duration answerTime = 10s;  // an engine that starts may leave its program waiting for minutes
 
-std::string wordsOf(const Finished& finished) {
-  return std::string(text::trim(finished.output + finished.errorOutput));
-}
+std::string wordsOf(const Finished& finished) { return text::trimmed(finished.output + finished.errorOutput); }
 
 std::string versionIn(const std::string& words) {
   static const RE2 pattern(R"((\d+\.\d+[\w.-]*))");
@@ -32,7 +30,7 @@ Result<std::string> askEngine(const Context& context, const std::string& program
     if (!succeeded && !version.empty()) return fail("daemon not responding");
     if (!succeeded)
       return fail("{}", text::firstLine(wordsOf(answer).empty() ? succeeded.error().text() : wordsOf(answer)));
-    if (version.empty()) version = versionIn(std::string(text::trim(answer.output)));
+    if (version.empty()) version = versionIn(text::trimmed(answer.output));
   }
   return version;
 }
@@ -65,7 +63,7 @@ Result<> ContainerEngine::ensureImage(const Context& context,
   });
   auto pulled = run(context, {.program = program, .arguments = {"pull", image}, .oneOutput = true}, {}, {hear, {}});
   if (pulled.succeeded()) return {};
-  auto why = std::string(text::trim(tail.text()));
+  auto why = text::trimmed(tail.text());
   return fail("could not pull the sandbox image {}: {}", image, why.empty() ? pulled.succeeded().error().text() : why);
 }
 
@@ -74,7 +72,7 @@ Result<std::string> ContainerEngine::tryImage(const Context& context) const {
       context, {.program = program,
                 .arguments = {"run", "--rm", image, "sh", "-c", "echo user=$(id -un) uid=$(id -u) && git --version"}});
   auto succeeded = tried.succeeded();
-  if (succeeded) return std::string(text::trim(tried.output));
+  if (succeeded) return text::trimmed(tried.output);
   auto words = wordsOf(tried);
   return fail("{}", words.empty() ? succeeded.error().text() : words);
 }

@@ -29,7 +29,7 @@ std::vector<std::string> codexService(const std::string& baseURL) {
 
 Result<SandboxAgent> SandboxAgent::of(const Context& context, models::Models& models, const TurnTask& task) {
   SandboxAgent agent;
-  const auto& access = task.order->access;
+  const auto& access = task.inputs->access;
   agent.runID_ = task.run.id;
   agent.turn_ = {.agent = task.run.cli,
                  .access = CLIAccess::everything,
@@ -44,9 +44,9 @@ Result<SandboxAgent> SandboxAgent::of(const Context& context, models::Models& mo
 Result<SandboxAgent::Service> SandboxAgent::chooseService(const Context& context, models::Models& models,
                                                           const TurnTask& task) {
   const auto& agent = turn_.agent;
-  const auto& chosen = task.credentials->openRouter;
+  const auto& chosen = task.credentials->service;
   if (agent == "opencode") {
-    auto provider = normalizeEngineProvider(task.order->access.engineProvider);
+    auto provider = normalizeEngineProvider(task.inputs->access.engineProvider);
     bool isLocal = provider == "local";
     if (!isLocal && text::isBlank(chosen.apiKey)) {
       return fail("no OpenRouter key was delivered for the sandbox run - add an OpenRouter key in AI settings");

@@ -167,7 +167,7 @@ void SandboxTurn::handleCloneProject(http::Request& request, http::ResponseWrite
   if (!repository) return http::writeError(reply, 502, repository.error().text());
   auto isCheckoutBusy = [&](const fs::path& checkout) { return runs.isCheckoutBusy(checkout); };
   auto clone = cloneOrUpdate(request.context, isCheckoutBusy, bridge_.config()->dataFolder() / "sandbox-repos",
-                             *repository, std::string(text::trim(asked->branch)));
+                             *repository, text::trimmed(asked->branch));
   http::writeJSON(
       reply, 200,
       clone ? CloneReply{.path = *clone, .repoURL = repository->url} : CloneReply{.error = clone.error().text()});

@@ -18,7 +18,7 @@ using runtime::EventEnvelope;
 
 runtime::ExecutionRequest requestFor(const TurnTask& task, const runtime::ProviderInstance& instance) {
   const auto& run = task.run;
-  const auto& access = task.order->access;
+  const auto& access = task.inputs->access;
   constexpr std::array postures = {"ask", "auto-outward", "auto-accept-edits"};
   auto posture = text::trim(run.posture);
   runtime::ExecutionRequest request{
@@ -80,7 +80,7 @@ class Exchange {
     any_ = true;
     task_.generation->record(runtime::canonicalRuntimeFrame(event));
     const auto& [kind, data] = std::tie(event.kind, event.data);
-    if (kind == "message.delta" && task_.order->onOutput) task_.order->onOutput(data.text);
+    if (kind == "message.delta" && task_.inputs->onOutput) task_.inputs->onOutput(data.text);
     if (kind == "approval.requested") ask(working, event, &Exchange::approve);
     if (kind == "question.requested") ask(working, event, &Exchange::answer);
   }
@@ -128,7 +128,7 @@ class Exchange {
   }
 
   Asker asker() const {
-    auto asker = askerOf(task_.run, *task_.order);
+    auto asker = askerOf(task_.run, *task_.inputs);
     asker.worktreeDir = task_.folder;
     return asker;
   }
@@ -197,9 +197,7 @@ Result<> AdapterTurn::begin(const Context& context, const TurnTask& task, runtim
   if (remembers) request.resumeCursor = store_.nativeSessionRef(context, at).value_or("");
   auto beginAnew = [&](const runtime::ExecutionRequest&, const Error& why) -> Result<> {
     bridge_.diagf("code_thread_resume_failed conversation={} error={}", run.conversationID, text::quote(why.text()));
-    recordProgress(*task.generation, fmt::format("This {}'s agent session expired, so it is continuing in a fresh one. "
-                                                 "Earlier turns are no longer in the agent's context.",
-                                                 task.thread));
+    recordExpiredSession(*task.generation, task.thread);
     return {};
   };
   TRY(turn.open(context, *provider.adapter, std::move(request), beginAnew));

@@ -45,14 +45,14 @@ void add(Words& words, std::initializer_list<std::string> more) { words.insert(w
 
 // Another service names its own model, if any; codex refuses to be told two.
 ModelService serviceOf(const CLITurn& turn) {
-  auto service = turn.openRouter;
+  auto service = turn.service;
   if (service.model.empty()) service.model = normalizeSubscriptionCLIModel(turn.agent, turn.model);
   return service;
 }
 
 void addModel(Words& words, const CLITurn& turn) {
   auto model = normalizeSubscriptionCLIModel(turn.agent, turn.model);
-  if (!model.empty() && !turn.openRouter.active()) add(words, {"--model", model});
+  if (!model.empty() && !turn.service.active()) add(words, {"--model", model});
 }
 
 // For programs that would take some prompts for options, or for commands of their own.
@@ -67,7 +67,7 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
       .arguments = {"-p"}, .input = plainPrompt(turn), .variables = openRouterCLIEnv("claude", serviceOf(turn))};
   // It tries a service that fails eleven times, for three minutes. In a chat somebody waits, and can ask again.
   bool isChat = turn.access == CLIAccess::none || turn.access == CLIAccess::ask;
-  if (isChat && turn.openRouter.active()) invocation.variables["CLAUDE_CODE_MAX_RETRIES"] = "4";
+  if (isChat && turn.service.active()) invocation.variables["CLAUDE_CODE_MAX_RETRIES"] = "4";
   auto& words = invocation.arguments;
   addModel(words, turn);
   if (auto effort = effortToName(turn.reasoningEffort); !effort.empty()) add(words, {"--effort", effort});

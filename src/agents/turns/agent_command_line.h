@@ -25,7 +25,7 @@ struct CLITurn {
   std::string prompt;
 
   std::string model, reasoningEffort, serviceTier;  // as requests name them
-  ModelService openRouter = {};
+  ModelService service = {};
 
   // The agent's own name for the conversation that goes on. Claude also takes one, a UUID, for a new conversation.
   std::string session = {};

@@ -22,7 +22,7 @@ struct Provisions {
 
 Result<Provisions> provide(Launcher& launcher, ModelGateway& gateway, const ProgramCall& call, const Context& context) {
   auto& bridge = launcher.bridge();
-  const auto& [agent, service] = std::tie(call.turn.agent, call.turn.openRouter);
+  const auto& [agent, service] = std::tie(call.turn.agent, call.turn.service);
   Provisions provisions{.lent = {service, {}}, .tools = {}};
   auto mode = launcher.resolveCLILaunch(context, agent);
   if (!mode.viaWSL) provisions.lent = TRY(lendService(bridge, gateway, agent, service));
@@ -46,14 +46,14 @@ Result<> callAgentProgram(Launcher& launcher, ModelGateway& gateway, const Progr
   auto provisions = provide(launcher, gateway, call, listener.program());
   if (!provisions) return fail(notBegun, "{}", provisions.error().text());
   auto turn = call.turn;
-  turn.openRouter = provisions->lent.service;
+  turn.service = provisions->lent.service;
   turn.tools = provisions->tools.command;
   return runAgentProgram(launcher, listener.program(),
                          {.agent = turn.agent,
                           .folder = call.folder,
                           .invocation = cliInvocation(turn),
                           .variables = call.variables,
-                          .key = call.turn.openRouter.apiKey,
+                          .key = call.turn.service.apiKey,
                           .output = [&](std::string_view line) { listener.hear(line); },
                           .errorOutput = [&](std::string_view line) { listener.hearError(line); },
                           .caughtUp = [&] { listener.passOn(); }});

@@ -4,14 +4,14 @@
 
 namespace pelora::agents {
 
-Asker askerOf(const RunRecord& run, const RunInputs& order) {
+Asker askerOf(const RunRecord& run, const RunInputs& inputs) {
   return {.genKey = run.id,
           .sessionKey = run.conversationID == 0 ? run.id : std::to_string(run.conversationID),
           .posture = normalizePosture(run.posture),
           .worktreeDir = run.folder(),
-          .needsInputURL = order.needsInput.url,
-          .needsInputToken = order.needsInput.token,
-          .unattended = order.unattended,
+          .needsInputURL = inputs.needsInput.url,
+          .needsInputToken = inputs.needsInput.token,
+          .unattended = inputs.unattended,
           .account = run.account};
 }
 

@@ -32,13 +32,13 @@ struct RunInputs {
 // What opens the way to the models, for the length of one turn. The files of a sign-in go with it.
 struct RunCredentials {
   SubscriptionEnvironment subscription;
-  ModelService openRouter, planner;
+  ModelService service, planner;
 };
 
 // What a run's agent is to do now, and with what.
 struct TurnTask {
   RunRecord run;  // as it is when the turn begins
-  std::shared_ptr<const RunInputs> order;
+  std::shared_ptr<const RunInputs> inputs;
   std::shared_ptr<const RunCredentials> credentials;
   fs::path folder;  // in which the agent works
   std::string prompt;
@@ -66,7 +66,7 @@ struct TurnTask {
 };
 
 // In whose name the agent of a run asks the user.
-Asker askerOf(const RunRecord& run, const RunInputs& order);
+Asker askerOf(const RunRecord& run, const RunInputs& inputs);
 
 // For the programs that work for the run, beside what their invocations need.
 Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials);

@@ -6,7 +6,7 @@
 namespace pelora::agents {
 
 Result<ChosenModel> chosenModel(Bridge& bridge, const ModelAccess& access) {
-  ChosenModel chosen{.model = std::string(text::trim(access.openRouterModel))};
+  ChosenModel chosen{.model = text::trimmed(access.openRouterModel)};
   if (access.cli == "opencode") {
     chosen.provider = normalizeEngineProvider(access.engineProvider);
     if (chosen.provider == "subscription") {
@@ -28,7 +28,7 @@ Result<OpencodeModel> opencodeModel(const Context& context, models::Models& mode
                                     std::string_view reasoningEffort) {
   const auto& [baseURL, named, key] = chosen.service;
   OpencodeModel model{.providerID = chosen.provider,
-                      .modelID = std::string(text::trim(chosen.model)),
+                      .modelID = text::trimmed(chosen.model),
                       .reasoningEffort = std::string(reasoningEffort)};
   if (chosen.provider == "subscription") {
     model.configured = true;

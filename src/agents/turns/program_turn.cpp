@@ -23,7 +23,7 @@ std::optional<AgentSessions::Key> sessionKey(const TurnTask& task) {
 Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
   auto& bridge = launcher_.bridge();
   const auto& run = task.run;
-  const auto& access = task.order->access;
+  const auto& access = task.inputs->access;
   auto key = sessionKey(task);
   auto resumed = key ? sessions_.find(*key, {}) : std::nullopt;
   auto tools = newMCPProcessContext(run.account, run.id, "", {});  // the run's stream takes what they show
@@ -39,7 +39,7 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
                .model = run.cliModel,
                .reasoningEffort = access.reasoningEffort,
                .serviceTier = access.serviceTier,
-               .openRouter = task.credentials->openRouter,
+               .service = task.credentials->service,
                .session = resumed.value_or(key && run.cli == "claude" ? newUUID() : ""),
                .resume = resumed.has_value(),
                .images = task.images};
@@ -50,9 +50,7 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
   bool isForgotten = false;
   auto done = takeTurn(context, task, call, key, isForgotten);
   if (!isForgotten) return done;
-  recordProgress(*task.generation,
-                 "This thread's agent session expired, so it is continuing in a fresh one. Earlier turns are no longer "
-                 "in the agent's context.");
+  recordExpiredSession(*task.generation, task.thread);
   call.turn.resume = false;
   call.turn.session = run.cli == "claude" ? newUUID() : "";
   return takeTurn(context, task, call, key, isForgotten);

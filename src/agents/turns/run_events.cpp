@@ -136,6 +136,12 @@ void recordProgress(Generation& generation, const std::string& what) {
   recordEvent(generation, "progress.updated", {.summary = what, .message = what});
 }
 
+void recordExpiredSession(Generation& generation, std::string_view thread) {
+  recordProgress(generation, fmt::format("This {}'s agent{} expired, so it is continuing in a fresh one. Earlier turns "
+                                         "are no longer in the agent's context.",
+                                         thread, thread.ends_with("session") ? "" : " session"));
+}
+
 void appendCodeAgentRuntimeEvent(Bridge& bridge, runtime::Store& store, const std::string& sessionID,
                                  const std::string& segmentID, std::string kind, runtime::EventData data) {
   if (text::isBlank(sessionID) || text::isBlank(segmentID)) return;

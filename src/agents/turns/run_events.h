@@ -9,7 +9,8 @@
 namespace pelora::agents {
 
 void recordEvent(Generation& generation, std::string kind, runtime::EventData data);
-void recordProgress(Generation& generation, const std::string& what);  // "Running codex on the task"
+void recordProgress(Generation& generation, const std::string& what);        // "Running codex on the task"
+void recordExpiredSession(Generation& generation, std::string_view thread);  // what the session is to people: "thread"
 
 // The same for a session without a run that could be followed. What can't be stored is only logged.
 void appendCodeAgentRuntimeEvent(Bridge& bridge, runtime::Store& store, const std::string& sessionID,

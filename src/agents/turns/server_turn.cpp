@@ -102,8 +102,8 @@ Result<> ServerTurn::run(const Context& context, const TurnTask& task) {
   std::string foreignServer(text::trim(environmentVariable("OPENCODE_SERVE_URL")));
   fs::path program;
   if (foreignServer.empty()) program = TRY(launcher_.resolveOpencodeBinary(context));
-  const auto& access = task.order->access;
-  const ChosenModel chosen{access.engineProvider, task.run.model, task.credentials->openRouter};
+  const auto& access = task.inputs->access;
+  const ChosenModel chosen{access.engineProvider, task.run.model, task.credentials->service};
   if (text::isBlank(chosen.model) && chosen.provider != "subscription") {
     return fail("no model was selected for the opencode engine");
   }
@@ -119,7 +119,7 @@ Result<> ServerTurn::run(const Context& context, const TurnTask& task) {
     for (auto& [name, key] : model.variables) key = lent.service.apiKey;
   }
 
-  auto asker = askerOf(task.run, *task.order);
+  auto asker = askerOf(task.run, *task.inputs);
   Work work{.task = task, .asker = asker, .model = model, .foreignServer = std::move(foreignServer)};
   auto variables = model.variables;
   variables.merge(buildAgentEnv(task.run, *task.credentials));

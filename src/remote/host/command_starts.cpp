@@ -60,15 +60,13 @@ Result<> CommandStarts::carryOut(const Context& context, const Start& start) {
   auto kept = accepted_.put({command, start.operation, work->accepted.bridgeRunID, newRemoteHostRelayID()});
   if (!kept) return giveUp(kept.error());
 
-  auto told = host_.remoteHostAcknowledgeCommand(context, command, "completed", {}, work->accepted);
+  // Nor does a stop end this: the service may have taken it already, and would wait for the end of what it believes to
+  // run. What is stopped by now ends as soon as it has begun.
+  const auto& life = host_.bridge().tasks().context();
+  auto told = host_.remoteHostAcknowledgeCommand(life, command, "completed", {}, work->accepted);
   if (told) {
     work->begin();
     return {};
-  }
-  bool isStopped = context.ended() && !host_.bridge().tasks().context().ended();
-  if (isStopped) {
-    accepted_.forget(command);  // whoever has stopped it is told so
-    return giveUp(context.cause());
   }
   work->takeBack();  // the service may believe that it has begun, and is told the end later
   return told;

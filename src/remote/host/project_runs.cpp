@@ -37,7 +37,7 @@ Result<PreparedWork> ProjectRuns::startRemoteProjectCodeAgent(const Context& con
   auto run = TRY(agents::newRun(launcher_, context, runs_.registry(), std::move(request)));
   if (!backend.baseURL.empty()) {
     auto credentials = *run->credentials();
-    credentials.openRouter.baseURL = backend.baseURL + "/v1";
+    credentials.service.baseURL = backend.baseURL + "/v1";
     run->installCredentialState(std::move(credentials));
   }
   return prepared(command, std::move(run), "Project Code Agent run started");
@@ -68,7 +68,7 @@ Result<PreparedWork> ProjectRuns::continueRemoteProjectCodeAgent(const Context&,
                          .cliModel = before.cliModel,
                          .startCommit = before.startCommit};
   auto run = std::make_shared<agents::AgentRun>(std::move(next), agents::RunInputs{.access = agents::accessOf(*last)});
-  run->installCredentialState({.openRouter = last->credentials()->openRouter});
+  run->installCredentialState({.service = last->credentials()->service});
   return prepared(command, std::move(run), "Project Code Agent continuation started");
 }
 

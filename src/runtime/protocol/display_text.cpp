@@ -132,7 +132,7 @@ std::string cut(std::string_view text, std::size_t most) {
 std::string withoutSecrets(std::string_view text) { return redactSecrets(std::string(text)); }
 
 std::string sanitizeApprovalCommand(std::string_view command) {
-  return cut(redactSecrets(std::string(text::trim(command))), longestCommand);
+  return cut(redactSecrets(text::trimmed(command)), longestCommand);
 }
 
 bool isCutCommand(std::string_view command) { return command.size() >= longestCommand && command.ends_with("..."); }
@@ -156,7 +156,7 @@ std::string sanitizeAnswer(std::string_view text, const std::vector<std::string>
 }
 
 std::string sanitizeApprovalArguments(std::string_view arguments) {
-  return cut(redactSecrets(std::string(text::trim(arguments))), longestDetail);
+  return cut(redactSecrets(text::trimmed(arguments)), longestDetail);
 }
 
 std::string approvalWorkingDirectory(std::string_view path) {

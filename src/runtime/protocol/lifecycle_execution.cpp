@@ -11,7 +11,7 @@ bool LifecycleProfileDelegation::complete() const { return !text::isBlank(url) &
 
 std::string lifecycleDelegationTenant(const LifecycleProfileDelegation& delegation) {
   std::string named(text::trim(delegation.tenantCode));
-  return named.empty() ? std::string(text::trim(environmentVariable("AGENT_TENANT"))) : named;
+  return named.empty() ? text::trimmed(environmentVariable("AGENT_TENANT")) : named;
 }
 
 }  // namespace pelora::runtime

@@ -13,10 +13,6 @@ namespace pelora::runtime {
 // A number that one side lacks counts as 0.
 std::strong_ordering compareManagedVersion(std::string_view left, std::string_view right);
 
-inline bool newerVersion(std::string_view candidate, std::string_view current) {
-  return compareManagedVersion(candidate, current) > 0;
-}
-
 // Whether the program is newer than those it was tried with. That is compared as exactly as the tested version is
 // given: 1.18.5 isn't beyond 1.18.
 bool managedBeyondTestedMaximum(const AdapterHealth& health);

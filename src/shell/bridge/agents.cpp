@@ -18,7 +18,7 @@ bool answersItsVersion(const Context& context, const AgentCLI& agent) {
 // What the agent says of the new server.
 Result<std::string> summarizeMCPAddOutput(const AgentCLI& agent, const Finished& added) {
   auto output = text::repair(added.output), errorOutput = text::repair(added.errorOutput);
-  if (added.succeeded()) return std::string(text::trim(output + errorOutput));
+  if (added.succeeded()) return text::trimmed(output + errorOutput);
   for (const auto& said : {errorOutput, output}) {
     if (!text::isBlank(said)) return fail("{}", text::trim(said));
   }

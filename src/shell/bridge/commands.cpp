@@ -83,7 +83,7 @@ Result<std::string> openResource(platform::Desktop& desktop, const Call& call) {
 
 Result<std::string> openLocalFolder(platform::Desktop& desktop, const Call& call) {
   auto given = TRY(call.text("path"));
-  auto path = std::string(text::trim(given));
+  auto path = text::trimmed(given);
   std::error_code unreachable;
   if (!path.starts_with('/') || !fs::is_directory(path, unreachable)) return fail("choose an existing local folder");
   TRY_IN("open local folder", desktop.openFolder(path));

@@ -53,7 +53,7 @@ Result<fs::path> webCacheDir(const platform::Folders& folders) {
 std::optional<std::string> readBundleMarker(const fs::path& cache, std::string_view name) {
   auto content = files::read(cache / name);
   if (!content || text::isBlank(*content)) return {};
-  return std::string(text::trim(*content));
+  return text::trimmed(*content);
 }
 
 Result<> writeBundleMarker(const fs::path& cache, std::string_view name, std::string_view version) {

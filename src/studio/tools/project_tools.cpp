@@ -1,14 +1,249 @@
+#include "base/product_settings.h"
+#include "chat/builder_cloud.h"
 #include "studio/tools/video_tools.h"
+#include "studio/workspace/media_bin.h"
 
+// The tools for what a project is made of: its script, documents of the wiki, and files.
 namespace pelora::studio {
 
-Tool searchDocumentsTool(VideoSession&) { return {.name = "searchDocuments"}; }  // not built yet
-Tool linkScriptTool(VideoSession&) { return {.name = "linkScript"}; }            // not built yet
-Tool draftScriptTool(VideoSession&) { return {.name = "draftScript"}; }          // not built yet
-Tool savePreferenceTool(VideoSession&) { return {.name = "savePreference"}; }    // not built yet
-Tool updateSkillTool(VideoSession&) { return {.name = "updateSkill"}; }          // not built yet
-Tool saveBrandTool(VideoSession&) { return {.name = "saveBrand"}; }              // not built yet
-Tool saveStyleTool(VideoSession&) { return {.name = "saveStyle"}; }              // not built yet
-Tool importFilesTool(VideoSession&) { return {.name = "importFiles"}; }          // not built yet
+namespace {
+
+using chat::localBuilderAnswer;
+using Answer = Result<json::Raw>;
+
+// Members of results stand in the order of their names.
+
+struct SearchingDocuments {
+  std::string query;
+  WholeNumber limit;
+
+  void members(auto&& json) {
+    json("query", query);
+    json("limit", limit);
+  }
+};
+
+struct FoundDocument {
+  std::uint64_t id = 0;
+  std::string title, snippet;
+
+  void members(auto&& json) {
+    json("DocumentID", id);
+    json("Title", title);
+    json("Snippet", snippet);
+  }
+};
+
+struct FoundDocuments {
+  std::vector<FoundDocument> results;
+  void members(auto&& json) { json("results", results); }
+};
+
+Answer searchDocuments(VideoSession& session, const Context& context, const SearchingDocuments& arguments) {
+  constexpr std::int64_t most = 8;
+  auto query = text::trim(arguments.query);
+  if (query.empty()) return fail("query is required");
+  auto limit = arguments.limit > 0 ? std::min<std::int64_t>(arguments.limit, most) : most;
+  auto answer = TRY(localBuilderAnswer(
+      session.bridge, context, "document search", "GET",
+      fmt::format("{}?q={}&limit={}", product::cloud::documentSearch, http::percentEncode(query), limit)));
+  auto found = TRY_IN("document search", json::decode<FoundDocuments>(answer)).results;
+  std::string list = "Documents:\n";
+  if (found.empty()) list += "  (no results)\n";
+  for (const auto& document : found) {
+    list += fmt::format("- [{}] {}\n", document.id, document.title);
+    if (auto snippet = text::trim(document.snippet); !snippet.empty()) list += fmt::format("  {}\n", snippet);
+  }
+  return textResult(list);
+}
+
+struct ScriptRequest {
+  std::int64_t documentID = 0;
+  void members(auto&& json) { json("ScriptDocumentID", documentID); }
+};
+
+Result<> videoProjectLinkScript(VideoSession& session, const Context& context, std::int64_t documentID) {
+  TRY(localBuilderAnswer(session.bridge, context, "video project update", "POST",
+                         fmt::format("{}{}", product::cloud::videoProjects, session.projectID),
+                         json::encode(ScriptRequest{documentID})));
+  return {};
+}
+
+struct LinkingScript {
+  WholeNumber documentID{-1};
+  void members(auto&& json) { json("documentId", documentID); }
+};
+
+struct LinkedScript {
+  std::int64_t documentID = 0;
+  std::uint64_t projectID = 0;
+  std::string_view section = "script";
+
+  void members(auto&& json) {
+    json("documentId", documentID);
+    json("linked", documentID != 0);
+    json("projectId", projectID);
+    json("section", section);
+    json("videoProjectUpdated", true);
+  }
+};
+
+Answer linkScript(VideoSession& session, const Context& context, const LinkingScript& arguments) {
+  if (arguments.documentID < 0) return fail("documentId is required (0 unlinks the script)");
+  TRY(videoProjectLinkScript(session, context, arguments.documentID));
+  return videoToolResult(LinkedScript{arguments.documentID, session.projectID});
+}
+
+struct DraftingScript {
+  std::string title;
+  void members(auto&& json) { json("title", title); }
+};
+
+struct NewDocument {
+  std::string title;
+  std::string_view visibility = "private";
+
+  void members(auto&& json) {
+    json("Title", title);
+    json("Visibility", visibility);
+    json("IsPublished", false);
+  }
+};
+
+struct NewDocumentReply {
+  std::int64_t id = 0;
+  void members(auto&& json) { json("ID", id); }
+};
+
+struct DraftedScript {
+  std::int64_t documentID = 0;
+  std::uint64_t projectID = 0;
+  std::string_view section = "script";
+
+  void members(auto&& json) {
+    json("created", true);
+    json("documentId", documentID);
+    json("projectId", projectID);
+    json("section", section);
+    json("videoProjectUpdated", true);
+  }
+};
+
+Answer draftScript(VideoSession& session, const Context& context, const DraftingScript& arguments) {
+  auto title = text::trimmed(arguments.title);
+  if (title.empty()) return fail("title is required");
+  constexpr auto what = "document creation failed";
+  auto user = TRY(signedIn(session.bridge));
+  auto answer = TRY_IN(what, cloudPost(context, user, product::cloud::documents, NewDocument{title}));
+  auto id = TRY_IN(what, json::decode<NewDocumentReply>(answer)).id;
+  if (id == 0) return fail("document creation returned no ID");
+  TRY_IN(fmt::format("created document {} but could not link it as the script", id),
+         videoProjectLinkScript(session, context, id));
+  return videoToolResult(DraftedScript{id, session.projectID});
+}
+
+struct ImportingFiles {
+  std::vector<std::string> paths;
+  std::string destination;
+
+  void members(auto&& json) {
+    json("paths", paths);
+    json("dest", destination);
+  }
+};
+
+struct ImportedFiles {
+  std::int64_t count = 0;
+  std::vector<VideoImportResult> results;
+  std::string section;
+
+  void members(auto&& json) {
+    json("count", count);
+    json("results", results);
+    json("section", section);
+    json("videoFilesImported", true);
+  }
+};
+
+Result<std::string> importFile(const Context& context, const std::string& source, const fs::path& folder,
+                               const std::vector<VideoMediaLink>& links) {
+  if (!source.empty() && !source.starts_with('/')) return fail("source path must be absolute");
+  return copyVideoImportFile(context, source, folder, TRY(videoImportDestName(source)), links);
+}
+
+Answer importFiles(VideoSession& session, const Context& context, const ImportingFiles& arguments) {
+  auto section = text::trimmed(arguments.destination);
+  if (!text::isOneOf(section, {"media", "research"})) return fail("dest must be media or research");
+  if (arguments.paths.empty()) return fail("paths is required");
+  auto workspace = TRY(session.workspace());
+  auto folder = workspace / section;
+  TRY_IN(fmt::format("prepare the {} folder", section), files::makeFolders(folder, 0755));
+  files::removeLeftovers(folder, Draft::prefix);
+  std::vector<VideoMediaLink> links;
+  if (section == "media") links = TRY_IN("read the link manifest", readVideoLinks(workspace));
+  ImportedFiles imported{.section = section};
+  for (const auto& path : arguments.paths) {
+    auto source = text::trimmed(path);
+    auto name = importFile(context, source, folder, links);
+    if (context.ended()) return fail(context.cause());
+    imported.count += name ? 1 : 0;
+    imported.results.push_back(name ? VideoImportResult{.source = source, .dest = fmt::format("{}/{}", section, *name)}
+                                    : VideoImportResult{.source = source, .error = name.error().text()});
+  }
+  return videoToolResult(imported);
+}
+
+}  // namespace
+
+Tool searchDocumentsTool(VideoSession& session) {
+  return {.group = ToolGroup::video,
+          .name = "video_search_documents",
+          .description =
+              "Search Pelora documents (for example to find an existing script or reference notes for this video "
+              "project). Returns document IDs, titles and snippets.",
+          .inputSchema = {R"({"type":"object","properties":{
+            "query":{"type":"string","description":"Search terms."},
+            "limit":{"type":"integer","description":"Max results (default 8, capped at 8)."}},
+            "required":["query"]})"},
+          .run = calling(searchDocuments, session),
+          .onlyReads = true};
+}
+
+Tool linkScriptTool(VideoSession& session) {
+  return {.group = ToolGroup::video,
+          .name = "video_link_script",
+          .description =
+              "Link an existing Pelora document as this video project's script. Pass documentId 0 to unlink the "
+              "current script.",
+          .inputSchema = {R"({"type":"object","properties":{
+            "documentId":{"type":"integer","description":"The Pelora document ID to link. 0 unlinks."}},
+            "required":["documentId"]})"},
+          .run = calling(linkScript, session)};
+}
+
+Tool draftScriptTool(VideoSession& session) {
+  return {.group = ToolGroup::video,
+          .name = "video_draft_script",
+          .description =
+              "Create a new private Pelora document with the given title and link it as this video project's script.",
+          .inputSchema = {R"({"type":"object","properties":{
+            "title":{"type":"string","description":"Title for the new script document."}},
+            "required":["title"]})"},
+          .run = calling(draftScript, session)};
+}
+
+Tool importFilesTool(VideoSession& session) {
+  return {.group = ToolGroup::video,
+          .name = "video_import_files",
+          .description =
+              "Copy local files into this video project's workspace. Use dest media for footage and audio, dest "
+              "research for reference material. Existing files are never overwritten; name collisions get a numbered "
+              "variant.",
+          .inputSchema = {R"({"type":"object","properties":{
+            "paths":{"type":"array","items":{"type":"string"},"description":"Absolute paths of local files to copy."},
+            "dest":{"type":"string","enum":["media","research"],"description":"Workspace folder to copy into."}},
+            "required":["paths","dest"]})"},
+          .run = calling(importFiles, session)};
+}
 
 }  // namespace pelora::studio

@@ -14,6 +14,7 @@ struct VideoSession {
   chat::Skills& skills;
   VideoWorkspaces workspaces;
   const std::uint64_t projectID;  // 0: the process works for no video project
+  const bool publicOnly = true;   // fetches nothing from this machine and its network, whatever a search has found
 
   // Fails when the project has none.
   Result<fs::path> workspace() { return workspaces.requireVideoWorkspace(projectID); }

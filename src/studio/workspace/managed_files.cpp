@@ -75,4 +75,12 @@ void annotateManagedVideoFile(const fs::path& file, std::string_view marker, std
   (void)writeFileIfChanged(file, fmt::format("{}\n{}", warning, *content));  // it's a help, no more
 }
 
+Result<> allOf(const std::vector<Result<>>& written) {
+  std::vector<std::string> failures;
+  for (const auto& each : written) {
+    if (!each) failures.push_back(each.error().text());
+  }
+  return failures.empty() ? Result<>() : fail("{}", text::join(failures, "; "));
+}
+
 }  // namespace pelora::studio

@@ -2,6 +2,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/files.h"
 
@@ -31,5 +32,8 @@ Result<> removeManagedVideoFile(const fs::path& file, std::string_view marker);
 
 // Puts a line before what such a file holds, once.
 void annotateManagedVideoFile(const fs::path& file, std::string_view marker, std::string_view warning);
+
+// For files that are written one by one, so that one that fails holds back no other: all their failures as one.
+Result<> allOf(const std::vector<Result<>>& written);
 
 }  // namespace pelora::studio

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "agents/access/agent_facts.h"
 #include "fakes/need.h"
 #include "fakes/scripted_agent.h"
 #include "runtime/protocol/adapter.h"
@@ -19,6 +20,7 @@ class AgentTurn : public testing::Test {
             .label = provider,
             .runnerID = "runner",
             .location = "desktop",
+            .capabilities = factsOf(provider).capabilities,
             .health = {.state = "ready", .checkedAt = Time::now()}};
   }
 

@@ -1,5 +1,6 @@
 #include "agents/adapters/claude/claude_adapter.h"
 
+#include "agents/access/agent_facts.h"
 #include "fakes/need.h"
 #include "fakes/scripted_agent.h"
 
@@ -46,6 +47,7 @@ class ClaudeAdapterTest : public testing::Test {
                         .label = "Claude",
                         .runnerID = "runner",
                         .location = "desktop",
+                        .capabilities = factsOf("claude").capabilities,
                         .health = {.state = "unavailable", .checkedAt = Time::now()}};
     options.tools = [this](auto&, auto&) -> Result<TurnTools> {
       auto release = [this](int*) { toolsReleased = true; };

@@ -366,6 +366,20 @@ TEST_F(Cursor, DescribesItself) {
   EXPECT_EQ(described.models[0].id + described.models[0].label, "mm");
 }
 
+TEST_F(Cursor, KnowsThatItsProgramHasNoSignIn) {
+  const std::string refusal = R"({"say": {"id": "$/id", "error": {"code": -32000, "message": "Sign in"}}})";
+  play("{\"await\": \"session/new\"}\n" + refusal);
+  EXPECT_FALSE(adapter->refused());
+  EXPECT_EQ(adapter->start(life, request).error().text(), "provider RPC -32000: Sign in");
+  EXPECT_TRUE(adapter->refused());
+
+  play(std::string(begin) + refusal);
+  start();
+  EXPECT_THAT(told(),
+              ElementsAre("status.changed running", "error provider RPC -32000: Sign in", "status.changed failed"));
+  EXPECT_TRUE(adapter->refused());
+}
+
 TEST_F(Cursor, TellsWhyItCantBeUsed) {
   struct Case {
     std::string script, state, message;

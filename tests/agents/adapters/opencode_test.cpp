@@ -1,3 +1,4 @@
+#include "agents/access/agent_facts.h"
 #include "agents/adapters/opencode/opencode_adapter.h"
 #include "agents/adapters/opencode/opencode_models.h"
 #include "fakes/folder.h"
@@ -106,10 +107,11 @@ class Opencode : public testing::Test {
   }
 
   fakes::OpencodeServer server;
-  OpencodeOptions options{.instance = {.id = "opencode-desktop", .provider = "opencode"},
-                          .workingDirectory = "/managed",
-                          .server = [this](auto&) { return server.address(); },
-                          .isHarmless = [](auto&, auto& command) { return command == "make"; }};
+  OpencodeOptions options{
+      .instance = {.id = "opencode-desktop", .provider = "opencode", .capabilities = factsOf("opencode").capabilities},
+      .workingDirectory = "/managed",
+      .server = [this](auto&) { return server.address(); },
+      .isHarmless = [](auto&, auto& command) { return command == "make"; }};
   OpencodeAdapter adapter{options};
   Context life;
   runtime::SessionHandle turn;

@@ -237,7 +237,7 @@ TEST_F(BuildsTest, LeaveAgentsTheirOwnSignIn) {
   wanted.access.openRouterSealedKey = "sealed";
   auto finish = agent.work;
   agent.work = [&](auto& context, const TurnTask& task) {
-    EXPECT_FALSE(task.credentials->openRouter.active());
+    EXPECT_FALSE(task.credentials->service.active());
     return finish(context, task);
   };
   auto run = build(wanted);

@@ -25,6 +25,8 @@ TEST(AgentSignIn, IsKnownToTheProgramOrStandsInAFile) {
   ASSERT_TRUE(files::makeFolders(machine.home() / ".claude"));
   ASSERT_TRUE(files::create(machine.home() / ".claude/.credentials.json", R"({"claudeAiOauth":{"accessToken":"t"}})"));
   EXPECT_TRUE(signedIn("claude"));
+  machine.claudeHome.set(machine.home() / "elsewhere");
+  EXPECT_FALSE(signedIn("claude"));
 }
 
 TEST(AgentSignIn, OfClaudeMayHaveExpired) {

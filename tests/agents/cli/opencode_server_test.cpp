@@ -51,6 +51,23 @@ TEST_F(OpenCodeServer, RestsWhenNobodyNeedsIt) {
   EXPECT_NE(server.ensure(patience).value(), address);
 }
 
+TEST_F(OpenCodeServer, RestsSoonWhenItHasOnlyToldItsModels) {
+  install();
+  ManagedOpenCodeServer server(launcher, options());
+  std::atomic<bool> isUnused = true;
+  std::atomic<int> looks = 0;
+  server.restWhen([&] { return ++looks, isUnused.load(); }, 1h, 20ms);
+  auto address = server.ensure(patience).value();
+  while (http::fetch(patience, {.url = address + "/health"})) ASSERT_TRUE(patience.sleep(1ms));
+
+  isUnused = false;
+  address = server.ensure(patience).value();
+  server.endLeftCommands();  // after a turn
+  isUnused = true;
+  for (int before = looks; looks < before + 2;) ASSERT_TRUE(patience.sleep(1ms));
+  EXPECT_TRUE(http::fetch(patience, {.url = address + "/health"}));
+}
+
 TEST_F(OpenCodeServer, IsLeftToTheNextCallerByOneInAHurry) {
   program("path/opencode",
           fmt::format(

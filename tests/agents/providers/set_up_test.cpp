@@ -236,9 +236,14 @@ TEST_F(SetUpTest, HandsOverASignInAsItIs) {
       R"({"provider":"anthropic","credentialType":"claude_credentials","credential":"c"})"
       "\n");
 
+  codexHome.set(home() / "elsewhere");
+  signIn("elsewhere/auth.json", "moved");
+  const std::string consent = R"({"cli":"codex","consent":true})";
+  EXPECT_THAT(ask("/setup/export-subscription", consent).body, HasSubstr(R"("credential":"moved")"));
+
   install("codex", "shell");
-  fs::remove(home() / ".codex/auth.json");
-  EXPECT_EQ(ask("/setup/export-subscription", R"({"cli":"codex","consent":true})").body,
+  fs::remove(home() / "elsewhere/auth.json");
+  EXPECT_EQ(ask("/setup/export-subscription", consent).body,
             "{\"error\":\"could not read local subscription credentials\"}\n");
 }
 
@@ -253,6 +258,9 @@ TEST_F(SetUpTest, DoesTheSameWithinALinuxSubsystem) {
   signIn(".codex/auth.json", "secret\n");
   const std::string consent = R"({"cli":"codex","consent":true})";
   EXPECT_THAT(ask("/setup/export-subscription", consent).body, HasSubstr(R"("credential":"secret"})"));
+  fakes::need(files::replace(home() / ".bash_profile", "PATH=~/path:$PATH CODEX_HOME=~/elsewhere"));
+  signIn("elsewhere/auth.json", "moved");
+  EXPECT_THAT(ask("/setup/export-subscription", consent).body, HasSubstr(R"("credential":"moved"})"));
   program("path/cat", "echo secret; exit 1");
   testing::internal::CaptureStderr();
   EXPECT_EQ(ask("/setup/export-subscription", consent).status, 400);

@@ -65,7 +65,7 @@ class RunChanges : public testing::Test {
     Room room;
     addPromoteRoute(room, *user.bridge, runs);
     auto reply = fakes::call(room, "POST", "/code-agent/promote", fmt::format(R"({{"RunID":"{}"}})", id));
-    return std::string(text::trim(reply.body));
+    return text::trimmed(reply.body);
   }
 
   Workplace user;

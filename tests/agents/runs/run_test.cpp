@@ -18,19 +18,19 @@ TEST(RunRecord, ComesBackFromItsManifest) {
 }
 
 TEST(AgentRun, KeepsNewerCredentialsWhenAnEarlierTurnEnds) {
-  auto credentials = [](const std::string& key) { return RunCredentials{.openRouter = {.model = "m", .apiKey = key}}; };
+  auto credentials = [](const std::string& key) { return RunCredentials{.service = {.model = "m", .apiKey = key}}; };
   AgentRun run({.id = "run-1"});
   auto first = run.installCredentialState(credentials("first"));
   auto second = run.installCredentialState(credentials("second"));
-  EXPECT_EQ(first->openRouter.apiKey, "first");
+  EXPECT_EQ(first->service.apiKey, "first");
   run.releaseCredentialState(first);
-  EXPECT_EQ(run.credentials()->openRouter.apiKey, "second");
+  EXPECT_EQ(run.credentials()->service.apiKey, "second");
   std::weak_ptr<const RunCredentials> held = second;
   run.releaseCredentialState(second);
   second.reset();
   EXPECT_TRUE(held.expired());
-  EXPECT_EQ(run.credentials()->openRouter.apiKey, "");
-  EXPECT_EQ(run.credentials()->openRouter.model, "m");  // with which a next run goes on
+  EXPECT_EQ(run.credentials()->service.apiKey, "");
+  EXPECT_EQ(run.credentials()->service.model, "m");  // with which a next run goes on
 }
 
 TEST(AgentRun, StopsOnlyWhileItRuns) {

@@ -104,7 +104,7 @@ TEST_F(SandboxTurnTest, CallsAnAgentOnceForWhoeverLooksForThemselves) {
   user.program("path/claude", "cat; echo; echo half >> code");
   std::string said;
   TurnTask task{.run = user.order("run-7"),
-                .order = std::make_shared<RunInputs>(),
+                .inputs = std::make_shared<RunInputs>(),
                 .credentials = std::make_shared<RunCredentials>(),
                 .folder = user.repository,
                 .prompt = "Do a bit",

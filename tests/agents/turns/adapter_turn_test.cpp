@@ -43,7 +43,7 @@ class AdapterTurnTest : public testing::Test {
                         .runtimeSessionID = at.sessionID,
                         .runtimeSegmentID = at.segmentID,
                         .account = at.account},
-                .order = std::make_shared<RunInputs>(),
+                .inputs = std::make_shared<RunInputs>(),
                 .credentials = std::make_shared<RunCredentials>(),
                 .folder = bridge.folder(),
                 .prompt = "Cut it",

@@ -84,7 +84,7 @@ TEST(AgentCommandLine, CursorTakesALongPromptOnItsInput) {
 
 TEST(AgentCommandLine, NamesTheModelOfAnotherServiceAndHidesItsKey) {
   for (const auto* agent : {"claude", "codex"}) {
-    auto invocation = cliInvocation({.agent = agent, .prompt = "hi", .model = "own", .openRouter = otherService});
+    auto invocation = cliInvocation({.agent = agent, .prompt = "hi", .model = "own", .service = otherService});
     auto arguments = text::join(invocation.arguments, " ");
     EXPECT_EQ(arguments.find("own"), arguments.npos) << arguments;
     EXPECT_EQ(arguments.find("sk-1"), arguments.npos) << arguments;

@@ -36,8 +36,8 @@ class OpenCodeTurnTest : public testing::Test {
   }
   void choose(std::string provider, std::string model, std::string key = {}) {
     task.run.model = std::move(model);
-    task.order = std::make_shared<RunInputs>(RunInputs{.access = {.engineProvider = std::move(provider)}});
-    task.credentials = std::make_shared<RunCredentials>(RunCredentials{.openRouter = {.apiKey = std::move(key)}});
+    task.inputs = std::make_shared<RunInputs>(RunInputs{.access = {.engineProvider = std::move(provider)}});
+    task.credentials = std::make_shared<RunCredentials>(RunCredentials{.service = {.apiKey = std::move(key)}});
   }
   void awaitPrompt() {
     while (!(prompt = server.heard()).starts_with("POST /session/ses_" + std::to_string(++sessions))) --sessions;

@@ -110,5 +110,25 @@ TEST_F(CommandStartsTest, EndBeforeTheyHaveBegun) {
   EXPECT_EQ(unended().size(), 1u);
 }
 
+TEST_F(CommandStartsTest, BeginAlsoWhenTheyAreStoppedWhileTheServiceIsTold) {
+  Context working;
+  auto start = startOf(service.send("message"));
+  start.prepare = [&](const Context& context) {
+    working = context;
+    return work();
+  };
+  cloud.replace(acknowledging, [&](auto&, auto& reply) {
+    note("acknowledged");
+    (void)working.awaitEnd(machine.patience);
+    http::writeJSONText(reply, 200, "{}");
+  });
+  fakes::need(starts.begin(start));
+  EXPECT_EQ(next(), "acknowledged");
+  EXPECT_TRUE(starts.cancel(machine.patience, start.command, "project"));
+  EXPECT_EQ(next(), "begun");  // whoever stops it tells the service of its end then
+  EXPECT_EQ(unended().size(), 1u);
+  EXPECT_EQ(cloud.calls(acknowledging).size(), 1u);
+}
+
 }  // namespace
 }  // namespace pelora::remote

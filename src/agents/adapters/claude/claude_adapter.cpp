@@ -88,19 +88,9 @@ Permission Posture::*askedFor(const ClaudePermission& permission) {
 Result<std::shared_ptr<ClaudeAdapter>> ClaudeAdapter::start(ClaudeOptions options) {
   TRY_IN("Claude provider instance", runtime::validateInstance(options.instance));
   if (text::isBlank(options.workingDirectory)) return fail("Claude adapter configuration is incomplete");
-  bool takesFiles = bool(options.attachment);
-  options.instance.capabilities = {.modelControls = true,
-                                   .textOutput = true,
-                                   .tools = true,
-                                   .structuredOutput = true,
-                                   .imageInput = takesFiles,
-                                   .pdfInput = takesFiles,
-                                   .sessions = true,
-                                   .resume = true,
-                                   .steer = true,
-                                   .interrupt = true,
-                                   .approvals = true,
-                                   .questions = true};
+  auto& capabilities = options.instance.capabilities;
+  capabilities.modelControls = true;
+  if (!options.attachment) capabilities.imageInput = capabilities.pdfInput = false;
   auto helper = TRY(ClaudeHelper::start(options.command, options.errorOutput));
   return std::shared_ptr<ClaudeAdapter>(new ClaudeAdapter(std::move(options), std::move(helper)));
 }

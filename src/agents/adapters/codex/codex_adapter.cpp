@@ -116,7 +116,7 @@ Result<runtime::SessionHandle> CodexAdapter::start(const Context& context, const
 
 Result<runtime::SessionHandle> CodexAdapter::resume(const Context& context, const runtime::ExecutionRequest& request) {
   if (text::isBlank(request.resumeCursor)) return fail("Codex resume cursor is required");
-  return begin(context, request, std::string(text::trim(request.resumeCursor)));
+  return begin(context, request, text::trimmed(request.resumeCursor));
 }
 
 Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const runtime::ExecutionRequest& request,

@@ -1,14 +1,13 @@
 #include "agents/adapters/codex/codex_snapshots.h"
 
-#include "base/product_settings.h"
+#include "agents/access/agent_facts.h"
 #include "base/stray_processes.h"
 
 namespace pelora::agents {
 
 void removeLeftCodexSnapshots() {
   const auto mark = ProcessMark().variable().first;
-  fs::path home = environmentVariable("CODEX_HOME");
-  if (home.empty()) home = product::homeFolder() / ".codex";
+  const auto home = factsOf("codex").signIn->path().parent_path();
   std::error_code unreadable;
   for (const auto& entry : fs::directory_iterator(home / "shell_snapshots", unreadable)) {
     if (!entry.is_regular_file(unreadable)) continue;

@@ -97,14 +97,16 @@ struct OpenedSession {
   // The name of the option that chooses the model.
   std::string modelOption() const {
     for (const auto& [id, category] : options) {
-      if (category == "model" && !text::isBlank(id)) return std::string(text::trim(id));
+      if (category == "model" && !text::isBlank(id)) return text::trimmed(id);
     }
     return "model";
   }
 };
 
-runtime::RuntimeCapabilities withoutGreeting() {
-  return {.textOutput = true, .tools = true, .sessions = true, .interrupt = true, .approvals = true, .questions = true};
+// Its greeting tells more.
+runtime::RuntimeCapabilities atLeast(runtime::RuntimeCapabilities usual) {
+  usual.imageInput = usual.resume = false;
+  return usual;
 }
 
 // All members stand there, also where they are empty: agents differ in what they can do without.
@@ -139,7 +141,9 @@ Result<std::shared_ptr<CursorAdapter>> CursorAdapter::start(CursorOptions option
 }
 
 CursorAdapter::CursorAdapter(CursorOptions options, std::unique_ptr<JSONRPCProcess> cursor)
-    : options_(std::move(options)), capabilities_(withoutGreeting()), cursor_(std::move(cursor)) {}
+    : options_(std::move(options)),
+      capabilities_(atLeast(options_.instance.capabilities)),
+      cursor_(std::move(cursor)) {}
 
 CursorAdapter::~CursorAdapter() { (void)close(); }
 
@@ -192,7 +196,7 @@ void CursorAdapter::hear(const RPCMessage& message) {
 Result<runtime::ProviderInstance> CursorAdapter::describe(const Context& context) {
   auto instance = options_.instance;
   auto& health = instance.health;
-  instance.capabilities = withoutGreeting();
+  instance.capabilities = atLeast(instance.capabilities);
   instance.models.clear();
   health.checkedAt = Time::now();
   if (auto greeted = awaitGreeting(context); !greeted) {
@@ -310,6 +314,7 @@ Result<> CursorAdapter::attend(const Turn& turn, std::shared_ptr<void> tools) {
   turns_.add(turn);
   auto attended = attending_.start("cursor turn", [this, turn, tools = std::move(tools)](const Context&) mutable {
     if (!turn->over.awaitEnd(turn->life)) halt(*turn);
+    if (turn->refused) refused_ = true;
     tools.reset();
     turns_.remove(turn);
     if (turns_.all().empty()) cursor_->endLeftCommands();

@@ -39,6 +39,7 @@ class CursorAdapter : public AgentAdapter {
   ~CursorAdapter() override;
 
   bool usable() const override { return !cursor_->ended(); }
+  bool refused() const override { return refused_; }
   Result<runtime::ProviderInstance> describe(const Context& context) override;
   Result<runtime::SessionHandle> start(const Context& context, const runtime::ExecutionRequest& request) override;
   Result<runtime::SessionHandle> resume(const Context& context, const runtime::ExecutionRequest& request) override;
@@ -52,7 +53,9 @@ class CursorAdapter : public AgentAdapter {
   Result<> awaitGreeting(const Context& context) const { return greeting_.await(context, *cursor_, "Cursor"); }
   template <class Reply = json::Raw>
   Result<Reply> call(const Context& context, std::string_view method, const json::Value& parameters) {
-    return callAgent<Reply>(*cursor_, "Cursor", context, method, parameters);
+    auto reply = callAgent<Reply>(*cursor_, "Cursor", context, method, parameters);
+    if (!reply && asksForSignIn(reply.error())) refused_ = true;
+    return reply;
   }
   void hear(const RPCMessage& message);
 
@@ -70,6 +73,7 @@ class CursorAdapter : public AgentAdapter {
   std::string version_;
 
   std::atomic<std::uint64_t> lastEvent_ = 0;
+  std::atomic<bool> refused_ = false;
   RunningTurns<CursorTurn> turns_;
 
   std::unique_ptr<JSONRPCProcess> cursor_;

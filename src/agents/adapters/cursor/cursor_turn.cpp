@@ -114,6 +114,10 @@ std::string toolNameOf(std::string_view kind, std::string_view title) {
 
 }  // namespace
 
+bool asksForSignIn(const Error& error) {
+  return error.text().find("provider RPC -32000:") != std::string::npos;  // "authentication required" in its protocol
+}
+
 CursorTurn::CursorTurn(const Context& context, JSONRPCProcess& cursor, runtime::ExecutionRequest asked,
                        std::string session, std::string folder, AgentEventStream::EventID eventID)
     : request(std::move(asked)),
@@ -144,6 +148,7 @@ void CursorTurn::end(const Result<std::string>& reply) {
     events.emit("message.completed", {.text = sanitizeTextForWorkspace(answer_, request), .role = "assistant"});
     status = statusOf(outcome->stopReason);
   } else if (!life.ended()) {
+    refused = asksForSignIn(outcome.error());
     events.emit("error", {.message = sanitizeAgentError(outcome.error(), "Cursor").text(), .code = "provider"});
     status = "failed";
   }
@@ -199,7 +204,7 @@ void CursorTurn::hearUpdate(const json::Raw& parameters) {
   } else if (update.type == "plan") {
     events.emit("plan.updated", {.summary = show(update.entries)});
   } else if (update.type == "tool_call" || update.type == "tool_call_update") {
-    hearTool(std::string(text::trim(update.toolCallID)), toolNameOf(update.kind, update.title), update.status,
+    hearTool(text::trimmed(update.toolCallID), toolNameOf(update.kind, update.title), update.status,
              update.type == "tool_call");
   } else if (update.type == "user_message_chunk") {
     apart_ = true;

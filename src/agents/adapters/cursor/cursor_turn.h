@@ -18,6 +18,9 @@ struct CursorImage {
   std::string mimeType, data;  // in Base64
 };
 
+// Whether Cursor does nothing until the user has signed in. Its program learns of that only when it starts.
+bool asksForSignIn(const Error& error);
+
 // One prompt to a session of Cursor's. What Cursor tells about the session becomes events, and what it asks waits here
 // for the user's answer. Any thread may call; hear() and knows() are for the one that reads.
 class CursorTurn : public runtime::RunningTurn, public std::enable_shared_from_this<CursorTurn> {
@@ -33,6 +36,7 @@ class CursorTurn : public runtime::RunningTurn, public std::enable_shared_from_t
   const Context closed;  // ends after close()
 
   AgentEventStream events;
+  bool refused = false;  // for want of a sign-in; to be read when it is over
 
   // Before that, Cursor tells again what was said in the session earlier: that becomes events, too, but is no part of
   // the answer.

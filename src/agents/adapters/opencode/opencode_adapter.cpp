@@ -55,17 +55,8 @@ Result<std::shared_ptr<AddedTools>> addTools(const Context& context, const Openc
 }  // namespace
 
 OpencodeAdapter::OpencodeAdapter(OpencodeOptions options) : options_(std::move(options)) {
-  bool files = bool(options_.attachment);
-  options_.instance.capabilities = {.textOutput = true,
-                                    .tools = true,
-                                    .imageInput = files,
-                                    .pdfInput = files,
-                                    .sessions = true,
-                                    .resume = true,
-                                    .steer = true,
-                                    .interrupt = true,
-                                    .approvals = true,
-                                    .questions = true};
+  auto& capabilities = options_.instance.capabilities;
+  if (!options_.attachment) capabilities.imageInput = capabilities.pdfInput = false;
 }
 
 Result<runtime::ProviderInstance> OpencodeAdapter::describe(const Context& context) {
