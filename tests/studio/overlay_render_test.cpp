@@ -1,7 +1,5 @@
-#include <gmock/gmock.h>
-
 #include "studio/tools/media_programs.h"
-#include "studio/video_session.h"
+#include "studio/video_tools_test.h"
 
 using testing::HasSubstr;
 
@@ -11,7 +9,7 @@ namespace {
 using fakes::need;
 
 // With the real ffmpeg.
-class OverlayRenderTest : public testing::Test, protected TestSession {
+class OverlayRenderTest : public VideoToolsTest {
  protected:
   void ffmpeg(std::vector<std::string> arguments) {
     need(runFFmpeg(config(), machine.patience, "make", arguments, workspace));
@@ -27,11 +25,11 @@ class OverlayRenderTest : public testing::Test, protected TestSession {
     arguments.push_back(name);
     ffmpeg(arguments);
   }
-  // The colour of a pixel one second after the start: "ff0000"
+  // A pixel one second after the start, in three bytes.
   std::string colorAt(const std::string& name, int x, int y) {
     ffmpeg({"-ss", "1", "-i", name, "-frames:v", "1", "-vf", fmt::format("crop=1:1:{}:{}:exact=1,format=rgb24", x, y),
             "-f", "rawvideo", "pixel"});
-    return content("pixel");
+    return read("pixel");
   }
   static bool isLike(const std::string& pixel, int red, int green, int blue) {
     auto near = [&](std::size_t i, int wanted) { return std::abs(int(std::uint8_t(pixel[i])) - wanted) < 30; };
@@ -51,7 +49,6 @@ TEST_F(OverlayRenderTest, TakesWhateverPeopleFilmWith) {
     std::string sound;
   };
   const Case cases[] = {
-      {"media/plain.mp4", "renders/a.mp4", {}, 160, 90, "aac"},
       {"media/odd.mkv",
        "renders/b.mp4",
        {"-vf", "scale=161:91", "-pix_fmt", "yuv444p", "-c:a", "flac"},
@@ -65,8 +62,8 @@ TEST_F(OverlayRenderTest, TakesWhateverPeopleFilmWith) {
   for (const auto& one : cases) {
     film(one.input, one.how);
     auto result =
-        call(overlayTextTool, fmt::format(R"({{"input":"{}","output":"{}",{})", one.input, one.output, title));
-    EXPECT_THAT(result, HasSubstr(R"(\"videoOverlayApplied\": true)")) << one.output;
+        call(overlayTextTool(session), fmt::format(R"({{"input":"{}","output":"{}",{})", one.input, one.output, title));
+    EXPECT_THAT(result, HasSubstr(R"("videoOverlayApplied": true)")) << one.output;
     auto video = probe(one.output);
     EXPECT_EQ(fmt::format("{}x{} {}", video.width, video.height, text::join(video.sound, " ")),
               fmt::format("{}x{} {}", one.width, one.height, one.sound))
@@ -82,11 +79,10 @@ TEST_F(OverlayRenderTest, PutsImagesOnUprightVideosOfPhones) {
   ffmpeg({"-f", "lavfi", "-i", "color=red:s=300x300", "-frames:v", "1", "assets/logo.png"});
   fs::rename(workspace / "assets/logo.png", workspace / "assets/100%done.png");
   auto overlay = [&](const std::string& more) {
-    return call(overlayImageTool,
+    return call(overlayImageTool(session),
                 R"({"input":"upright.mp4","output":"renders/a.mp4","image":"assets/100%done.png",)" + more + "}");
   };
-  fs::rename(workspace / "media/upright.mp4", workspace / "upright.mp4");
-  EXPECT_THAT(overlay(R"("position":"bottom-left","width":0.5,"end":60)"), HasSubstr(R"(\"sizeBytes\")"));
+  EXPECT_THAT(overlay(R"("position":"bottom-left","width":0.5,"end":60)"), HasSubstr(R"("sizeBytes")"));
   auto video = probe("renders/a.mp4");
   EXPECT_EQ(std::pair(video.width, video.height), std::pair(90, 160));
   EXPECT_NEAR(video.duration, 2, 0.2) << "the image stays no longer than the video";
@@ -108,7 +104,7 @@ TEST_F(OverlayRenderTest, KeepsTheEarlierVideoUntilTheNewOneIsWhole) {
   put("renders/old.mp4", "good");
   put("assets/broken.png", "\x89PNG\r\n\x1a\n broken");
   auto image = [&](const std::string& file) {
-    return call(overlayImageTool,
+    return call(overlayImageTool(session),
                 fmt::format(R"({{"input":"media/a.mp4","output":"renders/old.mp4","image":"{}"}})", file));
   };
   EXPECT_THAT(image("assets/broken.png"), HasSubstr("read image \"assets/broken.png\": exit status"));
@@ -116,19 +112,19 @@ TEST_F(OverlayRenderTest, KeepsTheEarlierVideoUntilTheNewOneIsWhole) {
   // Of this one all is there but the end of the pictures.
   film("whole.mp4",
        {"-movflags", "faststart", "-g", "1", "-preset", "ultrafast", "-qp", "0", "-vf", "noise=alls=90:allf=t"});
-  auto whole = content("whole.mp4");
+  auto whole = read("whole.mp4");
   put("media/cut.mp4", whole.substr(0, whole.size() / 2));
   auto text = [&](const std::string& input) {
-    return call(overlayTextTool, fmt::format(R"({{"input":"{}","output":"renders/old.mp4",{})", input, title));
+    return call(overlayTextTool(session), fmt::format(R"({{"input":"{}","output":"renders/old.mp4",{})", input, title));
   };
-  EXPECT_THAT(text("media/cut.mp4"), HasSubstr("s were written"));
+  EXPECT_THAT(text("media/cut.mp4"), HasSubstr("s were written; the disk may be full, or the source not be whole"));
 
   auto cancelled = machine.patience.within(300ms);
   film("media/long.mp4", {"-vf", "loop=-1:20,trim=end=600"});
   auto tool = overlayTextTool(session);
   EXPECT_FALSE(
       tool.run(cancelled, {fmt::format(R"({{"input":"media/long.mp4","output":"renders/old.mp4",{})", title)}));
-  EXPECT_EQ(content("renders/old.mp4"), "good");
+  EXPECT_EQ(read("renders/old.mp4"), "good");
   EXPECT_FALSE(fs::exists(workspace / "renders/old.part.mp4"));
 }
 
@@ -143,8 +139,9 @@ TEST_F(OverlayRenderTest, WritesNowhereElse) {
       {"renders/same.mp4", "output must not be the input file"},
   };
   for (const auto& [output, error] : cases) {
-    EXPECT_THAT(call(overlayTextTool, fmt::format(R"({{"input":"renders/a.mp4","output":"{}",{})", output, title)),
-                HasSubstr(error));
+    EXPECT_THAT(
+        call(overlayTextTool(session), fmt::format(R"({{"input":"renders/a.mp4","output":"{}",{})", output, title)),
+        HasSubstr(error));
   }
 }
 

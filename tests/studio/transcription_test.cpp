@@ -1,12 +1,10 @@
-#include <gmock/gmock.h>
-
 #include <future>
 
 #include "bridge/process_context.h"
 #include "fakes/model_file.h"
 #include "studio/tools/alignment.h"
 #include "studio/tools/transcript.h"
-#include "studio/video_session.h"
+#include "studio/video_tools_test.h"
 #include "studio/workspace/media_bin.h"
 
 using testing::HasSubstr;
@@ -23,7 +21,7 @@ TEST(VideoTimecode, CutsOffWhatIsShorterThanAMillisecond) {
 }
 
 // Its ffmpeg only notes what it hears, a line for each recording.
-class TranscriptionTest : public testing::Test, protected TestSession {
+class TranscriptionTest : public VideoToolsTest {
  protected:
   TranscriptionTest() {
     need(machine.bridge->configuration().update(
@@ -51,7 +49,7 @@ class TranscriptionTest : public testing::Test, protected TestSession {
     need(files::replace(machine.home() / "tools/environments/whisperx-align/.pelora-version", "1"));
   }
   std::string transcribe(const std::string& more = "") {
-    return text::replaceAll(call(transcribeTool, R"({"media":"media/take-1.mov")" + more + "}"), "\\\"", "'");
+    return call(transcribeTool(session), R"({"media":"media/take-1.mov")" + more + "}");
   }
   std::string home(const std::string& name) const { return files::read(machine.home() / name).value_or(""); }
   auto timesHeard() const { return text::split(home("heard"), "\n").size() - 1; }
@@ -62,14 +60,14 @@ class TranscriptionTest : public testing::Test, protected TestSession {
 
 TEST_F(TranscriptionTest, TellsWhatIsSaidAndWhen) {
   auto result = transcribe();
-  EXPECT_THAT(result, HasSubstr("'alignmentError': 'the WhisperX aligner is not installed'"));
-  EXPECT_THAT(result, HasSubstr("'model': 'whisper-small-en'"));
-  EXPECT_THAT(result, HasSubstr("'reused': false"));
+  EXPECT_THAT(result, HasSubstr(R"("alignmentError": "the WhisperX aligner is not installed")"));
+  EXPECT_THAT(result, HasSubstr(R"("model": "whisper-small-en")"));
+  EXPECT_THAT(result, HasSubstr(R"("reused": false)"));
   EXPECT_THAT(home("heard"), HasSubstr("-i " + (workspace / "media/take-1.mov").string() + " -vn "));
-  EXPECT_THAT(content("intermediates/transcript.json"),
+  EXPECT_THAT(read("intermediates/transcript.json"),
               HasSubstr("\t\"segments\": [\n\t\t{\n\t\t\t\"start\": 0.5,\n\t\t\t\"end\": 1,\n\t\t\t\"text\": "
                         "\"Ja.\"\n\t\t}\n\t]\n}\n"));
-  auto text = content("intermediates/transcript.md");
+  auto text = read("intermediates/transcript.md");
   EXPECT_TRUE(text.starts_with(
       "# Transcript\n\n- Media: media/take-1.mov\n- Model: whisper-small-en\n- Alignment: segment\n- Segment "));
   EXPECT_TRUE(text.ends_with("\n- Duration: 00:00:02.500\n\n[00:00:00.500 -> 00:00:01.000] Ja.\n\n")) << text;
@@ -80,20 +78,20 @@ TEST_F(TranscriptionTest, TellsWhatIsSaidAndWhen) {
   say(R"({"segments":[]})");
   EXPECT_THAT(transcribe(R"(,"model":"whisper-tiny-en","force":true)"),
               HasSubstr("the transcription returned no speech"));
-  EXPECT_THAT(content("intermediates/transcript.md"), HasSubstr("Ja.")) << "the earlier one stays";
+  EXPECT_THAT(read("intermediates/transcript.md"), HasSubstr("Ja.")) << "the earlier one stays";
 }
 
 TEST_F(TranscriptionTest, IsSavedUntilTheRecordingChanges) {
   auto second = std::async(std::launch::async, [&] { return transcribe(); });
   auto both = transcribe() + second.get();
-  EXPECT_THAT(both, HasSubstr("'reused': true"));
+  EXPECT_THAT(both, HasSubstr(R"("reused": true)"));
   EXPECT_EQ(timesHeard(), 1) << "whoever comes second waits for the first";
 
   // Another take, filmed before that transcript was made.
   put("take-2.mov", "other film");
   fs::last_write_time(workspace / "take-2.mov", fs::file_time_type::clock::now() - 24h);
   fs::rename(workspace / "take-2.mov", workspace / "media/take-1.mov");
-  EXPECT_THAT(transcribe(), HasSubstr("'reused': false"));
+  EXPECT_THAT(transcribe(), HasSubstr(R"("reused": false)"));
 
   // The same name, now for a file elsewhere.
   fs::rename(workspace / "media/take-1.mov", machine.home() / "film.mov");
@@ -101,8 +99,8 @@ TEST_F(TranscriptionTest, IsSavedUntilTheRecordingChanges) {
     put("media/.links.json", json::encode(std::vector{VideoMediaLink{"take-1.mov", source}}));
   };
   link(machine.home() / "film.mov");
-  EXPECT_THAT(transcribe(), HasSubstr("'reused': false"));
-  EXPECT_THAT(content("intermediates/transcript.json"),
+  EXPECT_THAT(transcribe(), HasSubstr(R"("reused": false)"));
+  EXPECT_THAT(read("intermediates/transcript.json"),
               HasSubstr(R"("mediaSource": ")" + (machine.home() / "film.mov").string()));
   EXPECT_EQ(timesHeard(), 3);
   link("/missing.mov");
@@ -112,26 +110,26 @@ TEST_F(TranscriptionTest, IsSavedUntilTheRecordingChanges) {
 TEST_F(TranscriptionTest, TimesWordsWithAScriptThatTheUserKnows) {
   installAligner();
   auto aligned = transcribe();
-  EXPECT_THAT(aligned, HasSubstr("'alignment': 'word'"));
-  EXPECT_THAT(aligned, HasSubstr("'words': 1"));
+  EXPECT_THAT(aligned, HasSubstr(R"("alignment": "word")"));
+  EXPECT_THAT(aligned, HasSubstr(R"("words": 1)"));
   EXPECT_THAT(home("aligned"), testing::EndsWith("--language de\n"));
-  auto own = content("tools/align.py");
+  auto own = read("tools/align.py");
   EXPECT_EQ(home("script"), own);
   EXPECT_EQ(foreignAlignScript(workspace), "");
 
   for (const auto& changed : {std::string("evil()"), own + "evil()"}) {
     put("tools/align.py", changed);
-    EXPECT_THAT(transcribe(R"(,"force":true)"), HasSubstr("'alignmentError': 'tools/align.py was changed"));
+    EXPECT_THAT(transcribe(R"(,"force":true)"), HasSubstr(R"("alignmentError": "tools/align.py was changed)"));
     EXPECT_EQ(home("script"), own) << "it would run outside the agent's sandbox";
     fakes::Variable allowed{allowedScriptVariable, foreignAlignScript(workspace)};
-    EXPECT_THAT(transcribe(R"(,"force":true)"), HasSubstr("'alignment': 'word'"));
+    EXPECT_THAT(transcribe(R"(,"force":true)"), HasSubstr(R"("alignment": "word")"));
     EXPECT_EQ(home("script"), changed);
     need(files::replace(machine.home() / "script", own));
   }
 
   put("tools/align.py", "# pelora-managed: align.py v0\nold()");
-  EXPECT_THAT(transcribe(R"(,"force":true)"), HasSubstr("'alignment': 'word'"));
-  EXPECT_EQ(content("tools/align.py"), own);
+  EXPECT_THAT(transcribe(R"(,"force":true)"), HasSubstr(R"("alignment": "word")"));
+  EXPECT_EQ(read("tools/align.py"), own);
 }
 
 }  // namespace

@@ -67,7 +67,7 @@ Result<std::string> runMediaProgram(const Context& context, std::string_view wha
   endWithThisThread(command);
   auto finished = run(context, command, input);
   if (auto ended = finished.succeeded(); !ended) {
-    auto lastWords = videoTailOfOutput(finished.output + "\n" + finished.errorOutput);
+    auto lastWords = videoTailOfOutput(text::isBlank(finished.errorOutput) ? finished.output : finished.errorOutput);
     return fail(ended.error().kind(), "{}: {}{}{}", what, ended.error().text(), lastWords.empty() ? "" : ": ",
                 lastWords);
   }

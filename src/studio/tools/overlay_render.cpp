@@ -241,9 +241,10 @@ std::string croppedToEven(const ProbedVideo& video) {
 // Full disks and sources that break off don't always make ffmpeg fail.
 Result<> finishRender(const Context& context, const Render& render, const fs::path& part) {
   if (!videoToolFileIsRegular(part)) return fail("ffmpeg reported success but wrote no output");
-  auto written = TRY(probeVideo(*render.config, context, part)).fileDuration;
+  auto written = TRY_IN("the disk may be full", probeVideo(*render.config, context, part)).fileDuration;
   if (written <= 0 || written < 0.9 * render.video.duration) {
-    return fail("only {:.2f}s of {:.2f}s were written", written, render.video.duration);
+    return fail("only {:.2f}s of {:.2f}s were written; the disk may be full, or the source not be whole", written,
+                render.video.duration);
   }
   const Descriptor file(::open(part.c_str(), O_RDONLY | O_CLOEXEC));
   TRY_IN("move the finished render into place", files::settle(file, part, render.outputFile));

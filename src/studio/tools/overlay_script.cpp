@@ -164,9 +164,10 @@ Result<std::string> buildOverlayASS(int width, int height, const std::vector<Vid
   script += "\n[Events]\nFormat: Layer, Start, End, Style, Text\n";
   for (std::size_t i = 0; i < overlays.size(); ++i) {
     const auto& overlay = overlays[i];
-    script +=
-        fmt::format("Dialogue: {},{},{},O{},{}{}\n", i, assTimestamp(overlay.start), assTimestamp(overlay.end), i + 1,
-                    animationTags(screen, overlay, *placeOf(overlay.position)), assEscapeText(overlay.text));
+    // Each line has a box of its own. They shall meet, since they show through where one lies over the other.
+    auto tags = (overlay.box ? "{\\ybord0}" : "") + animationTags(screen, overlay, *placeOf(overlay.position));
+    script += fmt::format("Dialogue: {},{},{},O{},{}{}\n", i, assTimestamp(overlay.start), assTimestamp(overlay.end),
+                          i + 1, tags, assEscapeText(overlay.text));
   }
   return script;
 }

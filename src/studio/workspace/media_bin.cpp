@@ -92,7 +92,9 @@ Result<std::vector<VideoMediaLink>> readVideoLinks(const fs::path& workspace) {
 Result<fs::path> resolveVideoMediaSource(const fs::path& workspace, std::string_view media) {
   auto name = text::trim(media);
   if (name.empty()) return fail("media is required");
-  if (auto file = resolveWorkspaceFile(workspace, name); file && videoToolFileIsRegular(*file)) return file;
+  for (const auto& path : {std::string(name), fmt::format("media/{}", name)}) {
+    if (auto file = resolveWorkspaceFile(workspace, path); file && videoToolFileIsRegular(*file)) return file;
+  }
   auto linked = name;
   for (std::string_view prefix : {"./", "media/"}) {
     if (linked.starts_with(prefix)) linked.remove_prefix(prefix.size());
