@@ -117,7 +117,7 @@ TEST_F(OverlayRenderTest, KeepsTheEarlierVideoUntilTheNewOneIsWhole) {
   auto text = [&](const std::string& input) {
     return call(overlayTextTool(session), fmt::format(R"({{"input":"{}","output":"renders/old.mp4",{})", input, title));
   };
-  EXPECT_THAT(text("media/cut.mp4"), HasSubstr("s were written; the disk may be full, or the source not be whole"));
+  EXPECT_THAT(text("media/cut.mp4"), HasSubstr("s were written: "));
 
   auto cancelled = machine.patience.within(300ms);
   film("media/long.mp4", {"-vf", "loop=-1:20,trim=end=600"});

@@ -74,13 +74,14 @@ Result<std::string> runMediaProgram(const Context& context, std::string_view wha
   return std::move(finished.output);
 }
 
-Result<> runFFmpeg(const Config& config, const Context& context, std::string_view what,
-                   const std::vector<std::string>& arguments, const fs::path& folder, std::string_view input) {
+Result<std::string> runFFmpeg(const Config& config, const Context& context, std::string_view what,
+                              const std::vector<std::string>& arguments, const fs::path& folder,
+                              std::string_view input) {
   // It would tell its progress and much else, until nothing else is left of its last words.
   Command command{TRY(find(config, "ffmpeg")), {"-nostdin", "-v", "error", "-y"}, folder};
   command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
-  TRY(runMediaProgram(context, what, command, input));
-  return {};
+  command.oneOutput = true;
+  return runMediaProgram(context, what, command, input);
 }
 
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file) {

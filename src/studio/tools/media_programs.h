@@ -15,9 +15,11 @@ namespace pelora::studio {
 Result<std::string> runMediaProgram(const Context& context, std::string_view what, Command command,
                                     std::string_view input = {});
 
-// The arguments begin with the first input. Paths are told from `folder`; a file that is there is replaced.
-Result<> runFFmpeg(const Config& config, const Context& context, std::string_view what,
-                   const std::vector<std::string>& arguments, const fs::path& folder = {}, std::string_view input = {});
+// The arguments begin with the first input. Paths are told from `folder`; a file that is there is replaced. The result
+// is what ffmpeg complains of though it succeeds.
+Result<std::string> runFFmpeg(const Config& config, const Context& context, std::string_view what,
+                              const std::vector<std::string>& arguments, const fs::path& folder = {},
+                              std::string_view input = {});
 
 struct ProbedVideo {
   int width = 0, height = 0;       // as it is shown: phones film upright by turning the picture

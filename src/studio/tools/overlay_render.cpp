@@ -238,13 +238,15 @@ std::string croppedToEven(const ProbedVideo& video) {
   return video.width % 2 == 0 && video.height % 2 == 0 ? "" : ",crop=trunc(iw/2)*2:trunc(ih/2)*2";
 }
 
-// Full disks and sources that break off don't always make ffmpeg fail.
-Result<> finishRender(const Context& context, const Render& render, const fs::path& part) {
+// Full disks and sources that break off don't always make ffmpeg fail, but it complains.
+Result<> finishRender(const Context& context, const Render& render, const fs::path& part, std::string_view complaints) {
   if (!videoToolFileIsRegular(part)) return fail("ffmpeg reported success but wrote no output");
-  auto written = TRY_IN("the disk may be full", probeVideo(*render.config, context, part)).fileDuration;
-  if (written <= 0 || written < 0.9 * render.video.duration) {
-    return fail("only {:.2f}s of {:.2f}s were written; the disk may be full, or the source not be whole", written,
-                render.video.duration);
+  if (!text::isBlank(complaints)) {
+    auto written = probeVideo(*render.config, context, part).value_or(ProbedVideo()).fileDuration;
+    if (written <= 0 || written < 0.9 * render.video.duration) {
+      return fail("only {:.2f}s of {:.2f}s were written: {}", written, render.video.duration,
+                  videoTailOfOutput(complaints));
+    }
   }
   const Descriptor file(::open(part.c_str(), O_RDONLY | O_CLOEXEC));
   TRY_IN("move the finished render into place", files::settle(file, part, render.outputFile));
@@ -261,14 +263,11 @@ Result<std::uint64_t> renderOverlayOutput(const Context& context, const Render& 
   for (const auto& more : {filter, encodingFor(render), {part.string()}}) {
     arguments.insert(arguments.end(), more.begin(), more.end());
   }
-  auto done = runFFmpeg(*render.config, context, label, arguments, render.workspace);
-  if (done) {
-    done = finishRender(context, render, part);
-    if (!done) done = fail(done.error().in(label));
-  }
-  if (!done) {
+  auto rendered = runFFmpeg(*render.config, context, label, arguments, render.workspace);
+  auto finished = rendered ? finishRender(context, render, part, *rendered) : fail(rendered.error());
+  if (!finished) {
     (void)files::remove(part);
-    return fail(done.error());
+    return fail(rendered ? finished.error().in(label) : rendered.error());
   }
   std::error_code unknown;
   return fs::file_size(render.outputFile, unknown);
