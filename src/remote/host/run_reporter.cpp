@@ -24,8 +24,8 @@ void RunReporter::work(const Context& context) {
   while (!context.ended()) {
     bool isLast = finished_.ended();
     auto text = takeLines(isLast);
+    if (text.empty() && isLast) return;
     if (!text.empty()) post(context, std::move(text));
-    if (isLast && text.empty()) return;
     if (!isLast) (void)finished_.awaitEnd(context.within(pause_));
   }
 }

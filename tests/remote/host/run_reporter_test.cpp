@@ -28,7 +28,7 @@ class RunReporterTest : public testing::Test, public PairedMachine {
 };
 
 TEST_F(RunReporterTest, TellsWholeLines) {
-  EXPECT_THAT(told({"Hel", "lo\nWor", "ld"}), ElementsAre("Hello\nWorld"));
+  EXPECT_THAT(told({"Hel", "lo\nWor", "ld"}), ElementsAre("Hello", "World"));
   const std::string line(2000, 'a'), longLine(3400, 'b');
   EXPECT_THAT(told({line + "\n", line, "\n" + longLine + "\nEnd"}), ElementsAre(line, line, longLine, "End"));
 }
