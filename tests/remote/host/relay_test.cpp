@@ -108,6 +108,9 @@ TEST_F(RelayTest, CarriesOutEachCommandOnce) {
   EXPECT_TRUE(byCommand.contains(last.commandID));
   service.claims(service.claims() + 3);
   EXPECT_EQ(service.acknowledgements().size(), 2u);
+  while (lastSequence(*bridge.config(), RelayCloud::hostID) < 4 &&
+         machine.patience.sleep(1ms)) {  // is noted after that
+  }
   EXPECT_EQ(lastSequence(*bridge.config(), RelayCloud::hostID), 4u);
   EXPECT_EQ(lastSequence(*bridge.config(), 13), 0u);  // of another pairing
 }
