@@ -282,7 +282,8 @@ Result<TemporaryFolder> gatherFonts(const fs::path& workspace, const fs::path& b
   std::error_code ignored;  // a font that can't be had is replaced by another
   for (const auto& entry : fs::directory_iterator(workspace / "assets", ignored)) {
     const auto& file = entry.path();
-    if (hasExtension(file, fontExtensions)) fs::create_symlink(file, fonts.path() / file.filename(), ignored);
+    if (!hasExtension(file, fontExtensions) || !videoToolFileIsRegular(file)) continue;
+    fs::create_symlink(file, fonts.path() / file.filename(), ignored);
   }
   return fonts;
 }
