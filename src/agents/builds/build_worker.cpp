@@ -188,7 +188,7 @@ Result<> BuildWorker::runAgent(const Context& context, const std::string& task) 
   auto done = way->run(context, {.run = run,
                                  .inputs = inputs_,
                                  .credentials = run_->credentials(),
-                                 .folder = agentFolderOf(context, run),
+                                 .folder = run.isInContainer() ? fs::path(run.folder()) : project_,
                                  .prompt = task,
                                  .generation = generation_,
                                  .output = emit_,

@@ -123,7 +123,7 @@ void readIndex(std::vector<std::string_view> entries, LeftFiles& left) {
     if (isHidden) left.hidden.append(path).push_back('\0');
   }
   for (auto& module : submodulesAmong(entries)) {
-    if (hasStrayFiles(worktree / module)) left.strayFiles = worktree / module;
+    if (hasStrayFiles(worktree / module)) left.strayFiles = module;
     if (isThere(worktree / module / ".git")) left.repositories.insert(std::move(module));
   }
 }
@@ -192,9 +192,7 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
   // What has escaped its end may have left another one meanwhile.
   if (!staged && dropLocks(context, left)) staged = stageChanges(context, run, left);
   if (!staged || left.strayFiles.empty()) return staged;
-  return fail(unfinished,
-              "the files in {0} belong to no repository: its submodule isn't checked out there (git submodule update "
-              "--init {0})",
+  return fail(unfinished, "the files in {0} belong to nothing: that submodule isn't checked out in the worktree",
               left.strayFiles.string());
 }
 
