@@ -8,6 +8,7 @@
 #include "fakes/machine.h"
 #include "http/server.h"
 #include "measure.h"
+#include "studio/tools/video_tools.h"
 #include "studio/workspace/media_bin.h"
 #include "studio/workspace/media_routes.h"
 #include "studio/workspace/publish.h"
@@ -88,10 +89,36 @@ void measureList() {
          "within 50 ms", times.reached <= 50);
 }
 
+void measureRender() {
+  Project project;
+  models::Models models(*project.machine.bridge);
+  chat::Skills skills(*project.machine.bridge);
+  studio::VideoSession session{*project.machine.bridge, models, skills,
+                               studio::VideoWorkspaces(*project.machine.bridge), 1};
+  auto ffmpeg = [&](std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), {"-v", "error", "-y"});
+    check(run(Context(), {.program = "ffmpeg", .arguments = arguments, .folder = project.folder}).succeeded());
+  };
+  ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=1920x1080:r=30:d=20", "-preset", "ultrafast", "media/film.mp4"});
+  auto render = [&] {
+    check(studio::overlayTextTool(session).run(Context(), {R"({"input":"media/film.mp4","output":"renders/a.mp4",)"
+                                                           R"("overlays":[{"text":"Title","start":1,"end":19}]})"}));
+  };
+  auto bare = [&] {
+    ffmpeg({"-i", "media/film.mp4", "-vf", "ass=intermediates/overlay-build/a.ass:fontsdir=assets", "-c:v", "libx264",
+            "-crf", "18", "-preset", "veryfast", "-c:a", "copy", "renders/b.mp4"});
+  };
+  render();  // which makes the subtitles for both
+  auto times = alternate([&] { return secondsOf(bare); }, [&] { return secondsOf(render); }, 5);
+  report("render a title over 20 seconds", fmt::format("{:.2f} s", times.floor), fmt::format("{:.2f} s", times.reached),
+         fmt::format("{:.0f} %, at most 105 %", 100 * times.ratio), times.ratio <= 1.05);
+}
+
 }  // namespace
 }  // namespace pelora::bench
 
 int main() {
   pelora::bench::measureImport();
   pelora::bench::measureList();
+  pelora::bench::measureRender();
 }

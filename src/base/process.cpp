@@ -74,6 +74,13 @@ std::string environmentVariable(const char* name) {
   return value ? value : "";
 }
 
+void endWithThisThread(Command& command) {
+  auto setpriv = findProgram("setpriv", environmentVariable("PATH"));
+  if (!setpriv) return;
+  command.arguments.insert(command.arguments.begin(), {"--pdeathsig", "KILL", "--", command.program});
+  command.program = *setpriv;
+}
+
 std::string ExitStatus::text() const {
   if (code) return fmt::format("exit status {}", *code);
   return fmt::format("signal: {}", text::lower(::strsignal(signal)));

@@ -54,6 +54,10 @@ struct Command {
   bool clearsUp = false;                   // endAllChildren() leaves it alone: it ends by itself after its input
 };
 
+// Has a program end together with the thread that starts it. So it goes also when this process is killed, instead of
+// keeping processor and memory busy for nobody.
+void endWithThisThread(Command& command);
+
 // How a process ended: with a code, or by a signal.
 struct ExitStatus {
   std::optional<int> code;

@@ -7,14 +7,16 @@
 #include "base/crypto.h"
 #include "base/secrets.h"
 #include "base/tasks.h"
+#include "bridge/account.h"
 #include "bridge/configuration.h"
 #include "bridge/database.h"
 #include "bridge/device.h"
 #include "bridge/execution_protocol.h"
-#include "bridge/generations.h"
 #include "bridge/logs.h"
 
 namespace pelora {
+
+class GenerationRegistry;
 
 // What every room stands on. It knows none of them: the program makes them, each from what it needs, and
 // they go before the bridge does.
@@ -30,8 +32,8 @@ class Bridge {
     Account onlyFor = {};  // whom the process works for, whoever signs in; none: for them
     Context context;       // ends when the process is told to stop
   };
-  explicit Bridge(Parts parts)
-      : parts_(std::move(parts)), shutdownRequested_(parts_.context.child()), tasks_(parts_.context) {}
+  explicit Bridge(Parts parts);
+  ~Bridge();
 
   // In a process that works for one account only, it never names another: while that is signed in, nobody is.
   std::shared_ptr<const Config> config() const {
@@ -53,7 +55,7 @@ class Bridge {
   const SealingKey* sealingKey() const { return parts_.sealingKey ? &*parts_.sealingKey : nullptr; }
   RuntimeProfile profile() const { return parts_.profile; }
   const Context& context() const { return parts_.context; }
-  GenerationRegistry& generations() { return generations_; }
+  GenerationRegistry& generations() { return *generations_; }
 
   // All that runs in the background: loops, and what follows an answer. Ends with the context. Whoever
   // runs the bridge stops them before the rooms go, since they work on these; so no constructor starts one.
@@ -85,7 +87,7 @@ class Bridge {
   }
 
   Parts parts_;
-  GenerationRegistry generations_;
+  const std::unique_ptr<GenerationRegistry> generations_;
   const Context shutdownRequested_;
   Tasks tasks_;  // last: they end before what they use
 };

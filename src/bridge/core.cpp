@@ -3,6 +3,7 @@
 #include "base/product_settings.h"
 #include "base/version.h"
 #include "bridge/device_key.h"
+#include "bridge/generations.h"
 #include "http/replies.h"
 
 namespace pelora {

@@ -29,7 +29,9 @@ constexpr auto neededByTools = {"WHISPER_DIR", "PELORA_TOOLS_DIR", "PELORA_BUNDL
                                 "NO_PROXY",    "http_proxy",       "https_proxy",
                                 "all_proxy",   "no_proxy"};
 
-bool isForTools(const std::string& name) { return text::isOneOf(name, neededByTools) || name == noQuestionsVariable; }
+bool isForTools(const std::string& name) {
+  return text::isOneOf(name, neededByTools) || name == noQuestionsVariable || name == allowedScriptVariable;
+}
 
 std::string variable(const char* name) { return text::trimmed(environmentVariable(name)); }
 

@@ -67,6 +67,9 @@ MCPProcessContext newMCPProcessContext(const Account& account, std::string conve
 // Set for a process that works in an AI turn: nobody there sees what it would ask. The agent's own questions are shown.
 inline constexpr auto noQuestionsVariable = "PELORA_TOOL_NO_QUESTIONS";
 
+// The hash of a script in the video project that the user lets the tools run, though others than we have written it.
+inline constexpr auto allowedScriptVariable = "PELORA_TOOL_ALLOWED_SCRIPT";
+
 // The new file in that folder.
 Result<fs::path> writeMCPProcessContext(const fs::path& folder, const MCPProcessContext& context);
 

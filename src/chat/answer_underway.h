@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "base/tasks.h"
+#include "bridge/generations.h"
 #include "chat/answers.h"
 
 namespace pelora::chat {

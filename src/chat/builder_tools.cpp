@@ -2,6 +2,7 @@
 
 #include "base/secrets.h"
 #include "bridge/daemon_calls.h"
+#include "bridge/generations.h"
 #include "http/replies.h"
 
 namespace pelora::chat {

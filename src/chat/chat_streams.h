@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "bridge/bridge.h"
+#include "bridge/generations.h"
 #include "http/message.h"
 
 // How clients watch and stop the jobs of the generation registry, by the id of their conversation.

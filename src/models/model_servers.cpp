@@ -16,15 +16,6 @@ namespace {
 
 constexpr Duration longestStart = 90s;
 
-// The thread that starts a server stays as long as that runs. So a server goes also with a bridge that is
-// killed, instead of keeping the memory of a whole model.
-void endWithThisThread(Command& command) {
-  auto setpriv = findProgram("setpriv", environmentVariable("PATH"));
-  if (!setpriv) return;
-  command.arguments.insert(command.arguments.begin(), {"--pdeathsig", "KILL", "--", command.program});
-  command.program = *setpriv;
-}
-
 // Another model may have taken the place of the one that a server has loaded.
 std::array<std::int64_t, 5> identityOf(const std::string& file) {
   struct stat status {};
@@ -255,7 +246,7 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   command.environment = Environment::ofThisProcess();
   if (!kind_.keyVariable.empty()) command.environment->set(kind_.keyVariable, key);
   for (const auto& [name, value] : kind_.environment) command.environment->set(name, value);
-  endWithThisThread(command);
+  endWithThisThread(command);  // which stays as long as the server runs
 
   auto tail = std::make_shared<OutputTail>(8192);
   auto log = byLine([this, started = server.started](std::string_view line) {

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "bridge/cloud.h"
 #include "bridge/daemon_calls.h"
+#include "bridge/generations.h"
 #include "bridge/process_context.h"
 #include "http/replies.h"
 #include "office/generated_artifact.h"

@@ -2,6 +2,7 @@
 
 #include "agents/cli/supported_agents.h"
 #include "agents/turns/agent_command_line.h"
+#include "bridge/generations.h"
 #include "chat/chat_streams.h"
 #include "http/origins.h"
 #include "http/replies.h"

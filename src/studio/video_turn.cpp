@@ -5,13 +5,20 @@
 #include "agents/access/agent_facts.h"
 #include "agents/chat/chat_frames.h"
 #include "agents/turns/run_events.h"
+#include "bridge/process_context.h"
 #include "chat/answer_underway.h"
+#include "studio/tools/alignment.h"
 #include "studio/workspace/cloud_files.h"
 #include "studio/workspace/skill_files.h"
 
 namespace pelora::studio {
 
 namespace {
+
+// Those of our tools that reach beyond the project's folder, or what others share.
+const std::vector<std::string> askedTools = {"video_find_music",    "video_save_preference", "video_update_skill",
+                                             "video_save_brand",    "video_save_style",      "video_overlay_text",
+                                             "video_overlay_image", "video_import_files"};
 
 // Agents that read no AGENTS.md by themselves get to know it by this.
 constexpr std::string_view videoStudioInstructions =
@@ -145,6 +152,7 @@ Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {
   agents::bindCodeAgentRuntime(ground_.bridge, ground_.store, *generation_, run,
                                {agents::runEvent("message.completed", {.text = order_.input, .role = "user"})});
 
+  const auto script = foreignAlignScript(order_.workspace);
   ToolsAtWork tools(watch);
   agents::TurnTask task{.run = std::move(run),
                         .inputs = std::make_shared<agents::RunInputs>(agents::RunInputs{
@@ -162,7 +170,10 @@ Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {
                               request.instructions = videoStudioInstructions;
                               request.toolProfileID = "chat:video";
                               request.runID.clear();  // the chat shows the agent's own questions
-                              request.askedTools = askedTools();
+                              request.askedTools = askedTools;
+                              if (script.empty()) return;
+                              request.askedTools.push_back("video_transcribe");
+                              request.toolVariables[allowedScriptVariable] = script;
                             },
                         .onEvent = [&](const runtime::EventEnvelope& event) { tools.hear(event); },
                         .place = "video workspace",
@@ -188,12 +199,6 @@ Result<runtime::Admission> VideoTurn::admit(const runtime::ProviderInstance& ins
   auto session = TRY(ground_.store.findSession(context_, account, request.logicalConversationID));
   request.transitionClientRequestID = fmt::format("video:{}:{}:{}", id, order_.cli, session.active().id);
   return ground_.store.admit(account, request, instance);
-}
-
-// Those of ours that reach beyond the project's folder, or what others share.
-std::vector<std::string> VideoTurn::askedTools() const {
-  return {"video_find_music", "video_save_preference", "video_update_skill",  "video_save_brand",
-          "video_save_style", "video_overlay_text",    "video_overlay_image", "video_import_files"};
 }
 
 }  // namespace pelora::studio

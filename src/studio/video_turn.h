@@ -48,7 +48,6 @@ class VideoTurn {
   void refreshKnowledge() const;
   Result<> askAgent(agents::TurnWatch& watch) const;
   Result<runtime::Admission> admit(const runtime::ProviderInstance& instance) const;
-  std::vector<std::string> askedTools() const;
 
   VideoChatGround& ground_;
   const Context context_;

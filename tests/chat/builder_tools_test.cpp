@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/product_settings.h"
+#include "bridge/generations.h"
 #include "chat/builder_context.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"

@@ -197,7 +197,10 @@ TEST_F(MCP, AnAgentHearsOnlyWhatIsForItsModel) {
                           R"("structuredContent":{"document":"…"},"_meta":{"document":"…"}})";
   add("propose", [&](const Context&, const json::Raw&) -> Result<json::Raw> { return json::Raw{result}; });
   Queue<std::string> seen(1);
-  toolbox.afterCall([&](const Context&, std::string_view, const json::Raw& result) { seen.offer(result.text); });
+  toolbox.afterCall([&](const Context&, std::string_view, const json::Raw& result) -> Result<> {
+    seen.offer(result.text);
+    return {};
+  });
   Conversation agent(*bridge, toolbox);
   agent.say(R"({"id":1,"method":"tools/call","params":{"name":"propose"}})");
   EXPECT_EQ(agent.hear(), R"({"jsonrpc":"2.0","id":1,"result":{"content":[{"type":"text","text":"Proposed."}]}})");

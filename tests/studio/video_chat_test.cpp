@@ -84,6 +84,24 @@ TEST_F(VideoChatTest, HasTheAgentWorkInTheProjectsFolder) {
   EXPECT_THAT(claude->told(), ElementsAre("start: Cut it", "start: And more"));
 }
 
+TEST_F(VideoChatTest, HasTheUserAskedBeforeScriptsOfOthersRun) {
+  std::vector<runtime::ExecutionRequest> requests;
+  for (auto script : {"", "mine()"}) {
+    if (*script) need(files::makeFolders(videoWorkspaceRoot() / "talk-42/tools"));
+    if (*script) need(files::replace(videoWorkspaceRoot() / "talk-42/tools/align.py", script));
+    claude->then([&](Stage& stage) {
+      requests.push_back(stage.request);
+      stage.status("completed");
+    });
+    say("Transcribe");
+  }
+  ASSERT_EQ(requests.size(), 2u);
+  EXPECT_THAT(requests[0].askedTools, Not(testing::Contains("video_transcribe")));
+  EXPECT_TRUE(requests[0].toolVariables.empty());
+  EXPECT_THAT(requests[1].askedTools, testing::Contains("video_transcribe"));
+  EXPECT_EQ(requests[1].toolVariables.size(), 1u);
+}
+
 TEST_F(VideoChatTest, WaitsForToolsAndUsersButNotForever) {
   claude->then([](Stage& stage) {
     stage.tell("tool.started", {.tool = runtime::ToolEvent{.callID = "a", .name = "video_transcribe"}});

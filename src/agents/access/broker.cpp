@@ -2,6 +2,7 @@
 
 #include "agents/access/ruleset_in_force.h"
 #include "base/secrets.h"
+#include "bridge/generations.h"
 #include "http/replies.h"
 #include "runtime/protocol/display_text.h"
 

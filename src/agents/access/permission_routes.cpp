@@ -1,6 +1,7 @@
 #include "agents/access/broker.h"
 #include "agents/access/permission_tools.h"
 #include "bridge/daemon_calls.h"
+#include "bridge/generations.h"
 #include "http/origins.h"
 #include "http/replies.h"
 

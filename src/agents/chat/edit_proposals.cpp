@@ -1,6 +1,7 @@
 #include "agents/chat/edit_proposals.h"
 
 #include "bridge/daemon_calls.h"
+#include "bridge/generations.h"
 #include "bridge/process_context.h"
 #include "http/replies.h"
 

@@ -90,6 +90,7 @@ Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& b
   auto context = newMCPProcessContext(accountOfTurn(request), conversation, nonce, scope);
   context.runID = request.runID;
   if (request.runID.empty()) context.environment[noQuestionsVariable] = "1";
+  context.environment.insert(request.toolVariables.begin(), request.toolVariables.end());
   auto tools = toolServer(bridge, mode, context);
   note(tools ? "ready" : "failed");
   if (!tools) return tools;

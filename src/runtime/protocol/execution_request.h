@@ -83,6 +83,7 @@ struct ExecutionRequest {
 
   std::string runID = {};                    // in whose name the agent's tools ask the user
   std::vector<std::string> askedTools = {};  // of ours, for which the user is asked unless the turn may do anything
+  std::map<std::string, std::string> toolVariables = {};  // for the process that serves them
 
   std::size_t earlierConversation = 0;  // how much of the input, from its beginning on, tells what was said earlier
 

@@ -1,8 +1,376 @@
+#include <fcntl.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "studio/toolchain/tool_locator.h"
+#include "studio/tools/media_programs.h"
+#include "studio/tools/overlay_script.h"
 #include "studio/tools/video_tools.h"
+#include "studio/workspace/media_bin.h"
 
 namespace pelora::studio {
 
-Tool overlayTextTool(VideoSession&) { return {.name = "overlayText"}; }    // not built yet
-Tool overlayImageTool(VideoSession&) { return {.name = "overlayImage"}; }  // not built yet
+namespace {
+
+constexpr auto textDescription =
+    "Burn one or more branded text overlays (titles, lower thirds, callout cards) into a video. The bridge builds the "
+    "subtitle render itself, so pass plain text - never write drawtext filters by hand, they break on this FFmpeg "
+    "build. Brand fonts dropped into assets/ are resolved by family name; system fonts work too. Writes the overlay "
+    "script to intermediates/overlay-build/ for reproducibility.";
+
+constexpr auto textSchema = R"json({
+  "type": "object",
+  "properties": {
+    "input": {
+      "type": "string",
+      "description": "Workspace video to overlay onto, for example renders/rough-cut.mp4 or a media/ bin entry (linked sources are read in place)."
+    },
+    "output": {
+      "type": "string",
+      "description": "Workspace-relative output under renders/ or intermediates/, for example renders/titled.mp4. Never overwrite the input."
+    },
+    "overlays": {
+      "type": "array",
+      "description": "Up to 20 text overlays burned in one pass.",
+      "items": {
+        "type": "object",
+        "properties": {
+          "text": {"type": "string", "description": "The text, verbatim. Newlines become line breaks. No escaping needed."},
+          "start": {"type": "number", "description": "Seconds the overlay appears."},
+          "end": {"type": "number", "description": "Seconds the overlay leaves."},
+          "position": {
+            "type": "string",
+            "enum": ["top-left", "top-center", "top-right", "middle-left", "center", "middle-right", "bottom-left", "bottom-center", "bottom-right"],
+            "description": "Placement preset (default bottom-center)."
+          },
+          "size": {"type": "integer", "description": "Font size in pixels of the source frame (default 48, range 8-400)."},
+          "color": {"type": "string", "description": "Text colour as #RRGGBB (default #FFFFFF). Use the brand palette tokens' values from brand.md."},
+          "font": {"type": "string", "description": "Font family name (default Arial). A brand font file placed in assets/ is found by its family name."},
+          "box": {"type": "boolean", "description": "Draw a filled box behind the text (default false)."},
+          "boxColor": {"type": "string", "description": "Box colour as #RRGGBB (default #000000)."},
+          "boxOpacity": {"type": "number", "description": "Box opacity 0-1 (default 0.6)."},
+          "animate": {"type": "string", "enum": ["fade", "slide", "none"], "description": "Entrance/exit: fade (default), slide up into place, or none."}
+        },
+        "required": ["text", "start", "end"]
+      }
+    }
+  },
+  "required": ["input", "output", "overlays"]
+})json";
+
+constexpr auto imageDescription =
+    "Composite one image (logo bug, screenshot, product shot) over a video for a time window, with sizing, placement, "
+    "opacity and fade handled by the bridge. Put brand images in assets/ or use a media/ bin file.";
+
+constexpr auto imageSchema = R"json({
+  "type": "object",
+  "properties": {
+    "input": {"type": "string", "description": "Workspace video to overlay onto, for example renders/rough-cut.mp4."},
+    "output": {"type": "string", "description": "Workspace-relative output under renders/ or intermediates/. Never overwrite the input."},
+    "image": {"type": "string", "description": "Workspace-relative png, jpg or webp, for example assets/logo.png."},
+    "start": {"type": "number", "description": "Seconds the image appears (default 0)."},
+    "end": {"type": "number", "description": "Seconds the image leaves (default: end of video)."},
+    "position": {
+      "type": "string",
+      "enum": ["top-left", "top-center", "top-right", "middle-left", "center", "middle-right", "bottom-left", "bottom-center", "bottom-right"],
+      "description": "Placement preset (default top-right)."
+    },
+    "width": {"type": "number", "description": "Image width as a fraction of the frame width, above 0 and at most 1 (default 0.2)."},
+    "opacity": {"type": "number", "description": "Image opacity 0-1 (default 1)."},
+    "fade": {"type": "number", "description": "Fade in/out duration in seconds (default 0.3, 0 disables, max 5)."}
+  },
+  "required": ["input", "output", "image"]
+})json";
+
+constexpr std::string_view videoOverlayOutputExts[] = {".mp4", ".mov", ".mkv"};
+constexpr std::string_view videoOverlayImageExts[] = {".png", ".jpg", ".jpeg", ".webp"};
+constexpr std::size_t largestImage = 256 << 20;
+
+struct TextArguments {
+  std::string input, output;
+  std::vector<json::Raw> overlays;
+
+  void members(auto&& json) {
+    json("input", input);
+    json("output", output);
+    json("overlays", overlays);
+  }
+};
+
+struct ImageArguments {
+  std::string input, output, image, position;
+  DecimalNumber start, end, width{0.2}, opacity{1}, fade{0.3};
+
+  void members(auto&& json) {
+    json("input", input);
+    json("output", output);
+    json("image", image);
+    json("start", start);
+    json("end", end);
+    json("position", position);
+    json("width", width);
+    json("opacity", opacity);
+    json("fade", fade);
+  }
+};
+
+struct TextResult {
+  std::string output;
+  std::size_t overlayCount;
+  std::string overlayScript;
+  std::uint64_t sizeBytes;
+  bool videoOverlayApplied = true;
+
+  void members(auto&& json) {
+    json("output", output);
+    json("overlayCount", overlayCount);
+    json("overlayScript", overlayScript);
+    json("sizeBytes", sizeBytes);
+    json("videoOverlayApplied", videoOverlayApplied);
+  }
+};
+
+struct ImageResult {
+  std::string image, output;
+  std::uint64_t sizeBytes;
+  std::vector<double> window;
+  bool videoOverlayApplied = true;
+
+  void members(auto&& json) {
+    json("image", image);
+    json("output", output);
+    json("sizeBytes", sizeBytes);
+    json("videoOverlayApplied", videoOverlayApplied);
+    json("window", window);
+  }
+};
+
+bool hasExtension(const fs::path& file, const auto& extensions) {
+  return text::isOneOf(text::lower(file.extension().string()), extensions);
+}
+
+Result<std::string> videoOverlayOutputRel(std::string_view output) {
+  if (text::isBlank(output)) return fail("output is required, for example renders/titled.mp4");
+  auto path = fs::path(text::trim(output)).lexically_normal();
+  auto name = path.string();
+  if (!name.starts_with("renders/") && !name.starts_with("intermediates/")) {
+    return fail("output {} must live under renders/ or intermediates/", text::quote(name));
+  }
+  if (hasExtension(path, videoOverlayOutputExts)) return name;
+  return fail("output {} must be an mp4, mov or mkv file", text::quote(name));
+}
+
+Result<> rejectInPlaceOutput(const fs::path& source, const fs::path& output) {
+  std::error_code missing;
+  if (source != output && !fs::equivalent(source, output, missing)) return {};
+  return fail("output must not be the input file - write to a new name under renders/ or intermediates/");
+}
+
+// "titled" for "renders/titled.mp4", without what would mean something in a filter.
+std::string buildNameOf(const std::string& output) {
+  std::string name;
+  bool inGap = false;
+  for (char c : fs::path(output).stem().string()) {
+    bool isSafe = std::isalnum(static_cast<unsigned char>(c)) || c == '.' || c == '_' || c == '-';
+    if (isSafe || !inGap) name += isSafe ? c : '-';
+    inGap = !isSafe;
+  }
+  return name.empty() || name == "-" ? "overlay" : name;
+}
+
+// "renders/titled.part.mp4", which becomes the output when it is whole.
+fs::path overlayPartName(const fs::path& output) {
+  return output.parent_path() / fmt::format("{}.part{}", output.stem().string(), output.extension().string());
+}
+
+// A video on its way from one file to another.
+struct Render {
+  std::shared_ptr<const Config> config;
+  fs::path workspace, source;
+  std::string output;  // told from the workspace
+  fs::path outputFile;
+  ProbedVideo video;  // the source
+  Descriptor turn;    // no other render writes the same files meanwhile
+
+  // For what the render is made from: "intermediates/overlay-build/titled.ass"
+  std::string buildPath(std::string_view extension) const {
+    return fmt::format("intermediates/overlay-build/{}{}", buildNameOf(output), extension);
+  }
+};
+
+Result<Render> planRender(VideoSession& session, const std::string& input, const std::string& output) {
+  Render render;
+  render.config = session.bridge.config();
+  render.workspace = TRY(session.workspace());
+  render.source = TRY(resolveVideoMediaSource(render.workspace, input));
+  render.output = TRY(videoOverlayOutputRel(output));
+  render.outputFile = TRY(workspaceOutputPath(render.workspace, render.output));
+  TRY(rejectInPlaceOutput(render.source, render.outputFile));
+  TRY(rejectInPlaceOutput(render.source, overlayPartName(render.outputFile)));
+  return render;
+}
+
+Result<> beginRender(const Context& context, Render& render) {
+  auto lockFile = TRY(workspaceOutputPath(render.workspace, render.buildPath(".lock")));
+  render.turn = TRY(files::lock(context, lockFile.parent_path() / ("." + lockFile.filename().string())));
+  render.video = TRY(probeVideo(*render.config, context, render.source));
+  return {};
+}
+
+// Whether a file of that kind takes the sound as it is.
+bool takesSound(std::string_view extension, std::string_view codec) {
+  if (extension == ".mkv" || text::isOneOf(codec, {"aac", "mp3", "ac3", "eac3", "alac"})) return true;
+  return extension == ".mov" ? codec.starts_with("pcm_") : codec == "opus";
+}
+
+std::vector<std::string> encodingFor(const Render& render) {
+  auto extension = text::lower(render.outputFile.extension().string());
+  bool copies = std::all_of(render.video.sound.begin(), render.video.sound.end(),
+                            [&](auto& codec) { return takesSound(extension, codec); });
+  // Players show no other pixels.
+  return {"-c:v",     "libx264",  "-crf",    "18",   "-preset",
+          "veryfast", "-pix_fmt", "yuv420p", "-c:a", copies ? "copy" : "aac"};
+}
+
+// The end of a filter graph: the encoder takes even sizes only.
+std::string croppedToEven(const ProbedVideo& video) {
+  return video.width % 2 == 0 && video.height % 2 == 0 ? "" : ",crop=trunc(iw/2)*2:trunc(ih/2)*2";
+}
+
+// Full disks and sources that break off don't always make ffmpeg fail, but it complains.
+Result<> finishRender(const Context& context, const Render& render, const fs::path& part, std::string_view complaints) {
+  if (!videoToolFileIsRegular(part)) return fail("ffmpeg reported success but wrote no output");
+  if (!text::isBlank(complaints)) {
+    auto written = probeVideo(*render.config, context, part).value_or(ProbedVideo()).fileDuration;
+    if (written <= 0 || written < 0.9 * render.video.duration) {
+      return fail("only {:.2f}s of {:.2f}s were written: {}", written, render.video.duration,
+                  videoTailOfOutput(complaints));
+    }
+  }
+  const Descriptor file(::open(part.c_str(), O_RDONLY | O_CLOEXEC));
+  TRY_IN("move the finished render into place", files::settle(file, part, render.outputFile));
+  return {};
+}
+
+// The size of the new file. An earlier one of that name stays until then. `filter` is what comes between the source and
+// the encoder.
+Result<std::uint64_t> renderOverlayOutput(const Context& context, const Render& render, std::string_view label,
+                                          const std::vector<std::string>& filter) {
+  auto part = overlayPartName(render.outputFile);
+  TRY_IN(label, files::remove(part));  // where it is a link, ffmpeg would follow that
+  std::vector<std::string> arguments = {"-i", render.source};
+  for (const auto& more : {filter, encodingFor(render), {part.string()}}) {
+    arguments.insert(arguments.end(), more.begin(), more.end());
+  }
+  auto rendered = runFFmpeg(*render.config, context, label, arguments, render.workspace);
+  auto finished = rendered ? finishRender(context, render, part, *rendered) : fail(rendered.error());
+  if (!finished) {
+    (void)files::remove(part);
+    return fail(rendered ? finished.error().in(label) : rendered.error());
+  }
+  std::error_code unknown;
+  return fs::file_size(render.outputFile, unknown);
+}
+
+Result<json::Raw> overlayText(VideoSession& session, const Context& context, const TextArguments& arguments) {
+  auto render = TRY(planRender(session, arguments.input, arguments.output));
+  auto overlays = TRY(parseVideoTextOverlays(arguments.overlays));
+  TRY(beginRender(context, render));
+  auto script = TRY(buildOverlayASS(render.video.width, render.video.height, overlays));
+  auto scriptPath = render.buildPath(".ass");
+  auto scriptFile = TRY(workspaceOutputPath(render.workspace, scriptPath));
+  TRY_IN("write the overlay script", files::replace(scriptFile, script, 0644, files::Links::replace));
+  TRY_IN("prepare the assets folder", files::makeFolders(render.workspace / "assets", 0755));
+
+  auto filter = fmt::format("ass={}:fontsdir=assets{}", scriptPath, croppedToEven(render.video));
+  auto size = TRY(renderOverlayOutput(context, render, "render text overlays", {"-vf", filter}));
+  return videoToolResult(TextResult{render.output, overlays.size(), scriptPath, size});
+}
+
+Result<std::string> readImage(const fs::path& workspace, const std::string& image) {
+  if (image.empty()) return fail("image is required, for example assets/logo.png or media/logo.png");
+  if (!hasExtension(image, videoOverlayImageExts)) {
+    return fail("image {} must be a png, jpg or webp file", text::quote(image));
+  }
+  auto file = TRY_IN(fmt::format("image {} is not in the workspace", text::quote(image)),
+                     resolveWorkspaceFile(workspace, image));
+  return files::read(file, largestImage);
+}
+
+Result<> check(const ImageArguments& arguments) {
+  if (arguments.end > 0 && arguments.start >= arguments.end) {
+    return fail("end {:.2f}s is before start {:.2f}s", arguments.end.value, arguments.start.value);
+  }
+  if (arguments.width <= 0 || arguments.width > 1) {
+    return fail("width {} is out of range: pass a fraction of the frame width between 0 and 1", arguments.width.value);
+  }
+  if (arguments.opacity <= 0 || arguments.opacity > 1) {
+    return fail("opacity {} is out of range (0-1]", arguments.opacity.value);
+  }
+  if (arguments.fade < 0 || arguments.fade > 5) {
+    return fail("fade {} is out of range (0-5 seconds)", arguments.fade.value);
+  }
+  return {};
+}
+
+// When the image leaves: with the video's last picture at the latest.
+Result<double> endOf(const ImageArguments& arguments, const ProbedVideo& video) {
+  double end = arguments.end > 0 ? arguments.end.value : video.duration;
+  if (video.duration > 0) end = std::min(end, video.duration);
+  if (end <= 0) return fail("probe duration: the video doesn't tell how long it is - pass end");
+  if (arguments.start < end) return end;
+  return fail("start {:.2f}s is at or past the end of the video ({:.2f}s) - nothing would be overlaid",
+              arguments.start.value, end);
+}
+
+// The image in the size in which it is shown. ffmpeg decodes it anew for each picture of the video, and would go on for
+// ever with a broken one; it would also take some names for patterns.
+Result<std::string> prepareImage(const Context& context, const Render& render, const std::string& image, int width,
+                                 const std::string& content) {
+  auto path = render.buildPath(".png");
+  TRY(files::remove(TRY(workspaceOutputPath(render.workspace, path))));
+  TRY(runFFmpeg(*render.config, context, fmt::format("read image {}", text::quote(image)),
+                {"-xerror", "-i", "-", "-frames:v", "1", "-vf", fmt::format("format=rgba,scale={}:-1", width), path},
+                render.workspace, content));
+  return path;
+}
+
+Result<json::Raw> overlayImage(VideoSession& session, const Context& context, const ImageArguments& arguments) {
+  auto render = TRY(planRender(session, arguments.input, arguments.output));
+  auto image = text::trimmed(arguments.image);
+  auto content = TRY(readImage(render.workspace, image));
+  TRY(check(arguments));
+  TRY(beginRender(context, render));
+
+  VideoImageOverlay overlay{.width = std::max(1, int(render.video.width * arguments.width)),
+                            .opacity = arguments.opacity,
+                            .start = arguments.start,
+                            .fade = arguments.fade};
+  overlay.end = TRY(endOf(arguments, render.video));
+  if (!text::isBlank(arguments.position)) overlay.position = text::trimmed(arguments.position);
+  auto graph = TRY(buildImageOverlayFilter(overlay)) + croppedToEven(render.video);
+  auto prepared = TRY(prepareImage(context, render, image, overlay.width, content));
+  auto size = TRY(renderOverlayOutput(
+      context, render, "render image overlay",
+      {"-loop", "1", "-t", fmt::format("{}", overlay.end), "-i", prepared, "-filter_complex", graph}));
+  return videoToolResult(ImageResult{image, render.output, size, {overlay.start, overlay.end}});
+}
+
+}  // namespace
+
+Tool overlayTextTool(VideoSession& session) {
+  return {.name = "video_overlay_text",
+          .description = textDescription,
+          .inputSchema = {textSchema},
+          .run = calling(overlayText, session)};
+}
+
+Tool overlayImageTool(VideoSession& session) {
+  return {.name = "video_overlay_image",
+          .description = imageDescription,
+          .inputSchema = {imageSchema},
+          .run = calling(overlayImage, session)};
+}
 
 }  // namespace pelora::studio

@@ -1,7 +1,219 @@
+#include <algorithm>
+
+#include "base/text.h"
+#include "models/whisper_client.h"
+#include "studio/toolchain/tool_locator.h"
+#include "studio/tools/alignment.h"
+#include "studio/tools/media_programs.h"
 #include "studio/tools/video_tools.h"
+#include "studio/workspace/media_bin.h"
 
 namespace pelora::studio {
 
-Tool transcribeTool(VideoSession&) { return {.name = "transcribe"}; }  // not built yet
+namespace {
+
+constexpr auto description =
+    "Transcribe one media file from this project's bin and write intermediates/transcript.json plus a readable "
+    "intermediates/transcript.md. Returns the alignment mode: word means every word carries its own timing, segment "
+    "means the WhisperX aligner is not installed and cuts made from this transcript land on segment boundaries. "
+    "Re-running returns the saved transcript unless force is true, because transcription is the slowest step in the "
+    "pipeline.";
+
+constexpr auto schema = R"json({
+  "type": "object",
+  "properties": {
+    "media": {
+      "type": "string",
+      "description": "Bin file to transcribe, for example media/take-1.mov. Linked sources outside the workspace are read in place."
+    },
+    "language": {
+      "type": "string",
+      "description": "Spoken language code such as en. Omit or pass auto to let the model detect it."
+    },
+    "model": {
+      "type": "string",
+      "description": "Installed speech model id. Omit to use the most accurate one installed."
+    },
+    "alignment": {
+      "type": "string",
+      "enum": ["auto", "segment"],
+      "description": "auto (default) upgrades to word timings when the aligner is installed; segment skips alignment."
+    },
+    "force": {
+      "type": "boolean",
+      "description": "Transcribe again even when a saved transcript for this media exists."
+    }
+  },
+  "required": ["media"]
+})json";
+
+constexpr std::string_view videoSpeechModelPreference[] = {"whisper-large-v3-turbo-q5", "whisper-large-v3-turbo",
+                                                           "whisper-small-en", "whisper-base-en", "whisper-tiny-en"};
+
+constexpr auto segmentNote =
+    "Segment timings only - the WhisperX aligner is not installed, so there are no per-word timings. Cuts placed from "
+    "this transcript land on segment boundaries and can be up to a second away from the word they were aimed at. Say "
+    "so before cutting, and offer to install the aligner in Setup for word accuracy.";
+constexpr auto wordNote = "Word timings from WhisperX forced alignment. Cuts can be placed on exact word boundaries.";
+
+struct TranscribeArguments {
+  std::string media, language, model, alignment;
+  bool force = false;
+
+  void members(auto&& json) {
+    json("media", media);
+    json("language", language);
+    json("model", model);
+    json("alignment", alignment);
+    json("force", force);
+  }
+};
+
+struct TranscribeResult {
+  VideoTranscript transcript;
+  bool reused = false;
+  std::string alignmentError = {};
+
+  void members(auto&& json) {
+    std::size_t segments = transcript.segments.size(), words = 0;
+    for (const auto& segment : transcript.segments) words += segment.words.size();
+    bool changed = true;
+    std::string section = "intermediates", file = transcriptPath, markdown = transcriptTextPath;
+    json("alignment", transcript.alignment);
+    json("alignmentError", alignmentError, json::OmitEmpty);
+    json("alignmentNote", transcript.alignmentNote);
+    json("durationSeconds", transcript.durationSeconds);
+    json("language", transcript.language);
+    json("markdown", markdown);
+    json("media", transcript.media);
+    json("model", transcript.model);
+    json("reused", reused);
+    json("section", section);
+    json("segments", segments);
+    json("transcript", file);
+    json("videoWorkspaceChanged", changed);
+    json("words", words);
+  }
+};
+
+Result<models::Installed> pickVideoSpeechModel(const Config& config, std::string_view wanted) {
+  auto installed = TRY(models::listInstalled(config));
+  std::erase_if(installed, [](auto& model) { return !model.isSpeech(); });
+  if (installed.empty()) {
+    return fail(
+        "no transcription model is installed - open Setup and install one (Whisper Large v3 Turbo compact is the "
+        "pick for video)");
+  }
+  auto find = [&](std::string_view id) {
+    return std::find_if(installed.begin(), installed.end(), [&](auto& model) { return model.id == id; });
+  };
+  if (!wanted.empty()) {
+    if (auto found = find(wanted); found != installed.end()) return *found;
+    return fail("transcription model {} is not installed", wanted);
+  }
+  for (auto id : videoSpeechModelPreference) {
+    if (auto found = find(id); found != installed.end()) return *found;
+  }
+  return installed.front();  // they are sorted
+}
+
+Result<> extractVideoAudio(const Config& config, const Context& context, const fs::path& source,
+                           const fs::path& audio) {
+  constexpr auto what = "extract audio";
+  TRY_IN(what, files::remove(audio));
+  // Silence takes the place of sound that begins late or has gaps: all times are those of the recording.
+  TRY(runFFmpeg(config, context.within(1h), what,
+                {"-i", source, "-vn", "-af", "aresample=async=1:first_pts=0", "-ac", "1", "-ar", "16000", "-c:a",
+                 "pcm_s16le", audio}));
+  if (videoToolFileIsRegular(audio)) return {};
+  return fail("{}: ffmpeg reported success but wrote no audio", what);
+}
+
+Result<models::Transcript> transcribeVideoAudio(VideoSession& session, const Context& context,
+                                                const models::Installed& model, const fs::path& audio,
+                                                const std::string& language) {
+  auto limit = context.within(4h);
+  auto server = session.models.speechServer(limit, model);
+  if (server) return models::transcribeFile(limit, server->baseURL, audio, language);
+  session.bridge.logf("[video] whisper-server spawn failed for {} on {}: {}", model.id, models::probedEngine,
+                      server.error().text());
+  if (!server.error().is(models::binaryNotFound)) return fail(server.error().in("start whisper-server"));
+  return fail("this installation is missing the transcription engine - reinstall Pelora to restore it");
+}
+
+std::vector<VideoTranscriptSegment> spokenSegments(const models::Transcript& said) {
+  std::vector<VideoTranscriptSegment> segments;
+  for (const auto& segment : said.segments) {
+    if (text::isBlank(segment.text)) continue;
+    segments.push_back({.start = segment.start, .end = segment.end, .text = text::trimmed(segment.text)});
+  }
+  return segments;
+}
+
+// Without an aligner the transcript stays as it is, but for its note. The result is what went wrong.
+std::string align(VideoSession& session, const Context& context, const fs::path& workspace,
+                  const VideoAlignment& wanted, VideoTranscript& transcript) {
+  auto aligned = alignVideoTranscript(*session.bridge.config(), context, workspace, wanted);
+  if (aligned) {
+    transcript.segments = std::move(*aligned);
+    transcript.alignment = "word";
+    transcript.alignmentNote = wordNote;
+    return "";
+  }
+  const auto& error = aligned.error().text();
+  session.bridge.logf("[video] alignment for project {}: {}", session.projectID, error);
+  transcript.alignmentNote = fmt::format("{} The aligner was tried and failed: {}", segmentNote, error);
+  return error;
+}
+
+Result<json::Raw> transcribe(VideoSession& session, const Context& context, const TranscribeArguments& arguments) {
+  auto workspace = TRY(session.workspace());
+  auto source = TRY(resolveVideoMediaSource(workspace, arguments.media));
+  auto transcript = newVideoTranscript(workspace, text::trimmed(arguments.media), source);
+  auto saved = [&]() -> std::optional<VideoTranscript> {
+    if (arguments.force) return {};
+    return readExistingVideoTranscript(workspace, transcript, source);
+  };
+  if (auto existing = saved()) return videoToolResult(TranscribeResult{std::move(*existing), true});
+
+  // All transcriptions of a workspace use the same files, and the one before may have been of the same recording.
+  auto lockFile = TRY(workspaceOutputPath(workspace, "intermediates/.pelora-transcription-lock"));
+  auto lock = TRY(files::lock(context, lockFile));
+  if (auto existing = saved()) return videoToolResult(TranscribeResult{std::move(*existing), true});
+
+  auto config = session.bridge.config();
+  auto model = TRY(pickVideoSpeechModel(*config, text::trim(arguments.model)));
+  auto audio = TRY(workspaceOutputPath(workspace, "intermediates/transcribe-audio.wav"));
+  transcript.generatedAt = Time::now();  // the recording may be replaced while it is being heard
+  TRY(extractVideoAudio(*config, context, source, audio));
+  auto language = text::trimmed(arguments.language);
+  if (language == "auto") language.clear();
+  auto said = TRY(transcribeVideoAudio(session, context, model, audio, language));
+  transcript.segments = spokenSegments(said);
+  if (transcript.segments.empty()) {
+    return fail("the transcription returned no speech - check that the media has an audio track");
+  }
+  transcript.model = model.id;
+  transcript.language = text::trimmed(said.language);
+  transcript.durationSeconds = said.duration;
+  transcript.alignment = "segment";
+  transcript.alignmentNote = segmentNote;
+  std::string alignmentError;
+  if (text::trim(arguments.alignment) != "segment") {
+    const VideoAlignment wanted{audio, language.empty() ? transcript.language : language, transcript.segments};
+    alignmentError = align(session, context, workspace, wanted, transcript);
+  }
+  TRY(writeVideoTranscript(workspace, transcript));
+  return videoToolResult(TranscribeResult{std::move(transcript), false, std::move(alignmentError)});
+}
+
+}  // namespace
+
+Tool transcribeTool(VideoSession& session) {
+  return {.name = "video_transcribe",
+          .description = description,
+          .inputSchema = {schema},
+          .run = calling(transcribe, session)};
+}
 
 }  // namespace pelora::studio

@@ -6,7 +6,9 @@
 
 #include "base/paths.h"
 #include "base/text.h"
+#include "studio/toolchain/tool_locator.h"
 #include "studio/workspace/managed_files.h"
+#include "studio/workspace/workspaces.h"
 
 namespace pelora::studio {
 
@@ -85,6 +87,25 @@ Result<std::vector<VideoMediaLink>> readVideoLinks(const fs::path& workspace) {
   auto links = TRY_IN("parse link manifest", json::decode<std::vector<VideoMediaLink>>(*list));
   std::erase_if(links, [](auto& each) { return each.name.empty() || each.source.empty(); });
   return links;
+}
+
+Result<fs::path> resolveVideoMediaSource(const fs::path& workspace, std::string_view media) {
+  auto name = text::trim(media);
+  if (name.empty()) return fail("media is required");
+  for (const auto& path : {std::string(name), fmt::format("media/{}", name)}) {
+    if (auto file = resolveWorkspaceFile(workspace, path); file && videoToolFileIsRegular(*file)) return file;
+  }
+  auto linked = name;
+  for (std::string_view prefix : {"./", "media/"}) {
+    if (linked.starts_with(prefix)) linked.remove_prefix(prefix.size());
+  }
+  for (const auto& link : TRY(readVideoLinks(workspace))) {
+    if (link.name != linked) continue;
+    // As a whole path, since tools take "http:/…" for an address.
+    if (videoToolFileIsRegular(link.source)) return fs::absolute(link.source);
+    return fail("{} is linked from {}, which is not reachable right now", link.name, link.source);
+  }
+  return fail("no media file or link named {} in this workspace", name);
 }
 
 Result<std::vector<VideoFileEntry>> videoFileEntries(const fs::path& folder) {

@@ -56,6 +56,9 @@ bool videoMediaFile(std::string_view name);  // by its extension
 // None when there is no list.
 Result<std::vector<VideoMediaLink>> readVideoLinks(const fs::path& workspace);
 
+// The file behind what agents call a recording: a path in the workspace, or its name in `media`, linked or not.
+Result<fs::path> resolveVideoMediaSource(const fs::path& workspace, std::string_view media);
+
 // The regular files of a folder, and those that are linked. Neither is sorted.
 Result<std::vector<VideoFileEntry>> videoFileEntries(const fs::path& folder);
 Result<std::vector<VideoFileEntry>> linkedVideoFileEntries(const fs::path& workspace);

@@ -6,6 +6,7 @@
 #include <future>
 
 #include "base/json_value.h"
+#include "bridge/generations.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
 #include "http/server.h"

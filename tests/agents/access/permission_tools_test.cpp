@@ -6,6 +6,7 @@
 
 #include "agents/access/broker.h"
 #include "base/json_value.h"
+#include "bridge/generations.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
 #include "fakes/variable.h"

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "bridge/daemon_calls.h"
+#include "bridge/generations.h"
 #include "bridge/process_context.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"

@@ -40,6 +40,17 @@ class ProjectRunsTest : public testing::Test, public PairedMachine {
       if (events.size() < count || std::size_t(told) == ends) return events;
     }
   }
+  // The first one of this command. A refused one may have been offered again meanwhile.
+  json::Value acknowledgementOf(const CommandEnvelope& command) {
+    for (std::size_t count = 1;; ++count) {
+      auto all = service.acknowledgements(count);
+      for (auto& each : all) {
+        if (each["CommandID"] == command.commandID) return each;
+      }
+      if (all.size() < count) return {};
+    }
+  }
+
   agents::Launcher launcher{bridge, {.patience = 30s}};
   agents::CodexModels codexModels{launcher};
   runtime::AdapterRegistry adapters;
@@ -83,12 +94,10 @@ TEST_F(ProjectRunsTest, WorkInTheirOwnWorktreeAndGoOnThere) {
 
 TEST_F(ProjectRunsTest, AreStoppedFromElsewhereAndOneAtATime) {
   machine.program("path/claude", "case \"$*\" in *-p*) echo more >> code; sleep 60;; esac");
-  service.send("project.code-agent.run", order);
-  EXPECT_EQ(service.acknowledgements(1).at(0)["State"], "completed");
-  service.send("project.code-agent.run", order, 6);
-  EXPECT_EQ(service.acknowledgements(2).at(1)["State"], "rejected");
-  service.send("stop", R"({"Operation":"project"})");
-  EXPECT_EQ(service.acknowledgements(3).at(2)["Result"]["Summary"], "Project Code Agent cancellation requested");
+  EXPECT_EQ(acknowledgementOf(service.send("project.code-agent.run", order))["State"], "completed");
+  EXPECT_EQ(acknowledgementOf(service.send("project.code-agent.run", order, 6))["State"], "rejected");
+  auto stopped = acknowledgementOf(service.send("stop", R"({"Operation":"project"})"));
+  EXPECT_EQ(stopped["Result"]["Summary"], "Project Code Agent cancellation requested");
   EXPECT_EQ(eventsToTheEnd().back()["Result"]["State"], "cancelled");
 }
 

@@ -1,0 +1,106 @@
+#include "studio/tools/alignment.h"
+
+#include <algorithm>
+
+#include "base/crypto.h"
+#include "base/secrets.h"
+#include "base/text.h"
+#include "bridge/process_context.h"
+#include "studio/embedded.h"
+#include "studio/toolchain/python_environments.h"
+#include "studio/tools/media_programs.h"
+#include "studio/workspace/workspaces.h"
+
+namespace pelora::studio {
+
+namespace {
+
+constexpr auto environmentKey = "whisperx-align";
+constexpr auto scriptPath = "tools/align.py";
+constexpr std::string_view marker = "# pelora-managed: align.py v";
+constexpr int scriptVersion = 1;
+constexpr std::size_t longestScript = 1 << 20, longestOutput = 256 << 20;
+
+struct Segments {
+  std::vector<VideoTranscriptSegment> segments;
+
+  void members(auto&& json) { json("segments", segments); }
+};
+
+// Of the languages for which the aligner has models.
+std::string codeOf(std::string_view language) {
+  constexpr std::pair<std::string_view, std::string_view> codes[] = {
+      {"arabic", "ar"},     {"basque", "eu"},   {"catalan", "ca"},   {"chinese", "zh"},    {"croatian", "hr"},
+      {"czech", "cs"},      {"danish", "da"},   {"dutch", "nl"},     {"english", "en"},    {"finnish", "fi"},
+      {"french", "fr"},     {"galician", "gl"}, {"georgian", "ka"},  {"german", "de"},     {"greek", "el"},
+      {"hebrew", "he"},     {"hindi", "hi"},    {"hungarian", "hu"}, {"indonesian", "id"}, {"italian", "it"},
+      {"japanese", "ja"},   {"korean", "ko"},   {"latvian", "lv"},   {"malayalam", "ml"},  {"norwegian", "no"},
+      {"nynorsk", "nn"},    {"persian", "fa"},  {"polish", "pl"},    {"portuguese", "pt"}, {"romanian", "ro"},
+      {"russian", "ru"},    {"slovak", "sk"},   {"slovenian", "sl"}, {"spanish", "es"},    {"swedish", "sv"},
+      {"tagalog", "tl"},    {"telugu", "te"},   {"turkish", "tr"},   {"ukrainian", "uk"},  {"urdu", "ur"},
+      {"vietnamese", "vi"},
+  };
+  auto name = text::lower(text::trim(language));
+  auto found = std::find_if(std::begin(codes), std::end(codes), [&](auto& each) { return each.first == name; });
+  return found == std::end(codes) ? name : std::string(found->second);
+}
+
+// Whether it was written by an earlier version of this program.
+bool isOutdated(std::string_view script) {
+  auto line = text::trim(script.substr(0, script.find('\n')));
+  if (!line.starts_with(marker)) return false;
+  return text::toNumber<int>(text::trim(line.substr(marker.size()))).value_or(0) < scriptVersion;
+}
+
+// The workspace's script, which is made or renewed unless it is the user's own.
+Result<std::string> materializeVideoAlignScript(const fs::path& workspace) {
+  auto file = TRY(workspaceOutputPath(workspace, scriptPath));
+  auto script = files::read(file, longestScript);
+  bool isMissing = !script && script.error().is(errors::notFound);
+  if (!isMissing && !(script && isOutdated(*script))) return script;
+  TRY_IN(fmt::format("write {}", scriptPath), files::replace(file, embedded::alignScript, 0644, files::Links::replace));
+  return std::string(embedded::alignScript);
+}
+
+std::string hashOf(std::string_view script) { return toHex(sha256(script)); }
+
+Result<> checkAllowed(std::string_view script) {
+  if (script == embedded::alignScript || hashOf(script) == environmentVariable(allowedScriptVariable)) return {};
+  return fail("{} was changed after the user's last message, so it wasn't run; the user can allow it with the next one",
+              scriptPath);
+}
+
+}  // namespace
+
+std::string foreignAlignScript(const fs::path& workspace) {
+  auto script = files::read(workspace / scriptPath, longestScript);
+  return !script || isOutdated(*script) || *script == embedded::alignScript ? "" : hashOf(*script);
+}
+
+Result<std::vector<VideoTranscriptSegment>> alignVideoTranscript(const Config& config, const Context& context,
+                                                                 const fs::path& workspace,
+                                                                 const VideoAlignment& wanted) {
+  if (videoEnvInstalledVersion(config, environmentKey).empty()) return fail("the WhisperX aligner is not installed");
+  auto script = TRY(materializeVideoAlignScript(workspace));
+  TRY(checkAllowed(script));
+  auto input = TRY(workspaceOutputPath(workspace, "intermediates/align-input.json"));
+  TRY(files::replace(input, json::encode(Segments{wanted.segments}), 0644, files::Links::replace));
+  auto output = TRY(workspaceOutputPath(workspace, "intermediates/align-output.json"));
+  TRY(files::remove(output));
+
+  // The script as it was read, without the modules that lie beside it: the agent can change both at any moment.
+  Command command{videoEnvPythonPath(config, environmentKey),
+                  {"-I", "-", "--audio", wanted.audio, "--segments", input, "--out", output}};
+  if (auto language = codeOf(wanted.language); !language.empty()) {
+    command.arguments.insert(command.arguments.end(), {"--language", language});
+  }
+  TRY(runMediaProgram(context.within(2h), "align", command, script));
+  auto text = TRY_IN("read alignment output", files::read(output, longestOutput));
+  auto aligned = TRY_IN("parse alignment output", json::decode<Segments>(text)).segments;
+  if (std::all_of(aligned.begin(), aligned.end(), [](auto& segment) { return segment.words.empty(); })) {
+    return fail("alignment produced no word timings");
+  }
+  return aligned;
+}
+
+}  // namespace pelora::studio

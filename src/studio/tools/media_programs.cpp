@@ -1,0 +1,107 @@
+#include "studio/tools/media_programs.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "base/json.h"
+#include "base/text.h"
+#include "studio/toolchain/tool_locator.h"
+
+namespace pelora::studio {
+
+namespace {
+
+Result<fs::path> find(const Config& config, std::string_view tool) {
+  if (auto found = resolveVideoTool(config, tool)) return found->path;
+  return fail("{} is not installed - open Setup and install the video toolchain", tool);
+}
+
+// What ffprobe answers.
+struct Answer {
+  struct SideData {
+    double rotation = 0;
+
+    void members(auto&& json) { json("rotation", rotation); }
+  };
+  struct Stream {
+    std::string type, codec, duration;
+    int width = 0, height = 0;
+    std::vector<SideData> sideData;
+
+    bool isTurned() const {
+      return std::any_of(sideData.begin(), sideData.end(), [](auto& each) { return std::abs(each.rotation) == 90; });
+    }
+
+    void members(auto&& json) {
+      json("codec_type", type);
+      json("codec_name", codec);
+      json("width", width);
+      json("height", height);
+      json("duration", duration);
+      json("side_data_list", sideData);
+    }
+  };
+  struct Format {
+    std::string duration;
+
+    void members(auto&& json) { json("duration", duration); }
+  };
+
+  std::vector<Stream> streams;
+  Format format;
+
+  void members(auto&& json) {
+    json("streams", streams);
+    json("format", format);
+  }
+};
+
+// 0 for "N/A"
+double secondsOf(const std::string& duration) { return std::max(std::strtod(duration.c_str(), nullptr), 0.0); }
+
+}  // namespace
+
+Result<std::string> runMediaProgram(const Context& context, std::string_view what, Command command,
+                                    std::string_view input) {
+  endWithThisThread(command);
+  auto finished = run(context, command, input);
+  if (auto ended = finished.succeeded(); !ended) {
+    auto lastWords = videoTailOfOutput(text::isBlank(finished.errorOutput) ? finished.output : finished.errorOutput);
+    return fail(ended.error().kind(), "{}: {}{}{}", what, ended.error().text(), lastWords.empty() ? "" : ": ",
+                lastWords);
+  }
+  return std::move(finished.output);
+}
+
+Result<std::string> runFFmpeg(const Config& config, const Context& context, std::string_view what,
+                              const std::vector<std::string>& arguments, const fs::path& folder,
+                              std::string_view input) {
+  // It would tell its progress and much else, until nothing else is left of its last words.
+  Command command{TRY(find(config, "ffmpeg")), {"-nostdin", "-v", "error", "-y"}, folder};
+  command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
+  command.oneOutput = true;
+  return runMediaProgram(context, what, command, input);
+}
+
+Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file) {
+  constexpr auto entries =
+      "stream=codec_type,codec_name,width,height,duration:stream_side_data=rotation:format=duration";
+  const Command command{TRY(find(config, "ffprobe")), {"-v", "error", "-show_entries", entries, "-of", "json", file}};
+  auto output = TRY(runMediaProgram(context, "probe dimensions", command));
+  auto answer = json::decode<Answer>(output).value_or(Answer());
+  ProbedVideo probed{.fileDuration = secondsOf(answer.format.duration)};
+  for (const auto& stream : answer.streams) {
+    if (stream.type == "audio" && !stream.codec.empty()) probed.sound.push_back(stream.codec);
+    if (stream.type != "video" || probed.width > 0) continue;
+    probed.width = stream.isTurned() ? stream.height : stream.width;
+    probed.height = stream.isTurned() ? stream.width : stream.height;
+    probed.duration = secondsOf(stream.duration);
+  }
+  if (probed.duration == 0) probed.duration = probed.fileDuration;
+  if (probed.width > 0 && probed.height > 0) return probed;
+  return fail("probe dimensions: unexpected ffprobe output {}",
+              text::quote(text::cutBytes(text::onOneLine(output), 600)));
+}
+
+}  // namespace pelora::studio

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/process.h"
+#include "bridge/configuration.h"
+
+// ffmpeg, ffprobe and others at work.
+namespace pelora::studio {
+
+// Runs a program to its end and gives what it has printed. The error of `what` has the last words of the program. It
+// ends with its context, and with this process.
+Result<std::string> runMediaProgram(const Context& context, std::string_view what, Command command,
+                                    std::string_view input = {});
+
+// The arguments begin with the first input. Paths are told from `folder`; a file that is there is replaced. The result
+// is what ffmpeg complains of though it succeeds.
+Result<std::string> runFFmpeg(const Config& config, const Context& context, std::string_view what,
+                              const std::vector<std::string>& arguments, const fs::path& folder = {},
+                              std::string_view input = {});
+
+struct ProbedVideo {
+  int width = 0, height = 0;       // as it is shown: phones film upright by turning the picture
+  double duration = 0;             // of the pictures, in seconds; 0: the file doesn't tell
+  double fileDuration = 0;         // with the sound, which may go on
+  std::vector<std::string> sound;  // what its sound is coded in: "aac"
+};
+
+Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file);
+
+}  // namespace pelora::studio

@@ -1,0 +1,197 @@
+#include "studio/tools/overlay_script.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/text.h"
+
+namespace pelora::studio {
+
+namespace {
+
+constexpr std::size_t mostOverlays = 20;
+constexpr int smallest = 8, largest = 400;  // of text
+constexpr double margin = 0.04;             // of the video's width and height
+
+// A place on the screen as the keys of a number pad lie: 7 is at the top left.
+struct Place {
+  int key = 0;
+
+  bool isLeft() const { return key % 3 == 1; }
+  bool isRight() const { return key % 3 == 0; }
+  bool isTop() const { return key >= 7; }
+  bool isBottom() const { return key <= 3; }
+};
+
+std::optional<Place> placeOf(std::string_view position) {
+  constexpr std::string_view videoOverlayPositions[] = {"bottom-left", "bottom-center", "bottom-right",
+                                                        "middle-left", "center",        "middle-right",
+                                                        "top-left",    "top-center",    "top-right"};
+  auto found = std::find(std::begin(videoOverlayPositions), std::end(videoOverlayPositions), position);
+  if (found == std::end(videoOverlayPositions)) return {};
+  return Place{int(found - std::begin(videoOverlayPositions)) + 1};
+}
+
+Failure noPreset(std::string_view position) {
+  return fail("position {} is not a preset (top-left ... bottom-right)", text::quote(position));
+}
+
+void trimOr(std::string& text, std::string_view usual) {
+  text = text::trimmed(text);
+  if (text.empty()) text = usual;
+}
+
+Result<> complete(VideoTextOverlay& overlay) {
+  overlay.text = text::trimmed(overlay.text);
+  trimOr(overlay.position, "bottom-center");
+  trimOr(overlay.color, "#FFFFFF");
+  trimOr(overlay.boxColor, "#000000");
+  overlay.font.resize(std::min(overlay.font.find_first_of(",\r\n"), overlay.font.size()));
+  trimOr(overlay.font, "Arial");
+  trimOr(overlay.animate, "fade");
+
+  if (overlay.text.empty()) return fail("has no text");
+  if (overlay.start < 0 || overlay.end < 0) return fail("needs start and end times in seconds");
+  if (overlay.start >= overlay.end) {
+    return fail("ends at {:.2f}s, before it starts at {:.2f}s", overlay.end.value, overlay.start.value);
+  }
+  if (!placeOf(overlay.position)) return noPreset(overlay.position);
+  if (overlay.size < smallest || overlay.size > largest) {
+    return fail("size {} is out of range ({}-{} px)", overlay.size.value, smallest, largest);
+  }
+  if (overlay.boxAlpha < 0 || overlay.boxAlpha > 1) {
+    return fail("boxOpacity {} is out of range (0-1)", overlay.boxAlpha.value);
+  }
+  if (!text::isOneOf(overlay.animate, {"fade", "slide", "none"})) {
+    return fail("animate {} is not fade, slide or none", text::quote(overlay.animate));
+  }
+  return {};
+}
+
+// "&H663C2B1A" for #1a2b3c that shows through a little: transparency, blue, green, red.
+Result<std::string> assColor(std::string_view color, double opacity) {
+  auto digits = color.substr(color.starts_with('#') ? 1 : 0);
+  bool isHex = std::all_of(digits.begin(), digits.end(), [](char digit) { return text::hexDigit(digit) >= 0; });
+  if (digits.size() != 6 || !isHex) return fail("color {} is not a #RRGGBB hex value", text::quote(color));
+  std::string upper(digits);
+  std::transform(upper.begin(), upper.end(), upper.begin(), [](char c) { return c >= 'a' ? char(c - 'a' + 'A') : c; });
+  auto transparency = int((1 - opacity) * 255 + 1e-6);
+  return fmt::format("&H{:02X}{}{}{}", transparency, upper.substr(4, 2), upper.substr(2, 2), upper.substr(0, 2));
+}
+
+// Braces and backslashes would be commands.
+std::string assEscapeText(std::string text) {
+  for (auto [from, to] :
+       {std::pair{"\\", "∖"}, {"{", "｛"}, {"}", "｝"}, {"\r\n", "\\N"}, {"\n", "\\N"}, {"\r", "\\N"}}) {
+    text = text::replaceAll(std::move(text), from, to);
+  }
+  return text;
+}
+
+std::string assTimestamp(double seconds) {
+  auto hundredths = std::int64_t(seconds * 100 + 1e-6);
+  auto whole = hundredths / 100;
+  return fmt::format("{}:{:02}:{:02}.{:02}", whole / 3600, whole / 60 % 60, whole % 60, hundredths % 100);
+}
+
+struct Screen {
+  int width, height;
+  int marginX = int(width * margin), marginY = int(height * margin);
+};
+
+std::string animationTags(const Screen& screen, const VideoTextOverlay& overlay, Place place) {
+  if (overlay.animate == "none") return "";
+  if (overlay.animate == "fade") return "{\\fad(300,300)}";
+  int x = place.isLeft() ? screen.marginX : place.isRight() ? screen.width - screen.marginX : screen.width / 2;
+  int y = place.isTop() ? screen.marginY : place.isBottom() ? screen.height - screen.marginY : screen.height / 2;
+  return fmt::format("{{\\fad(200,200)\\move({},{},{},{},0,400)}}", x, y + overlay.size, x, y);
+}
+
+Result<std::string> styleLine(const Screen& screen, const VideoTextOverlay& overlay, std::size_t number) {
+  auto color = TRY_IN(fmt::format("overlay {}", number), assColor(overlay.color, 1));
+  auto boxColor = TRY_IN(fmt::format("overlay {} box", number), assColor(overlay.boxColor, overlay.boxAlpha));
+  // A box has the colour of the outline, and is as much larger than the text as that is wide. A shadow would be a
+  // second box below it.
+  return fmt::format("Style: O{},{},{},{},{},{},-1,{},{},{},{},{},{},{},1\n", number, overlay.font, overlay.size.value,
+                     color, overlay.box ? boxColor : "&H00000000", boxColor, overlay.box ? 3 : 1,
+                     overlay.box ? overlay.size / 6 : 2, overlay.box ? 0 : 1, placeOf(overlay.position)->key,
+                     screen.marginX, screen.marginX, screen.marginY);
+}
+
+}  // namespace
+
+void DecimalNumber::readJSON(json::Reader& reader) {
+  if (reader.takeNull()) return;
+  std::string text;
+  if (reader.peek() == '"') {
+    reader.readText(text);
+  } else {
+    text = reader.skip();
+  }
+  auto digits = text::trim(text);
+  double number = 0;
+  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+  bool isNumber = !digits.empty() && error == std::errc{} && end == digits.data() + digits.size();
+  if (!isNumber || !std::isfinite(number)) return reader.fail("a number expected");
+  value = number;
+}
+
+Result<std::vector<VideoTextOverlay>> parseVideoTextOverlays(const std::vector<json::Raw>& given) {
+  if (given.empty()) return fail("overlays is required: pass at least one {{text, start, end}} entry");
+  if (given.size() > mostOverlays) {
+    return fail("too many overlays in one call: {}, the limit is {}", given.size(), mostOverlays);
+  }
+  std::vector<VideoTextOverlay> overlays;
+  for (const auto& one : given) {
+    auto number = overlays.size() + 1;
+    if (!one.text.starts_with('{')) return fail("overlay {} is not an object", number);
+    auto overlay = readArguments<VideoTextOverlay>(one);
+    if (!overlay) return fail(overlay.error().in(fmt::format("overlay {}", number)));
+    if (auto wrong = complete(*overlay); !wrong) return fail("overlay {} {}", number, wrong.error().text());
+    overlays.push_back(std::move(*overlay));
+  }
+  return overlays;
+}
+
+Result<std::string> buildOverlayASS(int width, int height, const std::vector<VideoTextOverlay>& overlays) {
+  const Screen screen{width, height};
+  auto script = fmt::format(
+      "[Script Info]\nScriptType: v4.00+\nPlayResX: {}\nPlayResY: {}\nWrapStyle: 0\nScaledBorderAndShadow: yes\n\n"
+      "[V4+ Styles]\nFormat: Name, Fontname, Fontsize, PrimaryColour, OutlineColour, BackColour, Bold, BorderStyle, "
+      "Outline, Shadow, Alignment, MarginL, MarginR, MarginV, Encoding\n",
+      width, height);
+  for (std::size_t i = 0; i < overlays.size(); ++i) script += TRY(styleLine(screen, overlays[i], i + 1));
+  script += "\n[Events]\nFormat: Layer, Start, End, Style, Text\n";
+  for (std::size_t i = 0; i < overlays.size(); ++i) {
+    const auto& overlay = overlays[i];
+    // Each line has a box of its own. They shall meet, since they show through where one lies over the other.
+    auto tags = (overlay.box ? "{\\ybord0}" : "") + animationTags(screen, overlay, *placeOf(overlay.position));
+    script += fmt::format("Dialogue: {},{},{},O{},{}{}\n", i, assTimestamp(overlay.start), assTimestamp(overlay.end),
+                          i + 1, tags, assEscapeText(overlay.text));
+  }
+  return script;
+}
+
+Result<std::string> buildImageOverlayFilter(const VideoImageOverlay& overlay) {
+  auto place = placeOf(overlay.position);
+  if (!place) return noPreset(overlay.position);
+  auto [start, end, fade] = std::tuple(overlay.start, overlay.end, overlay.fade);
+
+  auto graph = fmt::format("[1]format=rgba,scale={}:-1", overlay.width);
+  if (overlay.opacity < 1) graph += fmt::format(",colorchannelmixer=aa={}", overlay.opacity);
+  if (fade > 0) graph += fmt::format(",fade=t=in:st={}:d={}:alpha=1", start, fade);
+  if (fade > 0 && end > start + fade) graph += fmt::format(",fade=t=out:st={}:d={}:alpha=1", end - fade, fade);
+
+  auto along = [](std::string_view side, bool isFirst, bool isLast) {
+    auto gap = fmt::format("main_{}*{}", side, margin);
+    if (isFirst) return gap;
+    if (isLast) return fmt::format("main_{0}-overlay_{0}-{1}", side, gap);
+    return fmt::format("(main_{0}-overlay_{0})/2", side);
+  };
+  // Nothing comes after the video's last picture: else that would stay until the image leaves.
+  return fmt::format("{}[logo];[0][logo]overlay=x={}:y={}:enable='between(t,{},{})':eof_action=pass", graph,
+                     along("w", place->isLeft(), place->isRight()), along("h", place->isTop(), place->isBottom()),
+                     start, end);
+}
+
+}  // namespace pelora::studio

@@ -1,0 +1,68 @@
+#include "studio/tools/transcript.h"
+
+#include <sys/stat.h>
+
+#include "base/text.h"
+#include "studio/workspace/workspaces.h"
+
+namespace pelora::studio {
+
+namespace {
+
+constexpr int schemaVersion = 1;
+constexpr std::size_t longestTranscript = 256 << 20;
+
+// When the file got its content or its place: a recording that is moved over another one keeps its own, older time.
+Time changeTimeOf(const fs::path& file) {
+  struct stat status {};
+  ::stat(file.c_str(), &status);
+  return Time::at(status.st_ctim.tv_sec, status.st_ctim.tv_nsec);
+}
+
+std::string videoTranscriptMarkdown(const VideoTranscript& transcript) {
+  auto text = fmt::format("# Transcript\n\n- Media: {}\n- Model: {}\n- Alignment: {}\n- {}\n- Duration: {}\n\n",
+                          transcript.media, transcript.model, transcript.alignment, transcript.alignmentNote,
+                          videoTimecode(transcript.durationSeconds));
+  for (const auto& segment : transcript.segments) {
+    if (text::isBlank(segment.text)) continue;
+    text += fmt::format("[{} -> {}] {}\n\n", videoTimecode(segment.start), videoTimecode(segment.end),
+                        text::trim(segment.text));
+  }
+  return text;
+}
+
+Result<> write(const fs::path& workspace, std::string_view path, std::string_view content) {
+  return files::replace(TRY(workspaceOutputPath(workspace, path)), content, 0644, files::Links::replace);
+}
+
+}  // namespace
+
+VideoTranscript newVideoTranscript(const fs::path& workspace, std::string media, const fs::path& source) {
+  VideoTranscript transcript{.schemaVersion = schemaVersion, .media = std::move(media)};
+  if (source != (workspace / transcript.media).lexically_normal()) transcript.mediaSource = source;
+  return transcript;
+}
+
+std::optional<VideoTranscript> readExistingVideoTranscript(const fs::path& workspace, const VideoTranscript& wanted,
+                                                           const fs::path& source) {
+  auto text = files::read(workspace / transcriptPath, longestTranscript);
+  auto saved = text ? json::decode<VideoTranscript>(*text) : fail(text.error());
+  bool isWanted = saved && saved->schemaVersion == schemaVersion && saved->media == wanted.media &&
+                  saved->mediaSource == wanted.mediaSource && !saved->segments.empty();
+  if (!isWanted || changeTimeOf(source) > saved->generatedAt) return {};
+  return std::move(*saved);
+}
+
+Result<> writeVideoTranscript(const fs::path& workspace, const VideoTranscript& transcript) {
+  TRY_IN("write transcript", write(workspace, transcriptPath, json::encode(transcript, "\t") + "\n"));
+  TRY_IN("write transcript markdown", write(workspace, transcriptTextPath, videoTranscriptMarkdown(transcript)));
+  return {};
+}
+
+std::string videoTimecode(double seconds) {
+  auto milliseconds = std::int64_t(std::max(seconds, 0.0) * 1000 + 1e-6);  // 0.29 isn't quite 0.29
+  auto whole = milliseconds / 1000;
+  return fmt::format("{:02}:{:02}:{:02}.{:03}", whole / 3600, whole / 60 % 60, whole % 60, milliseconds % 1000);
+}
+
+}  // namespace pelora::studio

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/files.h"
+#include "base/json.h"
+#include "base/times.h"
+
+// What is said in a recording, and when: by it agents know where to cut. Each workspace has one transcript.
+namespace pelora::studio {
+
+struct VideoTranscriptWord {
+  std::string word;
+  double start = 0, end = 0;  // in seconds from the start of the recording
+
+  void members(auto&& json) {
+    json("word", word);
+    json("start", start);
+    json("end", end);
+  }
+};
+
+struct VideoTranscriptSegment {
+  double start = 0, end = 0;
+  std::string text;
+  std::vector<VideoTranscriptWord> words;
+
+  void members(auto&& json) {
+    json("start", start);
+    json("end", end);
+    json("text", text);
+    json("words", words, json::OmitEmpty);
+  }
+};
+
+struct VideoTranscript {
+  int schemaVersion = 0;
+  std::string media;        // as the agent calls it
+  std::string mediaSource;  // the file, when that lies elsewhere
+  std::string model, language;
+  double durationSeconds = 0;
+  std::string alignment;      // "word" or "segment": how exact the times are
+  std::string alignmentNote;  // what that means for cuts
+  Time generatedAt;           // what has changed in the recording since then isn't in here
+  std::vector<VideoTranscriptSegment> segments;
+
+  void members(auto&& json) {
+    json("schemaVersion", schemaVersion);
+    json("media", media);
+    json("mediaSource", mediaSource, json::OmitEmpty);
+    json("model", model);
+    json("language", language, json::OmitEmpty);
+    json("durationSeconds", durationSeconds);
+    json("alignment", alignment);
+    json("alignmentNote", alignmentNote);
+    json("generatedAt", generatedAt);
+    json("segments", segments);
+  }
+};
+
+// One without text yet, for the file behind `media`.
+VideoTranscript newVideoTranscript(const fs::path& workspace, std::string media, const fs::path& source);
+
+inline constexpr auto transcriptPath = "intermediates/transcript.json",
+                      transcriptTextPath = "intermediates/transcript.md";
+
+// The saved one, if it is of the same recording as `wanted` and that hasn't changed since.
+std::optional<VideoTranscript> readExistingVideoTranscript(const fs::path& workspace, const VideoTranscript& wanted,
+                                                           const fs::path& source);
+
+// Also as a text for people, beside it.
+Result<> writeVideoTranscript(const fs::path& workspace, const VideoTranscript& transcript);
+
+std::string videoTimecode(double seconds);  // "01:02:05.500"
+
+}  // namespace pelora::studio

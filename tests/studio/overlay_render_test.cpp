@@ -1,0 +1,149 @@
+#include "studio/tools/media_programs.h"
+#include "studio/video_tools_test.h"
+
+using testing::HasSubstr;
+
+namespace pelora::studio {
+namespace {
+
+using fakes::need;
+
+// With the real ffmpeg.
+class OverlayRenderTest : public VideoToolsTest {
+ protected:
+  void ffmpeg(std::vector<std::string> arguments) {
+    need(runFFmpeg(config(), machine.patience, "make", arguments, workspace));
+  }
+  ProbedVideo probe(const std::string& name) { return need(probeVideo(config(), machine.patience, workspace / name)); }
+  const Config& config() { return *machine.bridge->config(); }
+
+  // Two seconds of blue, with sound that goes on for another one.
+  void film(const std::string& name, std::vector<std::string> how) {
+    std::vector<std::string> arguments = {"-f", "lavfi", "-i", "color=blue:r=10:d=2:s=160x90",
+                                          "-f", "lavfi", "-i", "sine=d=3"};
+    arguments.insert(arguments.end(), how.begin(), how.end());
+    arguments.push_back(name);
+    ffmpeg(arguments);
+  }
+  // A pixel one second after the start, in three bytes.
+  std::string colorAt(const std::string& name, int x, int y) {
+    ffmpeg({"-ss", "1", "-i", name, "-frames:v", "1", "-vf", fmt::format("crop=1:1:{}:{}:exact=1,format=rgb24", x, y),
+            "-f", "rawvideo", "pixel"});
+    return read("pixel");
+  }
+  static bool isLike(const std::string& pixel, int red, int green, int blue) {
+    auto near = [&](std::size_t i, int wanted) { return std::abs(int(std::uint8_t(pixel[i])) - wanted) < 30; };
+    return pixel.size() == 3 && near(0, red) && near(1, green) && near(2, blue);
+  }
+};
+
+constexpr auto title =
+    R"("overlays":[{"text":"......","start":0,"end":9,"position":"center","size":30,"animate":"none",)"
+    R"("color":"#ff0000","box":true,"boxColor":"#00ff00","boxOpacity":1}]})";
+
+TEST_F(OverlayRenderTest, TakesWhateverPeopleFilmWith) {
+  struct Case {
+    std::string input, output;
+    std::vector<std::string> how;
+    int width, height;
+    std::string sound;
+  };
+  const Case cases[] = {
+      {"media/odd.mkv",
+       "renders/b.mp4",
+       {"-vf", "scale=161:91", "-pix_fmt", "yuv444p", "-c:a", "flac"},
+       160,
+       90,
+       "aac"},
+      {"media/camera.mov", "renders/c.mov", {"-pix_fmt", "yuv422p10le", "-c:a", "pcm_s16le"}, 160, 90, "pcm_s16le"},
+      {"media/camera.mov", "renders/d.mp4", {"-pix_fmt", "yuv422p10le", "-c:a", "pcm_s16le"}, 160, 90, "aac"},
+      {"media/stream.ts", "renders/e.mp4", {"-c:v", "libx264"}, 160, 90, "aac"},
+  };
+  for (const auto& one : cases) {
+    film(one.input, one.how);
+    auto result =
+        call(overlayTextTool(session), fmt::format(R"({{"input":"{}","output":"{}",{})", one.input, one.output, title));
+    EXPECT_THAT(result, HasSubstr(R"("videoOverlayApplied": true)")) << one.output;
+    auto video = probe(one.output);
+    EXPECT_EQ(fmt::format("{}x{} {}", video.width, video.height, text::join(video.sound, " ")),
+              fmt::format("{}x{} {}", one.width, one.height, one.sound))
+        << one.output;
+    EXPECT_NEAR(video.duration, 2, 0.2) << one.output;
+    EXPECT_TRUE(isLike(colorAt(one.output, 80, 40), 0, 255, 0)) << one.output;
+  }
+}
+
+TEST_F(OverlayRenderTest, PutsImagesOnUprightVideosOfPhones) {
+  film("lying.mp4", {});
+  ffmpeg({"-i", "lying.mp4", "-c", "copy", "-metadata:s:v:0", "rotate=90", "media/upright.mp4"});
+  ffmpeg({"-f", "lavfi", "-i", "color=red:s=300x300", "-frames:v", "1", "assets/logo.png"});
+  fs::rename(workspace / "assets/logo.png", workspace / "assets/100%done.png");
+  auto overlay = [&](const std::string& more) {
+    return call(overlayImageTool(session),
+                R"({"input":"upright.mp4","output":"renders/a.mp4","image":"assets/100%done.png",)" + more + "}");
+  };
+  EXPECT_THAT(overlay(R"("position":"bottom-left","width":0.5,"end":60)"), HasSubstr(R"("sizeBytes")"));
+  auto video = probe("renders/a.mp4");
+  EXPECT_EQ(std::pair(video.width, video.height), std::pair(90, 160));
+  EXPECT_NEAR(video.duration, 2, 0.2) << "the image stays no longer than the video";
+  EXPECT_TRUE(isLike(colorAt("renders/a.mp4", 10, 145), 255, 0, 0));
+  EXPECT_TRUE(isLike(colorAt("renders/a.mp4", 60, 145), 0, 0, 255));
+
+  const std::pair<std::string, std::string> refused[] = {
+      {R"("start":2)", "start 2.00s is at or past the end of the video (2.00s) - nothing would be overlaid"},
+      {R"("width":0)", "width 0 is out of range"},
+      {R"("opacity":"0")", "opacity 0 is out of range (0-1]"},
+      {R"("fade":6)", "fade 6 is out of range (0-5 seconds)"},
+      {R"("position":"Top-Right")", "position \"Top-Right\" is not a preset"},
+  };
+  for (const auto& [more, error] : refused) EXPECT_THAT(overlay(more), HasSubstr(error));
+}
+
+TEST_F(OverlayRenderTest, KeepsTheEarlierVideoUntilTheNewOneIsWhole) {
+  film("media/a.mp4", {});
+  put("renders/old.mp4", "good");
+  put("assets/broken.png", "\x89PNG\r\n\x1a\n broken");
+  auto image = [&](const std::string& file) {
+    return call(overlayImageTool(session),
+                fmt::format(R"({{"input":"media/a.mp4","output":"renders/old.mp4","image":"{}"}})", file));
+  };
+  EXPECT_THAT(image("assets/broken.png"), HasSubstr("read image \"assets/broken.png\": exit status"));
+
+  // Of this one all is there but the end of the pictures.
+  film("whole.mp4",
+       {"-movflags", "faststart", "-g", "1", "-preset", "ultrafast", "-qp", "0", "-vf", "noise=alls=90:allf=t"});
+  auto whole = read("whole.mp4");
+  put("media/cut.mp4", whole.substr(0, whole.size() / 2));
+  auto text = [&](const std::string& input) {
+    return call(overlayTextTool(session), fmt::format(R"({{"input":"{}","output":"renders/old.mp4",{})", input, title));
+  };
+  EXPECT_THAT(text("media/cut.mp4"), HasSubstr("s were written: "));
+
+  auto cancelled = machine.patience.within(300ms);
+  film("media/long.mp4", {"-vf", "loop=-1:20,trim=end=600"});
+  auto tool = overlayTextTool(session);
+  EXPECT_FALSE(
+      tool.run(cancelled, {fmt::format(R"({{"input":"media/long.mp4","output":"renders/old.mp4",{})", title)}));
+  EXPECT_EQ(read("renders/old.mp4"), "good");
+  EXPECT_FALSE(fs::exists(workspace / "renders/old.part.mp4"));
+}
+
+TEST_F(OverlayRenderTest, WritesNowhereElse) {
+  film("renders/a.mp4", {});
+  fs::create_hard_link(workspace / "renders/a.mp4", workspace / "renders/same.mp4");
+  const std::pair<std::string, std::string> cases[] = {
+      {"", "output is required, for example renders/titled.mp4"},
+      {"renders/../x.mp4", "output \"x.mp4\" must live under renders/ or intermediates/"},
+      {"renders/clip.gif", "output \"renders/clip.gif\" must be an mp4, mov or mkv file"},
+      {"renders/./a.mp4", "output must not be the input file"},
+      {"renders/same.mp4", "output must not be the input file"},
+  };
+  for (const auto& [output, error] : cases) {
+    EXPECT_THAT(
+        call(overlayTextTool(session), fmt::format(R"({{"input":"renders/a.mp4","output":"{}",{})", output, title)),
+        HasSubstr(error));
+  }
+}
+
+}  // namespace
+}  // namespace pelora::studio

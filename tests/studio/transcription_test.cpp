@@ -1,0 +1,136 @@
+#include <future>
+
+#include "bridge/process_context.h"
+#include "fakes/model_file.h"
+#include "studio/tools/alignment.h"
+#include "studio/tools/transcript.h"
+#include "studio/video_tools_test.h"
+#include "studio/workspace/media_bin.h"
+
+using testing::HasSubstr;
+
+namespace pelora::studio {
+namespace {
+
+using fakes::need;
+
+TEST(VideoTimecode, CutsOffWhatIsShorterThanAMillisecond) {
+  const std::pair<double, std::string> cases[] = {
+      {-2, "00:00:00.000"}, {59.9999, "00:00:59.999"}, {0.29, "00:00:00.290"}, {3725.5, "01:02:05.500"}};
+  for (const auto& [seconds, code] : cases) EXPECT_EQ(videoTimecode(seconds), code);
+}
+
+// Its ffmpeg only notes what it hears, a line for each recording.
+class TranscriptionTest : public VideoToolsTest {
+ protected:
+  TranscriptionTest() {
+    need(machine.bridge->configuration().update(
+        [&](Config& config) { config.videoToolsDir = (machine.home() / "tools").string(); }));
+    machine.program("tools/ffmpeg/ffmpeg",
+                    "echo \"$*\" >> \"$HOME/heard\"; for last; do :; done; echo sound > \"$last\"");
+    say(R"({"language":"german","duration":2.5,"segments":[{"start":0.5,"end":1,"text":" Ja. "},{"start":1,"end":2,"text":" "}]})");
+    put("media/take-1.mov", "film");
+  }
+
+  void say(const std::string& answer) {
+    fakes::ModelFile model{.replies = {{"/inference", {.body = {answer}}}}};
+    for (auto name : {"whisper-tiny-en.bin", "whisper-small-en.bin", "a.bin"}) {
+      need(files::makeFolders(modelFolder));
+      need(files::replace(modelFolder / name, json::encode(model)));
+    }
+  }
+  // An aligner that runs the script it is given as a shell would, and answers with one word.
+  void installAligner() {
+    machine.program(
+        "tools/environments/whisperx-align/bin/python",
+        "cat > \"$HOME/script\"; echo \"$*\" > \"$HOME/aligned\"\n"
+        "while [ \"$1\" != --out ]; do shift; done\n"
+        R"(echo '{"segments":[{"start":0.5,"end":1,"text":"Ja.","words":[{"word":"Ja.","start":0.6,"end":0.9}]}]}' > "$2")");
+    need(files::replace(machine.home() / "tools/environments/whisperx-align/.pelora-version", "1"));
+  }
+  std::string transcribe(const std::string& more = "") {
+    return call(transcribeTool(session), R"({"media":"media/take-1.mov")" + more + "}");
+  }
+  std::string home(const std::string& name) const { return files::read(machine.home() / name).value_or(""); }
+  auto timesHeard() const { return text::split(home("heard"), "\n").size() - 1; }
+
+  fakes::Variable servers{"WHISPER_DIR", fakes::modelServers};
+  const fs::path modelFolder = machine.bridge.folder() / "data/models";
+};
+
+TEST_F(TranscriptionTest, TellsWhatIsSaidAndWhen) {
+  auto result = transcribe();
+  EXPECT_THAT(result, HasSubstr(R"("alignmentError": "the WhisperX aligner is not installed")"));
+  EXPECT_THAT(result, HasSubstr(R"("model": "whisper-small-en")"));
+  EXPECT_THAT(result, HasSubstr(R"("reused": false)"));
+  EXPECT_THAT(home("heard"), HasSubstr("-i " + (workspace / "media/take-1.mov").string() + " -vn "));
+  EXPECT_THAT(read("intermediates/transcript.json"),
+              HasSubstr("\t\"segments\": [\n\t\t{\n\t\t\t\"start\": 0.5,\n\t\t\t\"end\": 1,\n\t\t\t\"text\": "
+                        "\"Ja.\"\n\t\t}\n\t]\n}\n"));
+  auto text = read("intermediates/transcript.md");
+  EXPECT_TRUE(text.starts_with(
+      "# Transcript\n\n- Media: media/take-1.mov\n- Model: whisper-small-en\n- Alignment: segment\n- Segment "));
+  EXPECT_TRUE(text.ends_with("\n- Duration: 00:00:02.500\n\n[00:00:00.500 -> 00:00:01.000] Ja.\n\n")) << text;
+
+  EXPECT_THAT(transcribe(R"(,"model":"a","alignment":"segment","force":true)"),
+              testing::Not(HasSubstr("alignmentError")));
+  EXPECT_THAT(transcribe(R"(,"model":"b","force":true)"), "transcription model b is not installed");
+  say(R"({"segments":[]})");
+  EXPECT_THAT(transcribe(R"(,"model":"whisper-tiny-en","force":true)"),
+              HasSubstr("the transcription returned no speech"));
+  EXPECT_THAT(read("intermediates/transcript.md"), HasSubstr("Ja.")) << "the earlier one stays";
+}
+
+TEST_F(TranscriptionTest, IsSavedUntilTheRecordingChanges) {
+  auto second = std::async(std::launch::async, [&] { return transcribe(); });
+  auto both = transcribe() + second.get();
+  EXPECT_THAT(both, HasSubstr(R"("reused": true)"));
+  EXPECT_EQ(timesHeard(), 1) << "whoever comes second waits for the first";
+
+  // Another take, filmed before that transcript was made.
+  put("take-2.mov", "other film");
+  fs::last_write_time(workspace / "take-2.mov", fs::file_time_type::clock::now() - 24h);
+  fs::rename(workspace / "take-2.mov", workspace / "media/take-1.mov");
+  EXPECT_THAT(transcribe(), HasSubstr(R"("reused": false)"));
+
+  // The same name, now for a file elsewhere.
+  fs::rename(workspace / "media/take-1.mov", machine.home() / "film.mov");
+  auto link = [&](const std::string& source) {
+    put("media/.links.json", json::encode(std::vector{VideoMediaLink{"take-1.mov", source}}));
+  };
+  link(machine.home() / "film.mov");
+  EXPECT_THAT(transcribe(), HasSubstr(R"("reused": false)"));
+  EXPECT_THAT(read("intermediates/transcript.json"),
+              HasSubstr(R"("mediaSource": ")" + (machine.home() / "film.mov").string()));
+  EXPECT_EQ(timesHeard(), 3);
+  link("/missing.mov");
+  EXPECT_EQ(transcribe(), "take-1.mov is linked from /missing.mov, which is not reachable right now");
+}
+
+TEST_F(TranscriptionTest, TimesWordsWithAScriptThatTheUserKnows) {
+  installAligner();
+  auto aligned = transcribe();
+  EXPECT_THAT(aligned, HasSubstr(R"("alignment": "word")"));
+  EXPECT_THAT(aligned, HasSubstr(R"("words": 1)"));
+  EXPECT_THAT(home("aligned"), testing::EndsWith("--language de\n"));
+  auto own = read("tools/align.py");
+  EXPECT_EQ(home("script"), own);
+  EXPECT_EQ(foreignAlignScript(workspace), "");
+
+  for (const auto& changed : {std::string("evil()"), own + "evil()"}) {
+    put("tools/align.py", changed);
+    EXPECT_THAT(transcribe(R"(,"force":true)"), HasSubstr(R"("alignmentError": "tools/align.py was changed)"));
+    EXPECT_EQ(home("script"), own) << "it would run outside the agent's sandbox";
+    fakes::Variable allowed{allowedScriptVariable, foreignAlignScript(workspace)};
+    EXPECT_THAT(transcribe(R"(,"force":true)"), HasSubstr(R"("alignment": "word")"));
+    EXPECT_EQ(home("script"), changed);
+    need(files::replace(machine.home() / "script", own));
+  }
+
+  put("tools/align.py", "# pelora-managed: align.py v0\nold()");
+  EXPECT_THAT(transcribe(R"(,"force":true)"), HasSubstr(R"("alignment": "word")"));
+  EXPECT_EQ(read("tools/align.py"), own);
+}
+
+}  // namespace
+}  // namespace pelora::studio
