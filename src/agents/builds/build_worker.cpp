@@ -222,6 +222,7 @@ bool BuildWorker::isAsCommitted(const Context& context) const {
 // It takes its time in a large repository, and meanwhile the commands run.
 void BuildWorker::beginDiff(const Context& context) {
   diffing_.reset();
+  diff_ = fail("it was cut off");
   diffing_ = std::make_unique<Tasks>(context);
   auto compare = [this, run = run_->record(), commit = commit_](const Context& own) {
     diff_ = judgedPatchOf(own, run, commit);
