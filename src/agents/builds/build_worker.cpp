@@ -188,7 +188,7 @@ Result<> BuildWorker::runAgent(const Context& context, const std::string& task) 
   auto done = way->run(context, {.run = run,
                                  .inputs = inputs_,
                                  .credentials = run_->credentials(),
-                                 .folder = agentFolderOf(context, run),
+                                 .folder = run.isInContainer() ? fs::path(run.folder()) : project_,
                                  .prompt = task,
                                  .generation = generation_,
                                  .output = emit_,
@@ -222,6 +222,7 @@ bool BuildWorker::isAsCommitted(const Context& context) const {
 // It takes its time in a large repository, and meanwhile the commands run.
 void BuildWorker::beginDiff(const Context& context) {
   diffing_.reset();
+  diff_ = fail("it was cut off");
   diffing_ = std::make_unique<Tasks>(context);
   auto compare = [this, run = run_->record(), commit = commit_](const Context& own) {
     diff_ = judgedPatchOf(own, run, commit);

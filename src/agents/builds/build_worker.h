@@ -1,7 +1,7 @@
 #pragma once
 
+#include "agents/builds/build_loop.h"
 #include "agents/builds/build_request.h"
-#include "agents/builds/iteration_loop.h"
 #include "agents/runs/run_worker.h"
 #include "base/tasks.h"
 

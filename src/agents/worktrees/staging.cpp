@@ -123,7 +123,7 @@ void readIndex(std::vector<std::string_view> entries, LeftFiles& left) {
     if (isHidden) left.hidden.append(path).push_back('\0');
   }
   for (auto& module : submodulesAmong(entries)) {
-    if (hasStrayFiles(worktree / module)) left.strayFiles = worktree / module;
+    if (hasStrayFiles(worktree / module)) left.strayFiles = module;
     if (isThere(worktree / module / ".git")) left.repositories.insert(std::move(module));
   }
 }
@@ -163,21 +163,25 @@ bool dropLocks(const Context& context, const LeftFiles& left) {
 }  // namespace
 
 Result<LeftFiles> lookAt(const Context& context, const fs::path& checkout) {
-  LeftFiles left{.folder = {checkout}};
-  Result<Head> head;
-  GitFiles found;
+  const auto untold = fail("{} can't be read", checkout.string());  // where a task has thrown
+  Result<GitFolder> folder = untold;
+  Result<Head> head = untold;
+  Result<GitFiles> found = untold;
   Finished index;
   {
     Tasks beside(context);  // each takes its time in a large repository
+    TRY(beside.start("filters", [&](const Context& own) { folder = openFolder(own, checkout); }));
     TRY(beside.start("head", [&](const Context& own) { head = headOf(own, checkout); }));
-    TRY(beside.start("filters", [&](const Context& own) { left.folder = openFolder(own, checkout); }));
     TRY(beside.start("git's files", [&](const Context&) { found = gitFilesIn(checkout); }));
     index = gitRun(context, GitFolder{checkout}, {"ls-files", "-z", "-v", "--stage"});
     if (!beside.finish(context)) return fail(context.cause());
   }
+  LeftFiles left;
+  left.folder = TRY(std::move(folder));
   left.head = TRY(std::move(head));
-  left.repositories.insert(found.repositories.begin(), found.repositories.end());
-  left.pipes = std::move(found.pipes);
+  auto files = TRY(std::move(found));
+  left.repositories.insert(files.repositories.begin(), files.repositories.end());
+  left.pipes = std::move(files.pipes);
   TRY(successOf(index));
   readIndex(listedNames(index.output), left);
   return left;
@@ -192,9 +196,7 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
   // What has escaped its end may have left another one meanwhile.
   if (!staged && dropLocks(context, left)) staged = stageChanges(context, run, left);
   if (!staged || left.strayFiles.empty()) return staged;
-  return fail(unfinished,
-              "the files in {0} belong to no repository: its submodule isn't checked out there (git submodule update "
-              "--init {0})",
+  return fail(unfinished, "the files in {0} belong to nothing: that submodule isn't checked out in the worktree",
               left.strayFiles.string());
 }
 

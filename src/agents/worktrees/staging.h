@@ -21,7 +21,7 @@ struct LeftFiles {
   std::set<fs::path> repositories = {};  // submodules, and others that lie there
   std::vector<fs::path> pipes = {};      // at which git would wait for ever
   std::string hidden = {};               // files whose changes git was told to overlook, each with "\0" after it
-  fs::path strayFiles = {};              // a submodule's folder that has files, but no repository
+  fs::path strayFiles = {};              // the submodule whose folder has files, but no repository
   bool hasConflicts = false;
 };
 Result<LeftFiles> lookAt(const Context& context, const fs::path& checkout);

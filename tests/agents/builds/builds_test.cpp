@@ -281,6 +281,27 @@ TEST_F(BuildsTest, GetAllOfTheWorkOntoTheBranch) {
   }
 }
 
+// The agent hears of it before it works for nothing.
+TEST_F(BuildsTest, GoOnWithWhatCouldNotBeCommitted) {
+  agent.work = [](auto& context, const TurnTask& task) -> Result<> {
+    (void)runShellCommand(context, task.folder,
+                          "echo a > code; git add code; git commit -qm a; git switch -qc other HEAD~1; echo b > code; "
+                          "git add code; git commit -qm b; git merge -q @{-1}");
+    return {};
+  };
+  auto wanted = request();
+  wanted.caps.maxIterations = 1;
+  auto run = build(wanted);
+  EXPECT_THAT(run.error, HasSubstr("a merge is under way"));
+
+  agent.work = [](auto& context, const TurnTask& task) {
+    (void)runShellCommand(context, task.folder, "git merge --abort");
+    return files::replace(task.folder / "code", "done\n", 0644);
+  };
+  EXPECT_EQ(resume({.runID = run.id, .runtime = wanted}).state, "done");
+  EXPECT_THAT(agent.tasks.back(), HasSubstr("COULD NOT BE COMMITTED:\na merge is under way"));
+}
+
 // Its packages are installed there and its commands run there, also when the agent works in a container.
 TEST_F(BuildsTest, MayBeOfAPartOfTheRepository) {
   write("app/web/package.json", "{}");

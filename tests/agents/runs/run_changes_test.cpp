@@ -401,6 +401,9 @@ TEST_F(RunChanges, LeaveByTheBranchThatTheirTurnWasOn) {
 TEST_F(RunChanges, LeaveOnlyWithSubmodulesThatOthersCanHave) {
   addSubmodule();
   auto run = start(user.order("run-1"));
+  user.write(worktree / "lib/page", "");
+  EXPECT_THAT(collect(*run).error().text(), HasSubstr("the files in lib belong to nothing"));
+  fs::remove(worktree / "lib/page");
   user.git({"submodule", "--quiet", "update", "--init"}, worktree);
   auto commit = commitIn(worktree / "lib");
   run->update([](RunRecord& run) { run.state = "done"; });

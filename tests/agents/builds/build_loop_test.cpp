@@ -1,4 +1,4 @@
-#include "agents/builds/iteration_loop.h"
+#include "agents/builds/build_loop.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -14,7 +14,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 // A build whose steps are played: by default everything succeeds at once.
-class IterationLoopTest : public testing::Test {
+class BuildLoopTest : public testing::Test {
  protected:
   // The report, as it is about the last commit.
   BuildReport run() {
@@ -63,7 +63,7 @@ class IterationLoopTest : public testing::Test {
                      .judge = [this](auto&&...) { return judgement(); }};
 };
 
-TEST_F(IterationLoopTest, GoesOnWithWhatIsMissingUntilAllIsMet) {
+TEST_F(BuildLoopTest, GoesOnWithWhatIsMissingUntilAllIsMet) {
   unmetRounds = 1;
   auto report = run();
   EXPECT_EQ(report.iterations, 2);
@@ -77,7 +77,7 @@ TEST_F(IterationLoopTest, GoesOnWithWhatIsMissingUntilAllIsMet) {
   EXPECT_EQ(json::Value::parse(reportFrame(report))["gateFindings"], nullptr);
 }
 
-TEST_F(IterationLoopTest, EndsAtItsLimit) {
+TEST_F(BuildLoopTest, EndsAtItsLimit) {
   testsPass = false;
   auto report = run();
   EXPECT_EQ(report.iterations, 3);
@@ -86,7 +86,7 @@ TEST_F(IterationLoopTest, EndsAtItsLimit) {
   EXPECT_EQ(report.testResult->output, "make test says");
 }
 
-TEST_F(IterationLoopTest, MendsWhatTheReviewFindsAsOftenAsItMay) {
+TEST_F(BuildLoopTest, MendsWhatTheReviewFindsAsOftenAsItMay) {
   goal.maxIterations = 10;
   deps.review = [](auto&&...) { return ReviewResult{.findings = {{"major", "no test"}}, .reviewer = "openai"}; };
   deps.checks = [](auto&&...) { return std::vector<CheckSkillOutcome>{{.skillID = 4, .passed = true}}; };
@@ -98,12 +98,12 @@ TEST_F(IterationLoopTest, MendsWhatTheReviewFindsAsOftenAsItMay) {
   EXPECT_THAT(tasks.at(1), HasSubstr("INDEPENDENT REVIEW FINDINGS TO REMEDIATE:\n- major: no test\nAddress every"));
 }
 
-TEST_F(IterationLoopTest, AReviewThatNobodyMadeSendsNobodyBack) {
+TEST_F(BuildLoopTest, AReviewThatNobodyMadeSendsNobodyBack) {
   deps.review = [](auto&&...) { return ReviewResult{.skipped = true}; };
   EXPECT_EQ(run().iterations, 1);
 }
 
-TEST_F(IterationLoopTest, AJudgeThatCannotRunIsAskedTwice) {
+TEST_F(BuildLoopTest, AJudgeThatCannotRunIsAskedTwice) {
   couldJudge = false;
   unmetRounds = 9;
   auto report = run();
@@ -113,7 +113,7 @@ TEST_F(IterationLoopTest, AJudgeThatCannotRunIsAskedTwice) {
 }
 
 // Cut off anywhere, it says so, and calls nothing met that nobody has looked at.
-TEST_F(IterationLoopTest, IsStoppedAtAnyStep) {
+TEST_F(BuildLoopTest, IsStoppedAtAnyStep) {
   deps.review = [](auto&&...) { return ReviewResult{.verdict = "pass"}; };
   deps.checks = [](auto&&...) { return std::vector<CheckSkillOutcome>{{.skillID = 4, .passed = true}}; };
   const auto whole = deps;
@@ -154,7 +154,7 @@ TEST_F(IterationLoopTest, IsStoppedAtAnyStep) {
   }
 }
 
-TEST_F(IterationLoopTest, VerdictsOfAnEarlierCommitDoNotCount) {
+TEST_F(BuildLoopTest, VerdictsOfAnEarlierCommitDoNotCount) {
   deps.review = [](auto&&...) { return ReviewResult(); };
   int turns = 0;
   deps.runAgent = [&](auto&, auto&) -> Result<> {
@@ -168,7 +168,7 @@ TEST_F(IterationLoopTest, VerdictsOfAnEarlierCommitDoNotCount) {
   EXPECT_EQ(report.criteria->at(0).status, "unmet");
 }
 
-TEST_F(IterationLoopTest, AllCriteriaOfOneNameHaveToBeMet) {
+TEST_F(BuildLoopTest, AllCriteriaOfOneNameHaveToBeMet) {
   goal.maxIterations = 1;
   goal.criteria = {{"", "one"}, {"", "two"}};
   deps.review = [](auto&&...) -> ReviewResult { throw std::logic_error("not all is met"); };
@@ -176,7 +176,7 @@ TEST_F(IterationLoopTest, AllCriteriaOfOneNameHaveToBeMet) {
   EXPECT_EQ(run().agentError, "");
 }
 
-TEST_F(IterationLoopTest, TheAgentHearsOfBothCommands) {
+TEST_F(BuildLoopTest, TheAgentHearsOfBothCommands) {
   unmetRounds = 9;
   deps.runCmd = [](auto&, const std::string& command) {
     if (command == "make") return CommandOutcome{command, "code.c:3: error: no such name\n", false};
@@ -190,7 +190,7 @@ TEST_F(IterationLoopTest, TheAgentHearsOfBothCommands) {
   EXPECT_LE(text::split(shown, "\n").size(), 41u);
 }
 
-TEST_F(IterationLoopTest, TheAgentIsToldWhatItHasToBringToAnEnd) {
+TEST_F(BuildLoopTest, TheAgentIsToldWhatItHasToBringToAnEnd) {
   auto commit = deps.commit;
   deps.commit = [&](auto& context) -> Result<std::string> {
     if (tasks.size() == 1) return fail(unfinished, "a rebase is under way");
@@ -205,7 +205,7 @@ TEST_F(IterationLoopTest, TheAgentIsToldWhatItHasToBringToAnEnd) {
   EXPECT_EQ(run().agentError, "snapshot build changes: a rebase is under way");
 }
 
-TEST_F(IterationLoopTest, WhatAStepThrowsIsReported) {
+TEST_F(BuildLoopTest, WhatAStepThrowsIsReported) {
   deps.judge = [](auto&&...) -> Judgement { throw std::bad_alloc(); };
   auto report = run();
   EXPECT_NE(report.agentError, "");

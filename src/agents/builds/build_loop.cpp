@@ -1,4 +1,4 @@
-#include "agents/builds/iteration_loop.h"
+#include "agents/builds/build_loop.h"
 
 #include <algorithm>
 
