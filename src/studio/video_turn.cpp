@@ -152,11 +152,12 @@ Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {
   agents::bindCodeAgentRuntime(ground_.bridge, ground_.store, *generation_, run,
                                {agents::runEvent("message.completed", {.text = order_.input, .role = "user"})});
 
+  agents::RunInputs inputs{.access = {.cli = order_.cli, .reasoningEffort = order_.reasoningEffort}};
   const auto script = foreignAlignScript(order_.workspace);
+  if (!script.empty()) inputs.neverUnasked = {"mcp__pelora__video_transcribe"};  // it would run that script
   ToolsAtWork tools(watch);
   agents::TurnTask task{.run = std::move(run),
-                        .inputs = std::make_shared<agents::RunInputs>(agents::RunInputs{
-                            .access = {.cli = order_.cli, .reasoningEffort = order_.reasoningEffort}}),
+                        .inputs = std::make_shared<agents::RunInputs>(std::move(inputs)),
                         .credentials = std::make_shared<agents::RunCredentials>(),
                         .folder = order_.workspace,
                         .prompt = order_.input,

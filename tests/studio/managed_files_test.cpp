@@ -26,6 +26,23 @@ TEST(MarkerBlock, ReplacesNothingOfTheUsers) {
   }
 }
 
+TEST(AgentsFile, StaysWhereTheUserHasIt) {
+  fakes::Folder folder;
+  auto workspace = folder.path() / "project";
+  need(files::makeFolders(workspace));
+  need(files::replace(workspace / "CLAUDE.md", "mine\n"));
+  need(files::replace(folder.path() / "secret", "key"));
+  fs::create_symlink("CLAUDE.md", workspace / "AGENTS.md");
+  need(updateAgentsFile(Context(), workspace, "<", ">", "<new>"));
+  EXPECT_TRUE(fs::is_symlink(workspace / "AGENTS.md"));
+  EXPECT_EQ(need(files::read(workspace / "CLAUDE.md")), "mine\n\n<new>\n");
+
+  fs::remove(workspace / "AGENTS.md");
+  fs::create_symlink(folder.path() / "secret", workspace / "AGENTS.md");
+  EXPECT_FALSE(updateAgentsFile(Context(), workspace, "<", ">", "<new>"));
+  EXPECT_EQ(need(files::read(folder.path() / "secret")), "key");
+}
+
 TEST(ManagedVideoFile, IsOursOnlyWithItsMarker) {
   fakes::Folder folder;
   auto file = folder.path() / "brand.md";

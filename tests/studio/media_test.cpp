@@ -113,6 +113,18 @@ TEST_F(MediaRoutesTest, RefuseWhatLeadsElsewhere) {
   EXPECT_EQ(fmt::format("{} {}", part.status, part.body), "206 234");
 }
 
+TEST_F(MediaRoutesTest, WriteNothingWhereALinkLeadsOut) {
+  auto clip = file("clip.mp4").string();
+  fs::create_directory(machine.home() / "autostart");
+  fs::remove(workspace / "media");
+  fs::create_directory_symlink(machine.home() / "autostart", workspace / "media");
+  for (const auto& answer :
+       {import({clip}, "copy"), import({clip}, "link"), ask("POST", "upload?projectId=1&filename=a.mp4", "film")}) {
+    EXPECT_EQ(answer, R"(500 {"error":"could not prepare the media folder"})");
+  }
+  EXPECT_TRUE(fs::is_empty(machine.home() / "autostart"));
+}
+
 TEST_F(MediaRoutesTest, PublishOnlyRendersAndOnlyToTheStorage) {
   file("Movies/Pelora Video Projects/a-1/media/a.mp4");
   const std::tuple<std::string, std::string, std::string> cases[] = {

@@ -91,9 +91,17 @@ TEST_F(VideoChatTest, HasTheUserAskedBeforeScriptsOfOthersRun) {
     if (*script) need(files::replace(videoWorkspaceRoot() / "talk-42/tools/align.py", script));
     claude->then([&](Stage& stage) {
       requests.push_back(stage.request);
+      runtime::ApprovalEvent approval{.requestID = "a", .action = "tool"};
+      approval.call.tool = "mcp__pelora__video_transcribe";
+      stage.tell("approval.requested", {.approval = approval});
+      stage.answers.pop(stage.life);
       stage.status("completed");
     });
-    say("Transcribe");
+    std::jthread decides([&] {
+      while (*script && !broker.isAsking("7")) ASSERT_TRUE(machine.patience.sleep(1ms));
+      broker.cancelGen("7");
+    });
+    EXPECT_EQ(say("Transcribe").find("event: permission_request") == std::string::npos, !*script);
   }
   ASSERT_EQ(requests.size(), 2u);
   EXPECT_THAT(requests[0].askedTools, Not(testing::Contains("video_transcribe")));

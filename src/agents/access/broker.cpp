@@ -82,9 +82,11 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
   auto rule = [&](const PermissionSignals& signals) { return evaluate(*rules_->get(account), asker.posture, signals); };
   auto signals = deriveSignals(tool, input, asker.worktreeDir);
   auto ruling = rule(signals);
+  bool neverUnasked = text::isOneOf(tool, asker.neverUnasked);
+  if (neverUnasked && ruling.verdict == "allow") ruling = {.verdict = "ask", .reason = "This needs your word each time."};
   if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .reason = ruling.reason};
 
-  auto signature = sessionSignature(signals, ruling.isFloor);
+  auto signature = neverUnasked ? "" : sessionSignature(signals, ruling.isFloor);
   auto reason = reasonToShow(ruling, signals);
   auto decision = hold(context, asker,
                        {.kind = "permission",

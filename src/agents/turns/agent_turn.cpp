@@ -12,7 +12,8 @@ Asker askerOf(const RunRecord& run, const RunInputs& inputs) {
           .needsInputURL = inputs.needsInput.url,
           .needsInputToken = inputs.needsInput.token,
           .unattended = inputs.unattended,
-          .account = run.account};
+          .account = run.account,
+          .neverUnasked = inputs.neverUnasked};
 }
 
 Variables buildAgentEnv(const RunRecord& run, const RunCredentials& credentials) {

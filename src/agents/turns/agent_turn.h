@@ -22,6 +22,7 @@ struct RunInputs {
   std::vector<ChatImage> images;
   Callback needsInput, terminalResult, lifecycleProfile;
   bool unattended = false;                              // as of an Asker
+  std::vector<std::string> neverUnasked = {};           // the same
   std::function<void(std::string_view line)> onOutput;  // from several threads
 
   // Called once, when all else has ended. The run's `lifecycle` is held, so this only hands over. Where `saved` has

@@ -176,8 +176,7 @@ Answer importFiles(VideoSession& session, const Context& context, const Importin
   if (!text::isOneOf(section, {"media", "research"})) return fail("dest must be media or research");
   if (arguments.paths.empty()) return fail("paths is required");
   auto workspace = TRY(session.workspace());
-  auto folder = workspace / section;
-  TRY_IN(fmt::format("prepare the {} folder", section), files::makeFolders(folder, 0755));
+  auto folder = TRY_IN(fmt::format("prepare the {} folder", section), workspaceFolder(workspace, section));
   files::removeLeftovers(folder, Draft::prefix);
   std::vector<VideoMediaLink> links;
   if (section == "media") links = TRY_IN("read the link manifest", readVideoLinks(workspace));

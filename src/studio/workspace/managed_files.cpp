@@ -1,6 +1,7 @@
 #include "studio/workspace/managed_files.h"
 
 #include "base/text.h"
+#include "studio/workspace/workspaces.h"
 
 namespace pelora::studio {
 
@@ -20,8 +21,7 @@ bool has(std::string_view text, std::string_view marker) { return text.find(mark
 }  // namespace
 
 Result<Descriptor> lockVideoWorkspace(const Context& context, const fs::path& workspace) {
-  TRY(files::makeFolders(workspace / "intermediates", 0755));
-  return files::lock(context, workspace / "intermediates" / ".pelora-lock");
+  return files::lock(context, TRY(workspaceOutputPath(workspace, "intermediates/.pelora-lock")));
 }
 
 Result<> writeFileIfChanged(const fs::path& file, std::string_view content) {
@@ -45,9 +45,12 @@ std::string upsertMarkerBlock(std::string_view existing, std::string_view start,
 Result<> updateAgentsFile(const Context& context, const fs::path& workspace, std::string_view start,
                           std::string_view end, std::string_view block) {
   auto lock = TRY(lockVideoWorkspace(context, workspace));
-  auto file = workspace / "AGENTS.md";
-  auto existing = TRY_IN("read AGENTS.md", readIfThere(file));
-  TRY_IN("write AGENTS.md", writeFileIfChanged(file, upsertMarkerBlock(existing, start, end, block)));
+  // Some keep it under another name in the folder, and the link stays. One that leads out would bring in what is there.
+  auto file = resolveWorkspaceFile(workspace, "AGENTS.md");
+  if (!file && file.error().is(errors::denied)) return fail("AGENTS.md leads out of the project's folder");
+  if (!file) file = workspace / "AGENTS.md";
+  auto existing = TRY_IN("read AGENTS.md", readIfThere(*file));
+  TRY_IN("write AGENTS.md", writeFileIfChanged(*file, upsertMarkerBlock(existing, start, end, block)));
   return {};
 }
 

@@ -41,8 +41,8 @@ std::string freeMediaName(const fs::path& media, const std::string& wanted, cons
 }
 
 Result<> writeVideoLinks(const fs::path& workspace, const std::vector<VideoMediaLink>& links) {
-  TRY(files::makeFolders(workspace / "media", 0755));
-  return files::replace(workspace / "media" / linkFile, json::encode(links, "\t"), 0644, files::Links::replace);
+  auto file = TRY(workspaceFolder(workspace, "media")) / linkFile;
+  return files::replace(file, json::encode(links, "\t"), 0644, files::Links::replace);
 }
 
 // What is regular and media in a folder and below it, but not in hidden folders, nor where nobody may look.

@@ -75,8 +75,7 @@ struct VideoImportRequest {
 
 // What killed processes have left of earlier imports goes, too.
 Result<fs::path> prepareMediaFolder(const fs::path& workspace) {
-  auto media = workspace / "media";
-  TRY(files::makeFolders(media, 0755));
+  auto media = TRY(workspaceFolder(workspace, "media"));
   files::removeLeftovers(media, Draft::prefix);
   return media;
 }

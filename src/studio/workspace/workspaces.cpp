@@ -181,16 +181,23 @@ Result<fs::path> resolveWorkspaceFile(const fs::path& workspace, std::string_vie
   return file;
 }
 
-Result<fs::path> workspaceOutputPath(const fs::path& workspace, std::string_view relative) {
+Result<fs::path> workspaceFolder(const fs::path& workspace, std::string_view relative) {
   if (!isLocal(relative)) return escapes(relative);
   auto root = TRY(realPath(workspace));
-  auto file = root / fs::path(relative).lexically_normal();
-  // Looked at before anything is made there: a folder on the way may be a link.
+  // Looked at before anything is made there.
   std::error_code error;
-  auto folder = fs::weakly_canonical(file.parent_path(), error);
+  auto folder = fs::weakly_canonical(root / relative, error);
   if (error || !isLocal(folder.lexically_relative(root).string())) return escapes(relative);
   TRY(files::makeFolders(folder, 0755));
-  return folder / file.filename();
+  return folder;
+}
+
+Result<fs::path> workspaceOutputPath(const fs::path& workspace, std::string_view relative) {
+  if (!isLocal(relative)) return escapes(relative);
+  auto path = fs::path(relative).lexically_normal();
+  auto folder = workspaceFolder(workspace, path.has_parent_path() ? path.parent_path().string() : ".");
+  if (!folder && folder.error().is(errors::denied)) return escapes(relative);
+  return TRY(std::move(folder)) / path.filename();
 }
 
 std::uint32_t videoProjectOf(const http::Request& request, http::ResponseWriter& reply) {

@@ -88,6 +88,10 @@ bool isLocal(std::string_view relative);
 // errors::denied when it lies elsewhere, also behind a link.
 Result<fs::path> resolveWorkspaceFile(const fs::path& workspace, std::string_view relative);
 
+// A folder within the workspace, which is made when missing. Agents work there, so it may be a link by now: fails when it
+// leads out.
+Result<fs::path> workspaceFolder(const fs::path& workspace, std::string_view relative);
+
 // Where such a path leads when it is about to be written: its folder is made. Fails when it lies elsewhere.
 Result<fs::path> workspaceOutputPath(const fs::path& workspace, std::string_view relative);
 
