@@ -156,7 +156,8 @@ Result<std::string> remoteHostRequest(const Context& context, const CloudSession
     return fail(mayPass ? Error(error.text(), errors::unavailable) : error);
   }
   auto status = response->status;
-  bool fromOnTheWay = (status >= 300 && status < 400) || (isPage(*response) && status != 404);
+  if (status == 404 && isPage(*response)) return fail(errors::pageMissing, "HTTP 404");
+  bool fromOnTheWay = (status >= 300 && status < 400) || isPage(*response);
   if (fromOnTheWay) {
     return fail(errors::unavailable, "{}", checkReply(*response).error().text());
   }

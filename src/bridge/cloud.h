@@ -14,6 +14,8 @@ namespace pelora {
 namespace errors {
 inline constexpr ErrorKind signInExpired{"sign-in expired"};  // the service doesn't take the token any more
 inline constexpr ErrorKind unavailable{"unavailable"};        // the service can't be reached, or can't answer now
+inline constexpr ErrorKind pageMissing{"page missing"};       // by a web page: of a service without that call, or of
+                                                              // somebody on the way while the service is away
 }  // namespace errors
 
 // Who calls, and where. An operation takes it once, at its beginning, for all that it calls, reads and
@@ -85,14 +87,15 @@ Result<std::string> cloudPost(const Context& context, const CloudSession& sessio
 
 // A call that the service has for this machine rather than for its user: JSON there, where there is a body, and back.
 // Only the context limits its time. A refusal reads "HTTP 409: reason", and its kind tells what to do: signInExpired
-// (401), errors::denied (403), notFound (404), unavailable (408, 429, from 500 on, or no answer from the service at
-// all), other.
+// (401), errors::denied (403), notFound (404), pageMissing (a page with 404), unavailable (408, 429, from 500 on, or no
+// answer from the service at all), other.
 Result<std::string> remoteHostRequest(const Context& context, const CloudSession& session, std::string_view method,
                                       std::string_view path, std::string body = {});
 
 // Whether such a call may succeed later as it is: the service wasn't there in time, or wants a new sign-in.
 inline bool mayPass(const Error& refusal) {
-  return refusal.is(errors::unavailable) || refusal.is(errors::signInExpired) || refusal.is(errors::timedOut);
+  return refusal.is(errors::unavailable) || refusal.is(errors::signInExpired) || refusal.is(errors::timedOut) ||
+         refusal.is(errors::pageMissing);
 }
 
 }  // namespace pelora

@@ -30,7 +30,8 @@ constexpr auto neededByTools = {"WHISPER_DIR", "PELORA_TOOLS_DIR", "PELORA_BUNDL
                                 "all_proxy",   "no_proxy"};
 
 bool isForTools(const std::string& name) {
-  return text::isOneOf(name, neededByTools) || name == noQuestionsVariable || name == allowedScriptVariable;
+  return text::isOneOf(name, neededByTools) ||
+         text::isOneOf(name, {noQuestionsVariable, remoteSessionVariable, allowedScriptVariable});
 }
 
 std::string variable(const char* name) { return text::trimmed(environmentVariable(name)); }
@@ -57,8 +58,15 @@ ToolContext toolContextFromEnv() {
                     .visualReferenceFileIDs = parseLocalToolIDs(variable(filesVariable))},
           .runID = variable(runVariable),
           .account = {variable(serviceVariable), parseLocalToolID(variable(tenantVariable)),
-                      parseLocalToolID(variable(userVariable))}};
+                      parseLocalToolID(variable(userVariable))},
+          .isRemote = !variable(remoteSessionVariable).empty()};
 }
+
+std::string ToolContext::localConversation() const {
+  return isRemote && !conversationID.empty() ? remoteConversation(conversationID) : conversationID;
+}
+
+std::string remoteConversation(std::string_view session) { return fmt::format("remote-{}", session); }
 
 MCPProcessContext newMCPProcessContext(const Account& account, std::string conversationID, std::string toolNonce,
                                        const ToolScope& scope) {

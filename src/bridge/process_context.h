@@ -27,7 +27,14 @@ struct ToolContext {
   ToolScope scope;
   std::string runID = {};  // in whose name the agent asks the user; empty in a chat
   Account account = {};    // under which the agent's work began; none: whoever is signed in
+  bool isRemote = false;   // somebody asks from elsewhere, and the conversation is a session of theirs
+
+  // As the daemon of this machine knows it.
+  std::string localConversation() const;
 };
+
+// Sessions from elsewhere have numbers of their own, and a chat here may have the same.
+std::string remoteConversation(std::string_view session);
 
 // The variables for such a process; a video project, a run and an account travel by file only.
 std::vector<std::pair<std::string, std::string>> variablesOf(const ToolContext& context);
@@ -66,6 +73,9 @@ MCPProcessContext newMCPProcessContext(const Account& account, std::string conve
 
 // Set for a process that works in an AI turn: nobody there sees what it would ask. The agent's own questions are shown.
 inline constexpr auto noQuestionsVariable = "PELORA_TOOL_NO_QUESTIONS";
+
+// Set for one whose agent answers somebody elsewhere.
+inline constexpr auto remoteSessionVariable = "PELORA_TOOL_REMOTE_SESSION";
 
 // The hash of a script in the video project that the user lets the tools run, though others than we have written it.
 inline constexpr auto allowedScriptVariable = "PELORA_TOOL_ALLOWED_SCRIPT";

@@ -91,7 +91,7 @@ void maybeSurfaceBuilderResult(Bridge& bridge, const ToolContext& builder, const
                  text::quote(builder.conversationID), outcome);
   };
   if (!event) return log("result=\"skipped\"");
-  BuilderMessage message{builder.conversationID, builder.nonce, *event};
+  BuilderMessage message{builder.localConversation(), builder.nonce, *event};
   auto posted = callDaemon(bridge, Context().within(3s), "/internal/builder-event", json::encode(message));
   if (posted) return log(fmt::format("result=\"complete\" status={}", posted->status));
   log(fmt::format("result=\"failed\" error={}", text::quote(sanitizeManagedDiagnostic(posted.error().text()))));

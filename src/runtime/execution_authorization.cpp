@@ -90,7 +90,7 @@ Result<> authorizeExecution(const Context& context, Bridge& bridge, const Accoun
   }
   if (context.ended()) return fail(context.cause());
   const auto& error = answer.error();
-  if (error.is(errors::notFound)) {
+  if (error.is(errors::notFound) || error.is(errors::pageMissing)) {
     remember(bridge, account, {.unchecked = true});
     return {};
   }

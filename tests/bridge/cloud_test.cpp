@@ -18,7 +18,7 @@ TEST(RemoteHostRequest, TellsWhatToDoAboutARefusal) {
   const Case cases[] = {
       {400, R"({"detail":"","error":" ","message":"not  this\n way "})", "HTTP 400: not this way", errors::other},
       {403, "no", "HTTP 403", errors::denied},
-      {404, "<html>", "HTTP 404", errors::notFound},
+      {404, "<html>", "HTTP 404", errors::pageMissing},
       {409, R"({"error":")" + std::string(300, 'x') + "\"}", "HTTP 409: " + std::string(240, 'x'), errors::other},
       {429, "", "HTTP 429", errors::unavailable},
       {502, "<html>", "HTTP 502", errors::unavailable},

@@ -31,6 +31,10 @@ class RelayCloud {
     std::lock_guard lock(mutex_);
     state_ = state;
   }
+  void setID(std::uint64_t id) {  // another pairing in the place of this one
+    std::lock_guard lock(mutex_);
+    listedID_ = id;
+  }
   std::string state() const {
     std::lock_guard lock(mutex_);
     return state_;
@@ -65,6 +69,9 @@ class RelayCloud {
   std::vector<json::Value> acknowledgements(std::size_t atLeast = 0) { return await(acknowledgements_, atLeast); }
   std::vector<json::Value> events(std::size_t atLeast = 0) { return await(events_, atLeast); }
   std::vector<json::Value> heartbeats(std::size_t atLeast = 0) { return await(heartbeats_, atLeast); }
+
+  // What happens while it is asked for commands. To be set before anybody asks.
+  std::function<void()> whileAsked;
 
   // How often it was asked for commands; waits in the same way.
   std::size_t claims(std::size_t atLeast = 0) {
@@ -138,10 +145,11 @@ class RelayCloud {
   std::string list() const {
     return fmt::format(R"([{{"ID":11,"InstallID":"another","State":"paired"}},)"
                        R"({{"ID":{},"InstallID":"{}","State":"{}","PhoneConfirmedAt":"{}"}}])",
-                       hostID, installID_, state_, confirmedAt_.text());
+                       listedID_, installID_, state_, confirmedAt_.text());
   }
 
   void claim(const json::Value& body, http::ResponseWriter& reply) {
+    if (whileAsked) whileAsked();
     ++claims_;
     arrived_.notify_all();
     auto text = fmt::format("pelora-remote-command-claim:v1:3:7:{}:{}:{}", hostID, body["ClaimID"].get<std::string>(),
@@ -209,6 +217,7 @@ class RelayCloud {
   mutable std::mutex mutex_;
   std::condition_variable arrived_;
   std::string state_ = "paired";
+  std::uint64_t listedID_ = hostID;
   std::uint64_t last_ = 0;
   std::size_t claims_ = 0;
   std::vector<CommandEnvelope> offered_;

@@ -81,6 +81,16 @@ TEST_F(TranscriptionTest, TellsWhatIsSaidAndWhen) {
   EXPECT_THAT(read("intermediates/transcript.md"), HasSubstr("Ja.")) << "the earlier one stays";
 }
 
+TEST_F(TranscriptionTest, TellsHowToGetWhatIsMissing) {
+  servers.set("/missing");
+  EXPECT_EQ(transcribe(), "this installation is missing the transcription engine - reinstall Pelora to restore it");
+  fs::remove(machine.home() / "tools/ffmpeg/ffmpeg");
+  machine.path.set("/missing");
+  EXPECT_EQ(transcribe(), "ffmpeg is not installed - open Setup and install the video toolchain");
+  fs::remove_all(modelFolder);
+  EXPECT_THAT(transcribe(), HasSubstr("no transcription model is installed - open Setup and install one"));
+}
+
 TEST_F(TranscriptionTest, IsSavedUntilTheRecordingChanges) {
   auto second = std::async(std::launch::async, [&] { return transcribe(); });
   auto both = transcribe() + second.get();

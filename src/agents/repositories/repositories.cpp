@@ -25,22 +25,22 @@ std::string sanitizeCodeAgentGitDiagnostic(std::string text) {
 }
 
 Result<fs::path> Repositories::cloneOrUpdateRepo(const Context& context, const std::string& url,
-                                                 const std::string& branch) {
-  return cloneOrUpdateRepoAt(context, url, branch, ownRoot(), repoSlug(url));
+                                                 const std::string& branch, bool follows) {
+  return cloneOrUpdateRepoAt(context, url, branch, ownRoot(), repoSlug(url), follows);
 }
 
 Result<fs::path> Repositories::cloneOrUpdateRepoInRoot(const Context& context, const std::string& url,
                                                        const std::string& branch, const fs::path& root) {
-  return cloneOrUpdateRepoAt(context, url, branch, root, repoSlug(repoLastSegment(url)));
+  return cloneOrUpdateRepoAt(context, url, branch, root, repoSlug(repoLastSegment(url)), false);
 }
 
 Result<fs::path> Repositories::cloneOrUpdateRepoAt(const Context& context, const std::string& url,
                                                    const std::string& branch, const fs::path& root,
-                                                   const std::string& name) {
+                                                   const std::string& name, bool follows) {
   if (!root.is_absolute()) return fail("the local repository folder must be an absolute path");
   TRY_IN("create repos dir", files::makeFolders(root, 0755));
-  return upToDate(context.within(limit_), isCheckoutBusy_, {.root = root.lexically_normal(), .name = name, .url = url},
-                  branch);
+  return upToDate(context.within(limit_), isCheckoutBusy_,
+                  {.root = root.lexically_normal(), .name = name, .url = url, .follows = follows}, branch);
 }
 
 }  // namespace pelora::agents

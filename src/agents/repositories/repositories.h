@@ -16,8 +16,10 @@ class Repositories {
 
   Room room();
 
-  // The clone's folder, with `branch` checked out unless that is empty.
-  Result<fs::path> cloneOrUpdateRepo(const Context& context, const std::string& url, const std::string& branch);
+  // The clone's folder, with `branch` checked out unless that is empty. One that `follows` takes the remote's commits
+  // in the place of its own where the two have parted, as a Clone does.
+  Result<fs::path> cloneOrUpdateRepo(const Context& context, const std::string& url, const std::string& branch,
+                                     bool follows = false);
 
   // The same in a folder of the user's choice.
   Result<fs::path> cloneOrUpdateRepoInRoot(const Context& context, const std::string& url, const std::string& branch,
@@ -29,7 +31,7 @@ class Repositories {
   void handleCodeAgentWorkspace(http::Request& request, http::ResponseWriter& reply);
 
   Result<fs::path> cloneOrUpdateRepoAt(const Context& context, const std::string& url, const std::string& branch,
-                                       const fs::path& root, const std::string& name);
+                                       const fs::path& root, const std::string& name, bool follows);
   fs::path ownRoot() const { return bridge_.config()->dataFolder() / "repos"; }
 
   Bridge& bridge_;

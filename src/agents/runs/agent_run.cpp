@@ -45,7 +45,7 @@ Context AgentRun::begin(const Context& parent) {
   record_.error.clear();
   record_.finishedAt = {};
   place = 0;
-  over_ = Context();
+  if (over_.ended()) over_ = Context();  // else somebody waits for its end already
   task_.emplace(parent.child());
   if (std::exchange(stopped_, false)) task_->cancel();
   return *task_;

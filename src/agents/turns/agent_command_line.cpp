@@ -50,9 +50,14 @@ ModelService serviceOf(const CLITurn& turn) {
   return service;
 }
 
+// For what somebody has typed. As a word of its own, "--share" would be an option.
+void addOption(Words& words, const std::string& name, const std::string& value) {
+  if (value.empty()) return;
+  value.starts_with('-') ? add(words, {fmt::format("{}={}", name, value)}) : add(words, {name, value});
+}
+
 void addModel(Words& words, const CLITurn& turn) {
-  auto model = normalizeSubscriptionCLIModel(turn.agent, turn.model);
-  if (!model.empty() && !turn.service.active()) add(words, {"--model", model});
+  if (!turn.service.active()) addOption(words, "--model", normalizeSubscriptionCLIModel(turn.agent, turn.model));
 }
 
 // For programs that would take some prompts for options, or for commands of their own.
@@ -70,7 +75,7 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
   if (isChat && turn.service.active()) invocation.variables["CLAUDE_CODE_MAX_RETRIES"] = "4";
   auto& words = invocation.arguments;
   addModel(words, turn);
-  if (auto effort = effortToName(turn.reasoningEffort); !effort.empty()) add(words, {"--effort", effort});
+  addOption(words, "--effort", effortToName(turn.reasoningEffort));
   if (!turn.session.empty()) add(words, {turn.resume ? "--resume" : "--session-id", turn.session});
   // Without these it is silent until its turn ends.
   add(words, {"--output-format", "stream-json", "--verbose", "--include-partial-messages"});
@@ -159,7 +164,7 @@ CLIInvocation opencodeInvocation(const CLITurn& turn) {
   CLIInvocation invocation{.arguments = {"--pure", "run"}, .input = turn.prompt};
   auto& words = invocation.arguments;
   addModel(words, turn);
-  if (auto effort = effortToName(turn.reasoningEffort); !effort.empty()) add(words, {"--variant", effort});
+  addOption(words, "--variant", effortToName(turn.reasoningEffort));
   for (const auto& image : turn.images) add(words, {"--file", image});
   // Its own settings could allow everything and send the sign-in elsewhere.
   if (turn.access != CLIAccess::everything) invocation.variables["OPENCODE_DISABLE_PROJECT_CONFIG"] = "1";

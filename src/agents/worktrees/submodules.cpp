@@ -73,6 +73,18 @@ Result<std::vector<fs::path>> submodulesChangedBy(const Context& context, const 
   return modules;
 }
 
+Result<std::vector<fs::path>> unpublishedSubmodules(const Context& context, const RunRecord& run) {
+  const fs::path worktree = run.worktreeDir;
+  std::vector<fs::path> modules;
+  for (const auto& module : TRY(submodulesChangedBy(context, run))) {
+    if (!isThere(worktree / module / ".git")) continue;  // so nobody has worked there
+    auto named = fmt::format("refs/heads/{}:{}", run.branch, module.string());
+    auto commit = gitAnswer(context, run.workspace, {"rev-parse", std::move(named)}).value_or("");
+    if (!commit.empty() && !isPublished(context, run, worktree, module, commit)) modules.push_back(module);
+  }
+  return modules;
+}
+
 std::string howToPublishSubmodules(const Context& context, const RunRecord& run) {
   auto checkout = checkoutOf(context, run.workspace);
   std::string commands;

@@ -19,6 +19,10 @@ bool hasSubmodules(const Context& context, const fs::path& worktree);
 // Those of which the run's branch has another commit than its base, or which it adds, as the run's repository has it.
 Result<std::vector<fs::path>> submodulesChangedBy(const Context& context, const RunRecord& run);
 
+// Those of which the run's branch needs a commit that its agent has made and no remote has, by the copies in the run's
+// worktree.
+Result<std::vector<fs::path>> unpublishedSubmodules(const Context& context, const RunRecord& run);
+
 // What the user can do about commits of submodules that the run's branch needs and no remote has: commands, a line
 // each.
 std::string howToPublishSubmodules(const Context& context, const RunRecord& run);

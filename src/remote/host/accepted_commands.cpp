@@ -21,18 +21,59 @@ AcceptedCommand read(const Row& row, const Account& account) {
 
 std::uint64_t lastSequence(const Config& config, std::uint64_t hostID) {
   const auto& all = config.remoteCommandSequences;
-  if (auto known = all.find(std::to_string(hostID)); known != all.end()) return known->second;
-  return all.empty() ? config.remoteLastCommandSequence : 0;  // of a file that knows one pairing only
+  auto known = all.find(std::to_string(hostID));
+  return known == all.end() ? 0 : known->second;
+}
+
+Result<> adoptSequence(Bridge& bridge, std::uint64_t hostID, bool isNew) {
+  if (!bridge.config()->remoteCommandSequences.empty()) return {};
+  auto note = [&](Config& config) {
+    if (config.remoteCommandSequences.empty()) {
+      config.remoteCommandSequences[std::to_string(hostID)] = isNew ? 0 : config.remoteLastCommandSequence;
+    }
+  };
+  TRY_IN("persist remote command sequence", bridge.configuration().update(note));
+  return {};
 }
 
 Result<> noteSequence(Bridge& bridge, std::uint64_t hostID, std::uint64_t sequence) {
   auto note = [&](Config& config) {
-    auto last = std::max(lastSequence(config, hostID), sequence);  // before either is changed
+    auto last = std::max(lastSequence(config, hostID), sequence);
     config.remoteCommandSequences[std::to_string(hostID)] = last;
     config.remoteLastCommandSequence = last;
   };
   TRY_IN("persist remote command sequence", bridge.configuration().update(note));
   return {};
+}
+
+Result<> AcceptedCommands::open(const CommandReference& command) {
+  const auto& [service, tenantID, userID] = command.account;
+  return database_.transact([&](Database::Transaction& transaction) -> Result<> {
+    TRY(transaction.run(
+        {"DELETE FROM remote_accepted_commands WHERE event_id = '' AND expires_at < ?", {Time::now()}}));
+    TRY(transaction.run({R"(INSERT OR IGNORE INTO remote_accepted_commands (service, tenant_id, user_id, host_id,
+                              command_id, session_id, envelope_id, digest, expires_at, operation, run_id, event_id)
+                            VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, '', '', ''))",
+                         {service, tenantID, userID, command.hostID, command.commandID, command.sessionID,
+                          command.envelopeID, command.digest, command.expiresAt}}));
+    return {};
+  });
+}
+
+void AcceptedCommands::close(const CommandReference& command) {
+  orLog(Context(), "remote command",
+        database_.run({"DELETE FROM remote_accepted_commands WHERE service = ? AND command_id = ? AND event_id = ''",
+                       {command.account.service, command.commandID}}));
+}
+
+bool AcceptedCommands::isOpen(const CommandReference& command) const {
+  std::optional<std::int64_t> found;
+  auto looked = database_.read(Context(),
+                               {R"(SELECT 1 FROM remote_accepted_commands WHERE service = ? AND command_id = ?
+                                     AND digest = ? AND event_id = '')",
+                                {command.account.service, command.commandID, command.digest}},
+                               into(found, numberOf(0)));
+  return looked && found;
 }
 
 Result<> AcceptedCommands::put(const AcceptedCommand& accepted) {
@@ -55,7 +96,8 @@ void AcceptedCommands::forget(const CommandReference& command) {
 bool AcceptedCommands::has(const CommandReference& command) const {
   std::optional<std::int64_t> found;
   auto looked = database_.read(Context(),
-                               {"SELECT 1 FROM remote_accepted_commands WHERE service = ? AND command_id = ?",
+                               {R"(SELECT 1 FROM remote_accepted_commands WHERE service = ? AND command_id = ?
+                                     AND event_id <> '')",
                                 {command.account.service, command.commandID}},
                                into(found, numberOf(0)));
   return looked && found;
@@ -66,7 +108,7 @@ Result<std::vector<AcceptedCommand>> AcceptedCommands::of(const Context& context
   TRY(database_.read(context,
                      {R"(SELECT host_id, command_id, session_id, envelope_id, digest, expires_at, operation, run_id,
                            event_id FROM remote_accepted_commands
-                         WHERE service = ? AND tenant_id = ? AND user_id = ? ORDER BY rowid)",
+                         WHERE service = ? AND tenant_id = ? AND user_id = ? AND event_id <> '' ORDER BY rowid)",
                       {account.service, account.tenantID, account.userID}},
                      into(found, [&](const Row& row) { return read(row, account); })));
   return found;

@@ -8,6 +8,10 @@ namespace pelora::remote {
 
 // The number of the last command that was carried out for a pairing. Later ones have higher numbers.
 std::uint64_t lastSequence(const Config& config, std::uint64_t hostID);
+
+// Earlier files have one number, without its pairing. It is that of the first pairing that is found or made: 0 for a
+// new one.
+Result<> adoptSequence(Bridge& bridge, std::uint64_t hostID, bool isNew);
 Result<> noteSequence(Bridge& bridge, std::uint64_t hostID, std::uint64_t sequence);
 
 // A command whose work has begun, or was to begin, and of whose end the service hasn't been told.
@@ -18,10 +22,17 @@ struct AcceptedCommand {
   std::string eventID;    // for the event of its end: the service takes the same one once
 };
 
-// They are on the disk: after a kill the next process tells the service what has become of them. Any thread may call.
+// They are on the disk: after a kill the next process tells the service what has become of them. So are those that are
+// still being answered or prepared, which the next process has to do anew. Any thread may call.
 class AcceptedCommands {
  public:
   explicit AcceptedCommands(Database& database) : database_(database) {}
+
+  // From when a command is taken up until it is accepted or answered. Later ones may be answered meanwhile, so that its
+  // number alone would tell it to be an old one.
+  Result<> open(const CommandReference& command);
+  void close(const CommandReference& command);
+  bool isOpen(const CommandReference& command) const;
 
   Result<> put(const AcceptedCommand& accepted);
 

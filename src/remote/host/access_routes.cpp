@@ -46,7 +46,7 @@ void Relay::handleRemoteHostAccess(http::Request& request, http::ResponseWriter&
   if (access->enabled) {
     (void)wake_.offer({});
   } else {  // after the switch: whatever begins now sees it
-    starts_.cancelAll("project");
+    starts_.cancelAll();
     projects_.stopAllRemoteProjectCodeAgentRuns(bridge_.context());
   }
   if (!saved) return http::writeError(reply, 500, "could not save remote access setting");
@@ -79,6 +79,7 @@ void Relay::handleRemoteHostApproval(http::Request& request, http::ResponseWrite
   if (!remoteHostActivate(request.context, host_, session, *host)) {
     return http::writeError(reply, 502, "could not approve the desktop pairing");
   }
+  orLog("remote command", adoptSequence(bridge_, host->id, true));
   (void)wake_.offer({});
   http::writeJSON(reply, 200, ApprovalReply{host->id});
 }

@@ -2,6 +2,7 @@
 
 #include "agents/turns/agent_command_line.h"
 #include "base/text.h"
+#include "bridge/process_context.h"
 #include "remote/host/outgoing_text.h"
 
 namespace pelora::remote {
@@ -48,7 +49,8 @@ Result<> validateContent(const AssistantCompletePayload& payload) {
   if (payload.feature.empty() || payload.feature.size() > longestFeature) {
     return fail("remote assistant feature is not valid");
   }
-  if (payload.model.size() > longestModel) return fail("remote assistant model is not valid");
+  bool isOption = payload.model.starts_with('-');
+  if (isOption || payload.model.size() > longestModel) return fail("remote assistant model is not valid");
   if (!payload.responseFormat.empty() && payload.responseFormat != "json") {
     return fail("remote assistant response format is not valid");
   }
@@ -87,14 +89,26 @@ class Assistant::RemoteAssistantOperation {
     std::lock_guard lock(mutex_);
     outcome_ = outcome;
   }
+
+  // An end that couldn't be stored, as on a full disk. It is the only place that has it.
+  void keep(std::optional<CommandEvent> event) {
+    std::lock_guard lock(mutex_);
+    unstored_ = std::move(event);
+  }
+  std::optional<CommandEvent> unstored() const {
+    std::lock_guard lock(mutex_);
+    return unstored_;
+  }
+
   bool isOld() const {
     std::lock_guard lock(mutex_);
-    return endedAt_ && Clock::now() - *endedAt_ > keptEnded;
+    return endedAt_ && !unstored_ && Clock::now() - *endedAt_ > keptEnded;
   }
 
  private:
   mutable std::mutex mutex_;
   Result<std::string> outcome_;
+  std::optional<CommandEvent> unstored_;
   std::optional<Clock::time_point> endedAt_;
 };
 
@@ -142,21 +156,27 @@ Result<> Assistant::validateRemoteAssistantPayload(const Context& context, const
   return {};
 }
 
-Result<PreparedWork> Assistant::prepareRemoteAssistantOperation(const CommandReference& command,
+Result<PreparedWork> Assistant::prepareRemoteAssistantOperation(const Context& start, const CommandReference& command,
                                                                 const AssistantCompletePayload& payload) {
   auto operation = std::make_shared<RemoteAssistantOperation>(command, host_.bridge().tasks().context());
   {
     std::lock_guard lock(mutex_);
     removeOld(lock);
-    bool isFree = operations_.try_emplace({command.account, command.sessionID}, operation).second;
+    auto& current = operations_[{command.account, command.sessionID}];
+    bool isFree = !current || (current->done.ended() && current->result());
     if (!isFree) return fail("remote assistant session is already active");
+    current = operation;
   }
   return PreparedWork{.accepted = {.state = "running", .summary = "Paired desktop assistant started"},
-                      .begin = [=, this, payload = withoutBlanks(payload)] { begin(operation, payload); },
+                      .begin = [=, this, payload = withoutBlanks(payload)] { begin(start, operation, payload); },
                       .takeBack = [=, this] { remove(operation); }};
 }
 
-void Assistant::begin(const OperationPointer& operation, const AssistantCompletePayload& payload) {
+// The service may have taken long to hear of it.
+void Assistant::begin(const Context& start, const OperationPointer& operation,
+                      const AssistantCompletePayload& payload) {
+  bool isWanted = !start.ended() && !operation->context.ended() && host_.bridge().config()->remoteAccessEnabled;
+  if (!isWanted) return finishRemoteAssistantOperation(*operation, fail("it was stopped before it began"));
   auto begun = host_.bridge().tasks().start(
       "assistant", [=, this](const Context&) { runRemoteAssistantCompletionOperation(*operation, payload); });
   if (!begun) finishRemoteAssistantOperation(*operation, fail(begun.error()));
@@ -195,14 +215,14 @@ void Assistant::finishRemoteAssistantOperation(RemoteAssistantOperation& operati
   }
   const auto& life = host_.bridge().tasks().context();
   if (!answer) orLog(life, "remote assistant", Result<>(fail("{}", sanitiseRemoteFailure(answer.error().text()))));
-  auto outcome = finishRemoteAssistant(command, answer);
+  auto outcome = finishRemoteAssistant(operation, answer);
   orLog(life, "remote assistant terminal delivery", outcome);
   if (outcome) return operation.finish(std::move(outcome));
   operation.finish(fail(outcome.error().in("remote assistant terminal delivery is unconfirmed")));
 }
 
 // What the service is told says nothing of the reason for a failure.
-Result<std::string> Assistant::finishRemoteAssistant(const CommandReference& command,
+Result<std::string> Assistant::finishRemoteAssistant(RemoteAssistantOperation& operation,
                                                      const Result<std::string>& answer) {
   auto text = answer ? sanitiseRemoteAssistantOutput(*answer) : std::string();
   CommandEvent event{.eventID = newRemoteHostRelayID(), .occurredAt = Time::now()};
@@ -211,14 +231,16 @@ Result<std::string> Assistant::finishRemoteAssistant(const CommandReference& com
   } else {
     event.kind = "assistant-content", event.state = "completed", event.content = std::move(text);
   }
-  return postRemoteAssistantTerminalEvent(command, std::move(event));
+  return postRemoteAssistantTerminalEvent(operation, event);
 }
 
 // From the disk, it will arrive. While the bridge ends, that is left to the next one.
-Result<std::string> Assistant::postRemoteAssistantTerminalEvent(const CommandReference& command, CommandEvent event) {
-  auto state = event.state;
-  auto stored = TRY(outbox_.persistRemoteAssistantTerminalEvent(command, std::move(event), state));
-  accepted_.forget(command);
+Result<std::string> Assistant::postRemoteAssistantTerminalEvent(RemoteAssistantOperation& operation,
+                                                                const CommandEvent& event) {
+  operation.keep(event);
+  auto stored = TRY(outbox_.persistRemoteAssistantTerminalEvent(operation.command, event, event.state));
+  operation.keep({});
+  accepted_.forget(operation.command);
   if (stored.deliveryStatus == "quarantined") return fail("remote assistant terminal event is quarantined");
   if (stored.deliveryStatus == "pending") {
     auto limit = host_.bridge().tasks().context().within(timeToTell);
@@ -242,8 +264,8 @@ Result<std::string> Assistant::stopRemoteAssistantOperationWithin(const CommandR
       return fail(context.cause().in("remote assistant cancellation was not confirmed"));
     }
     outcome = operation->result();
-    remove(operation);
-    if (outcome) return outcome;
+    if (outcome) return outcome;  // which stays for a while: people press twice
+    if (!operation->unstored()) remove(operation);
   }
   auto session = outbox_.flushRemoteAssistantOutboxSession(context, stop.account, stop.sessionID);
   if (!session.found) return outcome;
@@ -258,14 +280,22 @@ void Assistant::confirmTerminalDelivery(const CommandReference& command, const s
 void Assistant::tellMissingEnd(const AcceptedCommand& accepted) {
   const auto& command = accepted.command;
   auto operation = operationOf(command);
-  bool isInHand = operation && operation->command.commandID == command.commandID &&
-                  (!operation->done.ended() || operation->result());
+  bool isOfCommand = operation && operation->command.commandID == command.commandID;
+  bool isInHand = isOfCommand && (!operation->done.ended() || operation->result());
   if (isInHand || !accepted_.has(command)) return;
-  CommandEvent event{
-      .eventID = accepted.eventID, .kind = "error", .content = hasFailed, .state = "failed", .occurredAt = Time::now()};
-  auto stored = outbox_.persistRemoteAssistantTerminalEvent(command, std::move(event), "failed");
+  auto event = isOfCommand ? operation->unstored() : std::nullopt;
+  if (!event) {
+    event = {.eventID = accepted.eventID,
+             .kind = "error",
+             .content = hasFailed,
+             .state = "failed",
+             .occurredAt = Time::now()};
+  }
+  auto stored = outbox_.persistRemoteAssistantTerminalEvent(command, *event, event->state);
   missingLog_.note(stored ? Result<>() : fail(stored.error()));
-  if (stored) accepted_.forget(command);
+  if (!stored) return;
+  accepted_.forget(command);
+  if (isOfCommand) operation->keep({});
 }
 
 Result<> Assistant::postArtifact(const Context& context, const Account& account, std::string_view conversationID,
@@ -274,8 +304,10 @@ Result<> Assistant::postArtifact(const Context& context, const Account& account,
   std::optional<CommandReference> command;
   {
     std::lock_guard lock(mutex_);
-    auto found = operations_.find({account, text::toNumber<std::uint64_t>(conversationID).value_or(0)});
-    if (found != operations_.end() && !found->second->done.ended()) command = found->second->command;
+    for (const auto& [session, operation] : operations_) {
+      bool isMeant = session.first == account && remoteConversation(std::to_string(session.second)) == conversationID;
+      if (isMeant && !operation->done.ended()) command = operation->command;
+    }
   }
   if (!command) return fail(errors::notFound, "no remote assistant works for this conversation");
   return host_.remoteHostPostCommandEvent(context, *command,

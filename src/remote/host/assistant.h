@@ -20,8 +20,9 @@ class Assistant {
   // Whether this machine can do as it is asked. The errors are for logs.
   Result<> validateRemoteAssistantPayload(const Context& context, const AssistantCompletePayload& payload);
 
-  // Takes the session. Fails when it is taken.
-  Result<PreparedWork> prepareRemoteAssistantOperation(const CommandReference& command,
+  // Takes the session. Fails when it is taken, also by one whose end the service may not know yet. Nobody is asked once
+  // `start` has ended before that began.
+  Result<PreparedWork> prepareRemoteAssistantOperation(const Context& start, const CommandReference& command,
                                                        const AssistantCompletePayload& payload);
 
   // How the session has ended: "completed", "failed" or "cancelled". Fails when that isn't known within `limit`.
@@ -34,7 +35,7 @@ class Assistant {
   void tellMissingEnd(const AcceptedCommand& accepted);
 
   // For what an assistant makes on the way: JSON of 16,000 bytes at most. Fails with errors::notFound when no request
-  // runs under this conversation.
+  // runs under this conversation, which has the name that remoteConversation() gives.
   Result<> postArtifact(const Context& context, const Account& account, std::string_view conversationID,
                         const std::string& payload);
 
@@ -43,14 +44,14 @@ class Assistant {
   using OperationPointer = std::shared_ptr<RemoteAssistantOperation>;
   using Session = std::pair<Account, std::uint64_t>;
 
-  void begin(const OperationPointer& operation, const AssistantCompletePayload& payload);
+  void begin(const Context& start, const OperationPointer& operation, const AssistantCompletePayload& payload);
   void runRemoteAssistantCompletionOperation(RemoteAssistantOperation& operation,
                                              const AssistantCompletePayload& payload);
   Result<std::string> ask(const Context& context, const CommandReference& command,
                           const AssistantCompletePayload& payload);
   void finishRemoteAssistantOperation(RemoteAssistantOperation& operation, const Result<std::string>& answer);
-  Result<std::string> finishRemoteAssistant(const CommandReference& command, const Result<std::string>& answer);
-  Result<std::string> postRemoteAssistantTerminalEvent(const CommandReference& command, CommandEvent event);
+  Result<std::string> finishRemoteAssistant(RemoteAssistantOperation& operation, const Result<std::string>& answer);
+  Result<std::string> postRemoteAssistantTerminalEvent(RemoteAssistantOperation& operation, const CommandEvent& event);
   void postRemoteAssistantEvent(const Context& context, const CommandReference& command, CommandEvent event);
 
   OperationPointer operationOf(const CommandReference& command);

@@ -109,10 +109,10 @@ Result<std::string> AssistantAnswers::askProgram(const Context& context, const C
   auto& bridge = launcher_.bridge();
   const ToolScope scope{.feature = payload.feature, .siteID = payload.siteID, .designSystemID = payload.designSystemID};
   const auto conversation = std::to_string(command.sessionID);
+  const auto ownName = remoteConversation(conversation);
   std::string nonce;
-  if (chat::isBuilding(scope)) nonce = builder_.newLocalToolNonce(conversation);
-  // A chat on this machine may have the same number by now, and a nonce of its own.
-  std::shared_ptr<void> lent(nullptr, [&](void*) { builder_.releaseLocalToolNonce(conversation, nonce); });
+  if (chat::isBuilding(scope)) nonce = builder_.newLocalToolNonce(ownName);
+  std::shared_ptr<void> lent(nullptr, [&](void*) { builder_.releaseLocalToolNonce(ownName, nonce); });
 
   agents::CLITurn turn{.agent = agentOf(payload),
                        .access = agents::CLIAccess::read,
@@ -124,11 +124,13 @@ Result<std::string> AssistantAnswers::askProgram(const Context& context, const C
   if (turn.agent != "opencode") {  // which takes no tools for a single turn
     auto server = newMCPProcessContext(command.account, conversation, nonce, scope);
     server.environment[noQuestionsVariable] = "1";
+    server.environment[remoteSessionVariable] = "1";
     auto mode = launcher_.resolveCLILaunch(context, turn.agent);
     tools = TRY_IN("could not prepare Pelora MCP context", agents::toolServer(bridge, mode, server));
     turn.tools = tools.command;
   }
   auto variables = chat::localBuilderContextEnv(conversation, scope, nonce);
+  variables.emplace_back(remoteSessionVariable, "1");
 
   std::string said;
   agents::AgentListener listener(context, turn.agent,

@@ -13,6 +13,7 @@ bool isSameSession(const CommandReference& a, const CommandReference& b) {
 Result<> CommandStarts::hold(InHand one, Work work) {
   auto& tasks = host_.bridge().tasks();
   one.context = tasks.context().child();
+  orLog("remote command", accepted_.open(one.command));  // a full disk keeps nobody from clearing it up
   std::list<InHand>::iterator place;
   {
     std::lock_guard lock(mutex_);
@@ -26,17 +27,18 @@ Result<> CommandStarts::hold(InHand one, Work work) {
     }
     done.cancel();
   });
-  return tasks.start("remote command",
-                     [this, context = one.context, work = std::move(work), held = std::move(held)](auto&) mutable {
-                       auto done = work(context);
-                       if (!host_.bridge().tasks().context().ended()) log_.note(done);
-                       held.reset();
-                     });
+  return tasks.start("remote command", [this, one, work = std::move(work), held = std::move(held)](auto& life) mutable {
+    auto done = work(one.context);
+    if (life.ended()) return;
+    log_.note(done);
+    bool comesAgain = !done && done.error().is(notNow);
+    if (!comesAgain) accepted_.close(one.command);
+    held.reset();
+  });
 }
 
 Result<> CommandStarts::begin(Start start) {
-  auto before = inHand(
-      [&](auto& other) { return other.operation == start.operation && isSameSession(other.command, start.command); });
+  auto before = inHand([&](auto& other) { return isSameSession(other.command, start.command); });
   InHand one{start.command, start.sequence, start.operation};
   return hold(std::move(one), [=, this, start = std::move(start)](const Context& context) {
     for (const auto& earlier : before) (void)earlier.done.awaitEnd(context);
@@ -46,12 +48,13 @@ Result<> CommandStarts::begin(Start start) {
 
 Result<> CommandStarts::carryOut(const Context& context, const Start& start) {
   auto work = start.prepare(context);
-  if (!work) return refuse(start, work.error());
+  if (!work) return refuse(context, start, work.error());
   auto giveUp = [&](const Error& reason) {
     work->takeBack();
-    return refuse(start, reason);
+    return refuse(context, start, reason);
   };
   if (context.ended()) return giveUp(context.cause());
+  if (!host_.bridge().config()->remoteAccessEnabled) return giveUp(Error("remote access was switched off"));
 
   // From here on it isn't begun a second time, whatever happens.
   const auto& command = start.command;
@@ -73,9 +76,12 @@ Result<> CommandStarts::carryOut(const Context& context, const Start& start) {
 }
 
 // Also after a stop, so not with the context of the work.
-Result<> CommandStarts::refuse(const Start& start, const Error& reason) const {
+Result<> CommandStarts::refuse(const Context& context, const Start& start, const Error& reason) {
   const auto& life = host_.bridge().tasks().context();
   if (reason.is(notNow) || life.ended()) return fail(reason);
+  if (context.ended()) accepted_.close(start.command);  // what was stopped doesn't begin in the next process either
+  // A claim that is under way may bring it once more when the user has been told already.
+  orLog("remote command", noteSequence(host_.bridge(), start.command.hostID, start.sequence));
   TRY(host_.remoteHostAcknowledgeCommand(life, start.command, "rejected", {}, start.refusal));
   return fail(reason);
 }
@@ -94,17 +100,14 @@ std::uint64_t CommandStarts::lastSequenceInHand(std::uint64_t hostID) const {
   return last;
 }
 
-bool CommandStarts::cancel(const Context& limit, const CommandReference& command, std::string_view operation) {
+bool CommandStarts::cancel(const CommandReference& command, std::string_view operation) {
   auto meant = inHand([&](auto& one) { return one.operation == operation && isSameSession(one.command, command); });
   for (const auto& one : meant) one.context.cancel();
-  for (const auto& one : meant) (void)one.done.awaitEnd(limit);
   return !meant.empty();
 }
 
-bool CommandStarts::cancelAll(std::string_view operation) {
-  auto meant = inHand([&](auto& one) { return one.operation == operation; });
-  for (const auto& one : meant) one.context.cancel();
-  return !meant.empty();
+void CommandStarts::cancelAll() {
+  for (const auto& one : inHand([](auto& one) { return !one.operation.empty(); })) one.context.cancel();
 }
 
 std::vector<CommandStarts::InHand> CommandStarts::inHand(const std::function<bool(const InHand& one)>& isMeant) const {

@@ -15,7 +15,7 @@ struct PreparedWork {
   std::function<void()> takeBack;  // else
 };
 
-// Why a command is left alone without a word to the service, which offers it again.
+// Why a command is left alone without a word to the service, which offers it again until it expires.
 inline constexpr ErrorKind notNow{"not now"};
 
 // The commands on which this machine works right now, each in a task of its own: the service goes on asking for others,
@@ -24,14 +24,14 @@ class CommandStarts {
  public:
   CommandStarts(Host& host, AcceptedCommands& accepted) : host_(host), accepted_(accepted) {}
 
-  // Has this done for a command. Returns at once.
+  // Has this done for a command. Returns at once. Killed or ended before, the next process does it all again.
   using Work = std::function<Result<>(const Context& context)>;
   Result<> work(const CommandReference& command, std::uint64_t sequence, Work work) {
     return hold({command, sequence}, std::move(work));
   }
 
   // Begins what a command asks for: that is prepared, accepted, and only then begun. All this may take minutes. In each
-  // session one start waits for the one before. Returns at once.
+  // session a start waits for all that came before it. Returns at once.
   struct Start {
     CommandReference command;
     std::uint64_t sequence = 0;
@@ -45,10 +45,12 @@ class CommandStarts {
   bool isInHand(const CommandReference& command) const;
   std::uint64_t lastSequenceInHand(std::uint64_t hostID) const;
 
-  // Ends what is about to begin in the session that `command` names, and waits for that; or in all sessions, without
-  // waiting. Return whether there was anything.
-  bool cancel(const Context& limit, const CommandReference& command, std::string_view operation);
-  bool cancelAll(std::string_view operation);
+  // Gives up what is about to begin in the session that `command` names. What the service is being told of begins
+  // nevertheless, to end at once. Returns whether there was anything.
+  bool cancel(const CommandReference& command, std::string_view operation);
+
+  // The same in all sessions.
+  void cancelAll();
 
  private:
   struct InHand {
@@ -61,7 +63,7 @@ class CommandStarts {
 
   Result<> hold(InHand one, Work work);
   Result<> carryOut(const Context& context, const Start& start);
-  Result<> refuse(const Start& start, const Error& reason) const;
+  Result<> refuse(const Context& context, const Start& start, const Error& reason);
   std::vector<InHand> inHand(const std::function<bool(const InHand& one)>& isMeant) const;
 
   Host& host_;

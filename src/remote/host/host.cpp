@@ -1,6 +1,7 @@
 #include "remote/host/host.h"
 
 #include "base/secrets.h"
+#include "base/text.h"
 #include "http/replies.h"
 
 namespace pelora::remote {
@@ -53,6 +54,12 @@ std::string newRemoteHostRelayID() {
   std::replace(id.begin(), id.end(), '+', '-');
   std::replace(id.begin(), id.end(), '/', '_');
   return id;
+}
+
+bool remoteAssistantTerminalEventRetryable(const Error& failure) {
+  constexpr auto switchedOff = "http 409: this desktop is not available for remote commands";
+  bool isRefused = failure.is(errors::other) || failure.is(errors::denied) || failure.is(errors::notFound);
+  return !isRefused || text::lower(failure.text()).find(switchedOff) != std::string::npos;
 }
 
 Room Host::room() {

@@ -15,6 +15,10 @@ inline constexpr Duration requestTime = 30s;  // for one call to the service
 // A name for something that is told to the service: 24 letters, digits, "-" and "_".
 std::string newRemoteHostRelayID();
 
+// Whether the service may take the end of a session later that it has refused so. It says "not available" of a machine
+// that its user has just switched off.
+bool remoteAssistantTerminalEventRetryable(const Error& failure);
+
 // This machine as a host that the service can work on, by its signature. Any thread may call.
 class Host {
  public:

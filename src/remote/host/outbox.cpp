@@ -25,13 +25,16 @@ struct RemoteAssistantOutboxCommand {
   }
 };
 
-// Only what this program would write itself: anything else was signed as another event, or is damaged.
+// Only what this program would write itself: anything else was signed as another event, or is damaged. Earlier versions
+// wrote the same instant in the zone of the machine.
 template <class Record>
 Result<Record> decodeStrictJSON(std::string_view text) {
   auto record = TRY(json::decode<Record>(text));
   auto given = json::Value::parse(text, nullptr, false);
   if (given.is_discarded()) return fail("unexpected trailing JSON");
-  if (given != json::Value::parse(json::encode(record))) return fail("unexpected members");
+  auto written = json::Value::parse(json::encode(record));
+  if (given.contains("OccurredAt")) given["OccurredAt"] = written["OccurredAt"];
+  if (given != written) return fail("unexpected members");
   return record;
 }
 
@@ -82,13 +85,6 @@ Result<OutboxEntry> scanRemoteAssistantOutboxEntry(const Row& row, const Account
     return fail("remote assistant terminal outbox delivery status is not valid");
   }
   return entry;
-}
-
-// Whether the service may take the event later. It says this of a machine that its user has just switched off.
-bool remoteAssistantTerminalEventRetryable(const Error& failure) {
-  constexpr auto switchedOff = "http 409: this desktop is not available for remote commands";
-  bool isRefused = failure.is(errors::other) || failure.is(errors::denied) || failure.is(errors::notFound);
-  return !isRefused || text::lower(failure.text()).find(switchedOff) != std::string::npos;
 }
 
 Duration remoteAssistantTransientBackoff(std::int64_t attempt) {

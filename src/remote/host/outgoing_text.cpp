@@ -3,23 +3,52 @@
 #include <re2/re2.h>
 
 #include "base/text.h"
+#include "runtime/protocol/display_text.h"
 
 namespace pelora::remote {
 
 namespace {
 
-// API_TOKEN=…, "password": "two words", Authorization: Bearer …, and a name that is repeated before its value.
+// API_TOKEN=…, "password": "two words", Authorization: Bearer …, and a name that is repeated before its value, which is
+// the group. A blank line ends what a name stands for.
 constexpr auto secretPattern =
-    R"re((?i)(?:(?:[\w.-]*(?:token|secret|password|api[_-]?key|authorization)(?:[_-][\w-]*|key)?\\*["']?\s*[:=]+\s*)+)re"
-    R"re((?:(?:bearer|basic|token)\s+)*(?:"(?:[^"\\\n]|\\.)*"?|'[^'\n]*'?|\\+"[^"\n]*"?|\S+)|(?:\bbearer\s+)+\S+))re";
+    R"re((?i)(?:(?:[\w.-]*(?:token|secret|password|api[_-]?key|authorization)(?:[_-][\w-]*|key)?\\*["']?)re"
+    R"re([ \t]*\n?[ \t]*[:=]+[ \t]*\n?[ \t]*)+)re"
+    R"re((?:(?:bearer|basic|token)\s+)*("(?:[^"\\\n]|\\.)*"?|'[^'\n]*'?|\\+"[^"\n]*"?|\S+)|(?:\bbearer\s+)+\S+))re";
+
+// What stands there in code that deals with a secret, rather than one: a call, a type, nothing.
+constexpr auto codePattern =
+    R"re((?:(?:await|new|null|nullptr|None|nil|undefined|true|false|string|str|String|any|self|this)\b[^\w=]*|)re"
+    R"re([A-Za-z_.:]+\(.*|(?:process|os|self|this|req|request|config)\.[A-Za-z_.]+[;,)]*))re";
+
+// --password hunter22
+constexpr auto optionPattern =
+    R"re((?i)((?:^|[\s"'`(])--?[\w-]*(?:token|secret|password|passphrase|api-?key)\s+)[^\s"'`]*\d[^\s"'`]*)re";
 
 constexpr auto pathPattern = R"re((?i)(?:[A-Z]:\\[^\s]+|/(?:home|users|private|etc|var|tmp)/[^\s]+))re";
 
+std::string withoutNamedSecrets(const std::string& text) {
+  static const RE2 secret(secretPattern), code(codePattern);
+  std::string clean;
+  std::size_t done = 0;
+  re2::StringPiece found[2];
+  while (secret.Match(text, done, text.size(), RE2::UNANCHORED, found, 2)) {
+    auto start = std::size_t(found[0].data() - text.data()), end = start + found[0].size();
+    bool isCode = found[1].data() && RE2::FullMatch(found[1], code);
+    clean.append(text, done, (isCode ? end : start) - done);
+    if (!isCode) clean += "[redacted]";
+    done = end;
+  }
+  return clean.append(text, done);
+}
+
 std::string cleanOnce(std::string_view text, std::size_t longest) {
-  static const RE2 path(pathPattern), secret(secretPattern);
+  static const RE2 path(pathPattern), option(optionPattern);
   std::string clean(text);
   RE2::GlobalReplace(&clean, path, "[local path]");
-  RE2::GlobalReplace(&clean, secret, "[redacted]");
+  clean = withoutNamedSecrets(clean);
+  RE2::GlobalReplace(&clean, option, "\\1[redacted]");
+  clean = runtime::withoutKeys(clean);
   return text::trimmed(text::cutBytes(text::trim(clean), longest));
 }
 

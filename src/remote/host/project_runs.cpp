@@ -1,6 +1,7 @@
 #include "remote/host/project_runs.h"
 
 #include "agents/repositories/project_clones.h"
+#include "agents/repositories/repositories.h"
 #include "agents/runs/discard.h"
 #include "agents/runs/run_request.h"
 
@@ -32,7 +33,7 @@ Result<PreparedWork> ProjectRuns::startRemoteProjectCodeAgent(const Context& con
   }
   TRY(checkCapacity());  // before a clone is made for nothing
   auto backend = TRY(backendOf(payload));
-  auto workspace = TRY(remoteProjectWorkspace(context, payload.projectID));
+  auto workspace = TRY(remoteProjectWorkspace(context, command.account, payload.projectID));
   agents::RunRequest request{.access = std::move(backend.access), .workspace = workspace, .task = std::move(prompt)};
   auto run = TRY(agents::newRun(launcher_, context, runs_.registry(), std::move(request)));
   if (!backend.baseURL.empty()) {
@@ -68,7 +69,9 @@ Result<PreparedWork> ProjectRuns::continueRemoteProjectCodeAgent(const Context&,
                          .cliModel = before.cliModel,
                          .startCommit = before.startCommit};
   auto run = std::make_shared<agents::AgentRun>(std::move(next), agents::RunInputs{.access = agents::accessOf(*last)});
-  run->installCredentialState({.service = last->credentials()->service});
+  auto service = last->credentials()->service;
+  if (service.baseURL.empty()) service.baseURL = serverOf(*last);
+  run->installCredentialState({.service = std::move(service)});
   return prepared(command, std::move(run), "Project Code Agent continuation started");
 }
 
@@ -87,10 +90,27 @@ Result<ProjectRuns::Backend> ProjectRuns::backendOf(const ProjectCodeAgentRunPay
   return Backend{{.cli = "opencode", .openRouterModel = adapter.model, .engineProvider = "local"}, adapter.baseURL};
 }
 
-Result<fs::path> ProjectRuns::remoteProjectWorkspace(const Context& context, std::uint64_t projectID) {
+// Of the user's own, on which a run of an earlier process has worked. Its record has the name of the model only.
+std::string ProjectRuns::serverOf(const agents::AgentRun& run) const {
+  bool isOfThisProcess = !run.inputs()->access.cli.empty();
+  auto access = agents::accessOf(run);
+  if (isOfThisProcess || access.engineProvider != "local") return {};
+  for (const auto& adapter : remoteLocalAdapters(*host_.bridge().config())) {
+    if (adapter.model == access.openRouterModel) return adapter.baseURL + "/v1";
+  }
+  return {};
+}
+
+Result<fs::path> ProjectRuns::remoteProjectWorkspace(const Context& context, const Account& account,
+                                                     std::uint64_t projectID) {
   auto& bridge = host_.bridge();
   const auto limit = context.within(10min);
-  auto access = agents::fetchRepoToken(limit, bridge, projectID, 0);
+  auto isSignedIn = [&] { return signedIn(bridge, account).has_value(); };
+  // Another account has other projects under the same numbers.
+  auto access =
+      isSignedIn() ? agents::fetchRepoToken(limit, bridge, projectID, 0) : fail("somebody else has signed in");
+  if (access && !isSignedIn()) access = fail("somebody else has signed in");
+  if (access && !agents::isCloneableGitURL(access->url)) access = fail("it has no address that can be cloned");
   if (!access) return fail("could not resolve the configured project repository: {}", access.error().text());
   auto isBusy = [this](const fs::path& folder) { return runs_.registry().isCheckoutBusy(folder); };
   auto root = bridge.config()->dataFolder() / "remote-project-repos";
@@ -135,6 +155,7 @@ void ProjectRuns::begin(const CommandReference& command, const RunPointer& run,
     std::lock_guard lock(mutex_);
     reported_.insert(command.commandID);
   }
+  if (!bridge.config()->remoteAccessEnabled) run->stop();  // any more: it ends before its agent begins
   auto minutes = std::chrono::minutes(within(bridge.config()->remoteRunMaxMinutes, 5, 120, 30));
   auto started = runs_.start(bridge.context().within(minutes), run);
   if (!started) {  // it is in no list any more, and so is told as one that has failed
@@ -166,14 +187,15 @@ void ProjectRuns::tellMissingEnd(const Context& context, const AcceptedCommand& 
 void ProjectRuns::tellEndOf(const Context& context, const AcceptedCommand& accepted) {
   auto run = runs_.registry().get(accepted.runID);
   auto record = run ? std::optional(run->record()) : std::nullopt;
-  if (record && record->running()) return;
-  auto told = tellEnd(context, host_, accepted, resultOf(record ? &*record : nullptr, accepted.runID));
-  if (told || !mayPass(told.error())) accepted_.forget(accepted.command);
+  bool isCutOff = host_.bridge().context().ended();  // the next process tells that
+  if (isCutOff || (record && record->running())) return;
+  auto told = tellEnd(context, host_, accepted, resultOf(record ? &*record : nullptr, accepted.runID, since_));
+  if (told || !remoteAssistantTerminalEventRetryable(told.error())) accepted_.forget(accepted.command);
 }
 
 bool ProjectRuns::stopRemoteProjectCodeAgent(const Context& context, const CommandReference& command) {
   auto run = remoteProjectCodeAgentRun(command);
-  return run && runs_.stopCodeAgentRun(context, *run);
+  return run && run->fits(&agents::RunRecord::running) && runs_.stopCodeAgentRun(context, *run);
 }
 
 CommandResult ProjectRuns::discard(const Context& context, const CommandReference& command) {
@@ -187,12 +209,14 @@ CommandResult ProjectRuns::discard(const Context& context, const CommandReferenc
   return {.state = "failed_recoverable", .summary = "Stop the Project Code Agent run before discarding its worktree."};
 }
 
+// Those that have ended aren't waited for: somebody may be pushing the work of one.
 std::size_t ProjectRuns::stopAllRemoteProjectCodeAgentRuns(const Context& context, const Account* account) {
+  auto isMeant = [&](const agents::RunRecord& run) {
+    return isRemote(run) && run.running() && (!account || run.account == *account);
+  };
   std::size_t stopped = 0;
   for (const auto& run : runs_.registry().all()) {
-    auto record = run->record();
-    bool isMeant = isRemote(record) && (!account || record.account == *account);
-    if (isMeant && runs_.stopCodeAgentRun(context, *run)) ++stopped;
+    if (run->fits(isMeant) && runs_.stopCodeAgentRun(context, *run)) ++stopped;
   }
   return stopped;
 }

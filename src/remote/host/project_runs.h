@@ -42,7 +42,8 @@ class ProjectRuns {
 
   struct Backend;  // who does a run
   Result<Backend> backendOf(const ProjectCodeAgentRunPayload& payload) const;
-  Result<fs::path> remoteProjectWorkspace(const Context& context, std::uint64_t projectID);
+  Result<fs::path> remoteProjectWorkspace(const Context& context, const Account& account, std::uint64_t projectID);
+  std::string serverOf(const agents::AgentRun& run) const;
   Result<PreparedWork> prepared(const CommandReference& command, RunPointer run, std::string summary);
   void begin(const CommandReference& command, const RunPointer& run, const std::shared_ptr<RunReporter>& reporter);
   void tellEndOf(const Context& context, const AcceptedCommand& accepted);
@@ -57,6 +58,7 @@ class ProjectRuns {
   agents::Runs& runs_;
   const Capabilities& capabilities_;
   AcceptedCommands& accepted_;
+  const Time since_ = Time::now();
   std::mutex mutex_;
   std::multiset<std::uint64_t> reported_;  // the commands whose runs still have a reporter
 };

@@ -73,37 +73,53 @@ Room Relay::room() {
   return room;
 }
 
+// Until the first good one nobody can ask anything of this machine, so that the network gets little time to come back.
 void Relay::runRemoteHostHeartbeatLoop(const Context& context) {
-  while (!context.ended()) {
-    if (auto pairing = remoteHostHeartbeat(context)) {
-      (void)claimSoon_.offer({});
-      tellWhatWaits(context, pairing->session.account);
-    }
-    (void)wake_.pop(context.within(times_.heartbeat));
+  const Duration soon = times_.heartbeat / 9;
+  for (auto pause = soon; !context.ended();) {
+    bool isWell = beat(context) || openPairing();
+    (void)wake_.pop(context.within(isWell ? times_.heartbeat : pause));
+    pause = isWell ? soon : std::min(2 * pause, times_.heartbeat);
   }
 }
 
-std::optional<Relay::Pairing> Relay::remoteHostHeartbeat(const Context& context) {
+// False when the service couldn't be told.
+bool Relay::beat(const Context& context) try {
+  auto pairing = remoteHostHeartbeat(context);
+  if (pairing && *pairing) {
+    (void)claimSoon_.offer({});
+    tellWhatWaits(context, (*pairing)->session.account);
+  }
+  return pairing.has_value();
+} catch (...) {
+  reportException("remote host heartbeat");
+  return false;
+}
+
+// None while this machine isn't paired.
+Result<std::optional<Relay::Pairing>> Relay::remoteHostHeartbeat(const Context& context) {
   auto session = sessionOf(*bridge_.config());
-  if (text::isBlank(session.token) || bridge_.device().installID().empty()) return {};
-  auto hostID = findHost(context, session);
-  auto told = hostID ? Result<>() : fail(hostID.error().in("list"));
-  if (hostID && *hostID == 0) missHost(context, session.account);
-  Pairing pairing{session, hostID.value_or(0)};
+  if (text::isBlank(session.token) || bridge_.device().installID().empty()) return std::nullopt;
+  auto paired = findHosts(context, session);
+  auto told = paired ? Result<>() : fail(paired.error().in("list"));
+  if (paired) missHost(context, session.account, *paired);
+  Pairing pairing{session, paired && !paired->empty() ? paired->front() : 0};
   if (pairing.hostID != 0) told = tellCapabilities(context, pairing);
+  if (told && pairing.hostID != 0) told = adoptSequence(bridge_, pairing.hostID, false);
   if (!context.ended()) heartbeatLog_.note(told);
-  if (!told || pairing.hostID == 0) return {};
+  TRY(told);
+  if (pairing.hostID == 0) return std::nullopt;
   std::lock_guard lock(mutex_);
-  missed_ = 0;
   return pairing_ = pairing;
 }
 
-// 0 when this machine isn't paired.
-Result<std::uint64_t> Relay::findHost(const Context& context, const CloudSession& session) {
+// As what this machine is paired.
+Result<std::vector<std::uint64_t>> Relay::findHosts(const Context& context, const CloudSession& session) {
+  std::vector<std::uint64_t> paired;
   for (const auto& host : TRY(listRemoteHosts(context, session))) {
-    if (host.installID == bridge_.device().installID() && host.state == "paired") return host.id;
+    if (host.installID == bridge_.device().installID() && host.state == "paired") paired.push_back(host.id);
   }
-  return 0;
+  return paired;
 }
 
 Result<> Relay::tellCapabilities(const Context& context, const Pairing& pairing) {
@@ -118,40 +134,53 @@ Result<> Relay::tellCapabilities(const Context& context, const Pairing& pairing)
   return {};
 }
 
-// One list without this machine may be a mistake; after the second the user has ended the pairing.
-void Relay::missHost(const Context& context, const Account& account) {
+// One list without this machine may be a mistake; after the second the user has ended the pairing. So they have when
+// another one stands in its place.
+void Relay::missHost(const Context& context, const Account& account, const std::vector<std::uint64_t>& paired) {
   {
     std::lock_guard lock(mutex_);
-    if (!pairing_ || pairing_->session.account != account || ++missed_ < 2) return;
+    if (!pairing_ || pairing_->session.account != account) return;
+    bool isThere = std::ranges::find(paired, pairing_->hostID) != paired.end();
+    missed_ = isThere ? 0 : missed_ + 1;
+    if (isThere || (paired.empty() && missed_ < 2)) return;
     pairing_.reset();
+    missed_ = 0;
   }
   bridge_.logf("this desktop isn't paired any more: what was started from elsewhere is stopped");
-  starts_.cancelAll("project");
+  starts_.cancelAll();
   projects_.stopAllRemoteProjectCodeAgentRuns(context, &account);
 }
 
-// The ends of what was done for the service, as far as it doesn't know them.
+// The ends of what was done for the service, as far as it doesn't know them. What takes longer has to wait for the next
+// heartbeat, which mustn't be late.
 void Relay::tellWhatWaits(const Context& context, const Account& account) {
   auto flushed = outbox_.flushDueRemoteAssistantOutbox(context.within(flushTime), account);
   auto accepted = accepted_.of(context, account);
   if (context.ended()) return;
   outboxLog_.note(flushed);
   orLog("accepted remote commands", accepted ? Result<>() : fail(accepted.error()));
+  const auto limit = context.within(requestTime);
   for (const auto& one : accepted.value_or(std::vector<AcceptedCommand>())) {
     if (starts_.isInHand(one.command)) continue;
-    if (one.operation == "project") projects_.tellMissingEnd(context, one);
+    if (one.operation == "project" && !limit.ended()) projects_.tellMissingEnd(limit, one);
     if (one.operation == "assistant") assistant_.tellMissingEnd(one);
   }
 }
 
+// Whoever refuses is asked less and less often, and after each good heartbeat.
 void Relay::takeCommands(const Context& context) {
+  auto pause = times_.claim;
   while (!context.ended()) {
     auto pairing = openPairing();
-    if (pairing) {
-      auto claimed = remoteHostClaimCommands(context, *pairing);
-      if (!context.ended()) claimLog_.note(claimed);
+    Result<> claimed;
+    try {
+      if (pairing) claimed = remoteHostClaimCommands(context, *pairing);
+    } catch (...) {
+      claimed = fail(errorOf(std::current_exception()));
     }
-    (void)claimSoon_.pop(pairing ? context.within(times_.claim) : context);
+    if (pairing && !context.ended()) claimLog_.note(claimed);
+    pause = claimed ? times_.claim : std::min(2 * pause, std::max(times_.claim, times_.heartbeat));
+    (void)claimSoon_.pop(pairing ? context.within(pause) : context);
   }
 }
 
@@ -174,6 +203,8 @@ Result<> Relay::remoteHostClaimCommands(const Context& context, const Pairing& p
   auto claimed = TRY_IN("decode response", json::decode<RemoteHostClaimResponse>(answer));
   std::vector<std::string> refused;
   for (const auto& one : claimed.commands) {
+    auto open = openPairing();  // the user may have switched it off, or somebody else have signed in meanwhile
+    if (!open || open->hostID != pairing.hostID || open->session.account != pairing.session.account) return {};
     auto command = json::decode<CommandEnvelope>(one.text);
     auto handled =
         command ? handleRemoteHostCommand(context, pairing, claimed.signingPublicKey, *command) : fail(command.error());
@@ -210,38 +241,49 @@ Result<> Relay::handleRemoteHostCommand(const Context& context, const Pairing& p
   if (starts_.isInHand(verified.reference)) return {};  // it is offered until it is answered
   if (Time::now() >= command.expiresAt) return fail("remote command has expired");
   auto last = std::max(lastSequence(*bridge_.config(), pairing.hostID), starts_.lastSequenceInHand(pairing.hostID));
-  if (command.sequence <= last) return fail("remote command sequence is stale");
+  bool isOld = command.sequence <= last && !accepted_.isOpen(verified.reference);
+  if (isOld) return fail("remote command sequence is stale");
   for (const auto& action : actions) {
     if (action.name == command.action) return (this->*action.carryOut)(context, verified);
   }
   return fail("remote command action is not allowlisted");
 }
 
-Result<> Relay::stop(const Context& context, const Command& command) {
+// What is about to begin is known by now. Later starts in the session wait for this.
+Result<> Relay::stop(const Context&, const Command& command) {
   auto payload = TRY(payloadOf<StopPayload>(command.envelope, "remote stop payload is not valid"));
   auto operation = text::trimmed(payload.operation);
   if (operation != "project" && operation != "assistant") return fail("remote stop operation is not allowed");
-  bool wasToBegin = starts_.cancel(context.within(stopTime), command.reference, operation);
-  if (operation == "project") {
-    bool stopped = projects_.stopRemoteProjectCodeAgent(context, command.reference) || wasToBegin;
-    return answer(command, {.state = "cancelled",
-                            .summary = stopped ? "Project Code Agent cancellation requested"
-                                               : "The Project Code Agent run was already inactive."});
-  }
-  auto state = assistant_.stopRemoteAssistantOperationWithin(command.reference, stopTime);
-  if (!state && !wasToBegin) return fail(state.error());
-  return answer(command,
-                {.state = state.value_or("cancelled"), .summary = "Paired desktop assistant reached a terminal state"});
+  bool wasToBegin = starts_.cancel(command.reference, operation);
+  return answer(command, [=, this, stop = command.reference](const Context& context) -> Result<Answer> {
+    return Answer{.result = TRY(stopSession(context, stop, operation, wasToBegin))};
+  });
 }
 
-Result<> Relay::discard(const Context& context, const Command& command) {
-  return answer(command, projects_.discard(context, command.reference));
+Result<CommandResult> Relay::stopSession(const Context& context, const CommandReference& command,
+                                         const std::string& operation, bool wasToBegin) {
+  if (operation == "project") {
+    bool stopped = projects_.stopRemoteProjectCodeAgent(context, command) || wasToBegin;
+    return CommandResult{.state = "cancelled",
+                         .summary = stopped ? "Project Code Agent cancellation requested"
+                                            : "The Project Code Agent run was already inactive."};
+  }
+  auto state = assistant_.stopRemoteAssistantOperationWithin(command, stopTime);
+  if (!state && !wasToBegin) return fail(state.error());
+  return CommandResult{.state = state.value_or("cancelled"),
+                       .summary = "Paired desktop assistant reached a terminal state"};
+}
+
+Result<> Relay::discard(const Context&, const Command& command) {
+  return answer(command, [this, discard = command.reference](const Context& context) -> Result<Answer> {
+    return Answer{.result = projects_.discard(context, discard)};
+  });
 }
 
 Result<> Relay::refreshCapabilities(const Context&, const Command& command) {
-  return answer(command, [this](const Context& context) -> Answer {
+  return answer(command, [this](const Context& context) -> Result<Answer> {
     providers_.refreshCatalogues(context);
-    return {.snapshot = capabilities_.remoteHostCapabilitySnapshot(context)};
+    return Answer{.snapshot = capabilities_.remoteHostCapabilitySnapshot(context)};
   });
 }
 
@@ -251,7 +293,9 @@ Result<> Relay::startRun(const Context&, const Command& command) {
   auto prepare = [this, command = command.reference, payload](const Context& context) {
     return projects_.startRemoteProjectCodeAgent(context, command, payload);
   };
-  return beginRun(command, prepare, "The paired desktop could not start the Project Code Agent run.");
+  return begin(
+      command, "project", prepare,
+      {.state = "failed_recoverable", .summary = "The paired desktop could not start the Project Code Agent run."});
 }
 
 Result<> Relay::continueRun(const Context&, const Command& command) {
@@ -259,22 +303,9 @@ Result<> Relay::continueRun(const Context&, const Command& command) {
   auto prepare = [this, command = command.reference, payload](const Context& context) {
     return projects_.continueRemoteProjectCodeAgent(context, command, payload.content);
   };
-  return beginRun(command, prepare, "The paired desktop could not continue the Project Code Agent run.");
-}
-
-// The user may have taken back the permission while the run was prepared, when there was nothing to stop yet.
-Result<> Relay::beginRun(const Command& command, std::function<Result<PreparedWork>(const Context& context)> prepare,
-                         std::string refusal) {
-  auto prepareOrStop = [this, prepare = std::move(prepare),
-                        command = command.reference](const Context& context) -> Result<PreparedWork> {
-    auto work = TRY(prepare(context));
-    work.begin = [this, begin = std::move(work.begin), command] {
-      begin();
-      if (!bridge_.config()->remoteAccessEnabled) projects_.stopRemoteProjectCodeAgent(bridge_.context(), command);
-    };
-    return work;
-  };
-  return begin(command, "project", prepareOrStop, {.state = "failed_recoverable", .summary = std::move(refusal)});
+  return begin(
+      command, "project", prepare,
+      {.state = "failed_recoverable", .summary = "The paired desktop could not continue the Project Code Agent run."});
 }
 
 Result<> Relay::askAssistant(const Context&, const Command& command) {
@@ -286,7 +317,7 @@ Result<> Relay::askAssistant(const Context&, const Command& command) {
     if (*hasEnded) return fail(notNow, "");
     if (!payload) return fail(notNow, "remote assistant payload is not valid");
     TRY(assistant_.validateRemoteAssistantPayload(context, *payload));
-    auto work = assistant_.prepareRemoteAssistantOperation(command, *payload);
+    auto work = assistant_.prepareRemoteAssistantOperation(context, command, *payload);
     if (!work) return leaveAlone(work.error());
     return work;
   };
@@ -303,21 +334,18 @@ Result<> Relay::begin(const Command& command, std::string operation,
                         .refusal = std::move(refusal)});
 }
 
-// The answer may take a while to arrive, and nothing waits for it. Killed before, the next process does it all again.
-Result<> Relay::answer(const Command& command, std::function<Answer(const Context& context)> make) {
+// Both may take a while, and other commands don't wait for it. Without an answer the command is offered again.
+Result<> Relay::answer(const Command& command, std::function<Result<Answer>(const Context& context)> make) {
   auto tell = [this, command = command.reference, sequence = command.envelope.sequence,
                make = std::move(make)](const Context& context) -> Result<> {
-    auto [snapshot, result] = make(context);
-    auto told = host_.remoteHostAcknowledgeCommand(context, command, "completed", snapshot, result);
+    auto answer = make(context);
+    if (!answer) return fail(notNow, "{}", answer.error().text());
+    auto told = host_.remoteHostAcknowledgeCommand(context, command, "completed", answer->snapshot, answer->result);
     if (context.ended()) return told;
     TRY(noteSequence(bridge_, command.hostID, sequence));
     return told;
   };
   return starts_.work(command.reference, command.envelope.sequence, tell);
-}
-
-Result<> Relay::answer(const Command& command, const CommandResult& result) {
-  return answer(command, [result](const Context&) -> Answer { return {.result = result}; });
 }
 
 }  // namespace pelora::remote

@@ -39,11 +39,12 @@ class Relay {
   };
 
   void runRemoteHostHeartbeatLoop(const Context& context);
-  std::optional<Pairing> remoteHostHeartbeat(const Context& context);
-  Result<std::uint64_t> findHost(const Context& context, const CloudSession& session);
+  bool beat(const Context& context);
+  Result<std::optional<Pairing>> remoteHostHeartbeat(const Context& context);
+  Result<std::vector<std::uint64_t>> findHosts(const Context& context, const CloudSession& session);
   Result<> tellCapabilities(const Context& context, const Pairing& pairing);
   void tellWhatWaits(const Context& context, const Account& account);
-  void missHost(const Context& context, const Account& account);
+  void missHost(const Context& context, const Account& account, const std::vector<std::uint64_t>& paired);
 
   void takeCommands(const Context& context);
   std::optional<Pairing> openPairing() const;
@@ -69,12 +70,11 @@ class Relay {
     std::optional<CapabilitySnapshot> snapshot = {};
     std::optional<CommandResult> result = {};
   };
-  Result<> answer(const Command& command, std::function<Answer(const Context& context)> make);
-  Result<> answer(const Command& command, const CommandResult& result);
+  Result<> answer(const Command& command, std::function<Result<Answer>(const Context& context)> make);
+  Result<CommandResult> stopSession(const Context& context, const CommandReference& command,
+                                    const std::string& operation, bool wasToBegin);
   Result<> begin(const Command& command, std::string operation,
                  std::function<Result<PreparedWork>(const Context& context)> prepare, CommandResult refusal);
-  Result<> beginRun(const Command& command, std::function<Result<PreparedWork>(const Context& context)> prepare,
-                    std::string refusal);
 
   void handleRemoteHostAccess(http::Request& request, http::ResponseWriter& reply);
   void handleRemoteHostApproval(http::Request& request, http::ResponseWriter& reply);

@@ -24,8 +24,8 @@ void RunReporter::work(const Context& context) {
   while (!context.ended()) {
     bool isLast = finished_.ended();
     auto text = takeLines(isLast);
+    if (text.empty() && isLast) return;
     if (!text.empty()) post(context, std::move(text));
-    if (isLast && text.empty()) return;
     if (!isLast) (void)finished_.awaitEnd(context.within(pause_));
   }
 }
@@ -56,7 +56,7 @@ void RunReporter::post(const Context& context, std::string text) {
   }
 }
 
-CommandResult resultOf(const agents::RunRecord* finished, const std::string& runID) {
+CommandResult resultOf(const agents::RunRecord* finished, const std::string& runID, Time since) {
   CommandResult result{
       .bridgeRunID = runID, .state = "failed_recoverable", .summary = "The paired desktop run needs recovery."};
   if (!finished) return result;
@@ -65,7 +65,7 @@ CommandResult resultOf(const agents::RunRecord* finished, const std::string& run
   if (finished->state == "done") {
     result.state = "ready_to_review";
     result.summary = "The paired desktop run is ready to review.";
-  } else if (finished->state == "stopped" && finished->finishedAt) {  // without that time it was killed
+  } else if (finished->state == "stopped" && finished->finishedAt >= since) {
     result.state = "cancelled";
     result.summary = "The paired desktop run was cancelled.";
   }

@@ -33,8 +33,9 @@ class RunReporter {
   Context finished_;
 };
 
-// How a run has ended, for the service. Without a record nothing better is known than that it has failed.
-CommandResult resultOf(const agents::RunRecord* finished, const std::string& runID);
+// How a run has ended, for the service. Without a record nothing better is known than that it has failed. What stopped
+// before this process began, at `since`, was cut off with the one before rather than stopped by somebody.
+CommandResult resultOf(const agents::RunRecord* finished, const std::string& runID, Time since);
 
 // Tells it, with a checkpoint where there is something to look at.
 Result<> tellEnd(const Context& context, const Host& host, const AcceptedCommand& accepted,

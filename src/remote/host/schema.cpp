@@ -45,6 +45,13 @@ Result<> bringUpToDate(Database::Transaction& transaction) {
   TRY(renewOutbox(transaction));
   TRY(transaction.run({R"(CREATE INDEX IF NOT EXISTS idx_remote_assistant_terminal_outbox_due
                             ON remote_assistant_terminal_outbox (next_attempt_at, created_at))"}));
+  // Each heartbeat looks for what is to be posted and cleared, however many rows wait or belong to others.
+  TRY(transaction.run({R"(CREATE INDEX IF NOT EXISTS idx_remote_assistant_terminal_outbox_account
+                            ON remote_assistant_terminal_outbox
+                               (service, tenant_id, user_id, delivery_status, next_attempt_at, created_at))"}));
+  TRY(transaction.run({R"(CREATE INDEX IF NOT EXISTS idx_remote_assistant_terminal_outbox_settled
+                            ON remote_assistant_terminal_outbox (next_attempt_at, retain_until)
+                            WHERE delivery_status <> 'pending')"}));
   return {};
 }
 

@@ -32,6 +32,11 @@ constexpr auto temporaryWords = {
     "could not resolve host",
     "couldn't connect",
     "failed to connect",
+    "returned error: 5",  // and two more digits
+    "empty reply from server",
+    "hung up unexpectedly",
+    "early eof",
+    "no route to host",
 };
 
 std::string resultLine(std::string_view what, const std::optional<agents::BuildCheckResult>& result) {

@@ -126,8 +126,8 @@ Result<fs::path> Phases::prepare(const Context& context, const CodeAgentLocalLoo
   };
   branch = text::trimmed(branch);
   if (!branch.empty() && !agents::isRevisionName(branch)) return failed(Error("not the name of a branch: " + branch));
-  auto clone =
-      repositories_.cloneOrUpdateRepo(context, url, branch.empty() ? std::string(agents::defaultBranch) : branch);
+  // People rebase their branches, and a build that comes again replaces what it has pushed.
+  auto clone = repositories_.cloneOrUpdateRepo(context, url, branch, true);
   if (!clone) return failed(clone.error());
   if (!branch.empty()) return clone;
   auto known = agents::listRemoteBranches(context, *clone);
@@ -234,7 +234,10 @@ std::optional<agents::RunRecord> Phases::untoldResult(const Context& context, co
   auto earlier = findRun(runs_.registry(), [&](const auto& record) { return isOf(record, run); });
   if (!earlier || !hasResult(*earlier) || !isSameWork(*earlier, request)) return {};
   auto commit = resultOf(context, *earlier).value_or("");
-  return commit.empty() || isTold(context, *earlier, commit) ? std::nullopt : earlier;
+  if (commit.empty() || isTold(context, *earlier, commit)) return {};
+  // Somebody has pushed since: a review has to look at that, too, and its own result would be refused for ever.
+  bool isOutdated = run.phase == "review" && !isAhead(context, *earlier, commit, run.workBranch);
+  return isOutdated ? std::nullopt : earlier;
 }
 
 // The record of the phase's run once it has ended, which it does with `context` at the latest.

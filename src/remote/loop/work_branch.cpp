@@ -4,6 +4,7 @@
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/repositories.h"
 #include "agents/repositories/revisions.h"
+#include "agents/worktrees/submodules.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
 #include "remote/loop/phase_texts.h"
@@ -57,11 +58,17 @@ std::string replaceable(const Context& context, const agents::RunRecord& run, co
   return known && *known == commit ? commit : "";
 }
 
-// The clone's own branch of that name would no longer fit the one at origin.
-void forgetReplaced(const Context& context, const fs::path& repository, const std::string& branch,
-                    const std::string& replaced) {
-  auto own = agents::commitOf(context, repository, "refs/heads/" + branch);
-  if (own && *own == replaced) (void)agents::gitRun(context, repository, {"branch", "-D", branch});
+// With a commit that lies on this machine alone, nobody else could check the branch out.
+Result<> checkSubmodules(const Context& context, const agents::RunRecord& run) {
+  auto modules = TRY(agents::unpublishedSubmodules(context, run));
+  if (modules.empty()) return {};
+  const auto name = modules.front().string();
+  logLine(fmt::format("[local-loop] {} needs a commit that no remote has: git -C {} push origin HEAD:refs/heads/{}",
+                      run.id, text::quote((fs::path(run.worktreeDir) / name).string()), run.branch));
+  return fail(
+      "the agent has committed changes in the submodule {}, and no remote has them: publish them from this device, as "
+      "its log tells, and start the phase again",
+      name);
 }
 
 }  // namespace
@@ -80,7 +87,8 @@ Result<std::string> resultOf(const Context& context, const agents::RunRecord& ru
   auto base = run.startCommit.empty() ? agents::baseOf(context, repository, run) : run.startCommit;
   auto branch = "refs/heads/" + run.branch;
   auto count = TRY(agents::gitAnswer(context, repository, {"rev-list", "--count", base + ".." + branch}));
-  return count == "0" ? "" : agents::commitOf(context, repository, branch);
+  bool isReviewed = run.localLoopPhase == "review" && run.state == "done";
+  return count == "0" && !isReviewed ? "" : agents::commitOf(context, repository, branch);
 }
 
 // From the clone: what lies in the run's worktree, such as settings, may be its agent's.
@@ -91,6 +99,7 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   const auto branch = text::trimmed(workBranch), target = "refs/heads/" + branch;
   const bool isBuild = run.localLoopPhase == "build";
   TRY(localLoopValidBranch(branch));
+  TRY(checkSubmodules(pushing, run));
   if (isBuild) TRY(agents::gitAnswer(pushing, repository, {"update-ref", pushedNote(run, commit), commit}));
 
   // Nobody has seen the changes, and an agent may have left hooks.
@@ -103,13 +112,18 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   auto pushed = pushLargeFiles(pushing, repository, run.branch);
   if (pushed.succeeded()) pushed = push({});
   auto earlier = pushed.succeeded() || !isBuild ? "" : replaceable(pushing, run, target);
-  if (!earlier.empty()) {
-    pushed = push({fmt::format("--force-with-lease={}:{}", target, earlier)});
-    if (pushed.succeeded()) forgetReplaced(pushing, repository, branch, earlier);
-  }
+  if (!earlier.empty()) pushed = push({fmt::format("--force-with-lease={}:{}", target, earlier)});
   if (pushed.succeeded()) return {};
   auto words = agents::sanitizeCodeAgentGitDiagnostic(agents::gitWords(pushed));
   return fail(phaseError(fmt::format("git push {} failed: {}", branch, text::trim(words))));
+}
+
+bool isAhead(const Context& context, const agents::RunRecord& run, const std::string& commit,
+             const std::string& workBranch) {
+  auto published = "refs/remotes/origin/" + text::trimmed(workBranch);
+  return agents::gitRun(context, run.workspace, {"merge-base", "--is-ancestor", published, commit})
+      .succeeded()
+      .has_value();
 }
 
 void noteTold(const Context& context, const agents::RunRecord& run, const std::string& commit) {

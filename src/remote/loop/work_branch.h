@@ -10,13 +10,18 @@ namespace pelora::remote {
 // Whether phases may push to a branch of that name.
 Result<> localLoopValidBranch(std::string_view branch);
 
-// The last commit of a run that has ended; empty when it has added none to its base.
+// The last commit of a run that has ended; empty when it has added none to its base. A review that has found nothing to
+// mend is done all the same, and gives the commit that it has looked at.
 Result<std::string> resultOf(const Context& context, const agents::RunRecord& run);
 
 // Pushes it there. A build that was done anew takes the place of what an earlier one of the same work has pushed, but
 // of nobody else's commits. Errors are for the user.
 Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, const std::string& commit,
                           const std::string& workBranch);
+
+// Whether the work branch at origin, as it was last fetched, can take this result without losing anything.
+bool isAhead(const Context& context, const agents::RunRecord& run, const std::string& commit,
+             const std::string& workBranch);
 
 // Whether the service knows of this result.
 void noteTold(const Context& context, const agents::RunRecord& run, const std::string& commit);

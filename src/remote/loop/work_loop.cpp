@@ -27,7 +27,11 @@ void WorkLoop::runLocalLoop(const Context& context) {
   while (!context.ended()) {
     auto next = Clock::now() + times_.claim;
     (void)wake_.pop(context.until(next));
-    if (!context.ended()) tick(context);
+    try {
+      if (!context.ended()) tick(context);
+    } catch (...) {
+      reportException("local loop");
+    }
   }
 }
 
@@ -45,13 +49,22 @@ void WorkLoop::tick(const Context& context) {
     notBefore_ = Clock::now() + std::chrono::seconds(std::min(claimed->retryAfterSeconds, longestWait));
     waiting_ = account;
   }
-  if (claimed->inspection) {
+  if (!bridge_.config()->localLoopEnabled) {  // any more
+    if (claimed->run) giveBack(claiming, service, claimed->run->runID);
+  } else if (claimed->inspection) {
     if (take(*claimed->inspection, account)) inspect(claiming, service, *claimed->inspection);
   } else if (claimed->run && take(*claimed->run, account)) {
     const auto& run = *claimed->run;
     bridge_.logf("[local-loop] claimed run {} phase {} engine {}", run.runID, run.phase, run.engine);
     executePhase(context, service, engine_, run, times_.phase);
   }
+}
+
+void WorkLoop::giveBack(const Context& context, const LocalLoopClient& service, std::uint64_t run) {
+  auto told = service.event(
+      context, run,
+      {.state = "blocked", .detail = "this device was switched off for such work before it began", .transient = true});
+  orLog("[local-loop] give back", told ? Result<>() : fail(told.error()));
 }
 
 // Phases run what a project's settings name, without a signature: at least they are those of the user's own workspace.

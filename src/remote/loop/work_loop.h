@@ -25,6 +25,7 @@ class WorkLoop {
  private:
   void runLocalLoop(const Context& context);
   void tick(const Context& context);
+  void giveBack(const Context& context, const LocalLoopClient& service, std::uint64_t run);
   template <class Work>
   bool take(Work& work, const Account& account);
   void inspect(const Context& context, const LocalLoopClient& service, const CodeAgentLocalLoopInspection& asked);

@@ -38,30 +38,45 @@ struct Secret {
   std::string_view shown = "[redacted]";
 };
 
-std::string redactSecrets(std::string text) {
-  // Without quotes it ends where another command could begin.
-  const std::string plain = R"re([^\s"'`,;&|<>()]+)re";
-  const std::string value = R"re((?:\\?"[^"]*"|'[^']*'|)re" + plain + ")";
-  static const Secret secrets[] = {
-      // Authorization: Basic …
-      {R"re((?i)authorization["'\\]*\s*[:=]\s*((?:(?:basic|bearer|digest|token)\s+)?)re" + value + ")"},
-      {R"re((?i)\bbearer\s+([\w.~+/=-]{4,}))re"},
-      // https://user:password@…
-      {R"re(\b[A-Za-z][A-Za-z0-9+.-]*://([^\s/@"'`;&|<>()]+)@)re"},
-      {R"re(\bcurl\b[^;&|]*\s(?:-u|--user|--proxy-user)[\s=]\s*["']?([^\s:"']+:)re" + plain + ")"},
-      {R"re((?i)--?[\w-]*(?:api-?key|token|secret|password|passphrase)\s+()re" + value + ")"},
-      // password: …, AWS_SECRET_ACCESS_KEY=…, "apiKey": "…"
-      {R"re((?i)(?:(?:api|access|private)[_-]?key|token|secret|password|passphrase)(["'\\]*\s*[:=]\s*)re" + value + ")",
-       "=[redacted]"},
-      // Keys and tokens that tell by themselves what they are.
-      {R"re(\b(sk-[\w-]{16,}|gh[opsu]_\w{20,}|github_pat_\w{20,}|glpat-[\w-]{16,}|xox[abp]-[\w-]{10,}|AKIA[A-Z0-9]{16}|)re"
-       R"re(eyJ[\w-]{10,}\.[\w-]{10,}\.[\w-]+))re"},
-  };
+template <std::size_t count>
+std::string redact(std::string text, const Secret (&secrets)[count]) {
   for (const auto& [pattern, shown] : secrets) {
     text = replaceEach(std::move(text), pattern,
                        [&shown = shown](std::string_view found) { return runsSomething(found) ? found : shown; });
   }
   return text;
+}
+
+// Without quotes it ends where another command could begin.
+const std::string plain = R"re([^\s"'`,;&|<>()]+)re";
+
+std::string redactKeys(std::string text) {
+  static const Secret keys[] = {
+      // https://user:password@…
+      {R"re(\b[A-Za-z][A-Za-z0-9+.-]*://([^\s/@"'`;&|<>()]+)@)re"},
+      {R"re(\bcurl\b[^;&|]*\s(?:-u|--user|--proxy-user)[\s=]\s*["']?([^\s:"']+:)re" + plain + ")"},
+      {R"re(\b(sk-[\w-]{16,}|gh[opsu]_\w{20,}|github_pat_\w{20,}|glpat-[\w-]{16,}|xox[abp]-[\w-]{10,}|AKIA[A-Z0-9]{16}|)re"
+       R"re(eyJ[\w-]{10,}\.[\w-]{10,}\.[\w-]+))re"},
+      // A file's private key, or the half of one.
+      {R"re((-----BEGIN [A-Z ]*PRIVATE KEY-----(?:[\w+/=\s:,\\-]*?-----END [A-Z ]*PRIVATE KEY-----|)re"
+       R"re((?:(?:\s|\\n)*[A-Za-z0-9+/=]{16,})*)))re"},
+      {R"re(((?:[A-Za-z0-9+/=]{16,}\s+)*[A-Za-z0-9+/=]+\s*-----END [A-Z ]*PRIVATE KEY-----))re"},
+  };
+  return redact(std::move(text), keys);
+}
+
+std::string redactSecrets(std::string text) {
+  const std::string value = R"re((?:\\?"[^"]*"|'[^']*'|)re" + plain + ")";
+  static const Secret named[] = {
+      // Authorization: Basic …
+      {R"re((?i)authorization["'\\]*\s*[:=]\s*((?:(?:basic|bearer|digest|token)\s+)?)re" + value + ")"},
+      {R"re((?i)\bbearer\s+([\w.~+/=-]{4,}))re"},
+      {R"re((?i)--?[\w-]*(?:api-?key|token|secret|password|passphrase)\s+()re" + value + ")"},
+      // password: …, AWS_SECRET_ACCESS_KEY=…, "apiKey": "…"
+      {R"re((?i)(?:(?:api|access|private)[_-]?key|token|secret|password|passphrase)(["'\\]*\s*[:=]\s*)re" + value + ")",
+       "=[redacted]"},
+  };
+  return redact(redactKeys(std::move(text)), named);
 }
 
 bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
@@ -130,6 +145,8 @@ std::string cut(std::string_view text, std::size_t most) {
 }  // namespace
 
 std::string withoutSecrets(std::string_view text) { return redactSecrets(std::string(text)); }
+
+std::string withoutKeys(std::string_view text) { return redactKeys(std::string(text)); }
 
 std::string sanitizeApprovalCommand(std::string_view command) {
   return cut(redactSecrets(text::trimmed(command)), longestCommand);

@@ -85,6 +85,7 @@ constexpr auto imageSchema = R"json({
 
 constexpr std::string_view videoOverlayOutputExts[] = {".mp4", ".mov", ".mkv"};
 constexpr std::string_view videoOverlayImageExts[] = {".png", ".jpg", ".jpeg", ".webp"};
+constexpr std::string_view fontExtensions[] = {".ttf", ".otf", ".ttc", ".otc", ".pfb"};
 constexpr std::size_t largestImage = 256 << 20;
 
 struct TextArguments {
@@ -273,6 +274,20 @@ Result<std::uint64_t> renderOverlayOutput(const Context& context, const Render& 
   return fs::file_size(render.outputFile, unknown);
 }
 
+// A folder with the user's fonts alone. All files there are read into memory, and `assets` may hold whole films.
+Result<TemporaryFolder> gatherFonts(const fs::path& workspace, const fs::path& buildFolder) {
+  constexpr auto prefix = ".fonts-";
+  files::removeLeftovers(buildFolder, prefix);
+  auto fonts = TRY(TemporaryFolder::make(prefix, buildFolder));
+  std::error_code ignored;  // a font that can't be had is replaced by another
+  for (const auto& entry : fs::directory_iterator(workspace / "assets", ignored)) {
+    const auto& file = entry.path();
+    if (!hasExtension(file, fontExtensions) || !videoToolFileIsRegular(file)) continue;
+    fs::create_symlink(file, fonts.path() / file.filename(), ignored);
+  }
+  return fonts;
+}
+
 Result<json::Raw> overlayText(VideoSession& session, const Context& context, const TextArguments& arguments) {
   auto render = TRY(planRender(session, arguments.input, arguments.output));
   auto overlays = TRY(parseVideoTextOverlays(arguments.overlays));
@@ -283,7 +298,9 @@ Result<json::Raw> overlayText(VideoSession& session, const Context& context, con
   TRY_IN("write the overlay script", files::replace(scriptFile, script, 0644, files::Links::replace));
   TRY_IN("prepare the assets folder", files::makeFolders(render.workspace / "assets", 0755));
 
-  auto filter = fmt::format("ass={}:fontsdir=assets{}", scriptPath, croppedToEven(render.video));
+  auto fonts = TRY_IN("gather the fonts", gatherFonts(render.workspace, scriptFile.parent_path()));
+  auto fontFolder = fs::path(scriptPath).replace_filename(fonts.path().filename()).string();
+  auto filter = fmt::format("ass={}:fontsdir={}{}", scriptPath, fontFolder, croppedToEven(render.video));
   auto size = TRY(renderOverlayOutput(context, render, "render text overlays", {"-vf", filter}));
   return videoToolResult(TextResult{render.output, overlays.size(), scriptPath, size});
 }

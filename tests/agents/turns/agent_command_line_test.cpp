@@ -64,6 +64,9 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
       {{.agent = "cursor", .access = CLIAccess::edit, .prompt = "fix", .model = "default"},
        "-p|--force|--output-format|text|--model|default|fix"},
       {{.agent = "opencode", .prompt = "-h", .reasoningEffort = "high"}, "--pure|run|--variant|high", "-h"},
+      {{.agent = "opencode", .model = "--share", .reasoningEffort = "--attach=x"},
+       "--pure|run|--model=--share|--variant=--attach=x",
+       ""},
   };
   for (const auto& [turn, arguments, input] : cases) {
     auto invocation = cliInvocation(turn);

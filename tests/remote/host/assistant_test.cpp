@@ -24,7 +24,7 @@ class AssistantTest : public testing::Test, public Assistants {
   Result<CommandReference> begin(std::uint64_t session = 5) {
     auto command = referenceOf(account, service.send("assistant.complete", "{}", session));
     fakes::need(accepted.put({command, "assistant", "", newRemoteHostRelayID()}));
-    auto work = assistant.prepareRemoteAssistantOperation(command, question);
+    auto work = assistant.prepareRemoteAssistantOperation(machine.patience, command, question);
     if (!work) accepted.forget(command);
     TRY(work);
     work->begin();
@@ -75,6 +75,7 @@ TEST_F(AssistantTest, RefusesWhatItCantDo) {
       {[](Payload p) { p.system = std::string(24'001, 'a'); }, "remote assistant prompt is not valid"},
       {[](Payload p) { p.feature = std::string(51, 'a'); }, "remote assistant feature is not valid"},
       {[](Payload p) { p.model = std::string(161, 'a'); }, "remote assistant model is not valid"},
+      {[](Payload p) { p.model = " --share"; }, "remote assistant model is not valid"},
       {[](Payload p) { p.responseFormat = " JSON "; }, ""},
       {[](Payload p) { p.responseFormat = "xml"; }, "remote assistant response format is not valid"},
       {[](Payload p) { p.reasoningEffort = "Disabled"; }, ""},
@@ -125,13 +126,13 @@ TEST_F(AssistantTest, StopsWithoutAnotherWord) {
   auto command = fakes::need(begin());
   EXPECT_EQ(begin().error().text(), "remote assistant session is already active");
   events(1);
-  EXPECT_TRUE(
-      assistant.postArtifact(machine.patience, accountOf(*host.bridge().config()), "5", R"({"Name":"a.docx"})"));
-  EXPECT_TRUE(assistant.postArtifact(machine.patience, accountOf(*host.bridge().config()), "6", "{}")
-                  .error()
-                  .is(errors::notFound));
+  EXPECT_TRUE(assistant.postArtifact(machine.patience, account, "remote-5", R"({"Name":"a.docx"})"));
+  for (auto* other : {"5", "remote-6"}) {  // the first is a chat on this machine
+    EXPECT_TRUE(assistant.postArtifact(machine.patience, account, other, "{}").error().is(errors::notFound));
+  }
   assistant.tellMissingEnd(unended().at(0));  // it isn't missing
   EXPECT_EQ(stop(command).value(), "cancelled");
+  EXPECT_EQ(stop(command).value(), "cancelled");  // pressed twice
   EXPECT_THAT(unended(), IsEmpty());
   EXPECT_THAT(events(2), ElementsAre(started, R"(generated-artifact running: {"Name":"a.docx"})"));
   say("Hello");
@@ -149,6 +150,34 @@ TEST_F(AssistantTest, KeepsAnAnswerThatTheServiceDoesntTake) {
   cloud.replace(posting);
   EXPECT_EQ(stop(command).value(), "completed");
   EXPECT_THAT(events(1), ElementsAre("assistant-content completed: Hello"));
+}
+
+TEST_F(AssistantTest, KeepsAnAnswerThatTheDiskDoesntTake) {
+  auto& database = bridge.database();
+  fakes::need(
+      database.run({"CREATE TRIGGER full BEFORE INSERT ON remote_assistant_terminal_outbox "
+                    "BEGIN SELECT raise(ABORT, 'the disk is full'); END"}));
+  cloud.replace(posting, fakes::answers(503));
+  say("Hello");
+  auto command = fakes::need(begin());
+  auto isAtWork = [&] {
+    return !assistant.postArtifact(machine.patience, account, "remote-5", "{}").error().is(errors::notFound);
+  };
+  while (isAtWork() && machine.patience.sleep(1ms)) {
+  }
+  cloud.replace(posting);
+  EXPECT_FALSE(stop(command));
+  fakes::need(database.run({"DROP TRIGGER full"}));
+  assistant.tellMissingEnd(unended().at(0));
+  EXPECT_EQ(stop(command).value(), "completed");
+  EXPECT_THAT(events(1), ElementsAre("assistant-content completed: Hello"));
+}
+
+TEST_F(AssistantTest, StartsNothingOnceTheUserHasSwitchedThatOff) {
+  fakes::need(bridge.configuration().update([](Config& config) { config.remoteAccessEnabled = false; }));
+  fakes::need(begin());
+  EXPECT_THAT(events(1), ElementsAre(failed));
+  EXPECT_TRUE(model.questions().empty());
 }
 
 // As a shutdown and a kill leave it.

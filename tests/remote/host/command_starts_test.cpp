@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/queue.h"
 #include "remote/paired_machine.h"
 
 using testing::ElementsAre;
@@ -28,6 +29,15 @@ class CommandStartsTest : public testing::Test, public PairedMachine {
             .takeBack = [this] { note("taken back"); }};
   }
   void note(const std::string& what) { (void)happened.push(Context(), what); }
+  bool stop(const CommandStarts::Start& start) {
+    bool wasToBegin = starts.cancel(start.command, "project");
+    await(start);
+    return wasToBegin;
+  }
+  void await(const CommandStarts::Start& start) {
+    while (starts.isInHand(start.command) && machine.patience.sleep(1ms)) {
+    }
+  }
   std::string next() { return happened.pop(machine.patience).value_or("nothing"); }
   std::vector<AcceptedCommand> unended() { return fakes::need(accepted.of(Context(), account)); }
 
@@ -78,8 +88,53 @@ TEST_F(CommandStartsTest, RefuseWhatCantBePrepared) {
   start = startOf(service.send("message"));
   start.prepare = [](const Context&) -> Result<PreparedWork> { return fail(notNow, "taken"); };
   fakes::need(starts.begin(start));
-  (void)starts.cancel(machine.patience, start.command, "project");  // it may be over already
+  (void)stop(start);  // it may be over already
   EXPECT_EQ(service.acknowledgements().size(), 1u);
+}
+
+// Later commands may have been answered meanwhile, so that the number alone would make it an old one.
+TEST_F(CommandStartsTest, ComeAgainUntilTheyAreAnswered) {
+  auto refused = startOf(service.send("message")), left = startOf(service.send("message", "", 6));
+  refused.prepare = [this, command = refused.command](const Context&) -> Result<PreparedWork> {
+    note(accepted.isOpen(command) ? "refused" : "lost");
+    return fail("no such run");
+  };
+  left.prepare = [this](const Context&) -> Result<PreparedWork> {
+    note("left alone");
+    return fail(notNow, "taken");
+  };
+  for (const auto& start : {refused, left}) {
+    fakes::need(starts.begin(start));
+    EXPECT_NE(next(), "lost");
+    await(start);
+  }
+  EXPECT_FALSE(accepted.isOpen(refused.command));
+  EXPECT_EQ(lastSequence(*bridge.config(), RelayCloud::hostID), 1u);  // a claim under way may bring it once more
+  EXPECT_TRUE(accepted.isOpen(left.command));
+  auto another = left.command;
+  another.digest = "another";
+  EXPECT_FALSE(accepted.isOpen(another));
+
+  left.prepare = [this](const Context& context) {
+    note("preparing");
+    (void)context.sleep(60s);
+    return work();
+  };
+  fakes::need(starts.begin(left));
+  EXPECT_EQ(next(), "preparing");
+  bridge.tasks().stop();  // as for an update
+  EXPECT_TRUE(accepted.isOpen(left.command));
+}
+
+TEST_F(CommandStartsTest, DontBeginOnceTheUserHasSwitchedThatOff) {
+  auto start = startOf(service.send("message"));
+  start.prepare = [this](const Context&) {
+    fakes::need(bridge.configuration().update([](Config& config) { config.remoteAccessEnabled = false; }));
+    return work();
+  };
+  fakes::need(starts.begin(start));
+  EXPECT_EQ(next(), "taken back");
+  EXPECT_EQ(service.acknowledgements(1).at(0)["State"], "rejected");
 }
 
 TEST_F(CommandStartsTest, EndBeforeTheyHaveBegun) {
@@ -95,15 +150,14 @@ TEST_F(CommandStartsTest, EndBeforeTheyHaveBegun) {
   fakes::need(starts.begin(second));
   fakes::need(starts.begin(other));
   EXPECT_EQ(next(), "begun");  // another session waits for nobody
-  while (starts.isInHand(other.command) && machine.patience.sleep(1ms)) {
-  }
+  await(other);
   EXPECT_TRUE(starts.isInHand(second.command));
   EXPECT_EQ(starts.lastSequenceInHand(RelayCloud::hostID), 2u);
 
-  EXPECT_TRUE(starts.cancel(machine.patience, first.command, "project"));
+  EXPECT_TRUE(stop(first));
   EXPECT_EQ(next(), "taken back");
   EXPECT_EQ(next(), "taken back");
-  EXPECT_FALSE(starts.isInHand(second.command));
+  await(second);
   std::vector<std::string> states;
   for (auto& told : service.acknowledgements(3)) states.push_back(told["State"]);
   EXPECT_THAT(states, ElementsAre("completed", "rejected", "rejected"));
@@ -124,7 +178,7 @@ TEST_F(CommandStartsTest, BeginAlsoWhenTheyAreStoppedWhileTheServiceIsTold) {
   });
   fakes::need(starts.begin(start));
   EXPECT_EQ(next(), "acknowledged");
-  EXPECT_TRUE(starts.cancel(machine.patience, start.command, "project"));
+  EXPECT_TRUE(stop(start));
   EXPECT_EQ(next(), "begun");  // whoever stops it tells the service of its end then
   EXPECT_EQ(unended().size(), 1u);
   EXPECT_EQ(cloud.calls(acknowledging).size(), 1u);

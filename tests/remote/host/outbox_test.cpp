@@ -82,9 +82,10 @@ TEST_F(OutboxTest, KeepsLongPages) {
 TEST_F(OutboxTest, TriesAgainUnlessTheServiceWillNeverTakeIt) {
   const std::string off = R"({"error":" THIS desktop is not available for remote commands "})";
   const std::tuple<int, std::string, std::string> cases[] = {
-      {408, "", "pending"},      {429, "", "pending"},     {503, "", "pending"},
-      {401, "", "pending"},      {409, off, "pending"},    {409, "", "quarantined"},
-      {400, off, "quarantined"}, {403, "", "quarantined"}, {404, "", "quarantined"},
+      {408, "", "pending"},       {429, "", "pending"},      {503, "", "pending"},
+      {401, "", "pending"},       {409, off, "pending"},     {404, "<h1>Not Found</h1>", "pending"},
+      {409, "", "quarantined"},   {400, off, "quarantined"}, {403, "", "quarantined"},
+      {404, "{}", "quarantined"},
   };
   std::uint64_t session = 10;
   for (const auto& [status, body, expected] : cases) {
@@ -141,6 +142,33 @@ TEST_F(OutboxTest, PostsWhatIsDueOfAnAccount) {
   EXPECT_TRUE(flushDue());
   EXPECT_EQ(valueOf(3, "session_id") + valueOf(5, "session_id"), "nonenone");
   EXPECT_EQ(valueOf(6, "session_id"), "6");
+}
+
+TEST_F(OutboxTest, PostsWhatWasStoredInAnotherZone) {
+  auto at = store(5).event.occurredAt;
+  auto local = (at + 2h).text();
+  local.replace(local.size() - 1, 1, "+02:00");
+  change("UPDATE remote_assistant_terminal_outbox SET event_json = replace(event_json, ?, ?)", {at.text(), local});
+  EXPECT_TRUE(flushDue());
+  EXPECT_THAT(told(), ElementsAre("Hello"));
+}
+
+// However many rows there are, a heartbeat reads those that it is about.
+TEST_F(OutboxTest, FindsWhatIsDueByAnIndex) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"SELECT event_json FROM remote_assistant_terminal_outbox WHERE next_attempt_at <= '' AND "
+       "delivery_status = 'pending' AND service = '' AND tenant_id = 3 AND user_id = 7 ORDER BY next_attempt_at, "
+       "created_at",
+       "_account"},
+      {"SELECT event_id FROM remote_assistant_terminal_outbox WHERE next_attempt_at <= '' AND retain_until <= '' AND "
+       "delivery_status <> 'pending' ORDER BY next_attempt_at",
+       "_settled"},
+  };
+  for (const auto& [query, index] : cases) {
+    std::vector<std::string> steps;
+    fakes::need(bridge.database().read(patience, {"EXPLAIN QUERY PLAN " + query}, into(steps, textOf(3))));
+    EXPECT_THAT(steps, ElementsAre(HasSubstr("USING INDEX idx_remote_assistant_terminal_outbox" + index)));
+  }
 }
 
 TEST_F(OutboxTest, PostsEightAtATime) {

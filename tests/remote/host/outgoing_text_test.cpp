@@ -26,6 +26,17 @@ TEST(OutgoingText, TellsNeitherSecretsNorPlaces) {
       {"password: password: abc", "[redacted]"},
       {"bearer bearer abc", "[redacted]"},
       {"The tokens were counted.", "The tokens were counted."},
+      {"see https://ann:hunter22@git.test/x", "see https://[redacted]@git.test/x"},
+      {"ghp_0123456789abcdefghijklmnop is it", "[redacted] is it"},
+      {"mysql --password hunter22 app", "mysql --password [redacted] app"},
+      {"-----BEGIN OPENSSH PRIVATE KEY-----\nb3BlbnNzaC1rZXktdjEAAAAABG5vbmU\nAAA=\n-----END OPENSSH PRIVATE "
+       "KEY-----\nDone",
+       "[redacted]\nDone"},
+      {"b3BlbnNzaC1rZXktdjEAAAAABG5vbmU\nAAA=\n-----END PRIVATE KEY-----", "[redacted]"},  // the rest of one
+      // Code has to arrive whole.
+      {"const token = await getToken(user);", "const token = await getToken(user);"},
+      {"if (token == null) return login(password: string);", "if (token == null) return login(password: string);"},
+      {"Password:\n\nThe field is empty.", "Password:\n\nThe field is empty."},
   };
   for (const auto& [said, told] : cases) {
     EXPECT_EQ(sanitiseRemoteAssistantOutput(said), told);

@@ -101,13 +101,84 @@ TEST_F(ProjectRunsTest, AreStoppedFromElsewhereAndOneAtATime) {
   EXPECT_EQ(eventsToTheEnd().back()["Result"]["State"], "cancelled");
 }
 
+// The pairing of a stolen phone is revoked, and the machine paired anew at once.
+TEST_F(ProjectRunsTest, EndWithTheirPairing) {
+  machine.program("path/claude", "case \"$*\" in *-p*) echo more >> code; sleep 60;; esac");
+  service.send("project.code-agent.run", order);
+  auto run = runs.registry().get(service.acknowledgements(1).at(0)["Result"]["BridgeRunID"].get<std::string>());
+  cloud.replace("/remote-desktop-host/13/", fakes::answers(200, "{}"));
+  service.setID(13);
+  EXPECT_TRUE(run->awaitEnd(machine.patience));
+  EXPECT_EQ(run->record().state, "stopped");
+}
+
+// Just then the service has no ear for this machine.
+TEST_F(ProjectRunsTest, TellTheirEndWhenTheyWereSwitchedOff) {
+  machine.program("path/claude", "case \"$*\" in *-p*) echo more >> code; sleep 60;; esac");
+  service.send("project.code-agent.run", order);
+  auto run = runs.registry().get(service.acknowledgements(1).at(0)["Result"]["BridgeRunID"].get<std::string>());
+  const std::string posting = "/remote-desktop-host/12/command/event";
+  cloud.replace(posting, fakes::answers(409, R"({"error":"This desktop is not available for remote commands"})"));
+  auto switchAccess = [&](const std::string& to) {
+    fakes::call(relay.room(), "POST", "/remote-host/access", R"({"enabled":)" + to + "}",
+                {{"Authorization", "Bearer access-token"}}, machine.patience);
+  };
+  switchAccess("false");
+  EXPECT_TRUE(run->awaitEnd(machine.patience));
+  cloud.calls(posting, cloud.calls(posting).size() + 1);
+  switchAccess("true");
+  cloud.replace(posting);
+  EXPECT_EQ(eventsToTheEnd().back()["Result"]["State"], "cancelled");
+}
+
+TEST(RunResults, TellWhetherSomebodyHasStoppedIt) {
+  const auto since = Time::now();
+  struct Case {
+    std::string state;
+    Time finishedAt;
+    std::string told;
+  } const cases[] = {
+      {"done", since, "ready_to_review"},    {"error", since, "failed_recoverable"},
+      {"stopped", since + 1s, "cancelled"},  {"stopped", since - 1s, "failed_recoverable"},  // with the process before
+      {"stopped", {}, "failed_recoverable"},                                                 // killed
+  };
+  for (const auto& [state, finishedAt, told] : cases) {
+    agents::RunRecord run{.state = state};
+    run.finishedAt = finishedAt;
+    EXPECT_EQ(resultOf(&run, "run-1", since).state, told) << state;
+  }
+}
+
 TEST_F(ProjectRunsTest, AreRefusedForWhatNobodyOffers) {
   for (auto harness : {"cli:cursor", "harness:ollama", "harness:local-llama"}) {
     service.send("project.code-agent.run",
                  fmt::format(R"({{"ProjectID":4,"Prompt":"a","Harness":"{}","Model":"a.b"}})", harness));
   }
   for (const auto& each : service.acknowledgements(3)) EXPECT_EQ(each["State"], "rejected");
+  cloud.replace("/code-agent/repo-token", fakes::answers(200, R"({"Token": "t0ken", "RepoURL": "file:///home"})"));
+  service.send("project.code-agent.run", order);
+  EXPECT_EQ(service.acknowledgements(4).at(3)["State"], "rejected");
   EXPECT_TRUE(runs.registry().list().empty());
+}
+
+// Its record has only the name of the model.
+TEST_F(ProjectRunsTest, GoOnWithTheUsersOwnServerAfterARestart) {
+  fakes::need(bridge.configuration().update([](Config& config) {
+    config.remoteLocalAdapters = {{R"({"id":"mine","kind":"ollama","base_url":"http://127.0.0.1:9","model":"qwen"})"}};
+  }));
+  agents::RunRecord earlier{.id = "run-7", .cli = "opencode", .state = "done", .worktreeDir = machine.home()};
+  earlier.model = "qwen";
+  earlier.remoteSessionID = 5;
+  earlier.account = accountOf(*bridge.config());
+  runs.registry().put(std::make_shared<agents::AgentRun>(earlier));
+  AcceptedCommands accepted{bridge.database()};
+  Capabilities capabilities{launcher, adapters, codexModels};
+  ProjectRuns projects{host, launcher, runs, capabilities, accepted};
+  auto work = fakes::need(projects.continueRemoteProjectCodeAgent(
+      machine.patience, {.account = earlier.account, .commandID = 1, .sessionID = 5}, "More"));
+  auto next = runs.registry().get(work.accepted.bridgeRunID);
+  EXPECT_EQ(next->credentials()->service.baseURL, "http://127.0.0.1:9/v1");
+  work.takeBack();
 }
 
 }  // namespace

@@ -108,8 +108,52 @@ TEST_F(RelayTest, CarriesOutEachCommandOnce) {
   EXPECT_TRUE(byCommand.contains(last.commandID));
   service.claims(service.claims() + 3);
   EXPECT_EQ(service.acknowledgements().size(), 2u);
+  while (lastSequence(*bridge.config(), RelayCloud::hostID) < 4 &&
+         machine.patience.sleep(1ms)) {  // is noted after that
+  }
   EXPECT_EQ(lastSequence(*bridge.config(), RelayCloud::hostID), 4u);
   EXPECT_EQ(lastSequence(*bridge.config(), 13), 0u);  // of another pairing
+}
+
+TEST_F(RelayTest, CarriesOutWhatAnEarlierProcessHadInHand) {
+  auto command = service.send("discard");
+  AcceptedCommands accepted(bridge.database());
+  fakes::need(accepted.open(referenceOf(accountOf(*bridge.config()), command)));
+  fakes::need(noteSequence(bridge, RelayCloud::hostID, 7));  // of a later one, which was answered
+  service.send("discard");
+  start();
+  EXPECT_EQ(service.acknowledgements(1).at(0)["CommandID"], command.commandID);
+  service.claims(service.claims() + 3);
+  EXPECT_EQ(service.acknowledgements().size(), 1u);
+}
+
+TEST_F(RelayTest, CountsTheCommandsOfANewPairingAnew) {
+  fakes::need(bridge.configuration().update([](Config& config) { config.remoteLastCommandSequence = 50; }));
+  service.setState("pending");
+  EXPECT_EQ(call("POST", "/remote-host/approve", R"({"host_id":12})").status, 200);
+  service.send("discard");
+  start();
+  EXPECT_EQ(service.acknowledgements(1).size(), 1u);
+}
+
+TEST_F(RelayTest, LeavesAloneWhatAClaimBringsAfterTheSwitch) {
+  service.send("discard");
+  service.whileAsked = [this] { switchAccess(false); };
+  start();
+  EXPECT_EQ(service.claims(1), 1u);
+  service.heartbeats(service.heartbeats().size() + 3);
+  EXPECT_TRUE(service.acknowledgements().empty());
+}
+
+TEST_F(RelayTest, AsksLessAndLessOftenWhileTheServiceRefuses) {
+  Relay patient{host, launcher, runs, adapters, codexModels, models, builder, {.heartbeat = 1h, .claim = 10ms}};
+  const std::string claiming = "/remote-desktop-host/12/command/claim";
+  cloud.replace(claiming, fakes::answers(429));
+  auto began = Clock::now();
+  run(patient.room());
+  EXPECT_GE(cloud.calls(claiming, 5).size(), 5u);
+  EXPECT_GE(Clock::now() - began, 300ms);  // 20, 40, 80 and 160
+  bridge.tasks().stop();
 }
 
 TEST_F(RelayTest, TellsWhatItCantDo) {

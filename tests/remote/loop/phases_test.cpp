@@ -156,6 +156,87 @@ TEST_F(PhasesTest, ReviewWhatTheBuildHasPushed) {
   EXPECT_EQ(agent.tasks.size(), turns);
 }
 
+TEST_F(PhasesTest, AreDoneWhenAReviewHasFoundNothingToMend) {
+  auto built = build();
+  fakes::need(phases.push(context, phase(), built));
+  agent.work = [](auto&, auto&) { return Result<>(); };
+  auto outcome = fakes::need(phases.review(context, phase("review"), ignore));
+  EXPECT_EQ(outcome.headSHA, built.headSHA);
+  EXPECT_THAT(outcome.summary, HasSubstr("- Independent review: pass"));
+  fakes::need(phases.push(context, phase("review"), outcome));
+  EXPECT_EQ(git({"ls-remote", "origin", "feature/login"}).substr(0, 40), built.headSHA);
+
+  agent.work = [](auto&, auto&) { return fail("no model"); };
+  auto next = phase("review");
+  next.reviewRound = 2;
+  EXPECT_FALSE(phases.review(context, next, ignore));
+}
+
+TEST_F(PhasesTest, ReviewAgainWhatOthersHavePushedMeanwhile) {
+  auto push = [this](const std::vector<std::string>& options) {
+    std::vector<std::string> arguments{"push", "-q"};
+    arguments.insert(arguments.end(), options.begin(), options.end());
+    arguments.insert(arguments.end(), {"origin", "HEAD:refs/heads/feature/login"});
+    git(arguments);
+  };
+  fakes::need(phases.push(context, phase(), build()));
+  agent.work = PlayedAgent::writes("reviewed\n");
+  auto outcome = fakes::need(phases.review(context, phase("review"), ignore));
+  git({"fetch", "-q"});
+  git({"switch", "-q", "feature/login"});
+  write("app/other", "Ann's\n");
+  commitAll("By hand");
+  push({});
+  EXPECT_FALSE(phases.push(context, phase("review"), outcome));
+  auto again = fakes::need(phases.review(context, phase("review"), ignore));
+  fakes::need(phases.push(context, phase("review"), again));
+  EXPECT_EQ(published("code") + published("other"), "reviewedAnn's");
+  phases.noteTold(again);
+
+  // Somebody makes one commit of all.
+  git({"reset", "-q", "--hard", "origin/feature/login"});
+  git({"reset", "-q", "--soft", "origin/main"});
+  commitAll("Squashed");
+  push({"--force"});
+  auto next = phase("review");
+  next.reviewRound = 2;
+  agent.work = PlayedAgent::writes("better\n");
+  fakes::need(phases.push(context, next, fakes::need(phases.review(context, next, ignore))));
+  EXPECT_EQ(published("code"), "better");
+}
+
+// The branch would name a commit that nobody else can get.
+TEST_F(PhasesTest, PushNothingThatNeedsACommitOfThisMachineAlone) {
+  auto commitTo = [this](const fs::path& module, const std::string& content) {
+    write(module / "a", content);
+    git({"init", "-q"}, module);
+    git({"add", "-A"}, module);
+    git({"commit", "-q", "-m", "Work"}, module);
+  };
+  commitTo(repository / "lib", "1\n");
+  commitAll("Use a library");
+  git({"push", "-q"});
+  agent.work = [&](auto&, const agents::TurnTask& task) -> Result<> {
+    commitTo(task.folder / "lib", "2\n");
+    return {};
+  };
+  auto pushed = phases.push(context, phase(), build());
+  ASSERT_FALSE(pushed);
+  EXPECT_THAT(pushed.error().text(), HasSubstr("committed changes in the submodule lib"));
+  EXPECT_EQ(git({"ls-remote", "origin", "feature/login"}), "");
+}
+
+TEST(PhaseErrors, MayPassWhenTheNetworkOrAHostFails) {
+  for (auto* words : {"fatal: unable to access 'x': The requested URL returned error: 502", "Empty reply from server",
+                      "fatal: the remote end hung up unexpectedly", "fetch-pack: unexpected disconnect; early EOF",
+                      "ssh: connect to host git.test port 22: No route to host", "HTTP 429: slow down"}) {
+    EXPECT_TRUE(phaseError(words).is(localLoopTransient)) << words;
+  }
+  for (auto* words : {"The requested URL returned error: 403", "! [rejected] (non-fast-forward)"}) {
+    EXPECT_FALSE(phaseError(words).is(localLoopTransient)) << words;
+  }
+}
+
 TEST_F(PhasesTest, GoOnInTheWorkspaceOfAStoppedOne) {
   auto life = context.child();
   agent.work = [&](auto& working, const agents::TurnTask& task) {

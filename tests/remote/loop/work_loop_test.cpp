@@ -58,6 +58,19 @@ TEST_F(WorkLoopTest, CarriesOutPhasesOfItsUserOneAtATime) {
   EXPECT_TRUE(told("10/event").empty());
 }
 
+TEST_F(WorkLoopTest, GivesBackWhatAClaimBringsAfterTheSwitch) {
+  cloud.replace("/code-agent/local-loop/claim", [this](auto& request, auto& reply) {
+    call("PUT", R"({"enabled":false})");
+    fakes::answers(200, R"({"Run":{"TenantID":3,"RunID":8,"Phase":"scope"}})")(request, reply);
+  });
+  begin();
+  call("PUT", R"({"enabled":true})");
+  auto events = told("8/event", 1);
+  ASSERT_EQ(events.size(), 1u);
+  EXPECT_EQ(events[0]["State"], "blocked");
+  EXPECT_EQ(events[0]["Transient"], true);
+}
+
 TEST_F(WorkLoopTest, AnswersAnInspectionAndWaitsAsLongAsItIsTold) {
   answer("claim", 200,
          R"({"Inspection":{"TenantID":3,"RunID":8,"CheckpointID":6,"RequestToken":"t"},)"

@@ -1,0 +1,47 @@
+#include "remote/host/run_reporter.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "remote/paired_machine.h"
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+
+namespace pelora::remote {
+namespace {
+
+class RunReporterTest : public testing::Test, public PairedMachine {
+ protected:
+  // The events in which all this is told.
+  std::vector<std::string> told(const std::vector<std::string>& pieces) {
+    auto before = service.events().size();
+    RunReporter reporter(host, referenceOf(accountOf(*bridge.config()), service.send("message")), 1ms);
+    for (const auto& piece : pieces) reporter.output(piece);
+    reporter.finish();
+    reporter.work(machine.patience);
+    std::vector<std::string> texts;
+    for (const auto& event : service.events()) texts.push_back(event["Content"]);
+    texts.erase(texts.begin(), texts.begin() + std::ptrdiff_t(before));
+    return texts;
+  }
+};
+
+TEST_F(RunReporterTest, TellsWholeLines) {
+  EXPECT_THAT(told({"Hel", "lo\nWor", "ld"}), ElementsAre("Hello", "World"));
+  const std::string line(2000, 'a'), longLine(3400, 'b');
+  EXPECT_THAT(told({line + "\n", line, "\n" + longLine + "\nEnd"}), ElementsAre(line, line, longLine, "End"));
+}
+
+TEST_F(RunReporterTest, LeavesOutTheOldestOfTooMuch) {
+  std::vector<std::string> pieces, expected;
+  for (char letter = 'a'; letter <= 'p'; ++letter) {
+    expected.push_back(std::string(2900, letter));
+    pieces.push_back(expected.back() + "\n");
+  }
+  expected.erase(expected.begin(), expected.end() - 10);
+  EXPECT_THAT(told(pieces), ElementsAreArray(expected));
+}
+
+}  // namespace
+}  // namespace pelora::remote
