@@ -11,6 +11,7 @@
 #include "agents/repositories/clones.h"
 #include "agents/repositories/prepared_workspaces.h"
 #include "agents/repositories/repository_slug.h"
+#include "agents/repositories/revisions.h"
 #include "agents/runs/retained_workspace.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/runs/run_request.h"
@@ -278,9 +279,16 @@ Result<> Builds::findRepository(const Context& context, BuildRequest& request) {
   auto& base = request.baseBranch;
   auto clone =
       repositories_.cloneOrUpdateRepo(context, request.repoURL, base.empty() ? std::string(defaultBranch) : base);
-  if (!clone) return fail(cloneFailed, "{}", sanitizeCodeAgentGitDiagnostic(clone.error().text()));
+  auto failure = clone ? "" : sanitizeCodeAgentGitDiagnostic(clone.error().text());
+  bool isInTheWay = !clone && clone.error().is(inTheWay);
+  if (isInTheWay) clone = repositories_.cloneOrUpdateRepo(context, request.repoURL, "");
+  if (!clone) return fail(cloneFailed, "{}", failure);
   request.workspace = *clone;
   if (base.empty()) base = TRY(listRemoteBranches(context, *clone)).defaultBranch;
+  if (!isInTheWay) return {};
+  // The build works beside that, from where the remote stands.
+  base = "origin/" + base;
+  if (TRY(commitOf(context, *clone, "refs/remotes/" + base)).empty()) return fail(cloneFailed, "{}", failure);
   return {};
 }
 

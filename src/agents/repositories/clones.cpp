@@ -82,7 +82,7 @@ Result<> checkOut(const Context& context, const Clone& clone, const fs::path& fo
   auto git = [&](std::vector<std::string> arguments, std::string_view failure) -> Result<> {
     auto done = askRemote(context, folder, std::move(arguments), clone.credentials);  // for files that it keeps there
     if (done.succeeded()) return {};
-    return fail("{}: {}", failure, clone.words(done));
+    return fail(inTheWay, "{}: {}", failure, clone.words(done));
   };
   TRY(keepDetachedCommits(context, folder));
   TRY(git({"switch", "--quiet", "--guess", "--no-overwrite-ignore", branch},
@@ -116,7 +116,7 @@ Result<> update(const Context& operation, const IsCheckoutBusy& isCheckoutBusy, 
   TRY(checkBranchName(operation, folder, branch));
   bool isOther = !resolveStartPoint(operation, folder, branch) && !TRY(commitOf(operation, folder, branch)).empty();
   if (isOther) return {};
-  if (isCheckoutBusy(folder)) return fail("git checkout {} failed: an agent is at work there", branch);
+  if (isCheckoutBusy(folder)) return fail(inTheWay, "git checkout {} failed: an agent is at work there", branch);
   return checkOut(untilDone(operation), clone, folder, branch);
 }
 

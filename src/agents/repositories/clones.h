@@ -27,6 +27,9 @@ struct Clone {
 // What stands for the remote's default branch, whatever that is called.
 inline constexpr std::string_view defaultBranch = "HEAD";
 
+// What somebody has done in the clone is in the way of a checkout. It has all of the remote otherwise.
+inline constexpr ErrorKind inTheWay{"in the way"};
+
 // Its folder, once it is there and has what the remote has now, with `branch` checked out unless that is empty. A tag
 // or the number of a commit only has to be there. Nothing that somebody has changed there is lost: that fails instead,
 // also while an agent works in the clone itself. One at a time for each repository.

@@ -40,10 +40,17 @@ std::string firstHTTPURL(std::string_view text) {
   return {};
 }
 
+// As the remote calls it.
+std::string_view baseOfRequest(const RunRecord& run) {
+  constexpr std::string_view remote = "origin/";
+  std::string_view base = run.baseBranch;
+  return base.starts_with(remote) ? base.substr(remote.size()) : base;
+}
+
 // The address of the new pull request; empty when there is none.
 std::string ghPRCreate(const Context& context, const fs::path& folder, const RunRecord& run) {
   std::vector<std::string> arguments{"pr", "create", "--head", run.branch, "--fill"};
-  if (!text::isBlank(run.baseBranch)) arguments.insert(arguments.end(), {"--base", run.baseBranch});
+  if (!text::isBlank(run.baseBranch)) arguments.insert(arguments.end(), {"--base", std::string(baseOfRequest(run))});
   auto finished = pelora::run(context, {.program = "gh", .arguments = std::move(arguments), .folder = folder});
   return finished.succeeded() ? firstHTTPURL(finished.output) : "";
 }
@@ -128,7 +135,7 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRegistry& 
     return {.error = "git push failed: " + sanitizeManagedDiagnostic(gitWords(pushed)) + why};
   }
   PromoteReply reply{.pushed = true, .branch = run.branch, .prURL = ghPRCreate(context, repository, run)};
-  if (reply.prURL.empty()) reply.compareURL = compareURL(remoteWebURL(*origin), run.baseBranch, run.branch);
+  if (reply.prURL.empty()) reply.compareURL = compareURL(remoteWebURL(*origin), baseOfRequest(run), run.branch);
   return reply;
 }
 

@@ -337,6 +337,18 @@ TEST_F(BuildsTest, BeginWhereTheRemoteStands) {
     EXPECT_EQ(run.baseBranch, "main");
     EXPECT_TRUE(fs::exists(fs::path(run.worktreeDir) / name)) << run.error;
   }
+
+  // What somebody has done in the clone stays as it is, and is in nobody's way.
+  const fs::path clone = runs.registry().list().front().workspace;
+  write(clone / "one", "mine");
+  write("app/one", "theirs");
+  commitAll("three");
+  git({"push", "-q", "origin", "main"});
+  auto run = build(wanted);
+  EXPECT_EQ(run.baseBranch, "origin/main");
+  EXPECT_EQ(read(fs::path(run.worktreeDir) / "one"), "theirs");
+  EXPECT_EQ(read(clone / "one"), "mine");
+  EXPECT_THAT(run.files, ElementsAre("code"));
 }
 
 // What the commands leave is on the branch before it is judged, also for users whose git hides new files.
