@@ -31,6 +31,9 @@ struct ToolContext {
 
   // As the daemon of this machine knows it.
   std::string localConversation() const;
+
+  // The stream on which the user sees what the tools make: that of the run, if it is one.
+  std::string stream() const { return runID.empty() ? localConversation() : runID; }
 };
 
 // Sessions from elsewhere have numbers of their own, and a chat here may have the same.

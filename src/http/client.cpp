@@ -130,7 +130,7 @@ Result<> Exchange::setHeaders() {
   }
   // What curl would add by itself: a type for every body, and a second of waiting before a large one.
   if (!call_.headers.has("Content-Type")) add("Content-Type:");
-  add("Expect:");
+  if (!call_.headers.has("Expect")) add("Expect:");
   return {};
 }
 

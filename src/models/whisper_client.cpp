@@ -35,6 +35,13 @@ class Form {
   const std::string boundary_ = randomHex(24);
 };
 
+// Which it tells as a success.
+struct InferenceFailure {
+  std::string error;
+
+  void members(auto&& json) { json("error", error); }
+};
+
 Result<std::string> infer(const Context& context, std::string_view baseURL, const Form& form,
                           http::ClientRequest request) {
   while (baseURL.ends_with('/')) baseURL.remove_suffix(1);
@@ -42,6 +49,8 @@ Result<std::string> infer(const Context& context, std::string_view baseURL, cons
   request.url = std::string(baseURL) + "/inference";
   request.headers = {{"Content-Type", form.type()}};
   auto reply = TRY_IN("inference " + request.url, http::fetch(context, request));
+  auto failed = json::decode<InferenceFailure>(reply.body);
+  if (failed && !failed->error.empty()) return fail("inference: {}", text::cutBytes(failed->error, 300));
   if (reply.status >= 200 && reply.status <= 299) return std::move(reply.body);
   return fail("inference: status {}: {}", reply.status, text::cutBytes(text::trim(reply.body), 300));
 }

@@ -68,7 +68,7 @@ Toolbox::Step surfaceArtifacts(Bridge& bridge) {
   return [&bridge](const Context& context, std::string_view tool, const json::Raw& result) -> Result<> {
     if (!isOfOurs(tool)) return {};
     std::string reason;
-    ArtifactMessage message{.conversationID = toolContextFromEnv().localConversation()};
+    ArtifactMessage message{.conversationID = toolContextFromEnv().stream()};
     if (!message.conversationID.empty()) {
       message.artifact = json::decode<ToolResult>(result.text).value_or(ToolResult()).meta;
       // It may go to another device of the user's.

@@ -57,6 +57,9 @@ class ToolsAtWork {
 
   void hear(const runtime::EventEnvelope& event) {
     watch_.heard();
+    bool speaks = event.kind.starts_with("message.") || event.kind == "reasoning.summary";
+    if (speaks) running_.clear();  // what still runs does so in the background
+    if (speaks) watch_.setBusy(false);
     if (!event.kind.starts_with("tool.") || !event.data.tool) return;
     const auto& id = event.data.tool->callID;
     if (event.kind == "tool.started") {

@@ -33,13 +33,13 @@ TEST(AgentsFile, StaysWhereTheUserHasIt) {
   need(files::replace(workspace / "CLAUDE.md", "mine\n"));
   need(files::replace(folder.path() / "secret", "key"));
   fs::create_symlink("CLAUDE.md", workspace / "AGENTS.md");
-  need(updateAgentsFile(Context(), workspace, "<", ">", "<new>"));
+  for (int turn = 0; turn < 2; ++turn) need(updateAgentsFile(Context(), workspace, "<", ">", "a > b\n"));
   EXPECT_TRUE(fs::is_symlink(workspace / "AGENTS.md"));
-  EXPECT_EQ(need(files::read(workspace / "CLAUDE.md")), "mine\n\n<new>\n");
+  EXPECT_EQ(need(files::read(workspace / "CLAUDE.md")), "mine\n\n<\na  b\n>\n");
 
   fs::remove(workspace / "AGENTS.md");
   fs::create_symlink(folder.path() / "secret", workspace / "AGENTS.md");
-  EXPECT_FALSE(updateAgentsFile(Context(), workspace, "<", ">", "<new>"));
+  EXPECT_FALSE(updateAgentsFile(Context(), workspace, "<", ">", "new"));
   EXPECT_EQ(need(files::read(folder.path() / "secret")), "key");
 }
 

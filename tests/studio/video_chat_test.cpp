@@ -119,7 +119,11 @@ TEST_F(VideoChatTest, WaitsForToolsAndUsersButNotForever) {
     stage.status("completed");
   });
   EXPECT_THAT(say("Transcribe"), AllOf(HasSubstr("Transcribed"), Not(HasSubstr("event: error"))));
-  claude->then([](Stage& stage) { (void)stage.life.sleep(60s); });
+  claude->then([](Stage& stage) {
+    stage.tell("tool.started", {.tool = runtime::ToolEvent{.callID = "b", .name = "Bash"}});
+    stage.tell("message.delta", {.text = "It runs in the background"});
+    (void)stage.life.sleep(60s);
+  });
   EXPECT_THAT(say("Cut"), HasSubstr("The assistant stopped responding. Please try again."));
 }
 

@@ -72,6 +72,15 @@ std::string subjectOf(const ToolInput& input, bool isChange, std::string_view wo
   return text::join(subjects, ", ");
 }
 
+// What is shown of a call ends somewhere: not before it has told which skill gets the long text.
+std::string shortestFirst(const ToolInput& input) {
+  std::vector<std::string> members;
+  for (const auto& [name, value] : input)
+    members.push_back(fmt::format("{}:{}", json::encode(name), json::encode(value)));
+  std::stable_sort(members.begin(), members.end(), [](auto& a, auto& b) { return a.size() < b.size(); });
+  return fmt::format("{{{}}}", text::join(members, ","));
+}
+
 }  // namespace
 
 bool PermissionSignals::isShell() const { return text::sameIgnoringCase(tool, "Bash"); }
@@ -92,7 +101,7 @@ PermissionSignals deriveSignals(const std::string& tool, const ToolInput& input,
   }
   bool isOfToolServer = tool.starts_with("mcp__");  // whose arguments may mean anything, so people see them all
   signals.subject =
-      isOfToolServer && !input.empty() ? json::encode(input) : subjectOf(input, !isReadOnlyTool(tool), worktreeDir);
+      isOfToolServer && !input.empty() ? shortestFirst(input) : subjectOf(input, !isReadOnlyTool(tool), worktreeDir);
   if (text::isOneOf(text::lower(tool), webTools)) {
     signals.network = true;
   } else {

@@ -36,7 +36,7 @@ Toolbox::Step surfaceEditProposals(Bridge& bridge) {
     if (tool != "propose_edit") return {};
     auto meta = json::decode<ToolResult>(result.text).value_or(ToolResult()).meta;
     if (!json::decode<Meta>(meta.text).value_or(Meta()).editProposal) return {};
-    const EditProposal proposal{toolContextFromEnv().localConversation(), std::move(meta)};
+    const EditProposal proposal{toolContextFromEnv().stream(), std::move(meta)};
     auto reply = callDaemon(bridge, context.within(3s), "/internal/edit-proposal", json::encode(proposal));
     if (reply && reply->status == 200) return {};
     return fail("The edit can't be shown here: no open Pelora chat takes it. Tell the user what you would change.");

@@ -1,3 +1,4 @@
+#include "base/paths.h"
 #include "base/product_settings.h"
 #include "base/times.h"
 #include "bridge/logs.h"
@@ -184,6 +185,11 @@ std::string musicSlug(std::string_view title, std::string_view sourceID) {
 // The name that the track gets in the folder.
 Result<std::string> downloadMusicCandidate(const Context& context, const VideoMusicTrack& track, const fs::path& folder,
                                            bool publicOnly) {
+  const auto slug = musicSlug(track.title, track.sourceID);
+  for (auto extension : audioExtensions) {  // it has been found before
+    auto name = slug + std::string(extension);
+    if (!track.sourceID.empty() && fileExists(folder / name)) return name;
+  }
   const auto url = text::trimmed(track.audioURL);
   auto answer = http::fetch(context, {.url = url,
                                       .headers = {{"User-Agent", "PeloraVideoStudio/1.0"}},
@@ -199,7 +205,7 @@ Result<std::string> downloadMusicCandidate(const Context& context, const VideoMu
   auto type = answer->headers.get("Content-Type");
   // What archives answer for a track that is gone.
   if (answer->body.empty() || type.starts_with("text/html")) return fail("source returned no audio");
-  auto name = musicSlug(track.title, track.sourceID) + musicExtension(url, type);
+  auto name = slug + musicExtension(url, type);
   return writeVideoMediaFile(folder, name, {}, [&](Draft& draft) { return draft.write(answer->body); });
 }
 

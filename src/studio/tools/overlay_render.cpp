@@ -182,7 +182,7 @@ std::string buildNameOf(const std::string& output) {
 
 // "renders/titled.part.mp4", which becomes the output when it is whole.
 fs::path overlayPartName(const fs::path& output) {
-  return output.parent_path() / fmt::format("{}.part{}", output.stem().string(), output.extension().string());
+  return output.parent_path() / fmt::format(".{}.part{}", output.stem().string(), output.extension().string());
 }
 
 // A video on its way from one file to another.

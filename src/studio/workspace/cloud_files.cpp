@@ -80,11 +80,11 @@ struct ScriptDocument {
 };
 
 std::string renderVideoPrefsBlock(const VideoPreferencesContext& preferences) {
-  auto block = fmt::format("{}\n", preferencesStart);
+  std::string block;
   if (auto rules = text::trim(preferences.block); !rules.empty()) block += fmt::format("{}\n\n", rules);
   block += learningTaste;
   if (preferences.canEditSkills) block += editingSkills;
-  return block + std::string(preferencesEnd);
+  return block;
 }
 
 std::string withMarker(std::string_view markdown, std::string_view marker) {

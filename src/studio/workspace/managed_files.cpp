@@ -43,7 +43,10 @@ std::string upsertMarkerBlock(std::string_view existing, std::string_view start,
 }
 
 Result<> updateAgentsFile(const Context& context, const fs::path& workspace, std::string_view start,
-                          std::string_view end, std::string_view block) {
+                          std::string_view end, std::string text) {
+  // A marker within it would end the block there, and leave its rest behind each time.
+  for (auto marker : {start, end}) text = text::replaceAll(std::move(text), marker, "");
+  auto block = fmt::format("{}\n{}{}", start, text, end);
   auto lock = TRY(lockVideoWorkspace(context, workspace));
   // Some keep it under another name in the folder, and the link stays. One that leads out would bring in what is there.
   auto file = resolveWorkspaceFile(workspace, "AGENTS.md");

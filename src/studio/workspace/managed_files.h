@@ -21,9 +21,9 @@ Result<> writeFileIfChanged(const fs::path& file, std::string_view content);
 std::string upsertMarkerBlock(std::string_view existing, std::string_view start, std::string_view end,
                               std::string_view block);
 
-// The same for the workspace's AGENTS.md, which is made when missing.
+// The same for the workspace's AGENTS.md, which is made when missing. `text` goes between the markers.
 Result<> updateAgentsFile(const Context& context, const fs::path& workspace, std::string_view start,
-                          std::string_view end, std::string_view block);
+                          std::string_view end, std::string text);
 
 // For files that are ours as a whole as long as the marker stands somewhere in them. Another one of that name is the
 // user's: writing fails, removing leaves it.

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "base/text.h"
+#include "bridge/cloud.h"
 #include "http/client.h"
 #include "http/url.h"
 
@@ -69,7 +70,8 @@ Result<std::uint64_t> uploadVideoRender(const Context& context, const fs::path& 
   };
   http::ClientRequest request{.method = "PUT",
                               .url = text::trimmed(uploadURL),
-                              .headers = {{"Content-Type", std::string(contentType)}},
+                              // A storage that refuses says so before it has got gigabytes.
+                              .headers = {{"Content-Type", std::string(contentType)}, {"Expect", "100-continue"}},
                               .upload = read,
                               .uploadSize = size,
                               .time = 2h,
@@ -79,6 +81,7 @@ Result<std::uint64_t> uploadVideoRender(const Context& context, const fs::path& 
     auto reason = text::trim(std::string_view(reply.body).substr(0, 512));
     return fail("storage rejected the upload (HTTP {}): {}", reply.status, text::repair(reason));
   }
+  TRY_IN("upload render", checkReply(reply));  // somebody on the way may want a sign-in
   if (render.hasChanged()) return fail("the render changed while it was uploaded; publish it again");
   return size;
 }

@@ -49,11 +49,10 @@ std::string renderVideoSkillFile(const chat::Skill& skill) {
 }
 
 std::string renderVideoSkillIndexBlock(const VideoSkills& skills, const fs::path& tools) {
-  auto block = fmt::format(
-      "{}\n## Pelora video skills\n\n"
+  std::string block =
+      "## Pelora video skills\n\n"
       "These org skills are synced from Pelora Video Studio and load on demand. Before doing work a skill covers, load "
-      "it with the pelora MCP load_skill tool.\n\n",
-      indexStart);
+      "it with the pelora MCP load_skill tool.\n\n";
   if (!tools.empty()) {
     block += fmt::format(
         "Managed video tools (ffmpeg, ffprobe, yt-dlp, whisper-cli, node) are installed under {}, one subfolder per "
@@ -66,7 +65,7 @@ std::string renderVideoSkillIndexBlock(const VideoSkills& skills, const fs::path
     block += fmt::format("- {} (key: {}){}{} Load with the pelora MCP load_skill tool.\n", displayName(*skill),
                          skill->key, description.empty() ? "" : ": ", description);
   }
-  return block + std::string(indexEnd);
+  return block;
 }
 
 // The keys of the skills whose folders were made here.
