@@ -157,7 +157,7 @@ struct Daemon {
             host.room(),
             relay.room(),
             workLoop.room(),
-            studio.room(),
+            studio.room([this](auto& context) { launcher.awaitLoginShell(context); }),
             mcp::room(toolbox),
             sandboxTurn.room(runs.registry()),
             legacyGenerationEnabled() ? localChat.room() : turns.room()};

@@ -77,7 +77,7 @@ Result<> check(const VideoStudioChatRequest& request) {
 
 }  // namespace
 
-Room Studio::room() {
+Room Studio::room(const std::function<void(const Context& context)>& awaitSearchPath) {
   Room room;
   auto answer = [&](std::string path, http::Handler handler) {
     room.answer(std::move(path),
@@ -90,7 +90,7 @@ Room Studio::room() {
   answer("/video-studio/attach", http::only("GET", whileItRuns(&Studio::handleVideoStudioAttach)));
   answer("/video-studio/stop", http::only("POST", http::with(chat::handleChatStop, bridge)));
   addMediaRoutes(room, workspaces_);
-  addToolchainRoutes(room, bridge);
+  addToolchainRoutes(room, bridge, awaitSearchPath);
   return room;
 }
 

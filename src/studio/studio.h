@@ -15,7 +15,8 @@ class Studio {
          agents::WatchTimes times = {.whole = 30min})
       : ground_{bridge, store, providers, broker, adapterTurn, answers, skills, times}, workspaces_(bridge) {}
 
-  Room room();
+  // `awaitSearchPath` as for addToolchainRoutes().
+  Room room(const std::function<void(const Context& context)>& awaitSearchPath = {});
 
  private:
   void handleVideoStudioWorkspace(http::Request& request, http::ResponseWriter& reply);

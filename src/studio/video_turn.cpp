@@ -10,6 +10,7 @@
 #include "studio/tools/alignment.h"
 #include "studio/workspace/cloud_files.h"
 #include "studio/workspace/skill_files.h"
+#include "studio/workspace/workspaces.h"
 
 namespace pelora::studio {
 
@@ -48,7 +49,8 @@ constexpr std::string_view videoStudioInstructions =
     "rewriting either. media/.links.json lists linked source files that live outside the workspace: read each entry's "
     "absolute source path in place (ffmpeg reads absolute paths) and never assume that a bin file exists physically in "
     "media/. When a linked source is unreachable, stop and tell the user which file is offline instead of cutting "
-    "around it.";
+    "around it. Transcriptions and renders take long: wait until the tool has given its result, because whatever still "
+    "runs when you answer is stopped. project.json belongs to Pelora: never change or replace it.";
 
 // Knows whether a tool is at work, from what an agent tells: a transcription takes hours in which nothing else comes.
 class ToolsAtWork {
@@ -89,8 +91,11 @@ void VideoTurn::run() {
   std::optional<agents::TurnWatch> watch(
       std::in_place, context_, *generation_, cli, [&] { return ground_.broker.isAsking(id); }, ground_.times);
   auto worked = [&]() -> Result<> {
+    auto manifest = readVideoProjectManifest(workspace);
     refreshKnowledge();
-    return askAgent(*watch);
+    auto asked = askAgent(*watch);
+    if (manifest) orLog("[video] project.json", restoreVideoProjectManifest(workspace, *manifest));
+    return asked;
   };
   auto turn = ground_.conversations.take(context_, {session.account, conversationID});
   auto done = turn ? worked() : fail(turn.error());
@@ -103,8 +108,9 @@ void VideoTurn::run() {
   if (hasFailed) message = text::isBlank(said) ? agents::noResponse : agents::brokenOff;
   auto error = done ? std::nullopt : std::optional(done.error());
   if (!message.empty()) {
+    auto hint = error && error->is(agents::notBegun) ? error->text() : "";  // trying again doesn't help
     if (error) bridge.logf("[video] chat turn ended with no usable output: {}", error->text());
-    generation_->record(agents::chatErrorFrameDetailed(message, "runtime", "", error ? error->text() : ""));
+    generation_->record(agents::chatErrorFrameDetailed(message, "runtime", hint, error ? error->text() : ""));
   }
   answer.end(Context(), error);
 
@@ -136,7 +142,9 @@ void VideoTurn::refreshKnowledge() const {
 
 Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {
   const auto& account = order_.session.account;
-  if (account.tenantID == 0 || account.userID == 0) return fail("sign in to Pelora before starting a video session");
+  if (account.tenantID == 0 || account.userID == 0) {
+    return fail(agents::notBegun, "sign in to Pelora before starting a video session");
+  }
   auto provider = TRY_IN(fmt::format("resolve {} runtime adapter", order_.cli),
                          ground_.providers.resolve(context_, agents::providerInstanceOf(order_.cli)));
   auto at = TRY_IN("admit the video runtime session", admit(provider.instance));

@@ -80,7 +80,7 @@ TEST_F(MediaRoutesTest, TakeUploadsWholeOrNotAtAll) {
   EXPECT_EQ(ask("POST", "upload?projectId=1&filename=C:%5Cfilms%5Ca.mp4", "film"),
             R"(200 {"source":"a.mp4","dest":"a.mp4"})");
   EXPECT_EQ(content("media/a.mp4"), "film");
-  auto broken = writeVideoMediaFile(workspace / "media", "b.mp4", {}, [](Draft& draft) -> Result<> {
+  auto broken = writeVideoMediaFile(machine.patience, workspace, "media", "b.mp4", [](Draft& draft) -> Result<> {
     need(draft.write("half"));
     return fail("hung up");
   });

@@ -110,6 +110,18 @@ TEST_F(VideoChatTest, HasTheUserAskedBeforeScriptsOfOthersRun) {
   EXPECT_EQ(requests[1].toolVariables.size(), 1u);
 }
 
+TEST_F(VideoChatTest, LeavesTheProjectWhereItIsFound) {
+  auto file = videoWorkspaceRoot() / "talk-42/project.json";
+  auto manifest = need(files::read(file));
+  claude->then([&](Stage& stage) {
+    need(files::replace(file, "my plan"));
+    stage.status("completed");
+  });
+  say("Plan it");
+  EXPECT_EQ(need(files::read(file)), manifest);
+  EXPECT_EQ(need(files::read(file.parent_path() / "project (2).json")), "my plan");
+}
+
 TEST_F(VideoChatTest, WaitsForToolsAndUsersButNotForever) {
   claude->then([](Stage& stage) {
     stage.tell("tool.started", {.tool = runtime::ToolEvent{.callID = "a", .name = "video_transcribe"}});

@@ -62,11 +62,8 @@ struct NoticeBody {
 
 // Pages show the command of a shell, and of any other call only the reason: that has to tell what it is for.
 std::string reasonToShow(const PermissionRuling& ruling, const PermissionSignals& signals) {
-  constexpr std::size_t longest = 1000;
   auto subject = text::onOneLine(signals.subject);
-  if (subject.empty()) return ruling.reason;
-  auto start = text::cutBytes(subject, longest);
-  return fmt::format("{} Asked for: {}{}", ruling.reason, start, start.size() < subject.size() ? "..." : "");
+  return subject.empty() ? ruling.reason : fmt::format("{} Asked for: {}", ruling.reason, subject);
 }
 
 }  // namespace
@@ -83,9 +80,15 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
   auto signals = deriveSignals(tool, input, asker.worktreeDir);
   auto ruling = rule(signals);
   bool neverUnasked = text::isOneOf(tool, asker.neverUnasked);
-  if (neverUnasked && ruling.verdict == "allow") ruling = {.verdict = "ask", .reason = "This needs your word each time."};
+  if (neverUnasked && ruling.verdict == "allow")
+    ruling = {.verdict = "ask", .reason = "This needs your word each time."};
   if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .reason = ruling.reason};
 
+  // What the end of a long call holds, nobody would have allowed.
+  constexpr std::size_t longestShown = 64 << 10;
+  if (signals.subject.size() > longestShown) {
+    return {.verdict = "deny", .reason = "This is too long to be shown to the user. Do it in several parts."};
+  }
   auto signature = neverUnasked ? "" : sessionSignature(signals, ruling.isFloor);
   auto reason = reasonToShow(ruling, signals);
   auto decision = hold(context, asker,

@@ -198,7 +198,8 @@ Result<Turn> Installs<Entry>::takeTurn(const Context& context, const std::string
 
 }  // namespace
 
-void addToolchainRoutes(Room& room, Bridge& bridge) {
+void addToolchainRoutes(Room& room, Bridge& bridge,
+                        const std::function<void(const Context& context)>& awaitSearchPath) {
   auto answer = [&](std::string path, std::string_view method, http::Handler handler) {
     room.answer(std::move(path), http::from(http::desktopSetupOriginAllowed, http::RefusalForm::text,
                                             http::only(method, std::move(handler))));
@@ -207,8 +208,14 @@ void addToolchainRoutes(Room& room, Bridge& bridge) {
     auto handle = [installs](Request& request, ResponseWriter& reply) { installs->handle(request, reply); };
     answer(std::move(path), "POST", http::until(bridge.shutdownRequested(), handle));
   };
-  answer("/video-studio/doctor", "GET", http::with(handleVideoStudioDoctor, bridge));
-  answer("/video-studio/tools", "GET", http::with(handleVideoToolsList, bridge));
+  auto look = [&](auto handle) {
+    return [&bridge, awaitSearchPath, handle](Request& request, ResponseWriter& reply) {
+      if (awaitSearchPath) awaitSearchPath(request.context);
+      handle(request, reply, bridge);
+    };
+  };
+  answer("/video-studio/doctor", "GET", look(handleVideoStudioDoctor));
+  answer("/video-studio/tools", "GET", look(handleVideoToolsList));
 
   auto installTool = [](const Context& context, const Config& config, const auto& tool, const auto& report) {
     return installVideoTool(context, videoToolsDir(config), tool, *platformOf(tool), report);

@@ -6,6 +6,8 @@
 namespace pelora::studio {
 
 // For the page that sets the video tools up: which there are, installing them, and whether all is ready for work.
-void addToolchainRoutes(Room& room, Bridge& bridge);
+// `awaitSearchPath` waits until all folders are known in which the user has programs; may be empty.
+void addToolchainRoutes(Room& room, Bridge& bridge,
+                        const std::function<void(const Context& context)>& awaitSearchPath = {});
 
 }  // namespace pelora::studio

@@ -183,12 +183,12 @@ std::string musicSlug(std::string_view title, std::string_view sourceID) {
 }
 
 // The name that the track gets in the folder.
-Result<std::string> downloadMusicCandidate(const Context& context, const VideoMusicTrack& track, const fs::path& folder,
-                                           bool publicOnly) {
+Result<std::string> downloadMusicCandidate(const Context& context, const VideoMusicTrack& track,
+                                           const fs::path& workspace, bool publicOnly) {
   const auto slug = musicSlug(track.title, track.sourceID);
   for (auto extension : audioExtensions) {  // it has been found before
     auto name = slug + std::string(extension);
-    if (!track.sourceID.empty() && fileExists(folder / name)) return name;
+    if (!track.sourceID.empty() && fileExists(workspace / cacheFolder / name)) return name;
   }
   const auto url = text::trimmed(track.audioURL);
   auto answer = http::fetch(context, {.url = url,
@@ -206,7 +206,8 @@ Result<std::string> downloadMusicCandidate(const Context& context, const VideoMu
   // What archives answer for a track that is gone.
   if (answer->body.empty() || type.starts_with("text/html")) return fail("source returned no audio");
   auto name = slug + musicExtension(url, type);
-  return writeVideoMediaFile(folder, name, {}, [&](Draft& draft) { return draft.write(answer->body); });
+  return writeVideoMediaFile(context, workspace, cacheFolder, name,
+                             [&](Draft& draft) { return draft.write(answer->body); });
 }
 
 std::vector<PlayableTrack> projectAudioCandidates(const fs::path& workspace) {
@@ -243,7 +244,7 @@ Result<json::Raw> findMusic(VideoSession& session, const Context& context, const
   VideoMusicManifest manifest{.query = text::trimmed(arguments.query), .generatedAt = Time::now().wholeSecond()};
   if (found) manifest.source = found->source;
   for (const auto& track : found ? found->results : std::vector<VideoMusicTrack>()) {
-    auto name = downloadMusicCandidate(context, track, manifestFile.parent_path(), session.publicOnly);
+    auto name = downloadMusicCandidate(context, track, workspace, session.publicOnly);
     if (context.ended()) return fail(context.cause());
     if (name) manifest.tracks.push_back({track, fmt::format("{}{}", cacheFolder, *name), "library"});
     if (!name) orLog(fmt::format("[video] music download {}", text::quote(track.audioURL)), fail(name.error()));

@@ -1,6 +1,7 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <charconv>
 
 #include "base/text.h"
 #include "studio/toolchain/tool_locator.h"
@@ -121,9 +122,11 @@ struct TextResult {
   std::size_t overlayCount;
   std::string overlayScript;
   std::uint64_t sizeBytes;
+  std::string missingCharacters;  // that no font here has
   bool videoOverlayApplied = true;
 
   void members(auto&& json) {
+    json("missingCharacters", missingCharacters, json::OmitEmpty);
     json("output", output);
     json("overlayCount", overlayCount);
     json("overlayScript", overlayScript);
@@ -254,10 +257,15 @@ Result<> finishRender(const Context& context, const Render& render, const fs::pa
   return {};
 }
 
-// The size of the new file. An earlier one of that name stays until then. `filter` is what comes between the source and
-// the encoder.
-Result<std::uint64_t> renderOverlayOutput(const Context& context, const Render& render, std::string_view label,
-                                          const std::vector<std::string>& filter) {
+struct Rendered {
+  std::uint64_t size;
+  std::string complaints;  // of ffmpeg
+};
+
+// An earlier file of that name stays until the new one is whole. `filter` is what comes between the source and the
+// encoder.
+Result<Rendered> renderOverlayOutput(const Context& context, const Render& render, std::string_view label,
+                                     const std::vector<std::string>& filter) {
   auto part = overlayPartName(render.outputFile);
   TRY_IN(label, files::remove(part));  // where it is a link, ffmpeg would follow that
   std::vector<std::string> arguments = {"-i", render.source};
@@ -271,7 +279,22 @@ Result<std::uint64_t> renderOverlayOutput(const Context& context, const Render& 
     return fail(rendered ? finished.error().in(label) : rendered.error());
   }
   std::error_code unknown;
-  return fs::file_size(render.outputFile, unknown);
+  return Rendered{fs::file_size(render.outputFile, unknown), std::move(*rendered)};
+}
+
+// Boxes stand in their place.
+std::string missingCharacters(std::string_view complaints) {
+  constexpr std::string_view sign = "failed to find any fallback with glyph 0x";
+  std::string missing;
+  for (auto at = complaints.find(sign); at != complaints.npos; at = complaints.find(sign, at)) {
+    at += sign.size();
+    std::uint32_t code = 0;
+    std::from_chars(complaints.data() + at, complaints.data() + complaints.size(), code, 16);
+    auto character = text::toText(char32_t(code));
+    if (missing.find(character) == missing.npos) missing += character;
+  }
+  if (missing.empty()) return "";
+  return fmt::format("{} - no font here has them; put one that does into assets/ and name its family", missing);
 }
 
 // A folder with the user's fonts alone. All files there are read into memory, and `assets` may hold whole films.
@@ -301,8 +324,9 @@ Result<json::Raw> overlayText(VideoSession& session, const Context& context, con
   auto fonts = TRY_IN("gather the fonts", gatherFonts(render.workspace, scriptFile.parent_path()));
   auto fontFolder = fs::path(scriptPath).replace_filename(fonts.path().filename()).string();
   auto filter = fmt::format("ass={}:fontsdir={}{}", scriptPath, fontFolder, croppedToEven(render.video));
-  auto size = TRY(renderOverlayOutput(context, render, "render text overlays", {"-vf", filter}));
-  return videoToolResult(TextResult{render.output, overlays.size(), scriptPath, size});
+  auto rendered = TRY(renderOverlayOutput(context, render, "render text overlays", {"-vf", filter, "-v", "warning"}));
+  return videoToolResult(
+      TextResult{render.output, overlays.size(), scriptPath, rendered.size, missingCharacters(rendered.complaints)});
 }
 
 Result<std::string> readImage(const fs::path& workspace, const std::string& image) {
@@ -368,10 +392,10 @@ Result<json::Raw> overlayImage(VideoSession& session, const Context& context, co
   if (!text::isBlank(arguments.position)) overlay.position = text::trimmed(arguments.position);
   auto graph = TRY(buildImageOverlayFilter(overlay)) + croppedToEven(render.video);
   auto prepared = TRY(prepareImage(context, render, image, overlay.width, content));
-  auto size = TRY(renderOverlayOutput(
+  auto rendered = TRY(renderOverlayOutput(
       context, render, "render image overlay",
       {"-loop", "1", "-t", fmt::format("{}", overlay.end), "-i", prepared, "-filter_complex", graph}));
-  return videoToolResult(ImageResult{image, render.output, size, {overlay.start, overlay.end}});
+  return videoToolResult(ImageResult{image, render.output, rendered.size, {overlay.start, overlay.end}});
 }
 
 }  // namespace

@@ -165,10 +165,10 @@ struct ImportedFiles {
   }
 };
 
-Result<std::string> importFile(const Context& context, const std::string& source, const fs::path& folder,
-                               const std::vector<VideoMediaLink>& links) {
+Result<std::string> importFile(const Context& context, const std::string& source, const fs::path& workspace,
+                               std::string_view section) {
   if (!source.empty() && !source.starts_with('/')) return fail("source path must be absolute");
-  return copyVideoImportFile(context, source, folder, TRY(videoImportDestName(source)), links);
+  return copyVideoImportFile(context, source, workspace, section, TRY(videoImportDestName(source)));
 }
 
 Answer importFiles(VideoSession& session, const Context& context, const ImportingFiles& arguments) {
@@ -178,12 +178,11 @@ Answer importFiles(VideoSession& session, const Context& context, const Importin
   auto workspace = TRY(session.workspace());
   auto folder = TRY_IN(fmt::format("prepare the {} folder", section), workspaceFolder(workspace, section));
   files::removeLeftovers(folder, Draft::prefix);
-  std::vector<VideoMediaLink> links;
-  if (section == "media") links = TRY_IN("read the link manifest", readVideoLinks(workspace));
+  if (section == "media") TRY_IN("read the link manifest", readVideoLinks(workspace));
   ImportedFiles imported{.section = section};
   for (const auto& path : arguments.paths) {
     auto source = text::trimmed(path);
-    auto name = importFile(context, source, folder, links);
+    auto name = importFile(context, source, workspace, section);
     if (context.ended()) return fail(context.cause());
     imported.count += name ? 1 : 0;
     imported.results.push_back(name ? VideoImportResult{.source = source, .dest = fmt::format("{}/{}", section, *name)}

@@ -151,7 +151,7 @@ Result<std::string> videoImportDestName(std::string_view source) {
   if (!isName || text::sameIgnoringCase(name, linkFile)) {
     return fail("invalid destination file name {}", text::quote(name));
   }
-  return std::string(name);
+  return text::repair(name);  // or no page could name it
 }
 
 std::string numberedFileName(const std::string& name, int number) {
@@ -193,10 +193,14 @@ std::vector<VideoImportResult> linkVideoImportSources(const Context& context, co
   return results;
 }
 
-Result<std::string> writeVideoMediaFile(const fs::path& folder, const std::string& name,
-                                        const std::vector<VideoMediaLink>& links, const FillFile& fill) {
-  auto draft = TRY(Draft::of(folder / name, 0644, files::Links::replace));
+Result<std::string> writeVideoMediaFile(const Context& context, const fs::path& workspace, std::string_view folder,
+                                        const std::string& name, const FillFile& fill) {
+  auto draft = TRY(Draft::of(TRY(workspaceFolder(workspace, folder)) / name, 0644, files::Links::replace));
   TRY(fill(draft));
+  // Only now: a large file takes minutes, in which somebody else may link one of that name.
+  auto lock = TRY(lockVideoWorkspace(context, workspace));
+  std::vector<VideoMediaLink> links;
+  if (folder == "media") links = TRY(readVideoLinks(workspace));
   for (int number = 1; number <= mostNames; ++number) {
     auto candidate = number == 1 ? name : numberedFileName(name, number);
     if (isLinked(links, candidate)) continue;
@@ -207,13 +211,13 @@ Result<std::string> writeVideoMediaFile(const fs::path& folder, const std::strin
   return fail("no free media file name for {}", text::quote(name));
 }
 
-Result<std::string> copyVideoImportFile(const Context& context, const fs::path& source, const fs::path& folder,
-                                        const std::string& name, const std::vector<VideoMediaLink>& links) {
+Result<std::string> copyVideoImportFile(const Context& context, const fs::path& source, const fs::path& workspace,
+                                        std::string_view folder, const std::string& name) {
   std::error_code error;
   auto status = fs::status(source, error);
   if (!fs::exists(status)) return fail("open source: {}", Error::ofSystem(error ? error.value() : ENOENT).text());
   if (!fs::is_regular_file(status)) return fail("source is not a regular file");
-  return writeVideoMediaFile(folder, name, links, [&](Draft& draft) {
+  return writeVideoMediaFile(context, workspace, folder, name, [&](Draft& draft) {
     return files::readPieces(context, source, [&](std::string_view piece) { return draft.write(piece); });
   });
 }

@@ -76,12 +76,12 @@ std::string numberedFileName(const std::string& name, int number);
 std::vector<VideoImportResult> linkVideoImportSources(const Context& context, const fs::path& workspace,
                                                       const std::vector<std::string>& sources);
 
-// A new file in the folder with that name, or the next free one, which no link has either. It gets the name when
-// `fill` has written it. The result is the name.
+// A new file in a folder of the workspace, such as "media", with that name or the next free one, which no link has
+// either. It gets the name when `fill` has written it. The result is the name.
 using FillFile = std::function<Result<>(Draft& draft)>;
-Result<std::string> writeVideoMediaFile(const fs::path& folder, const std::string& name,
-                                        const std::vector<VideoMediaLink>& links, const FillFile& fill);
-Result<std::string> copyVideoImportFile(const Context& context, const fs::path& source, const fs::path& folder,
-                                        const std::string& name, const std::vector<VideoMediaLink>& links);
+Result<std::string> writeVideoMediaFile(const Context& context, const fs::path& workspace, std::string_view folder,
+                                        const std::string& name, const FillFile& fill);
+Result<std::string> copyVideoImportFile(const Context& context, const fs::path& source, const fs::path& workspace,
+                                        std::string_view folder, const std::string& name);
 
 }  // namespace pelora::studio

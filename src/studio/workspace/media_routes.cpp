@@ -74,18 +74,17 @@ struct VideoImportRequest {
 };
 
 // What killed processes have left of earlier imports goes, too.
-Result<fs::path> prepareMediaFolder(const fs::path& workspace) {
-  auto media = TRY(workspaceFolder(workspace, "media"));
-  files::removeLeftovers(media, Draft::prefix);
-  return media;
+Result<> prepareMediaFolder(const fs::path& workspace) {
+  files::removeLeftovers(TRY(workspaceFolder(workspace, "media")), Draft::prefix);
+  return {};
 }
 
 std::vector<VideoImportResult> copyAll(const Context& context, const std::vector<std::string>& sources,
-                                       const fs::path& media, const std::vector<VideoMediaLink>& links) {
+                                       const fs::path& workspace) {
   std::vector<VideoImportResult> results;
   for (const auto& source : sources) {
     auto name = videoImportDestName(source);
-    if (name) name = copyVideoImportFile(context, source, media, *name, links);
+    if (name) name = copyVideoImportFile(context, source, workspace, "media", *name);
     results.push_back(name ? VideoImportResult{.source = source, .dest = *name}
                            : VideoImportResult{.source = source, .error = name.error().text()});
   }
@@ -99,8 +98,7 @@ void handleVideoStudioImport(http::Request& request, http::ResponseWriter& reply
   if (wanted->paths.empty()) return writeError(reply, 400, "paths is required");
   auto workspace = workspaces.findFor(reply, wanted->projectID, "import");
   if (!workspace) return;
-  auto media = prepareMediaFolder(*workspace);
-  if (!media) return writeError(reply, 500, "could not prepare the media folder");
+  if (!prepareMediaFolder(*workspace)) return writeError(reply, 500, "could not prepare the media folder");
   auto mode = text::trim(wanted->mode);
   if (!text::isOneOf(mode, {"", "copy", "link"})) return writeError(reply, 400, "mode must be copy or link");
   auto links = readVideoLinks(*workspace);
@@ -118,7 +116,7 @@ void handleVideoStudioImport(http::Request& request, http::ResponseWriter& reply
       continue;
     }
     auto imported = mode == "link" ? linkVideoImportSources(request.context, *workspace, *sources)
-                                   : copyAll(request.context, *sources, *media, *links);
+                                   : copyAll(request.context, *sources, *workspace);
     std::move(imported.begin(), imported.end(), std::back_inserter(results));
   }
   http::writeJSON(reply, 200, results);
@@ -143,8 +141,7 @@ void handleVideoStudioUpload(http::Request& request, http::ResponseWriter& reply
   if (!videoMediaFile(*name)) return writeError(reply, 400, "that file type does not belong in the media bin");
   auto workspace = workspaces.findFor(reply, project, "upload");
   if (!workspace) return;
-  auto media = prepareMediaFolder(*workspace);
-  if (!media) return writeError(reply, 500, "could not prepare the media folder");
+  if (!prepareMediaFolder(*workspace)) return writeError(reply, 500, "could not prepare the media folder");
   auto& bridge = workspaces.bridge();
   auto links = readVideoLinks(*workspace);
   if (!links) {
@@ -152,7 +149,8 @@ void handleVideoStudioUpload(http::Request& request, http::ResponseWriter& reply
     return writeError(reply, 500,
                       "the link manifest could not be read, so the file was not imported - check media/.links.json");
   }
-  auto stored = writeVideoMediaFile(*media, *name, *links, [&](Draft& draft) { return takeBody(request, draft); });
+  auto stored = writeVideoMediaFile(request.context, *workspace, "media", *name,
+                                    [&](Draft& draft) { return takeBody(request, draft); });
   if (stored) return http::writeJSON(reply, 200, VideoImportResult{.source = *name, .dest = *stored});
   bridge.logf("[video] upload {} for project {} failed: {}", text::quote(*name), project, stored.error().text());
   writeError(reply, 500, "the file could not be written to the media bin. Check free disk space, then try again.");

@@ -16,15 +16,6 @@ namespace {
 constexpr int schemaVersion = 1;
 constexpr auto manifestName = "project.json";
 
-Result<VideoProjectManifest> readVideoProjectManifest(const fs::path& folder) {
-  auto manifest = TRY(json::decode<VideoProjectManifest>(TRY(files::read(folder / manifestName, 1 << 20))));
-  if (manifest.schemaVersion > schemaVersion) {
-    return fail("manifest schema {} is newer than this bridge supports ({})", manifest.schemaVersion, schemaVersion);
-  }
-  if (manifest.projectID == 0) return fail("manifest has no project id");
-  return manifest;
-}
-
 bool videoManifestTenantMatches(const VideoProjectManifest& manifest, std::uint64_t tenantID) {
   return manifest.tenantID == 0 || tenantID == 0 || manifest.tenantID == tenantID;
 }
@@ -76,6 +67,29 @@ Result<fs::path> realPath(const fs::path& path) {
 }
 
 }  // namespace
+
+Result<VideoProjectManifest> readVideoProjectManifest(const fs::path& folder) {
+  auto manifest = TRY(json::decode<VideoProjectManifest>(TRY(files::read(folder / manifestName, 1 << 20))));
+  if (manifest.schemaVersion > schemaVersion) {
+    return fail("manifest schema {} is newer than this bridge supports ({})", manifest.schemaVersion, schemaVersion);
+  }
+  if (manifest.projectID == 0) return fail("manifest has no project id");
+  return manifest;
+}
+
+Result<> restoreVideoProjectManifest(const fs::path& folder, const VideoProjectManifest& manifest) {
+  auto present = readVideoProjectManifest(folder);
+  if (present && present->projectID == manifest.projectID) return {};
+  auto file = folder / manifestName;
+  std::error_code error;
+  for (int number = 2; isThere(file); ++number) {
+    auto other = folder / fmt::format("project ({}).json", number);
+    if (isThere(other)) continue;
+    fs::rename(file, other, error);
+    if (error) return fail(Error::ofSystem(error.value()).in("move the agent's away"));
+  }
+  return files::replace(file, json::encode(manifest, "\t"), 0644);
+}
 
 fs::path videoWorkspaceRoot() { return product::homeFolder() / "Movies" / "Pelora Video Projects"; }
 

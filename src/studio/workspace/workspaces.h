@@ -72,6 +72,12 @@ class VideoWorkspaces {
   std::map<std::uint64_t, fs::path> known_;  // as last found
 };
 
+Result<VideoProjectManifest> readVideoProjectManifest(const fs::path& folder);
+
+// For when an agent has taken that file's name for one of its own: without it nobody finds the project any more. Theirs
+// gets another name.
+Result<> restoreVideoProjectManifest(const fs::path& folder, const VideoProjectManifest& manifest);
+
 // The folders within each.
 extern const std::vector<std::string> videoWorkspaceSubdirs;
 
@@ -88,8 +94,8 @@ bool isLocal(std::string_view relative);
 // errors::denied when it lies elsewhere, also behind a link.
 Result<fs::path> resolveWorkspaceFile(const fs::path& workspace, std::string_view relative);
 
-// A folder within the workspace, which is made when missing. Agents work there, so it may be a link by now: fails when it
-// leads out.
+// A folder within the workspace, which is made when missing. Agents work there, so it may be a link by now: fails when
+// it leads out.
 Result<fs::path> workspaceFolder(const fs::path& workspace, std::string_view relative);
 
 // Where such a path leads when it is about to be written: its folder is made. Fails when it lies elsewhere.
