@@ -127,17 +127,17 @@ void VideoTurn::refreshKnowledge() const {
   if (accountOf(*bridge.config()) != session.account) return;  // what they know is nothing for this video
   OnlyFor asker(session);
   auto about = [&](std::string_view what) { return fmt::format("[video] {} for project {}", what, projectID); };
-  auto patience = [&] { return context_.within(10s); };
-  orLog(about("skill materialization"), materializeVideoSkills(patience(), ground_.skills, workspace));
-  if (auto script = materializeVideoScript(bridge, patience(), workspace, projectID); !script) {
+  const auto patience = context_.within(10s);  // for all: nobody wants to wait for a service that hangs
+  orLog(about("skill materialization"), materializeVideoSkills(patience, ground_.skills, workspace));
+  if (auto script = materializeVideoScript(bridge, patience, workspace, projectID); !script) {
     orLog(about("script materialization"), script);
     annotateStaleVideoScript(workspace);
   }
-  if (auto brand = materializeVideoBrand(bridge, patience(), workspace, projectID); !brand) {
+  if (auto brand = materializeVideoBrand(bridge, patience, workspace, projectID); !brand) {
     orLog(about("brand materialization"), brand);
     annotateStaleVideoBrand(workspace);
   }
-  orLog(about("preferences materialization"), materializeVideoPreferences(bridge, patience(), workspace));
+  orLog(about("preferences materialization"), materializeVideoPreferences(bridge, patience, workspace));
 }
 
 Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {

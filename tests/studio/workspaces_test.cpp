@@ -85,7 +85,8 @@ TEST_F(VideoWorkspacesTest, LeadNowhereElse) {
     ASSERT_FALSE(resolved) << path;
     EXPECT_EQ(resolved.error().text(), "path escapes workspace");
   }
-  EXPECT_EQ(need(workspaceOutputPath(workspace, "renders/x/a.mp4")), fs::canonical(workspace) / "renders/x/a.mp4");
+  need(files::replace(need(workspaceOutputPath(workspace, "renders/x/a.mp4")), "film"));
+  EXPECT_EQ(need(files::read(workspace / "renders/x/a.mp4")), "film");
   EXPECT_EQ(workspaceOutputPath(workspace, "media/home/new/a").error().text(),
             "path escapes workspace: media/home/new/a");
   EXPECT_FALSE(fs::exists(machine.home() / "new"));

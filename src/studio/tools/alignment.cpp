@@ -83,10 +83,9 @@ Result<std::vector<VideoTranscriptSegment>> alignVideoTranscript(const Config& c
   if (videoEnvInstalledVersion(config, environmentKey).empty()) return fail("the WhisperX aligner is not installed");
   auto script = TRY(materializeVideoAlignScript(workspace));
   TRY(checkAllowed(script));
-  auto input = TRY(workspaceOutputPath(workspace, "intermediates/align-input.json"));
-  TRY(files::replace(input, json::encode(Segments{wanted.segments}), 0644, files::Links::replace));
-  auto output = TRY(workspaceOutputPath(workspace, "intermediates/align-output.json"));
-  TRY(files::remove(output));
+  const auto input = wanted.audio.parent_path() / "align-input.json";
+  const auto output = wanted.audio.parent_path() / "align-output.json";
+  TRY(files::replace(input, json::encode(Segments{wanted.segments}), 0644));
 
   // The script as it was read, without the modules that lie beside it: the agent can change both at any moment.
   Command command{videoEnvPythonPath(config, environmentKey),
@@ -97,6 +96,10 @@ Result<std::vector<VideoTranscriptSegment>> alignVideoTranscript(const Config& c
   TRY(runMediaProgram(context.within(2h), "align", command, script));
   auto text = TRY_IN("read alignment output", files::read(output, longestOutput));
   auto aligned = TRY_IN("parse alignment output", json::decode<Segments>(text)).segments;
+  for (const auto& file : {input, output}) {  // for whoever wants to know how it came about
+    orLog("[video] keep the alignment",
+          moveIntoWorkspace(context, file, workspace, "intermediates/" + file.filename().string()));
+  }
   if (std::all_of(aligned.begin(), aligned.end(), [](auto& segment) { return segment.words.empty(); })) {
     return fail("alignment produced no word timings");
   }

@@ -1,5 +1,7 @@
 #include "studio/tools/media_programs.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -7,6 +9,7 @@
 #include "base/json.h"
 #include "base/text.h"
 #include "studio/toolchain/tool_locator.h"
+#include "studio/workspace/workspaces.h"
 
 namespace pelora::studio {
 
@@ -82,6 +85,16 @@ Result<std::string> runFFmpeg(const Config& config, const Context& context, std:
   command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
   command.oneOutput = true;
   return runMediaProgram(context, what, command, input);
+}
+
+Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const fs::path& workspace,
+                           std::string_view relative) {
+  auto place = TRY(workspaceOutputPath(workspace, relative));
+  const Descriptor file(::open(made.c_str(), O_RDONLY | O_CLOEXEC));
+  if (files::settle(file, made, place)) return {};
+  auto draft = TRY(Draft::of(place, 0644, files::Links::replace));  // it is another disk
+  TRY(files::readPieces(context, made, [&](std::string_view piece) { return draft.write(piece); }));
+  return draft.replace();
 }
 
 Result<ProbedVideo> probeVideo(const Config& config, const Context& context, const fs::path& file) {

@@ -21,6 +21,11 @@ Result<std::string> runFFmpeg(const Config& config, const Context& context, std:
                               const std::vector<std::string>& arguments, const fs::path& folder = {},
                               std::string_view input = {});
 
+// What they make goes to a folder of their own first, where no agent could put a link in the way, and from there into
+// the workspace, in the place of an earlier file.
+Result<> moveIntoWorkspace(const Context& context, const fs::path& made, const fs::path& workspace,
+                           std::string_view relative);
+
 struct ProbedVideo {
   int width = 0, height = 0;       // as it is shown: phones film upright by turning the picture
   double duration = 0;             // of the pictures, in seconds; 0: the file doesn't tell

@@ -1,8 +1,7 @@
-#include <fcntl.h>
-
 #include <algorithm>
 #include <charconv>
 
+#include "agents/turns/turn_folder.h"
 #include "base/text.h"
 #include "studio/toolchain/tool_locator.h"
 #include "studio/tools/media_programs.h"
@@ -183,19 +182,14 @@ std::string buildNameOf(const std::string& output) {
   return name.empty() || name == "-" ? "overlay" : name;
 }
 
-// "renders/titled.part.mp4", which becomes the output when it is whole.
-fs::path overlayPartName(const fs::path& output) {
-  return output.parent_path() / fmt::format(".{}.part{}", output.stem().string(), output.extension().string());
-}
-
 // A video on its way from one file to another.
 struct Render {
   std::shared_ptr<const Config> config;
   fs::path workspace, source;
-  std::string output;  // told from the workspace
-  fs::path outputFile;
-  ProbedVideo video;  // the source
-  Descriptor turn;    // no other render writes the same files meanwhile
+  std::string output;                   // told from the workspace
+  ProbedVideo video;                    // the source
+  Descriptor turn;                      // no other render writes the same files meanwhile
+  std::optional<TemporaryFolder> work;  // for what ffmpeg makes
 
   // For what the render is made from: "intermediates/overlay-build/titled.ass"
   std::string buildPath(std::string_view extension) const {
@@ -209,15 +203,15 @@ Result<Render> planRender(VideoSession& session, const std::string& input, const
   render.workspace = TRY(session.workspace());
   render.source = TRY(resolveVideoMediaSource(render.workspace, input));
   render.output = TRY(videoOverlayOutputRel(output));
-  render.outputFile = TRY(workspaceOutputPath(render.workspace, render.output));
-  TRY(rejectInPlaceOutput(render.source, render.outputFile));
-  TRY(rejectInPlaceOutput(render.source, overlayPartName(render.outputFile)));
+  TRY(workspaceOutputPath(render.workspace, render.output));  // before all the work
+  TRY(rejectInPlaceOutput(render.source, render.workspace / render.output));
   return render;
 }
 
 Result<> beginRender(const Context& context, Render& render) {
-  auto lockFile = TRY(workspaceOutputPath(render.workspace, render.buildPath(".lock")));
-  render.turn = TRY(files::lock(context, lockFile.parent_path() / ("." + lockFile.filename().string())));
+  auto lockFile = fmt::format("intermediates/overlay-build/.{}.lock", buildNameOf(render.output));
+  render.turn = TRY(files::lock(context, TRY(workspaceOutputPath(render.workspace, lockFile))));
+  render.work.emplace(TRY(agents::makeToolFolder(*render.config)));
   render.video = TRY(probeVideo(*render.config, context, render.source));
   return {};
 }
@@ -229,7 +223,7 @@ bool takesSound(std::string_view extension, std::string_view codec) {
 }
 
 std::vector<std::string> encodingFor(const Render& render) {
-  auto extension = text::lower(render.outputFile.extension().string());
+  auto extension = text::lower(fs::path(render.output).extension().string());
   bool copies = std::all_of(render.video.sound.begin(), render.video.sound.end(),
                             [&](auto& codec) { return takesSound(extension, codec); });
   // Players show no other pixels.
@@ -252,8 +246,7 @@ Result<> finishRender(const Context& context, const Render& render, const fs::pa
                   videoTailOfOutput(complaints));
     }
   }
-  const Descriptor file(::open(part.c_str(), O_RDONLY | O_CLOEXEC));
-  TRY_IN("move the finished render into place", files::settle(file, part, render.outputFile));
+  TRY_IN("move the finished render into place", moveIntoWorkspace(context, part, render.workspace, render.output));
   return {};
 }
 
@@ -266,20 +259,16 @@ struct Rendered {
 // encoder.
 Result<Rendered> renderOverlayOutput(const Context& context, const Render& render, std::string_view label,
                                      const std::vector<std::string>& filter) {
-  auto part = overlayPartName(render.outputFile);
-  TRY_IN(label, files::remove(part));  // where it is a link, ffmpeg would follow that
+  auto part = render.work->path() / ("video" + fs::path(render.output).extension().string());
   std::vector<std::string> arguments = {"-i", render.source};
   for (const auto& more : {filter, encodingFor(render), {part.string()}}) {
     arguments.insert(arguments.end(), more.begin(), more.end());
   }
   auto rendered = runFFmpeg(*render.config, context, label, arguments, render.workspace);
-  auto finished = rendered ? finishRender(context, render, part, *rendered) : fail(rendered.error());
-  if (!finished) {
-    (void)files::remove(part);
-    return fail(rendered ? finished.error().in(label) : rendered.error());
-  }
+  if (!rendered) return fail(rendered.error());
+  TRY_IN(label, finishRender(context, render, part, *rendered));
   std::error_code unknown;
-  return Rendered{fs::file_size(render.outputFile, unknown), std::move(*rendered)};
+  return Rendered{fs::file_size(render.workspace / render.output, unknown), std::move(*rendered)};
 }
 
 // Boxes stand in their place.
@@ -319,9 +308,9 @@ Result<json::Raw> overlayText(VideoSession& session, const Context& context, con
   auto scriptPath = render.buildPath(".ass");
   auto scriptFile = TRY(workspaceOutputPath(render.workspace, scriptPath));
   TRY_IN("write the overlay script", files::replace(scriptFile, script, 0644, files::Links::replace));
-  TRY_IN("prepare the assets folder", files::makeFolders(render.workspace / "assets", 0755));
+  TRY_IN("prepare the assets folder", workspaceFolder(render.workspace, "assets"));
 
-  auto fonts = TRY_IN("gather the fonts", gatherFonts(render.workspace, scriptFile.parent_path()));
+  auto fonts = TRY_IN("gather the fonts", gatherFonts(render.workspace, scriptFile.path().parent_path()));
   auto fontFolder = fs::path(scriptPath).replace_filename(fonts.path().filename()).string();
   auto filter = fmt::format("ass={}:fontsdir={}{}", scriptPath, fontFolder, croppedToEven(render.video));
   auto rendered = TRY(renderOverlayOutput(context, render, "render text overlays", {"-vf", filter, "-v", "warning"}));
@@ -369,8 +358,7 @@ Result<double> endOf(const ImageArguments& arguments, const ProbedVideo& video) 
 // ever with a broken one; it would also take some names for patterns.
 Result<std::string> prepareImage(const Context& context, const Render& render, const std::string& image, int width,
                                  const std::string& content) {
-  auto path = render.buildPath(".png");
-  TRY(files::remove(TRY(workspaceOutputPath(render.workspace, path))));
+  auto path = (render.work->path() / "image.png").string();
   TRY(runFFmpeg(*render.config, context, fmt::format("read image {}", text::quote(image)),
                 {"-xerror", "-i", "-", "-frames:v", "1", "-vf", fmt::format("format=rgba,scale={}:-1", width), path},
                 render.workspace, content));

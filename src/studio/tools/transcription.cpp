@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "agents/turns/turn_folder.h"
 #include "base/text.h"
 #include "models/whisper_client.h"
 #include "studio/toolchain/tool_locator.h"
@@ -120,7 +121,6 @@ Result<models::Installed> pickVideoSpeechModel(const Config& config, std::string
 Result<> extractVideoAudio(const Config& config, const Context& context, const fs::path& source,
                            const fs::path& audio) {
   constexpr auto what = "extract audio";
-  TRY_IN(what, files::remove(audio));
   // Silence takes the place of sound that begins late or has gaps: all times are those of the recording.
   TRY(runFFmpeg(config, context.within(1h), what,
                 {"-i", source, "-vn", "-af", "aresample=async=1:first_pts=0", "-ac", "1", "-ar", "16000", "-c:a",
@@ -183,7 +183,8 @@ Result<json::Raw> transcribe(VideoSession& session, const Context& context, cons
 
   auto config = session.bridge.config();
   auto model = TRY(pickVideoSpeechModel(*config, text::trim(arguments.model)));
-  auto audio = TRY(workspaceOutputPath(workspace, "intermediates/transcribe-audio.wav"));
+  auto work = TRY(agents::makeToolFolder(*config));
+  auto audio = work.path() / "transcribe-audio.wav";
   transcript.generatedAt = Time::now();  // the recording may be replaced while it is being heard
   TRY(extractVideoAudio(*config, context, source, audio));
   auto language = text::trimmed(arguments.language);
@@ -204,6 +205,7 @@ Result<json::Raw> transcribe(VideoSession& session, const Context& context, cons
     alignmentError = align(session, context, workspace, wanted, transcript);
   }
   TRY(writeVideoTranscript(workspace, transcript));
+  orLog("[video] keep the audio", moveIntoWorkspace(context, audio, workspace, "intermediates/transcribe-audio.wav"));
   return videoToolResult(TranscribeResult{std::move(transcript), false, std::move(alignmentError)});
 }
 

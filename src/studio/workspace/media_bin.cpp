@@ -41,8 +41,8 @@ std::string freeMediaName(const fs::path& media, const std::string& wanted, cons
 }
 
 Result<> writeVideoLinks(const fs::path& workspace, const std::vector<VideoMediaLink>& links) {
-  auto file = TRY(workspaceFolder(workspace, "media")) / linkFile;
-  return files::replace(file, json::encode(links, "\t"), 0644, files::Links::replace);
+  auto media = TRY(workspaceFolder(workspace, "media"));
+  return files::replace(media.path() / linkFile, json::encode(links, "\t"), 0644, files::Links::replace);
 }
 
 // What is regular and media in a folder and below it, but not in hidden folders, nor where nobody may look.
@@ -195,7 +195,8 @@ std::vector<VideoImportResult> linkVideoImportSources(const Context& context, co
 
 Result<std::string> writeVideoMediaFile(const Context& context, const fs::path& workspace, std::string_view folder,
                                         const std::string& name, const FillFile& fill) {
-  auto draft = TRY(Draft::of(TRY(workspaceFolder(workspace, folder)) / name, 0644, files::Links::replace));
+  auto place = TRY(workspaceFolder(workspace, folder));
+  auto draft = TRY(Draft::of(place.path() / name, 0644, files::Links::replace));
   TRY(fill(draft));
   // Only now: a large file takes minutes, in which somebody else may link one of that name.
   auto lock = TRY(lockVideoWorkspace(context, workspace));

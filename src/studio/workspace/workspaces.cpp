@@ -1,5 +1,8 @@
 #include "studio/workspace/workspaces.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <algorithm>
 
 #include "base/paths.h"
@@ -56,6 +59,23 @@ Result<> makeSubdirs(const fs::path& folder) {
 
 Failure escapes(std::string_view relative = {}) {
   return fail(errors::denied, "path escapes workspace{}{}", relative.empty() ? "" : ": ", relative);
+}
+
+// Makes the folders that are missing. Step by step, as an agent may put a link into the way at any moment.
+Result<Descriptor> openBeneath(const fs::path& workspace, std::string_view folder, std::string_view told) {
+  if (!isLocal(told)) return escapes(told);
+  constexpr int flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
+  Descriptor at(::open(workspace.c_str(), flags));
+  if (!at) return fail(Error::ofSystem(errno).in(workspace.string()));
+  for (const auto& step : fs::path(folder).lexically_normal()) {
+    if (step.empty() || step == ".") continue;
+    ::mkdirat(at.number(), step.c_str(), 0755);
+    Descriptor next(::openat(at.number(), step.c_str(), flags | O_NOFOLLOW));
+    if (!next && (errno == ELOOP || errno == ENOTDIR)) return escapes(told);
+    if (!next) return fail(Error::ofSystem(errno).in(std::string(told)));
+    at = std::move(next);
+  }
+  return at;
 }
 
 // Behind all links. The folder exists.
@@ -195,23 +215,18 @@ Result<fs::path> resolveWorkspaceFile(const fs::path& workspace, std::string_vie
   return file;
 }
 
-Result<fs::path> workspaceFolder(const fs::path& workspace, std::string_view relative) {
-  if (!isLocal(relative)) return escapes(relative);
-  auto root = TRY(realPath(workspace));
-  // Looked at before anything is made there.
-  std::error_code error;
-  auto folder = fs::weakly_canonical(root / relative, error);
-  if (error || !isLocal(folder.lexically_relative(root).string())) return escapes(relative);
-  TRY(files::makeFolders(folder, 0755));
-  return folder;
+WorkspacePath::WorkspacePath(Descriptor folder, const fs::path& name)
+    : folder_(std::move(folder)), path_(fmt::format("/proc/self/fd/{}", folder_.number())) {
+  if (!name.empty()) path_ /= name;
 }
 
-Result<fs::path> workspaceOutputPath(const fs::path& workspace, std::string_view relative) {
-  if (!isLocal(relative)) return escapes(relative);
+Result<WorkspacePath> workspaceFolder(const fs::path& workspace, std::string_view relative) {
+  return WorkspacePath(TRY(openBeneath(workspace, relative, relative)));
+}
+
+Result<WorkspacePath> workspaceOutputPath(const fs::path& workspace, std::string_view relative) {
   auto path = fs::path(relative).lexically_normal();
-  auto folder = workspaceFolder(workspace, path.has_parent_path() ? path.parent_path().string() : ".");
-  if (!folder && folder.error().is(errors::denied)) return escapes(relative);
-  return TRY(std::move(folder)) / path.filename();
+  return WorkspacePath(TRY(openBeneath(workspace, path.parent_path().string(), relative)), path.filename());
 }
 
 std::uint32_t videoProjectOf(const http::Request& request, http::ResponseWriter& reply) {

@@ -94,12 +94,25 @@ bool isLocal(std::string_view relative);
 // errors::denied when it lies elsewhere, also behind a link.
 Result<fs::path> resolveWorkspaceFile(const fs::path& workspace, std::string_view relative);
 
-// A folder within the workspace, which is made when missing. Agents work there, so it may be a link by now: fails when
-// it leads out.
-Result<fs::path> workspaceFolder(const fs::path& workspace, std::string_view relative);
+// A path within a workspace where this process is about to write. The folder is held open: whatever an agent puts in
+// its place meanwhile, no link leads elsewhere. Good as long as this lives, and for no other program.
+class WorkspacePath {
+ public:
+  explicit WorkspacePath(Descriptor folder, const fs::path& name = {});
 
-// Where such a path leads when it is about to be written: its folder is made. Fails when it lies elsewhere.
-Result<fs::path> workspaceOutputPath(const fs::path& workspace, std::string_view relative);
+  const fs::path& path() const { return path_; }
+  operator const fs::path&() const { return path_; }
+
+ private:
+  Descriptor folder_;
+  fs::path path_;
+};
+
+// A folder within the workspace, which is made when missing. Fails when there is a link on the way to it.
+Result<WorkspacePath> workspaceFolder(const fs::path& workspace, std::string_view relative);
+
+// The same for a file in such a folder.
+Result<WorkspacePath> workspaceOutputPath(const fs::path& workspace, std::string_view relative);
 
 // The `projectId` of a page's query; 0 when it is missing or wrong, which has been answered then.
 std::uint32_t videoProjectOf(const http::Request& request, http::ResponseWriter& reply);

@@ -192,8 +192,9 @@ Result<std::string> CodexAdapter::openThread(const Context& context, const Codex
     TRY(callCodex(*codex_, context, "thread/unarchive", CodexTurnID{threadID, {}}));
     opened = open();
   }
-  if (!opened && opened.error().text().find("no rollout found") != std::string::npos) {
-    return runtime::forgottenSession("Codex");
+  // The second is what it says of a file that a power cut has left empty.
+  for (auto lost : {"no rollout found", "failed to read thread"}) {
+    if (!opened && opened.error().text().find(lost) != std::string::npos) return runtime::forgottenSession("Codex");
   }
   if (!opened) return fail(opened.error());
   auto thread = std::move(opened->thread);
