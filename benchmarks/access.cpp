@@ -115,7 +115,7 @@ void measurePermissions() {
   need(bridge->configuration().savePort(daemon.port()));
 
   auto ask = json::encode(agents::PermissionRequestBody{
-      .runID = "run", .toolName = "Bash", .toolInput = {{"command", {R"("npm run build -- --verbose")"}}}});
+      .runID = "run", .toolName = "Bash", .toolInput = {{"command", {R"("git status --short")"}}}});
   auto milliseconds = [&](std::string_view path) {
     auto start = Clock::now();
     for (int i = 0; i < calls; ++i) need(callDaemon(*bridge, Context(), path, ask));
