@@ -110,10 +110,18 @@ std::vector<std::shared_ptr<AgentRun>> RunRegistry::all() const {
 }
 
 std::vector<RunRecord> RunRegistry::list() const {
+  auto runs = all();
+  std::vector<std::pair<Time, const AgentRun*>> byStart;  // records are large to move about
+  for (const auto& run : runs) {
+    run->fits([&](const RunRecord& record) {
+      byStart.emplace_back(record.startedAt, run.get());
+      return true;
+    });
+  }
+  std::stable_sort(byStart.begin(), byStart.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
   std::vector<RunRecord> records;
-  for (const auto& run : all()) records.push_back(run->record());
-  std::sort(records.begin(), records.end(),
-            [](const RunRecord& a, const RunRecord& b) { return a.startedAt > b.startedAt; });
+  records.reserve(runs.size());
+  for (const auto& [start, run] : byStart) records.push_back(run->record());
   return records;
 }
 
