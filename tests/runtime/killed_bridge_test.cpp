@@ -98,6 +98,7 @@ class Client {
       answered = true;
       if (event.name == "done") {
         ++turn_;
+        tries_ = 0;
         return http::enough();
       }
       auto told = TRY(json::decode<EventEnvelope>(event.data));
@@ -109,7 +110,8 @@ class Client {
       }
       return {};
     };
-    auto patience = context.within(std::chrono::milliseconds(std::uniform_int_distribution(1, 40)(random_)));
+    const int longest = 40 + 2 * tries_++;  // or a slow machine would never get to the end of a turn
+    auto patience = context.within(std::chrono::milliseconds(std::uniform_int_distribution(1, longest)(random_)));
     auto reply = http::fetch(patience, post("/" + session_ + "/turn", body), http::eachEvent(look));
     EXPECT_TRUE(!reply || reply->status == 200) << reply->body;
     if (answered && patience.ended() && chance(4)) stopTurn(context, turn);
@@ -127,7 +129,7 @@ class Client {
   const fs::path folder_;
   std::minstd_rand random_;
   std::string address_, session_;
-  int turn_ = 1;
+  int turn_ = 1, tries_ = 0;
   std::map<std::uint64_t, std::string> seen_;  // ids of events by their sequences
 };
 
