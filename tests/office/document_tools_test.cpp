@@ -129,6 +129,13 @@ TEST_F(DocumentTools, ReachWhoeverWatchesTheConversation) {
   EXPECT_EQ(json::decode<json::Value>(frame.substr(frame.find('{'))).value(), made["_meta"]);
 }
 
+TEST_F(DocumentTools, ReachWhoeverFollowsTheRun) {
+  fakes::Variable conversation("PELORA_CONVERSATION_ID", "12"), run("PELORA_RUN_ID", "run-3");
+  auto page = bridge->generations().add(bridge.account(), "run-3", "cli:codex", [] {})->subscribe().frames;
+  EXPECT_THAT(create(), HasSubstr("Artifact prepared."));
+  EXPECT_TRUE(page->poll());
+}
+
 TEST_F(DocumentTools, ReachWhoeverAsksFromElsewhere) {
   fakes::Variable conversation("PELORA_CONVERSATION_ID", "13");
   EXPECT_THAT(create(), HasSubstr("Artifact prepared."));
