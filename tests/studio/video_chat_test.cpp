@@ -56,7 +56,7 @@ class VideoChatTest : public testing::Test, public Service {
   chat::Answers answers{*machine.bridge};
   chat::Skills skills{*machine.bridge};
   Studio studio{*machine.bridge, store,   adapters, broker,
-                adapterTurn,     answers, skills,   {.between = 50ms, .silence = 300ms, .whole = 5s}};
+                adapterTurn,     answers, skills,   {.between = 50ms, .silence = 2s, .whole = 60s}};
 };
 
 TEST_F(VideoChatTest, HasTheAgentWorkInTheProjectsFolder) {
@@ -125,7 +125,7 @@ TEST_F(VideoChatTest, LeavesTheProjectWhereItIsFound) {
 TEST_F(VideoChatTest, WaitsForToolsAndUsersButNotForever) {
   claude->then([](Stage& stage) {
     stage.tell("tool.started", {.tool = runtime::ToolEvent{.callID = "a", .name = "video_transcribe"}});
-    (void)stage.life.sleep(700ms);
+    (void)stage.life.sleep(2500ms);
     stage.tell("tool.completed", {.tool = runtime::ToolEvent{.callID = "a", .name = "video_transcribe"}});
     stage.say("Transcribed");
     stage.status("completed");
