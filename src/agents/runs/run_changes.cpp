@@ -13,7 +13,10 @@ namespace pelora::agents {
 namespace {
 
 Result<> commitStaged(const Context& context, const GitFolder& worktree, std::string message) {
-  constexpr int refused = 1;
+  // A commit of nothing would have git look at submodules as an agent has left them, and run what these name.
+  auto staged = gitRun(context, worktree, {"diff", "--cached", "--name-only"});
+  TRY_IN("inspect staged code-agent changes", successOf(staged));
+  if (staged.output.empty()) return {};
   const std::string name(product::agentName), address(product::agentAddress);
   std::erase(message, '\0');  // which git refuses
   auto committed = gitRun(context, worktree,
@@ -25,8 +28,6 @@ Result<> commitStaged(const Context& context, const GitFolder& worktree, std::st
                            {"GIT_COMMITTER_NAME", name},
                            {"GIT_COMMITTER_EMAIL", address}},
                           message);
-  bool mayBeEmpty = committed.status && committed.status->code == refused;
-  if (mayBeEmpty && gitRun(context, worktree, {"diff", "--cached", "--quiet"}).succeeded()) return {};
   TRY_IN("commit code-agent worktree", successOf(committed));
   return {};
 }

@@ -74,6 +74,21 @@ class RunChanges : public testing::Test {
   std::string said;
 };
 
+// Git would fetch what a repository lacks by a command of its own.
+TEST_F(RunChanges, RunNothingThatARepositoryAmongThemNames) {
+  auto run = start(user.order("run-1"));
+  auto trap = user.home() / "sprung", inner = worktree / "lib";
+  user.git({"init", "-q", inner});
+  user.write(inner / ".git/HEAD", std::string(40, '1') + "\n");
+  user.write(inner / ".git/config",
+             "[core]\nrepositoryformatversion = 1\n[extensions]\npartialClone = x\n[remote \"x\"]\nurl = .\n"
+             "promisor = true\nuploadpack = \"touch " +
+                 trap.string() + "; false\"\n");
+  user.write(worktree / ".gitmodules", "[submodule \"lib\"]\n\tpath = lib\n\turl = ./lib\n");
+  for (int time = 0; time < 2; ++time) (void)collect(*run);  // the second one has nothing to commit
+  EXPECT_FALSE(fs::exists(trap));
+}
+
 TEST_F(RunChanges, AreCommittedAndTold) {
   auto run = start(user.order("run-1"));
   fakes::need(collect(*run));
