@@ -1,5 +1,6 @@
 #include "studio/workspace/media_bin.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -18,10 +19,10 @@ constexpr auto linkFile = ".links.json";
 constexpr std::size_t mostSources = 500;
 constexpr int mostNames = 100;
 
-// Of which files, and whether there is one.
-bool describe(const fs::path& file, VideoFileEntry& entry) {
+// False when there is no regular file. A relative path is told from `folder`, which is an open one.
+bool describe(int folder, const fs::path& file, VideoFileEntry& entry) {
   struct stat status {};
-  if (::stat(file.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
+  if (::fstatat(folder, file.c_str(), &status, 0) != 0 || !S_ISREG(status.st_mode)) return false;
   entry.sizeBytes = std::uint64_t(status.st_size);
   entry.modifiedAt = Time::at(status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
   return true;
@@ -111,11 +112,12 @@ Result<fs::path> resolveVideoMediaSource(const fs::path& workspace, std::string_
 Result<std::vector<VideoFileEntry>> videoFileEntries(const fs::path& folder) {
   std::vector<VideoFileEntry> entries;
   std::error_code error;
+  const Descriptor opened(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));  // there may be thousands
   for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
     std::error_code unreadable;
     VideoFileEntry row{.name = entry->path().filename()};
     if (row.name.starts_with('.') || entry->is_symlink(unreadable)) continue;
-    if (describe(entry->path(), row)) entries.push_back(std::move(row));
+    if (describe(opened.number(), row.name, row)) entries.push_back(std::move(row));
   }
   if (error && error != std::errc::no_such_file_or_directory) return fail(Error::ofSystem(error.value()));
   return entries;
@@ -125,7 +127,7 @@ Result<std::vector<VideoFileEntry>> linkedVideoFileEntries(const fs::path& works
   std::vector<VideoFileEntry> entries;
   for (auto& link : TRY(readVideoLinks(workspace))) {
     VideoFileEntry row{.name = link.name, .linked = true, .source = link.source};
-    row.missing = !describe(link.source, row);
+    row.missing = !describe(AT_FDCWD, link.source, row);
     entries.push_back(std::move(row));
   }
   return entries;
