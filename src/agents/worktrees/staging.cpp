@@ -26,8 +26,9 @@ Result<> updateIndex(const Context& context, const fs::path& worktree, std::vect
 bool isSubmodule(const Context& context, const RunRecord& run, const fs::path& worktree, const fs::path& repository) {
   auto base = baseOf(context, worktree, run);
   if (gitAnswer(context, worktree, {"ls-tree", base, "--", repository}).value_or("").starts_with("160000")) return true;
-  auto modules = gitAnswer(context, worktree, {"config", "--file", ".gitmodules", "--get-regexp", "path$"});
-  auto lines = text::split(modules.value_or(""), "\n");
+  const auto modules =
+      gitAnswer(context, worktree, {"config", "--file", ".gitmodules", "--get-regexp", "path$"}).value_or("");
+  auto lines = text::split(modules, "\n");
   return std::any_of(lines.begin(), lines.end(), [&](auto line) { return line.ends_with(" " + repository.string()); });
 }
 

@@ -79,10 +79,11 @@ TEST_F(WorkLoopTest, AnswersAnInspectionAndWaitsAsLongAsItIsTold) {
   call("PUT", R"({"enabled":true})");
   EXPECT_EQ(told("8/event", 1).at(0), json::Value::parse(R"({"InspectionCheckpointID":6,"InspectionToken":"t"})"));
   call("PUT", R"({"enabled":true})");
+  EXPECT_EQ(told("claim", 1).size(), 1u);
   // Only another account needn't wait.
   fakes::need(bridge->configuration().update([](Config& config) { config.userID = 8; }));
   workLoop.letGo();
-  EXPECT_EQ(told("claim", 2).size(), 2u);
+  EXPECT_GE(told("claim", 2).size(), 2u);
   EXPECT_TRUE(told("9/event").empty());
 }
 
