@@ -6,9 +6,9 @@ function equal(actual, expected) {
 }
 
 // A window with one of the site's pages. Its surroundings have put what a user does and sees into it.
-async function open(path) {
+async function open(path, width = 1000) {
   const frame = document.createElement('iframe');
-  frame.style.cssText = 'position: fixed; inset: 0; width: 1000px; height: 500px'; // those out of sight are slow
+  frame.style.cssText = `position: fixed; inset: 0; width: ${width}px; height: 500px`; // those out of sight are slow
   frame.src = path;
   document.body.append(frame);
   await new Promise((loaded) => (frame.onload = loaded));
@@ -195,11 +195,52 @@ const tests = {
     main.press('s', { ctrlKey: true });
     await main.until(() => note.className.includes('error'));
     main.write('text', 'one\ntwo\nthree');
+    main.press('s', { ctrlKey: true }); // nor of this change
+    await main.until(() => note.className.includes('error'));
+    main.write('text', 'one\ntwo\nthree\nfour');
     [main.wiki.refusal, main.wiki.isSlow] = ['', false];
     main.press('s', { ctrlKey: true });
-    await main.until(() => main.location.pathname === '/documents/9' && main.page.querySelectorAll('br').length === 2);
+    await main.until(() => main.location.pathname === '/documents/9' && main.page.querySelectorAll('br').length === 3);
     equal([main.title.value, main.text.value, draftKeys().length], ['', '', 1]); // Quick capture's
     equal(main.wiki.documents.length, 4);
+  },
+
+  async 'Only what is shown takes the keys'() {
+    for (const [width, signed_in, place] of [[1000, true, 'results'], [400, true, 'results'], [1000, false, 'sign-in']]) {
+      const main = await open('/', width);
+      const focused = () => main.document.activeElement.id;
+      main.change({ signed_in });
+      await main.until(() => main.document.getElementById(place).textContent && main.query.checkVisibility() === signed_in);
+      main.tell('menu-action', 'new-document');
+      equal([focused(), main.title.offsetHeight > 20], ['title', true]);
+      if (!signed_in) continue;
+      main.write('title', 'Harbour');
+      main.press('s', { ctrlKey: true });
+      await main.until(() => focused() === 'page');
+      main.query.focus();
+      main.frameElement.style.width = '400px';
+      await main.until(() => focused() !== 'query');
+    }
+  },
+
+  async 'The way back to a draft that has been saved since leads to its document'() {
+    const main = await open('/new');
+    const { fetch } = main;
+    let answer;
+    main.fetch = async (address, options) => {
+      if (options?.body?.includes('pelora_create_document')) await new Promise((go) => (answer = go));
+      return fetch(address, options);
+    };
+    await main.until(() => !main.document.querySelector('#sheet button.main').hidden);
+    main.write('title', 'Harbour');
+    main.title.focus();
+    main.press('s', { ctrlKey: true });
+    await main.until(() => answer);
+    main.tell('menu-action', 'new-document');
+    answer();
+    await main.until(() => main.notices.textContent.includes('“Harbour” is in your wiki.'));
+    main.press('Escape');
+    await main.until(() => main.location.pathname === '/documents/9' && main.document.title === 'Harbour');
   },
 
   async 'A click waits for the keys that were pressed before it'() {

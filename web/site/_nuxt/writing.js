@@ -10,39 +10,45 @@ import { plainly } from './words.js';
 const refusal =
   /HTTP (?!50[24])[345]|signed in|sign-in has expired|disabled|no space|^markdown: |refused$|host not found/;
 
-// What has become of the last attempt to save a draft, as far as this computer knows.
-const findTried = ({ title, text, at }) => findMade(title, asMarkdown(text), new Date(at - 300_000)); // clocks differ
+// The texts of a draft that the wiki may have by now, the last one first. Earlier versions kept one.
+const triedOf = (id) => [readDraft(id).tried ?? []].flat();
 
-function isAsTried({ tried, ...draft }) {
+function isAsTried(draft, tried) {
   const [title, text] = titleAndText(draft);
-  return title === tried?.title && text === tried?.text;
+  return title === tried.title && text === tried.text;
 }
 
-// From here on the wiki may have the text, whatever is heard of it.
-async function create(id, [title, text], space) {
-  keepDraft(id, { ...readDraft(id), tried: { title, text, at: Date.now() } });
-  try {
-    const { _meta: made } = await runTool('pelora_create_document', { title, markdown: asMarkdown(text), ...space });
-    return made.id;
-  } catch (error) {
-    if (refusal.test(error.message)) keepDraft(id, { ...readDraft(id), tried: undefined });
-    throw error;
+// What the attempts to save a draft have made, as far as this computer knows, and the one that has.
+async function findTried(id) {
+  for (const tried of triedOf(id)) {
+    const { title, text, at } = tried;
+    const made = await findMade(title, asMarkdown(text), new Date(at - 300_000)); // clocks differ
+    if (made.id) return { ...made, tried };
   }
+  return {};
 }
 
 // Saves a draft, and gives its document's number. One that an earlier attempt has made gets what was written since.
 async function saveDraft(id, space) {
-  const [draft, account] = [readDraft(id), owner()];
-  if (draft.tried) await syncNow();
+  const [draft, account, before] = [readDraft(id), owner(), triedOf(id)];
+  if (before.length) await syncNow();
   const { account: present } = await stateOfWiki();
   if (account && present && account !== present) throw new Error('another workspace is open now');
-  const { id: made, version } = draft.tried ? await findTried(draft.tried) : {};
+  const { id: made, version, tried } = await findTried(id);
+  if (made && isAsTried(draft, tried)) return made;
+
+  // From here on the wiki may have the text, whatever is heard of it.
+  const keepTried = (all) => keepDraft(id, { ...readDraft(id), tried: all });
   const [title, text] = titleAndText(draft);
-  if (!made) return create(id, [title, text], space);
-  if (!isAsTried(draft)) {
-    await runTool('pelora_update_document', { id: made, title, markdown: asMarkdown(text), version });
+  if (!before.some((one) => isAsTried(draft, one))) keepTried([{ title, text, at: Date.now() }, ...before]);
+  const [tool, place] = made ? ['pelora_update_document', { id: made, version }] : ['pelora_create_document', space];
+  try {
+    const { _meta: created } = await runTool(tool, { title, markdown: asMarkdown(text), ...place });
+    return made ?? created.id;
+  } catch (error) {
+    if (refusal.test(error.message)) keepTried(before);
+    throw error;
   }
-  return made;
 }
 
 // Takes a form for writing, one draft at a time. `space` gives a tool's argument for where the documents belong, and
@@ -103,10 +109,9 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
   // The wiki may have a text although nobody heard of it, as when its window was closed at once.
   async function dropSaved() {
     for (const { id, title } of drafts()) {
-      const { tried } = readDraft(id);
-      if (!tried || attempts.get(id)?.isBusy) continue;
-      const { id: made } = await findTried(tried);
-      if (!made || attempts.get(id)?.isBusy || !isAsTried(readDraft(id))) continue;
+      if (attempts.get(id)?.isBusy) continue;
+      const { id: made, tried } = await findTried(id);
+      if (!made || attempts.get(id)?.isBusy || !isAsTried(readDraft(id), tried)) continue;
       attempts.delete(id);
       dropDraft(id);
       if (id === shown) saved(id, made, title);
