@@ -23,6 +23,17 @@ async function reload(page) {
   await new Promise((loaded) => (frame.onload = loaded));
 }
 
+// Each call of that tool waits until its function in this list is called.
+function holdBack(page, tool) {
+  const { fetch } = page;
+  const answers = [];
+  page.fetch = async (address, options) => {
+    if (options?.body?.includes(tool)) await new Promise((answer) => answers.push(answer));
+    return fetch(address, options);
+  };
+  return answers;
+}
+
 const tests = {
   async 'Markdown becomes elements, never markup'() {
     const { renderMarkdown } = await import('/_nuxt/markdown.js');
@@ -223,21 +234,36 @@ const tests = {
     }
   },
 
+  async 'Who writes on while a text is saved loses nothing'() {
+    const main = await open('/new');
+    const answers = holdBack(main, 'pelora_create_document');
+    const note = main.document.querySelector('.kept');
+    await main.until(() => !main.document.querySelector('#sheet button.main').hidden);
+    main.write('title', 'Harbour');
+    main.text.focus();
+    main.press('s', { ctrlKey: true });
+    await main.until(() => answers.length);
+    main.write('text', 'one');
+    main.press('s', { ctrlKey: true });
+    equal([main.text.readOnly, note.textContent], [false, 'Saving']);
+    answers[0]();
+    await main.until(() => note.textContent === 'Saved, but for what you have written since');
+    equal(main.text.value, 'one');
+    main.press('s', { ctrlKey: true });
+    await main.until(() => main.location.pathname === '/documents/9' && main.page.textContent.includes('one'));
+    equal([answers.length, main.wiki.documents.length], [1, 4]);
+  },
+
   async 'The way back to a draft that has been saved since leads to its document'() {
     const main = await open('/new');
-    const { fetch } = main;
-    let answer;
-    main.fetch = async (address, options) => {
-      if (options?.body?.includes('pelora_create_document')) await new Promise((go) => (answer = go));
-      return fetch(address, options);
-    };
+    const answers = holdBack(main, 'pelora_create_document');
     await main.until(() => !main.document.querySelector('#sheet button.main').hidden);
     main.write('title', 'Harbour');
     main.title.focus();
     main.press('s', { ctrlKey: true });
-    await main.until(() => answer);
+    await main.until(() => answers.length);
     main.tell('menu-action', 'new-document');
-    answer();
+    answers[0]();
     await main.until(() => main.notices.textContent.includes('“Harbour” is in your wiki.'));
     main.press('Escape');
     await main.until(() => main.location.pathname === '/documents/9' && main.document.title === 'Harbour');
@@ -325,6 +351,9 @@ const tests = {
     equal([main.title.value, main.text.value], ['Harbour', '']);
     main.write('title', '');
     equal(listed().slice(0, 2), ['Offers', 'From an earlier version']);
+    main.write('query', 'skarvik off');
+    await main.until(() => main.heading.textContent === 'One result');
+    equal(listed(), ['Offers']);
 
     const note = await open('/capture');
     const entries = note.history.length;
@@ -460,12 +489,7 @@ const tests = {
   async 'Of a document that is asked for twice only the last answer counts'() {
     const main = await open('/');
     await main.until(() => main.document.querySelectorAll('#results a').length === 3);
-    const { fetch } = main;
-    const answers = [];
-    main.fetch = async (address, options) => {
-      if (options?.body?.includes('pelora_read_doc')) await new Promise((answer) => answers.push(answer));
-      return fetch(address, options);
-    };
+    const answers = holdBack(main, 'pelora_read_doc');
     main.query.focus();
     main.press('Enter');
     await main.until(() => answers.length === 1);

@@ -21,8 +21,7 @@ function isAsTried(draft, tried) {
 // What the attempts to save a draft have made, as far as this computer knows, and the one that has.
 async function findTried(id) {
   for (const tried of triedOf(id)) {
-    const { title, text, at } = tried;
-    const made = await findMade(title, asMarkdown(text), new Date(at - 300_000)); // clocks differ
+    const made = await findMade(tried.title, asMarkdown(tried.text), tried.change);
     if (made.id) return { ...made, tried };
   }
   return {};
@@ -32,7 +31,7 @@ async function findTried(id) {
 async function saveDraft(id, space) {
   const [draft, account, before] = [readDraft(id), owner(), triedOf(id)];
   if (before.length) await syncNow();
-  const { account: present } = await stateOfWiki();
+  const { account: present, last_change: change } = await stateOfWiki();
   if (account && present && account !== present) throw new Error('another workspace is open now');
   const { id: made, version, tried } = await findTried(id);
   if (made && isAsTried(draft, tried)) return made;
@@ -40,7 +39,7 @@ async function saveDraft(id, space) {
   // From here on the wiki may have the text, whatever is heard of it.
   const keepTried = (all) => keepDraft(id, { ...readDraft(id), tried: all });
   const [title, text] = titleAndText(draft);
-  if (!before.some((one) => isAsTried(draft, one))) keepTried([{ title, text, at: Date.now() }, ...before]);
+  if (!before.some((one) => isAsTried(draft, one))) keepTried([{ title, text, change }, ...before]);
   const [tool, place] = made ? ['pelora_update_document', { id: made, version }] : ['pelora_create_document', space];
   try {
     const { _meta: created } = await runTool(tool, { title, markdown: asMarkdown(text), ...place });
@@ -57,7 +56,7 @@ async function saveDraft(id, space) {
 export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () => '' }) {
   const fields = [...form.querySelectorAll('textarea')]; // each bears the name of what it holds of a draft
   const [button, note, advice] = ['button', '.kept', '.advice'].map((part) => form.querySelector(part));
-  const attempts = new Map(); // to save, by the draft's number: that it goes on, or why it has failed
+  const attempts = new Map(); // to save, by the draft's number: that one goes on, or what has become of it
   let shown; // the number of the draft in the form
   let isWell = false; // the wiki
   let told; // to the shell: whose drafts there are, and whether there are any
@@ -65,14 +64,11 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
   function refresh() {
     const draft = readDraft(shown);
     const isWritten = fields.some(({ name }) => draft[name].trim());
-    const { isBusy = false, failure = isKept(shown) ? '' : 'This is too long to be kept here. Please save it soon.' } =
+    const { isBusy, success, failure = isKept(shown) ? '' : 'This is too long to be kept here. Please save it soon.' } =
       attempts.get(shown) ?? {};
-    for (const field of fields) {
-      if (field.value !== draft[field.name]) field.value = draft[field.name];
-      field.readOnly = isBusy;
-    }
+    for (const field of fields) if (field.value !== draft[field.name]) field.value = draft[field.name];
     button.disabled = isBusy || !isWritten;
-    const says = isBusy ? 'Saving' : failure || (isWritten ? 'Kept on this computer' : whenEmpty());
+    const says = isBusy ? 'Saving' : failure || success || (isWritten ? 'Kept on this computer' : whenEmpty());
     if (note.textContent !== says) note.replaceChildren(says); // with every key only what changes is drawn anew
     note.classList.toggle('error', Boolean(failure));
     tellOfDrafts(drafts().length > 0);
@@ -96,9 +92,12 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
       const made = await saveDraft(id, space());
       attempts.delete(id);
       if (account && account !== owner()) return; // who comes back to it finds the document
-      const now = readDraft(id); // somebody may have gone on in another window
-      if (now.title === draft.title && now.text === draft.text) dropDraft(id);
-      refresh();
+      const now = readDraft(id);
+      if (now.title !== draft.title || now.text !== draft.text) { // who goes on writing saves it again
+        attempts.set(id, { success: 'Saved, but for what you have written since' });
+        return refresh();
+      }
+      dropDraft(id);
       saved(id, made, titleAndText(draft)[0]);
     } catch (error) {
       syncNow().catch(() => {}); // what keeps a text from being saved concerns the whole wiki
@@ -124,7 +123,7 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
     if (['Enter', 's'].includes(event.key) && (event.ctrlKey || event.metaKey)) save(event);
   });
   form.addEventListener('input', () => {
-    attempts.delete(shown);
+    if (!attempts.get(shown)?.isBusy) attempts.delete(shown);
     const written = fields.map(({ name, value }) => [name, value]);
     keepDraft(shown, { ...readDraft(shown), ...Object.fromEntries(written) });
   });
