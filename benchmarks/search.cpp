@@ -68,6 +68,7 @@ void searchAll(fakes::TestBridge& bridge, int documents) {
     for (int i = 1; i <= 20; ++i) queries.push_back(wordsFrom(documents / 20 * i, words));
     measure(fmt::format("{} word{}", words, words > 1 ? "s" : ""), queries);
   }
+  measure("a phrase", {"\"fifi den\"", "\"den lor\"", "\"den go fi\""});
   measure("the commonest words", {"den", "go", "fi", "den go", "den go fi lor ke mi hal zo per ro"});
   auto letters = typed("denlor");
   for (const auto* words : {"rohalmi", "gofi denlor"}) {
