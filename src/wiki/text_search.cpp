@@ -171,19 +171,19 @@ class TextSearch {
       left -= words[count].hits;
     }
     auto match = join(words.first(count), " OR ", form);
-    bool canRank = !isLarge_ || (form == Form::whole && words[0].hits <= mostCounted);
+    bool canRank = !isLarge_ || (form == Form::whole && words[0].hits <= mostCounted && words[0].terms == 1);
     TRY(add(index, match, canRank ? match : "", size()));
     return count;
   }
 
   // By which words documents are compared that have all of these. None where that takes too long: the index would
-  // have to count them all, and to put the lists of all longer words together once more.
+  // have to count them all, and to put the lists of all longer words, or of a phrase's, together once more.
   std::string rankingBy(std::span<const Word> words, Form form) const {
     if (!isLarge_) return join(words, " AND ", form);
     Words telling;
     std::int64_t counted = 0;
     for (const auto& word : words) {
-      bool isList = form == Form::longer && !word.longer.empty();
+      bool isList = (form == Form::longer && !word.longer.empty()) || word.terms > 1;
       if (isList || telling.size() == mostTelling || (counted += word.hits) > mostCounted) continue;
       telling.push_back(word);
     }
