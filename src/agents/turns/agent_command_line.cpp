@@ -16,9 +16,12 @@ using Words = std::vector<std::string>;
 
 // Claude, its sub-agents and its workflows can go to a worktree of their own, whose changes nobody would see. This
 // makes that fail, and tells them why.
-constexpr auto claudeSettings =
-    R"({"hooks":{"WorktreeCreate":[{"hooks":[{"type":"command","command":)"
-    R"("echo Work in the folder at hand: changes made elsewhere would be lost. >&2; exit 1"}]}]}})";
+constexpr auto claudeHooks =
+    R"("hooks":{"WorktreeCreate":[{"hooks":[{"type":"command","command":)"
+    R"("echo Work in the folder at hand: changes made elsewhere would be lost. >&2; exit 1"}]}]})";
+
+// Else claude reads all that lies in its folder unasked.
+constexpr auto claudeSecrets = R"-("permissions":{"ask":["Read(**/.env)","Read(**/.env.*)"]})-";
 
 struct ToolServer {
   std::string command;
@@ -80,9 +83,12 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
   // Without these it is silent until its turn ends.
   add(words, {"--output-format", "stream-json", "--verbose", "--include-partial-messages"});
 
+  bool mayDoAnything = turn.access == CLIAccess::everything;
+  auto settings =
+      mayDoAnything ? fmt::format("{{{}}}", claudeHooks) : fmt::format("{{{},{}}}", claudeHooks, claudeSecrets);
   // A repository's own settings could send the sign-in elsewhere, run programs and switch questions off. Without them
   // its CLAUDE.md is read only from folders that are named.
-  add(words, {"--setting-sources", "", "--settings", claudeSettings, "--strict-mcp-config", "--add-dir", "."});
+  add(words, {"--setting-sources", "", "--settings", settings, "--strict-mcp-config", "--add-dir", "."});
   invocation.variables["CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD"] = "1";
   invocation.variables["CLAUDE_CODE_DISABLE_BACKGROUND_TASKS"] = "1";  // they would end with the turn
   // It would send every file that the prompt names as "@~/.ssh/id_rsa", also where a page of the wiki does, and
@@ -95,7 +101,12 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
   if (turn.access == CLIAccess::ask) {
     add(words, {"--tools", "Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch"});
   }
-  if (turn.access == CLIAccess::everything) add(words, {"--dangerously-skip-permissions"});
+  if (mayDoAnything) add(words, {"--dangerously-skip-permissions"});
+  if (turn.access == CLIAccess::edit) {  // whoever judges a command is told no other folder
+    invocation.variables["CLAUDE_BASH_MAINTAIN_PROJECT_WORKING_DIR"] = "1";
+    add(words, {"--append-system-prompt",
+                "Each shell command begins in the folder at hand again, wherever the last one has gone."});
+  }
   auto tools = toolServerOf(turn);
   if (!tools) return invocation;
   add(words, {"--mcp-config", json::encode(ToolServers{{{"pelora", *tools}}}), "--allowedTools", "mcp__pelora"});
