@@ -103,6 +103,7 @@ class Broker {
   Account accountFor(const Asker& asker) const;
   Judged judge(const Asker& asker, const std::string& tool, const ToolInput& input) const;
   PermissionDecision hold(const Context& context, const Asker& asker, Question question);
+  void allowAlike(const Grant& grant);                     // with `mutex_` held
   bool withdraw(const std::shared_ptr<Pending>& pending);  // false when it has been decided
 
   Bridge& bridge_;
