@@ -176,7 +176,9 @@ TEST_F(ClaudeHelperTest, AnswersAProgramWithoutAskingAnybody) {
   EXPECT_THAT(rest(), ElementsAre("message.completed {}", "status completed"));
   EXPECT_EQ(claude->heard().back()["response"]["response"]["behavior"], "deny");
   // Nor does it get instructions of what it judges.
-  EXPECT_THAT(files::read(options).value(), AllOf(HasSubstr("--tools Read,Glob,Grep "), Not(HasSubstr("--add-dir"))));
+  EXPECT_THAT(files::read(options).value(),
+              AllOf(HasSubstr("--tools Read,Glob,Grep "), HasSubstr(R"-("deny":["Read(**/.env)")-"),
+                    Not(HasSubstr("--add-dir"))));
 }
 
 TEST_F(ClaudeHelperTest, ShowsTheArgumentsOfToolsThatTheUserShallAllow) {
@@ -193,7 +195,7 @@ TEST_F(ClaudeHelperTest, ShowsTheArgumentsOfToolsThatTheUserShallAllow) {
   });
   EXPECT_THAT(asked, ElementsAre(R"(mcp__pelora__import {"command":"ls","file":"~/.netrc"})", "mcp__other__go {}"));
   EXPECT_THAT(files::read(options).value(),
-              AllOf(HasSubstr(R"-("Read(**/.env.*)","mcp__pelora__import"]}})-"), HasSubstr(R"("WorktreeCreate":[)")));
+              AllOf(HasSubstr(R"-("Bash(*.env*)","mcp__pelora__import"]}})-"), HasSubstr(R"("WorktreeCreate":[)")));
 }
 
 }  // namespace

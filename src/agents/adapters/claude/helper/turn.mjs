@@ -17,7 +17,7 @@ const uselessTools = ['EnterWorktree', 'CronCreate', 'ScheduleWakeup'];
 const refuseWorktree = 'echo Work in the folder at hand: changes made elsewhere would be lost. >&2; exit 1';
 const hooks = { WorktreeCreate: [{ hooks: [{ type: 'command', command: refuseWorktree }] }] };
 
-// Else claude reads all that lies in its folder unasked.
+// Else claude reads all that lies in its folder unasked. Where nobody can be asked, it finds none of these.
 const secrets = ['Read(**/.env)', 'Read(**/.env.*)'];
 
 const placeOfCommands = 'Each shell command begins in the folder at hand again, wherever the last one has gone.';
@@ -39,7 +39,7 @@ function optionsFor(request, id) {
   options.push('--permission-mode', 'default'); // the bridge answers what the posture allows
   // A repository's own settings could send the sign-in elsewhere, run programs and switch questions off. Without them
   // its CLAUDE.md is read only from folders that are named. To one who judges the repository it could tell how.
-  const permissions = { ask: [...secrets, ...askedTools] };
+  const permissions = structured ? { deny: secrets } : { ask: [...secrets, 'Bash(*.env*)', ...askedTools] };
   options.push('--setting-sources', 'user', '--settings', JSON.stringify({ hooks, permissions }));
   if (!structured) options.push('--add-dir', '.');
   options.push(request.op === 'resume' ? '--resume' : '--session-id', id);
