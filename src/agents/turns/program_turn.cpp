@@ -26,7 +26,7 @@ Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
   const auto& run = task.run;
   auto posture = normalizePosture(run.posture);
   if (run.cli == "cursor" && !task.isReadOnly() && (posture == "ask" || posture == "auto-accept-edits")) {
-    return fail("Cursor can't ask for permissions here; choose Auto or Full access, or another agent");
+    return fail(notBegun, "Cursor can't ask for permissions here; choose Auto or Full access, or another agent");
   }
   const auto& access = task.inputs->access;
   auto key = sessionKey(task);

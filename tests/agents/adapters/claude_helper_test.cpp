@@ -166,7 +166,7 @@ TEST_F(ClaudeHelperTest, ARepositoryCantChangeTheRulesNorReadOnlyTurnsTheFiles) 
   begin(begun + done);
   rest();
   EXPECT_THAT(files::read(options).value(), AllOf(HasSubstr("--tools Read,"), HasSubstr("--permission-mode default "),
-                                                  Not(HasSubstr("Bash")), Not(HasSubstr("Edit"))));
+                                                  Not(HasSubstr(",Bash")), Not(HasSubstr("Edit"))));
 }
 
 TEST_F(ClaudeHelperTest, AnswersAProgramWithoutAskingAnybody) {

@@ -140,7 +140,7 @@ TEST_F(RunsTest, TellWhyTheirAgentFailed) {
   program("path/cursor-agent", "echo more >> code");  // it would do everything unasked
   auto run = start(R"(,"Cli":"cursor","Posture":"ask")");
   follow(run);
-  EXPECT_THAT(std::string(look(run)["error"]), testing::StartsWith("Cursor can't ask for permissions here"));
+  EXPECT_THAT(std::string(look(run)["error"]), HasSubstr("Cursor can't ask for permissions here"));
 }
 
 TEST_F(RunsTest, ShowTheirChangesAsGitUnderstandsThem) {
