@@ -34,8 +34,9 @@ export class Questions {
     });
     // What the arguments of a tool server mean, nobody knows here: "command" may be none for a shell.
     const isOfServer = tool.startsWith('mcp__');
-    const { command, file_path: file, notebook_path: notebook = file, url = description } = isOfServer ? {} : input;
-    const subject = command ? input.description : notebook ? shown(notebook, this.#folder) : url;
+    const { command, file_path: file, notebook_path: notebook, url } = isOfServer ? {} : input;
+    const place = file ?? notebook;
+    const subject = command ? input.description : place ? shown(place, this.#folder) : url ?? description;
     const permission = {
       requestId: id,
       action: tool,
