@@ -22,10 +22,14 @@ bool isThere(const fs::path& path) {
   return fs::exists(fs::symlink_status(path, unreadable));
 }
 
+std::string withHome(std::string_view path) {
+  bool isHome = path == "~" || path.starts_with("~/");
+  return isHome ? product::homeFolder().string().append(path.substr(1)) : std::string(path);
+}
+
 Result<fs::path> fromHome(std::string_view path) {
-  if (path.starts_with('/')) return path;
-  if (path == "~") return product::homeFolder();
-  if (path.starts_with("~/")) return product::homeFolder() / path.substr(2);
+  auto whole = withHome(path);
+  if (whole.starts_with('/')) return whole;
   return fail("a path that begins with / or ~/ expected");
 }
 

@@ -14,6 +14,9 @@ bool dirExists(const std::filesystem::path& path);
 // Whether anything is there, also a link that leads nowhere.
 bool isThere(const std::filesystem::path& path);
 
+// "~/" at its beginning is the user's home folder; all else stays.
+std::string withHome(std::string_view path);
+
 // A path as people write it into settings, where "~/" is their home folder. Fails for one that would lead elsewhere
 // whenever a program starts in another folder.
 Result<std::filesystem::path> fromHome(std::string_view path);

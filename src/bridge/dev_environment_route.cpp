@@ -1,3 +1,4 @@
+#include "base/paths.h"
 #include "bridge/core.h"
 #include "http/replies.h"
 
@@ -38,6 +39,7 @@ Result<DevEnvironment> readEnvironment(const http::Request& request) {
   for (auto* field : {&environment.target, &environment.distro, &environment.projectRoot, &environment.claudePath,
                       &environment.codexPath, &environment.cursorPath, &environment.opencodePath}) {
     *field = text::trimmed(*field);
+    if (environment.target != "wsl") *field = withHome(*field);  // which has another home
   }
   return environment;
 }

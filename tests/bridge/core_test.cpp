@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/product_settings.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
 
@@ -141,9 +142,9 @@ TEST_F(CoreTest, ANewerSignInEndsWhatFollowedTheOlderOne) {
 TEST_F(CoreTest, ADevelopmentEnvironmentIsTrimmedStoredAndAnswered) {
   auto reply =
       call("POST", "/config/dev-environment",
-           R"({"target":" host ","claudePath":" /bin/claude\n","codex_path":"/bin/codex","wslDistros":["x"]})");
+           R"({"target":" host ","claudePath":" ~/bin/claude\n","codex_path":"/bin/codex","wslDistros":["x"]})");
   EXPECT_EQ(reply.status, 200);
-  EXPECT_EQ(claudePath_, "/bin/claude");
+  EXPECT_EQ(claudePath_, product::homeFolder() / "bin/claude");
   claudePath_ = "unchanged";  // agents would be made anew for nothing
   call("PUT", "/config/dev-environment", call("GET", "/config/dev-environment").body);
   EXPECT_EQ(claudePath_, "unchanged");
