@@ -160,6 +160,7 @@ class Turns {
     TRY(taken_.push(context, {}));
     return Turn(&taken_);
   }
+  Turn tryTake() { return Turn(taken_.offer({}) ? &taken_ : nullptr); }  // none when somebody has it
 
  private:
   Queue<char> taken_{1};

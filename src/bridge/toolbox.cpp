@@ -129,15 +129,20 @@ std::string Toolbox::instructions(const Context& context) const {
   return text::join(parts, "\n\n");
 }
 
-void WholeNumber::readJSON(json::Reader& reader) {
-  if (reader.takeNull()) return;
+std::string numberText(json::Reader& reader) {
   std::string text;
   if (reader.peek() == '"') {
     reader.readText(text);
   } else {
     text = reader.skip();
   }
-  std::string_view digits = text::trim(text);
+  return text::trimmed(text);
+}
+
+void WholeNumber::readJSON(json::Reader& reader) {
+  if (reader.takeNull()) return;
+  auto text = numberText(reader);
+  std::string_view digits = text;
   auto point = std::min(digits.find('.'), digits.size());
   bool whole = digits.find_first_not_of('0', std::min(point + 1, digits.size())) == digits.npos;
   auto number = text::toNumber<std::int64_t>(digits.substr(0, point));

@@ -130,6 +130,8 @@ class Toolbox {
   mutable Queue<char> changed_{1};
 };
 
+std::string numberText(json::Reader& reader);  // what the next value says, also within quotes
+
 // A whole number as models write it: 2, 2.0 or "2".
 struct WholeNumber {
   std::int64_t value = 0;

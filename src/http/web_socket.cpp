@@ -21,33 +21,6 @@ constexpr int brokenFrame = 1002, noCode = 1005, lost = 1006, brokenText = 1007,
 
 constexpr Duration moment = 1s;  // for a goodbye and its answer
 
-// A lock whose wait ends with a context.
-class Gate {
- public:
-  class Turn {
-   public:
-    explicit Turn(Gate* gate) : gate_(gate) {}
-    Turn(Turn&& other) noexcept : gate_(std::exchange(other.gate_, nullptr)) {}
-    ~Turn() {
-      if (gate_) gate_->inside_.poll();
-    }
-    explicit operator bool() const { return gate_ != nullptr; }
-
-   private:
-    Gate* gate_;
-  };
-
-  Result<Turn> enter(const Context& context) {
-    TRY(inside_.push(context, {}));
-    return Turn(this);
-  }
-  Turn tryEnter() { return Turn(inside_.offer({}) ? this : nullptr); }
-
- private:
-  struct Token {};
-  Queue<Token> inside_{1};
-};
-
 std::string bigEndian(std::uint64_t number, int bytes) {
   std::string text;
   while (bytes-- > 0) text += char(number >> (8 * bytes));
@@ -110,11 +83,11 @@ struct WebSocket::State {
   const bool opener;  // masks its frames; the other end's are not masked
   const std::size_t longestMessage;
 
-  Gate reading;
+  Turns reading;
   std::string input;             // begins with the next frame
   std::optional<Message> begun;  // a message whose last frame is still to come
 
-  Gate writing;
+  Turns writing;
   bool silent = false;  // nothing may follow what was written
 
   std::mutex mutex;
@@ -134,7 +107,7 @@ struct WebSocket::State {
 };
 
 Result<WebSocket::Message> WebSocket::State::read(const Context& context) {
-  auto turn = TRY(reading.enter(context));
+  auto turn = TRY(reading.take(context));
   while (true) {
     auto [opcode, last, payload] = TRY(readFrame(context));
     if (opcode == Opcode::pong) continue;
@@ -224,7 +197,7 @@ Result<> WebSocket::State::send(const Context& context, Opcode opcode, std::stri
   auto frame = frameOf(opcode, payload, opener);
   Result<> sent;
   {
-    auto turn = TRY(writing.enter(context));
+    auto turn = TRY(writing.take(context));
     if (context.ended()) return fail(context.cause());
     if (silent) return fail(errors::closed, "closed");
     sent = connection->write(context, frame);
@@ -247,7 +220,7 @@ void WebSocket::State::sendOwedPong(const Context& context) {
     return !owedPong.empty();
   };
   while (owed()) {
-    auto turn = writing.tryEnter();
+    auto turn = writing.tryTake();
     if (!turn) return;
     std::string pong;
     {

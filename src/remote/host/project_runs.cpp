@@ -11,11 +11,6 @@ namespace {
 
 constexpr std::size_t longestPrompt = 12'000;
 
-// A limit of the settings; one that makes no sense counts as not set.
-long within(long value, long least, long most, long otherwise) {
-  return value < least || value > most ? otherwise : value;
-}
-
 bool isRemote(const agents::RunRecord& run) { return run.remoteSessionID != 0; }
 
 }  // namespace
@@ -156,7 +151,7 @@ void ProjectRuns::begin(const CommandReference& command, const RunPointer& run,
     reported_.insert(command.commandID);
   }
   if (!bridge.config()->remoteAccessEnabled) run->stop();  // any more: it ends before its agent begins
-  auto minutes = std::chrono::minutes(within(bridge.config()->remoteRunMaxMinutes, 5, 120, 30));
+  auto minutes = std::chrono::minutes(bridge.config()->remoteRunMaxMinutesOrDefault());
   auto started = runs_.start(bridge.context().within(minutes), run);
   if (!started) {  // it is in no list any more, and so is told as one that has failed
     bridge.logf("[remote] {}: {}", run->id, started.error().text());
@@ -236,8 +231,7 @@ long ProjectRuns::activeRemoteProjectCodeAgentRuns() const {
 }
 
 Result<> ProjectRuns::checkCapacity() const {
-  auto most = within(host_.bridge().config()->remoteMaxConcurrentRuns, 1, 3, 1);
-  if (activeRemoteProjectCodeAgentRuns() < most) return {};
+  if (activeRemoteProjectCodeAgentRuns() < host_.bridge().config()->remoteMaxConcurrentRunsOrDefault()) return {};
   return fail("paired desktop remote run capacity is reached");
 }
 

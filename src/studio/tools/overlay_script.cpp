@@ -122,13 +122,7 @@ Result<std::string> styleLine(const Screen& screen, const VideoTextOverlay& over
 
 void DecimalNumber::readJSON(json::Reader& reader) {
   if (reader.takeNull()) return;
-  std::string text;
-  if (reader.peek() == '"') {
-    reader.readText(text);
-  } else {
-    text = reader.skip();
-  }
-  auto digits = text::trim(text);
+  auto digits = numberText(reader);
   double number = 0;
   auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
   bool isNumber = !digits.empty() && error == std::errc{} && end == digits.data() + digits.size();

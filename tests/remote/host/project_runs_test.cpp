@@ -1,12 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "agents/turns/program_turn.h"
 #include "fakes/call.h"
-#include "remote/host/relay.h"
-#include "remote/paired_machine.h"
-#include "runtime/protocol/adapter_registry.h"
-#include "wiki/schema.h"
+#include "remote/relay_rooms.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -16,10 +12,9 @@ namespace pelora::remote {
 namespace {
 
 // A project of the service whose repository this machine can clone, and an agent to work on it.
-class ProjectRunsTest : public testing::Test, public PairedMachine {
+class ProjectRunsTest : public testing::Test, public RelayRooms {
  protected:
-  ProjectRunsTest() : PairedMachine({wiki::schema(), runtime::schema()}) {
-    adapters.complete();
+  ProjectRunsTest() {
     machine.program("setup", R"(
       git config --global user.name Ann && git config --global user.email ann@example.com
       git init -q -b main "$HOME/app" && cd "$HOME/app" && echo first > code && git add . && git commit -qm First
@@ -30,7 +25,6 @@ class ProjectRunsTest : public testing::Test, public PairedMachine {
     machine.program("path/claude", R"(echo more >> code; echo "Token: abc123def in $HOME/app"; echo Done)");
     run(relay.room());
   }
-  ~ProjectRunsTest() override { bridge.tasks().stop(); }
 
   // The events up to the one that tells the end of a run.
   std::vector<json::Value> eventsToTheEnd(std::size_t ends = 1) {
@@ -50,19 +44,6 @@ class ProjectRunsTest : public testing::Test, public PairedMachine {
       if (all.size() < count) return {};
     }
   }
-
-  agents::Launcher launcher{bridge, {.patience = 30s}};
-  agents::CodexModels codexModels{launcher};
-  runtime::AdapterRegistry adapters;
-  models::Models models{bridge};
-  chat::BuilderTools builder{bridge};
-  agents::Broker broker{bridge};
-  chat::Answers answers{bridge};
-  agents::ModelGateway gateway{bridge};
-  agents::ProgramTurn programTurn{launcher, gateway};
-  runtime::Store store{bridge, fakes::need(runtime::loadOrCreateKey(*bridge.config()))};
-  agents::Runs runs{bridge, launcher, broker, answers, store, {&programTurn}};
-  Relay relay{host, launcher, runs, adapters, codexModels, models, builder, {.heartbeat = 20ms, .claim = 5ms}};
 };
 
 constexpr auto order = R"({"ProjectID":4,"Prompt":" Add it ","Harness":"cli:claude"})";

@@ -4,9 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "fakes/call.h"
-#include "remote/paired_machine.h"
-#include "runtime/protocol/adapter_registry.h"
-#include "wiki/schema.h"
+#include "remote/relay_rooms.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -14,11 +12,8 @@ using testing::HasSubstr;
 namespace pelora::remote {
 namespace {
 
-class RelayTest : public testing::Test, public PairedMachine {
+class RelayTest : public testing::Test, public RelayRooms {
  protected:
-  RelayTest() : PairedMachine({wiki::schema(), runtime::schema()}) { adapters.complete(); }
-  ~RelayTest() override { bridge.tasks().stop(); }
-
   void start() { run(relay.room()); }
   fakes::Recorder call(const std::string& method, const std::string& path, const std::string& body = "",
                        const std::string& authorization = "Bearer access-token") {
@@ -27,17 +22,6 @@ class RelayTest : public testing::Test, public PairedMachine {
   void switchAccess(bool enabled) {
     EXPECT_EQ(call("POST", "/remote-host/access", fmt::format(R"({{"enabled":{}}})", enabled)).status, 200);
   }
-
-  agents::Launcher launcher{bridge, {.patience = 30s}};
-  agents::CodexModels codexModels{launcher};
-  runtime::AdapterRegistry adapters;
-  models::Models models{bridge};
-  chat::BuilderTools builder{bridge};
-  agents::Broker broker{bridge};
-  chat::Answers answers{bridge};
-  runtime::Store store{bridge, fakes::need(runtime::loadOrCreateKey(*bridge.config()))};
-  agents::Runs runs{bridge, launcher, broker, answers, store, {}};
-  Relay relay{host, launcher, runs, adapters, codexModels, models, builder, {.heartbeat = 20ms, .claim = 5ms}};
 };
 
 TEST_F(RelayTest, TellsWhatThisMachineCanDo) {
