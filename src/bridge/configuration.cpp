@@ -45,6 +45,15 @@ std::shared_ptr<const Config> Configuration::snapshot() const {
   return config_;
 }
 
+void Configuration::keepDataFolder(const fs::path& folder) {
+  auto config = *snapshot();
+  {
+    std::lock_guard lock(mutex_);
+    dataFolderInUse_ = folder.string();
+  }
+  publish(std::move(config));
+}
+
 Result<> Configuration::update(const std::function<void(Config&)>& change) {
   std::lock_guard turn(updating_);
   auto lock = record_file::lock(file_);
@@ -145,6 +154,7 @@ std::string Configuration::textToSave() const {
 
 void Configuration::publish(Config config) {
   std::lock_guard lock(mutex_);
+  config.dataFolderInUse = dataFolderInUse_;
   config_ = std::make_shared<const Config>(std::move(config));
 }
 

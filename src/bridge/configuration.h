@@ -36,12 +36,13 @@ struct Config {
   std::string sandboxImage;
   int sandboxMaxConcurrent = 0, sandboxIdleTimeoutSecs = 0, sandboxMaxIterations = 0;
   std::string videoToolsDir, videoToolManifestURL;
+  std::string dataFolderInUse;  // no setting; see Configuration::keepDataFolder()
 
   int maxToolTurnsOrDefault() const { return maxToolTurns < 1 ? 5 : maxToolTurns; }
   int remoteMaxConcurrentRunsOrDefault() const;
   int remoteRunMaxMinutesOrDefault() const;
   std::string cloudBase() const;  // apiBase without a trailing "/"
-  fs::path dataFolder() const { return localDataDir; }
+  fs::path dataFolder() const { return dataFolderInUse.empty() ? localDataDir : dataFolderInUse; }
   bool signedIn() const { return !accessToken.empty(); }
 
   void members(auto&& json);
@@ -55,6 +56,10 @@ class Configuration {
   static Result<std::unique_ptr<Configuration>> load(const fs::path& file);
 
   std::shared_ptr<const Config> snapshot() const;
+
+  // Has all go on in the folder where this process has begun, whatever is set later: half of what belongs together
+  // would be looked for elsewhere.
+  void keepDataFolder(const fs::path& folder);
 
   // Changes the configuration as the file has it now; only what differs is written. When the file is
   // broken or can't be written, the change holds all the same until the process ends, and is saved with
@@ -90,7 +95,7 @@ class Configuration {
   std::string text_;  // of the file, when it was last taken over
 
   mutable std::mutex mutex_;
-  std::string fault_;
+  std::string fault_, dataFolderInUse_;
   std::shared_ptr<const Config> config_;  // what that text says, and changes that couldn't be saved
 };
 

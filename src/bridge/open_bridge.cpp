@@ -13,6 +13,7 @@ Result<std::unique_ptr<Bridge>> openBridge(const CommandLine& line, const Contex
       TRY_IN("load config", Configuration::load(line.config.empty() ? product::configFile() : fs::path(line.config)));
   auto data = line.mode == "daemon" ? parts.configuration->snapshot()->dataFolder()
                                     : daemon_lock::dataFolder(*parts.configuration);
+  parts.configuration->keepDataFolder(data);
   auto log = data / "logs" / (line.mode == "daemon" ? "pelora-bridge.log" : "pelora-bridge-tools.log");
   parts.diagnostics = orWarn("diagnostic log unavailable", DiagnosticLog::open(log)).value_or(nullptr);
   parts.device = TRY_IN("load device state", DeviceState::load(data));

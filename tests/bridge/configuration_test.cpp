@@ -85,6 +85,16 @@ TEST(Configuration, ABrokenFileIsNamedButNeitherQuotedNorChanged) {
   }
 }
 
+TEST(Configuration, AllGoesOnInTheFolderWhereItHasBegun) {
+  fakes::Folder folder;
+  auto configuration = Configuration::load(folder.path() / "config.json").value();
+  configuration->keepDataFolder("/old");
+  EXPECT_EQ(configuration->snapshot()->dataFolder(), "/old");
+  ASSERT_TRUE(configuration->update([](Config& config) { config.localDataDir = "/new"; }));
+  EXPECT_EQ(configuration->snapshot()->dataFolder(), "/old");
+  EXPECT_EQ(Configuration::load(configuration->file()).value()->snapshot()->dataFolder(), "/new");
+}
+
 // Else each program that starts makes a wiki of its own, and there is nothing in it.
 TEST(Configuration, FoldersDontDependOnWhereAProgramStarts) {
   fakes::Folder folder;

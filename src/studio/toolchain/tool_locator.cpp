@@ -74,7 +74,7 @@ std::string_view videoToolsPlatformKey() {
 
 fs::path videoToolsDir(const Config& config) {
   if (!config.videoToolsDir.empty()) return config.videoToolsDir;
-  return config.localDataDir.empty() ? fs::path() : fs::path(config.localDataDir) / "video-tools";
+  return config.dataFolder().empty() ? fs::path() : config.dataFolder() / "video-tools";
 }
 
 Result<VideoToolResolution> resolveVideoTool(const Config& config, std::string_view key) {
