@@ -8,6 +8,7 @@
 #include "base/json_value.h"
 #include "base/queue.h"
 #include "measure.h"
+#include "models/models.h"
 #include "programs/started_bridge.h"
 #include "remote/host/relay.h"
 #include "remote/paired_machine.h"

@@ -20,6 +20,7 @@
 #include "http/replies.h"
 #include "http/server.h"
 #include "measure.h"
+#include "models/models.h"
 #include "programs/started_bridge.h"
 #include "runtime/protocol/adapter_registry.h"
 

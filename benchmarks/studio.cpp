@@ -8,6 +8,7 @@
 #include "fakes/machine.h"
 #include "http/server.h"
 #include "measure.h"
+#include "models/models.h"
 #include "studio/tools/video_tools.h"
 #include "studio/workspace/media_bin.h"
 #include "studio/workspace/media_routes.h"

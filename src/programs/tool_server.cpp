@@ -10,6 +10,7 @@
 #include "chat/cloud_tools.h"
 #include "chat/skill_prompts.h"
 #include "mcp/stdio_loop.h"
+#include "models/models.h"
 #include "office/artifacts.h"
 #include "office/document_tools.h"
 #include "wiki/schema.h"

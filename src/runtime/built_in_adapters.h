@@ -1,7 +1,10 @@
 #pragma once
 
-#include "models/models.h"
 #include "runtime/protocol/adapter_registry.h"
+
+namespace pelora::models {
+class Models;
+}
 
 namespace pelora::runtime {
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "fakes/scripted_adapter.h"
+#include "models/models.h"
 #include "remote/host/assistant_answers.h"
 #include "remote/paired_machine.h"
 #include "runtime/protocol/adapter_registry.h"

@@ -5,6 +5,7 @@
 
 #include "fakes/cloud_skills.h"
 #include "fakes/machine.h"
+#include "models/models.h"
 #include "studio/tools/video_tools.h"
 
 namespace pelora::studio {

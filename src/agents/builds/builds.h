@@ -8,7 +8,10 @@
 #include "agents/repositories/repositories.h"
 #include "agents/roles/roles.h"
 #include "agents/runs/runs.h"
-#include "models/models.h"
+
+namespace pelora::models {
+class Models;
+}
 
 namespace pelora::agents {
 

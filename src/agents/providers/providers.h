@@ -4,8 +4,11 @@
 #include "agents/providers/agent_provider.h"
 #include "bridge/room.h"
 #include "chat/builder_tools.h"
-#include "models/models.h"
 #include "runtime/protocol/adapter_registry.h"
+
+namespace pelora::models {
+class Models;
+}
 
 namespace pelora::agents {
 

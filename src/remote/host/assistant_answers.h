@@ -2,8 +2,11 @@
 
 #include "agents/cli/launcher.h"
 #include "chat/builder_tools.h"
-#include "models/models.h"
 #include "remote/host/capabilities.h"
+
+namespace pelora::models {
+class Models;
+}
 
 namespace pelora::remote {
 

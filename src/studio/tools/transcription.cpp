@@ -2,6 +2,7 @@
 
 #include "agents/turns/turn_folder.h"
 #include "base/text.h"
+#include "models/models.h"
 #include "models/whisper_client.h"
 #include "studio/toolchain/tool_locator.h"
 #include "studio/tools/alignment.h"

@@ -2,9 +2,12 @@
 
 #include "bridge/toolbox.h"
 #include "chat/skills.h"
-#include "models/models.h"
 #include "studio/workspace/workspaces.h"
 #include "wiki/wiki.h"
+
+namespace pelora::models {
+class Models;
+}
 
 namespace pelora::studio {
 

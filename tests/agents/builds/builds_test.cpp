@@ -11,6 +11,7 @@
 #include "fakes/call.h"
 #include "fakes/cloud.h"
 #include "http/replies.h"
+#include "models/models.h"
 #include "runtime/protocol/adapter_registry.h"
 #include "wiki/schema.h"
 

@@ -4,6 +4,7 @@
 #include "agents/runs/run_manifests.h"
 #include "agents/workplace.h"
 #include "base/json_value.h"
+#include "models/models.h"
 #include "remote/loop/work_branch.h"
 #include "runtime/protocol/adapter_registry.h"
 #include "wiki/schema.h"
