@@ -33,13 +33,15 @@ struct Entry {
   }
 };
 
-// Those that are always on come first.
+// Those that are always on come first. One that can't be read keeps no other away.
 Result<std::vector<Entry>> entriesOf(std::string_view list) {
   std::vector<Entry> entries;
   for (auto& one : TRY(json::decode<std::vector<json::Raw>>(list))) {
-    auto entry = TRY(json::decode<Entry>(one.text));
-    entry.text = std::move(one.text);
-    if (!entry.deleted) entries.push_back(std::move(entry));
+    auto entry = json::decode<Entry>(one.text);
+    if (!entry) logLine(fmt::format("a skill is left out: {}", entry.error().text()));
+    if (!entry || entry->deleted) continue;
+    entry->text = std::move(one.text);
+    entries.push_back(std::move(*entry));
   }
   std::stable_partition(entries.begin(), entries.end(),
                         [](const Entry& entry) { return entry.activation == "always_on"; });

@@ -69,6 +69,15 @@ class SkillsTest : public testing::Test {
   Toolbox toolbox{*bridge};
 };
 
+TEST_F(SkillsTest, OneThatCannotBeReadKeepsNoOtherAway) {
+  service.set({{2, "tests", "", "", "Test it."}});
+  cloud.replace(std::string(product::cloud::skillList), [](http::Request&, http::ResponseWriter& reply) {
+    http::writeJSONText(reply, 200, R"([{"ID":1,"Key":7},{"ID":2,"Key":"tests","Version":1}])");
+  });
+  start();
+  expectSoon("tests ");
+}
+
 TEST_F(SkillsTest, ReachAnAgentThatAsksAtOnce) {
   service.set({{1, "tone", "Our tone", "How we write", " Be kind. \n", "always_on", 4},
                {2, "brief", "", "", "Be brief.", "always_on"},
