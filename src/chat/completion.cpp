@@ -67,6 +67,12 @@ struct WholeAnswer {
   void members(auto&& json) { json("choices", choices); }
 };
 
+// Weak models do this when they try to use a tool.
+Failure brokenOff(std::string event) {
+  return fail(models::serverEnded, "The model broke off its answer; ask again. Its server says: {}",
+              reasonOf({.body = std::move(event)}));
+}
+
 // Puts an answer together from its pieces.
 class StreamedAnswer {
  public:
@@ -77,7 +83,7 @@ class StreamedAnswer {
     if (event.data == "[DONE]") return http::enough();
     auto chunk = json::decode<Chunk>(event.data);
     if (!chunk) return {};
-    if (!chunk->error.text.empty() && chunk->error.text != "null") return fail("{}", chunk->error.text);
+    if (!chunk->error.text.empty() && chunk->error.text != "null") return brokenOff(event.data);
     if (chunk->choices.empty()) return {};
     cutOff_ |= chunk->choices[0].finishReason == contextWasFull;
     auto& [content, fragments] = chunk->choices[0].delta;
@@ -116,8 +122,8 @@ class StreamedAnswer {
 
 Result<http::ClientResponse> ask(const Context& context, const models::Endpoint& server,
                                  const CompletionRequest& request,
-                                 const std::function<Result<>(std::string_view bytes)>& piece = {},
-                                 const std::function<void()>& caughtUp = {}) {
+                                 const std::function<Result<>(std::string_view bytes)>& piece,
+                                 const std::function<void()>& caughtUp) {
   auto answer = models::postLLM(context, server, json::encode(request), piece, caughtUp);
   if (!answer) return fail(answer.error().is(models::serverEnded) ? answer.error() : answer.error().in("llama-server"));
   if (answer->status == 200) return answer;
@@ -153,14 +159,6 @@ Result<Completion> streamTurn(const Context& context, const models::Endpoint& se
   auto completion = answer.finish();
   if (completion.cutOff) return wasCutOff();
   return completion;
-}
-
-Result<Completion> complete(const Context& context, const models::Endpoint& server, const CompletionRequest& request) {
-  auto answer = TRY(ask(context, server, request));
-  auto completion = readCompletion(answer.body);
-  if (!completion) return fail("llama-server: malformed completion");
-  if (completion->cutOff) return wasCutOff();
-  return std::move(*completion);
 }
 
 std::optional<Completion> readCompletion(std::string_view body) {

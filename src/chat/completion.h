@@ -53,9 +53,6 @@ using Say = std::function<void(const std::vector<std::string>& pieces)>;
 Result<Completion> streamTurn(const Context& context, const models::Endpoint& server, const CompletionRequest& request,
                               const Say& say);
 
-// The whole answer at once.
-Result<Completion> complete(const Context& context, const models::Endpoint& server, const CompletionRequest& request);
-
 // What a server has said that gave its whole answer at once; none when that isn't one.
 std::optional<Completion> readCompletion(std::string_view body);
 

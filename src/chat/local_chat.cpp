@@ -106,13 +106,10 @@ void LocalChat::answerAtOnce(const Context& context, Question question, http::Re
   auto server = models_.chatServer(context, question.installed);
   if (!server) return http::writeError(reply, 500, fmt::format("{}{}", notLoaded, server.error().text()));
   question.server = std::move(*server);
-  std::string text;
-  auto answered = withOrWithoutTools(question.model, [&](bool useTools) -> Result<> {
-    auto asked = TRY(ask(context, question, useTools));
-    text = TRY(runChatBuffered(context, std::move(asked.turn)));
-    return {};
-  });
+  Generation generation(question.model, {});
+  auto answered = answer(context, question, generation);
   if (!answered) return http::writeError(reply, 502, reasonOf(answered.error(), context).value_or("stopped"));
+  auto text = generation.contentString();
   http::writeJSON(reply, 200, CompletionReply{{{.message = {.role = "assistant", .content = std::move(text)}}}});
 }
 

@@ -8,6 +8,9 @@ namespace pelora::chat {
 namespace {
 
 constexpr std::string_view noAnswer = "No response was generated. Please try again.";
+constexpr auto nobodySees =
+    "error: nobody has this conversation open, so the user gets nothing but the text of your answer. Say there what it "
+    "was to be, and that the user can ask for it again.";
 
 // A tool as agents get it, and as models do.
 struct ToolDefinition {
@@ -168,8 +171,13 @@ class StreamedLoop {
       const auto& name = call.function.name;
       generation_.record("tool_call", json::encode(ToolStatus{name, "executing"}));
       auto answered = runOneTool(context_, turn_, call);
-      if (answered.shown.editProposal) show("edit_proposal", answered.meta);
-      if (answered.shown.generatedArtifact) show("generated_artifact", answered.meta);
+      bool isToSee = answered.shown.editProposal || answered.shown.generatedArtifact;
+      if (isToSee && !generation_.hasSubscribers()) {
+        answered.text = nobodySees;  // whoever joins later is told of the text only
+      } else {
+        if (answered.shown.editProposal) show("edit_proposal", answered.meta);
+        if (answered.shown.generatedArtifact) show("generated_artifact", answered.meta);
+      }
       generation_.record("tool_call", json::encode(ToolStatus{name, "complete"}));
       add(messages, answerTo(call, std::move(answered.text)));
     }
@@ -206,19 +214,6 @@ std::vector<json::Raw> openAIToolSchemas(const Toolbox& toolbox, const Context& 
 Result<> runToolLoop(const Context& context, ChatTurn turn, Generation& generation) {
   turn.request.stream = true;
   return StreamedLoop(context, std::move(turn), generation).run();
-}
-
-Result<std::string> runChatBuffered(const Context& context, ChatTurn turn) {
-  auto& messages = turn.request.messages;
-  for (int used = 0;; ++used) {
-    auto answer = askFitting(turn, [&] { return complete(context, turn.server, turn.request); });
-    if (!answer) return used == 0 ? fail(answer.error()) : fail("{}", answer.error().text());
-    if (answer->toolCalls.empty() || used == turn.turnLimit) {
-      return text::isBlank(answer->text) ? std::string(noAnswer) : std::move(answer->text);
-    }
-    add(messages, answer->message());
-    for (const auto& call : answer->toolCalls) add(messages, answerTo(call, runOneTool(context, turn, call).text));
-  }
 }
 
 }  // namespace pelora::chat

@@ -20,14 +20,9 @@ struct ChatTurn {
   int turnLimit = 5;
 };
 
-// These let the model answer, and run the tools that it asks for in between. Both fail with `refused` when its server
-// turns down the first question.
-
-// The text and what the tools have to show go to `generation` as they come. What the client has got stays when the
-// server fails later; the error tells that there is more to it.
+// Lets the model answer, and runs the tools that it asks for in between. The text and what the tools have to show go to
+// `generation` as they come. Fails with `refused` when the model's server turns down the first question. What the
+// client has got stays when the server fails later; the error tells that there is more to it.
 Result<> runToolLoop(const Context& context, ChatTurn turn, Generation& generation);
-
-// The text of the last answer.
-Result<std::string> runChatBuffered(const Context& context, ChatTurn turn);
 
 }  // namespace pelora::chat

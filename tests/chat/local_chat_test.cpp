@@ -116,7 +116,7 @@ TEST_F(ChatRoomTest, AnAnswerThatHadNoRoomIsNotWhole) {
     ASSERT_EQ(events.size(), said.size() + 2);
     EXPECT_THAT(events[said.size()], StartsWith(error));
   }
-  model.then(fakes::answers(200, R"({"choices":[{"message":{"content":"Hel"},"finish_reason":"length"}]})"));
+  model.then(fakes::saysUntilItIsFull({"Hel"}));
   EXPECT_THAT(call("POST", "/v1/chat/completions", R"({"model":"nonsense","messages":[]})"), StartsWith("502 "));
 }
 
@@ -137,7 +137,7 @@ TEST_F(ChatRoomTest, AServerThatFailsLeavesWhatItHasSaid) {
       {fakes::says({}), {nothing, "[DONE]"}},
       {fakes::answers(200, "data: nonsense\n\ndata: {}\n\ndata: [1]\n\n" + hello), {"Hel", "[DONE]"}},
       {fakes::answers(200, "data: {\"error\":{\"message\":\"out of memory\"}}\n\n"),
-       {R"(error: {"error":"llama-server: {\"message\":\"out of memory\"}"})", "[DONE]"}},
+       {R"(error: {"error":"The model broke off its answer; ask again. Its server says: out of memory"})", "[DONE]"}},
   };
   for (const auto& [answer, expected] : cases) {
     model.then(answer);
@@ -182,19 +182,20 @@ TEST_F(ChatRoomTest, AnswersAtOnceToWhoeverCannotReadAStream) {
   auto ask = [&] {
     return call("POST", "/v1/chat/completions", R"({"model":"nonsense","messages":[{"role":"user","content":"Hi"}]})");
   };
-  const std::string uses = R"({"choices":[{"message":{"content":null,"tool_calls":[{"id":"a","function":)"
-                           R"({"name":"pelora_list_spaces","arguments":"{}"}}]}}]})";
-  model.then(fakes::answers(200, uses)).then(fakes::answers(200, R"({"choices":[{"message":{"content":"Two"}}]})"));
+  ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.maxToolTurns = 2; }));
+  model.then(fakes::wantsTool("pelora_list_spaces"))
+      .then(fakes::wantsTool("propose_edit", R"({"op":"insert","content_markdown":"New"})"))
+      .then(fakes::wantsTool("pelora_list_spaces"))  // once too often
+      .then(fakes::says({"T", "wo"}));
   EXPECT_EQ(ask(),
             R"(200 {"choices":[{"index":0,"message":{"role":"assistant","content":"Two"},"finish_reason":"stop"}]})");
   auto asked = model.questions();
-  ASSERT_EQ(asked.size(), 2u);
-  EXPECT_TRUE(asked[1]["messages"][3]["content"].get<std::string>().starts_with("[]\n"));
+  ASSERT_EQ(asked.size(), 4u);
+  EXPECT_THAT(asked[3]["messages"][3]["content"], StartsWith("[]\n"));
+  EXPECT_THAT(asked[3]["messages"][5]["content"], StartsWith("error: nobody has this conversation open"));
 
-  model.then(fakes::answers(200, uses)).then(fakes::answers(400));
+  model.then(fakes::answers(400)).then(fakes::answers(400));
   EXPECT_EQ(ask(), R"(502 {"error":"llama-server HTTP 400: oops"})");
-  model.then(fakes::answers(400)).then(fakes::answers(200, R"({"choices":[]})"));
-  EXPECT_EQ(ask(), R"(502 {"error":"llama-server: malformed completion"})");
 }
 
 TEST_F(ChatRoomTest, AnAnswerOutlivesItsClient) {
