@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/paths.h"
 #include "base/text.h"
 #include "http/replies.h"
 #include "models/model_catalogue.h"
@@ -170,7 +171,7 @@ void handlePreferred(Request& request, ResponseWriter& reply, Models& models) {
   auto objection = objectionTo(choice->model, *models.bridge().config());
   if (!objection.empty()) return http::writeError(reply, 400, objection);
   if (!saved(reply, models, [&](Config& config) { config.preferredLocalModel = choice->model; })) return;
-  models.prewarm();
+  models.prewarm(Models::Others::makeRoom);
   http::writeJSON(reply, 200, *choice);
 }
 
@@ -221,6 +222,7 @@ void handleImport(Request& request, ResponseWriter& reply, Models& models) {
   if (!own) return;
   if (text::isBlank(own->modelPath)) return http::writeError(reply, 400, "model_path required");
   auto folder = importedModelsDir(*models.bridge().config());
+  for (auto* path : {&own->modelPath, &own->mmprojPath}) *path = withHome(*path);
   auto id = importModel(request.context, folder, own->modelPath, own->mmprojPath);
   if (!id) return http::writeError(reply, 400, id.error().text());
   http::writeJSON(reply, 200, ImportedModel{*id});

@@ -174,8 +174,10 @@ void ModelServers::stopAll() {
   for (const auto& server : all()) server->life.cancel();
 }
 
-void ModelServers::stopUnused() {
-  for (const auto& server : all()) server->stopUnused();
+void ModelServers::stopUnused(std::string_view butOf) {
+  for (const auto& server : all()) {
+    if (server->plan.modelID != butOf) server->stopUnused();
+  }
 }
 
 std::shared_ptr<ModelServers::Server> ModelServers::find(const std::string& modelID) {

@@ -1,5 +1,7 @@
 #include "models/models.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 
 namespace pelora::models {
@@ -8,22 +10,21 @@ namespace {
 
 constexpr auto computingLibrary = "ggml";
 
-// `questionsAtOnce`: how many it takes up together.
-ServerKind llama(std::string questionsAtOnce) {
-  return {
-      .program = llamaServer,
-      .modelOption = "-m",
-      .probePath = "/health",
-      .needs200 = true,  // it answers before it has loaded the model
-      .keyVariable = "LLAMA_API_KEY",
-      .environment = {{"LLAMA_ARG_CORS_ORIGINS", "localhost"},  // else any web page may use the model
-                      {"LLAMA_ARG_N_PARALLEL", std::move(questionsAtOnce)}},
-      .plainLines = computingLibrary,
-      .logPrefix = "[local-llm]",
-      .notFound = "locate binary",
-      .notReady = "llama-server failed to become healthy",
-  };
-}
+const ServerKind llama = {
+    .program = llamaServer,
+    .modelOption = "-m",
+    .probePath = "/health",
+    .needs200 = true,  // it answers before it has loaded the model
+    .keyVariable = "LLAMA_API_KEY",
+    .environment = {{"LLAMA_ARG_CORS_ORIGINS", "localhost"},  // else any web page may use the model
+                                                              // Answers that are given side by side share the context,
+                                                              // and both break off when it is full.
+                    {"LLAMA_ARG_N_PARALLEL", "1"}},
+    .plainLines = computingLibrary,
+    .logPrefix = "[local-llm]",
+    .notFound = "locate binary",
+    .notReady = "llama-server failed to become healthy",
+};
 
 const ServerKind whisper = {
     .program = whisperServer,
@@ -41,10 +42,8 @@ const ServerKind whisper = {
 
 Models::Models(Bridge& bridge)
     : bridge_(bridge),
-      // Answers that are given side by side share the context, and both break off when it is full.
-      chats_(llama("1"), bridge.shutdownRequested()),
-      // A search doesn't wait for the pages whose vectors are being made.
-      embeddings_(llama("2"), bridge.shutdownRequested()),
+      chats_(llama, bridge.shutdownRequested()),
+      embeddings_(llama, bridge.shutdownRequested()),
       speech_(whisper, bridge.shutdownRequested()) {}
 
 ServerPlan Models::llamaPlan(const Installed& model, const std::vector<std::string>& mode) const {
@@ -100,24 +99,30 @@ std::vector<std::string> Models::installedModels() {
   return models;
 }
 
-Result<Installed> Models::preferredInstalledModel() {
+Result<std::vector<Installed>> Models::chatModels() {
   auto config = bridge_.config();
-  auto installed = TRY_IN("list installed models", listInstalled(*config));
-  std::optional<Installed> first;
-  for (auto& model : installed) {
-    if (model.isSpeech()) continue;
-    if (model.id == text::trim(config->preferredLocalModel)) return std::move(model);
-    bool embeds = model.id == config->embeddingModel || text::lower(model.id).find("embedding") != model.id.npos;
-    if (!first && !embeds) first = std::move(model);
-  }
-  if (first) return std::move(*first);
+  auto preferred = text::trim(config->preferredLocalModel);
+  auto models = TRY_IN("list installed models", listInstalled(*config));
+  std::erase_if(models, [&](const Installed& model) {
+    bool embeds = model.id == config->embeddingModel || wiki::isForEmbeddings(model.id);
+    return model.isSpeech() || (embeds && model.id != preferred);
+  });
+  auto chosen = std::find_if(models.begin(), models.end(), [&](auto& model) { return model.id == preferred; });
+  if (chosen != models.end()) std::rotate(models.begin(), chosen, chosen + 1);
+  return models;
+}
+
+Result<Installed> Models::preferredInstalledModel() {
+  auto models = TRY(chatModels());
+  if (!models.empty()) return std::move(models.front());
   return fail(errors::notFound, "no local model installed; visit Setup -> Local Models");
 }
 
-void Models::prewarm() {
+void Models::prewarm(Others others) {
   if (bridge_.config()->localModelsDisabled) return;
   auto model = preferredInstalledModel();
   if (!model) return;
+  if (others == Others::makeRoom) chats_.stopUnused(model->id);
   for (auto* servers : {&chats_, &embeddings_}) servers->keepWarm(180s);
   // Should it fail, the first chat loads the model.
   (void)bridge_.tasks().start("pre-warm", [this, model](const Context& context) {

@@ -30,11 +30,16 @@ class Models : public wiki::EmbeddingServer {
   Result<Endpoint> chatServer(const Context& context, const Installed& model);
   Result<Endpoint> speechServer(const Context& context, const Installed& model);
 
-  // The chat model to use when none is named. Fails with errors::notFound when there is none.
+  // The installed models that can chat, the preferred one first.
+  Result<std::vector<Installed>> chatModels();
+
+  // The first of them. Fails with errors::notFound when there is none.
   Result<Installed> preferredInstalledModel();
 
-  // Loads that model in the background, unless local models are switched off.
-  void prewarm();
+  // Loads that model in the background, unless local models are switched off. Others that nobody uses may have to make
+  // room: two large ones don't fit into the memory of most computers.
+  enum class Others { stay, makeRoom };
+  void prewarm(Others others = Others::stay);
 
   bool isLoaded(const std::string& model);  // for chats or for embeddings
   void stopLanguageModels();

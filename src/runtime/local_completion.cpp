@@ -31,7 +31,9 @@ ProviderInstance describe(models::Models& models, const std::string& runnerID) {
                             .location = "desktop",
                             .capabilities = CompletionAdapter::capabilities,
                             .health = {.state = "ready", .checkedAt = now}};
-  for (const auto& id : models.installedModels()) instance.models.push_back({.id = id, .label = id});
+  for (const auto& model : models.chatModels().value_or(std::vector<models::Installed>())) {
+    instance.models.push_back({.id = model.id, .label = model.id});
+  }
   auto usable = checkUsable(models);
   if (usable) {
     instance.catalogue = {.known = true, .lastSuccessfulAt = now, .lastAttemptAt = now};
@@ -60,12 +62,10 @@ Result<std::optional<UsageEvent>> complete(const Context& context, const Executi
   auto server = TRY(startLocalModel(context, models, model));
   chat::CompletionRequest question{.model = std::move(model), .stream = true};
   if (request.response.format == "json") question.responseFormat = {chat::anyJSON};
-  auto sayEach = [&](const std::vector<std::string>& pieces) {
-    for (const auto& piece : pieces) say(piece);
-  };
+  auto sayTogether = [&](const std::vector<std::string>& pieces) { say(text::join(pieces, "")); };
   TRY(chat::askWithinContext(server.contextSize, [&](std::size_t room) -> Result<> {
     question.messages = messagesWithin(room, request);
-    TRY(chat::streamTurn(context, server, question, sayEach));
+    TRY(chat::streamTurn(context, server, question, sayTogether));
     return {};
   }));
   return std::nullopt;

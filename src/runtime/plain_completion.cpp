@@ -88,16 +88,10 @@ Result<> localModelsEnabled(const Config& config) {
   return {};
 }
 
-Result<std::string> pickLocalModel(models::Models& models) {
-  std::string preferred(text::trim(models.bridge().config()->preferredLocalModel));
-  if (!preferred.empty()) return preferred;
-  return TRY(models.preferredInstalledModel()).id;
-}
-
 bool localModelAvailable(models::Models& models) {
   auto& bridge = models.bridge();
   if (bridge.config()->localModelsDisabled) return false;
-  auto model = pickLocalModel(models);
+  auto model = models.preferredInstalledModel();
   if (!model && !model.error().is(errors::notFound)) {
     bridge.logf("[code-agent] list installed models failed, treating as no local model: {}", model.error().text());
   }

@@ -32,9 +32,6 @@ Result<std::string> completeLocalOpenAIChat(const Context& context, const models
 Result<models::Endpoint> startLocalModel(const Context& context, models::Models& models, const std::string& model);
 Result<> localModelsEnabled(const Config& config);
 
-// The model that the user prefers, installed or not, else the first that is and can chat.
-Result<std::string> pickLocalModel(models::Models& models);
-
 bool localModelAvailable(models::Models& models);
 
 // The planner of a build is "cloud", "codex", "claude", "opencode" or "local", which any other text stands for.

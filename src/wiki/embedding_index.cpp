@@ -83,7 +83,7 @@ Result<std::string> EmbeddingIndex::modelInUse() {
   }
   if (!configured.empty()) return configured;
   for (const auto& model : server_->installedModels()) {
-    if (text::lower(model).find("embedding") != model.npos) return model;
+    if (isForEmbeddings(model)) return model;
   }
   return fail(notInUse, "no embedding model is installed");
 }

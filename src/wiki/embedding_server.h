@@ -5,8 +5,14 @@
 #include <vector>
 
 #include "base/context.h"
+#include "base/text.h"
 
 namespace pelora::wiki {
+
+// A model tells by its name that it compares texts, and can't chat.
+inline bool isForEmbeddings(std::string_view model) {
+  return text::lower(model).find("embedding") != std::string::npos;
+}
 
 // Runs the model that turns texts into vectors. The room of the local models implements it; any
 // thread may call.

@@ -109,6 +109,26 @@ TEST_F(ModelsTest, TheChosenModelIsLoadedAheadOfItsFirstChat) {
   EXPECT_FALSE(models.isLoaded("chat")) << "it takes much memory";
 }
 
+TEST_F(ModelsTest, AnotherChosenModelTakesThePlaceOfTheLast) {
+  ASSERT_TRUE(files::replace(fileOf("other.gguf"), "{}"));
+  auto chatModels = [&] {
+    std::vector<std::string> ids;
+    for (const auto& model : models.chatModels().value_or(std::vector<Installed>())) ids.push_back(model.id);
+    return ids;
+  };
+  EXPECT_THAT(chatModels(), testing::ElementsAre("chat", "other"));
+  models.prewarm();
+  awaitLoaded("chat");
+  EXPECT_EQ(call("PUT", "preferred", R"({"model":"other"})").status, 200);
+  awaitLoaded("other");
+  while (models.isLoaded("chat") && patience.sleep(1ms)) {
+  }
+  EXPECT_FALSE(models.isLoaded("chat"));
+  EXPECT_THAT(chatModels(), testing::ElementsAre("other", "chat"));
+  EXPECT_EQ(call("PUT", "preferred", R"({"model":"other"})").status, 200);
+  EXPECT_TRUE(models.isLoaded("other"));
+}
+
 TEST_F(ModelsTest, AChatThatWaitsGetsAServerByTheNewSettings) {
   ASSERT_TRUE(files::replace(fileOf("chat.gguf"), json::encode(fakes::ModelFile{.loadingTime = 300})));
   auto chat = findInstalledModel(*bridge->config(), "chat");
@@ -137,18 +157,15 @@ TEST_F(ModelsTest, OptionsFollowTheModelAndItsUse) {
                         fileOf("chat.mmproj.gguf").string() + "\n"));
 
   EXPECT_EQ(server->contextSize, 4096);
-  auto atOnce = [&](const std::string& url) {
-    auto slots = http::fetch(patience, {.url = url + "/props"});
-    return text::trimmed(slots ? slots->body : slots.error().text());
-  };
-  EXPECT_EQ(atOnce(server->baseURL), "1") << "a second answer would take the first one's room";
+  auto slots = http::fetch(patience, {.url = server->baseURL + "/props"});
+  EXPECT_EQ(text::trimmed(slots ? slots->body : slots.error().text()), "1")
+      << "a second answer would take the first one's room";
   ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.localModelCtxSize = 2048; }));
   EXPECT_EQ(models.chatServer(patience, *chat)->contextSize, 4096) << "that of the server that still answers";
   ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.localModelCtxSize = 4096; }));
 
   auto embeddings = models.ensureRunning(patience, "an-embedding");
   ASSERT_TRUE(embeddings);
-  EXPECT_EQ(atOnce(embeddings->url), "2") << "a search would wait for the wiki's pages";
   EXPECT_THAT(fakes::logOfServer(fileOf("an-embedding.gguf")),
               HasSubstr(" --ctx-size 4096 --embedding --pooling last -ngl"));
   EXPECT_TRUE(models.isWarm("an-embedding"));
@@ -168,10 +185,11 @@ TEST_F(ModelsTest, CatalogueModelsAreInstalledOnRequest) {
       return ManifestModel{
           .id = id, .bestFor = {use}, .modelURL = url, .modelSHA256 = toHex(sha256(content)), .mmprojURL = {}};
     };
-    http::writeJSON(reply, 200,
-                    Manifest{.version = 1,
-                             .models = {entry("new", "Embeddings", "{}\n"), entry("broken", "chats", "other")},
-                             .speechModels = {entry("whisper", "speech", "{}\n")}});
+    auto manifest =
+        json::encode(Manifest{.version = 1,
+                              .models = {entry("new", "Embeddings", "{}\n"), entry("broken", "chats", "no")},
+                              .speechModels = {entry("whisper", "speech", "{}\n")}});
+    http::writeJSONText(reply, 200, manifest.insert(manifest.find('[') + 1, R"({"id":"odd","size_bytes":5.5},)"));
   });
   ASSERT_TRUE(site.listen());
   ASSERT_TRUE(bridge->configuration().update([&](Config& config) {

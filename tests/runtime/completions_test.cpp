@@ -189,18 +189,22 @@ TEST_F(CompletionsTest, AStoppedAnswerKeepsWhatWasSaid) {
 }
 
 TEST_F(CompletionsTest, NothingIsToldAfterTheEndOfATurnsContext) {
-  const std::vector<std::string> many(100, "a");  // more than fit into the queue
+  std::atomic<int> said = 0;
+  auto talks = [&](http::Request& request, http::ResponseWriter& reply) {
+    while (fakes::sayText(reply, "a") && request.context.sleep(100us)) ++said;
+  };
   auto local = provider("local-desktop").adapter;
   for (bool closed : {false, true}) {
     auto context = life.child();
-    model.then(fakes::says(many));
+    model.then(talks);
     auto turn = need(local->start(context, request()));
     EXPECT_EQ(next(turn), "status.changed running");
-    EXPECT_EQ(next(turn), "message.delta a");
+    EXPECT_THAT(next(turn), StartsWith("message.delta a"));
+    for (said = 0; said < 100 && patience.sleep(1ms);) {  // more than fit into the queue
+    }
     closed ? need(local->close()) : context.cancel();
     auto events = rest(turn);
-    EXPECT_LT(events.size(), many.size());
-    EXPECT_THAT(events, Each(AnyOf("message.delta a", "closed")));
+    EXPECT_THAT(events, Each(AnyOf(StartsWith("message.delta a"), "closed")));
   }
   EXPECT_TRUE(local->start(life, request()).error().is(errors::closed));
 }
@@ -310,7 +314,7 @@ TEST_F(CompletionsTest, TheCloudPlansWhereNoLocalModelCan) {
   const Case cases[] = {
       {" Claude ", false, false, "", "t", "claude"}, {"gpt", true, false, "", "t", "local"},
       {"local", false, false, "", "t", "cloud"},     {"local", false, false, "", " ", "local"},
-      {"", false, false, "gone", "t", "local"},      {"", true, true, "", "t", "cloud"},
+      {"", false, false, "gone", "t", "cloud"},      {"", true, true, "", "t", "cloud"},
   };
   for (const auto& [requested, installed, disabled, preferred, token, planner] : cases) {
     need(installed ? files::replace(file, "{}") : files::remove(file));

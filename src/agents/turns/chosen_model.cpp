@@ -62,7 +62,7 @@ Result<OpencodeModel> opencodeModel(const Context& context, models::Models& mode
 
 Result<models::Endpoint> startLocalModel(const Context& context, models::Models& models, std::string_view model) {
   std::string id(text::trim(model));
-  if (id.empty()) id = TRY(runtime::pickLocalModel(models));
+  if (id.empty()) id = TRY(models.preferredInstalledModel()).id;
   return runtime::startLocalModel(context, models, id);
 }
 
