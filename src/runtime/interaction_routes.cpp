@@ -140,8 +140,7 @@ Result<> Turns::stop(const Account& account, http::Request& request, http::Respo
     if (!marked && !marked.error().is(errors::notFound)) noted = marked;  // one that isn't there hasn't begun
   }
   Stopped stopped{.stopped = true};
-  // While the disk takes nothing, no turn ends, though its agent has stopped.
-  for (const auto& turn : turns) stopped.stopped &= (noted ? turn.ended : turn.stopped).awaitEnd(patience);
+  for (const auto& turn : turns) stopped.stopped &= awaitStop(patience, store_, turn, noted.has_value());
   if (!stopped.stopped) TRY_IN("the end of the turn can't be stored", noted);
   http::writeJSON(reply, 200, stopped);
   return {};

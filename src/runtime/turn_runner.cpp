@@ -172,11 +172,15 @@ std::optional<Outcome> Run::outcomeOf(const Result<>& worked) const {
 }
 
 // The session has one turn at a time, and one that is being stopped ends soon.
-void awaitStoppedTurns(const LiveTurns& live, const LiveTurn& next) {
+Result<> awaitStoppedTurns(const LiveTurns& live, Store& store, const LiveTurn& next) {
   for (const auto& other : live.of(next.at.account, next.at.sessionID)) {
     bool isStopping = other.requestID != next.requestID && other.wanted.ended();
-    if (isStopping) (void)other.ended.awaitEnd(next.wanted);
+    if (!isStopping || !awaitStop(next.wanted, store, other) || other.ended.ended()) continue;
+    return fail(stillWorking, "The earlier answer can't be stored on this computer: {}",
+                sanitizeManagedDiagnostic(store.trouble(next.at.sessionID)));
   }
+  if (next.wanted.ended()) return fail(next.wanted.cause());
+  return {};
 }
 
 }  // namespace
@@ -187,6 +191,18 @@ std::optional<Outcome> outcomeOfUnwanted(const LiveTurn& turn) {
   if (cause.is(stoppedByUser)) return Outcome{"cancelled"};
   if (!cause.is(errors::timedOut)) return {};
   return Outcome{"failed", "time_limit", "This request took longer than 8 hours and was stopped."};
+}
+
+bool awaitStop(const Context& patience, Store& store, const LiveTurn& turn, bool isNoted) {
+  Waiter waiter(patience.endingWith(turn.ended));
+  auto watch = store.watch(turn.at.sessionID, waiter);
+  auto stopped = turn.stopped.onCancel([&] { waiter.wake(); });
+  while (!turn.ended.ended()) {
+    bool isStoring = isNoted && store.trouble(turn.at.sessionID).empty();
+    if (turn.stopped.ended() && !isStoring) return true;
+    if (!waiter.wait()) return turn.ended.ended();
+  }
+  return true;
 }
 
 TurnRunner::Registration TurnRunner::announce(Admission at, std::string requestID, std::optional<Time> begunAt) {
@@ -201,13 +217,8 @@ Result<> TurnRunner::begin(const Context& context, Registration registration, Ex
   auto work = [this, begun, announced = std::move(registration), request = std::move(request)](const Context&) mutable {
     auto registration = std::move(announced);
     auto turn = registration->turn();
-    awaitStoppedTurns(live_, turn);
-    Result<> stored;
-    if (turn.wanted.ended()) {
-      stored = fail(turn.wanted.cause());
-    } else {
-      stored = store_.beginTurn(turn.at, turn.requestID, userMessage(saidBy(request)), &request);
-    }
+    auto stored = awaitStoppedTurns(live_, store_, turn);
+    if (stored) stored = store_.beginTurn(turn.at, turn.requestID, userMessage(saidBy(request)), &request);
     begun->offer(stored);
     if (stored) carryOut(turn, std::move(request), Beginning::fresh);
   };

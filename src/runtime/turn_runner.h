@@ -58,6 +58,10 @@ inline bool isEnding(const Bridge& bridge) { return bridge.context().ended() || 
 // How a turn ends that is no longer wanted. None as long as it is, and when only the bridge ends.
 std::optional<Outcome> outcomeOfUnwanted(const LiveTurn& turn);
 
+// Waits until a turn that was told to stop has ended; only until its agent has stopped while the disk takes nothing, as
+// then no turn ends. `isNoted`: the disk has taken the user's wish.
+bool awaitStop(const Context& patience, Store& store, const LiveTurn& turn, bool isNoted = true);
+
 // Has the store do something again and again while it has trouble, such as a full disk. Fails when the context ends,
 // and with errors::notFound when the session is gone.
 Result<> keepTrying(const Context& context, Bridge& bridge, std::string_view what,

@@ -395,6 +395,27 @@ TEST_F(TurnsTest, AnAnswerWaitsForRoomOnAFullDisk) {
   EXPECT_EQ(lines.back(), "done cancelled");
 }
 
+TEST_F(TurnsTest, AStopIsToldAlsoWhereOnlyTheAnswerFindsNoRoom) {
+  need(daemon.bridge->database().run({R"(CREATE TRIGGER full BEFORE INSERT ON ai_runtime_events
+                                         WHEN NEW.kind = 'message.delta' BEGIN SELECT RAISE(ABORT, 'full'); END)"}));
+  agent->then([](Stage& stage) {
+    stage.tell("message.delta", {.text = "a"});
+    stage.answers.pop(stage.life);
+  });
+  auto session = daemon.admit();
+  std::vector<std::string> lines;
+  std::jthread turn([&] { lines = take(session); });
+  const auto patience = Context().within(10s);
+  while (daemon.store.trouble(session.substr(1)).empty() && patience.sleep(1ms)) {
+  }
+  EXPECT_EQ(daemon.ask("POST", session + "/stop").body, "{\"stopped\":true}\n");
+  auto next = daemon.ask("POST", session + "/turn", TurnsTest::turn("r2"));
+  EXPECT_THAT(next.body, testing::HasSubstr("The earlier answer can't be stored on this computer: "));
+  need(daemon.bridge->database().run({"DROP TRIGGER full"}));
+  turn.join();
+  EXPECT_EQ(lines.back(), "done cancelled");
+}
+
 TEST_F(TurnsTest, ATurnThatNeverEndsIsStopped) {
   agent->usual = [](Stage& stage) { stage.answers.pop(stage.life); };
   std::vector<std::string> lines;
