@@ -45,16 +45,19 @@ class CompletionAdapter::Answer : public RunningTurn {
  private:
   // Waits for room as long as the context lasts.
   void tell(const Context& context, std::string kind, EventData data) {
-    EventEnvelope event{.eventID = newUUID(),
+    ++sequence_;
+    EventEnvelope event{.eventID = fmt::format("{}-{}", id_, sequence_),
                         .logicalConversationID = request.logicalConversationID,
                         .segmentID = request.segmentID,
-                        .sequence = ++sequence_,
+                        .sequence = sequence_,
                         .occurredAt = Time::now(),
                         .kind = std::move(kind),
                         .data = std::move(data)};
     if (!context.ended() && validateEvent(event)) (void)events->push(context, std::move(event));
   }
 
+  // All events of an answer have ids that begin alike, so that the store finds them side by side.
+  const std::string id_ = newUUID();
   std::uint64_t sequence_ = 0;
 };
 

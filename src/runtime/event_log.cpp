@@ -61,7 +61,12 @@ Result<Store::Appended> Store::appendInternalEvents(const std::string& sessionID
     if (event.kind == "error") hideCause(event.data);
     return checkEvent(sessionID, segmentID, std::move(event));
   };
-  return append(sessionID, find, check, taken, events);
+  auto stored = TRY(append(sessionID, find, check, taken, events));
+  auto isEnd = [](const auto& event) { return event && isTerminalRuntimeStatus(event->data.status); };
+  if (std::any_of(stored.begin(), stored.end(), isEnd)) {
+    orLog("pack a run's answer", packPieces(bridge_.database(), sessionID));
+  }
+  return stored;
 }
 
 Result<EventEnvelope> Store::appendEvent(const Admission& at, EventEnvelope event) {
@@ -85,15 +90,22 @@ Result<std::vector<EventEnvelope>> Store::readEvents(const Context& context, con
   constexpr std::size_t envelope = 300;  // without its data
   std::vector<EventEnvelope> events;
   std::size_t size = 0;
+  auto take = [&](EventEnvelope event, std::size_t data) {
+    size += envelope + data;
+    bool hasRoom = events.empty() || (size <= mostBytes && events.size() < std::size_t(limit));
+    if (hasRoom) events.push_back(std::move(event));
+    return hasRoom;
+  };
   auto query =
       fmt::format("SELECT {} FROM ai_runtime_events event {} AND event.sequence > ? ORDER BY event.sequence LIMIT ?",
                   eventColumns, ofSession);
   TRY(bridge_.database().read(
       context, {std::move(query), {sessionID, account.service, account.tenantID, account.userID, after, limit}},
       [&](const Row& row) {
-        size += envelope + row.view(5).size();
-        if (size > mostBytes && !events.empty()) return false;
-        events.push_back(eventOf(row, sessionID));
+        if (row.view(4) != packedPieces) return take(eventOf(row, sessionID), row.view(5).size());
+        for (const auto& event : unpackPieces(row.view(5))) {
+          if (event.sequence > after && !take(event, event.data.text.size())) return false;
+        }
         return true;
       }));
   return events;

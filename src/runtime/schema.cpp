@@ -5,7 +5,9 @@ namespace pelora::runtime {
 namespace {
 
 Result<> addLaterColumns(Database::Transaction& transaction) {
-  return transaction.addColumn("ai_runtime_turns", "stopped", "INTEGER NOT NULL DEFAULT 0");
+  TRY(transaction.addColumn("ai_runtime_turns", "stopped", "INTEGER NOT NULL DEFAULT 0"));
+  // Up to which pieces of answers that follow one another share a row.
+  return transaction.addColumn("ai_runtime_sessions", "packed_sequence", "INTEGER NOT NULL DEFAULT 0");
 }
 
 }  // namespace

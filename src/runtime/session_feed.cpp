@@ -9,7 +9,7 @@ namespace pelora::runtime {
 namespace {
 
 // Of what a client that doesn't read keeps in memory.
-constexpr int mostEvents = 200;
+constexpr int mostEvents = 1000;
 constexpr std::size_t mostBytes = 256 << 10;
 
 struct Done {
@@ -47,6 +47,24 @@ EventEnvelope noticeOf(const std::string& trouble, const Feed& feed, const Turn&
   return notice;
 }
 
+// The pieces of an answer that have come together, as one: a page that opens a long conversation has thousands of them.
+void joinPieces(std::vector<EventEnvelope>& events) {
+  std::vector<EventEnvelope> joined;
+  for (auto& event : events) {
+    auto* last = joined.empty() ? nullptr : &joined.back();
+    bool goesOn = last && event.kind == "message.delta" && last->kind == event.kind &&
+                  last->segmentID == event.segmentID && last->data.role == event.data.role;
+    if (!goesOn) {
+      joined.push_back(std::move(event));
+      continue;
+    }
+    last->data.text += event.data.text;
+    event.data.text = std::move(last->data.text);
+    *last = std::move(event);
+  }
+  events = std::move(joined);
+}
+
 Result<> stream(const Context& context, http::ResponseWriter& reply, Feed feed) {
   http::startEventStream(reply);
   Waiter waiter(context);
@@ -61,6 +79,7 @@ Result<> stream(const Context& context, http::ResponseWriter& reply, Feed feed) 
     if (over && turn && !feed.requestID.empty()) {
       std::erase_if(events, [&](const auto& event) { return event.sequence > turn->lastSequence; });
     }
+    if (feed.requestID.empty()) joinPieces(events);  // who asks for a turn again may know some of its pieces
     for (const auto& event : events) {
       TRY(reply.write(canonicalRuntimeFrame(event)));
       feed.after = event.sequence;

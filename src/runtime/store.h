@@ -202,10 +202,9 @@ class Store {
 
   // A turn, in the order of the calls. The events given are stored together with its beginning (what the user wrote)
   // or its end. beginTurn() fails with errors::exists for a request that had its turn already, and with stillWorking
-  // while another one runs. The execution request can be bound right there, so that no moment is without it.
+  // while another one runs. Without the execution request nobody can go on with the turn after a restart.
   Result<> beginTurn(const Admission& at, const std::string& requestID, std::vector<EventEnvelope> events = {},
                      const ExecutionRequest* request = nullptr);
-  Result<> bindTurnExecutionRequest(const Admission& at, const std::string& requestID, ExecutionRequest request);
   Result<> markTurnEffectStarted(const Admission& at, const std::string& requestID);  // before an adapter sees it
   Result<> markTurnStopped(const Admission& at, const std::string& requestID);
   // Only the first status counts. What the turn asked the user is no longer pending.

@@ -129,13 +129,20 @@ Result<EventEnvelope> insertEvent(Database::Transaction& transaction, Place& pla
   if (interaction && interaction->resolved) earlier = TRY(findAnswer(transaction, place, event, *interaction));
   if (earlier) return std::move(*earlier);
 
-  // The first one of the same id. Asked for by itself: for a whole event SQLite would look through the session.
+  // The first one of the same id, also if it is packed by now. Asked for by itself: for a whole event SQLite would look
+  // through the session.
   std::optional<std::int64_t> another;
-  TRY(transaction.read(
-      {"SELECT sequence FROM ai_runtime_events WHERE session = ? AND event_id = ? ORDER BY occurred_at",
-       {place.session, event.eventID}},
-      into(another, numberOf(0))));
-  if (another && !timed) return *TRY(findEvent(transaction, place, event, "event.sequence = ?", {*another}));
+  bool isPacked = false;
+  TRY(transaction.read({R"(SELECT sequence, kind = ? FROM ai_runtime_events
+                           WHERE session = ? AND event_id IN (?, ?) ORDER BY event_id DESC, occurred_at)",
+                        {packedPieces, place.session, event.eventID, stemOf(event.eventID)}},
+                       [&](const Row& row) {
+                         another = row.number(0);
+                         isPacked = row.number(1) != 0;
+                         return false;
+                       }));
+  if (another && !isPacked && !timed)
+    return *TRY(findEvent(transaction, place, event, "event.sequence = ?", {*another}));
   auto time = event.occurredAt.nanoseconds();
   auto inserted = TRY(transaction.run(
       {R"(INSERT INTO ai_runtime_events (session, sequence, segment, event_id, renamed, occurred_at, kind, data)

@@ -101,10 +101,6 @@ Result<> Store::changeTurn(const Admission& at, const std::string& requestID, st
   });
 }
 
-Result<> Store::bindTurnExecutionRequest(const Admission& at, const std::string& requestID, ExecutionRequest request) {
-  return changeTurn(at, requestID, "request = ?", {withoutCursor(std::move(request))});
-}
-
 Result<> Store::markTurnEffectStarted(const Admission& at, const std::string& requestID) {
   return changeTurn(at, requestID, "effect_started = 1", {});
 }
@@ -132,6 +128,7 @@ Result<> Store::completeTurn(const Admission& at, const std::string& requestID, 
     return expireRequests(transaction, place, requestID);
   }));
   wakeReaders(at.sessionID);
+  orLog("pack an answer", packPieces(bridge_.database(), at.sessionID));
   return {};
 }
 

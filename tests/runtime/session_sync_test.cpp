@@ -89,6 +89,17 @@ TEST_F(SessionSyncTest, SendsEachEventOnceWhoeverAsksAndWhateverFails) {
   EXPECT_EQ(need(store.session(context, account, at.sessionID)).syncedSequence, 1410u);
 }
 
+TEST_F(SessionSyncTest, GoesOnWithinAnAnswerThatIsPackedByNow) {
+  serve();
+  need(store.beginTurn(at, "r1"));
+  append(30);
+  EXPECT_EQ(need(sync()), 30u);
+  append(500);
+  need(store.completeTurn(at, "r1", "completed"));
+  EXPECT_EQ(need(sync()), 530u);
+  EXPECT_EQ(received, upTo(530));
+}
+
 TEST_F(SessionSyncTest, GoesOnAfterAServiceThatHung) {
   append(3);
   cloud.replace(path, fakes::hangs());
@@ -102,8 +113,7 @@ TEST_F(SessionSyncTest, GoesOnAfterAServiceThatHung) {
 
 TEST_F(SessionSyncTest, SendsNothingThatStaysOnThisMachine) {
   ExecutionRequest request{.requestID = "r1", .instructions = "kept instructions", .resumeCursor = "native-1"};
-  need(store.beginTurn(at, "r1"));
-  need(store.bindTurnExecutionRequest(at, "r1", request));
+  need(store.beginTurn(at, "r1", {}, &request));
   need(store.setNativeSessionRef(at, "native-1"));
   append(9, std::string(200'000, 'x'));
   serve();

@@ -123,6 +123,49 @@ TEST_F(StoreTest, StoresEachEventOnceHoweverAdaptersNameThem) {
   EXPECT_EQ(json::encode(stored[1]), json::encode(next));
 }
 
+TEST_F(StoreTest, TheAnswersOfOldTurnsReadAsBeforeButTakeLessRoom) {
+  auto rows = [&] {
+    std::int64_t count = 0;
+    need(bridge->database().read(context, {"SELECT count(*) FROM ai_runtime_events"}, [&](const Row& row) {
+      count = row.number(0);
+      return false;
+    }));
+    return count;
+  };
+  auto take = [&](const std::string& turn) {
+    need(store.beginTurn(at, turn));
+    EventQueue queue(500);
+    for (int i = 0; i < 450; ++i) {
+      queue.offer(delta(fmt::format("s:{}", i), i == 300 ? std::string(5000, 'x') : fmt::format("{} ", i)));
+    }
+    queue.offer(message("whole", "assistant"));
+    queue.offer(delta("s:450", "last"));
+    std::vector<EventEnvelope> taken;
+    need(store.appendEvents(at, taken, queue));
+  };
+  take("r1");
+  const auto before = events();
+  need(store.completeTurn(at, "r1", "completed"));
+  EXPECT_EQ(json::encode(events()), json::encode(before));
+  EXPECT_EQ(rows(), 3);  // one of pieces, and two that stand alone
+
+  // Whoever was cut off anywhere misses nothing.
+  for (std::uint64_t after : {0, 1, 199, 200, 201, 299, 449, 450, 451, 452}) {
+    auto rest = need(store.readEvents(context, account, at.sessionID, after, 7, 4000));
+    auto expected = std::min<std::size_t>(7, 452 - after);
+    if (after <= 300 && after + expected > 300) expected = std::max<std::size_t>(1, 300 - after);  // a long one
+    ASSERT_EQ(rest.size(), expected) << after;
+    for (std::size_t i = 0; i < rest.size(); ++i) EXPECT_EQ(json::encode(rest[i]), json::encode(before[after + i]));
+  }
+
+  // Adapters use their ids again, and readers must be able to tell the events apart.
+  take("r2");
+  std::set<std::string> ids;
+  for (const auto& event : events()) ids.insert(event.eventID);
+  EXPECT_EQ(ids.size(), 904u);
+  EXPECT_EQ(need(store.session(context, account, at.sessionID)).lastSequence, 904u);
+}
+
 TEST_F(StoreTest, AnEventThatIsNoGoodFailsAlone) {
   EventEnvelope progress{.eventID = "p", .kind = "progress.updated", .data = {.message = "Working"}};
   EventEnvelope huge = delta("h", std::string(300'000, 'x'));
@@ -163,14 +206,13 @@ TEST_F(StoreTest, InternalEventsKeepOnlyTheCodeOfAnError) {
 }
 
 TEST_F(StoreTest, ARequestHasOneTurnAndATurnOneEnd) {
-  need(store.beginTurn(at, "r1", {message("hello", "user")}));
-  EXPECT_TRUE(store.beginTurn(at, "r1").error().is(errors::exists));
-  EXPECT_TRUE(store.beginTurn(at, "r2").error().is(stillWorking));
-
   ExecutionRequest request;
   request.input = "hello";
   request.resumeCursor = "thread";
-  need(store.bindTurnExecutionRequest(at, "r1", request));
+  need(store.beginTurn(at, "r1", {message("hello", "user")}, &request));
+  EXPECT_TRUE(store.beginTurn(at, "r1").error().is(errors::exists));
+  EXPECT_TRUE(store.beginTurn(at, "r2").error().is(stillWorking));
+
   need(store.markTurnEffectStarted(at, "r1"));
   need(store.countRecovery(at, "r1"));
   EXPECT_TRUE(need(store.abandonedTurns(context)).empty());

@@ -136,8 +136,7 @@ TEST_F(TurnRecoveryTest, NobodyGetsARequestTwice) {
                              .profile = "chat",
                              .permissionPosture = "auto",
                              .input = "hello"};
-    need(daemon->store.beginTurn(at, "r1"));
-    if (stage >= bound) need(daemon->store.bindTurnExecutionRequest(at, "r1", request));
+    need(daemon->store.beginTurn(at, "r1", {}, stage >= bound ? &request : nullptr));
     if (stage >= given) {
       need(daemon->store.setNativeSessionRef(at, "thread-1"));
       need(daemon->store.markTurnEffectStarted(at, "r1"));
