@@ -29,10 +29,18 @@ std::string cleaned(std::string_view path) {
   return clean;
 }
 
+// Whoever writes to a link makes the file that it names, so this also holds for what isn't there yet.
 std::string withoutLinks(const fs::path& path) {
-  std::error_code unreadable;
+  std::error_code unreadable, none;
   auto real = fs::weakly_canonical(path, unreadable);
-  return unreadable ? path.string() : real.string();
+  for (int links = 0; !unreadable && links < 40; ++links) {
+    auto link = real;
+    while (link.has_relative_path() && !fs::is_symlink(link, none)) link = link.parent_path();
+    if (!link.has_relative_path()) return real.string();
+    auto target = link.parent_path() / fs::read_symlink(link, unreadable);
+    real = fs::weakly_canonical(link == real ? target : target / real.lexically_relative(link), unreadable);
+  }
+  return path.string();  // nothing can be written there
 }
 
 bool isBelow(std::string_view path, std::string_view folder) {

@@ -45,9 +45,10 @@ Manner mannerOf(const std::string& command) {
 // nobody's way.
 bool isForAll(const std::string& command) {
   static const RE2 looks(R"((?s)git config (?:--local )?(?:(?:--get\S*|--list|-l|get|list)(?: .*)?|[^-]\S*))");
-  static const RE2 git(R"((?s)git (?:branch (?:.* )?(?:-\w*[dDmMcCf]\w*|--(?:delete|move|copy|force))|config|gc|prune|)"
-                       R"(reflog (?:expire|delete)|filter-branch|update-ref|tag (?:.* )?(?:-[df]|--delete|--force)|)"
-                       R"(stash (?:clear|drop)|remote (?:add|remove|rm|rename|set-\S+))(?: .*)?)");
+  static const RE2 git(
+      R"((?s)git (?:branch (?:.* )?(?:-\w*[dDmMcCf]\w*|--(?:delete|move|copy|force))|config|gc|prune|)"
+      R"(reflog (?:expire|delete)|filter-branch|update-ref|tag (?:.* )?(?:-[df]|--delete|--force)|)"
+      R"((?:fetch|pull) (?:.* )?\+?[\w./-]+:\w\S*|stash (?:clear|drop)|remote (?:add|remove|rm|rename|set-\S+))(?: .*)?)");
   static const RE2 others(
       R"((?s)\S+ (?:(?:.* )?--(?:location=)?global|global|config set|env -w|link|(?:i|\w*install|add) (?:.* )?-g)(?: .*)?)");
   if (!command.starts_with("git ")) return RE2::FullMatch(command, others);
@@ -82,6 +83,18 @@ std::string textOf(Words words) {
   return text::join(texts, " ");
 }
 
+bool isOption(const ShellWord& word) { return word.text.size() > 1 && word.text.starts_with('-'); }
+
+std::string kindOf(std::string_view program, Words arguments) {
+  static const RE2 subcommand(R"([a-z][\w:-]*)");
+  auto isCode = [](const ShellWord& word) { return word.text.find_first_of(" \n") != std::string::npos; };
+  if (std::any_of(arguments.begin(), arguments.end(), isCode)) return {};
+  auto isSubcommand = [](const ShellWord& word) { return RE2::FullMatch(word.text, subcommand); };
+  auto end = std::find_if_not(arguments.begin(), arguments.end(), isSubcommand);
+  if (end != arguments.end() && (isOption(*end) || end == arguments.begin())) ++end;  // "--build", "x.sh"
+  return text::trimmed(fmt::format("{} {}", program, textOf({arguments.begin(), end})));
+}
+
 // Behind the first word that fits, with that one.
 Words from(Words words, const RE2& pattern) {
   auto fits = [&](const ShellWord& word) { return RE2::FullMatch(word.text, pattern); };
@@ -89,8 +102,6 @@ Words from(Words words, const RE2& pattern) {
 }
 
 bool has(Words words, const RE2& pattern) { return !from(words, pattern).empty(); }
-
-bool isOption(const ShellWord& word) { return word.text.size() > 1 && word.text.starts_with('-'); }
 
 bool isInterpreter(std::string_view program) {
   static const RE2 interpreter(R"(python[\d.]*|node|deno|bun|ruby|perl|php)");
@@ -204,7 +215,7 @@ Manner LineReader::addStep(std::string_view program, Words arguments) {
   bool isAnything = manner == Manner::anything;
   if ((isAnything || program == "git") && isForAll(start)) noteChange("write");
   if (isAnything && program != "git" && reachesOut(start)) call.network = true;
-  call.steps.push_back({std::move(text), !isAnything || isHidden_ || program == "git"});
+  call.steps.push_back({std::move(text), !isAnything || isHidden_ || program == "git", kindOf(program, arguments)});
   return manner;
 }
 
@@ -326,19 +337,26 @@ void LineReader::judgeCode(std::string_view code) {
 void LineReader::judge(std::string_view program, Words words, Manner manner) {
   static const RE2 all(R"(-\w*[rRf]\w*|--recursive|--force|-delete)"), target("-t|--target-directory.*");
   static const RE2 conditions(R"(-\w\w+|[!(])"), looksInto("-exec.*|-ok.*");
+  static const RE2 writes(R"(--(?:write|fix|in-place|prefix|directory)(?:=.*)?|-[iC])");
   bool isAnything = manner == Manner::anything, isFind = program == "find";
   bool isSearch = text::isOneOf(program, searches) || has(words, looksInto);
   auto places = placesIn(program, words);
-  for (const auto& place : places) {
+  bool copies = (program == "cp" || program == "ln") && !places.empty() && !has(words, target);
+  for (const auto& place : std::span(places).first(places.size() - copies)) {
+    if (isAnything && place.text.find_first_of("./$") == std::string::npos) continue;  // "npm test secrets"
     bool isSecret = looksSecret(place.text) || ((isFind || !place.isFixed) && looksForSecrets(place.text));
     if (isSecret || (isSearch && holdsSecrets(placeOf(place)))) call.touchesSecrets = true;
   }
 
   bool deletes = isFind || text::isOneOf(program, deleters);
   auto change = deletes && (hasUnknownOperands_ || has(words, all)) ? "delete" : "write";
-  auto use = isAnything ? PathUse::read : (deletes && !isFind) || program == "mv" ? PathUse::remove : PathUse::write;
+  auto use = (deletes && !isFind) || program == "mv" ? PathUse::remove : PathUse::write;
+  if (isAnything && !has(words, writes)) use = PathUse::read;  // packages that are lent by links may be run
   if (isFind) places = placesIn(program, words.first(words.size() - from(words, conditions).size()));
-  if (isAnything) std::erase_if(places, [&](const auto& word) { return !namesPlace(expanded(word.text)); });
+  auto isNone = [&](const ShellWord& word) {
+    return !namesPlace(expanded(word.text)) && (word.text.starts_with('/') || !leadsOutside(word, use));
+  };
+  if (isAnything) std::erase_if(places, isNone);
   if (isAnything || places.empty()) places.push_back({"."});
   if (hasUnknownOperands_ && shells_.back().findsOutside && manner != Manner::reads) noteChange(change);
   for (const auto& place : places) {
@@ -346,7 +364,6 @@ void LineReader::judge(std::string_view program, Words words, Manner manner) {
     if (leadsOutside(place, PathUse::write)) shells_.back().findsOutside = true;
   }
   if (manner == Manner::reads) return;
-  bool copies = (program == "cp" || program == "ln") && !has(words, target);
   if (copies) places.erase(places.begin(), places.end() - 1);
   for (const auto& place : places) noteChange(change, place, place.text == "." ? PathUse::write : use);
 }
