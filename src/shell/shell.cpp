@@ -85,6 +85,7 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
     bundles.checkInBackground();
   });
   tasks.stop();  // before anything goes that they use
+  orLog("[drafts] not stored", drafts.store());
   return status;
 }
 

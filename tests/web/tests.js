@@ -220,7 +220,7 @@ const tests = {
     disk.failure = '/home/mara/drafts/draft.5.json: no space left on device';
     main.write('text', 'one');
     await main.until(() => note.className.includes('error'));
-    equal(note.textContent, "This computer's disk is full. This isn't kept, so please save it, or copy it.");
+    equal(note.textContent, "This computer's disk is full. Your text isn't kept. Please save it, or copy it.");
     disk.failure = '';
     await main.until(() => note.textContent === 'Kept on this computer');
   },

@@ -53,7 +53,7 @@ async function store() {
     trouble = '';
     for (const name of names) if (all.has(name)) kept.add(name);
   } catch (error) {
-    trouble = `${plainly(error)} This isn't kept, so please save it, or copy it.`;
+    trouble = `${plainly(error)} Your text isn't kept. Please save it, or copy it.`;
     nextTry = setTimeout(store, 3000);
   }
   if (trouble !== before || kept.size !== known) tell();
