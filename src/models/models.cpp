@@ -93,6 +93,13 @@ std::vector<std::string> Models::installedModels() {
   return models;
 }
 
+std::string Models::editionOf(const std::string& model) {
+  for (const auto& each : listInstalled(*bridge_.config()).value_or(std::vector<Installed>())) {
+    if (each.id == model) return fmt::format("{} {} {}", model, each.sizeBytes, each.installedAt.text());
+  }
+  return model;
+}
+
 Result<Installed> Models::preferredInstalledModel() {
   auto config = bridge_.config();
   auto installed = TRY_IN("list installed models", listInstalled(*config));

@@ -44,7 +44,8 @@ std::vector<std::int64_t> EmbeddingIndex::similar(const Context& context, const 
   if (isEmbedding_) return {};  // the server is busy
   auto vector = vectorOf(context, *model, text);
   if (!vector) return {};
-  auto rows = vectors_.nearest(bridge_.database(), context, account, *model, *vector, most, spaceID);
+  auto rows =
+      vectors_.nearest(bridge_.database(), context, account, server_->editionOf(*model), *vector, most, spaceID);
   return std::move(rows).value_or(std::vector<std::int64_t>());
 }
 
@@ -114,7 +115,7 @@ void EmbeddingIndex::warmUp(const std::string& model) {
   auto work = [this, model](const Context& context) {
     auto warm = attempt([&]() -> Result<> {
       TRY(server_->ensureRunning(context, model));
-      return vectors_.load(bridge_.database(), context, model);
+      return vectors_.load(bridge_.database(), context, server_->editionOf(model));
     });
     orLog(context, "local embeddings", warm);
     std::lock_guard lock(mutex_);

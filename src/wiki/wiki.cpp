@@ -83,12 +83,12 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
 // A text that a page has tried to save, without an answer.
 struct Attempt {
   std::string title, markdown;
-  Time since;
+  std::int64_t change = 0;  // the last one before that
 
   void members(auto&& json) {
     json("title", title);
     json("markdown", markdown);
-    json("since", since);
+    json("change", change);
   }
 };
 
@@ -105,8 +105,8 @@ struct Made {
 void handleMade(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
   auto attempt = http::readJSON<Attempt>(request);
   if (!attempt) return http::writeError(reply, 400, "bad JSON: " + attempt.error().text());
-  const auto& [title, markdown, since] = *attempt;
-  auto found = wiki.findCreated(request.context, {.title = title, .markdown = markdown}, since);
+  const auto& [title, markdown, change] = *attempt;
+  auto found = wiki.findCreated(request.context, {.title = title, .markdown = markdown}, change);
   if (!found) return http::writeError(reply, 500, found.error().text());
   auto [id, version] = found->value_or(Written());
   http::writeJSON(reply, 200, Made{id, std::move(version)});

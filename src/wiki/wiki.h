@@ -39,8 +39,12 @@ class Wiki {
   Result<Written> create(const Context& context, const NewDocument& document);
   Result<Written> update(const Context& context, const DocumentEdit& edit);
 
-  // What create() has made of `document` since then, as far as the copy knows; for those who have heard no answer.
-  Result<std::optional<Written>> findCreated(const Context& context, const NewDocument& document, Time since);
+  // What create() has made of `document` after that change, as far as the copy knows; for those who have heard no
+  // answer. See lastChange().
+  Result<std::optional<Written>> findCreated(const Context& context, const NewDocument& document, std::int64_t change);
+
+  // A document as the copy has it. One that hasn't arrived yet comes from the service.
+  Result<FullDoc> read(const Context& context, std::int64_t id);
 
   // Takes over all that the service has, and what it has configured. Failures are only logged.
   void sync(const Context& context, Clock::time_point since = Clock::now());

@@ -34,9 +34,10 @@ export async function askTool(...asked) {
   return Object.assign(JSON.parse(list), { cut: remarks.some((text) => text.startsWith('There are more')) });
 }
 
-// The document that has come of a text since then, although nobody heard of it: its number and version, 0 for none.
-export const findMade = (title, markdown, since) =>
-  call('/wiki/made', { method: 'POST', body: JSON.stringify({ title, markdown, since }) });
+// The document that has come of a text, although nobody heard of it: its number and version, 0 for none. `change` is
+// the wiki's last one before that.
+export const findMade = (title, markdown, change) =>
+  call('/wiki/made', { method: 'POST', body: JSON.stringify({ title, markdown, change }) });
 
 // How the wiki is; see followWiki().
 export const stateOfWiki = () => call('/wiki/state');

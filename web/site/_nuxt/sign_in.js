@@ -2,7 +2,7 @@
 import { drafts } from './drafts.js';
 import { element } from './markdown.js';
 import { notice } from './notices.js';
-import { visit } from './places.js';
+import { isWriting, visit } from './places.js';
 import { plainly } from './words.js';
 
 const { invoke, listen } = window.pelora;
@@ -84,7 +84,7 @@ function showNotices(text, more) {
 // Whoever is writing keeps the text on the screen, and the application comes only when it is asked for.
 function show() {
   const alone = isAlone();
-  const writes = drafts().some(({ path }) => path === location.pathname);
+  const writes = isWriting();
   document.querySelector('aside').hidden = alone;
   document.querySelector('main').hidden = alone && !writes;
   screen.hidden = !alone || writes;
@@ -93,7 +93,7 @@ function show() {
 
   clearTimeout(nextTry);
   const { state } = application;
-  const isFree = alone && !drafts().length;
+  const isFree = alone && !writes && !drafts().length;
   if (state === 'unavailable' && (isWanted || isFree)) nextTry = setTimeout(fetchApplication, 30_000);
   if (state === 'updated' && isWanted) history.replaceState(null, '', '/'); // the application has other addresses
   if (state === 'updated' && !isWanted && isFree) useApplication();
@@ -113,7 +113,8 @@ export function updateSignIn(told) {
 for (const state of ['checking', 'updated', 'incompatible', 'unavailable']) {
   listen(`web-bundle://${state}`, ({ payload }) => tellOfApplication({ state, ...payload }));
 }
-addEventListener('visit', show); // a draft may have been begun or saved
+addEventListener('visit', show, { capture: true }); // before the sheet takes the focus
+addEventListener('drafts', () => screen.hidden || show()); // another window has some
 listen('deep-link', takeLink);
 invoke('web_bundle_status').then(tellOfApplication);
 takeLink();
