@@ -62,6 +62,10 @@ const tests = {
         '<ul><li>a<ul><li>b</li></ul></li><li><input type="checkbox" disabled=""> c</li></ul>' +
           '<ol start="3"><li>d</li></ol>',
       ],
+      [
+        '![a *b*](https://a.org/c.png) ![](data:,d)',
+        '<p><em><a href="https://a.org/c.png" target="_blank">a <em>b</em></a></em> <em>Image</em></p>',
+      ],
       ['````\n```\n````\n> a  \n> b', '<pre><code>```</code></pre><blockquote><p>a<br>b</p></blockquote>'],
       [
         '| a | b |\n| --- | --- |\n| c\\|d | e<br>f |',
@@ -476,6 +480,13 @@ const tests = {
       main.tell('bridge-terminated', 1);
       await main.until(() => seen().includes(time < 2 ? 'Starting' : 'load config: unexpected end'));
     }
+    main.wiki.isGone = false;
+    main.change({});
+    await main.until(() => seen().includes('Up to date'));
+    main.wiki.isGone = true;
+    main.tell('bridge-log', '[pelora-bridge] 2026/01/02 03:04:05.6 load config: /home/mara/config.json: unexpected end');
+    main.tell('bridge-terminated', 1);
+    await main.until(() => seen().includes('/home/mara/config.json: unexpected end Show the file'));
   },
 
   async 'Keys go through the list, and back to where one was reading'() {

@@ -158,8 +158,8 @@ Answer importFiles(VideoSession& session, const Context& context, const Importin
   if (!text::isOneOf(section, {"media", "research"})) return fail("dest must be media or research");
   if (arguments.paths.empty()) return fail("paths is required");
   auto workspace = TRY(session.workspace());
-  auto folder = TRY_IN(fmt::format("prepare the {} folder", section), workspaceFolder(workspace, section));
-  files::removeLeftovers(folder, Draft::prefix);
+  removeUnfinishedImports(workspace);
+  TRY_IN(fmt::format("prepare the {} folder", section), workspaceFolder(workspace, section));
   if (section == "media") TRY_IN("read the link manifest", readVideoLinks(workspace));
   ImportedFiles imported{.section = section};
   for (const auto& path : arguments.paths) {

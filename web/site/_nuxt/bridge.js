@@ -64,7 +64,8 @@ export function followWiki(told) {
       silentSince ??= Date.now();
       const reason = String(error.message ?? error);
       const isBroken = reason.startsWith('load config: '); // until somebody mends the file
-      const lasts = ends > 2 || Date.now() - silentSince > 10_000;
+      const isKnown = ends > 0 && lastLine.includes('config.json'); // the same
+      const lasts = isKnown || ends > 2 || Date.now() - silentSince > 10_000;
       state = { trouble: isBroken ? reason : lasts ? lastLine || reason : '' };
     }
     looking = false;
