@@ -121,8 +121,9 @@ TEST_F(Bundles, WaitForDraftsInTheBuiltInPage) {
   };
   ASSERT_TRUE(writeBundleMarker(cache, "drafts-1-7", "kept"));  // by an earlier version
   EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html"));
+  drafts.keep("account", "\"https://api.example.com/1/7\"");
   ASSERT_TRUE(drafts.store());
-  EXPECT_THAT(pageOfNextStart("up_to_date"), testing::EndsWith("1.0"));
+  EXPECT_THAT(pageOfNextStart("up_to_date"), testing::EndsWith("1.0")) << "the page has had its time to hand them over";
 
   const std::string draft = "draft/https://api.example.com/1/7/5";
   drafts.keep(draft, "{}");

@@ -70,6 +70,7 @@ Result<> Drafts::store() {
     std::lock_guard lock(mutex_);
     changed_.swap(changed);
   }
+  if (changed.empty()) return {};
   auto written = write(changed);
   if (written) return {};
   std::lock_guard lock(mutex_);
