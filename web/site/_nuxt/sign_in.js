@@ -1,5 +1,5 @@
 // Signing in belongs to the service's web application, which takes the place of this page once it has been fetched.
-import { drafts } from './drafts.js';
+import { drafts, owner } from './drafts.js';
 import { element } from './markdown.js';
 import { notice } from './notices.js';
 import { isWriting, visit } from './places.js';
@@ -73,10 +73,11 @@ function showScreen(text, { error, action, act }) {
 }
 
 function showNotices(text, more) {
-  const reason = account.isIn ? 'Your sign-in has expired, so nothing new arrives.' : "You aren't signed in any more.";
+  const out = `You aren't signed in${owner() ? ' any more' : ''}.`;
+  const reason = account.isIn ? 'Your sign-in has expired, so nothing new arrives.' : out;
   const copyFirst = drafts().length ? ' Copy your drafts before you sign in again.' : '';
   const isOut = !account.isIn || account.hasExpired;
-  const again = { error: true, action: 'Sign in again', act: fetchApplication };
+  const again = { error: true, action: owner() ? 'Sign in again' : 'Sign in', act: fetchApplication };
   notice('sign-in', isOut && !isWanted ? reason + copyFirst : '', again);
   notice('application', isWanted || application.state === 'updated' ? text : '', more);
 }
