@@ -4,7 +4,7 @@ import stored from './stored_drafts.js'; // as the shell has them when this page
 import { plainly } from './words.js';
 
 const { invoke } = window.pelora;
-const all = new Map(Object.entries(stored)); // what is stored, by its name
+const all = new Map(Object.entries(stored)); // the drafts by their names, and the last account
 const kept = new Set(); // the names of those that are on the disk, if perhaps without the last keys
 let trouble = ''; // why something isn't
 let nextTry;
