@@ -2,7 +2,6 @@
 
 #include "bridge/daemon_calls.h"
 #include "http/replies.h"
-#include "wiki/attempt.h"
 #include "wiki/document_writer.h"
 #include "wiki/search_index.h"
 
@@ -124,6 +123,16 @@ void handleSync(http::Request& request, http::ResponseWriter& reply, Wiki& wiki)
 
 }  // namespace
 
+Wiki::Wiki(Bridge& bridge, RulesetCheck checkRuleset, EmbeddingServer* embeddings)
+    : bridge_(bridge),
+      checkRuleset_(std::move(checkRuleset)),
+      embeddings_(bridge, embeddings),
+      passes_(bridge),
+      refilled_(bridge.context(), "search index", [this](const Context& context) -> Result<bool> {
+        orLog(context, "search index", refillSearch(bridge_.database(), context));
+        return true;
+      }) {}
+
 Room Wiki::room() {
   Room room;
   room.answer("/sync", http::with(handleSync, *this));
@@ -179,13 +188,7 @@ Result<std::string> Wiki::whatIsMissing(const Context& context) {
 // If not, that is being mended from here on, by the process that all have in common.
 Result<bool> Wiki::isSearchable(const Context& context) {
   if (TRY(hasAllDocuments(bridge_.database(), context))) return true;
-  if (!copiesItself() || refilling_.exchange(true)) return false;
-  auto refill = [this](const Context& context) {
-    orLog(context, "search index", attempt([&] { return refillSearch(bridge_.database(), context); }));
-    refilling_ = false;
-  };
-  auto started = bridge_.tasks().start("search index", refill);
-  if (!started) refilling_ = false;
+  if (copiesItself()) refilled_.renew();
   return false;
 }
 

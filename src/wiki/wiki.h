@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <optional>
 #include <string>
 #include <vector>
@@ -21,8 +20,7 @@ namespace pelora::wiki {
 class Wiki {
  public:
   // Without a server for embeddings only the text of documents is searched.
-  Wiki(Bridge& bridge, RulesetCheck checkRuleset, EmbeddingServer* embeddings = nullptr)
-      : bridge_(bridge), checkRuleset_(std::move(checkRuleset)), embeddings_(bridge, embeddings), passes_(bridge) {}
+  Wiki(Bridge& bridge, RulesetCheck checkRuleset, EmbeddingServer* embeddings = nullptr);
 
   Room room();
 
@@ -82,8 +80,8 @@ class Wiki {
   const RulesetCheck checkRuleset_;
   EmbeddingIndex embeddings_;
   Passes passes_;
-  std::atomic<bool> refilling_ = false;
   const Clock::time_point made_ = Clock::now();
+  KeptAnswer<bool> refilled_;  // the search index. Last: it works on the others
 };
 
 }  // namespace pelora::wiki
