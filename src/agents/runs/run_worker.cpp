@@ -1,10 +1,10 @@
 #include "agents/runs/run_worker.h"
 
+#include "agents/access/turn_folder.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_preparation.h"
 #include "agents/turns/run_events.h"
-#include "agents/turns/turn_folder.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "base/text.h"
 
