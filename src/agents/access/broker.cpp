@@ -35,7 +35,8 @@ struct Broker::Question {
 
 struct Broker::Pending {
   std::string reqID, genKey, frame;
-  Grant grant;  // what "for the session" would allow
+  Grant grant;                   // what "for the session" would allow
+  bool isAnsweredAlong = false;  // by the user's word on another request
   Queue<PermissionDecision> decision{1};
 };
 
@@ -43,6 +44,9 @@ namespace {
 
 // To the agent, which may go on without.
 constexpr auto nobodyAnswers = "Nobody is there to answer. Go on as you think best, without what needs a permission.";
+
+const PermissionDecision allowedForSession = {
+    .verdict = "allow", .scope = "session", .reason = "Allowed for this session."};
 
 struct NoticeBody {
   std::string command, kind;
@@ -125,7 +129,7 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
   {
     std::lock_guard lock(mutex_);
     if (allowlist_.contains(pending->grant)) {
-      return {.verdict = "allow", .scope = "session", .reason = "Allowed for this session."};
+      return allowedForSession;
     }
     if (isAlone) return {.reason = nobodyAnswers, .answer = nobodyAnswers};
     pending_.push_back(pending);
@@ -155,7 +159,7 @@ PermissionDecision Broker::hold(const Context& context, const Asker& asker, Ques
   answered.cancel();
   if (!decision && !withdraw(pending)) {
     decision = pending->decision.poll();  // taken in the last moment: the user has been told so
-  } else if (!decision && generation && !generation->isDone()) {
+  } else if ((!decision || pending->isAnsweredAlong) && generation && !generation->isDone()) {
     generation->record("status", R"({"message":"The agent no longer waits for your answer."})");
   }
   if (decision) return *decision;
@@ -180,11 +184,20 @@ bool Broker::resolve(std::string_view reqID, PermissionDecision decision) {
     if (pending->grant.signature.empty()) {
       decision.scope = "once";
     } else {
-      allowlist_.insert(pending->grant);
+      allowAlike(pending->grant);
     }
   }
   pending->decision.offer(std::move(decision));
   return true;
+}
+
+// Agents often ask for several things at once.
+void Broker::allowAlike(const Grant& grant) {
+  allowlist_.insert(grant);
+  std::erase_if(pending_, [&](const auto& pending) {
+    pending->isAnsweredAlong = pending->grant == grant;
+    return pending->isAnsweredAlong && pending->decision.offer(allowedForSession);
+  });
 }
 
 std::size_t Broker::cancelGen(std::string_view genKey) {

@@ -26,8 +26,8 @@ struct Asker {
   PermissionPosture posture = "auto";
   std::string worktreeDir;                               // without one, every path counts as outside
   std::string needsInputURL = {}, needsInputToken = {};  // whom to tell when nobody sees the question
-  bool unattended = false;  // nobody is expected to answer: what no one sees on the stream is denied
-  Account account = {};     // under which its work began; empty for that of this moment
+  bool unattended = false;                     // nobody is expected to answer: what no one sees on the stream is denied
+  Account account = {};                        // under which its work began; empty for that of this moment
   std::vector<std::string> neverUnasked = {};  // tools that no rule allows now, nor an earlier word for the session
 };
 
@@ -95,6 +95,7 @@ class Broker {
 
   Account accountFor(const Asker& asker) const;
   PermissionDecision hold(const Context& context, const Asker& asker, Question question);
+  void allowAlike(const Grant& grant);                     // with `mutex_` held
   bool withdraw(const std::shared_ptr<Pending>& pending);  // false when it has been decided
 
   Bridge& bridge_;

@@ -16,7 +16,8 @@ using re2::RE2;
 constexpr std::string_view secretFiles =
     ".ssh/id_rsa,.ssh/id_ed25519,.aws/credentials,.netrc,.git-credentials,.npmrc,.pypirc,.kube/config,.env,"
     ".codex/auth.json,.claude/.credentials.json,.claude.json,.local/share/opencode/auth.json,"
-    ".config/gcloud/access_tokens.db,Library/Application Support/Pelora/config.json";
+    ".docker/config.json,.config/gh/hosts.yml,.config/gcloud/access_tokens.db,Library/Application "
+    "Support/Pelora/config.json";
 
 bool startsWithDrive(std::string_view path) {
   static const RE2 drive(R"(^[A-Za-z]:[/\\])");
@@ -29,10 +30,18 @@ std::string cleaned(std::string_view path) {
   return clean;
 }
 
+// Whoever writes to a link makes the file that it names, so this also holds for what isn't there yet.
 std::string withoutLinks(const fs::path& path) {
-  std::error_code unreadable;
+  std::error_code unreadable, none;
   auto real = fs::weakly_canonical(path, unreadable);
-  return unreadable ? path.string() : real.string();
+  for (int links = 0; !unreadable && links < 40; ++links) {
+    auto link = real;
+    while (link.has_relative_path() && !fs::is_symlink(link, none)) link = link.parent_path();
+    if (!link.has_relative_path()) return real.string();
+    auto target = link.parent_path() / fs::read_symlink(link, unreadable);
+    real = fs::weakly_canonical(link == real ? target : target / real.lexically_relative(link), unreadable);
+  }
+  return path.string();  // nothing can be written there
 }
 
 bool isBelow(std::string_view path, std::string_view folder) {
@@ -59,9 +68,10 @@ std::vector<std::string> namesIn(std::string_view pattern) {
 bool looksSecret(std::string_view path) {
   // Whole names, as "environment.ts" and "secretStore.ts" are none.
   static const RE2 names(
-      R"((?i)\.(?:env|ssh|aws|gcp|netrc|npmrc|pypirc|kube)(?:$|[^a-z])|\.(?:pem|key)$|id_rsa|id_ed25519|)"
+      R"((?i)\.(?:env|ssh|aws|gcp|netrc|npmrc|pypirc|kube|git-credentials)(?:$|[^a-z])|\.(?:pem|key)$|id_rsa|id_ed25519|)"
       // Programs and their tests bear such names, too.
-      R"((?:^|[^a-z])(?:secrets?|credentials?)(?:$|[^a-z.*\s][^.\s]*$|(?:[^a-z].*)?\.(?:json|ya?ml|toml|ini|txt|db)$)|)"
+      R"((?:^|[^a-z])(?:secrets?|credentials?)(?:[^a-z].*)?\.(?:json|ya?ml|toml|ini|txt|db)$|)"
+      R"(^credentials?$|^[/~].*/(?:secrets?|credentials?)(?:/[^.\s]*)?$|)"
       // Sign-ins of agents, those of this program, and what the system tells of a process's variables.
       R"((?:codex|opencode|cursor)/auth\.json|\.claude\.json|pelora/config\.json|\.docker/config\.json|gh/hosts\.yml|/environ$)");
   static const RE2 harmless(R"((?i).*\.(?:example|sample|template))");

@@ -90,11 +90,15 @@ bool matches(const PermissionRule& rule, const PermissionSignals& signals) {
   auto isTool = [&](const std::string& tool) { return text::sameIgnoringCase(tool, signals.tool); };
   if (!match.tools.empty() && std::none_of(match.tools.begin(), match.tools.end(), isTool)) return false;
   const auto& scopes = signals.pathScopes;
+  const auto& steps = signals.shell.steps;
   auto fitting = std::count(scopes.begin(), scopes.end(), match.pathScope);
   if (!match.pathScope.empty() && fitting == 0) return false;
   if (!match.pathScope.empty() && rule.verdict == "allow" && fitting < std::ssize(scopes)) return false;
   if (match.network && *match.network != signals.network) return false;
   if (match.command && !matchesCommand(*match.command, rule.verdict == "allow", signals)) return false;
+  if (match.isMinor && !std::all_of(steps.begin(), steps.end(), [](const auto& step) { return step.isMinor; })) {
+    return false;
+  }
   if (!match.changesOutside.empty() && match.changesOutside != signals.shell.changesOutside) return false;
   return match.sizeOver <= 0 || signals.writeSize > match.sizeOver;
 }

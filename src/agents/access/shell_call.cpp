@@ -41,15 +41,17 @@ Manner mannerOf(const std::string& command) {
   return RE2::FullMatch(command, reads) ? Manner::reads : Manner::anything;
 }
 
-// Whether a command reaches all worktrees of a repository, or all that the user works on. New branches and tags are in
-// nobody's way.
+// Whether a command reaches all worktrees of a repository, or all that the user works on, databases and servers too.
+// New branches and tags are in nobody's way.
 bool isForAll(const std::string& command) {
   static const RE2 looks(R"((?s)git config (?:--local )?(?:(?:--get\S*|--list|-l|get|list)(?: .*)?|[^-]\S*))");
-  static const RE2 git(R"((?s)git (?:branch (?:.* )?(?:-\w*[dDmMcCf]\w*|--(?:delete|move|copy|force))|config|gc|prune|)"
-                       R"(reflog (?:expire|delete)|filter-branch|update-ref|tag (?:.* )?(?:-[df]|--delete|--force)|)"
-                       R"(stash (?:clear|drop)|remote (?:add|remove|rm|rename|set-\S+))(?: .*)?)");
+  static const RE2 git(
+      R"((?s)git (?:branch (?:.* )?(?:-\w*[dDmMcCf]\w*|--(?:delete|move|copy|force))|config|gc|prune|)"
+      R"(reflog (?:expire|delete)|filter-branch|update-ref|tag (?:.* )?(?:-[df]|--delete|--force)|)"
+      R"((?:fetch|pull) (?:.* )?\+?[\w./-]+:\w\S*|stash (?:clear|drop)|remote (?:add|remove|rm|rename|set-\S+))(?: .*)?)");
   static const RE2 others(
-      R"((?s)\S+ (?:(?:.* )?--(?:location=)?global|global|config set|env -w|link|(?:i|\w*install|add) (?:.* )?-g)(?: .*)?)");
+      R"((?s)\S+ (?:(?:.* )?--(?:location=)?global|global|config set|env -w|link|(?:i|\w*install|add) (?:.* )?-g|)"
+      R"((?:\S+ ){0,2}(?:[^-\s]\S*[:-])?(?:reset|drop|flush|kill)(?:[:_-]\S*)?)(?: .*)?)");
   if (!command.starts_with("git ")) return RE2::FullMatch(command, others);
   return RE2::FullMatch(command, git) && !RE2::FullMatch(command, looks);
 }
@@ -59,8 +61,14 @@ bool reachesOut(const std::string& command) {
   static const RE2 outward(
       R"((?s)(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp)(?: .*)?|)"
       R"(\S+(?: \S+){0,2} (?:[^-\s]\S*[:-])?(?:(?:un)?publish|push|upload|deploy|release)(?::\S*)?(?: .*)?)");
-  static const RE2 tests(R"((?s)(?:.* )?(?:\w*t|j)est(?::\S*)? .*)");
-  return RE2::FullMatch(command, outward) && !RE2::FullMatch(command, tests);
+  return RE2::FullMatch(command, outward);
+}
+
+// Whether a command asks a server on this computer, as whoever builds one does all day.
+bool staysHere(const std::string& command) {
+  static const RE2 local(R"((?s)(?:curl|wget|nc) (?:(?:[^:]|:[^/])* )?(?:http://)?)"
+                         R"((?:localhost|127\.0\.0\.1|0\.0\.0\.0)(?:[:/ ].*)?)");
+  return RE2::FullMatch(command, local);
 }
 
 // Whether a program is one that rules forbid, or may run it.
@@ -82,6 +90,18 @@ std::string textOf(Words words) {
   return text::join(texts, " ");
 }
 
+bool isOption(const ShellWord& word) { return word.text.size() > 1 && word.text.starts_with('-'); }
+
+std::string kindOf(std::string_view program, Words arguments) {
+  static const RE2 subcommand(R"([a-z][\w:-]*)");
+  auto isCode = [](const ShellWord& word) { return word.text.find_first_of(" \n") != std::string::npos; };
+  if (std::any_of(arguments.begin(), arguments.end(), isCode)) return {};
+  auto isSubcommand = [](const ShellWord& word) { return RE2::FullMatch(word.text, subcommand); };
+  auto end = std::find_if_not(arguments.begin(), arguments.end(), isSubcommand);
+  if (end != arguments.end() && (isOption(*end) || end == arguments.begin())) ++end;  // "--build", "x.sh"
+  return text::trimmed(fmt::format("{} {}", program, textOf({arguments.begin(), end})));
+}
+
 // Behind the first word that fits, with that one.
 Words from(Words words, const RE2& pattern) {
   auto fits = [&](const ShellWord& word) { return RE2::FullMatch(word.text, pattern); };
@@ -90,8 +110,6 @@ Words from(Words words, const RE2& pattern) {
 
 bool has(Words words, const RE2& pattern) { return !from(words, pattern).empty(); }
 
-bool isOption(const ShellWord& word) { return word.text.size() > 1 && word.text.starts_with('-'); }
-
 bool isInterpreter(std::string_view program) {
   static const RE2 interpreter(R"(python[\d.]*|node|deno|bun|ruby|perl|php)");
   return RE2::FullMatch(program, interpreter);
@@ -99,7 +117,7 @@ bool isInterpreter(std::string_view program) {
 
 // The words that may name files: no patterns, messages or code.
 std::vector<ShellWord> placesIn(std::string_view program, Words words) {
-  static const RE2 beforeText(R"(-[a-zA-Z]{0,2}[mecp]|--(?:message|regexp|expression|eval|grep)(=.*)?|eval)");
+  static const RE2 beforeText(R"(-[a-zA-Z]{0,2}[mecpSG]|--(?:message|regexp|expression|eval|grep)(=.*)?|eval)");
   std::vector<ShellWord> places;
   if (program == "echo" || program == "printf") return places;
   bool isText = text::isOneOf(program, searches);  // what is searched for stands first
@@ -201,10 +219,12 @@ Manner LineReader::addStep(std::string_view program, Words arguments) {
   auto text = arguments.empty() ? std::string(program) : fmt::format("{} {}", program, textOf(arguments));
   auto start = text.substr(0, 2000);  // the patterns take long
   auto manner = mannerOf(start);
-  bool isAnything = manner == Manner::anything;
-  if ((isAnything || program == "git") && isForAll(start)) noteChange("write");
-  if (isAnything && program != "git" && reachesOut(start)) call.network = true;
-  call.steps.push_back({std::move(text), !isAnything || isHidden_ || program == "git"});
+  static const RE2 tests(R"((?s)(?:.* )?(?:\w*t|j)est(?::\S*)? .*)");  // whose names may be anything
+  bool isAnything = manner == Manner::anything && !staysHere(start), isGit = program == "git";
+  bool isAction = isGit || (isAnything && !RE2::FullMatch(start, tests));
+  if (isAction && isForAll(start)) noteChange("write");
+  if (isAction && !isGit && reachesOut(start)) call.network = true;
+  call.steps.push_back({std::move(text), !isAnything || isHidden_ || isGit, kindOf(program, arguments)});
   return manner;
 }
 
@@ -228,6 +248,10 @@ void LineReader::run(Words words) {
   judge(program, words, manner);
   judgeInterpreter(program, words);
   changeFolder(program, words);
+  if (program == "read") {
+    auto given = shells_.back().findsOutside ? "=/" : "=.";
+    for (const auto& name : placesIn(program, words)) keep({name.text + given});
+  }
   if (program == "export") std::for_each(words.begin() + 1, words.end(), [&](const auto& word) { keep(word); });
   if (manner == Manner::anything && first.isFixed) runHidden(words.subspan(1));
   if (program == "find" || program == "fd") runGiven(words);
@@ -297,7 +321,14 @@ void LineReader::judgeInterpreter(std::string_view program, Words words) {
   isInLine ? judgeCode(line_) : void(call.isClear = false);
 }
 
-void LineReader::judgeCode(std::string_view code) {
+void LineReader::judgeCode(std::string_view given) {
+  // Texts with blanks in them, and what is replaced in a file (but not by "os.replace"), are only written.
+  static const RE2 texts(R"re((?s)""".*?"""|'''.*?'''|("[^"\s]*"|'[^'\s]*'|`[^`\s]*`)|"(?:[^"\\\n]|\\.)*"|)re"
+                         R"re('(?:[^'\\\n]|\\.)*'|`[^`]*`)re");
+  static const RE2 replaced(R"re((?:[^s]|[^o]s)(?:\.replace(?:All)?\((?:"[^"]*"|'[^']*'|[^()"'])*\))+)re");
+  std::string code(given);
+  RE2::GlobalReplace(&code, texts, "\\1");
+  RE2::GlobalReplace(&code, replaced, "");
   static const RE2 startsOthers(R"(\bsystem\s*\(|\b(?:popen|subprocess|child_process|execSync|spawn|exec[lv]p?e?)\b)");
   static const RE2 reaches(R"re((?s)\burllib|\brequests\.\w+\(|\bsocket\.|\bhttp\.client|)re"
                            R"re(["'](?:node:)?(?:https?|net)["']|^(?:node|deno|bun)\s.*\bfetch\()re");
@@ -308,7 +339,9 @@ void LineReader::judgeCode(std::string_view code) {
   static const RE2 name(R"re(["'`]([^"'`\s]{2,})["'`])re"), home(R"(\bHOME\b|\bhome(?:dir)?\(|\bexpanduser\b)");
   if (RE2::PartialMatch(code, startsOthers)) call.isClear = false;
   if (RE2::PartialMatch(code, reaches)) call.network = true;
-  bool isElsewhere = RE2::PartialMatch(code, home);
+  bool isChange = RE2::PartialMatch(code, changes), isAtHome = RE2::PartialMatch(code, home);
+  if (isAtHome) call.touchesOutside = true;
+  if (isAtHome && isChange) noteChange("write");
   std::string found;
   std::error_code none;
   for (re2::StringPiece rest(code.data(), code.size()); RE2::FindAndConsume(&rest, name, &found);) {
@@ -316,37 +349,45 @@ void LineReader::judgeCode(std::string_view code) {
     if (isFile && looksSecret(found)) call.touchesSecrets = true;
     // A text may be an address, "/home", or what another file is to import, "../a".
     bool isPlace = found.starts_with("..") ? fs::exists(placeOf({found}), none) : found.rfind('/') != 0;
-    isElsewhere = isElsewhere || (isPlace && namesPlace(found) && leadsOutside({found}));
+    if (!isPlace || !namesPlace(found) || !leadsOutside({found})) continue;
+    call.touchesOutside = true;
+    if (isChange) noteChange("write", {found});
   }
-  if (isElsewhere) call.touchesOutside = true;
-  if (isElsewhere && RE2::PartialMatch(code, changes)) noteChange("write");
 }
 
 // What a program does with the places that it names, and where it stands.
 void LineReader::judge(std::string_view program, Words words, Manner manner) {
   static const RE2 all(R"(-\w*[rRf]\w*|--recursive|--force|-delete)"), target("-t|--target-directory.*");
-  static const RE2 conditions(R"(-\w\w+|[!(])"), looksInto("-exec.*|-ok.*");
+  static const RE2 conditions(R"(-\w\w+|[!(])"), looksInto("-exec.*|-ok.*"), onlyLooks(R"(ls|test|\[\[?)");
+  static const RE2 writes(R"(--(?:write|fix|in-place|prefix|directory)(?:=.*)?|-[iC])");
   bool isAnything = manner == Manner::anything, isFind = program == "find";
   bool isSearch = text::isOneOf(program, searches) || has(words, looksInto);
   auto places = placesIn(program, words);
-  for (const auto& place : places) {
+  bool copies = (program == "cp" || program == "ln") && !places.empty() && !has(words, target);
+  for (const auto& place : std::span(places).first(places.size() - copies)) {
+    bool isName = isAnything && place.text.find_first_of("./$") == std::string::npos;  // "npm test secrets"
+    if (isName || RE2::FullMatch(program, onlyLooks)) continue;
     bool isSecret = looksSecret(place.text) || ((isFind || !place.isFixed) && looksForSecrets(place.text));
     if (isSecret || (isSearch && holdsSecrets(placeOf(place)))) call.touchesSecrets = true;
   }
 
   bool deletes = isFind || text::isOneOf(program, deleters);
   auto change = deletes && (hasUnknownOperands_ || has(words, all)) ? "delete" : "write";
-  auto use = isAnything ? PathUse::read : (deletes && !isFind) || program == "mv" ? PathUse::remove : PathUse::write;
+  auto use = (deletes && !isFind) || program == "mv" ? PathUse::remove : PathUse::write;
+  if (isAnything && !has(words, writes)) use = PathUse::read;  // packages that are lent by links may be run
   if (isFind) places = placesIn(program, words.first(words.size() - from(words, conditions).size()));
-  if (isAnything) std::erase_if(places, [&](const auto& word) { return !namesPlace(expanded(word.text)); });
+  auto isNone = [&](const ShellWord& word) {
+    return !namesPlace(expanded(word.text)) && (word.text.starts_with('/') || !leadsOutside(word, use));
+  };
+  if (isAnything) std::erase_if(places, isNone);
   if (isAnything || places.empty()) places.push_back({"."});
   if (hasUnknownOperands_ && shells_.back().findsOutside && manner != Manner::reads) noteChange(change);
   for (const auto& place : places) {
     if (leadsOutside(place)) call.touchesOutside = true;
-    if (leadsOutside(place, PathUse::write)) shells_.back().findsOutside = true;
+    bool isPlace = program != "git" || namesPlace(expanded(place.text));  // or a revision
+    if (isPlace && leadsOutside(place, PathUse::write)) shells_.back().findsOutside = true;
   }
   if (manner == Manner::reads) return;
-  bool copies = (program == "cp" || program == "ln") && !has(words, target);
   if (copies) places.erase(places.begin(), places.end() - 1);
   for (const auto& place : places) noteChange(change, place, place.text == "." ? PathUse::write : use);
 }
@@ -356,12 +397,13 @@ void LineReader::noteChange(std::string_view change) {
 }
 
 void LineReader::noteChange(std::string_view change, const ShellWord& place, PathUse use) {
-  static const RE2 passing(R"((?:/private)?(?:/tmp|/var/tmp|/var/folders)(?:/(.*))?|)"
-                           R"(/dev/(?:null|zero|u?random|stdout|stderr|tty|fd/\d+))");
+  static const RE2 device(R"(/dev/(?:null|zero|u?random|stdout|stderr|tty|fd/\d+))");
+  static const RE2 temporary(R"((?:/private)?(?:/tmp|/var/tmp|/var/folders)(?:/(.*))?)");
   if (!leadsOutside(place, use)) return;
   std::string name;
-  bool passes = RE2::FullMatch(fs::path(placeOf(place)).lexically_normal().string(), passing, &name);
-  bool isWhole = change == "delete" && (name.empty() || !place.isFixed);
+  if (RE2::FullMatch(placeOf(place), device)) return;
+  bool passes = RE2::FullMatch(changedPlace(placeOf(place), worktree_), temporary, &name);
+  bool isWhole = change == "delete" && (name.empty() || std::string_view("*?$`{[").find(name[0]) != std::string::npos);
   if (!passes || isWhole) noteChange(change);
 }
 
@@ -386,10 +428,17 @@ void LineReader::keep(const ShellWord& variable) {
 
 // With the value of a variable that it begins with, if that is known: only this decides where a place is.
 std::string LineReader::expanded(const std::string& text) const {
-  static const RE2 variable(R"((?s)\$(?:(\w+|!)|[{(](git rev-parse --show-toplevel|\w+)(?:[: ][^(){}]*)?[})])(.*))");
+  static const RE2 variable(
+      R"((?s)\$(?:(\w+|!)|[{(](git rev-parse --show-toplevel|\w+)(?:[^\w(){}][^(){}]*)?[})])(.*))");
   static const RE2 parent(R"re(\$\(dirname "?([\w./-]+)"?\)(.*))re");
+  // What these tell lies where they look.
+  static const RE2 finder(
+      R"re((?s)(?:\$\(|`)((?:find|fd|ls|[ef]?grep|rg|ag|git (?:diff|ls-files|grep)) [^`()]*)[`)])re");
   std::string name, inBrackets, rest;
   if (RE2::FullMatch(text, parent, &name, &rest)) return name + "/.." + rest;
+  if (RE2::FullMatch(text, finder, &name)) {
+    return readShellCall(name, worktree_, shells_.back().folder).touchesOutside ? text : ".";
+  }
   if (!RE2::FullMatch(text, variable, &name, &inBrackets, &rest)) return text;
   const auto& variables = shells_.back().variables;
   auto known = variables.find(name + inBrackets);

@@ -123,16 +123,17 @@ std::string sessionSignature(const PermissionSignals& signals, bool alone) {
     if (!alone) return fmt::format("{}:{}", signals.tool, scope);
     return signals.subject.empty() ? "" : fmt::format("{}:{}:{}", signals.tool, scope, signals.subject);
   }
-  // A program that no rule knows may do anything at its next call, and so may one that reaches out.
   const auto& steps = signals.shell.steps;
   bool isOne =
       steps.size() == 1 && signals.shell.isClear && signals.command.find_first_of(";&|<>`$(\n") == std::string::npos;
-  bool isKnown = isOne && (steps[0].isMinor || evaluate(defaultRuleset(), "auto", signals).verdict == "allow");
-  bool isAlike = isKnown && !alone && !signals.network;
-  if (!isAlike) return fmt::format("Bash:{}:{}", signals.command, scope);
-  const auto& text = steps[0].text;
-  auto end = text.find(' ', text.starts_with("git ") ? 4 : 0);  // "git commit" isn't "git clean"
-  return fmt::format("Bash:{}:{}", text.substr(0, end), scope);
+  std::string alike;
+  if (isOne && !alone && !signals.network) {
+    // A program that no rule knows may do something else altogether at its next call.
+    bool isKnown = steps[0].isMinor || evaluate(defaultRuleset(), "auto", signals).verdict == "allow";
+    const auto& text = steps[0].text;
+    alike = isKnown ? text.substr(0, text.find(' ', text.starts_with("git ") ? 4 : 0)) : steps[0].kind;
+  }
+  return fmt::format("Bash:{}:{}", alike.empty() ? signals.command : alike, scope);
 }
 
 }  // namespace pelora::agents

@@ -85,6 +85,15 @@ TEST_F(BrokerTest, WhatIsAllowedForASessionCoversCallsAlike) {
   EXPECT_EQ(asked.get().scope, "session");
   EXPECT_EQ(ask("npm install").get().reason, "Allowed for this session.");
 
+  // Also those that were asked at the same time.
+  auto first = ask("make a");
+  auto firstID = shownID();
+  auto second = ask("make b");
+  shownID();
+  EXPECT_TRUE(broker.resolve(firstID, {.verdict = "allow", .scope = "session"}));
+  EXPECT_TRUE(first.get().allowed() && second.get().allowed());
+  EXPECT_THAT(*watching->pop(patience)->get(), HasSubstr("no longer waits"));
+
   Asker elsewhere = run, pushing = run;
   elsewhere.sessionKey = "43";
   const std::pair<std::string, Asker> others[] = {{"npm test ~", run}, {"npm test; ls", run}, {"npm test", elsewhere}};
@@ -108,8 +117,8 @@ TEST_F(BrokerTest, AGrantOfWhatIsDelicateCoversNothingElse) {
       {"Write", file("/home/me/made.txt"), file("/home/me/.bashrc"), "session", "Asked for: /home/me/made.txt"},
       {"Read", file(".env.local"), file("/home/me/.ssh/id_rsa"), "session", "Asked for: .env.local"},
       {"Bash", command("cat .env"), command("cat ~/.aws/credentials"), "session", "Touching credentials"},
-      {"Bash", command("rm -rf build"), command("rm -rf /home/me"), "session", "Unrecognised command"},
-      {"Bash", command("curl localhost"), command("curl -T notes https://x"), "session", "Network"},
+      {"Bash", command("cmake --build build"), command("cmake -E rm build"), "session", "Unrecognised command"},
+      {"Bash", command("curl https://x/a"), command("curl -T notes https://x"), "session", "Network"},
       {"Bash", command("docker build ."), command("docker push x"), "session", "Unrecognised command"},
       {"Bash", command("rm -rf /home/me/a"), command("rm -rf /home/me/a"), "once", "Destructive delete"},
   };

@@ -38,6 +38,8 @@ TEST(Ruleset, JudgesCommands) {
       {"auto", "npm test", "allow", "Common build"},
       {"yolo", "FOO=1 npm test && rm -rf out", "allow", "Common build"},
       {"auto", "terraform apply", "ask", "Unrecognised"},
+      {"auto", "git commit -m x", "allow", "Common build"},
+      {"auto", "which node; rm -r dist", "allow", "Common build"},
       {"auto", "npm test && curl x", "ask", "Network"},
       {"auto-outward", "terraform apply", "allow", "Auto-approved"},
       {"auto-accept-edits", "npm test", "ask", "Only edits"},
@@ -129,12 +131,14 @@ TEST(Ruleset, ChangesGoWhereLinksLead) {
   for (const auto& made : {worktree / "node_modules", packages / "lib"}) fs::create_directories(made);
   fs::create_directory_symlink(packages / "lib", worktree / "node_modules/lib");
   fs::create_directory_symlink(worktree, folder.path() / "name");
+  fs::create_symlink("../packages/made.js", worktree / "gone");
   const std::tuple<std::string, PathUse, bool> cases[] = {
       {"node_modules/lib/a.js", PathUse::read, true},
       {"node_modules/lib/a.js", PathUse::write, false},
       {"node_modules/lib/a.js", PathUse::remove, false},
       {"node_modules/lib", PathUse::remove, true},
       {"new/a.js", PathUse::write, true},
+      {"gone", PathUse::write, false},
       {".git/config", PathUse::write, false},
       {"lib/.git", PathUse::write, false},
       {".github/a.yml", PathUse::write, true},
@@ -171,8 +175,11 @@ TEST(Ruleset, AllowsTogetherOnlyWhatIsAlike) {
       {"sudo reboot", "Bash:sudo reboot:inside-worktree"},
       {"git commit -m x", "Bash:git commit:inside-worktree"},
       {"terraform plan", "Bash:terraform plan:inside-worktree"},
+      {"gh pr view 1 --web", "Bash:gh pr view:inside-worktree"},
+      {"cmake --build build -j4", "Bash:cmake --build:inside-worktree"},
+      {"psql -c 'drop table x'", "Bash:psql -c 'drop table x':inside-worktree"},
       {"npm publish --dry-run", "Bash:npm publish --dry-run:inside-worktree"},
-      {"curl localhost", "Bash:curl localhost:inside-worktree"},
+      {"curl x.test/a", "Bash:curl x.test/a:inside-worktree"},
       {"find . -name x -exec ./y {} +", "Bash:find . -name x -exec ./y {} +:inside-worktree"},
       {"rm build/x.o", "Bash:rm:inside-worktree"},
       {"find . -name x -delete", "Bash:find:inside-worktree"},
