@@ -166,6 +166,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema(), remote::schema()}));
   auto guard = guardAgainstKill(agents::killNoteOf(*bridge.config()));
   if (!guard) bridge.logf("agents would outlive a kill: {}", guard.error().text());
+  if (guard) (*guard)->leaveRunning();  // to end what outlives this, too, such as commands that somebody has stopped
   orLog("agents left by an earlier run",
         bridge.tasks().start("left agents", [&](const Context&) { clearUp(*bridge.config()); }));
   auto storeKey = TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config()));
