@@ -108,7 +108,7 @@ Result<> restoreVideoProjectManifest(const fs::path& folder, const VideoProjectM
     fs::rename(file, other, error);
     if (error) return fail(Error::ofSystem(error.value()).in("move the agent's away"));
   }
-  return files::replace(file, json::encode(manifest, "\t"), 0644);
+  return files::replace(file, json::encode(manifest, "\t"), 0644, files::Links::replace);
 }
 
 fs::path videoWorkspaceRoot() { return product::homeFolder() / "Movies" / "Pelora Video Projects"; }
@@ -196,7 +196,8 @@ Result<VideoWorkspaces::Ensured> VideoWorkspaces::ensureVideoWorkspace(std::uint
                                       .installID = bridge_.device().installID(),
                                       .createdAt = Time::now(),
                                       .subdirs = videoWorkspaceSubdirs};
-  TRY_IN("write project manifest", files::replace(folder / manifestName, json::encode(manifest, "\t"), 0644));
+  TRY_IN("write project manifest",
+         files::replace(folder / manifestName, json::encode(manifest, "\t"), 0644, files::Links::replace));
   remember(projectID, folder);
   return Ensured{folder, true};
 }
