@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "bridge/search_tokens.h"
 #include "fakes/cloud_documents.h"
 #include "markup/editor_text.h"
 #include "measure.h"
@@ -89,7 +90,10 @@ double slowestOf(const std::vector<std::string>& queries, Work work) {
 
 class PlainSQLite {
  public:
-  explicit PlainSQLite(const fs::path& file) { sqlite3_open(file.c_str(), &database_); }
+  explicit PlainSQLite(const fs::path& file) {
+    sqlite3_open(file.c_str(), &database_);
+    need(addSearchTokens(database_));
+  }
   ~PlainSQLite() { sqlite3_close(database_); }
 
   void run(const char* text) {

@@ -53,14 +53,15 @@ std::vector<std::string> typed(std::string_view text) {
 void searchAll(fakes::TestBridge& bridge, int documents) {
   PlainSearch plain(bridge.folder() / "data" / "cache.db");
   wiki::Wiki wiki(*bridge, {});
-  auto measure = [&](std::string_view what, const std::vector<std::string>& queries) {
+  auto measure = [&](std::string_view what, const std::vector<std::string>& queries, bool isPhrase = false) {
     auto rankAll = slowestOf(queries, [&](const std::string& query) { plain.rank(query); });
     auto search = [&](int space) {
       return slowestOf(queries, [&](const std::string& query) { need(wiki.search(Context(), query, 50, space)); });
     };
     auto reached = std::max(search(0), search(1));
     report(fmt::format("slowest search for {}", what), fmt::format("{:.2f} ms", rankAll),
-           fmt::format("{:.2f} ms", reached), "at most 16 ms", reached <= 16);
+           fmt::format("{:.2f} ms", reached), isPhrase ? "less than that" : "at most 16 ms",
+           reached <= (isPhrase ? rankAll : 16));
   };
 
   for (std::size_t words : {1, 2, 4, 12}) {
@@ -68,6 +69,8 @@ void searchAll(fakes::TestBridge& bridge, int documents) {
     for (int i = 1; i <= 20; ++i) queries.push_back(wordsFrom(documents / 20 * i, words));
     measure(fmt::format("{} word{}", words, words > 1 ? "s" : ""), queries);
   }
+  // The index has to look where each of its words stands.
+  measure("a phrase", {"\"fifi den\"", "\"den lor\"", "\"den go fi\""}, true);
   measure("the commonest words", {"den", "go", "fi", "den go", "den go fi lor ke mi hal zo per ro"});
   auto letters = typed("denlor");
   for (const auto* words : {"rohalmi", "gofi denlor"}) {

@@ -27,8 +27,9 @@ Result<bool> ArrivingValue::take(std::string_view& piece) {
   }
   std::size_t size = 0;
   bool whole = word_ ? passWord(piece, size) : passBrackets(piece, size);
-  if (text_.size() + size > limit_) return fail(errors::tooLarge, "a value of more than {} bytes", limit_);
-  text_.append(piece, 0, size);
+  isCut_ = isCut_ || text_.size() + size > limit_;
+  if (isCut_ && !mayBeCut_) return fail(errors::tooLarge, "a value of more than {} bytes", limit_);
+  text_.append(piece, 0, std::min(size, limit_ - text_.size()));
   piece.remove_prefix(size);
   return whole;
 }
@@ -84,7 +85,7 @@ Result<> Items::feed(std::string_view piece) {
     if (next_ != item) {
       TRY(takeOutside(piece));
     } else if (TRY(value_.take(piece))) {
-      TRY(handler_(value_.text()));
+      TRY(value_.isCut() ? tooLarge_(value_.text()) : handler_(value_.text()));
       value_.clear();
       next_ = separator;
     }

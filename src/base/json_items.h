@@ -7,7 +7,7 @@
 #include "base/result.h"
 
 // JSON that arrives in pieces, taken apart as it comes: only the current value is ever in memory. One that
-// grows beyond the limit fails with errors::tooLarge.
+// grows beyond the limit fails with errors::tooLarge, unless somebody wants its beginning.
 namespace pelora::json {
 
 inline constexpr std::size_t usualLimit = 64 << 20;
@@ -17,7 +17,7 @@ using ValueHandler = std::function<Result<>(std::string_view value)>;
 // The text of one value. Only its brackets and quotes are looked at: whoever reads it finds other faults.
 class ArrivingValue {
  public:
-  explicit ArrivingValue(std::size_t limit) : limit_(limit) {}
+  explicit ArrivingValue(std::size_t limit, bool mayBeCut = false) : limit_(limit), mayBeCut_(mayBeCut) {}
 
   // Takes what belongs to the value off the front of `piece`. True when it is whole, which a number or a
   // word only is when something follows.
@@ -25,13 +25,18 @@ class ArrivingValue {
 
   const std::string& text() const { return text_; }
   bool isWord() const { return word_; }
-  void clear() { text_.clear(); }
+  bool isCut() const { return isCut_; }  // then the text is only the beginning
+  void clear() {
+    text_.clear();
+    isCut_ = false;
+  }
 
  private:
   bool passWord(std::string_view piece, std::size_t& size) const;
   bool passBrackets(std::string_view piece, std::size_t& size);
 
   std::size_t limit_;
+  bool mayBeCut_ = false, isCut_ = false;
   std::string text_;
   int depth_ = 0;
   bool word_ = false, inText_ = false, escaped_ = false;
@@ -54,10 +59,11 @@ class Values {
   ArrivingValue value_;
 };
 
-// The items of one list.
+// The items of one list. `tooLarge` gets the beginnings of those beyond the limit.
 class Items {
  public:
-  explicit Items(ValueHandler handler, std::size_t limit = usualLimit) : handler_(std::move(handler)), value_(limit) {}
+  explicit Items(ValueHandler handler, std::size_t limit = usualLimit, ValueHandler tooLarge = {})
+      : handler_(std::move(handler)), tooLarge_(std::move(tooLarge)), value_(limit, bool(tooLarge_)) {}
 
   Result<> feed(std::string_view piece);
 
@@ -67,7 +73,7 @@ class Items {
  private:
   Result<> takeOutside(std::string_view& piece);
 
-  ValueHandler handler_;
+  ValueHandler handler_, tooLarge_;
   ArrivingValue value_;
   enum { start, firstItem, item, separator, end } next_ = start;
   int lettersOfNull_ = 0;

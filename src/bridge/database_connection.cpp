@@ -1,6 +1,7 @@
 #include "bridge/database_connection.h"
 
 #include "base/text.h"
+#include "bridge/search_tokens.h"
 
 namespace pelora {
 
@@ -88,6 +89,7 @@ Result<std::unique_ptr<Database::Connection>> Database::Connection::open(const f
   // The log and its index stay, emptied, when the last connection closes: a full disk has no room for new ones.
   int keep = 1;
   sqlite3_file_control(database, "main", SQLITE_FCNTL_PERSIST_WAL, &keep);
+  TRY(addSearchTokens(database));
   TRY(connection->run({"PRAGMA journal_size_limit = 20000000"}));
   if (access == Access::write) {
     TRY(connection->prepareToWrite());

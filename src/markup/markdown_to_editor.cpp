@@ -5,6 +5,7 @@
 #include "markup/entities.h"
 #include "markup/markdown_line.h"
 #include "markup/markdown_reader.h"
+#include "markup/wide_tables.h"
 
 namespace pelora::markup {
 
@@ -378,7 +379,8 @@ bool hasImageInText(const EditorNode& node) {
 
 }  // namespace
 
-std::string markdownToEditor(std::string_view markdown, std::string_view replaced) {
+std::string markdownToEditor(std::string_view given, std::string_view replaced) {
+  auto markdown = withWideTables(given);
   auto before = readEditorDocument(replaced);
   EditorBuilder builder(markdown, before && hasImageInText(*before));
   readMarkdown(markdown, builder);

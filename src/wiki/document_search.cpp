@@ -11,6 +11,9 @@ namespace pelora::wiki {
 namespace {
 
 constexpr int fusedHits = 50;  // that either ranking brings in
+constexpr std::size_t enoughWhileTyping = 5;
+
+using Rows = std::vector<std::int64_t>;
 
 // Reciprocal rank fusion: whoever stands high in several rankings stands highest. But for the document that was asked
 // for by its title.
@@ -48,9 +51,14 @@ Result<std::vector<DocRow>> Wiki::search(const Context& context, const std::stri
   if (limit <= 0) limit = usualLimit;
   auto account = TRY(signedIn(bridge_)).account;
   auto& database = bridge_.database();
-  auto similar = embeddings_.similar(context, account, query, fusedHits, spaceID);
-  if (similar.empty()) return searchTexts(database, context, account, query, limit, spaceID);
   auto byWords = TRY(searchTexts(database, context, account, query, std::max(limit, fusedHits), spaceID));
+  // Whoever types waits for each letter, and what a beginning of a word means is a guess.
+  bool isEnough = wantedBy(query).isTyped && byWords.size() >= enoughWhileTyping;
+  auto similar = isEnough ? Rows() : embeddings_.similar(context, account, query, fusedHits, spaceID);
+  if (similar.empty()) {
+    if (std::ssize(byWords) > limit) byWords.resize(std::size_t(limit));
+    return byWords;
+  }
   auto byMeaning = TRY(readHits(database, context, similar));
   return fuse({std::move(byWords), std::move(byMeaning)}, query, std::size_t(limit));
 }

@@ -1,3 +1,5 @@
+#include <re2/re2.h>
+
 #include "base/json_items.h"
 #include "base/product_settings.h"
 #include "bridge/cloud.h"
@@ -42,8 +44,9 @@ class Pace {
 // Hands out the items of a list of the service's while they arrive. Gives the list's tag, if it has one; nothing when
 // that is `known`, as it has no other items then.
 Result<std::optional<std::string>> readList(const Context& context, const CloudSession& session, std::string_view path,
-                                            json::ValueHandler take, const std::string& known = {}) {
-  json::Items items(std::move(take));
+                                            json::ValueHandler take, json::ValueHandler tooLarge = {},
+                                            const std::string& known = {}) {
+  json::Items items(std::move(take), json::usualLimit, std::move(tooLarge));
   constexpr std::size_t longestRefusal = 16 << 10;  // the body of an error is no list
   std::string refusal;
   bool refused = false;
@@ -88,7 +91,15 @@ Result<std::int64_t> syncDocuments(Bridge& bridge, const Context& context) {
     if (firstFault) firstFault = fail(document.error());
     return {};
   };
-  auto tag = TRY(readList(context, session, product::cloud::documents, take, writer.tag()));
+  auto tooLarge = [&](std::string_view beginning) -> Result<> {
+    static const RE2 head(R"(\s*\{\s*"ID"\s*:\s*(\d+))");
+    re2::StringPiece text(beginning);
+    std::int64_t id = 0;
+    if (!RE2::Consume(&text, head, &id)) return fail("a document is larger than 64 MiB");
+    writer.leaveOut(id, Error(fmt::format("document {} is larger than 64 MiB", id)));
+    return {};
+  };
+  auto tag = TRY(readList(context, session, product::cloud::documents, take, tooLarge, writer.tag()));
   if (!tag) return writer.count();
   if (count == 0) TRY(firstFault);  // it is a list of something else
   TRY(writer.finish(*tag));

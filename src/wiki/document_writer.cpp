@@ -127,13 +127,21 @@ void DocumentWriter::leaveOut(std::int64_t id, const Error& reason) {
 
 Result<> DocumentWriter::store() { return write({}); }
 
-Result<> DocumentWriter::finish(const std::string& tag) {
+Result<> DocumentWriter::finish(std::string tag) {
   std::sort(put_.begin(), put_.end());
   std::vector<std::int64_t> gone;
   std::set_difference(before_.begin(), before_.end(), put_.begin(), put_.end(), std::back_inserter(gone));
+  auto copy = TRY(copyOf(*database_, context_, account_));
+  // A service that has lost its own data for a moment must not take everything away from here.
+  constexpr std::string_view missing = "the service doesn't tell ";
+  bool areMany = gone.size() > std::max<std::size_t>(10, before_.size() / 10);
+  if (areMany && !(copy && copy->leftOut.starts_with(missing))) {
+    leftOut_ = fmt::format("{}{} documents any more; they go when it leaves them out again", missing, gone.size());
+    gone.clear();
+    tag.clear();
+  }
   TRY(write(gone));
   if (othersLeft_ > 0) leftOut_ += fmt::format(", and {} more like it", othersLeft_);
-  auto copy = TRY(copyOf(*database_, context_, account_));
   bool isNews = (!tag.empty() && (tag != tag_ || ownChanges_ > 0)) || copy != Copy{true, leftOut_};
   if (!isNews && database_->file() == file_) return {};  // most passes write nothing
   return transact([&](auto& transaction) -> Result<> {

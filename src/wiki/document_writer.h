@@ -47,9 +47,10 @@ class DocumentWriter {
   // Stores what has been put so far and removes nothing.
   Result<> store();
 
-  // Stores the rest and, with it, removes what the account had at the beginning and nobody put. Its copy is
-  // complete then, and the same as the list with this tag unless anybody has changed something meanwhile.
-  Result<> finish(const std::string& tag = {});
+  // Stores the rest and, with it, removes what the account had at the beginning and nobody put; much at once only when
+  // that comes a second time. Its copy is complete then, and the same as the list with this tag unless anybody has
+  // changed something meanwhile.
+  Result<> finish(std::string tag = {});
 
   // At the beginning: the tag of the list that the copy was the same as, or empty; and how many documents it had.
   const std::string& tag() const { return tag_; }

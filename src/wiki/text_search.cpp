@@ -72,6 +72,9 @@ class TextSearch {
     if (last != telling.end()) TRY(addTitles(telling, Form::longer));
     if (goesOn && (wanted.isTyped || hits_.empty())) TRY(addTexts(telling, Form::longer));
 
+    // A page that happens to have all words of a question must not hide the one that is about it.
+    bool isQuestion = !wanted.isTyped && telling.size() < all.size() && telling.size() > 1;
+    if (isQuestion && !hits_.empty()) TRY(addSome(titles, telling, Form::whole));
     for (const auto* words : {&telling, &all}) {
       if (hits_.empty()) TRY(addAny(*words, Form::whole));
       if (hits_.empty() && goesOn) TRY(addAny(*words, Form::longer));
@@ -148,34 +151,39 @@ class TextSearch {
 
   // Common words are looked for among the last documents first. What has longer ones is one list for the index.
   Result<> addTexts(std::span<const Word> words, Form form) {
-    bool areCommon = isLarge_ && form == Form::whole && words[0].hits > size() / 10;
-    auto portion = areCommon ? mostCrossed / std::int64_t(words.size()) : size();
+    std::int64_t terms = 0;
+    for (const auto& word : words) terms += word.terms;
+    bool hasPhrase = terms > std::ssize(words);  // the index has to look where each of its terms stands
+    bool areCommon = isLarge_ && form == Form::whole && (hasPhrase || words[0].hits > size() / 10);
+    auto portion = areCommon ? mostCrossed / (hasPhrase ? 3 * terms : terms) : size();
     return add(texts, join(words, " AND ", form), rankingBy(words, form), portion);
   }
 
-  // Those that tell most, as many as have few hits together, before the others.
   Result<> addAny(std::span<const Word> words, Form form) {
-    while (hits_.empty() && !words.empty()) {
-      std::size_t count = 0;
-      for (auto left = mostRanked; count < words.size() && (count == 0 || words[count].hits <= left); ++count) {
-        left -= words[count].hits;
-      }
-      auto match = join(words.first(count), " OR ", form);
-      bool canRank = !isLarge_ || (form == Form::whole && words[0].hits <= mostCounted);
-      TRY(add(texts, match, canRank ? match : "", size()));
-      words = words.subspan(count);
-    }
+    while (hits_.empty() && !words.empty()) words = words.subspan(TRY(addSome(texts, words, form)));
     return {};
   }
 
+  // What has any of those that tell most, as many as have few hits together. Gives how many these are.
+  Result<std::size_t> addSome(std::string_view index, std::span<const Word> words, Form form) {
+    std::size_t count = 0;
+    for (auto left = mostRanked; count < words.size() && (count == 0 || words[count].hits <= left); ++count) {
+      left -= words[count].hits;
+    }
+    auto match = join(words.first(count), " OR ", form);
+    bool canRank = !isLarge_ || (form == Form::whole && words[0].hits <= mostCounted && words[0].terms == 1);
+    TRY(add(index, match, canRank ? match : "", size()));
+    return count;
+  }
+
   // By which words documents are compared that have all of these. None where that takes too long: the index would
-  // have to count them all, and to put the lists of all longer words together once more.
+  // have to count them all, and to put the lists of all longer words, or of a phrase's, together once more.
   std::string rankingBy(std::span<const Word> words, Form form) const {
     if (!isLarge_) return join(words, " AND ", form);
     Words telling;
     std::int64_t counted = 0;
     for (const auto& word : words) {
-      bool isList = form == Form::longer && !word.longer.empty();
+      bool isList = (form == Form::longer && !word.longer.empty()) || word.terms > 1;
       if (isList || telling.size() == mostTelling || (counted += word.hits) > mostCounted) continue;
       telling.push_back(word);
     }

@@ -138,8 +138,26 @@ struct ShownDocument {
   }
 };
 
-// For models: the Markdown as it stands, under a few lines about it.
-std::string textOf(const ShownDocument& document) {
+// Some agents see only the ends of a long answer, and would write these back as the whole.
+std::vector<std::string_view> partsOf(std::string_view markdown) {
+  constexpr std::size_t longest = 40'000;  // characters
+  std::vector<std::string_view> parts;
+  do {
+    auto part = text::cutCharacters(markdown, longest);
+    if (auto end = part.rfind('\n'); part.size() < markdown.size() && end != part.npos) part = part.substr(0, end + 1);
+    parts.push_back(part);
+    markdown.remove_prefix(part.size());
+  } while (!markdown.empty());
+  return parts;
+}
+
+// For models: the Markdown as it stands, under a few lines about it. Whoever is to change a document must have read all
+// of it: the last part alone has the version.
+Result<std::string> textOf(const ShownDocument& document, std::int64_t number) {
+  auto parts = partsOf(document.markdown);
+  number = std::max<std::int64_t>(number, 1);
+  if (number > std::ssize(parts)) return fail("document {} has no part {}, but {}", document.id, number, parts.size());
+  bool isLast = number == std::ssize(parts);
   auto text = fmt::format("---\nid: {}\n", document.id);
   auto add = [&](std::string_view name, const std::string& value) {
     if (!value.empty()) text += fmt::format("{}: {}\n", name, text::replaceAll(value, "\n", " "));
@@ -148,8 +166,12 @@ std::string textOf(const ShownDocument& document) {
   add("summary", document.summary);
   if (document.spaceID) add("space_id", std::to_string(*document.spaceID));
   add("updated", document.updated);
-  add("version", document.version);
-  return text + "---\n\n" + document.markdown;
+  if (parts.size() > 1) {
+    add("part", fmt::format("{} of {}{}", number, parts.size(),
+                            isLast ? "" : fmt::format("; read on with \"part\": {}", number + 1)));
+  }
+  if (isLast) add("version", document.version);
+  return text + "---\n\n" + std::string(parts[std::size_t(number - 1)]);
 }
 
 // Agents write back what they have read, with the lines above it. Takes these off and gives the version in them;
@@ -163,8 +185,12 @@ std::string takeHead(std::string& markdown) {
 }
 
 struct Reading {
-  WholeNumber id;
-  void members(auto&& json) { json("id", id); }
+  WholeNumber id, part;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("part", part);
+  }
 };
 
 Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
@@ -183,7 +209,7 @@ Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
                          .updated = std::move(stored.updated),
                          .version = versionOf(markdown),
                          .markdown = std::move(markdown)};
-  return textResult({textOf(document)}, {json::encode(document)});
+  return textResult({TRY(textOf(document, arguments.part))}, {json::encode(document)});
 }
 
 // The parser may take time with the square of a paragraph's length.
@@ -376,9 +402,10 @@ std::vector<Tool> tools(Wiki& wiki, bool inChat) {
       {ToolGroup::wiki,
        "pelora_read_doc",
        "Read one document of the user's Pelora wiki in full, as Markdown. The lines between the first two --- tell "
-       "about the document and aren't part of its text.",
+       "about the document and aren't part of its text; also whether it comes in several parts.",
        {R"({"type":"object","properties":{
-         "id":{"type":"integer","description":"The document's id, as the other tools give it."}},"required":["id"]})"},
+         "id":{"type":"integer","description":"The document's id, as the other tools give it."},
+         "part":{"type":"integer","description":"Of a long document; the first when left out."}},"required":["id"]})"},
        calling(read, wiki)},
       {ToolGroup::editing,
        "propose_edit",

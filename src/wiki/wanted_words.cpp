@@ -43,6 +43,12 @@ std::vector<std::string> partsOf(std::string_view query) {
   return parts;
 }
 
+// Where words have no blanks between them, each character is a term of its own.
+int termsOf(std::string_view word) {
+  auto begins = [](char c) { return c == ' ' || static_cast<unsigned char>(c) >= 0xE0; };
+  return 1 + int(std::count_if(word.begin(), word.end(), begins));
+}
+
 // The index keeps words without their endings, and takes off what looks like one from a beginning too: it looks for
 // "deploi" where "deploy" was typed, and in vain for "meeti", as it has "meet". So these are words that may become of
 // it.
@@ -77,7 +83,7 @@ WantedWords wantedBy(std::string_view query) {
   for (auto part = parts.begin(); part != parts.end(); ++part) {
     bool comesAgain = std::find(part + 1, parts.end(), *part) != parts.end();
     if (comesAgain) continue;
-    wanted.words.push_back({.whole = '"' + *part + '"', .isLittle = isLittle(*part)});
+    wanted.words.push_back({.whole = '"' + *part + '"', .isLittle = isLittle(*part), .terms = termsOf(*part)});
   }
   wanted.title = fmt::format("^ \"{} {}\"", fmt::join(parts, " "), titleEnd);
   // Agents leave words unfinished as well.

@@ -11,6 +11,7 @@ struct WantedWord {
   std::string whole;
   std::string longer;     // any word that begins like this one; empty where it can't go on
   bool isLittle = false;  // one that questions are full of: "who", "is", "the"
+  int terms = 1;          // that the index has to put together, about
 };
 
 struct WantedWords {

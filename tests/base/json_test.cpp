@@ -176,6 +176,17 @@ TEST(JSON, IsTakenApartHoweverItArrives) {
     for (const auto& [text, found] : streams) EXPECT_EQ(takeApart<json::Values>(text, size), found) << text << size;
     EXPECT_EQ(takeApart<json::Items>("[1,[22222222", size, 6), Found{"a value of more than 6 bytes"});
     EXPECT_EQ(takeApart<json::Values>("123456 1234567", size, 6), Found{"a value of more than 6 bytes"});
+
+    Found whole, cut;
+    auto addTo = [](Found& list) {
+      return [&](std::string_view value) { return list.emplace_back(value), Result<>(); };
+    };
+    json::Items items(addTo(whole), 6, addTo(cut));
+    std::string_view text = R"([1,["]",2345678],"three",[45678901]])";
+    for (std::size_t at = 0; at < text.size(); at += size) EXPECT_TRUE(items.feed(text.substr(at, size)));
+    EXPECT_TRUE(items.finish());
+    EXPECT_EQ(whole, (Found{"1"}));
+    EXPECT_EQ(cut, (Found{R"(["]",2)", R"("three)", "[45678"}));
   }
 }
 

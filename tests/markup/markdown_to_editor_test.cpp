@@ -80,6 +80,15 @@ TEST(MarkdownToEditor, MendsEmphasisThatModelsMarkWrongly) {
   }
 }
 
+TEST(MarkdownToEditor, LosesNoCellForWhichTheHeadHasNone) {
+  const Case cases[] = {
+      {"|a|b|\n|---|---|\n|1|2|3|\n|4|\n", "| a | b |  |\n| --- | --- | --- |\n| 1 | 2 | 3 |\n| 4 |  |  |\n"},
+      {"a | b\n--- | ---\n1 | `x \\| y` | z", "| a | b |  |\n| --- | --- | --- |\n| 1 | `x \\| y` | z |\n"},
+      {"```\n|a|\n|---|\n|1|2|\n```", "```\n|a|\n|---|\n|1|2|\n```\n"},
+  };
+  for (auto [markdown, kept] : cases) EXPECT_EQ(editorToMarkdown(markdownToEditor(markdown)), kept);
+}
+
 TEST(MarkdownToEditor, KeepsDeepNestingWithinWhatReadersTake) {
   std::string markdown(10'000, '>');
   auto json = markdownToEditor(markdown += "a");

@@ -13,6 +13,8 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       page(3, "Übergabe", "Müller übernimmt die Schlüssel."),
       page(4, "Languages", "Most of it is written in C++ these days."),
       page(5, "Lunch", "Soup on Monday."),
+      page(6, "今日の会議メモ", "来週の予定を部署で話した。"),
+      page(7, "คู่มือการติดตั้ง", "Setup"),
   });
   std::string longText = "ship";
   for (int i = 0; i < 10'000; ++i) longText += fmt::format(" OR w{}", i);
@@ -30,6 +32,10 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"ship the release by friday", {1, 2}},  // nothing has all of them
       {"wie läuft die Übergabe?", {3}},
       {"C++", {4}},
+      {"会議", {6}},  // in the middle of a text without blanks
+      {"部署*", {6}},
+      {"署部", {}},
+      {"ติดตั้ง", {7}},
       {"???", {}},
       {"", {}},
       {"\"unfinished", {}},

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "base/json_items.h"
 #include "cloud_wiki.h"
 #include "fakes/call.h"
 #include "http/replies.h"
@@ -69,7 +70,8 @@ TEST_F(Sync, AFailingCloudLeavesTheLastGoodState) {
 
 TEST_F(Sync, AnOddDocumentOrSpaceKeepsNoOthersAway) {
   ASSERT_TRUE(wiki.pass(context).documents);
-  const std::pair<const char*, const char*> odd[] = {
+  const std::pair<std::string, const char*> odd[] = {
+      {fmt::format(R"("Body":"{}")", std::string(json::usualLimit, 'x')), "document 2 is larger than 64 MiB"},
       {R"("Body":null)", "document 2 came without its text"},
       {R"("Body":"","SpaceID":"5")", "document 2: SpaceID: a whole number expected at position 28"},
       {R"("Body":"","Title":5)", "document 2: Title: a text expected at position 26"},
@@ -91,6 +93,24 @@ TEST_F(Sync, AnOddDocumentOrSpaceKeepsNoOthersAway) {
   cloud.replace(std::string(product::cloud::documents));
   EXPECT_EQ(wiki.pass(context).documents, 3);
   EXPECT_EQ(ailment(), "");
+}
+
+TEST_F(Sync, MuchIsOnlyRemovedWhenTheServiceLeavesItOutTwice) {
+  std::vector<fakes::CloudDocument> documents;
+  for (int id = 1; id <= 40; ++id) documents.push_back({.id = id, .title = "Log"});
+  cloud.setDocuments(documents);
+  ASSERT_TRUE(wiki.pass(context).documents);
+  auto count = [&] { return listRecent(*bridge, context, 100)->size(); };
+  for (int time = 0; time < 2; ++time) {  // what came back starts anew
+    cloud.setDocuments({{.id = 1, .title = "Log"}});
+    EXPECT_TRUE(wiki.pass(context).documents);
+    EXPECT_EQ(count(), 40u);
+    EXPECT_THAT(wiki.ailment(context), testing::HasSubstr("39 documents"));
+    if (time == 0) cloud.setDocuments(documents);
+    EXPECT_TRUE(wiki.pass(context).documents);
+    EXPECT_EQ(count(), time == 0 ? 40u : 1u);
+    EXPECT_EQ(wiki.ailment(context), "");
+  }
 }
 
 TEST_F(Sync, ABadConfigurationRecordNeverReplacesAGoodOne) {

@@ -51,6 +51,28 @@ Use a std::vector<int> & co.)"},
                     "version":"vd168460ce79e","body":"Ask Mara."})"));
 }
 
+// Some agents see only the ends of a long answer.
+TEST_F(Tools, ALongDocumentIsReadInPartsOfWhichTheLastTellsTheVersion) {
+  std::string body;
+  for (int i = 0; i < 15'000; ++i) body += fmt::format("Zeile {} für Über­gänge\n\n", i);
+  cloud.setDocuments({{.id = 1, .title = "Long", .body = body}});
+  ASSERT_EQ(syncDocuments(*bridge, context), 1);
+  std::string read, version = document(1)["version"];
+  int part = 1;
+  for (std::string next = "go on"; !next.empty(); ++part) {
+    std::string text = tool("pelora_read_doc", {{"id", 1}, {"part", part}});
+    auto head = text.substr(0, text.find("\n---\n\n") + 6);
+    EXPECT_LT(text.size(), 60'000u);
+    read += text.substr(head.size());
+    next = head.find("read on with") == head.npos ? "" : "go on";
+    EXPECT_EQ(head.find(version) == head.npos, !next.empty());
+  }
+  EXPECT_GT(part, 5);
+  EXPECT_EQ(read, std::string(document(1)["body"]));
+  EXPECT_EQ(tool("pelora_read_doc", {{"id", 1}, {"part", part}}),
+            fmt::format("error: document 1 has no part {}, but {}", part, part - 1));
+}
+
 TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {
   const std::tuple<const char*, json::Value, std::string> refused[] = {
       {"pelora_search", {{"query", 5}}, "query: a text expected"},

@@ -48,6 +48,9 @@ TEST_F(WikiTest, QuestionsFindThePageThatAnswersThem) {
   for (const auto& [question, title] : questions) {
     EXPECT_EQ(wiki.search(context, question, 10)->front().title, title) << question;
   }
+  // Another page has both words by chance.
+  auto hits = *wiki.search(context, "how does the glossary work?", 3);
+  EXPECT_TRUE(std::any_of(hits.begin(), hits.end(), [](const auto& hit) { return hit.title == "Glossary"; }));
 }
 
 TEST_F(WikiTest, AWordThatIsThereHidesNoLongerOne) {

@@ -1,0 +1,100 @@
+#include "bridge/search_tokens.h"
+
+#include <sqlite3.h>
+
+#include <memory>
+
+namespace pelora {
+
+namespace {
+
+using Take = int (*)(void* target, int flags, const char* token, int size, int start, int end);
+
+// For all that stands between the characters of such scripts.
+struct Tokenizer {
+  fts5_tokenizer kind;
+  Fts5Tokenizer* instance = nullptr;
+
+  ~Tokenizer() {
+    if (instance) kind.xDelete(instance);
+  }
+};
+
+// Tells where a token of a part stands in the whole text.
+struct Part {
+  void* target;
+  Take take;
+  int start;
+
+  static int give(void* part, int flags, const char* token, int size, int start, int end) {
+    auto& own = *static_cast<Part*>(part);
+    return own.take(own.target, flags, token, size, own.start + start, own.start + end);
+  }
+};
+
+bool isWordItself(char32_t character) {
+  static constexpr std::pair<char32_t, char32_t> scripts[] = {
+      {0x0E00, 0x0EFF},                                        // Thai, Lao
+      {0x1000, 0x109F},                                        // Burmese
+      {0x1780, 0x17FF},                                        // Khmer
+      {0x3005, 0x3007},   {0x3041, 0x30FA}, {0x30FC, 0x30FF},  // kana
+      {0x3400, 0x4DBF},   {0x4E00, 0x9FFF}, {0xF900, 0xFAFF},  // Han
+      {0x20000, 0x3FFFF},
+  };
+  return std::any_of(std::begin(scripts), std::end(scripts),
+                     [&](const auto& script) { return character >= script.first && character <= script.second; });
+}
+
+char32_t characterAt(const char* text, int size) {
+  char32_t character = static_cast<unsigned char>(*text) & (size == 3 ? 0x0F : 0x07);
+  for (int i = 1; i < size; ++i) character = character << 6 | (static_cast<unsigned char>(text[i]) & 0x3F);
+  return character;
+}
+
+int create(void* api, const char** arguments, int count, Fts5Tokenizer** made) {
+  if (count == 0) return SQLITE_ERROR;
+  auto* fts = static_cast<fts5_api*>(api);
+  auto tokenizer = std::make_unique<Tokenizer>();
+  void* data = nullptr;
+  int status = fts->xFindTokenizer(fts, arguments[0], &data, &tokenizer->kind);
+  if (status == SQLITE_OK) status = tokenizer->kind.xCreate(data, arguments + 1, count - 1, &tokenizer->instance);
+  if (status == SQLITE_OK) *made = reinterpret_cast<Fts5Tokenizer*>(tokenizer.release());
+  return status;
+}
+
+void remove(Fts5Tokenizer* tokenizer) { delete reinterpret_cast<Tokenizer*>(tokenizer); }
+
+int tokenize(Fts5Tokenizer* tokenizer, void* target, int flags, const char* text, int size, Take take) {
+  const auto& other = *reinterpret_cast<Tokenizer*>(tokenizer);
+  int start = 0;  // of what the other one gets
+  auto passOn = [&](int end) {
+    Part part{target, take, start};
+    return start == end ? SQLITE_OK
+                        : other.kind.xTokenize(other.instance, &part, flags, text + start, end - start, Part::give);
+  };
+  for (int i = 0, length = 1; i < size; i += length) {
+    auto first = static_cast<unsigned char>(text[i]);
+    length = first < 0xE0 ? 1 : first < 0xF0 ? 3 : 4;
+    if (length == 1 || i + length > size || !isWordItself(characterAt(text + i, length))) continue;
+    if (int status = passOn(i); status != SQLITE_OK) return status;
+    if (int status = take(target, 0, text + i, length, i, i + length); status != SQLITE_OK) return status;
+    start = i + length;
+  }
+  return passOn(size);
+}
+
+}  // namespace
+
+Result<> addSearchTokens(sqlite3* connection) {
+  fts5_api* api = nullptr;
+  sqlite3_stmt* ask = nullptr;
+  sqlite3_prepare_v2(connection, "SELECT fts5(?)", -1, &ask, nullptr);
+  sqlite3_bind_pointer(ask, 1, &api, "fts5_api_ptr", nullptr);
+  sqlite3_step(ask);
+  sqlite3_finalize(ask);
+  fts5_tokenizer own{create, remove, tokenize};
+  if (api && api->xCreateTokenizer(api, "anyscript", api, &own, nullptr) == SQLITE_OK) return {};
+  return fail("SQLite has no full-text search");
+}
+
+}  // namespace pelora
