@@ -74,12 +74,12 @@ struct Daemon {
   // AI turns, by models and by the user's coding agents.
   agents::Launcher launcher{bridge};
   agents::CodexModels codexModels{launcher};
-  agents::Providers providers{bridge, launcher, models, builder};
+  agents::Broker broker{bridge};
+  agents::Providers providers{bridge, launcher, models, builder, broker};
   runtime::Store store{bridge, storeKey};
   runtime::Turns turns{bridge, store, providers, builder, wiki};
 
   // The agents' work on repositories, and chats with them.
-  agents::Broker broker{bridge};
   agents::ModelGateway gateway{bridge};
   agents::AdapterTurn adapterTurn{bridge, store, providers, broker};
   agents::ServerTurn serverTurn{bridge, launcher, broker, gateway, models};

@@ -1,5 +1,3 @@
-#include <re2/re2.h>
-
 #include "base/json_items.h"
 #include "base/product_settings.h"
 #include "bridge/cloud.h"
@@ -92,10 +90,8 @@ Result<std::int64_t> syncDocuments(Bridge& bridge, const Context& context) {
     return {};
   };
   auto tooLarge = [&](std::string_view beginning) -> Result<> {
-    static const RE2 head(R"(\s*\{\s*"ID"\s*:\s*(\d+))");
-    re2::StringPiece text(beginning);
-    std::int64_t id = 0;
-    if (!RE2::Consume(&text, head, &id)) return fail("a document is larger than 64 MiB");
+    auto id = idOf(beginning);
+    if (id == 0) return fail("a document is larger than 64 MiB");
     writer.leaveOut(id, Error(fmt::format("document {} is larger than 64 MiB", id)));
     return {};
   };

@@ -1,5 +1,7 @@
 #include "wiki/document_writer.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 
 #include "base/times.h"
@@ -80,7 +82,14 @@ Result<Document> readDocument(std::string_view text) {
   return std::move(told.document);
 }
 
-std::int64_t idOf(std::string_view text) { return json::decode<Identity>(text).value_or(Identity()).id; }
+std::int64_t idOf(std::string_view text) {
+  if (auto identity = json::decode<Identity>(text)) return identity->id;
+  static const RE2 beginning(R"(\s*\{\s*"ID"\s*:\s*(\d+))");
+  re2::StringPiece rest(text);
+  std::int64_t id = 0;
+  RE2::Consume(&rest, beginning, &id);
+  return id;
+}
 
 Result<DocumentWriter> DocumentWriter::begin(Database& database, const Context& context, const Account& account) {
   DocumentWriter writer(database, context, account);

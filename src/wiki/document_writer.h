@@ -23,7 +23,7 @@ struct Document {
 // Reads one as the service tells it. Without an ID or a text it is none: it would take the place of a good copy.
 Result<Document> readDocument(std::string_view text);
 
-// Of what the service tells, whether or not the rest can be read; 0 when it has none.
+// Of what the service tells, whether or not the rest can be read or is there; 0 when it has none.
 std::int64_t idOf(std::string_view text);
 
 // Takes over an account's documents one by one as they arrive, any number of them.

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <thread>
 
-#include "base/json_items.h"
 #include "cloud_wiki.h"
 #include "fakes/call.h"
 #include "http/replies.h"
@@ -70,8 +69,8 @@ TEST_F(Sync, AFailingCloudLeavesTheLastGoodState) {
 
 TEST_F(Sync, AnOddDocumentOrSpaceKeepsNoOthersAway) {
   ASSERT_TRUE(wiki.pass(context).documents);
-  const std::pair<std::string, const char*> odd[] = {
-      {fmt::format(R"("Body":"{}")", std::string(json::usualLimit, 'x')), "document 2 is larger than 64 MiB"},
+  const std::pair<const char*, const char*> odd[] = {
+      {R"("Body" "")", "document 2: \":\" expected at position 15"},
       {R"("Body":null)", "document 2 came without its text"},
       {R"("Body":"","SpaceID":"5")", "document 2: SpaceID: a whole number expected at position 28"},
       {R"("Body":"","Title":5)", "document 2: Title: a text expected at position 26"},

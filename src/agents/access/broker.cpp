@@ -8,6 +8,13 @@
 
 namespace pelora::agents {
 
+// A call as the rules see it.
+struct Broker::Judged {
+  PermissionSignals signals;
+  PermissionRuling ruling;
+  std::string signature;  // what a word for the session would allow; empty when it can't hold for longer
+};
+
 // What the user is shown, without secrets; the members stand as the web application has them.
 struct Broker::Question {
   std::string kind;  // "permission" or "clarification"
@@ -79,13 +86,7 @@ Broker::~Broker() = default;
 
 PermissionDecision Broker::ask(const Context& context, const Asker& asker, const std::string& tool,
                                const ToolInput& input) {
-  auto account = accountFor(asker);
-  auto rule = [&](const PermissionSignals& signals) { return evaluate(*rules_->get(account), asker.posture, signals); };
-  auto signals = deriveSignals(tool, input, asker.worktreeDir);
-  auto ruling = rule(signals);
-  bool neverUnasked = text::isOneOf(tool, asker.neverUnasked);
-  if (neverUnasked && ruling.verdict == "allow")
-    ruling = {.verdict = "ask", .reason = "This needs your word each time."};
+  auto [signals, ruling, signature] = judge(asker, tool, input);
   if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .reason = ruling.reason};
 
   // What the end of a long call holds, nobody would have allowed.
@@ -93,7 +94,6 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
   if (signals.subject.size() > longestShown) {
     return {.verdict = "deny", .reason = "This is too long to be shown to the user. Do it in several parts."};
   }
-  auto signature = neverUnasked ? "" : sessionSignature(signals, ruling.isFloor);
   auto reason = reasonToShow(ruling, signals);
   auto decision = hold(context, asker,
                        {.kind = "permission",
@@ -103,9 +103,37 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
   if (!decision.allowed()) return decision;
   // While the user thought, the rules may have changed. The user may have changed the arguments, too.
   const auto& allowed = decision.updatedInput.empty() ? input : decision.updatedInput;
-  ruling = rule(deriveSignals(tool, allowed, asker.worktreeDir));
+  ruling = judge(asker, tool, allowed).ruling;
   if (ruling.verdict == "deny") return {.verdict = "deny", .reason = ruling.reason};
   return decision;
+}
+
+Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const ToolInput& input) const {
+  auto signals = deriveSignals(tool, input, asker.worktreeDir);
+  auto ruling = evaluate(*rules_->get(accountFor(asker)), asker.posture, signals);
+  bool neverUnasked = text::isOneOf(tool, asker.neverUnasked);
+  if (neverUnasked && ruling.verdict == "allow")
+    ruling = {.verdict = "ask", .reason = "This needs your word each time."};
+  auto signature = neverUnasked ? "" : sessionSignature(signals, ruling.isFloor);
+  return {std::move(signals), std::move(ruling), std::move(signature)};
+}
+
+PermissionDecision Broker::settle(const Asker& asker, const std::string& tool, const ToolInput& input) const {
+  auto [signals, ruling, signature] = judge(asker, tool, input);
+  if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .reason = ruling.reason};
+  std::lock_guard lock(mutex_);
+  if (allowlist_.contains({accountFor(asker), asker.sessionKey, signature})) {
+    return {.verdict = "allow", .scope = "session"};
+  }
+  return {.verdict = "ask",
+          .scope = signature.empty() ? "once" : "session",
+          .reason = ruling.isFloor ? ruling.reason : std::string()};
+}
+
+void Broker::allowForSession(const Asker& asker, const std::string& tool, const ToolInput& input) {
+  auto signature = judge(asker, tool, input).signature;
+  std::lock_guard lock(mutex_);
+  if (!signature.empty()) allowlist_.insert({accountFor(asker), asker.sessionKey, std::move(signature)});
 }
 
 Account Broker::accountFor(const Asker& asker) const {

@@ -65,6 +65,12 @@ class Broker {
   // "Bash" and the argument "command": {{"command", {json::encode(line)}}}.
   PermissionDecision ask(const Context& context, const Asker& asker, const std::string& tool, const ToolInput& input);
 
+  // For a call that the user is asked about elsewhere, as on the page of an AI session. What the rules or an earlier
+  // word settle is "allow" or "deny"; else it is "ask", with the scope that the user's word may have. The reason of
+  // that is told where it holds in every posture.
+  PermissionDecision settle(const Asker& asker, const std::string& tool, const ToolInput& input) const;
+  void allowForSession(const Asker& asker, const std::string& tool, const ToolInput& input);  // the user's word there
+
   // Puts a question to the user, whatever the rules are; only `answer` of the decision counts. Blocks as ask() does.
   PermissionDecision askUser(const Context& context, const Asker& asker, const std::string& question,
                              const std::vector<std::string>& options = {});
@@ -90,10 +96,12 @@ class Broker {
 
     auto operator<=>(const Grant&) const = default;
   };
+  struct Judged;
   struct Question;
   struct Pending;
 
   Account accountFor(const Asker& asker) const;
+  Judged judge(const Asker& asker, const std::string& tool, const ToolInput& input) const;
   PermissionDecision hold(const Context& context, const Asker& asker, Question question);
   void allowAlike(const Grant& grant);                     // with `mutex_` held
   bool withdraw(const std::shared_ptr<Pending>& pending);  // false when it has been decided

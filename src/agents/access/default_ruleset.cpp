@@ -14,7 +14,7 @@ std::shared_ptr<const re2::RE2> pattern(const std::string& text) { return std::m
 
 const Tools shell = {"Bash"};
 const Tools readOnlyTools = {"Read", "Glob", "Grep", "LS", "NotebookRead"};
-const Tools editTools = {"Write", "Edit", "MultiEdit", "NotebookEdit"};
+const Tools editTools = {"Write", "Edit", "MultiEdit", "NotebookEdit", "Delete"};
 
 // Of this program, also under the names that agents give them.
 const Tools videoAutoAllowTools = {"video_search_documents", "mcp__pelora__video_search_documents",

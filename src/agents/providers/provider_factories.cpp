@@ -1,6 +1,5 @@
 #include "agents/providers/provider_factories.h"
 
-#include "agents/access/ruleset_in_force.h"
 #include "agents/adapters/claude/claude_adapter.h"
 #include "agents/adapters/codex/codex_adapter.h"
 #include "agents/adapters/codex/codex_snapshots.h"
@@ -17,6 +16,35 @@ namespace pelora::agents {
 
 namespace {
 
+// By the broker, which also keeps what the user allows on the page of an AI session.
+class BrokerApprovals : public Approvals {
+ public:
+  BrokerApprovals(Broker& broker, std::string folder) : broker_(broker), folder_(std::move(folder)) {}
+
+ private:
+  PermissionDecision judge(const runtime::ExecutionRequest& request, const runtime::AskedCall& call) const override {
+    return broker_.settle(askerOf(request), call.tool, call.input);
+  }
+  void allowForSession(const runtime::ExecutionRequest& request, const runtime::AskedCall& call) override {
+    broker_.allowForSession(askerOf(request), call.tool, call.input);
+  }
+
+  Asker askerOf(const runtime::ExecutionRequest& request) const {
+    const auto& posture = request.permissionPosture;
+    Asker asker{// Leave given in one posture doesn't hold in a stricter one.
+                .sessionKey = fmt::format("{} {} {}", request.logicalConversationID, posture, request.workspaceAccess),
+                .posture = posture,
+                .worktreeDir = firstNonBlank({request.workingDirectory, folder_}),
+                .account = accountOfTurn(request)};
+    if (posture == "auto-outward") return asker;
+    for (const auto& tool : request.askedTools) asker.neverUnasked.push_back("mcp__pelora__" + tool);
+    return asker;
+  }
+
+  Broker& broker_;
+  const std::string folder_;  // where turns work that name no place
+};
+
 // What one agent's adapters are made of, as often as its program has to start anew.
 struct Workshop {
   Launcher& launcher;
@@ -25,22 +53,13 @@ struct Workshop {
   fs::path folder;  // where turns work that name no place
   LoadFile attachment;
   GiveTools tools;
+  std::shared_ptr<Approvals> approvals;
 
   Bridge& bridge() const { return launcher.bridge(); }
   std::string folderForAgent() const { return cliExecutablePath(setup.executable.mode, folder); }
 
   Command command(const std::vector<std::string>& arguments) const {
     return managedCLICommand(launcher, setup.executable, arguments, setup.variables, folder);
-  }
-
-  // By the rules in force at that moment for whom the turn belongs to.
-  IsHarmless isHarmless() const {
-    return [&bridge = bridge(), rules = std::make_shared<RulesetInForce>(bridge()), usual = folder](
-               const runtime::ExecutionRequest& request, const std::string& command) {
-      const auto& named = request.workingDirectory;
-      auto call = deriveSignals("Bash", {{"command", {json::encode(command)}}}, named.empty() ? usual.string() : named);
-      return evaluate(*rules->get(accountOfTurn(request)), request.permissionPosture, call).verdict == "allow";
-    };
   }
 
   AgentProcess::Log log(std::string_view program) const {
@@ -62,7 +81,7 @@ Built buildClaude(const Workshop& shop) {
                                    .errorOutput = shop.log("claude-helper"),
                                    .attachment = shop.attachment,
                                    .tools = shop.tools,
-                                   .isHarmless = shop.isHarmless()}));
+                                   .approvals = shop.approvals}));
 }
 
 Built buildCodex(const Workshop& shop) {
@@ -76,7 +95,8 @@ Built buildCodex(const Workshop& shop) {
                                   .errorOutput = shop.log("codex-app-server"),
                                   .diagnostic = diagnostic,
                                   .attachment = shop.attachment,
-                                  .tools = shop.tools}));
+                                  .tools = shop.tools,
+                                  .approvals = shop.approvals}));
 }
 
 Built buildCursor(const Workshop& shop) {
@@ -87,7 +107,8 @@ Built buildCursor(const Workshop& shop) {
                                    .resumeVerified = shop.setup.executable.verified,
                                    .errorOutput = shop.log("cursor-acp"),
                                    .attachment = shop.attachment,
-                                   .tools = shop.tools}));
+                                   .tools = shop.tools,
+                                   .approvals = shop.approvals}));
 }
 
 // An adapter with a server of its own: one that has a newer sign-in may start while this one finishes its turns.
@@ -115,7 +136,7 @@ Built buildOpenCode(const Workshop& shop) {
                       .checkFolder = checkFolder,
                       .attachment = shop.attachment,
                       .tools = shop.tools,
-                      .isHarmless = shop.isHarmless()});
+                      .approvals = shop.approvals});
   server.restWhen([used = std::weak_ptr(own->adapter)] {
     auto agent = used.lock();
     return !agent || !agent->hasTurns();
@@ -147,7 +168,8 @@ runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridg
 }
 
 Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context, const std::string& agent,
-                                                          Launcher& launcher, chat::BuilderTools& builder) {
+                                                          Launcher& launcher, chat::BuilderTools& builder,
+                                                          Broker& broker) {
   auto& bridge = launcher.bridge();
   const auto& facts = factsOf(agent);
   auto setup = TRY(managedCLISetup(launcher, context, agent));
@@ -163,7 +185,8 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
                                                                      const runtime::AttachmentRef& reference) {
     return loader.load(caller, accountOfTurn(request), reference);
   };
-  const Workshop shop{launcher, setup, managedProviderInstance(facts, bridge), folder, attachment, tools};
+  const Workshop shop{launcher,   setup, managedProviderInstance(facts, bridge),           folder,
+                      attachment, tools, std::make_shared<BrokerApprovals>(broker, folder)};
 
   auto probe = std::make_shared<ManagedSetupProbe>(launcher, setup);
   AgentProvider::Options options{

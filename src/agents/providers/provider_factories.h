@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agents/access/broker.h"
 #include "agents/cli/launcher.h"
 #include "agents/providers/agent_provider.h"
 #include "agents/providers/attachment_loader.h"
@@ -12,6 +13,7 @@ runtime::ProviderInstance managedProviderInstance(const AgentFacts& agent, Bridg
 
 // The provider of one of these agents. Looks for its program, and starts nothing.
 Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context, const std::string& agent,
-                                                          Launcher& launcher, chat::BuilderTools& builder);
+                                                          Launcher& launcher, chat::BuilderTools& builder,
+                                                          Broker& broker);
 
 }  // namespace pelora::agents

@@ -68,7 +68,7 @@ Result<> Providers::addAll(const Context& context) {
 
 Result<> Providers::rebuild(const Context& context, const std::string& agent) {
   auto limit = context.within(describeTime);
-  auto provider = TRY(newManagedProvider(limit, agent, launcher_, builder_));
+  auto provider = TRY(newManagedProvider(limit, agent, launcher_, builder_, broker_));
   return add(limit, std::move(provider));
 }
 

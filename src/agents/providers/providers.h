@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agents/access/broker.h"
 #include "agents/providers/agent_provider.h"
 #include "bridge/room.h"
 #include "chat/builder_tools.h"
@@ -12,8 +13,8 @@ namespace pelora::agents {
 // machine's models. They are made in the background, since a program may take its time to tell of itself.
 class Providers : public runtime::AdapterRegistry {
  public:
-  Providers(Bridge& bridge, Launcher& launcher, models::Models& models, chat::BuilderTools& builder)
-      : bridge_(bridge), launcher_(launcher), models_(models), builder_(builder) {}
+  Providers(Bridge& bridge, Launcher& launcher, models::Models& models, chat::BuilderTools& builder, Broker& broker)
+      : bridge_(bridge), launcher_(launcher), models_(models), builder_(builder), broker_(broker) {}
 
   Room room();
 
@@ -37,6 +38,7 @@ class Providers : public runtime::AdapterRegistry {
   Launcher& launcher_;
   models::Models& models_;
   chat::BuilderTools& builder_;
+  Broker& broker_;
   Turns building_;
 };
 

@@ -43,7 +43,9 @@ EngineInfo detectEngine(const Context& context) {
   if (docker) return {.available = true, .engine = "docker", .version = *docker};
   auto podman = askEngine(context, "podman", {{"info", "--format", "{{.Version.Version}}"}});
   if (podman) return {.available = true, .engine = "podman", .version = *podman};
-  return {.error = docker.error().text()};
+  auto path = environmentVariable("PATH");
+  bool isPodman = findProgram("podman", path) && !findProgram("docker", path);
+  return {.engine = isPodman ? "podman" : "docker", .error = (isPodman ? podman : docker).error().text()};
 }
 
 bool ContainerEngine::hasImage(const Context& context) const {

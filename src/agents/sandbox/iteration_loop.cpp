@@ -23,10 +23,17 @@ constexpr std::string_view instructions =
 
 }  // namespace
 
-void SandboxIteration::says(std::string_view piece) {
-  end_ += piece;
-  if (end_.find(completionMarker) != end_.npos) complete_ = true;
-  if (end_.size() >= completionMarker.size()) end_.erase(0, end_.size() - completionMarker.size() + 1);
+std::string SandboxIteration::says(std::string_view piece) {
+  held_ += piece;
+  for (auto at = held_.find(completionMarker); at != held_.npos; at = held_.find(completionMarker)) {
+    complete_ = true;
+    held_.erase(at, completionMarker.size());
+  }
+  auto begun = std::min(held_.size(), completionMarker.size());  // of another one
+  while (!held_.ends_with(completionMarker.substr(0, begun))) --begun;
+  auto shown = held_.substr(0, held_.size() - begun);
+  held_.erase(0, shown.size());
+  return shown;
 }
 
 Result<int> runLoop(const Context& context, LoopLimits limits, const SandboxWork& run,

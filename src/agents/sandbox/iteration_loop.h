@@ -22,14 +22,18 @@ class SandboxIteration {
 
   const int number;  // from 1
 
-  void stirs() { output_.wake(); }    // there was output of any kind
-  void says(std::string_view piece);  // of the agent's own words, in their order
+  void stirs() { output_.wake(); }  // there was output of any kind
+
+  // Takes the agent's own words, in their order, and returns what people shall read of them by now: the sign that it
+  // has done is for the loop only. What is held back may turn out to be no such sign, which rest() tells at the end.
+  std::string says(std::string_view piece);
+  std::string rest() { return std::exchange(held_, {}); }
   bool isComplete() const { return complete_; }
   bool awaitSilence(Duration limit) { return !output_.waitAtMost(limit); }
 
  private:
   Waiter output_;
-  std::string end_;  // of what was said
+  std::string held_;  // of what was said
   std::atomic<bool> complete_ = false;
 };
 

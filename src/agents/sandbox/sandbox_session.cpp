@@ -71,24 +71,25 @@ Result<> SandboxSession::runTask(const Context& context, const std::string& prom
       .words = {agent_.program()}, .variables = std::move(invocation.variables), .hasInput = !invocation.input.empty()};
   task.words.insert(task.words.end(), invocation.arguments.begin(), invocation.arguments.end());
 
-  AgentListener listener(context, agent_.program(),
-                         {.text =
-                              [&](std::string_view text) {
-                                if (iteration) iteration->says(text);
-                                output_(text);
-                              },
-                          .progress = [&](std::string_view what) { recordProgress(*generation_, std::string(what)); },
-                          .errorText = output_,
-                          .stirs =
-                              [&] {
-                                if (iteration) iteration->stirs();
-                              }});
+  auto tell = [this](const std::string& text) {
+    if (!text.empty()) output_(text);
+  };
+  AgentListener listener(
+      context, agent_.program(),
+      {.text = [&](std::string_view text) { tell(iteration ? iteration->says(text) : std::string(text)); },
+       .progress = [&](std::string_view what) { recordProgress(*generation_, std::string(what)); },
+       .errorText = output_,
+       .stirs =
+           [&] {
+             if (iteration) iteration->stirs();
+           }});
   auto hear = [&](std::string_view line) {
     listener.hear(line);
     listener.passOn();
   };
   auto hearError = [&](std::string_view line) { listener.hearError(line); };
   auto called = run(listener.program(), container_->command(task), invocation.input, {byLine(hear), byLine(hearError)});
+  if (iteration) tell(iteration->rest());
   return listener.outcome(called.succeeded());
 }
 

@@ -78,7 +78,7 @@ SandboxTurn::State SandboxTurn::askEngine(const Context& context) const {
 
 Result<ContainerEngine> SandboxTurn::findEngine(const Context& context) const {
   auto found = detectEngine(context);
-  if (!found.available) return fail("docker is not available: {}", found.error);
+  if (!found.available) return fail("{} is not available: {}", found.engine, found.error);
   return ContainerEngine{found.engine, image_};
 }
 

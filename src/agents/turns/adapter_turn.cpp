@@ -105,10 +105,10 @@ class Exchange {
     PermissionDecision decision;
     if (!task_.isReadOnly() || isReadOnlyTool(tool)) decision = broker_.ask(context, asker(), tool, input);
     bool isChanged = !decision.updatedInput.empty();  // which the agent can't be told
-    bool forSession = approval.supportsSession && !decision.scope.empty();
+    // Never for the session: what holds for that the broker remembers.
     return session_.turn->resolveApproval(context, {.requestID = approval.requestID,
                                                     .decision = decision.allowed() && !isChanged ? "allow" : "deny",
-                                                    .scope = forSession ? decision.scope : "once"});
+                                                    .scope = "once"});
   }
 
   Result<> answer(const Context& context, const runtime::EventData& data) {

@@ -16,9 +16,18 @@ using Words = std::vector<std::string>;
 
 // Claude, its sub-agents and its workflows can go to a worktree of their own, whose changes nobody would see. This
 // makes that fail, and tells them why.
-constexpr auto claudeSettings =
-    R"({"hooks":{"WorktreeCreate":[{"hooks":[{"type":"command","command":)"
-    R"("echo Work in the folder at hand: changes made elsewhere would be lost. >&2; exit 1"}]}]}})";
+constexpr auto claudeHooks =
+    R"("hooks":{"WorktreeCreate":[{"hooks":[{"type":"command","command":)"
+    R"("echo Work in the folder at hand: changes made elsewhere would be lost. >&2; exit 1"}]}]})";
+
+// Else claude reads all that lies in its folder unasked. Where nobody can be asked, it finds none of these.
+std::string claudeSettings(CLIAccess access) {
+  constexpr auto secrets = R"-("Read(**/.env)","Read(**/.env.*)")-";
+  if (access == CLIAccess::everything) return fmt::format("{{{}}}", claudeHooks);
+  auto permissions = access == CLIAccess::read ? fmt::format(R"("deny":[{}])", secrets)
+                                               : fmt::format(R"-("ask":[{},"Bash(*.env*)"])-", secrets);
+  return fmt::format(R"({{{},"permissions":{{{}}}}})", claudeHooks, permissions);
+}
 
 struct ToolServer {
   std::string command;
@@ -82,7 +91,8 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
 
   // A repository's own settings could send the sign-in elsewhere, run programs and switch questions off. Without them
   // its CLAUDE.md is read only from folders that are named.
-  add(words, {"--setting-sources", "", "--settings", claudeSettings, "--strict-mcp-config", "--add-dir", "."});
+  add(words,
+      {"--setting-sources", "", "--settings", claudeSettings(turn.access), "--strict-mcp-config", "--add-dir", "."});
   invocation.variables["CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD"] = "1";
   invocation.variables["CLAUDE_CODE_DISABLE_BACKGROUND_TASKS"] = "1";  // they would end with the turn
   // It would send every file that the prompt names as "@~/.ssh/id_rsa", also where a page of the wiki does, and
@@ -96,6 +106,11 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
     add(words, {"--tools", "Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch"});
   }
   if (turn.access == CLIAccess::everything) add(words, {"--dangerously-skip-permissions"});
+  if (turn.access == CLIAccess::edit) {  // whoever judges a command is told no other folder
+    invocation.variables["CLAUDE_BASH_MAINTAIN_PROJECT_WORKING_DIR"] = "1";
+    add(words, {"--append-system-prompt",
+                "Each shell command begins in the folder at hand again, wherever the last one has gone."});
+  }
   auto tools = toolServerOf(turn);
   if (!tools) return invocation;
   add(words, {"--mcp-config", json::encode(ToolServers{{{"pelora", *tools}}}), "--allowedTools", "mcp__pelora"});

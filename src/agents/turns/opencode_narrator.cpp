@@ -87,7 +87,7 @@ void OpencodeNarrator::attend(const Properties& asked, Answer answer) {
 }
 
 void OpencodeNarrator::answerPermission(const Context& question, const Properties& asked) {
-  auto [tool, input] = toolCallOf(asked);
+  auto [tool, input] = askedCall(asked);
   auto decision = turn_.broker.ask(question, turn_.asker, tool, input);
   if (question.ended()) return;
   // Never "always": the broker remembers what is allowed for the session, and OpenCode would allow more than that.
@@ -123,27 +123,6 @@ std::string toolProgressLabel(const Part& part) {
   auto title = text::firstLine(part.state.title);
   if (!title.empty()) return fmt::format("{}: {}", part.tool, title);
   return part.tool.empty() ? "working" : part.tool;
-}
-
-OpencodeToolCall toolCallOf(const opencode::Properties& permission) {
-  constexpr std::string_view editing[] = {"edit", "patch", "write"},
-                             fetching[] = {"fetch", "webfetch", "websearch", "web_search"};
-  const auto& name = permission.permission.empty() ? permission.type : permission.permission;
-  auto type = text::lower(text::trim(name));
-  OpencodeToolCall call{name, json::decode<ToolInput>(permission.metadata.text).value_or(ToolInput())};
-  if (type == "bash") {
-    call.tool = "Bash";
-    call.input["command"] = {json::encode(askedCommand(permission))};
-  } else if (text::isOneOf(type, fetching)) {
-    call.tool = "WebFetch";
-  } else {
-    bool edits = text::isOneOf(type, editing);
-    if (edits) call.tool = "Edit";
-    call.input.erase("filepath");  // which is among them
-    auto paths = edits ? editedFiles(permission) : permission.patterns;
-    if (!paths.empty()) call.input.try_emplace("paths", json::Raw{json::encode(paths)});
-  }
-  return call;
 }
 
 }  // namespace pelora::agents

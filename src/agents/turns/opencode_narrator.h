@@ -56,11 +56,4 @@ class OpencodeNarrator {
 // "run: npm test", "edit: main.ts"
 std::string toolProgressLabel(const opencode::Part& part);
 
-// A permission that OpenCode asks for, as the broker knows tools.
-struct OpencodeToolCall {
-  std::string tool;
-  ToolInput input;
-};
-OpencodeToolCall toolCallOf(const opencode::Properties& permission);
-
 }  // namespace pelora::agents

@@ -1,5 +1,6 @@
 #include "agents/turns/program_turn.h"
 
+#include "agents/access/ruleset.h"
 #include "agents/turns/run_events.h"
 #include "base/secrets.h"
 
@@ -23,6 +24,10 @@ std::optional<AgentSessions::Key> sessionKey(const TurnTask& task) {
 Result<> ProgramTurn::run(const Context& context, const TurnTask& task) {
   auto& bridge = launcher_.bridge();
   const auto& run = task.run;
+  auto posture = normalizePosture(run.posture);
+  if (run.cli == "cursor" && !task.isReadOnly() && (posture == "ask" || posture == "auto-accept-edits")) {
+    return fail(notBegun, "Cursor can't ask for permissions here; choose Auto or Full access, or another agent");
+  }
   const auto& access = task.inputs->access;
   auto key = sessionKey(task);
   auto resumed = key ? sessions_.find(*key, {}) : std::nullopt;

@@ -104,6 +104,23 @@ TEST_F(BrokerTest, WhatIsAllowedForASessionCoversCallsAlike) {
   }
 }
 
+TEST_F(BrokerTest, SettlesWhatIsAskedElsewhere) {
+  auto settled = [this](std::string_view line, const Asker& asker) {
+    auto decision = broker.settle(asker, "Bash", command(line));
+    return decision.verdict + " " + decision.scope;
+  };
+  EXPECT_EQ(settled("npm test", run), "allow ");
+  EXPECT_EQ(settled("git push", run), "deny ");
+  EXPECT_EQ(settled("terraform apply", run), "ask session");
+  EXPECT_EQ(settled("rm -rf ~/x", run), "ask once");
+  broker.allowForSession(run, "Bash", command("terraform apply"));
+  broker.allowForSession(run, "Bash", command("rm -rf ~/x"));
+  EXPECT_EQ(settled("terraform apply", run), "allow session");
+  EXPECT_EQ(settled("rm -rf ~/x", run), "ask once");
+  run.neverUnasked = {"Bash"};
+  EXPECT_EQ(settled("npm test", run), "ask once");
+}
+
 // What the floor asks about is allowed for the session as it stands, and for nothing like it; deletions never are.
 TEST_F(BrokerTest, AGrantOfWhatIsDelicateCoversNothingElse) {
   auto file = [](const char* path) { return ToolInput{{"file_path", {json::encode(std::string_view(path))}}}; };

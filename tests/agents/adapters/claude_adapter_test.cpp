@@ -1,8 +1,10 @@
 #include "agents/adapters/claude/claude_adapter.h"
 
 #include "agents/access/agent_facts.h"
+#include "fakes/folder.h"
 #include "fakes/need.h"
 #include "fakes/scripted_agent.h"
+#include "ruled_approvals.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -53,7 +55,7 @@ class ClaudeAdapterTest : public testing::Test {
       auto release = [this](int*) { toolsReleased = true; };
       return TurnTools{{"bridge"}, std::shared_ptr<int>(nullptr, release)};
     };
-    options.isHarmless = [](auto&, auto& command) { return command == "make"; };
+    options.approvals = std::make_shared<RuledApprovals>();
     adapter = fakes::need(ClaudeAdapter::start(std::move(options)));
   }
 
@@ -170,7 +172,7 @@ TEST_F(ClaudeAdapterTest, TakesTheUsersWordToClaude) {
   EXPECT_EQ(resolve("p", "Approved"), "");
   EXPECT_EQ(resolve("p", "Approved"), "Claude interaction request is not pending");
   EXPECT_EQ(helper->heard().back()["decision"], "allow");
-  EXPECT_EQ(helper->heard().back()["scope"], "session");
+  EXPECT_EQ(helper->heard().back()["scope"], "once");
   EXPECT_EQ(events->pop(patience())->data.approval->decision, "Approved");
 }
 
@@ -194,27 +196,36 @@ TEST_F(ClaudeAdapterTest, TellsClaudeTheOptionThatTheUserHasChosen) {
   EXPECT_EQ(events->pop(patience())->data.question->answer, "In local path");
 }
 
-TEST_F(ClaudeAdapterTest, AsksOnlyForWhatThePostureDoesntLeave) {
-  const std::pair<std::string, std::string> cases[] = {{"ask", "Write, make, rm a, Read"},
-                                                       {"auto-accept-edits", "make, rm a, Read"},
-                                                       {"auto", "rm a, Read"},
-                                                       {"auto-outward", ""}};
-  auto ask = [](std::string_view action, std::string_view command) {
-    constexpr auto event =
-        R"({{"type": "permission.requested", "permission": {{"requestId": "{0}{1}", "action": "{0}", "command": "{1}"}}}})";
-    return tell(fmt::format(event, action, command));
+TEST_F(ClaudeAdapterTest, AsksOnlyForWhatNoRuleSettles) {
+  fakes::Folder place;  // where links of the project lead
+  auto folder = place.path() / "work";
+  fakes::need(files::makeFolders(folder));
+  fs::create_symlink(place.path(), folder / "linked");
+  request.workingDirectory = folder;
+  const std::pair<std::string, std::string> calls[] = {
+      {"Write", R"({"file_path": "a"})"},      {"Write", R"({"file_path": "linked/a"})"},
+      {"Bash", R"({"command": "make"})"},      {"Bash", R"({"command": "terraform apply"})"},
+      {"Bash", R"({"command": "git push"})"},  {"Read", R"({"file_path": ".env"})"},
+      {"mcp__x__y", R"({"command": "make"})"},
   };
+  const std::pair<std::string, std::string> cases[] = {
+      {"ask", "0 1 2 3 5 6"}, {"auto-accept-edits", "1 2 3 5 6"}, {"auto", "1 3 5 6"}, {"auto-outward", "1 5"}};
   for (const auto& [posture, expected] : cases) {
-    follow({ready, await("start"), begin, ask("Write", ""), ask("Bash", "make"), ask("Bash", "rm a"), ask("Read", ""),
-            complete});
+    Steps steps = {ready, await("start"), begin};
+    for (int id = 0; const auto& [tool, arguments] : calls) {
+      constexpr auto event =
+          R"({{"type": "permission.requested", "permission": {{"requestId": "{}", "action": "{}", "arguments": {}}}}})";
+      steps.push_back(tell(fmt::format(event, id++, tool, arguments)));
+    }
+    steps.push_back(complete);
+    follow(steps);
     request.permissionPosture = posture;
     std::vector<std::string> asked;
     auto events = start();
     while (auto event = events->pop(patience())) {
-      if (auto& approval = event->data.approval)
-        asked.push_back(approval->command.empty() ? approval->action : approval->command);
+      if (event->data.approval) asked.push_back(event->data.approval->requestID);
     }
-    EXPECT_EQ(text::join(asked, ", "), expected) << posture;
+    EXPECT_EQ(text::join(asked, " "), expected) << posture;
   }
 }
 

@@ -93,18 +93,16 @@ TEST_F(ClaudeHelperTest, TellsATurnAndAsksTheUser) {
         ask("d", "OfALaterVersion", "null") + write(R"({"type": "text", "text": "Done."})") + done);
   auto told = rest([&](const ClaudeEvent& event) {
     if (auto& asked = event.permission) {
-      auto decision = asked->action == "Bash" ? "allow" : "deny";
-      EXPECT_TRUE(helper->resolvePermission(patience(), session, asked->requestID, decision, "session"));
+      EXPECT_TRUE(helper->resolvePermission(patience(), session, asked->requestID, asked->action == "Bash"));
     }
     if (auto& asked = event.question) {
       EXPECT_TRUE(helper->resolveQuestion(patience(), session, asked->requestID, "Red"));
     }
   });
   EXPECT_THAT(told, ElementsAre("text.delta I look.", "tool.started Bash running", "permission.requested Bash: make",
-                                "tool.completed Bash completed",
-                                HasSubstr("permission.requested Change in a protected place: ../"),
-                                "question.requested Which? Red", "question.requested Sure? ",
-                                "message.completed I look.\n\nDone.", "status completed"));
+                                "tool.completed Bash completed", "permission.requested Bash: make",
+                                HasSubstr("permission.requested Write: ../"), "question.requested Which? Red",
+                                "question.requested Sure? ", "message.completed I look.\n\nDone.", "status completed"));
   std::string answers;
   for (const auto& message : claude->heard()) {
     if (message["type"] != "control_response") continue;
@@ -168,7 +166,7 @@ TEST_F(ClaudeHelperTest, ARepositoryCantChangeTheRulesNorReadOnlyTurnsTheFiles) 
   begin(begun + done);
   rest();
   EXPECT_THAT(files::read(options).value(), AllOf(HasSubstr("--tools Read,"), HasSubstr("--permission-mode default "),
-                                                  Not(HasSubstr("Bash")), Not(HasSubstr("Edit"))));
+                                                  Not(HasSubstr(",Bash")), Not(HasSubstr("Edit"))));
 }
 
 TEST_F(ClaudeHelperTest, AnswersAProgramWithoutAskingAnybody) {
@@ -178,7 +176,9 @@ TEST_F(ClaudeHelperTest, AnswersAProgramWithoutAskingAnybody) {
   EXPECT_THAT(rest(), ElementsAre("message.completed {}", "status completed"));
   EXPECT_EQ(claude->heard().back()["response"]["response"]["behavior"], "deny");
   // Nor does it get instructions of what it judges.
-  EXPECT_THAT(files::read(options).value(), AllOf(HasSubstr("--tools Read,Glob,Grep "), Not(HasSubstr("--add-dir"))));
+  EXPECT_THAT(files::read(options).value(),
+              AllOf(HasSubstr("--tools Read,Glob,Grep "), HasSubstr(R"-("deny":["Read(**/.env)")-"),
+                    Not(HasSubstr("--add-dir"))));
 }
 
 TEST_F(ClaudeHelperTest, ShowsTheArgumentsOfToolsThatTheUserShallAllow) {
@@ -189,14 +189,13 @@ TEST_F(ClaudeHelperTest, ShowsTheArgumentsOfToolsThatTheUserShallAllow) {
   std::vector<std::string> asked;
   rest([&](const ClaudeEvent& event) {
     if (!event.permission) return;
-    const auto& [id, action, reason, command, folder, tool, arguments, supportsSession] = *event.permission;
-    asked.push_back(fmt::format("{} {} {}{}", action, arguments.text, supportsSession, command));
-    EXPECT_TRUE(helper->resolvePermission(patience(), session, id, "allow", "once"));
+    const auto& [id, action, reason, command, folder, arguments] = *event.permission;
+    asked.push_back(fmt::format("{} {}{}{}", action, arguments.text, reason, command));
+    EXPECT_TRUE(helper->resolvePermission(patience(), session, id, true));
   });
-  EXPECT_THAT(asked,
-              ElementsAre(R"(mcp__pelora__import {"command":"ls","file":"~/.netrc"} false)", "mcp__other__go {} true"));
-  EXPECT_THAT(files::read(options).value(), AllOf(HasSubstr(R"("permissions":{"ask":["mcp__pelora__import"]}})"),
-                                                  HasSubstr(R"("WorktreeCreate":[)")));
+  EXPECT_THAT(asked, ElementsAre(R"(mcp__pelora__import {"command":"ls","file":"~/.netrc"})", "mcp__other__go {}"));
+  EXPECT_THAT(files::read(options).value(),
+              AllOf(HasSubstr(R"-("Bash(*.env*)","mcp__pelora__import"]}})-"), HasSubstr(R"("WorktreeCreate":[)")));
 }
 
 }  // namespace

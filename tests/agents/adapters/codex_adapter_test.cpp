@@ -6,6 +6,7 @@
 #include "agents/adapters/codex/codex_command.h"
 #include "agents/adapters/codex/codex_message_assembly.h"
 #include "base/text.h"
+#include "ruled_approvals.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -114,9 +115,8 @@ TEST_F(Codex, AsksTheUserAndPassesOnTheAnswers) {
   EXPECT_TRUE(turn->resolveQuestion(life, {"q", "1"}));
   EXPECT_THAT(told(), ElementsAre("status.changed completed"));
 
-  EXPECT_THAT(answers(),
-              ElementsAre(R"({"decision":"decline"})", R"({"permissions":{"network":true},"scope":"session"})",
-                          R"({"answers":{"q":{"answers":["/etc"]}}})", "-32601", "-32601"));
+  EXPECT_THAT(answers(), ElementsAre(R"({"decision":"decline"})", R"({"permissions":{"network":true},"scope":"turn"})",
+                                     R"({"answers":{"q":{"answers":["/etc"]}}})", "-32601", "-32601"));
 }
 
 TEST_F(Codex, TakesAnswersThatAreNumbersForWhatTheyShow) {
@@ -150,9 +150,8 @@ TEST_F(Codex, AsksForToolServersWhatCanBeAnsweredWithAYes) {
   told("approval");
   EXPECT_TRUE(turn->resolveApproval(life, {"2", "deny", "once"}));
   EXPECT_THAT(told(), ElementsAre("status.changed completed"));
-  EXPECT_THAT(answers(), ElementsAre(R"({"_meta":{"persist":"session"},"action":"accept","content":{}})",
-                                     R"({"action":"accept","content":{}})", R"({"action":"decline","content":null})",
-                                     "-32601", "-32601"));
+  EXPECT_THAT(answers(), ElementsAre(R"({"action":"accept","content":{}})", R"({"action":"accept","content":{}})",
+                                     R"({"action":"decline","content":null})", "-32601", "-32601"));
 }
 
 TEST_F(Codex, RunsNoOtherToolServersInATurnThatOnlyReads) {
@@ -161,6 +160,43 @@ TEST_F(Codex, RunsNoOtherToolServersInATurnThatOnlyReads) {
   start();
   EXPECT_THAT(told(), ElementsAre("status.changed running", "status.changed completed"));
   EXPECT_THAT(answers(), ElementsAre("-32601"));
+}
+
+TEST_F(Codex, AsksTheUserOnlyForWhatNoRuleSettles) {
+  options.approvals = std::make_shared<RuledApprovals>();
+  constexpr std::string_view asks[] = {
+      R"("method": "item/commandExecution/requestApproval", "params": {"threadId": "t", "turnId": "u", "command": "npm test"})",
+      R"("method": "item/commandExecution/requestApproval", "params": {"threadId": "t", "turnId": "u", "command": "git push"})",
+      R"("method": "item/fileChange/requestApproval", "params": {"threadId": "t", "turnId": "u", "itemId": "inside"})",
+      R"("method": "item/fileChange/requestApproval", "params": {"threadId": "t", "turnId": "u", "itemId": "moved"})",
+      R"("method": "item/fileChange/requestApproval", "params": {"threadId": "t", "turnId": "u", "itemId": "deleted"})"};
+  std::string script(begin);
+  for (
+      auto change :
+      {R"("inside", "changes": [{"path": "/home/ann/app/a", "kind": {"type": "delete"}}])",
+       R"("moved", "changes": [{"path": "/home/ann/app/a", "kind": {"type": "update", "move_path": "/home/ann/.bashrc"}}])",
+       R"("deleted", "changes": [{"path": "/home/ann/diary", "kind": {"type": "delete"}}])"}) {
+    script += fmt::format(
+        R"({{"say": {{"method": "item/started", "params": {{"threadId": "t", "turnId": "u", "item": {{"type": "fileChange", "id": {}}}}}}}}})",
+        change);
+    script += "\n";
+  }
+  for (int id = 0; auto ask : asks) {
+    script += fmt::format("{{\"say\": {{\"id\": {}, {}}}}}\n{{\"await\": \"\"}}\n", id++, ask);
+  }
+  play(script + std::string(end));
+  start();
+  std::vector<std::string> asked;
+  while (auto event = events->pop(patience())) {
+    if (event->kind != "approval.requested") continue;
+    const auto& approval = *event->data.approval;
+    asked.push_back(fmt::format("{} {} {}", approval.requestID, approval.call.tool, approval.reason));
+    EXPECT_TRUE(turn->resolveApproval(life, {approval.requestID, "deny", "once"}));
+  }
+  EXPECT_THAT(asked, ElementsAre(HasSubstr("3 Write Writing outside"), HasSubstr("4 Delete Writing outside")));
+  EXPECT_THAT(answers(),
+              ElementsAre(R"({"decision":"accept"})", R"({"decision":"decline"})", R"({"decision":"accept"})",
+                          R"({"decision":"decline"})", R"({"decision":"decline"})"));
 }
 
 TEST_F(Codex, LeavesATraceOfWhatItSaysWithoutTheWords) {
@@ -202,7 +238,7 @@ TEST_F(Codex, HearsWhatComesBeforeTheTurnHasAName) {
   EXPECT_THAT(told("approval"), ElementsAre("status.changed running", "approval.requested 5 command execution: ls -l"));
   EXPECT_TRUE(turn->resolveApproval(life, {"5", "allow", "session"}));
   EXPECT_THAT(told(), ElementsAre("status.changed completed"));
-  EXPECT_THAT(answers(), ElementsAre(R"({"decision":"acceptForSession"})"));
+  EXPECT_THAT(answers(), ElementsAre(R"({"decision":"accept"})"));
 }
 
 TEST_F(Codex, InterruptsWhenCodexLetsIt) {

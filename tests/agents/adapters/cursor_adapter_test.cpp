@@ -1,6 +1,7 @@
 #include "agents/adapters/cursor/cursor_adapter.h"
 
 #include "agent_turn.h"
+#include "ruled_approvals.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -39,6 +40,7 @@ class Cursor : public AgentTurn {
     options.command = agent->command({"acp"});
     options.workingDirectory = "/work";
     options.resumeVerified = true;
+    options.approvals = std::make_shared<RuledApprovals>();
     adapter = fakes::need(CursorAdapter::start(options));
   }
 
@@ -114,35 +116,48 @@ TEST_F(Cursor, AsksTheUserAndPassesOnTheAnswers) {
                                      R"({"accepted":true})", "-32601", "-32601", "-32601"));
 }
 
-TEST_F(Cursor, ApprovesByItselfOnlyWhatTheTurnMayDo) {
+TEST_F(Cursor, AsksTheUserOnlyForWhatNoRuleSettles) {
   struct Case {
-    std::string posture, access, option;  // none: the user is asked
-    std::string profile = "chat";
+    std::string posture, kind, title, place;
+    std::string answer;  // empty: the user is asked
+    std::string access = {}, profile = "chat";
   };
-  const std::vector<Case> cases = {{"ask", "read-only", "no", "structured"},
-                                   {"auto", "", "once"},
-                                   {"auto-outward", "workspace-write", "always"},
-                                   {"auto-accept-edits", "", ""},
-                                   {"auto", "read-only", ""},
-                                   {"auto-outward", "read-only", ""}};
-  for (const auto& [posture, access, option, profile] : cases) {
+  const std::vector<Case> cases = {
+      {"auto", "execute", "`npm test`", "", "once"},
+      {"auto", "execute", "git push origin HEAD:main", "", "no"},
+      {"auto", "execute", "rm -rf ~/Documents", "", ""},
+      {"auto", "edit", "Edit a.c", "/home/ann/app/a.c", "once"},
+      {"auto", "edit", "Edit hooks", "/home/ann/app/.git/hooks/pre-push", ""},
+      {"auto", "edit", "Edit .bashrc", "/home/ann/.bashrc", ""},
+      {"auto", "delete", "Delete a.c", "/home/ann/a.c", ""},
+      {"auto", "read", "Read a.c", "/home/ann/app/a.c", "once"},
+      {"auto", "other", "Do it", "", ""},
+      {"auto", "execute", "npm test", "", "", "read-only"},
+      {"auto-accept-edits", "execute", "npm test", "", ""},
+      {"auto-outward", "execute", "terraform apply", "", "once"},
+      {"auto-outward", "execute", "git push", "", "no"},
+      {"auto-outward", "execute", "ls", "", "no", "", "structured"},
+  };
+  for (const auto& [posture, kind, title, place, answer, access, profile] : cases) {
     request.profile = profile;
     request.permissionPosture = posture;
     request.workspaceAccess = access;
-    play(std::string(begin) + R"(
-      {"say": {"id": 5, "method": "session/request_permission", "params": {"sessionId": "s", "toolCall": {"title": "Edit"}, "options": [{"optionId": "never", "kind": "reject_always"}, {"optionId": "no", "kind": "reject_once"}, {"optionId": "always", "kind": "allow_always"}, {"optionId": "once", "kind": "allow_once"}]}}}
+    auto places = place.empty() ? "" : fmt::format(R"({{"path": "{}"}})", place);
+    constexpr auto ask =
+        R"({{"say": {{"id": 5, "method": "session/request_permission", "params": {{"sessionId": "s", "toolCall": {{"kind": "{}", "title": "{}", "locations": [{}]}}, "options": [{{"optionId": "never", "kind": "reject_always"}}, {{"optionId": "no", "kind": "reject_once"}}, {{"optionId": "always", "kind": "allow_always"}}, {{"optionId": "once", "kind": "allow_once"}}]}}}}}})";
+    play(std::string(begin) + fmt::format(ask, kind, title, places) + R"(
       {"await": ""}
       {"say": {"id": 4, "result": {"stopReason": "end_turn"}}}
     )");
     start();
-    if (option.empty()) {
-      EXPECT_THAT(told("approval"), Contains(HasSubstr("approval.requested 5 Edit"))) << posture;
-      EXPECT_TRUE(turn->resolveApproval(life, {"5", "cancel", ""}));
+    if (answer.empty()) {
+      EXPECT_THAT(told("approval"), Contains(HasSubstr("approval.requested 5"))) << title;
+      EXPECT_TRUE(turn->resolveApproval(life, {"5", "allow", "session"}));
     }
-    EXPECT_EQ(told().back(), "status.changed completed");
-    auto outcome = option.empty() ? R"({"outcome":{"outcome":"cancelled"}})"
-                                  : fmt::format(R"({{"outcome":{{"optionId":"{}","outcome":"selected"}}}})", option);
-    EXPECT_THAT(answers(), ElementsAre(outcome)) << posture << access;
+    told();
+    auto outcome =
+        fmt::format(R"({{"outcome":{{"optionId":"{}","outcome":"selected"}}}})", answer.empty() ? "once" : answer);
+    EXPECT_THAT(answers(), ElementsAre(outcome)) << posture << " " << title;
   }
 }
 
@@ -167,21 +182,18 @@ TEST(CursorApprovals, AreAnsweredAsTheUserMeant) {
                          {"a", "Allow once", "allow_once"}};
   struct Case {
     Options options;
-    std::string decision, scope, chosen;
+    std::string decision, chosen;
   };
-  const std::vector<Case> cases = {{usual, "allow", "once", "a"},
-                                   {usual, "allow", "session", "A"},
-                                   {usual, "approved", "", "a"},
-                                   {usual, "deny", "session", "r"},
-                                   {usual, "yes", "once", ""},
-                                   {{{"r", "", "reject_once"}}, "allow", "once", ""},
-                                   {{{"r", "", "reject_always"}}, "allow", "session", ""},
-                                   {{{"r", "", "reject_always"}}, "deny", "once", "r"},
-                                   {{{"a", "", "allow_once"}}, "allow", "always", ""},
-                                   {{{"a", "", "allow_once"}}, "deny", "once", ""},
-                                   {{{"a", "Allow", ""}}, "allow", "once", "a"}};
-  for (const auto& [options, decision, scope, chosen] : cases) {
-    EXPECT_EQ(chooseCursorOption(options, decision, scope), chosen) << decision << scope;
+  const std::vector<Case> cases = {{usual, "allow", "a"},
+                                   {usual, "approved", "a"},
+                                   {usual, "deny", "r"},
+                                   {usual, "yes", ""},
+                                   {{{"r", "", "reject_once"}}, "allow", ""},
+                                   {{{"r", "", "reject_always"}}, "deny", "r"},
+                                   {{{"a", "", "allow_once"}}, "deny", ""},
+                                   {{{"a", "Allow", ""}}, "allow", "a"}};
+  for (const auto& [options, decision, chosen] : cases) {
+    EXPECT_EQ(chooseCursorOption(options, decision), chosen) << decision;
   }
 }
 

@@ -4,6 +4,7 @@
 #include "fakes/folder.h"
 #include "fakes/need.h"
 #include "fakes/opencode_server.h"
+#include "ruled_approvals.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -102,7 +103,7 @@ class Opencode : public testing::Test {
 
   void tellPermission(std::string_view id, std::string_view session, std::string_view command) {
     constexpr auto asked =
-        R"({{"id":"{}","sessionID":"{}","permission":"bash","patterns":["{}"],"always":["touch *"]}})";
+        R"({{"id":"{}","sessionID":"{}","permission":"bash","patterns":["{}"],"always":["deploy *"]}})";
     server.tell("permission.asked", fmt::format(asked, id, session, command));
   }
 
@@ -111,7 +112,7 @@ class Opencode : public testing::Test {
       .instance = {.id = "opencode-desktop", .provider = "opencode", .capabilities = factsOf("opencode").capabilities},
       .workingDirectory = "/managed",
       .server = [this](auto&) { return server.address(); },
-      .isHarmless = [](auto&, auto& command) { return command == "make"; }};
+      .approvals = std::make_shared<RuledApprovals>()};
   OpencodeAdapter adapter{options};
   Context life;
   runtime::SessionHandle turn;
@@ -156,8 +157,8 @@ TEST_F(Opencode, TellsWhatTheAgentSaysAndDoes) {
 TEST_F(Opencode, AsksTheUserAlsoForItsSubagents) {
   start();
   server.tell("session.created", R"({"info":{"sessionID":"ses_sub","parentID":"ses_1"}})");
-  tellPermission("p1", "ses_sub", "touch a");
-  EXPECT_EQ(events("approval.requested p1 touch a").size(), 2u);
+  tellPermission("p1", "ses_sub", "deploy a");
+  EXPECT_EQ(events("approval.requested p1 deploy a").size(), 2u);
   EXPECT_FALSE(turn.turn->resolveApproval(patience(), {"p1", "perhaps", ""}));
   EXPECT_FALSE(turn.turn->resolveQuestion(patience(), {"p1", "yes"}));
   server.set("/permission/p1/reply", 500);
@@ -171,12 +172,14 @@ TEST_F(Opencode, AsksTheUserAlsoForItsSubagents) {
   EXPECT_THAT(events("approval.resolved p1 deny"), ElementsAre("approval.resolved p1 deny"));
 }
 
-TEST_F(Opencode, AsksOnlyForWhatItsPostureDoesntLeave) {
+TEST_F(Opencode, AsksOnlyForWhatNoRuleSettles) {
   start();
   server.tell("session.created", R"({"info":{"sessionID":"ses_sub","parentID":"ses_1"}})");
   const std::tuple<std::string, std::string, std::string> cases[] = {
-      {"bash", "make", "once"}, {"bash", "rm a", "ask"}, {"edit", "", "once"},
-      {"webfetch", "", "ask"},  {"read", "", "ask"},
+      {"bash", "make", "once"},
+      {"bash", "terraform apply", "ask"},
+      {"webfetch", "", "ask"},
+      {"bash", "git push", "reject"},
   };
   for (int number = 0; const auto& [permission, command, answer] : cases) {
     auto id = fmt::format("p{}", ++number);
@@ -185,7 +188,7 @@ TEST_F(Opencode, AsksOnlyForWhatItsPostureDoesntLeave) {
     if (answer == "ask") {
       EXPECT_THAT(events(fmt::format("approval.requested {} {}", id, command)), Not(testing::IsEmpty()));
     } else {
-      EXPECT_EQ(server.heard(), fmt::format(R"(POST /session/ses_sub/permissions/{} {{"response":"once"}})", id));
+      EXPECT_THAT(server.heard(), AllOf(HasSubstr(id), HasSubstr(fmt::format(R"("{}")", answer))));
     }
   }
 }
@@ -258,8 +261,8 @@ TEST_F(Opencode, EndsATurnWhoseModelHasFallenSilent) {
   turn = fakes::need(impatient.start(life, request()));
   while (!server.heard().starts_with("POST /session/ses_1/message")) {
   }
-  tellPermission("p1", "ses_1", "touch a");
-  events("approval.requested p1 touch a");
+  tellPermission("p1", "ses_1", "deploy a");
+  events("approval.requested p1 deploy a");
   EXPECT_FALSE(turn.events->pop(Context().within(1200ms)));  // the user may take their time
   EXPECT_TRUE(turn.turn->resolveApproval(patience(), {"p1", "allow", "once"}));
   server.tell("permission.replied", R"({"sessionID":"ses_1","requestID":"p1","reply":"once"})");
@@ -269,18 +272,18 @@ TEST_F(Opencode, EndsATurnWhoseModelHasFallenSilent) {
 
 TEST_F(Opencode, AllowsForTheSessionWhatTheUserHasAllowedThere) {
   start();
-  tellPermission("p1", "ses_1", "touch a");
-  events("approval.requested p1 touch a");
+  tellPermission("p1", "ses_1", "deploy a");
+  events("approval.requested p1 deploy a");
   EXPECT_TRUE(turn.turn->resolveApproval(patience(), {"p1", "allow", "session"}));
   EXPECT_EQ(server.heard(), R"(POST /session/ses_1/permissions/p1 {"response":"once"})");
-  tellPermission("p2", "ses_1", "touch b");
+  tellPermission("p2", "ses_1", "deploy a");
   EXPECT_EQ(server.heard(), R"(POST /session/ses_1/permissions/p2 {"response":"once"})");
   server.answerPrompt(done);
   EXPECT_THAT(events(), ElementsAre("approval.resolved p1 allow", "message.completed Done", "usage.updated 7",
                                     "status.changed completed"));
   start();
-  tellPermission("p3", "ses_2", "touch c");
-  EXPECT_EQ(events("approval.requested p3 touch c").size(), 2u);
+  tellPermission("p3", "ses_2", "deploy c");
+  EXPECT_EQ(events("approval.requested p3 deploy c").size(), 2u);
   server.tell("permission.replied", R"({"sessionID":"ses_2","requestID":"p3","reply":"reject"})");
   EXPECT_EQ(events("approval.resolved p3 deny").size(), 1u);
 }

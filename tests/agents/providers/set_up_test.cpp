@@ -46,7 +46,8 @@ class SetUpTest : public testing::Test, public Machine {
   fakes::Variable token{"CLAUDE_CODE_OAUTH_TOKEN", ""}, key{"CODEX_API_KEY", ""};
   models::Models models{*bridge};
   chat::BuilderTools builder{*bridge};
-  Providers providers{*bridge, launcher, models, builder};
+  Broker broker{*bridge};
+  Providers providers{*bridge, launcher, models, builder, broker};
   CodexModels codexModels{launcher};
   ModelGateway gateway{*bridge};
   SandboxTurn sandbox{*bridge, gateway, models};

@@ -137,6 +137,10 @@ TEST_F(RunsTest, TellWhyTheirAgentFailed) {
     follow(run);
     EXPECT_EQ(look(run)["error"], fmt::format("{} exited: exit status 1: {}", agent, why));
   }
+  program("path/cursor-agent", "echo more >> code");  // it would do everything unasked
+  auto run = start(R"(,"Cli":"cursor","Posture":"ask")");
+  follow(run);
+  EXPECT_THAT(std::string(look(run)["error"]), HasSubstr("Cursor can't ask for permissions here"));
 }
 
 TEST_F(RunsTest, ShowTheirChangesAsGitUnderstandsThem) {
@@ -493,7 +497,7 @@ TEST_F(SessionRunsTest, AskTheUserInTheRunsName) {
   answer(run, {.verdict = "allow", .scope = "session"});
   answer(run, {.verdict = "allow", .answer = "Blue"});
   EXPECT_THAT(follow(run), HasSubstr("For " + run));
-  EXPECT_THAT(agent->told(), ElementsAre("start: Add it", "allow session: a", "answer q: 1"));
+  EXPECT_THAT(agent->told(), ElementsAre("start: Add it", "allow once: a", "answer q: 1"));
   EXPECT_FALSE(runs.whoAsks(run));
 }
 

@@ -107,6 +107,11 @@ TEST_F(ContainerTest, NeedsAnEngineThatAnswers) {
     EXPECT_EQ(fmt::format("{} {} {}", info.engine, info.version, info.error), found);
     EXPECT_EQ(info.available, info.error.empty());
   }
+  machine.program("path/podman", "echo 'no storage' >&2; exit 1");
+  fs::remove(machine.home() / "path/docker");
+  if (findProgram("docker", environmentVariable("PATH"))) return;  // of the machine
+  auto info = detectEngine(machine.patience);
+  EXPECT_EQ(info.engine + ": " + info.error, "podman: no storage");
 }
 
 TEST_F(ContainerTest, GetsItsImageWhenThatIsMissing) {

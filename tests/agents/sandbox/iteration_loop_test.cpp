@@ -37,6 +37,14 @@ TEST(IterationLoop, GoesOnUntilTheAgentIsDone) {
   }
 }
 
+TEST(IterationLoop, KeepsItsSignFromThoseWhoRead) {
+  SandboxIteration iteration({}, 1);
+  std::string read;
+  for (auto piece : {"a <b> <pro", "mise>COMP", "LETE</promise>\n<prom"}) read += iteration.says(piece);
+  EXPECT_EQ(read, "a <b> \n");
+  EXPECT_EQ(iteration.rest(), "<prom");
+}
+
 TEST(IterationLoop, EndsAnAgentThatIsSilent) {
   std::string said;
   auto emit = [&](std::string_view text) { said += text; };

@@ -79,7 +79,7 @@ Running claude in the sandbox...
 [sandbox] iteration 1/2
 {0}
 [sandbox] iteration 2/2
-{0}<promise>COMPLETE</promise>
+{0}
 
 Proposed changes on branch work-1:
 {1}

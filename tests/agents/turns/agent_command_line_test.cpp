@@ -26,7 +26,8 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
         .resume = true,
         .tools = {"bridge", "--mode", "stdio"}},
        "-p|--resume|S|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||"
-       "--settings|REFUSE|--strict-mcp-config|--add-dir|.|--mcp-config|"
+       "--settings|REFUSE|--strict-mcp-config|--add-dir|.|--append-system-prompt|"
+       "Each shell command begins in the folder at hand again, wherever the last one has gone.|--mcp-config|"
        R"({"mcpServers":{"pelora":{"command":"bridge","args":["--mode","stdio"]}}})"
        "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission|--disallowedTools|"
        "AskUserQuestion",

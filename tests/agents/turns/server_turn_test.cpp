@@ -233,7 +233,7 @@ TEST(OpencodeNarrator, TellsTheBrokerWhatIsAsked) {
       {R"({"permission":"external_directory"})", "external_directory {}"},
   };
   for (auto [asked, expected] : cases) {
-    auto call = toolCallOf(fakes::need(json::decode<opencode::Properties>(asked)));
+    auto call = askedCall(fakes::need(json::decode<opencode::Properties>(asked)));
     EXPECT_EQ(call.tool + " " + json::encode(call.input), expected);
   }
 }

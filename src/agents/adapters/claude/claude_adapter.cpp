@@ -75,14 +75,6 @@ Result<> checkAttachment(const ClaudeAttachment& attachment, const runtime::Atta
   return {};
 }
 
-Permission Posture::*askedFor(const ClaudePermission& permission) {
-  constexpr std::string_view editing[] = {"Edit", "Write", "MultiEdit", "NotebookEdit"};
-  constexpr std::string_view web[] = {"WebFetch", "WebSearch"};
-  if (!permission.command.empty()) return &Posture::commands;
-  if (text::isOneOf(permission.action, editing)) return &Posture::edits;
-  return text::isOneOf(permission.action, web) ? &Posture::web : &Posture::others;
-}
-
 }  // namespace
 
 Result<std::shared_ptr<ClaudeAdapter>> ClaudeAdapter::start(ClaudeOptions options) {
@@ -159,7 +151,8 @@ Result<runtime::SessionHandle> ClaudeAdapter::begin(const Context& context, cons
   }
 
   auto resumes = message.sessionID;
-  auto turn = std::make_shared<ClaudeTurn>(context, *helper_, request, resumes, std::move(tools.held));
+  auto turn =
+      std::make_shared<ClaudeTurn>(context, *helper_, request, resumes, std::move(tools.held), options_.approvals);
   awaitStopped(*turn);
   if (!usable()) return fail(programEnded, "Claude has ended");  // it couldn't be stopped otherwise
   auto added = turns_.addUnless([&](const ClaudeTurn& other) { return turn->excludes(other); }, turn);
@@ -203,10 +196,6 @@ Result<std::vector<ClaudeAttachment>> ClaudeAdapter::attachmentsOf(const Context
 }
 
 void ClaudeAdapter::hear(ClaudeTurn& turn, const ClaudeEvent& event) {
-  const auto& asked = event.permission;
-  if (asked && goesUnasked(turn.request, askedFor(*asked), asked->command, options_.isHarmless)) {
-    return helper_->allow(event.sessionID, asked->requestID);
-  }
   turn.hear(event);
   if (turn.events.isEndless()) turn.life.cancel();
 }

@@ -7,7 +7,6 @@
 #include "agents/adapters/agent_adapter.h"
 #include "agents/adapters/claude/claude_helper.h"
 #include "agents/adapters/claude/claude_turn.h"
-#include "agents/adapters/posture.h"
 #include "agents/adapters/running_turns.h"
 #include "agents/adapters/turn_needs.h"
 #include "base/tasks.h"
@@ -23,7 +22,7 @@ struct ClaudeOptions {
   // Without the first there are no attachments, without the second no tools but claude's and the user's own.
   LoadFile attachment;
   GiveTools tools;
-  IsHarmless isHarmless = {};  // without it each command is asked for that isn't allowed as such
+  std::shared_ptr<Approvals> approvals = std::make_shared<Approvals>();
 };
 
 // Does AI turns with the user's `claude`. Requests come with their model controls resolved: a helper that was started

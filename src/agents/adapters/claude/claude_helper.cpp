@@ -56,6 +56,14 @@ Result<std::string> resultOf(const Line& line) {
   return line.info.text.empty() ? line.sessionID : line.info.text;
 }
 
+std::map<std::string, std::string> resolutionOf(const std::string& sessionID, const std::string& requestID,
+                                                bool allows) {
+  return {{"nativeSessionRef", sessionID},
+          {"requestId", requestID},
+          {"decision", allows ? "allow" : "deny"},
+          {"scope", "once"}};
+}
+
 }  // namespace
 
 bool ClaudeEvent::isLast() const {
@@ -155,16 +163,16 @@ Result<> ClaudeHelper::interrupt(const Context& context, const std::string& sess
 }
 
 Result<> ClaudeHelper::resolvePermission(const Context& context, const std::string& sessionID,
-                                         const std::string& requestID, const std::string& decision,
-                                         const std::string& scope) {
-  TRY(call(context, "permission.resolve",
-           {{"nativeSessionRef", sessionID}, {"requestId", requestID}, {"decision", decision}, {"scope", scope}}));
+                                         const std::string& requestID, bool allows) {
+  TRY(call(context, "permission.resolve", resolutionOf(sessionID, requestID, allows)));
   return {};
 }
 
-void ClaudeHelper::allow(const std::string& sessionID, const std::string& requestID) {
-  tell("permission.resolve",
-       {{"nativeSessionRef", sessionID}, {"requestId", requestID}, {"decision", "allow"}, {"scope", "once"}});
+void ClaudeHelper::settlePermission(const std::string& sessionID, const std::string& requestID, bool allows,
+                                    const std::string& reason) {
+  auto resolution = resolutionOf(sessionID, requestID, allows);
+  resolution["message"] = reason;
+  tell("permission.resolve", std::move(resolution));
 }
 
 Result<> ClaudeHelper::resolveQuestion(const Context& context, const std::string& sessionID,

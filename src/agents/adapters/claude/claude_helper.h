@@ -26,11 +26,11 @@ class ClaudeHelper {
   // These fail with errors::closed once claude has done, and hears nothing any more.
   Result<> steer(const Context& context, const std::string& sessionID, const std::string& message);
   Result<> interrupt(const Context& context, const std::string& sessionID);
-  // `decision` is "allow" or "deny", `scope` "once" or "session".
   Result<> resolvePermission(const Context& context, const std::string& sessionID, const std::string& requestID,
-                             const std::string& decision, const std::string& scope);
-  // The same as "allow", "once", but doesn't wait, so that it can be called where events are heard.
-  void allow(const std::string& sessionID, const std::string& requestID);
+                             bool allows);
+  // The same, but doesn't wait, so that it can be called where events are heard. Claude is told why it may not.
+  void settlePermission(const std::string& sessionID, const std::string& requestID, bool allows,
+                        const std::string& reason);
   Result<> resolveQuestion(const Context& context, const std::string& sessionID, const std::string& requestID,
                            const std::string& answer);
   // Returns when nothing of the turn is left. Succeeds when it is over already.

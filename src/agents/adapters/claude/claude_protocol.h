@@ -90,10 +90,8 @@ struct ClaudeTool {
 };
 
 struct ClaudePermission {
-  std::string requestID, action, reason, command, workingDirectory;
-  std::string tool;     // as claude calls it
-  json::Raw arguments;  // of the tool
-  bool supportsSession = true;
+  std::string requestID, action, reason, command, workingDirectory;  // the action is the tool, as claude calls it
+  json::Raw arguments;                                               // of the tool
 
   void members(auto&& json) {
     json("requestId", requestID);
@@ -101,9 +99,7 @@ struct ClaudePermission {
     json("reason", reason);
     json("command", command);
     json("workingDirectory", workingDirectory);
-    json("tool", tool);
     json("arguments", arguments);
-    json("supportsSession", supportsSession);
   }
 };
 

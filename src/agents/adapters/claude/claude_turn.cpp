@@ -43,11 +43,12 @@ runtime::UsageEvent usageOf(const ClaudeUsage& usage) {
 }  // namespace
 
 ClaudeTurn::ClaudeTurn(const Context& context, ClaudeHelper& helper, runtime::ExecutionRequest asked,
-                       std::string sessionID, std::shared_ptr<void> held)
+                       std::string sessionID, std::shared_ptr<void> held, std::shared_ptr<Approvals> approvals)
     : request(std::move(asked)),
       life(context.child()),
       events(life, request, [this](auto sequence) { return fmt::format("{}:{}", request.segmentID, sequence); }),
       helper_(helper),
+      approvals_(std::move(approvals)),
       sessionID_(std::move(sessionID)),
       held_(std::move(held)) {}
 
@@ -99,7 +100,7 @@ void ClaudeTurn::tell(const ClaudeEvent& event) {
   } else if (type == "usage" && event.usage) {
     events.emit("usage.updated", {.usage = usageOf(*event.usage)});
   } else if (type == "permission.requested" && event.permission) {
-    askApproval(*event.permission);
+    askApproval(*event.permission, event.sessionID);
   } else if (type == "question.requested" && event.question) {
     askQuestion(*event.question);
   }
@@ -114,22 +115,24 @@ bool ClaudeTurn::isNew(const std::string& requestID, Interaction kind, Asked ask
   return !other;
 }
 
-void ClaudeTurn::askApproval(const ClaudePermission& permission) {
-  auto action = firstNonBlank({clean(permission.action), "tool use"});
-  if (!isNew(permission.requestID, Interaction::approval, {action})) return;
+void ClaudeTurn::askApproval(const ClaudePermission& permission, const std::string& sessionID) {
   auto folder = firstNonBlank({permission.workingDirectory, runtime::executionWorkingDirectory(request)});
   auto input = json::decode<std::map<std::string, json::Raw>>(permission.arguments.text);
-  bool isOfServer = permission.tool.starts_with("mcp__");
+  bool isOfServer = permission.action.starts_with("mcp__");
   auto arguments = isOfServer ? runtime::sanitizeApprovalArguments(permission.arguments.text) : "";
-  events.emit("approval.requested",
-              {.approval = runtime::ApprovalEvent{
-                   .requestID = permission.requestID,
-                   .action = action,
-                   .reason = firstNonBlank({clean(permission.reason), arguments}),
-                   .command = runtime::sanitizeApprovalCommand(permission.command),
-                   .workingDirectory = runtime::approvalWorkingDirectory(folder),
-                   .supportsSession = permission.supportsSession,
-                   .call = {permission.tool, input.value_or(std::map<std::string, json::Raw>())}}});
+  runtime::ApprovalEvent approval{.requestID = permission.requestID,
+                                  .action = firstNonBlank({clean(permission.action), "tool use"}),
+                                  .reason = firstNonBlank({clean(permission.reason), arguments}),
+                                  .command = runtime::sanitizeApprovalCommand(permission.command),
+                                  .workingDirectory = runtime::approvalWorkingDirectory(folder),
+                                  .call = {permission.action, input.value_or(std::map<std::string, json::Raw>())}};
+  auto settled = approvals_->settle(request, approval);
+  if (settled.verdict != "ask") {
+    return helper_.settlePermission(sessionID, permission.requestID, settled.allowed(), settled.reason);
+  }
+  Asked asked{.what = approval.action, .call = approval.call};
+  if (!isNew(permission.requestID, Interaction::approval, std::move(asked))) return;
+  events.emit("approval.requested", {.approval = std::move(approval)});
 }
 
 void ClaudeTurn::askQuestion(const ClaudeQuestion& question) {
@@ -179,9 +182,9 @@ Result<> ClaudeTurn::resolveApproval(const Context& context, const runtime::Appr
   auto asked = TRY(settle(requestID, Interaction::approval, [&](const Asked&) -> Result<> {
     auto allows = resolution.allows();
     if (!allows) return fail("Claude approval decision is unsupported");
-    return claude::sanitized(helper_.resolvePermission(context, sessionID(), requestID, *allows ? "allow" : "deny",
-                                                       resolution.isForSession() ? "session" : "once"));
+    return claude::sanitized(helper_.resolvePermission(context, sessionID(), requestID, *allows));
   }));
+  approvals_->keep(request, asked.call, resolution);
   events.emit("approval.resolved",
               {.approval = runtime::ApprovalEvent{
                    .requestID = requestID, .action = asked.what, .decision = decision, .scope = scope}});

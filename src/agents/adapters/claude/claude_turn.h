@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "agents/adapters/agent_event_stream.h"
+#include "agents/adapters/approvals.h"
 #include "agents/adapters/claude/claude_helper.h"
 #include "agents/adapters/waiting_requests.h"
 
@@ -17,7 +18,7 @@ class ClaudeTurn : public runtime::RunningTurn {
  public:
   // `held` is what claude needs for as long as it works.
   ClaudeTurn(const Context& context, ClaudeHelper& helper, runtime::ExecutionRequest request, std::string sessionID,
-             std::shared_ptr<void> held);
+             std::shared_ptr<void> held, std::shared_ptr<Approvals> approvals);
 
   const runtime::ExecutionRequest request;
   const Context life;    // ends with whoever started the turn, and with a stop
@@ -47,16 +48,18 @@ class ClaudeTurn : public runtime::RunningTurn {
   struct Asked {
     std::string what;                                   // the action to approve, or the question
     std::vector<runtime::QuestionOption> options = {};  // with the labels as claude knows them
+    runtime::AskedCall call = {};                       // to approve
   };
 
   void tell(const ClaudeEvent& event);
-  void askApproval(const ClaudePermission& permission);
+  void askApproval(const ClaudePermission& permission, const std::string& sessionID);
   void askQuestion(const ClaudeQuestion& question);
   bool isNew(const std::string& requestID, Interaction kind, Asked asked);
   Result<Asked> settle(const std::string& requestID, Interaction kind,
                        const std::function<Result<>(const Asked& asked)>& answer);
 
   ClaudeHelper& helper_;
+  const std::shared_ptr<Approvals> approvals_;
   WaitingRequests<Asked> waiting_;
   mutable std::mutex mutex_;
   std::string sessionID_;

@@ -136,8 +136,8 @@ Result<runtime::SessionHandle> CodexAdapter::begin(const Context& context, const
   parameters.threadID = threadID;
   threadID = TRY(openThread(context, parameters));
 
-  auto turn =
-      std::make_shared<CodexTurn>(context, *codex_, std::move(told), std::move(threadID), resumed, options_.diagnostic);
+  auto turn = std::make_shared<CodexTurn>(context, *codex_, std::move(told), std::move(threadID), resumed,
+                                          options_.diagnostic, options_.approvals);
   turns_.add(turn);
   auto attended = attending_.start("codex turn", [this, turn, held = std::move(tools->held)](const Context&) mutable {
     attend(turn, std::move(held));

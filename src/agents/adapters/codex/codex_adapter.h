@@ -27,6 +27,7 @@ struct CodexOptions {
   // Without the first there can't be images, without the second no tools but codex's and the user's own.
   LoadFile attachment;
   GiveTools tools;
+  std::shared_ptr<Approvals> approvals = std::make_shared<Approvals>();
 
   Duration reconcileInterval = 10s;  // after which a running turn is asked whether it still runs
 };

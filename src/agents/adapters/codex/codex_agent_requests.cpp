@@ -31,7 +31,6 @@ struct Asked {
   };
   std::string requestID, approvalID, callID, itemID, reason, workingDirectory, grantRoot;
   json::Raw command, permissions;
-  std::vector<json::Raw> decisions;  // texts, and objects for what nobody can choose here
   std::vector<Question> questions;
 
   void members(auto&& json) {
@@ -44,7 +43,6 @@ struct Asked {
     json("cwd", workingDirectory);
     json("grantRoot", grantRoot);
     json("permissions", permissions);
-    json("availableDecisions", decisions);
     json("questions", questions);
   }
 };
@@ -57,12 +55,9 @@ struct Elicitation {
     void members(auto&& json) { json("properties", properties); }
   };
   struct About {
-    json::Raw persist, parameters;
+    json::Raw parameters;
 
-    void members(auto&& json) {
-      json("persist", persist);
-      json("tool_params", parameters);
-    }
+    void members(auto&& json) { json("tool_params", parameters); }
   };
   std::string server, message;
   std::optional<Form> form;
@@ -90,16 +85,6 @@ std::string_view actionOf(std::string_view method) {
   return {};
 }
 
-bool supportsSession(const std::vector<json::Raw>& decisions) {
-  constexpr std::string_view forSession[] = {"acceptforsession", "approveforsession", "alwaysallow"};
-  for (const auto& decision : decisions) {
-    auto word = text::lower(json::decode<std::string>(decision.text).value_or(""));
-    std::erase_if(word, [](char c) { return c == '_' || c == '-' || c == ' '; });
-    if (text::isOneOf(word, forSession)) return true;
-  }
-  return decisions.empty();
-}
-
 // As codex wrote them, with their positions as ids. Those must not pass for the labels of other options, since an
 // answer may be either.
 std::vector<runtime::QuestionOption> optionsOf(const Asked::Question& question) {
@@ -122,7 +107,7 @@ std::string idOf(const Asked& asked, const RPCMessage& message) {
 
 using Arguments = std::map<std::string, json::Raw>;
 
-runtime::AskedCall callOf(const Asked& asked, std::string_view action, std::vector<std::string> files) {
+runtime::AskedCall callOf(const Asked& asked, std::string_view action, std::vector<std::string> files, bool deletes) {
   if (auto command = wholeCodexCommand(asked.command); !command.empty()) {
     return {"Bash", {{"command", {json::encode(command)}}, {"cwd", {json::encode(asked.workingDirectory)}}}};
   }
@@ -130,7 +115,7 @@ runtime::AskedCall callOf(const Asked& asked, std::string_view action, std::vect
     return {std::string(action), json::decode<Arguments>(asked.permissions.text).value_or(Arguments())};
   }
   if (!asked.grantRoot.empty()) files.push_back(asked.grantRoot);
-  return {"Write", {{"paths", {json::encode(files)}}}};
+  return {deletes ? "Delete" : "Write", {{"paths", {json::encode(files)}}}};
 }
 
 // In the words of codex.
@@ -171,9 +156,9 @@ bool CodexTurn::askApproval(const RPCMessage& message) {
   auto asked = json::decode<Asked>(message.params.text);
   auto action = actionOf(message.method);
   if (!asked || action.empty()) return false;
-  const auto& files = changedFiles_[asked->itemID];
+  const auto& patch = patches_[asked->itemID];
   std::vector<std::string> shown;
-  for (const auto& file : files) {
+  for (const auto& file : patch.files) {
     shown.push_back(runtime::repositoryPathDisplay(file, {request.workingDirectory, request.nativeWorkingDirectory}));
   }
   ask(message, {.id = message.id, .permissions = presentIn(asked->permissions)},
@@ -182,8 +167,7 @@ bool CodexTurn::askApproval(const RPCMessage& message) {
        .reason = sanitizeAgentText(firstNonBlank({asked->reason, text::join(shown, ", ")})),
        .command = codexCommand(asked->command),
        .workingDirectory = runtime::approvalWorkingDirectory(asked->workingDirectory),
-       .supportsSession = supportsSession(asked->decisions),
-       .call = callOf(*asked, action, files)});
+       .call = callOf(*asked, action, patch.files, patch.deletes)});
   return true;
 }
 
@@ -204,14 +188,16 @@ bool CodexTurn::askForToolServer(const RPCMessage& message) {
        .action = action,
        .reason = std::string(
            text::trim(sanitizeAgentText(asked->message) + "\n" + runtime::sanitizeApprovalArguments(arguments.text))),
-       .supportsSession = asked->about.persist.text.find("\"session\"") != std::string::npos,
        .call = {action, json::decode<Arguments>(arguments.text).value_or(Arguments())}});
   return true;
 }
 
-void CodexTurn::ask(const RPCMessage& message, const Request& request, runtime::ApprovalEvent approval) {
+void CodexTurn::ask(const RPCMessage& message, Request asked, runtime::ApprovalEvent approval) {
+  auto settled = approvals_->settle(request, approval);
+  if (settled.verdict != "ask") return void(decide(asked, settled.allowed() ? "accept" : "decline"));
+  asked.call = approval.call;
   // Codex and its sub-agents may choose the same ids.
-  approval.requestID = waiting_.keep(approval.requestID, message.id.text, Interaction::approval, request);
+  approval.requestID = waiting_.keep(approval.requestID, message.id.text, Interaction::approval, asked);
   diagnostic_(codexApprovalLine(message, approval));
   events.emit("approval.requested", {.approval = std::move(approval)});
 }
@@ -223,25 +209,23 @@ Result<CodexTurn::Request> CodexTurn::takeAsked(const std::string& id, Interacti
 }
 
 Result<> CodexTurn::resolveApproval(const Context&, const runtime::ApprovalResolution& resolution) {
-  const auto request = TRY(takeAsked(resolution.requestID, Interaction::approval));
-  auto decision = decisionOf(resolution);
-  bool allowed = decision == "accept", forSession = allowed && resolution.scope == "session";
-  if (!request.permissions.text.empty()) return grant(request, allowed, forSession);
-  json::Value answer{{"decision", forSession ? "acceptForSession" : decision}};
-  if (request.ofToolServer) {
-    answer = {{"action", decision}, {"content", allowed ? json::Value::object() : json::Value()}};
-    if (forSession) answer["_meta"] = {{"persist", "session"}};
-  }
-  return answerWith(request.id, answer);
+  const auto asked = TRY(takeAsked(resolution.requestID, Interaction::approval));
+  approvals_->keep(request, asked.call, resolution);
+  return decide(asked, decisionOf(resolution));
 }
 
-Result<> CodexTurn::grant(const Request& request, bool allowed, bool forSession) {
+// Never for longer than this once, or for codex's shortest time.
+Result<> CodexTurn::decide(const Request& asked, std::string_view decision) {
+  bool allowed = decision == "accept";
+  if (asked.ofToolServer) {
+    return answerWith(asked.id, {{"action", decision}, {"content", allowed ? json::Value::object() : json::Value()}});
+  }
+  if (asked.permissions.text.empty()) return answerWith(asked.id, {{"decision", decision}});
   auto granted = json::Value::object();
-  if (allowed) granted = json::Value::parse(request.permissions.text, nullptr, false);
+  if (allowed) granted = json::Value::parse(asked.permissions.text, nullptr, false);
   bool valid = granted.is_object();
   if (!valid) granted = json::Value::object();
-  auto scope = forSession && !granted.empty() ? "session" : "turn";
-  TRY(answerWith(request.id, {{"permissions", granted}, {"scope", scope}}));
+  TRY(answerWith(asked.id, {{"permissions", granted}, {"scope", "turn"}}));
   if (!valid) return fail("Codex returned an invalid permission request");
   return {};
 }

@@ -12,9 +12,21 @@ namespace {
 
 struct Item {
   struct Change {
-    std::string path;
+    struct Kind {
+      std::string type, movePath;
 
-    void members(auto&& json) { json("path", path); }
+      void members(auto&& json) {
+        json("type", type);
+        json("move_path", movePath);
+      }
+    };
+    std::string path;
+    Kind kind;
+
+    void members(auto&& json) {
+      json("path", path);
+      json("kind", kind);
+    }
   };
   std::string id, type, status, text, tool, server, workingDirectory, output, agentThreadID;
   json::Raw command;
@@ -223,8 +235,12 @@ void CodexTurn::hearItem(const json::Raw& raw, bool completed) {
   if (completed && item->type == "plan" && !item->text.empty()) {
     return events.emit("plan.updated", {.summary = sanitizeAgentText(item->text)});
   }
-  for (const auto& change : item->changes) {
-    if (!completed) changedFiles_[item->id].push_back(change.path);
+  for (const auto& [path, kind] : item->changes) {
+    if (completed) break;
+    auto& patch = patches_[item->id];
+    patch.deletes |= kind.type == "delete";
+    patch.files.push_back(path);
+    if (!kind.movePath.empty()) patch.files.push_back(kind.movePath);
   }
   if (item->type == "mcpToolCall") {
     completed ? void(serverCalls_.erase(item->id)) : void(serverCalls_[item->id] = {item->server, item->tool});

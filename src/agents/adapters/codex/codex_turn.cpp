@@ -53,14 +53,15 @@ AgentEventStream::EventID eventIDs(const runtime::ExecutionRequest& request) {
 }  // namespace
 
 CodexTurn::CodexTurn(const Context& context, JSONRPCProcess& codex, runtime::ExecutionRequest asked, std::string thread,
-                     bool resumed, AgentProcess::Log diagnostic)
+                     bool resumed, AgentProcess::Log diagnostic, std::shared_ptr<Approvals> approvals)
     : request(std::move(asked)),
       threadID(std::move(thread)),
       life(context.child()),
       events(life, request, eventIDs(request)),
       codex_(codex),
       resumed_(resumed),
-      diagnostic_(std::move(diagnostic)) {}
+      diagnostic_(std::move(diagnostic)),
+      approvals_(std::move(approvals)) {}
 
 std::string CodexTurn::turnID() const {
   std::lock_guard lock(mutex_);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "agents/adapters/agent_event_stream.h"
+#include "agents/adapters/approvals.h"
 #include "agents/adapters/codex/codex_message_assembly.h"
 #include "agents/adapters/json_rpc_process.h"
 #include "agents/adapters/waiting_requests.h"
@@ -38,7 +39,7 @@ class CodexTurn : public runtime::RunningTurn {
  public:
   // `resumed`: the thread may still tell about earlier turns. `diagnostic` takes lines for the log.
   CodexTurn(const Context& context, JSONRPCProcess& codex, runtime::ExecutionRequest request, std::string threadID,
-            bool resumed, AgentProcess::Log diagnostic);
+            bool resumed, AgentProcess::Log diagnostic, std::shared_ptr<Approvals> approvals);
 
   const runtime::ExecutionRequest request;
   const std::string threadID;
@@ -90,9 +91,14 @@ class CodexTurn : public runtime::RunningTurn {
     bool ofToolServer = false;
     std::string questionID = {};
     std::vector<runtime::QuestionOption> options = {};
+    runtime::AskedCall call = {};  // that waits for the user's word
   };
   struct ServerCall {
     std::string server, tool;
+  };
+  struct Patch {
+    std::vector<std::string> files;
+    bool deletes = false;  // some of them
   };
 
   std::string turnID() const;
@@ -114,14 +120,15 @@ class CodexTurn : public runtime::RunningTurn {
   bool askQuestion(const RPCMessage& message);  // these three: false when nobody can answer it
   bool askApproval(const RPCMessage& message);
   bool askForToolServer(const RPCMessage& message);
-  void ask(const RPCMessage& message, const Request& request, runtime::ApprovalEvent approval);
+  void ask(const RPCMessage& message, Request request, runtime::ApprovalEvent approval);
   Result<Request> takeAsked(const std::string& id, Interaction kind);
-  Result<> grant(const Request& request, bool allowed, bool forSession);
+  Result<> decide(const Request& request, std::string_view decision);
   Result<> answerWith(const json::Raw& id, const json::Value& answer);
 
   JSONRPCProcess& codex_;
   const bool resumed_;
   const AgentProcess::Log diagnostic_;
+  const std::shared_ptr<Approvals> approvals_;
   std::atomic<bool> ended_ = false;         // shortly before `over`, while the outcome is told
   std::atomic<bool> interrupting_ = false;  // codex is asked to stop: a failure is no news then
   WaitingRequests<Request> waiting_;
@@ -129,9 +136,9 @@ class CodexTurn : public runtime::RunningTurn {
   // For the thread that reads.
   bool bound_ = false;
   std::vector<std::pair<RPCMessage, CodexNews>> early_;
-  std::map<std::string, std::vector<std::string>> changedFiles_;  // by item
-  std::map<std::string, ServerCall> serverCalls_;                 // of tools, while they run; by item
-  std::string thought_;                                           // that isn't finished
+  std::map<std::string, Patch> patches_;           // by item
+  std::map<std::string, ServerCall> serverCalls_;  // of tools, while they run; by item
+  std::string thought_;                            // that isn't finished
 
   const Context toolsDone_;   // ends with the last tool, if that comes after the turn's end
   mutable std::mutex mutex_;  // for what follows

@@ -264,9 +264,8 @@ Result<runtime::SessionHandle> CursorAdapter::begin(const Context& context, cons
     parameters["sessionId"] = sessionID;
   }
 
-  auto turn = std::make_shared<CursorTurn>(context, *cursor_, request, sessionID, folder, [this](std::uint64_t) {
-    return fmt::format("cursor-event-{}", ++lastEvent_);
-  });
+  auto eventID = [this](std::uint64_t) { return fmt::format("cursor-event-{}", ++lastEvent_); };
+  auto turn = std::make_shared<CursorTurn>(context, *cursor_, request, sessionID, folder, eventID, options_.approvals);
   TRY(attend(turn, std::move(tools)));
   auto prepared = [&]() -> Result<> {
     if (session.id.empty()) {

@@ -27,6 +27,7 @@ struct CursorOptions {
   // Without the first there can't be images, without the second no tools but Cursor's and the user's own.
   LoadFile attachment;
   GiveTools tools;
+  std::shared_ptr<Approvals> approvals = std::make_shared<Approvals>();
 
   Duration haltTime = 10s;  // in which Cursor has to stop a turn
 };

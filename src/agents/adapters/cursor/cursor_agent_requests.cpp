@@ -3,7 +3,6 @@
 
 #include "agents/adapters/agent_call.h"
 #include "agents/adapters/cursor/cursor_turn.h"
-#include "agents/adapters/posture.h"
 #include "base/json_value.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
@@ -60,22 +59,17 @@ struct Proposal {
   void members(auto&& json) { json("plan", plan); }
 };
 
-// The answer that Cursor gets without the user. With leave for harmless commands it may do each thing that it asks for,
-// but only once.
-std::string unaskedOption(const runtime::ExecutionRequest& request, const std::vector<CursorOption>& options) {
-  auto commands = postureOf(request).commands;
-  if (commands == Permission::yes) return chooseCursorOption(options, "allow", "session");
-  if (commands == Permission::harmless) return chooseCursorOption(options, "allow", "once");
-  return commands == Permission::no ? chooseCursorOption(options, "deny", "once") : "";
-}
-
 runtime::AskedCall callOf(const PermissionRequest::Tool& tool, std::string_view title) {
-  constexpr std::string_view changing[] = {"edit", "delete", "move"};
+  constexpr std::pair<std::string_view, std::string_view> names[] = {
+      {"edit", "Write"}, {"move", "Write"}, {"delete", "Delete"}, {"read", "Read"}};
   auto kind = text::lower(text::trim(tool.kind));
   if (kind == "execute") return {"Bash", {{"command", {json::encode(title)}}}};
+  if (kind == "fetch") return {"WebFetch", {{"url", {json::encode(title)}}}};
   std::vector<std::string> paths;
   for (const auto& place : tool.places) paths.push_back(place.path);
-  if (text::isOneOf(kind, changing)) return {"Write", {{"paths", {json::encode(paths)}}}};
+  for (const auto& [known, name] : names) {
+    if (kind == known) return {std::string(name), {{"paths", {json::encode(paths)}}}};
+  }
   return {firstNonBlank({title, kind, "Cursor tool request"}), {}};
 }
 
@@ -100,11 +94,6 @@ bool CursorTurn::askApproval(const RPCMessage& message) {
   auto asked = json::decode<PermissionRequest>(message.params.text);
   if (!asked) return false;
   auto& [tool, options] = *asked;
-  auto option = unaskedOption(request, options);
-  if ((!option.empty() || request.isStructured()) && !life.ended()) {
-    (void)choose(message.id, option);
-    return true;
-  }
   auto title = titleOf(tool.title);
   bool isCommand = text::lower(text::trim(tool.kind)) == "execute";
   runtime::ApprovalEvent approval{
@@ -112,10 +101,15 @@ bool CursorTurn::askApproval(const RPCMessage& message) {
       .action = firstNonBlank({sanitizeAgentText(title), sanitizeAgentText(tool.kind), "Cursor tool request"}),
       .command = isCommand ? runtime::sanitizeApprovalCommand(title) : "",
       .workingDirectory = runtime::approvalWorkingDirectory(folder_),
-      .supportsSession = !chooseCursorOption(options, "allow", "session").empty(),
       .call = callOf(tool, title)};
-  approval.requestID = waiting_.keep(approval.requestID, message.id.text, Interaction::approval,
-                                     {.id = message.id, .what = approval.action, .options = std::move(options)});
+  auto settled = approvals_->settle(request, approval);
+  if (settled.verdict != "ask" && !life.ended()) {
+    (void)choose(message.id, chooseCursorOption(options, settled.verdict));
+    return true;
+  }
+  approval.requestID =
+      waiting_.keep(approval.requestID, message.id.text, Interaction::approval,
+                    {.id = message.id, .what = approval.action, .options = std::move(options), .call = approval.call});
   events.emit("approval.requested", {.approval = std::move(approval)});
   if (life.ended()) declineAll();
   return true;
@@ -160,11 +154,12 @@ Result<> CursorTurn::resolveApproval(const Context&, const runtime::ApprovalReso
   auto asked = TRY(takeAsked(requestID, Interaction::approval));
   auto word = text::lower(text::trim(decision));
   bool cancelled = word == "cancel";
-  auto option = cancelled ? "" : chooseCursorOption(asked.options, word, scope);
+  auto option = cancelled ? "" : chooseCursorOption(asked.options, word);
   if (!cancelled && option.empty()) {
     waiting_.add(requestID, Interaction::approval, std::move(asked));
     return fail("Cursor approval decision is not offered by the provider");
   }
+  approvals_->keep(request, asked.call, resolution);
   // Before Cursor goes on, as its next events may follow at once.
   if (!cancelled) {
     events.emit("approval.resolved",

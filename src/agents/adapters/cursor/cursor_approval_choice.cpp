@@ -4,22 +4,20 @@
 
 namespace pelora::agents {
 
-std::string chooseCursorOption(const std::vector<CursorOption>& options, std::string_view decision,
-                               std::string_view scope) {
+std::string chooseCursorOption(const std::vector<CursorOption>& options, std::string_view decision) {
   constexpr std::string_view allowing[] = {"allow", "accept", "approve", "approved"};
   constexpr std::string_view denying[] = {"deny", "reject", "decline"};
   bool allows = text::isOneOf(decision, allowing);
   if (!allows && !text::isOneOf(decision, denying)) return {};
-  bool lasting = allows && (scope == "session" || scope == "always");
 
   std::string second;
   for (const auto& [id, name, kind] : options) {
     auto label = text::lower(kind + " " + name);
     auto says = [&](auto... words) { return ((label.find(words) != label.npos) || ...); };
     if (says("reject", "deny") == allows) continue;
-    if (lasting ? says("always", "session") : says("once")) return id;
+    if (says("once")) return id;
     // What holds for longer than asked is better than no answer.
-    if (second.empty() && !lasting && (!allows || says("allow"))) second = id;
+    if (second.empty() && (!allows || says("allow"))) second = id;
   }
   return second;
 }

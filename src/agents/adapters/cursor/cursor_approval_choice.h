@@ -18,9 +18,7 @@ struct CursorOption {
   }
 };
 
-// The id of the option that says what the user has decided, and no more than that; empty when none is offered. A scope
-// of "session" or "always" lets an approval hold from now on.
-std::string chooseCursorOption(const std::vector<CursorOption>& options, std::string_view decision,
-                               std::string_view scope);
+// The id of the option that says what has been decided, for this once if Cursor offers that; empty when none does.
+std::string chooseCursorOption(const std::vector<CursorOption>& options, std::string_view decision);
 
 }  // namespace pelora::agents

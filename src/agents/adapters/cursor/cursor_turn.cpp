@@ -119,13 +119,15 @@ bool asksForSignIn(const Error& error) {
 }
 
 CursorTurn::CursorTurn(const Context& context, JSONRPCProcess& cursor, runtime::ExecutionRequest asked,
-                       std::string session, std::string folder, AgentEventStream::EventID eventID)
+                       std::string session, std::string folder, AgentEventStream::EventID eventID,
+                       std::shared_ptr<Approvals> approvals)
     : request(std::move(asked)),
       sessionID(std::move(session)),
       life(context.child()),
       events(life, request, std::move(eventID)),
       cursor_(cursor),
-      folder_(std::move(folder)) {}
+      folder_(std::move(folder)),
+      approvals_(std::move(approvals)) {}
 
 void CursorTurn::prompt(const std::vector<CursorImage>& images) {
   Prompt prompt{sessionID, {}};

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "agents/adapters/agent_event_stream.h"
+#include "agents/adapters/approvals.h"
 #include "agents/adapters/cursor/cursor_approval_choice.h"
 #include "agents/adapters/json_rpc_process.h"
 #include "agents/adapters/waiting_requests.h"
@@ -27,7 +28,7 @@ class CursorTurn : public runtime::RunningTurn, public std::enable_shared_from_t
  public:
   // `folder` is where it works.
   CursorTurn(const Context& context, JSONRPCProcess& cursor, runtime::ExecutionRequest request, std::string sessionID,
-             std::string folder, AgentEventStream::EventID eventID);
+             std::string folder, AgentEventStream::EventID eventID, std::shared_ptr<Approvals> approvals);
 
   const runtime::ExecutionRequest request;
   const std::string sessionID;
@@ -71,6 +72,7 @@ class CursorTurn : public runtime::RunningTurn, public std::enable_shared_from_t
     std::string questionID = {};
     std::vector<runtime::QuestionOption> answers = {};  // to choose from
     std::shared_ptr<QuestionGroup> group = {};
+    runtime::AskedCall call = {};
   };
 
   void end(const Result<std::string>& reply);
@@ -91,6 +93,7 @@ class CursorTurn : public runtime::RunningTurn, public std::enable_shared_from_t
 
   JSONRPCProcess& cursor_;
   const std::string folder_;
+  const std::shared_ptr<Approvals> approvals_;
   std::atomic<bool> prompted_ = false;
   WaitingRequests<Asked> waiting_;
 

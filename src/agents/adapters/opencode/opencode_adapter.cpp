@@ -108,8 +108,7 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
   if (!tools) return fail(opencodeError(tools.error()));
   auto session = openSession(limit, client, request, resumed);
   if (!session) return fail(opencodeError(session.error()));
-  OpencodeLeave leave{allowedIn(*session, request), options_.isHarmless};
-  auto turn = std::make_shared<OpencodeTurn>(context, request, client, *session, std::move(leave),
+  auto turn = std::make_shared<OpencodeTurn>(context, request, client, *session, options_.approvals,
                                              options_.workingDirectory, options_.longestSilence);
   TRY(attend(turn, std::move(*tools)));
   return runtime::SessionHandle{*session, turn->events(), turn};
@@ -132,15 +131,6 @@ Result<> OpencodeAdapter::attend(const Turn& turn, std::shared_ptr<void> tools) 
   });
   if (!started) turns_.remove(turn);
   return started;
-}
-
-// Leave given in one posture doesn't hold in a stricter one.
-std::shared_ptr<OpencodeAllowances> OpencodeAdapter::allowedIn(const std::string& sessionID,
-                                                               const runtime::ExecutionRequest& request) {
-  std::lock_guard lock(mutex_);
-  auto& allowed = allowed_[fmt::format("{} {} {}", sessionID, request.permissionPosture, request.workspaceAccess)];
-  if (!allowed) allowed = std::make_shared<OpencodeAllowances>();
-  return allowed;
 }
 
 }  // namespace pelora::agents

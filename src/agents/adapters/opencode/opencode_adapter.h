@@ -1,11 +1,7 @@
 #pragma once
 
-#include <map>
-#include <mutex>
-
 #include "agents/adapters/agent_adapter.h"
 #include "agents/adapters/opencode/opencode_turn.h"
-#include "agents/adapters/posture.h"
 #include "agents/adapters/running_turns.h"
 #include "base/tasks.h"
 
@@ -25,7 +21,7 @@ struct OpencodeOptions {
   // Without the first there are no attachments, without the second no tools but OpenCode's and the user's own.
   LoadFile attachment = {};
   GiveTools tools = {};
-  IsHarmless isHarmless = {};  // without it each command is asked for that isn't allowed as such
+  std::shared_ptr<Approvals> approvals = std::make_shared<Approvals>();
 
   // Of the model, while neither a tool works nor the user is asked. Then its connection must be dead.
   Duration longestSilence = 5min;
@@ -50,11 +46,8 @@ class OpencodeAdapter : public AgentAdapter {
 
   Result<runtime::SessionHandle> begin(const Context& context, const runtime::ExecutionRequest& request, bool resumed);
   Result<> attend(const Turn& turn, std::shared_ptr<void> tools);
-  std::shared_ptr<OpencodeAllowances> allowedIn(const std::string& sessionID, const runtime::ExecutionRequest& request);
 
   OpencodeOptions options_;
-  std::mutex mutex_;
-  std::map<std::string, std::shared_ptr<OpencodeAllowances>> allowed_;  // by session and posture
   RunningTurns<OpencodeTurn> turns_;
   Tasks tasks_;  // last: they use the rest
 };

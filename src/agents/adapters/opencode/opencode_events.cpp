@@ -1,10 +1,7 @@
 #include "agents/adapters/opencode/opencode_events.h"
 
-#include <re2/re2.h>
-
 #include <algorithm>
 
-#include "agents/access/path_scope.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
 
@@ -57,25 +54,13 @@ runtime::QuestionEvent shown(const Question& question, std::string id) {
 
 }  // namespace
 
-void OpencodeAllowances::add(const OpencodeAsked& asked) {
-  std::lock_guard lock(mutex_);
-  for (const auto& pattern : asked.patterns) allowed_.emplace(asked.action, pattern);
-}
-
-bool OpencodeAllowances::cover(const OpencodeAsked& asked) const {
-  std::lock_guard lock(mutex_);
-  return !asked.patterns.empty() && std::all_of(asked.patterns.begin(), asked.patterns.end(), [&](auto& pattern) {
-    return allowed_.count({asked.action, pattern}) != 0;
-  });
-}
-
 OpencodeEvents::OpencodeEvents(AgentEventStream& stream, const runtime::ExecutionRequest& request, std::string folder,
-                               std::string sessionID, StallWatch& watch, Allow allow)
+                               std::string sessionID, StallWatch& watch, Settle settle)
     : stream_(stream),
       request_(request),
       folder_(std::move(folder)),
       watch_(watch),
-      allow_(std::move(allow)),
+      settle_(std::move(settle)),
       hearing_(std::move(sessionID)) {}
 
 void OpencodeEvents::translate(const OpencodeEvent& event) {
@@ -186,36 +171,16 @@ void OpencodeEvents::hearPart(const Properties& told) {
 
 void OpencodeEvents::hearPermission(const Properties& told) {
   if (told.id.empty()) return;
-  auto action = sanitizeText(firstNonBlank({told.permission, told.type, "unknown"}), longestText);
-  auto allowed = told.always.empty() ? told.patterns : told.always;
-  if (action == "edit") {
-    action = kindOfEdit(told);
-    if (action != "edit") allowed = editedFiles(told);  // and no others with them
-  }
-  OpencodeAsked asked{told.id, told.sessionID, action, std::move(allowed)};
-  if (action == "bash") asked.command = read<ToolInput>(told.metadata.text).command;
-  if (allow_(asked) || requests_.add(told.id, Interaction::approval, std::move(asked))) return;
-  stream_.emit("approval.requested",
-               {.approval = runtime::ApprovalEvent{.requestID = told.id,
-                                                   .action = std::move(action),
-                                                   .reason = "OpenCode requested permission to continue",
-                                                   .command = runtime::sanitizeApprovalCommand(askedCommand(told)),
-                                                   .workingDirectory = workingDirectory(),
-                                                   .supportsSession = true}});
-}
-
-// Who may edit the project may not yet change what git does, nor what links of the project lead to. Of files that lie
-// elsewhere by their names, OpenCode has asked before.
-std::string OpencodeEvents::kindOfEdit(const Properties& told) const {
-  static const re2::RE2 gitsOwn(R"((?:.*/)?\.git(?:/.*)?)");
-  auto isGits = [](const std::string& file) { return re2::RE2::FullMatch(file, gitsOwn); };
-  if (std::any_of(told.patterns.begin(), told.patterns.end(), isGits)) return "edit of .git";
-  auto folder = folderOfTurn();
-  auto leadsOut = [&](const std::string& file) {
-    return liesInside(file, folder) && !liesInside(file, folder, PathUse::write);
-  };
-  auto files = editedFiles(told);
-  return std::any_of(files.begin(), files.end(), leadsOut) ? "edit behind a link" : "edit";
+  runtime::ApprovalEvent approval{
+      .requestID = told.id,
+      .action = sanitizeText(firstNonBlank({told.permission, told.type, "unknown"}), longestText),
+      .reason = "OpenCode requested permission to continue",
+      .command = runtime::sanitizeApprovalCommand(askedCommand(told)),
+      .workingDirectory = workingDirectory(),
+      .call = askedCall(told)};
+  OpencodeAsked asked{told.id, told.sessionID, approval.action, approval.call};
+  if (settle_(asked, approval) || requests_.add(told.id, Interaction::approval, std::move(asked))) return;
+  stream_.emit("approval.requested", {.approval = std::move(approval)});
 }
 
 void OpencodeEvents::hearQuestion(const Properties& told) {
@@ -288,11 +253,10 @@ void OpencodeEvents::tellProgress(std::string_view summary) {
   stream_.emit("progress.updated", {.summary = std::string(summary)});
 }
 
-std::string OpencodeEvents::folderOfTurn() const {
-  return text::isBlank(request_.workingDirectory) ? folder_ : request_.workingDirectory;
+std::string OpencodeEvents::workingDirectory() const {
+  bool isNamed = !text::isBlank(request_.workingDirectory);
+  return runtime::approvalWorkingDirectory(isNamed ? request_.workingDirectory : folder_);
 }
-
-std::string OpencodeEvents::workingDirectory() const { return runtime::approvalWorkingDirectory(folderOfTurn()); }
 
 std::string tellOpencodeRefusal(int status, std::string_view otherwise) {
   if (status == 401 || status == 403) return "OpenCode authentication is required";

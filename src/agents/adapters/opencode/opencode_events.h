@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <map>
-#include <mutex>
 #include <set>
 #include <string>
 #include <string_view>
@@ -20,34 +19,21 @@ struct OpencodeAsked {
   std::string requestID;  // as its server calls it
   std::string sessionID;  // a sub-agent asks in a session of its own
   std::string action = {};
-  std::vector<std::string> patterns = {};  // all that would be allowed with this, for the rest of the session
+  runtime::AskedCall call = {};
   std::vector<runtime::QuestionEvent> questions = {};  // as OpenCode knows them; the user gets one after the other
   std::vector<std::string> answers = {};
-  std::string command = {};  // all that a shell would run
-};
-
-// What the user has allowed for the rest of a session. The server would allow it to all sessions of the folder. Any
-// thread may call.
-class OpencodeAllowances {
- public:
-  void add(const OpencodeAsked& asked);
-  bool cover(const OpencodeAsked& asked) const;
-
- private:
-  mutable std::mutex mutex_;
-  std::set<std::pair<std::string, std::string>> allowed_;  // action and pattern
 };
 
 // What OpenCode's server tells of one turn, as events of the runtime. Only one thread at a time may use it; the
 // requests and ask() are for any thread.
 class OpencodeEvents {
  public:
-  // Whether an action that OpenCode asks for has been allowed without the user.
-  using Allow = std::function<bool(const OpencodeAsked& asked)>;
+  // Whether an action that OpenCode asks for has been decided without the user. Else the approval is ready to be shown.
+  using Settle = std::function<bool(const OpencodeAsked& asked, runtime::ApprovalEvent& approval)>;
 
   // `folder` is where the turn works when its request names no place. Each event is a sign of life for `watch`.
   OpencodeEvents(AgentEventStream& stream, const runtime::ExecutionRequest& request, std::string folder,
-                 std::string sessionID, StallWatch& watch, Allow allow);
+                 std::string sessionID, StallWatch& watch, Settle settle);
 
   void begin() { tellStatus("running"); }
 
@@ -88,15 +74,13 @@ class OpencodeEvents {
   void tellUsage(const opencode::Info& message);
   void tellStatus(std::string_view status);
   void tellProgress(std::string_view summary);
-  std::string kindOfEdit(const Properties& told) const;
-  std::string folderOfTurn() const;
   std::string workingDirectory() const;  // as people see it
 
   AgentEventStream& stream_;
   const runtime::ExecutionRequest& request_;
   const std::string folder_;
   StallWatch& watch_;
-  const Allow allow_;
+  const Settle settle_;
   OpencodeHearing hearing_;
   WaitingRequests<OpencodeAsked> requests_;
 

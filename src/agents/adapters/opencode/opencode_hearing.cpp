@@ -101,6 +101,28 @@ std::vector<std::string> editedFiles(const opencode::Properties& permission) {
   return names.empty() ? permission.patterns : names;
 }
 
+runtime::AskedCall askedCall(const opencode::Properties& permission) {
+  using Arguments = std::map<std::string, json::Raw>;
+  constexpr std::string_view editing[] = {"edit", "patch", "write"},
+                             fetching[] = {"fetch", "webfetch", "websearch", "web_search"};
+  const auto& name = permission.permission.empty() ? permission.type : permission.permission;
+  auto type = text::lower(text::trim(name));
+  runtime::AskedCall call{name, json::decode<Arguments>(permission.metadata.text).value_or(Arguments())};
+  if (type == "bash") {
+    call.tool = "Bash";
+    call.input["command"] = {json::encode(askedCommand(permission))};
+  } else if (text::isOneOf(type, fetching)) {
+    call.tool = "WebFetch";
+  } else {
+    bool edits = text::isOneOf(type, editing);
+    if (edits) call.tool = "Edit";
+    call.input.erase("filepath");  // which is among them
+    auto paths = edits ? editedFiles(permission) : permission.patterns;
+    if (!paths.empty()) call.input.try_emplace("paths", json::Raw{json::encode(paths)});
+  }
+  return call;
+}
+
 std::vector<opencode::Question> askedQuestions(const opencode::Properties& asked) {
   auto questions = asked.questions;
   if (questions.empty()) questions.emplace_back();

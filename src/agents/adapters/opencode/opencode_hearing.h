@@ -7,6 +7,7 @@
 
 #include "agents/adapters/opencode/opencode_client.h"
 #include "agents/adapters/opencode/opencode_records.h"
+#include "runtime/protocol/runtime_event.h"
 
 namespace pelora::agents {
 
@@ -53,6 +54,9 @@ std::string askedCommand(const opencode::Properties& permission);
 // The files that it wants to change. The patterns of such a permission begin at the top of the repository, wherever the
 // agent works, and leave out where a file is moved to.
 std::vector<std::string> editedFiles(const opencode::Properties& permission);
+
+// All of it, as permission rules know tools.
+runtime::AskedCall askedCall(const opencode::Properties& permission);
 
 // At least one, which may be empty.
 std::vector<opencode::Question> askedQuestions(const opencode::Properties& asked);

@@ -1,7 +1,6 @@
 #include "agents/adapters/opencode/opencode_turn.h"
 
 #include "agents/adapters/opencode/opencode_exchange.h"
-#include "agents/adapters/opencode/opencode_rules.h"
 #include "base/secrets.h"
 #include "base/tasks.h"
 #include "base/text.h"
@@ -18,22 +17,24 @@ Result<> isOver() { return fail("OpenCode session is not active"); }
 }  // namespace
 
 OpencodeTurn::OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client,
-                           std::string sessionID, OpencodeLeave leave, std::string folder, Duration longestSilence)
+                           std::string sessionID, std::shared_ptr<Approvals> approvals, std::string folder,
+                           Duration longestSilence)
     : request_(std::move(request)),
       client_(std::move(client)),
       sessionID_(std::move(sessionID)),
-      leave_(std::move(leave)),
+      approvals_(std::move(approvals)),
       context_(context.child()),
       stream_(context_, request_, [this](auto sequence) { return fmt::format("{}:{}", request_.segmentID, sequence); }),
       watch_({.idle = longestSilence, .whole = 24h}),  // whoever started the turn ends it earlier
-      events_(stream_, request_, std::move(folder), sessionID_, watch_, [this](const OpencodeAsked& asked) {
-        return leave_.covers(request_, asked) &&
-               client_.replyPermission(context_.within(answerTime), asked.sessionID, asked.requestID, "once");
-      }) {}
+      events_(stream_, request_, std::move(folder), sessionID_, watch_,
+              [this](auto& asked, auto& approval) { return settle(asked, approval); }) {}
 
-bool OpencodeLeave::covers(const runtime::ExecutionRequest& request, const OpencodeAsked& asked) const {
-  auto what = opencodeAskedFor(asked.action);
-  return allowed->cover(asked) || (what && goesUnasked(request, *what, asked.command, isHarmless));
+bool OpencodeTurn::settle(const OpencodeAsked& asked, runtime::ApprovalEvent& approval) const {
+  auto settled = approvals_->settle(request_, approval);
+  if (settled.verdict == "ask") return false;
+  auto [response, reason] = settled.allowed() ? std::pair("once", "") : std::pair("reject", settled.reason.c_str());
+  return client_.replyPermission(context_.within(answerTime), asked.sessionID, asked.requestID, response, reason)
+      .has_value();
 }
 
 void OpencodeTurn::run(const LoadFile& loadFile) {
@@ -127,7 +128,7 @@ Result<> OpencodeTurn::resolveApproval(const Context& context, const runtime::Ap
     events_.requests().add(resolution.requestID, Interaction::approval, std::move(asked));
     return fail(opencodeError(sent.error()));
   }
-  if (*allows && resolution.isForSession()) leave_.allowed->add(asked);
+  approvals_->keep(request_, asked.call, resolution);
   stream_.emit("approval.resolved", {.approval = runtime::ApprovalEvent{.requestID = resolution.requestID,
                                                                         .action = asked.action,
                                                                         .decision = resolution.decision,

@@ -4,26 +4,18 @@
 #include <functional>
 #include <memory>
 
+#include "agents/adapters/approvals.h"
 #include "agents/adapters/opencode/opencode_events.h"
-#include "agents/adapters/posture.h"
 #include "agents/adapters/turn_needs.h"
 
 namespace pelora::agents {
-
-// What needs no word of the user.
-struct OpencodeLeave {
-  std::shared_ptr<OpencodeAllowances> allowed;  // of the session
-  IsHarmless isHarmless;
-
-  bool covers(const runtime::ExecutionRequest& request, const OpencodeAsked& asked) const;
-};
 
 // One turn: a prompt to a session of OpenCode's server, and what happens until it is answered. Any thread may call.
 class OpencodeTurn : public runtime::RunningTurn {
  public:
   // `folder` is where the turn works when its request names no place.
   OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client, std::string sessionID,
-               OpencodeLeave leave, std::string folder, Duration longestSilence);
+               std::shared_ptr<Approvals> approvals, std::string folder, Duration longestSilence);
 
   // Until the turn ends, but for close().
   void run(const LoadFile& loadFile);
@@ -46,6 +38,7 @@ class OpencodeTurn : public runtime::RunningTurn {
   const std::shared_ptr<runtime::EventQueue>& events() const { return stream_.events(); }
 
  private:
+  bool settle(const OpencodeAsked& asked, runtime::ApprovalEvent& approval) const;
   Result<OpencodeAsked> takeAsked(const std::string& id, Interaction kind);
   OpencodePrompt promptWith(std::string text) const;
   Result<std::vector<OpencodeFile>> loadFiles(const LoadFile& loadFile) const;
@@ -53,7 +46,7 @@ class OpencodeTurn : public runtime::RunningTurn {
   const runtime::ExecutionRequest request_;
   const OpencodeClient client_;
   const std::string sessionID_;
-  const OpencodeLeave leave_;
+  const std::shared_ptr<Approvals> approvals_;
 
   const Context context_;
   const Context closed_;

@@ -24,6 +24,7 @@ function environment(mark) {
   const { CLAUDECODE, CLAUDE_CODE_ENTRYPOINT, ...inherited } = process.env;
   return {
     ...inherited,
+    CLAUDE_BASH_MAINTAIN_PROJECT_WORKING_DIR: '1', // whoever judges a command is told no other folder
     CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1', // see Turn's arguments
     CLAUDE_CODE_DISABLE_ATTACHMENTS: '1', // a page in the prompt could name files that it would send unasked: @~/.netrc
     CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', // nothing goes on when the turn is over, and claude must know

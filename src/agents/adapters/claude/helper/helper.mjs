@@ -12,7 +12,6 @@ import { isOver, Turn } from './turn.mjs';
 const untilDescribed = 20_000; // ms
 
 const turns = new Map(); // those that run, by claude's name for the conversation
-const allowances = new Map(); // what the user has allowed for the rest of a conversation
 
 const write = (line) => process.stdout.write(`${JSON.stringify(line)}\n`);
 
@@ -49,9 +48,8 @@ async function begin(request) {
   const earlier = turns.get(id);
   if (earlier && !earlier.stopped) throw new Error('the conversation goes on already');
   await earlier?.ended;
-  if (!allowances.has(id)) allowances.set(id, new Set());
   const tell = (event) => write({ type: 'event', segmentId, nativeSessionRef: id, event });
-  const turn = new Turn(request, id, allowances.get(id), tell);
+  const turn = new Turn(request, id, tell);
   turns.set(id, turn);
   turn.ended.then(() => turns.delete(id));
   await turn.start();

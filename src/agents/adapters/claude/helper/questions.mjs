@@ -1,8 +1,6 @@
 import { homedir } from 'node:os';
 import path from 'node:path';
 
-const editTools = ['Edit', 'Write', 'MultiEdit', 'NotebookEdit'];
-
 const isOutside = (file) => file.split(path.sep)[0] === '..';
 
 // As people know the place: from the folder of the work, or from their home.
@@ -15,50 +13,37 @@ function shown(file, folder) {
 // What claude asks the user in one turn: whether it may use a tool, and questions of its own.
 export class Questions {
   #waiting = new Map(); // what does something with the answer, by the ids of the events
-  #request;
-  #allowed;
+  #folder;
   #answer;
   #tell;
 
-  // `allowed` keeps what needs no asking any more in this conversation. `answer(id, response)` goes to claude.
-  constructor(request, allowed, answer, tell) {
-    this.#request = request;
-    this.#allowed = allowed;
+  // `folder` is where claude works. `answer(id, response)` goes to claude.
+  constructor(folder, answer, tell) {
+    this.#folder = folder;
     this.#answer = answer;
     this.#tell = tell;
   }
 
-  ask(id, question) {
-    const { tool_name: tool, input, description } = question;
+  ask(id, { tool_name: tool, input, description }) {
     if (tool === 'AskUserQuestion') return this.#askNext(id, input, {});
     if (input.plan) this.#tell({ type: 'plan.updated', summary: input.plan });
-    const file = input.file_path ?? input.notebook_path;
-    const subject = input.command ?? (file ? shown(file, this.#request.cwd) : input.url);
-    const edits = editTools.includes(tool);
-    const isElsewhere = /^(\.\.|~)|(^|\/)\.git(\/|$)/.test(subject); // git's own files are none of the project's
-    const plainEdit = edits && !isElsewhere && question.decision_reason_type !== 'safetyCheck';
-    const kind = plainEdit ? 'edits' : JSON.stringify([tool, subject]);
-
-    const allow = () => this.#answer(id, { behavior: 'allow', updatedInput: input });
-    if (this.#allowed.has(kind)) return allow();
-    this.#waiting.set(id, ({ decision, scope }) => {
-      if (decision !== 'allow') return this.#answer(id, { behavior: 'deny', message: 'The user said no.' });
-      if (scope === 'session') this.#allowed.add(kind);
-      allow();
+    this.#waiting.set(id, ({ decision, message }) => {
+      const allows = decision === 'allow';
+      const refusal = { behavior: 'deny', message: message || 'The user said no.' };
+      this.#answer(id, allows ? { behavior: 'allow', updatedInput: input } : refusal);
     });
     // What the arguments of a tool server mean, nobody knows here: "command" may be none for a shell.
-    const command = tool.startsWith('mcp__') ? undefined : input.command;
-    const reason = tool.startsWith('mcp__') ? undefined : command ? input.description : subject ?? description;
+    const isOfServer = tool.startsWith('mcp__');
+    const { command, file_path: file, notebook_path: notebook, url } = isOfServer ? {} : input;
+    const place = file ?? notebook;
+    const subject = command ? input.description : place ? shown(place, this.#folder) : url ?? description;
     const permission = {
       requestId: id,
-      // Whoever decides for the user knows the edit tools as harmless.
-      action: edits && !plainEdit ? 'Change in a protected place' : tool,
-      reason,
+      action: tool,
+      reason: isOfServer ? undefined : subject,
       command,
-      tool,
       arguments: input,
-      workingDirectory: this.#request.cwd,
-      supportsSession: !this.#request.askedTools?.includes(tool),
+      workingDirectory: this.#folder,
     };
     this.#tell({ type: 'permission.requested', permission });
   }

@@ -17,6 +17,11 @@ const uselessTools = ['EnterWorktree', 'CronCreate', 'ScheduleWakeup'];
 const refuseWorktree = 'echo Work in the folder at hand: changes made elsewhere would be lost. >&2; exit 1';
 const hooks = { WorktreeCreate: [{ hooks: [{ type: 'command', command: refuseWorktree }] }] };
 
+// Else claude reads all that lies in its folder unasked. Where nobody can be asked, it finds none of these.
+const secrets = ['Read(**/.env)', 'Read(**/.env.*)'];
+
+const placeOfCommands = 'Each shell command begins in the folder at hand again, wherever the last one has gone.';
+
 const limits = { error_max_turns: 'max_turns', error_max_budget_usd: 'max_budget' };
 
 export const isOver = () => Object.assign(new Error('the turn is over'), { code: 'over' });
@@ -27,14 +32,15 @@ const refusal = { behavior: 'deny', message: 'Nobody can allow this.' };
 const isStructured = ({ profile }) => profile === 'structured';
 
 function optionsFor(request, id) {
-  const { model, reasoningEffort, workspaceAccess, mcpServers = {}, askedTools: ask } = request;
+  const { model, reasoningEffort, workspaceAccess, mcpServers = {}, askedTools = [] } = request;
   const structured = isStructured(request);
   const readOnly = structured || workspaceAccess === 'read-only';
   const options = ['--include-partial-messages', '--permission-prompt-tool', 'stdio'];
   options.push('--permission-mode', 'default'); // the bridge answers what the posture allows
   // A repository's own settings could send the sign-in elsewhere, run programs and switch questions off. Without them
   // its CLAUDE.md is read only from folders that are named. To one who judges the repository it could tell how.
-  options.push('--setting-sources', 'user', '--settings', JSON.stringify({ hooks, permissions: { ask } }));
+  const permissions = structured ? { deny: secrets } : { ask: [...secrets, 'Bash(*.env*)', ...askedTools] };
+  options.push('--setting-sources', 'user', '--settings', JSON.stringify({ hooks, permissions }));
   if (!structured) options.push('--add-dir', '.');
   options.push(request.op === 'resume' ? '--resume' : '--session-id', id);
   if (model) options.push('--model', model);
@@ -75,13 +81,13 @@ export class Turn {
   #outcome;
   #forgotten = false; // the conversation that should go on
 
-  // `request` is that of "start" or "resume". `allowed` is for Questions.
-  constructor(request, id, allowed, tell) {
+  // `request` is that of "start" or "resume".
+  constructor(request, id, tell) {
     this.#request = request;
     this.#tell = tell;
     this.#translation = new Translation(request.response.format === 'json', (event) => this.#tell(event));
     const answer = (to, response) => this.#claude.answer(to, response);
-    this.#questions = new Questions(request, allowed, answer, (event) => this.#tell(event));
+    this.#questions = new Questions(request.cwd, answer, (event) => this.#tell(event));
     this.#claude = new Claude(optionsFor(request, id), request.cwd, (message) => this.#hear(message));
     this.ended = this.#claude.ended.then(() => {
       if (this.#outcome) this.#tell({ type: 'status', status: this.#outcome });
@@ -94,7 +100,7 @@ export class Turn {
     const { instructions, response } = this.#request;
     const ready = this.#claude.ask({
       subtype: 'initialize',
-      appendSystemPrompt: instructions || undefined,
+      appendSystemPrompt: isStructured(this.#request) ? instructions : `${instructions}\n\n${placeOfCommands}`.trim(),
       jsonSchema: response.format === 'json' ? response.jsonSchema ?? { type: 'object' } : undefined,
     });
     this.#claude.say({ type: 'user', message: { role: 'user', content: contentOf(this.#request) } });

@@ -1,0 +1,23 @@
+#include "agents/adapters/approvals.h"
+
+#include "agents/access/ruleset.h"
+
+namespace pelora::agents {
+
+PermissionDecision Approvals::settle(const runtime::ExecutionRequest& request, runtime::ApprovalEvent& approval) const {
+  if (request.isStructured()) return {.reason = "Nobody can allow this."};
+  auto decision = judge(request, approval.call);
+  bool isTooMuch = request.workspaceAccess == "read-only" && !isReadOnlyTool(approval.call.tool);
+  if (isTooMuch && decision.verdict == "allow") decision = {.verdict = "ask", .scope = "once"};
+  if (decision.verdict != "ask") return decision;
+  approval.supportsSession = decision.scope == "session";
+  approval.reason = text::trimmed(fmt::format("{} {}", decision.reason, approval.reason));
+  return decision;
+}
+
+void Approvals::keep(const runtime::ExecutionRequest& request, const runtime::AskedCall& call,
+                     const runtime::ApprovalResolution& resolution) {
+  if (resolution.allows() == true && resolution.isForSession()) allowForSession(request, call);
+}
+
+}  // namespace pelora::agents

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "agents/access/broker.h"
+#include "runtime/protocol/adapter.h"
+
+namespace pelora::agents {
+
+// Decides for the user what agents ask for, as far as that needs no word of theirs. This one leaves everything to the
+// user; the real one goes by the permission rules. Any thread may call.
+class Approvals {
+ public:
+  virtual ~Approvals() = default;
+
+  // "allow", "deny", or "ask" when only the user can tell: then the approval is made ready to be shown. Agents are to
+  // be told that it holds for this once, whatever the user says: what they would allow for a session is more.
+  PermissionDecision settle(const runtime::ExecutionRequest& request, runtime::ApprovalEvent& approval) const;
+
+  // Keeps what the user has allowed for the session.
+  void keep(const runtime::ExecutionRequest& request, const runtime::AskedCall& call,
+            const runtime::ApprovalResolution& resolution);
+
+ private:
+  virtual PermissionDecision judge(const runtime::ExecutionRequest&, const runtime::AskedCall&) const {
+    return {.verdict = "ask", .scope = "session"};
+  }
+  virtual void allowForSession(const runtime::ExecutionRequest&, const runtime::AskedCall&) {}
+};
+
+}  // namespace pelora::agents
