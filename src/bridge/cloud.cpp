@@ -106,9 +106,7 @@ Result<> checkReply(const http::ClientResponse& response) {
   if (response.status == 401) {
     return fail(errors::signInExpired, "the sign-in has expired - open Pelora Desktop and sign in again");
   }
-  if (response.status >= 400) {
-    return fail("{}", withStatus(response.status, isPage(response) ? "" : response.body));
-  }
+  if (response.status >= 400) return fail("{}", refusalText(response));
   if (!response.succeeded()) return fail("HTTP {}: a redirect instead of an answer", response.status);
   if (isPage(response)) return fail("HTTP {}: a web page instead of an answer", response.status);
   return {};

@@ -63,7 +63,7 @@ class OnlyFor {
 Result<CloudSession> signedIn(const Bridge& bridge, const Account& account);
 
 // Whether the service has done what it was asked. A redirect or a web page comes from somebody on the way
-// who wants a sign-in, however good its status is. A refusal is told in full, for agents and logs.
+// who wants a sign-in, however good its status is.
 Result<> checkReply(const http::ClientResponse& response);
 
 // What the service, or a model's server, says in JSON about a call that it refused; empty when it gives no reason.

@@ -85,6 +85,13 @@ Result<wiki::EmbeddingServer::Address> Models::ensureRunning(const Context& cont
   return Address{std::move(server.baseURL), std::move(server.key)};
 }
 
+std::string Models::editionOf(const std::string& model) {
+  for (const auto& each : listInstalled(*bridge_.config()).value_or(std::vector<Installed>())) {
+    if (each.id == model) return fmt::format("{} {} {}", model, each.sizeBytes, each.installedAt.text());
+  }
+  return model;
+}
+
 std::vector<std::string> Models::installedModels() {
   std::vector<std::string> models;
   for (const auto& model : listInstalled(*bridge_.config()).value_or(std::vector<Installed>())) {

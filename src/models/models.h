@@ -40,8 +40,9 @@ class Models : public wiki::EmbeddingServer {
   void stopLanguageModels();
   void stopUnusedLanguageModels();  // those in use end after their last answer
 
-  // For the wiki's search by meaning: all but the first speak of servers for embeddings.
+  // For the wiki's search by meaning: all but the first two speak of servers for embeddings.
   std::vector<std::string> installedModels() override;
+  std::string editionOf(const std::string& model) override;
   bool isWarm(const std::string& model) override { return embeddings_.isWarm(model); }
   Result<Address> ensureRunning(const Context& context, const std::string& model) override;
   void touch(const std::string& model) override { embeddings_.touch(model); }

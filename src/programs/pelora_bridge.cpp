@@ -93,7 +93,7 @@ struct Daemon {
   agents::Terminals terminals{launcher};
   agents::SetUp setUp{bridge, launcher, providers, codexModels, sandboxTurn};
 
-  studio::VideoTools video{bridge, models, skills};
+  studio::VideoTools video{bridge, models, skills, wiki};
   studio::Studio studio{bridge, store, providers, broker, adapterTurn, answers, skills};
 
   remote::Host host{bridge, orWarn("remote desktop signing identity unavailable",

@@ -36,7 +36,7 @@ Result<> runToolServer(Bridge& bridge) {
   chat::Skills skills(bridge);
   chat::BuilderTools builder(bridge);
   models::Models models(bridge);
-  studio::VideoTools video(bridge, models, skills);
+  studio::VideoTools video(bridge, models, skills, wiki);
   Toolbox toolbox(bridge);
   TRY(addTools(toolbox, bridge, wiki, skills, builder, video, !toolContextFromEnv().conversationID.empty()));
   toolbox.afterCall(agents::surfaceEditProposals(bridge));

@@ -9,6 +9,7 @@
 #include "chat/answer_underway.h"
 #include "studio/tools/alignment.h"
 #include "studio/workspace/cloud_files.h"
+#include "studio/workspace/media_bin.h"
 #include "studio/workspace/skill_files.h"
 #include "studio/workspace/workspaces.h"
 
@@ -91,9 +92,11 @@ void VideoTurn::run() {
   std::optional<agents::TurnWatch> watch(
       std::in_place, context_, *generation_, cli, [&] { return ground_.broker.isAsking(id); }, ground_.times);
   auto worked = [&]() -> Result<> {
+    removeUnfinishedImports(workspace);
     auto manifest = readVideoProjectManifest(workspace);
     refreshKnowledge();
     auto asked = askAgent(*watch);
+    removeUnfinishedImports(workspace);  // its tools have ended with it
     if (manifest) orLog("[video] project.json", restoreVideoProjectManifest(workspace, *manifest));
     return asked;
   };

@@ -48,6 +48,8 @@ std::string now() { return Time::now().wholeSecond().text(); }
 
 std::string pathOf(std::int64_t id) { return fmt::format("{}{}", product::cloud::documents, id); }
 
+Error noSuchDocument(std::int64_t id) { return Error(fmt::format("there is no document {} in the wiki", id)); }
+
 std::string versionOfBody(std::string_view body) { return versionOf(markup::editorToMarkdown(body)); }
 
 // Of two who have read the same text only one may replace it, and each agent has a process of its own. What they share
@@ -81,7 +83,12 @@ Result<Written> Wiki::create(const Context& context, const NewDocument& document
                     .spaceID = document.spaceID};
   if (context.ended()) return fail(context.cause());
   // From here on whoever asks may leave: the service has the document then, so the copy needs it.
-  auto reply = TRY(cloudPost(bridge_.context(), session, product::cloud::documents, creation));
+  auto answer = cloudPost(bridge_.context(), session, product::cloud::documents, creation);
+  if (!answer && answer.error().is(errors::timedOut)) {
+    return fail("{} - the document may exist all the same, so look for it before you create it again",
+                answer.error().text());
+  }
+  auto reply = TRY(std::move(answer));
   auto created = TRY_IN("document creation", json::decode<Created>(reply));
   if (created.id == 0) return fail("document creation returned no ID");
 
@@ -96,12 +103,13 @@ Result<Written> Wiki::create(const Context& context, const NewDocument& document
   return Written{created.id, versionOfBody(creation.body)};
 }
 
-Result<std::optional<Written>> Wiki::findCreated(const Context& context, const NewDocument& document, Time since) {
+Result<std::optional<Written>> Wiki::findCreated(const Context& context, const NewDocument& document,
+                                                 std::int64_t change) {
   auto account = TRY(signedIn(bridge_)).account;
   const Query query = {R"(SELECT id, body FROM documents
-                          WHERE service = ? AND tenant_id = ? AND user_id = ? AND archived = 0 AND updated_at >= ?
+                          WHERE service = ? AND tenant_id = ? AND user_id = ? AND archived = 0 AND change > ?
                             AND title = ?)",
-                       {account.service, account.tenantID, account.userID, since.text(), document.title}};
+                       {account.service, account.tenantID, account.userID, change, document.title}};
   std::vector<Written> found;
   auto take = [](const Row& row) { return Written{row.number(0), versionOfBody(row.text(1))}; };
   TRY(bridge_.database().read(context, query, into(found, take)));
@@ -111,6 +119,21 @@ Result<std::optional<Written>> Wiki::findCreated(const Context& context, const N
     if (one.version == version) return std::move(one);
   }
   return std::nullopt;
+}
+
+Result<FullDoc> Wiki::read(const Context& context, std::int64_t id) {
+  auto session = TRY(signedIn(bridge_));
+  auto copied = readDoc(bridge_.database(), context, session.account, id);
+  if (copied || !copied.error().is(errors::notFound)) return copied;
+  auto fetched = fetchDocument(context.within(5s), session, id);
+  if (!fetched || !*fetched) return copied;
+  auto& document = **fetched;
+  return FullDoc{.id = id,
+                 .title = std::move(document.title),
+                 .body = std::move(document.body),
+                 .summary = std::move(document.summary),
+                 .spaceID = document.spaceID,
+                 .updated = std::move(document.updatedAt)};
 }
 
 Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
@@ -124,7 +147,7 @@ Result<Written> Wiki::update(const Context& context, const DocumentEdit& edit) {
     change.body = markup::markdownToEditor(clean, replaced);
   }
   auto reply = cloudPost(context, session, pathOf(edit.id), change);
-  if (!reply && reply.error().is(errors::notFound)) return fail("there is no document {} in the wiki", edit.id);
+  if (!reply && reply.error().is(errors::notFound)) return fail(noSuchDocument(edit.id));
   TRY_IN("document change", json::decode<Created>(TRY(std::move(reply))));
 
   keepCopy(storeChange(bridge_.database(), Context(), session.account,
@@ -141,7 +164,9 @@ Result<std::string> Wiki::textToReplace(const Context& context, const CloudSessi
   if (present) {
     body = present->body;
   } else {  // the copy is the best that is known
-    body = TRY(readDoc(bridge_.database(), context, session.account, id)).body;
+    auto copied = readDoc(bridge_.database(), context, session.account, id);
+    if (!copied && copied.error().is(errors::notFound)) return fail(noSuchDocument(id));
+    body = TRY(std::move(copied)).body;
   }
   if (versionOfBody(body) != edit.version) {
     if (present) keepCopy(storeDocument(bridge_.database(), Context(), session.account, std::move(*present)));

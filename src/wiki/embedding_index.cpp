@@ -25,6 +25,13 @@ struct ModelChoice {
 
 }  // namespace
 
+EmbeddingIndex::EmbeddingIndex(Bridge& bridge, EmbeddingServer* server)
+    : bridge_(bridge), server_(server), warm_(bridge.context(), "embedding start", [this](const Context& context) {
+        auto warm = warmUp(context);
+        orLog(context, "local embeddings", warm);
+        return warm;
+      }) {}
+
 void EmbeddingIndex::refresh() {
   vectors_.dropUnused();
   {
@@ -32,19 +39,23 @@ void EmbeddingIndex::refresh() {
     onceMore_ = refreshing_;
     if (std::exchange(refreshing_, true)) return;
   }
-  auto work = [this](const Context& context) { refreshUntilDone(context); };
-  startOr(refreshing_, "embeddings", work);
+  auto started = bridge_.tasks().start("embeddings", [this](const Context& context) { refreshUntilDone(context); });
+  if (started) return;
+  orLog("local embeddings", started);
+  std::lock_guard lock(mutex_);
+  refreshing_ = false;
 }
 
 std::vector<std::int64_t> EmbeddingIndex::similar(const Context& context, const Account& account,
                                                   const std::string& text, std::size_t most, std::int64_t spaceID) {
   auto model = modelInUse();
   if (!model || text::isBlank(text)) return {};
-  if (!server_->isWarm(*model)) return warmUp(*model), std::vector<std::int64_t>();
+  if (!server_->isWarm(*model)) return warm_.renew(), std::vector<std::int64_t>();
   if (isEmbedding_) return {};  // the server is busy
   auto vector = vectorOf(context, *model, text);
   if (!vector) return {};
-  auto rows = vectors_.nearest(bridge_.database(), context, account, *model, *vector, most, spaceID);
+  auto rows =
+      vectors_.nearest(bridge_.database(), context, account, server_->editionOf(*model), *vector, most, spaceID);
   return std::move(rows).value_or(std::vector<std::int64_t>());
 }
 
@@ -105,31 +116,11 @@ void EmbeddingIndex::refreshUntilDone(const Context& context) {
   if (refreshed || !refreshed.error().is(notInUse)) orLog(context, "local embeddings", refreshed);
 }
 
-// Starts the model's server, unless that is under way.
-void EmbeddingIndex::warmUp(const std::string& model) {
-  {
-    std::lock_guard lock(mutex_);
-    if (std::exchange(warmingUp_, true)) return;
-  }
-  auto work = [this, model](const Context& context) {
-    auto warm = attempt([&]() -> Result<> {
-      TRY(server_->ensureRunning(context, model));
-      return vectors_.load(bridge_.database(), context, model);
-    });
-    orLog(context, "local embeddings", warm);
-    std::lock_guard lock(mutex_);
-    warmingUp_ = false;
-  };
-  startOr(warmingUp_, "embedding start", work);
-}
-
-// Takes back that work is `underWay` when it can't be started.
-void EmbeddingIndex::startOr(bool& underWay, const std::string& name, std::function<void(const Context&)> work) {
-  auto started = bridge_.tasks().start(name, std::move(work));
-  if (started) return;
-  orLog("local embeddings", started);
-  std::lock_guard lock(mutex_);
-  underWay = false;
+Result<bool> EmbeddingIndex::warmUp(const Context& context) {
+  auto model = TRY(modelInUse());
+  TRY(server_->ensureRunning(context, model));
+  TRY(vectors_.load(bridge_.database(), context, server_->editionOf(model)));
+  return true;
 }
 
 Result<std::string> EmbeddingIndex::vectorOf(const Context& context, const std::string& model,

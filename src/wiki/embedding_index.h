@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/kept_answer.h"
 #include "bridge/account.h"
 #include "bridge/bridge.h"
 #include "http/message.h"
@@ -19,7 +20,7 @@ namespace pelora::wiki {
 // each would load a model of its own.
 class EmbeddingIndex {
  public:
-  EmbeddingIndex(Bridge& bridge, EmbeddingServer* server) : bridge_(bridge), server_(server) {}
+  EmbeddingIndex(Bridge& bridge, EmbeddingServer* server);
 
   // Brings the vectors up to date in the background. During a pass it asks for one more.
   void refresh();
@@ -38,8 +39,7 @@ class EmbeddingIndex {
   bool canBeChosen(const std::string& model);
   Result<> refreshOnce(const Context& context);
   void refreshUntilDone(const Context& context);
-  void warmUp(const std::string& model);
-  void startOr(bool& underWay, const std::string& name, std::function<void(const Context&)> work);
+  Result<bool> warmUp(const Context& context);
   Result<std::string> vectorOf(const Context& context, const std::string& model, const std::string& text);
 
   Bridge& bridge_;
@@ -47,8 +47,9 @@ class EmbeddingIndex {
   VectorMemory vectors_;
 
   std::mutex mutex_;
-  bool refreshing_ = false, onceMore_ = false, warmingUp_ = false;
+  bool refreshing_ = false, onceMore_ = false;
   std::atomic<bool> isEmbedding_ = false;
+  KeptAnswer<bool> warm_;  // last: it works on the others
 };
 
 }  // namespace pelora::wiki

@@ -15,6 +15,10 @@ class EmbeddingServer {
   virtual ~EmbeddingServer() = default;
 
   virtual std::vector<std::string> installedModels() = 0;  // language models only
+
+  // The model's name with what tells its file from another one of that name. Only vectors of the same edition compare.
+  virtual std::string editionOf(const std::string& model) = 0;
+
   virtual bool isWarm(const std::string& model) = 0;
 
   struct Address {

@@ -195,7 +195,7 @@ struct Reading {
 
 Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
   if (arguments.id == 0) return fail("id is required");
-  auto found = readDoc(wiki.bridge(), context, arguments.id);
+  auto found = wiki.read(context, arguments.id);
   if (!found && found.error().is(errors::notFound)) {
     auto missing = TRY(wiki.whatIsMissing(context));
     if (!missing.empty()) return fail("{}. {}", found.error().text(), missing);
@@ -295,12 +295,7 @@ Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
     orLog(context, "sync spaces", syncSpaces(wiki.bridge(), context));
     TRY(checkSpace(wiki, context, document.spaceID));
   }
-  auto made = wiki.create(context, document);
-  if (!made && made.error().is(errors::timedOut)) {
-    return fail("{} - the document may exist all the same, so look for it before you create it again",
-                made.error().text());
-  }
-  auto written = TRY(std::move(made));
+  auto written = TRY(wiki.create(context, document));
   return textResult({fmt::format("Document {} created. Its version is {}.", written.id, written.version)},
                     {json::encode(Created{written.id})});
 }

@@ -1,6 +1,7 @@
 #include "wiki/vector_memory.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/json.h"
 #include "wiki/document_writer.h"
@@ -23,6 +24,20 @@ Result<std::vector<std::int64_t>> stillStored(Database& database, const Context&
   return stored;
 }
 
+// Something is always nearest, also to a word without a meaning. What has to do with the query lies further above the
+// others than chance would bring one of so many; most documents of a wiki haven't, so they show how far that is.
+void leaveOutChance(std::vector<std::pair<float, std::int64_t>>& found) {
+  constexpr std::size_t tooFew = 10;  // to tell
+  if (found.size() < tooFew) return;
+  auto middle = found.begin() + std::ptrdiff_t(found.size() / 2),
+       low = found.begin() + std::ptrdiff_t(found.size() / 6);
+  std::nth_element(found.begin(), middle, found.end());
+  std::nth_element(found.begin(), low, middle);
+  auto deviation = middle->first - low->first;
+  auto least = middle->first + deviation * std::sqrt(2 * std::log(float(found.size())));
+  std::erase_if(found, [least](const auto& each) { return each.first <= least; });
+}
+
 }  // namespace
 
 // All vectors are compared: an index would cost more than it saves for a hundred thousand.
@@ -42,6 +57,7 @@ Result<std::vector<std::int64_t>> VectorMemory::nearest(Database& database, cons
       if (next->row == row) found.emplace_back(similarity(vector, next->vector), row);
     }
   }
+  leaveOutChance(found);
   auto end = found.begin() + std::ptrdiff_t(std::min(most, found.size()));
   std::partial_sort(found.begin(), end, found.end(), std::greater<>());
   std::vector<std::int64_t> rows;

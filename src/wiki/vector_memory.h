@@ -14,7 +14,8 @@ namespace pelora::wiki {
 // far longer than to compare them. Any thread may call.
 class VectorMemory {
  public:
-  // The row_ids of the account's documents whose vectors are nearest to this one, the best first.
+  // The row_ids of the account's documents whose vectors are nearest to this one, the best first. Only of a few
+  // documents all are.
   Result<std::vector<std::int64_t>> nearest(Database& database, const Context& context, const Account& account,
                                             const std::string& model, const std::string& vector, std::size_t most,
                                             std::int64_t spaceID);

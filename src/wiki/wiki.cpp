@@ -2,7 +2,6 @@
 
 #include "bridge/daemon_calls.h"
 #include "http/replies.h"
-#include "wiki/attempt.h"
 #include "wiki/document_writer.h"
 #include "wiki/search_index.h"
 
@@ -83,12 +82,12 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
 // A text that a page has tried to save, without an answer.
 struct Attempt {
   std::string title, markdown;
-  Time since;
+  std::int64_t change = 0;  // the last one before that
 
   void members(auto&& json) {
     json("title", title);
     json("markdown", markdown);
-    json("since", since);
+    json("change", change);
   }
 };
 
@@ -105,8 +104,8 @@ struct Made {
 void handleMade(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
   auto attempt = http::readJSON<Attempt>(request);
   if (!attempt) return http::writeError(reply, 400, "bad JSON: " + attempt.error().text());
-  const auto& [title, markdown, since] = *attempt;
-  auto found = wiki.findCreated(request.context, {.title = title, .markdown = markdown}, since);
+  const auto& [title, markdown, change] = *attempt;
+  auto found = wiki.findCreated(request.context, {.title = title, .markdown = markdown}, change);
   if (!found) return http::writeError(reply, 500, found.error().text());
   auto [id, version] = found->value_or(Written());
   http::writeJSON(reply, 200, Made{id, std::move(version)});
@@ -123,6 +122,16 @@ void handleSync(http::Request& request, http::ResponseWriter& reply, Wiki& wiki)
 }
 
 }  // namespace
+
+Wiki::Wiki(Bridge& bridge, RulesetCheck checkRuleset, EmbeddingServer* embeddings)
+    : bridge_(bridge),
+      checkRuleset_(std::move(checkRuleset)),
+      embeddings_(bridge, embeddings),
+      passes_(bridge),
+      refilled_(bridge.context(), "search index", [this](const Context& context) -> Result<bool> {
+        orLog(context, "search index", refillSearch(bridge_.database(), context));
+        return true;
+      }) {}
 
 Room Wiki::room() {
   Room room;
@@ -179,13 +188,7 @@ Result<std::string> Wiki::whatIsMissing(const Context& context) {
 // If not, that is being mended from here on, by the process that all have in common.
 Result<bool> Wiki::isSearchable(const Context& context) {
   if (TRY(hasAllDocuments(bridge_.database(), context))) return true;
-  if (!copiesItself() || refilling_.exchange(true)) return false;
-  auto refill = [this](const Context& context) {
-    orLog(context, "search index", attempt([&] { return refillSearch(bridge_.database(), context); }));
-    refilling_ = false;
-  };
-  auto started = bridge_.tasks().start("search index", refill);
-  if (!started) refilling_ = false;
+  if (copiesItself()) refilled_.renew();
   return false;
 }
 

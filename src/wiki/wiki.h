@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <optional>
 #include <string>
 #include <vector>
@@ -21,8 +20,7 @@ namespace pelora::wiki {
 class Wiki {
  public:
   // Without a server for embeddings only the text of documents is searched.
-  Wiki(Bridge& bridge, RulesetCheck checkRuleset, EmbeddingServer* embeddings = nullptr)
-      : bridge_(bridge), checkRuleset_(std::move(checkRuleset)), embeddings_(bridge, embeddings), passes_(bridge) {}
+  Wiki(Bridge& bridge, RulesetCheck checkRuleset, EmbeddingServer* embeddings = nullptr);
 
   Room room();
 
@@ -39,8 +37,12 @@ class Wiki {
   Result<Written> create(const Context& context, const NewDocument& document);
   Result<Written> update(const Context& context, const DocumentEdit& edit);
 
-  // What create() has made of `document` since then, as far as the copy knows; for those who have heard no answer.
-  Result<std::optional<Written>> findCreated(const Context& context, const NewDocument& document, Time since);
+  // What create() has made of `document` after that change, as far as the copy knows; for those who have heard no
+  // answer. See lastChange().
+  Result<std::optional<Written>> findCreated(const Context& context, const NewDocument& document, std::int64_t change);
+
+  // A document as the copy has it. One that hasn't arrived yet comes from the service.
+  Result<FullDoc> read(const Context& context, std::int64_t id);
 
   // Takes over all that the service has, and what it has configured. Failures are only logged.
   void sync(const Context& context, Clock::time_point since = Clock::now());
@@ -78,8 +80,8 @@ class Wiki {
   const RulesetCheck checkRuleset_;
   EmbeddingIndex embeddings_;
   Passes passes_;
-  std::atomic<bool> refilling_ = false;
   const Clock::time_point made_ = Clock::now();
+  KeptAnswer<bool> refilled_;  // the search index. Last: it works on the others
 };
 
 }  // namespace pelora::wiki

@@ -112,14 +112,17 @@ TEST_F(VideoChatTest, HasTheUserAskedBeforeScriptsOfOthersRun) {
 
 TEST_F(VideoChatTest, LeavesTheProjectWhereItIsFound) {
   auto file = videoWorkspaceRoot() / "talk-42/project.json";
+  auto unfinished = file.parent_path() / "media" / fmt::format("{}killed", Draft::prefix);
   auto manifest = need(files::read(file));
   claude->then([&](Stage& stage) {
     need(files::replace(file, "my plan"));
+    need(files::replace(unfinished, "half of the footage"));
     stage.status("completed");
   });
   say("Plan it");
   EXPECT_EQ(need(files::read(file)), manifest);
   EXPECT_EQ(need(files::read(file.parent_path() / "project (2).json")), "my plan");
+  EXPECT_FALSE(fs::exists(unfinished));
 }
 
 TEST_F(VideoChatTest, WaitsForToolsAndUsersButNotForever) {

@@ -46,7 +46,8 @@ class VideoToolsTest : public testing::Test {
   fakes::Machine machine{{}, [&](Config& config) { config.apiBase = cloud.apiBase(); }};
   chat::Skills skills{*machine.bridge, 20ms};
   models::Models models{*machine.bridge};
-  VideoSession session{*machine.bridge, models, skills, VideoWorkspaces(*machine.bridge), 42, false};
+  wiki::Wiki wiki{*machine.bridge, {}};
+  VideoSession session{*machine.bridge, models, skills, wiki, VideoWorkspaces(*machine.bridge), 42, false};
   const fs::path workspace = fakes::need(session.workspaces.ensureVideoWorkspace(42, "Film")).folder;
 };
 

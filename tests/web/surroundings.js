@@ -21,8 +21,8 @@ window.wiki = {
   ],
   isGone: false, // the bridge doesn't answer
   refusal: '', // what every tool that writes fails with
-  isSlow: false, // such a tool has done its work then all the same, which the next synchronisation shows
-  late: [], // what that will bring
+  isSlow: false, // such a tool does its work then all the same, which the next synchronisation shows
+  late: [], // that work
   link: '', // that no page has taken yet
 };
 
@@ -40,6 +40,11 @@ window.pelora = {
 };
 
 const documentsIn = (space) => wiki.documents.filter(({ space_id: own }) => !space || own === space);
+function store(change) {
+  if (wiki.isSlow) wiki.late.push(change);
+  if (wiki.refusal) throw wiki.refusal;
+  change();
+}
 const tools = {
   pelora_list_spaces: () => wiki.spaces,
   pelora_list_recent: ({ space_id: space }) => documentsIn(space),
@@ -48,21 +53,19 @@ const tools = {
   pelora_read_doc: ({ id }) => wiki.documents.find((document) => document.id === id),
   pelora_create_document({ title, markdown, ...place }) {
     const made = { id: 9, title, updated: new Date().toISOString(), body: markdown, ...place };
-    if (wiki.isSlow) wiki.late.push(made);
-    if (wiki.refusal) throw wiki.refusal;
-    wiki.documents.unshift(made);
+    store(() => wiki.documents.unshift(made));
     return { id: 9 };
   },
   pelora_update_document({ id, title, markdown }) {
-    Object.assign(tools.pelora_read_doc({ id }), { title, body: markdown });
+    store(() => Object.assign(tools.pelora_read_doc({ id }), { title, body: markdown }));
     return { id };
   },
 };
 const routes = {
   '/wiki/state': () => wiki.state,
   '/sync'() {
-    wiki.state.sync_error = wiki.refusal;
-    if (!wiki.refusal) wiki.documents.unshift(...wiki.late.splice(0));
+    wiki.state.sync_error = wiki.isSlow ? '' : wiki.refusal;
+    if (!wiki.state.sync_error) for (const change of wiki.late.splice(0)) change();
     return {};
   },
   '/wiki/made': ({ title, markdown }) =>

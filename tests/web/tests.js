@@ -6,9 +6,9 @@ function equal(actual, expected) {
 }
 
 // A window with one of the site's pages. Its surroundings have put what a user does and sees into it.
-async function open(path) {
+async function open(path, width = 1000) {
   const frame = document.createElement('iframe');
-  frame.style.cssText = 'position: fixed; inset: 0; width: 1000px; height: 500px'; // those out of sight are slow
+  frame.style.cssText = `position: fixed; inset: 0; width: ${width}px; height: 500px`; // those out of sight are slow
   frame.src = path;
   document.body.append(frame);
   await new Promise((loaded) => (frame.onload = loaded));
@@ -21,6 +21,17 @@ async function reload(page) {
   const frame = page.frameElement;
   page.location.reload();
   await new Promise((loaded) => (frame.onload = loaded));
+}
+
+// Each call of that tool waits until its function in this list is called.
+function holdBack(page, tool) {
+  const { fetch } = page;
+  const answers = [];
+  page.fetch = async (address, options) => {
+    if (options?.body?.includes(tool)) await new Promise((answer) => answers.push(answer));
+    return fetch(address, options);
+  };
+  return answers;
 }
 
 const tests = {
@@ -45,6 +56,10 @@ const tests = {
         '- a\n  - b\n- [ ] c\n\n3) d',
         '<ul><li>a<ul><li>b</li></ul></li><li><input type="checkbox" disabled=""> c</li></ul>' +
           '<ol start="3"><li>d</li></ol>',
+      ],
+      [
+        '![a *b*](https://a.org/c.png) ![](data:,d)',
+        '<p><em><a href="https://a.org/c.png" target="_blank">a <em>b</em></a></em> <em>Image</em></p>',
       ],
       ['````\n```\n````\n> a  \n> b', '<pre><code>```</code></pre><blockquote><p>a<br>b</p></blockquote>'],
       [
@@ -195,11 +210,67 @@ const tests = {
     main.press('s', { ctrlKey: true });
     await main.until(() => note.className.includes('error'));
     main.write('text', 'one\ntwo\nthree');
+    main.press('s', { ctrlKey: true }); // nor of this change
+    await main.until(() => note.className.includes('error'));
+    main.write('text', 'one\ntwo\nthree\nfour');
     [main.wiki.refusal, main.wiki.isSlow] = ['', false];
     main.press('s', { ctrlKey: true });
-    await main.until(() => main.location.pathname === '/documents/9' && main.page.querySelectorAll('br').length === 2);
+    await main.until(() => main.location.pathname === '/documents/9' && main.page.querySelectorAll('br').length === 3);
     equal([main.title.value, main.text.value, draftKeys().length], ['', '', 1]); // Quick capture's
     equal(main.wiki.documents.length, 4);
+  },
+
+  async 'Only what is shown takes the keys'() {
+    for (const [width, signed_in, place] of [[1000, true, 'results'], [400, true, 'results'], [1000, false, 'sign-in']]) {
+      const main = await open('/', width);
+      const focused = () => main.document.activeElement.id;
+      main.change({ signed_in });
+      await main.until(() => main.document.getElementById(place).textContent && main.query.checkVisibility() === signed_in);
+      main.tell('menu-action', 'new-document');
+      equal([focused(), main.title.offsetHeight > 20], ['title', true]);
+      if (!signed_in) continue;
+      main.write('title', 'Harbour');
+      main.press('s', { ctrlKey: true });
+      await main.until(() => focused() === 'page');
+      main.query.focus();
+      main.frameElement.style.width = '400px';
+      await main.until(() => focused() !== 'query');
+    }
+  },
+
+  async 'Who writes on while a text is saved loses nothing'() {
+    const main = await open('/new');
+    const answers = holdBack(main, 'pelora_create_document');
+    const note = main.document.querySelector('.kept');
+    await main.until(() => !main.document.querySelector('#sheet button.main').hidden);
+    main.write('title', 'Harbour');
+    main.text.focus();
+    main.press('s', { ctrlKey: true });
+    await main.until(() => answers.length);
+    main.write('text', 'one');
+    main.press('s', { ctrlKey: true });
+    equal([main.text.readOnly, note.textContent], [false, 'Saving']);
+    answers[0]();
+    await main.until(() => note.textContent === 'Saved, but for what you have written since');
+    equal(main.text.value, 'one');
+    main.press('s', { ctrlKey: true });
+    await main.until(() => main.location.pathname === '/documents/9' && main.page.textContent.includes('one'));
+    equal([answers.length, main.wiki.documents.length], [1, 4]);
+  },
+
+  async 'The way back to a draft that has been saved since leads to its document'() {
+    const main = await open('/new');
+    const answers = holdBack(main, 'pelora_create_document');
+    await main.until(() => !main.document.querySelector('#sheet button.main').hidden);
+    main.write('title', 'Harbour');
+    main.title.focus();
+    main.press('s', { ctrlKey: true });
+    await main.until(() => answers.length);
+    main.tell('menu-action', 'new-document');
+    answers[0]();
+    await main.until(() => main.notices.textContent.includes('“Harbour” is in your wiki.'));
+    main.press('Escape');
+    await main.until(() => main.location.pathname === '/documents/9' && main.document.title === 'Harbour');
   },
 
   async 'A click waits for the keys that were pressed before it'() {
@@ -284,6 +355,9 @@ const tests = {
     equal([main.title.value, main.text.value], ['Harbour', '']);
     main.write('title', '');
     equal(listed().slice(0, 2), ['Offers', 'From an earlier version']);
+    main.write('query', 'skarvik off');
+    await main.until(() => main.heading.textContent === 'One result');
+    equal(listed(), ['Offers']);
 
     const note = await open('/capture');
     const entries = note.history.length;
@@ -381,6 +455,13 @@ const tests = {
       main.tell('bridge-terminated', 1);
       await main.until(() => seen().includes(time < 2 ? 'Starting' : 'load config: unexpected end'));
     }
+    main.wiki.isGone = false;
+    main.change({});
+    await main.until(() => seen().includes('Up to date'));
+    main.wiki.isGone = true;
+    main.tell('bridge-log', '[pelora-bridge] 2026/01/02 03:04:05.6 load config: /home/mara/config.json: unexpected end');
+    main.tell('bridge-terminated', 1);
+    await main.until(() => seen().includes('/home/mara/config.json: unexpected end Show the file'));
   },
 
   async 'Keys go through the list, and back to where one was reading'() {
@@ -419,12 +500,7 @@ const tests = {
   async 'Of a document that is asked for twice only the last answer counts'() {
     const main = await open('/');
     await main.until(() => main.document.querySelectorAll('#results a').length === 3);
-    const { fetch } = main;
-    const answers = [];
-    main.fetch = async (address, options) => {
-      if (options?.body?.includes('pelora_read_doc')) await new Promise((answer) => answers.push(answer));
-      return fetch(address, options);
-    };
+    const answers = holdBack(main, 'pelora_read_doc');
     main.query.focus();
     main.press('Enter');
     await main.until(() => answers.length === 1);

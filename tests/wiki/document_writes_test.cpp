@@ -6,6 +6,7 @@
 #include "cloud_wiki.h"
 #include "fakes/call.h"
 #include "http/replies.h"
+#include "wiki/document_writer.h"
 
 namespace pelora::wiki {
 namespace {
@@ -190,15 +191,25 @@ TEST_F(DocumentWrites, ADocumentWhoseWriterHasLeftIsMadeAndFound) {
     http::writeJSONText(reply, 200, R"({"ID":9})");
   });
   EXPECT_TRUE(wiki.create(writer, {.title = "Steps", .markdown = "1. one\n1. two"}));
-  auto found = [&](const char* title, const char* markdown, Time since) {
-    json::Value attempt{{"title", title}, {"markdown", markdown}, {"since", since.text()}};
+  auto found = [&](const char* title, const char* markdown, std::int64_t change) {
+    json::Value attempt{{"title", title}, {"markdown", markdown}, {"change", change}};
     return json::Value::parse(fakes::call(wiki.room(), "POST", "/wiki/made", attempt.dump()).body)["id"];
   };
-  auto before = Time::now() - 60s;
+  auto last = fakes::need(lastChange(bridge->database(), context)), before = last - 1;
   EXPECT_EQ(found("Steps", "1. one\n1. two", before), 9);
   EXPECT_EQ(found("Steps", "1. one", before), 0);
   EXPECT_EQ(found("Step", "1. one\n1. two", before), 0);
-  EXPECT_EQ(found("Steps", "1. one\n1. two", Time::now() + 60s), 0);
+  EXPECT_EQ(found("Steps", "1. one\n1. two", last), 0);
+}
+
+TEST_F(DocumentWrites, WhatTheCopyLacksIsReadFromTheService) {
+  cloud.setDocuments({{.id = 7, .title = "New", .body = "Just written."}});
+  EXPECT_EQ(document(7)["body"], "Just written.");
+  EXPECT_EQ(tool("pelora_update_document", {{"id", 9}, {"markdown", "a"}, {"version", "v"}}),
+            "error: there is no document 9 in the wiki");
+  cloud.replace("/document/1", fakes::answers(403, R"({"error":"you may not do this"})"));
+  EXPECT_EQ(tool("pelora_update_document", {{"id", 1}, {"markdown", "a"}, {"version", "v"}}),
+            "error: HTTP 403: you may not do this");
 }
 
 // Else whoever asked for the document would ask again, and there would be two.

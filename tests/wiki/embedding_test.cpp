@@ -57,6 +57,9 @@ TEST_F(EmbeddingTest, OnlyWhatIsNewIsEmbedded) {
   EXPECT_EQ(asked(), (Texts{"Ferries\n" + longText.substr(0, 1200)}));
   ASSERT_TRUE(refresh("Another-Embedding"));
   EXPECT_EQ(asked().size(), 2u);
+  server.edition = ", updated";
+  ASSERT_TRUE(refresh("Another-Embedding"));
+  EXPECT_EQ(asked().size(), 2u);
 }
 
 TEST_F(EmbeddingTest, TooLongTextsAreHalvedAndOddOnesPassedOver) {
@@ -128,6 +131,15 @@ TEST_F(EmbeddingTest, ANewDocumentIsNotFoundByTheMeaningOfAnother) {
   sync({page(1, "soup")});
   sync({page(1, "soup"), page(3, "invoice")});
   EXPECT_EQ(nearest(), (Ids{1}));
+}
+
+TEST_F(EmbeddingTest, AWordWithoutAMeaningFindsNothing) {
+  std::vector<Document> documents = {page(99, "ferry")};
+  for (int id = 1; id <= 30; ++id) documents.push_back(page(id, id % 2 ? "soup" : "tax"));
+  sync(documents);
+  ASSERT_TRUE(refresh());
+  EXPECT_EQ(idsOf(*wiki.search(context, "harbour", 50)), (Ids{99}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "zanzibar", 50)), Ids());
 }
 
 TEST_F(EmbeddingTest, ASearchKnowsVectorsThatCameAfterTheFirst) {

@@ -17,6 +17,7 @@ class FakeEmbeddingServer : public EmbeddingServer {
   FakeEmbeddingServer() { EXPECT_TRUE(server_.listen()); }
 
   std::vector<std::string> installedModels() override { return {"chat-7b", "Tiny-Embedding"}; }
+  std::string editionOf(const std::string& model) override { return model + edition; }
   bool isWarm(const std::string&) override { return warm; }
   Result<Address> ensureRunning(const Context&, const std::string& model) override {
     warm = true;
@@ -27,6 +28,7 @@ class FakeEmbeddingServer : public EmbeddingServer {
   void stop() override { warm = false; }
 
   std::atomic<bool> warm = false;
+  std::string edition;
   Queue<std::string> started{1000}, inputs{1000};  // what it was asked, in order
   std::atomic<std::size_t> longestInput = 10'000;
   std::function<void()> beforeAnswer = [] {};

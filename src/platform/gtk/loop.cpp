@@ -14,6 +14,9 @@ namespace {
 // no window any more and doesn't wait.
 constexpr guint farewell = 300;  // ms
 
+// For a page that can't leave yet, because it is busy or hangs.
+constexpr guint patience = 3000;
+
 // Dialogs too: that ends the loops in which somebody waits for an answer.
 void destroyAllWindows() {
   auto* windows = ::gtk_window_list_toplevels();
@@ -78,8 +81,7 @@ void Loop::runOnWorker(const std::function<void()>& work) {
 
 void Loop::requestExit(int status) {
   post([this, status] {
-    if (leaving_) return;
-    status_ = status;
+    if (!leaving_) status_ = status;
     leave();
   });
 }
@@ -92,14 +94,14 @@ void Loop::restart() {
   });
 }
 
+// Comes here again when the last page has gone, or when somebody has no patience.
 void Loop::leave() {
-  leaving_ = true;
-  if (onLeaving_) onLeaving_();
+  bool waits = !std::exchange(leaving_, true) && onLeaving_ && onLeaving_();
   auto onTime = [](gpointer loop) -> gboolean {
     static_cast<Loop*>(loop)->end();
     return G_SOURCE_REMOVE;
   };
-  ::g_timeout_add(farewell, onTime, this);
+  ::g_timeout_add(waits ? patience : farewell, onTime, this);
 }
 
 void Loop::end() {

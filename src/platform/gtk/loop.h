@@ -23,8 +23,9 @@ class Loop final : public platform::Loop {
   // Main thread. Runs `work` on another one; the loop's end waits for it.
   void runOnWorker(const std::function<void()>& work);
 
-  // Runs when the end has been asked for, while pages can still act.
-  void onLeaving(std::function<void()> handler) { onLeaving_ = std::move(handler); }
+  // Runs when the end has been asked for, while pages can still act. Gives whether somebody will ask again once they
+  // have gone.
+  void onLeaving(std::function<bool()> handler) { onLeaving_ = std::move(handler); }
   bool leaving() const { return leaving_; }
   bool restarting() const { return restarting_; }
 
@@ -36,7 +37,7 @@ class Loop final : public platform::Loop {
   const std::thread::id main_ = std::this_thread::get_id();
   GMainLoop* const loop_ = ::g_main_loop_new(nullptr, false);
   Tasks workers_;
-  std::function<void()> onLeaving_;
+  std::function<bool()> onLeaving_;
   bool leaving_ = false, restarting_ = false;
   int status_ = 0;
 

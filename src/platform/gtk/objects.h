@@ -41,6 +41,19 @@ void connect(gpointer object, const char* signal, std::function<Signature> handl
   ::g_signal_connect_closure(object, signal, newClosure(std::move(handler)), false);
 }
 
+// Calls `handler` once, after so many milliseconds, if the object still lives then.
+inline void callLater(gpointer object, guint time, std::function<void()> handler) {
+  auto* closure = newClosure<gboolean()>([handler = std::move(handler)]() -> gboolean {
+    handler();
+    return G_SOURCE_REMOVE;
+  });
+  ::g_object_watch_closure(G_OBJECT(object), closure);
+  auto* source = ::g_timeout_source_new(time);
+  ::g_source_set_closure(source, closure);
+  ::g_source_attach(source, nullptr);
+  ::g_source_unref(source);
+}
+
 // A text that GLib has allocated; null gives an empty one.
 inline std::string taken(char* text) {
   std::string copy = text ? text : "";

@@ -20,7 +20,7 @@ struct Backend {
         windows(loop, pages, menus, identity.iconPNG),
         dialogs(loop, windows),
         desktop(loop, folders, identity.name) {
-    loop.onLeaving([this] { windows.closeAll(); });
+    loop.onLeaving([this] { return windows.closeAll(); });
   }
 
   gtk::Loop loop;

@@ -46,13 +46,43 @@ void paintBackground(GtkWidget* box, WebKitWebView* page, Background background)
 
 // Keys go to the page first, and to the menus when it has no use for them: the view hands such a key
 // back to the window and says then that it isn't handled. With Alt it is the other way round: the view
-// would scroll instead of going back.
-gboolean handleKey(GtkWidget* widget, GdkEventKey* event) {
-  auto* frame = GTK_WINDOW(widget);
+// would scroll instead of going back. Gives whether anybody had a use for it.
+bool handleKey(GtkWindow* frame, GdkEventKey* event) {
   if ((event->state & GDK_MOD1_MASK) && ::gtk_window_activate_key(frame, event)) return true;
-  if (!::gtk_window_propagate_key_event(frame, event) && !::gtk_window_activate_key(frame, event))
-    ::gtk_bindings_activate_event(G_OBJECT(frame), event);
-  return true;  // or GTK would go through all of this again
+  return ::gtk_window_propagate_key_event(frame, event) || ::gtk_window_activate_key(frame, event) ||
+         ::gtk_bindings_activate_event(G_OBJECT(frame), event);
+}
+
+// A key without a meaning, as if it had been pressed now.
+void pressNothing(GtkWidget* frame) {
+  auto* event = ::gdk_event_new(GDK_KEY_PRESS);
+  event->key.window = GDK_WINDOW(g_object_ref(::gtk_widget_get_window(frame)));
+  event->key.keyval = GDK_KEY_VoidSymbol;
+  ::gdk_event_set_device(event,
+                         ::gdk_seat_get_keyboard(::gdk_display_get_default_seat(::gtk_widget_get_display(frame))));
+  ::gtk_widget_event(frame, event);
+  ::gdk_event_free(event);
+}
+
+// A page takes one key after the other, and while the machine is busy it is seconds behind. Whoever closes the window
+// has written all of it, so this waits in the same row: behind the last key comes one that nobody has a use for. The
+// page may ask then whether to leave, and save what it has to.
+void takeKeys(GtkWindow* frame, WebKitWebView* page) {
+  constexpr guint longest = 10'000;  // ms; the page may hang, or take every key
+  auto isClosing = std::make_shared<bool>(false);
+  auto close = [page, isClosing] {
+    if (std::exchange(*isClosing, false)) ::webkit_web_view_try_close(page);
+  };
+  connect<gboolean(GtkWidget*, GdkEvent*)>(frame, "delete-event", [=](GtkWidget* frame, GdkEvent*) {
+    if (std::exchange(*isClosing, true)) return true;
+    callLater(page, longest, close);
+    pressNothing(frame);
+    return true;
+  });
+  connect<gboolean(GtkWidget*, GdkEventKey*)>(frame, "key-press-event", [close](GtkWidget* frame, GdkEventKey* event) {
+    if (!handleKey(GTK_WINDOW(frame), event) && event->keyval == GDK_KEY_VoidSymbol) close();
+    return true;  // or GTK would go through all of this again
+  });
 }
 
 void setIcon(const std::string& png) {
@@ -113,13 +143,7 @@ Result<> Windows::create(const WindowSpec& spec) {
 
 void Windows::watch(const std::string& label, Window window) {
   keepEarlyKeys(window.frame, window.page);
-  connect<gboolean(GtkWidget*, GdkEventKey*)>(window.frame, "key-press-event", &handleKey);
-
-  // The page may ask whether to leave, and save what it has to.
-  connect<gboolean(GtkWidget*, GdkEvent*)>(window.frame, "delete-event", [page = window.page](GtkWidget*, GdkEvent*) {
-    ::webkit_web_view_try_close(page);
-    return true;
-  });
+  takeKeys(window.frame, window.page);
   connect<void(WebKitWebView*)>(window.page, "close",
                                 [frame = window.frame](WebKitWebView*) { ::gtk_widget_destroy(GTK_WIDGET(frame)); });
 
@@ -138,8 +162,9 @@ void Windows::watch(const std::string& label, Window window) {
   });
 }
 
-void Windows::closeAll() {
+bool Windows::closeAll() {
   for (const auto& [label, window] : windows_) ::gtk_window_close(window.frame);
+  return !windows_.empty();
 }
 
 GtkWindow* Windows::front() const {

@@ -35,8 +35,8 @@ class Windows final : public platform::Windows {
   // The window that the user has before them, for a dialog to stand on. Null when there is none.
   GtkWindow* front() const;
 
-  // Asks every page to go, as if the user had closed its window.
-  void closeAll();
+  // Asks every page to go, as if the user had closed its window. False when there is none.
+  bool closeAll();
 
  private:
   struct Window {

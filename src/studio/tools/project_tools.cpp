@@ -99,24 +99,9 @@ struct DraftingScript {
   void members(auto&& json) { json("title", title); }
 };
 
-struct NewDocument {
-  std::string title;
-  std::string_view visibility = "private";
-
-  void members(auto&& json) {
-    json("Title", title);
-    json("Visibility", visibility);
-    json("IsPublished", false);
-  }
-};
-
-struct NewDocumentReply {
-  std::int64_t id = 0;
-  void members(auto&& json) { json("ID", id); }
-};
-
 struct DraftedScript {
   std::int64_t documentID = 0;
+  std::string version;  // of its text, for whoever writes it next
   std::uint64_t projectID = 0;
   std::string_view section = "script";
 
@@ -125,6 +110,7 @@ struct DraftedScript {
     json("documentId", documentID);
     json("projectId", projectID);
     json("section", section);
+    json("version", version);
     json("videoProjectUpdated", true);
   }
 };
@@ -132,14 +118,10 @@ struct DraftedScript {
 Answer draftScript(VideoSession& session, const Context& context, const DraftingScript& arguments) {
   auto title = text::trimmed(arguments.title);
   if (title.empty()) return fail("title is required");
-  constexpr auto what = "document creation failed";
-  auto user = TRY(signedIn(session.bridge));
-  auto answer = TRY_IN(what, cloudPost(context, user, product::cloud::documents, NewDocument{title}));
-  auto id = TRY_IN(what, json::decode<NewDocumentReply>(answer)).id;
-  if (id == 0) return fail("document creation returned no ID");
+  auto [id, version] = TRY_IN("document creation failed", session.wiki.create(context, {.title = title}));
   TRY_IN(fmt::format("created document {} but could not link it as the script", id),
          videoProjectLinkScript(session, context, id));
-  return videoToolResult(DraftedScript{id, session.projectID});
+  return videoToolResult(DraftedScript{id, version, session.projectID});
 }
 
 struct ImportingFiles {
@@ -176,8 +158,8 @@ Answer importFiles(VideoSession& session, const Context& context, const Importin
   if (!text::isOneOf(section, {"media", "research"})) return fail("dest must be media or research");
   if (arguments.paths.empty()) return fail("paths is required");
   auto workspace = TRY(session.workspace());
-  auto folder = TRY_IN(fmt::format("prepare the {} folder", section), workspaceFolder(workspace, section));
-  files::removeLeftovers(folder, Draft::prefix);
+  removeUnfinishedImports(workspace);
+  TRY_IN(fmt::format("prepare the {} folder", section), workspaceFolder(workspace, section));
   if (section == "media") TRY_IN("read the link manifest", readVideoLinks(workspace));
   ImportedFiles imported{.section = section};
   for (const auto& path : arguments.paths) {

@@ -4,6 +4,7 @@
 #include "chat/skills.h"
 #include "models/models.h"
 #include "studio/workspace/workspaces.h"
+#include "wiki/wiki.h"
 
 namespace pelora::studio {
 
@@ -12,6 +13,7 @@ struct VideoSession {
   Bridge& bridge;
   models::Models& models;
   chat::Skills& skills;
+  wiki::Wiki& wiki;
   VideoWorkspaces workspaces;
   const std::uint64_t projectID;  // 0: the process works for no video project
   const bool publicOnly = true;   // fetches nothing from this machine and its network, whatever a search has found
@@ -23,7 +25,7 @@ struct VideoSession {
 // The tools of an agent that edits a video. Any thread may call.
 class VideoTools {
  public:
-  VideoTools(Bridge& bridge, models::Models& models, chat::Skills& skills);
+  VideoTools(Bridge& bridge, models::Models& models, chat::Skills& skills, wiki::Wiki& wiki);
 
   // Lists none in a process that works for no video project.
   ToolSource tools();

@@ -195,6 +195,12 @@ std::vector<VideoImportResult> linkVideoImportSources(const Context& context, co
   return results;
 }
 
+void removeUnfinishedImports(const fs::path& workspace) {
+  for (auto section : {"media", "research"}) {
+    if (auto folder = workspaceFolder(workspace, section)) files::removeLeftovers(*folder, Draft::prefix);
+  }
+}
+
 Result<std::string> writeVideoMediaFile(const Context& context, const fs::path& workspace, std::string_view folder,
                                         const std::string& name, const FillFile& fill) {
   auto place = TRY(workspaceFolder(workspace, folder));

@@ -72,6 +72,9 @@ Result<std::string> videoImportDestName(std::string_view source);
 // "clip (2).mp4" for clip.mp4 and 2
 std::string numberedFileName(const std::string& name, int number);
 
+// Removes what killed processes have left of their imports, which may be as large as the footage.
+void removeUnfinishedImports(const fs::path& workspace);
+
 // Adds the files to the list. One that is there already keeps its name.
 std::vector<VideoImportResult> linkVideoImportSources(const Context& context, const fs::path& workspace,
                                                       const std::vector<std::string>& sources);

@@ -73,9 +73,9 @@ struct VideoImportRequest {
   }
 };
 
-// What killed processes have left of earlier imports goes, too.
 Result<> prepareMediaFolder(const fs::path& workspace) {
-  files::removeLeftovers(TRY(workspaceFolder(workspace, "media")), Draft::prefix);
+  removeUnfinishedImports(workspace);
+  TRY(workspaceFolder(workspace, "media"));
   return {};
 }
 

@@ -133,6 +133,27 @@ TEST(Windows, TakeTheKeyboardWhenTheyOpen) {
   EXPECT_EQ(heard("key"), "key n");
 }
 
+TEST(Windows, CloseBehindTheKeysThatWerePressedBefore) {
+  Hands hands;
+  hands.move(0, 0);
+  openWindow("staying", "/nowhere");  // the program ends with its last window
+  openWindow("closing", "/slow-keys");
+  ASSERT_EQ(heard("ready"), "ready");
+  for (auto key : {XK_a, XK_b, XK_c, XK_d, XK_e}) {
+    for (bool down : {true, false}) hands.press(key, down);
+  }
+  ASSERT_EQ(heard("key"), "key a");
+  onMain([] {
+    auto* windows = ::gtk_window_list_toplevels();
+    for (auto* item = windows; item; item = item->next) {
+      auto* window = GTK_WINDOW(item->data);
+      if (::g_strcmp0(::gtk_window_get_title(window), "closing") == 0) ::gtk_window_close(window);
+    }
+    ::g_list_free(windows);
+  });
+  EXPECT_EQ(heard("key e"), "key e");
+}
+
 // A window in the corner of the screen from which that file can be dragged.
 void offerFile(const std::string& file) {
   auto* window = ::gtk_window_new(GTK_WINDOW_POPUP);

@@ -42,12 +42,22 @@ constexpr char keyPage[] = R"(<script>
   onkeydown = event => webkit.messageHandlers.pelora.postMessage('key ' + event.key);
 </script>)";
 
+constexpr char slowKeyPage[] = R"(<script>
+  const call = text => webkit.messageHandlers.pelora.postMessage(text);
+  onkeydown = event => {
+    for (const end = performance.now() + 100; performance.now() < end;);
+    call('key ' + event.key);
+  };
+  onload = () => call('ready');
+</script>)";
+
 SchemeResponse answer(const SchemeRequest& request) {
   std::vector<std::pair<std::string, std::string>> html{{"content-type", "text/html"}};
   if (request.path == "/") return {200, html, startPage};
   if (request.path == "/hurried") return {200, html, hurriedPage};
   if (request.path == "/drop") return {200, html, dropPage};
   if (request.path == "/keys") return {200, html, keyPage};
+  if (request.path == "/slow-keys") return {200, html, slowKeyPage};
   if (request.path == "/slow") (void)program().slowPage.sleep(60s);
   return {404, {{"content-type", "text/plain"}, {"x-kind", request.method}}, request.path};
 }

@@ -34,9 +34,10 @@ export async function askTool(...asked) {
   return Object.assign(JSON.parse(list), { cut: remarks.some((text) => text.startsWith('There are more')) });
 }
 
-// The document that has come of a text since then, although nobody heard of it: its number and version, 0 for none.
-export const findMade = (title, markdown, since) =>
-  call('/wiki/made', { method: 'POST', body: JSON.stringify({ title, markdown, since }) });
+// The document that has come of a text, although nobody heard of it: its number and version, 0 for none. `change` is
+// the wiki's last one before that.
+export const findMade = (title, markdown, change) =>
+  call('/wiki/made', { method: 'POST', body: JSON.stringify({ title, markdown, change }) });
 
 // How the wiki is; see followWiki().
 export const stateOfWiki = () => call('/wiki/state');
@@ -63,7 +64,8 @@ export function followWiki(told) {
       silentSince ??= Date.now();
       const reason = String(error.message ?? error);
       const isBroken = reason.startsWith('load config: '); // until somebody mends the file
-      const lasts = ends > 2 || Date.now() - silentSince > 10_000;
+      const isKnown = ends > 0 && lastLine.includes('config.json'); // the same
+      const lasts = isKnown || ends > 2 || Date.now() - silentSince > 10_000;
       state = { trouble: isBroken ? reason : lasts ? lastLine || reason : '' };
     }
     looking = false;

@@ -1,6 +1,6 @@
 // The documents to choose from: the last changed ones, or what a search has found.
 import { askTool } from './bridge.js';
-import { drafts } from './drafts.js';
+import { drafts, readDraft } from './drafts.js';
 import { element } from './markdown.js';
 import { open } from './page.js';
 import { visit } from './places.js';
@@ -16,9 +16,11 @@ const most = 50;
 
 const links = () => [...results.querySelectorAll('a')];
 
+const wordsOf = (text) => text.match(/[\p{L}\p{N}]+/gu) ?? [];
+
 // `text` with the words marked that were searched for. The last one may go on.
 function marked(text, words) {
-  const wanted = words?.join('(?![\\p{L}\\p{N}])|');
+  const wanted = words.join('(?![\\p{L}\\p{N}])|');
   const parts = wanted ? text.split(new RegExp(`(?<![\\p{L}\\p{N}])(${wanted})`, 'giu')) : [text];
   return parts.map((part, index) => (index % 2 ? element('mark', [part]) : part));
 }
@@ -31,9 +33,10 @@ function row(href, title, snippet, origin) {
 function headingFor(text, found) {
   if (!text) return recent.heading;
   const place = space.value && ` in ${space.selectedOptions[0].text}`;
-  if (!found.length) return `Nothing found for “${text}”${place}`;
+  const count = found.length + draftsWith(text).length;
+  if (!count) return `Nothing found for “${text}”${place}`;
   if (found.cut) return `The first ${most} results${place}`;
-  return (found.length === 1 ? 'One result' : `${found.length} results`) + place;
+  return (count === 1 ? 'One result' : `${count} results`) + place;
 }
 
 // What stands below the last row, if anything.
@@ -68,17 +71,25 @@ function replaceRows(rows) {
 let recent = {}; // what to say of the last changed ones: a heading, and a hint where there are none
 let listed = { text: '', rows: [] }; // the last search, and the rows of what it has found
 
-// Drafts stand above the last changed documents.
+function draftsWith(text) {
+  const parts = text.toLowerCase().split(/[\s"]+/);
+  return drafts().filter(({ id }) => {
+    const draft = readDraft(id);
+    const written = `${draft.title}\n${draft.text}`.toLowerCase();
+    return parts.every((part) => written.includes(part));
+  });
+}
+
+// Drafts stand above the documents.
 function showRows() {
-  const own = listed.text ? [] : drafts();
-  const rows = own.map(({ path, title }) => row(path, [title], '', 'Draft, only on this computer'));
+  const rows = draftsWith(listed.text).map(({ path, title }) =>
+    row(path, marked(title, wordsOf(listed.text)), '', 'Draft, only on this computer'));
   replaceRows([...rows, ...listed.rows]);
 }
 
 // With every key that is written.
 function updateDrafts() {
-  if (listed.text) return;
-  const all = drafts();
+  const all = draftsWith(listed.text);
   const rows = links().filter(({ pathname }) => pathname.startsWith('/drafts/'));
   if (`${all.map(({ path }) => path)}` !== `${rows.map(({ pathname }) => pathname)}`) return showRows();
   for (const [index, { title }] of all.entries()) {
@@ -89,7 +100,7 @@ function updateDrafts() {
 
 async function list(signal) {
   const text = query.value.trim();
-  const words = text.match(/[\p{L}\p{N}]+/gu);
+  const words = wordsOf(text);
   const unfinished = /[\p{L}\p{N}]$/u.test(text) ? '*' : ''; // the last word may go on
   const found = text
     ? await askTool('pelora_search', { query: text + unfinished, limit: most, ...chosenSpace() }, signal)

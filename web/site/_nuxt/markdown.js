@@ -21,7 +21,10 @@ const spans = [
   [/(?<!`)(`+)(?!`)([^]*?[^`])\1(?!`)/, ([, , code]) => element('code', [code.replace(/^ (.*\S.*) $/s, '$1')])],
   [
     String.raw`!\[((?:\\.|[^\][\\])*)\]${address}`,
-    ([, description]) => element('em', description ? inline(description) : ['Image']),
+    ([, description, enclosed, plain]) => {
+      const [href, content] = [(enclosed ?? plain).replace(/\\(.)/g, '$1'), description ? inline(description) : ['Image']];
+      return element('em', scheme.test(href) ? [link(content, href)] : content);
+    },
   ],
   [
     String.raw`\[((?:!\[[^\][]{0,500}\]\([^)]{0,2000}\)|\\.|[^\][\\]){1,5000})\]${address}`,

@@ -60,10 +60,10 @@ export async function refreshPage() {
 }
 
 // Shows a document and goes there with the keyboard.
-export function open(path) {
+export function open(path, how) {
   const isThere = path === location.pathname;
   if (!isThere) wanted = path;
-  visit(path);
+  visit(path, how);
   if (isThere) page.focus({ preventScroll: true });
 }
 

@@ -8,7 +8,23 @@ const entry = () => history.state?.entry ?? 0;
 let shown = entry(); // the one whose page is on the screen
 
 const remember = () => (tops[shown] = reading.scrollTop);
-const tell = () => dispatchEvent(new Event('visit'));
+
+// In a window with one column only what is shown can take the focus.
+const place = () => document.body.classList.toggle('reads', location.pathname !== '/');
+place();
+
+function tell() {
+  place();
+  dispatchEvent(new Event('visit'));
+}
+
+// The web view goes on writing into a field that isn't shown any more.
+function leaveHidden() {
+  const { activeElement: field } = document;
+  if (!field.checkVisibility({ visibilityProperty: true })) field.blur();
+}
+new MutationObserver(leaveHidden).observe(document.body, { subtree: true, attributeFilter: ['class', 'hidden'] });
+addEventListener('resize', leaveHidden);
 
 export const documentID = () => Number(/^\/documents\/(\d+)$/.exec(location.pathname)?.[1] ?? 0);
 export const draftID = () => /^\/drafts\/(\d+)$/.exec(location.pathname)?.[1];

@@ -1,6 +1,8 @@
 // A new document, written where others are read.
-import { draftID, isWriting, leave, visit } from './places.js';
+import { drafts } from './drafts.js';
 import { notice } from './notices.js';
+import { open } from './page.js';
+import { draftID, isWriting, leave, visit } from './places.js';
 import { chosenSpace } from './spaces.js';
 import { takeWriting } from './writing.js';
 
@@ -8,14 +10,16 @@ const sheet = document.getElementById('sheet');
 const title = document.getElementById('title');
 const text = document.getElementById('text');
 const space = document.getElementById('space');
+const documents = new Map(); // the addresses of what drafts have become, by their numbers
 let draft; // the number of the one that is shown
 
 const writing = takeWriting(sheet, {
   space: chosenSpace,
   saved(number, id, name) {
     const path = `/documents/${id}`;
-    if (number === draftID()) visit(path, { instead: true });
-    else notice('saved', `“${name}” is in your wiki.`, { action: 'Open', act: () => visit(path) });
+    documents.set(number, path);
+    if (number === draftID()) open(path, { instead: true });
+    else notice('saved', `“${name}” is in your wiki.`, { action: 'Open', act: () => open(path) });
   },
 });
 
@@ -27,6 +31,8 @@ function fitTitle() {
 }
 
 function show() {
+  const made = documents.get(draftID());
+  if (made && !drafts().some(({ id }) => id === draftID())) return visit(made, { instead: true }); // on the way back
   sheet.hidden = !isWriting();
   if (sheet.hidden) return;
   draft = draftID() ?? `${Date.now()}`;

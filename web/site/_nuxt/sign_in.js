@@ -1,8 +1,8 @@
 // Signing in belongs to the service's web application, which takes the place of this page once it has been fetched.
-import { drafts } from './drafts.js';
+import { drafts, owner } from './drafts.js';
 import { element } from './markdown.js';
 import { notice } from './notices.js';
-import { visit } from './places.js';
+import { isWriting, visit } from './places.js';
 import { plainly } from './words.js';
 
 const { invoke, listen } = window.pelora;
@@ -73,10 +73,11 @@ function showScreen(text, { error, action, act }) {
 }
 
 function showNotices(text, more) {
-  const reason = account.isIn ? 'Your sign-in has expired, so nothing new arrives.' : "You aren't signed in any more.";
+  const out = `You aren't signed in${owner() ? ' any more' : ''}.`;
+  const reason = account.isIn ? 'Your sign-in has expired, so nothing new arrives.' : out;
   const copyFirst = drafts().length ? ' Copy your drafts before you sign in again.' : '';
   const isOut = !account.isIn || account.hasExpired;
-  const again = { error: true, action: 'Sign in again', act: fetchApplication };
+  const again = { error: true, action: owner() ? 'Sign in again' : 'Sign in', act: fetchApplication };
   notice('sign-in', isOut && !isWanted ? reason + copyFirst : '', again);
   notice('application', isWanted || application.state === 'updated' ? text : '', more);
 }
@@ -84,7 +85,7 @@ function showNotices(text, more) {
 // Whoever is writing keeps the text on the screen, and the application comes only when it is asked for.
 function show() {
   const alone = isAlone();
-  const writes = drafts().some(({ path }) => path === location.pathname);
+  const writes = isWriting();
   document.querySelector('aside').hidden = alone;
   document.querySelector('main').hidden = alone && !writes;
   screen.hidden = !alone || writes;
@@ -93,7 +94,7 @@ function show() {
 
   clearTimeout(nextTry);
   const { state } = application;
-  const isFree = alone && !drafts().length;
+  const isFree = alone && !writes && !drafts().length;
   if (state === 'unavailable' && (isWanted || isFree)) nextTry = setTimeout(fetchApplication, 30_000);
   if (state === 'updated' && isWanted) history.replaceState(null, '', '/'); // the application has other addresses
   if (state === 'updated' && !isWanted && isFree) useApplication();
@@ -113,7 +114,8 @@ export function updateSignIn(told) {
 for (const state of ['checking', 'updated', 'incompatible', 'unavailable']) {
   listen(`web-bundle://${state}`, ({ payload }) => tellOfApplication({ state, ...payload }));
 }
-addEventListener('visit', show); // a draft may have been begun or saved
+addEventListener('visit', show, { capture: true }); // before the sheet takes the focus
+addEventListener('drafts', () => screen.hidden || show()); // another window has some
 listen('deep-link', takeLink);
 invoke('web_bundle_status').then(tellOfApplication);
 takeLink();

@@ -134,7 +134,3 @@ listen('menu-action', ({ payload }) => {
   if (payload === 'sync-now') sync();
   if (payload === 'new-document') visit('/new');
 });
-
-const place = () => document.body.classList.toggle('reads', location.pathname !== '/'); // for windows with one column
-addEventListener('visit', place);
-place();

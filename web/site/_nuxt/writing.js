@@ -10,39 +10,44 @@ import { plainly } from './words.js';
 const refusal =
   /HTTP (?!50[24])[345]|signed in|sign-in has expired|disabled|no space|^markdown: |refused$|host not found/;
 
-// What has become of the last attempt to save a draft, as far as this computer knows.
-const findTried = ({ title, text, at }) => findMade(title, asMarkdown(text), new Date(at - 300_000)); // clocks differ
+// The texts of a draft that the wiki may have by now, the last one first. Earlier versions kept one.
+const triedOf = (id) => [readDraft(id).tried ?? []].flat();
 
-function isAsTried({ tried, ...draft }) {
+function isAsTried(draft, tried) {
   const [title, text] = titleAndText(draft);
-  return title === tried?.title && text === tried?.text;
+  return title === tried.title && text === tried.text;
 }
 
-// From here on the wiki may have the text, whatever is heard of it.
-async function create(id, [title, text], space) {
-  keepDraft(id, { ...readDraft(id), tried: { title, text, at: Date.now() } });
-  try {
-    const { _meta: made } = await runTool('pelora_create_document', { title, markdown: asMarkdown(text), ...space });
-    return made.id;
-  } catch (error) {
-    if (refusal.test(error.message)) keepDraft(id, { ...readDraft(id), tried: undefined });
-    throw error;
+// What the attempts to save a draft have made, as far as this computer knows, and the one that has.
+async function findTried(id) {
+  for (const tried of triedOf(id)) {
+    const made = await findMade(tried.title, asMarkdown(tried.text), tried.change);
+    if (made.id) return { ...made, tried };
   }
+  return {};
 }
 
 // Saves a draft, and gives its document's number. One that an earlier attempt has made gets what was written since.
 async function saveDraft(id, space) {
-  const [draft, account] = [readDraft(id), owner()];
-  if (draft.tried) await syncNow();
-  const { account: present } = await stateOfWiki();
+  const [draft, account, before] = [readDraft(id), owner(), triedOf(id)];
+  if (before.length) await syncNow();
+  const { account: present, last_change: change } = await stateOfWiki();
   if (account && present && account !== present) throw new Error('another workspace is open now');
-  const { id: made, version } = draft.tried ? await findTried(draft.tried) : {};
+  const { id: made, version, tried } = await findTried(id);
+  if (made && isAsTried(draft, tried)) return made;
+
+  // From here on the wiki may have the text, whatever is heard of it.
+  const keepTried = (all) => keepDraft(id, { ...readDraft(id), tried: all });
   const [title, text] = titleAndText(draft);
-  if (!made) return create(id, [title, text], space);
-  if (!isAsTried(draft)) {
-    await runTool('pelora_update_document', { id: made, title, markdown: asMarkdown(text), version });
+  if (!before.some((one) => isAsTried(draft, one))) keepTried([{ title, text, change }, ...before]);
+  const [tool, place] = made ? ['pelora_update_document', { id: made, version }] : ['pelora_create_document', space];
+  try {
+    const { _meta: created } = await runTool(tool, { title, markdown: asMarkdown(text), ...place });
+    return made ?? created.id;
+  } catch (error) {
+    if (refusal.test(error.message)) keepTried(before);
+    throw error;
   }
-  return made;
 }
 
 // Takes a form for writing, one draft at a time. `space` gives a tool's argument for where the documents belong, and
@@ -51,7 +56,7 @@ async function saveDraft(id, space) {
 export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () => '' }) {
   const fields = [...form.querySelectorAll('textarea')]; // each bears the name of what it holds of a draft
   const [button, note, advice] = ['button', '.kept', '.advice'].map((part) => form.querySelector(part));
-  const attempts = new Map(); // to save, by the draft's number: that it goes on, or why it has failed
+  const attempts = new Map(); // to save, by the draft's number: that one goes on, or what has become of it
   let shown; // the number of the draft in the form
   let isWell = false; // the wiki
   let told; // to the shell: whose drafts there are, and whether there are any
@@ -59,14 +64,11 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
   function refresh() {
     const draft = readDraft(shown);
     const isWritten = fields.some(({ name }) => draft[name].trim());
-    const { isBusy = false, failure = isKept(shown) ? '' : 'This is too long to be kept here. Please save it soon.' } =
+    const { isBusy, success, failure = isKept(shown) ? '' : 'This is too long to be kept here. Please save it soon.' } =
       attempts.get(shown) ?? {};
-    for (const field of fields) {
-      if (field.value !== draft[field.name]) field.value = draft[field.name];
-      field.readOnly = isBusy;
-    }
+    for (const field of fields) if (field.value !== draft[field.name]) field.value = draft[field.name];
     button.disabled = isBusy || !isWritten;
-    const says = isBusy ? 'Saving' : failure || (isWritten ? 'Kept on this computer' : whenEmpty());
+    const says = isBusy ? 'Saving' : failure || success || (isWritten ? 'Kept on this computer' : whenEmpty());
     if (note.textContent !== says) note.replaceChildren(says); // with every key only what changes is drawn anew
     note.classList.toggle('error', Boolean(failure));
     tellOfDrafts(drafts().length > 0);
@@ -90,9 +92,12 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
       const made = await saveDraft(id, space());
       attempts.delete(id);
       if (account && account !== owner()) return; // who comes back to it finds the document
-      const now = readDraft(id); // somebody may have gone on in another window
-      if (now.title === draft.title && now.text === draft.text) dropDraft(id);
-      refresh();
+      const now = readDraft(id);
+      if (now.title !== draft.title || now.text !== draft.text) { // who goes on writing saves it again
+        attempts.set(id, { success: 'Saved, but for what you have written since' });
+        return refresh();
+      }
+      dropDraft(id);
       saved(id, made, titleAndText(draft)[0]);
     } catch (error) {
       syncNow().catch(() => {}); // what keeps a text from being saved concerns the whole wiki
@@ -103,10 +108,9 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
   // The wiki may have a text although nobody heard of it, as when its window was closed at once.
   async function dropSaved() {
     for (const { id, title } of drafts()) {
-      const { tried } = readDraft(id);
-      if (!tried || attempts.get(id)?.isBusy) continue;
-      const { id: made } = await findTried(tried);
-      if (!made || attempts.get(id)?.isBusy || !isAsTried(readDraft(id))) continue;
+      if (attempts.get(id)?.isBusy) continue;
+      const { id: made, tried } = await findTried(id);
+      if (!made || attempts.get(id)?.isBusy || !isAsTried(readDraft(id), tried)) continue;
       attempts.delete(id);
       dropDraft(id);
       if (id === shown) saved(id, made, title);
@@ -119,7 +123,7 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
     if (['Enter', 's'].includes(event.key) && (event.ctrlKey || event.metaKey)) save(event);
   });
   form.addEventListener('input', () => {
-    attempts.delete(shown);
+    if (!attempts.get(shown)?.isBusy) attempts.delete(shown);
     const written = fields.map(({ name, value }) => [name, value]);
     keepDraft(shown, { ...readDraft(shown), ...Object.fromEntries(written) });
   });
