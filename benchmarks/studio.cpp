@@ -94,8 +94,9 @@ void measureRender() {
   Project project;
   models::Models models(*project.machine.bridge);
   chat::Skills skills(*project.machine.bridge);
-  studio::VideoSession session{*project.machine.bridge, models, skills,
-                               studio::VideoWorkspaces(*project.machine.bridge), 1};
+  wiki::Wiki wiki(*project.machine.bridge, {});
+  studio::VideoSession session{
+      *project.machine.bridge, models, skills, wiki, studio::VideoWorkspaces(*project.machine.bridge), 1};
   auto ffmpeg = [&](std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), {"-v", "error", "-y"});
     check(run(Context(), {.program = "ffmpeg", .arguments = arguments, .folder = project.folder}).succeeded());

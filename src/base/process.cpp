@@ -261,8 +261,8 @@ class Programs {
   void leave(pid_t pid) {
     std::lock_guard lock(mutex_);
     std::erase(pids_, pid);
-    std::erase_if(left_, [](pid_t earlier) { return hasEnded(earlier, 0); });
     left_.push_back(pid);
+    std::erase_if(left_, [](pid_t left) { return hasEnded(left, 0); });
   }
 
   // False when it still runs.
@@ -390,11 +390,7 @@ Result<std::unique_ptr<Child>> Child::start(const Command& command, Handlers han
 }
 
 Child::~Child() {
-  if (state_->pid == 0 || programs().takeOut(state_->pid)) return;
-  if (state_->isLeft) {
-    programs().leave(state_->pid);
-    return;
-  }
+  if (state_->pid == 0 || state_->isLeft || programs().takeOut(state_->pid)) return;
   if (state_->hasTerminal) {  // as when its window is closed: a shell passes it on to its jobs
     signal(SIGHUP);
     (void)wait(Context().within(500ms));
@@ -455,7 +451,10 @@ Result<ExitStatus> Child::wait(const Context& context) const {
 
 bool Child::drain(const Context& context) { return state_->readers.finish(context); }
 
-void Child::leaveRunning() { state_->isLeft = true; }
+void Child::leaveRunning() {
+  state_->isLeft = true;
+  programs().leave(state_->pid);
+}
 
 void Child::signal(int number) const { ::kill(-state_->pid, number); }
 

@@ -5,7 +5,7 @@
 #include "agents/access/broker.h"
 #include "agents/access/model_gateway.h"
 #include "agents/access/ruleset.h"
-#include "agents/access/subscription.h"
+#include "agents/access/turn_folder.h"
 #include "agents/adapters/codex/codex_snapshots.h"
 #include "agents/builds/builds.h"
 #include "agents/chat/chat.h"
@@ -18,7 +18,6 @@
 #include "agents/turns/adapter_turn.h"
 #include "agents/turns/program_turn.h"
 #include "agents/turns/server_turn.h"
-#include "agents/turns/turn_folder.h"
 #include "base/product_settings.h"
 #include "base/stray_processes.h"
 #include "base/version.h"
@@ -57,7 +56,6 @@ bool legacyGenerationEnabled() {
 void clearUp(const Config& config) {
   endLeftProcesses();
   agents::removeLeftCodexSnapshots();
-  agents::removeLeftSubscriptions();
   agents::removeLeftTurnFolders(config);
 }
 
@@ -168,6 +166,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema(), remote::schema()}));
   auto guard = guardAgainstKill(agents::killNoteOf(*bridge.config()));
   if (!guard) bridge.logf("agents would outlive a kill: {}", guard.error().text());
+  if (guard) (*guard)->leaveRunning();  // to end what outlives this, too, such as commands that somebody has stopped
   orLog("agents left by an earlier run",
         bridge.tasks().start("left agents", [&](const Context&) { clearUp(*bridge.config()); }));
   auto storeKey = TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config()));

@@ -22,9 +22,11 @@ namespace pelora::shell {
 namespace {
 
 // What pages may have of the program. Before the first window.
-void openToPages(platform::Platform& platform, WebBundles& bundles, CommandAccess& access, CommandTable& commands) {
+void openToPages(platform::Platform& platform, WebBundles& bundles, const Drafts& drafts, const CommandAccess& access,
+                 const CommandTable& commands) {
   auto& pages = platform.pages;
-  pages.serveScheme(std::string(appScheme), [&](const auto& request) { return serveAppScheme(bundles, request); });
+  pages.serveScheme(std::string(appScheme),
+                    [&](const auto& request) { return serveAppScheme(bundles, drafts, request); });
   pages.addStartScript(access.clientScript(), CommandAccess::pagePatterns());
   pages.onCall(
       [&](platform::PageCall call, platform::PageReply reply) { commands.answer(std::move(call), std::move(reply)); });
@@ -49,7 +51,8 @@ Result<> installShortcut(platform::Platform& platform) {
 int runDesktop(platform::Platform& platform, const ShellSettings& settings, const std::vector<std::string>& arguments) {
   Tasks tasks;
   PageEvents events(platform.loop, platform.windows);
-  WebBundles bundles(platform, settings, events, tasks);
+  Drafts drafts(platform.desktop.folders());
+  WebBundles bundles(platform, settings, drafts, events, tasks);
   BridgeSupervisor bridge(platform.desktop, events);
   SelfUpdate updates(platform, settings, bridge, tasks);
   DeepLinks links(platform.windows, events);
@@ -59,9 +62,9 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
   CommandAccess access;
   CommandTable commands(access, tasks);
   auto listed = commands.add({shellInfoCommands(settings), desktopCommands(platform, settings, events),
-                              bundles.commands(), bridgeCommands(platform.desktop), updates.commands(),
-                              links.commands(), capture.commands(), codex.commands(), claude.commands(),
-                              pickerCommands(platform.dialogs), pdfCommands(platform.dialogs)});
+                              bundles.commands(), drafts.commands(), bridgeCommands(platform.desktop),
+                              updates.commands(), links.commands(), capture.commands(), codex.commands(),
+                              claude.commands(), pickerCommands(platform.dialogs), pdfCommands(platform.dialogs)});
   if (!listed) {
     logf("[shell] {}", listed.error().text());
     return 1;
@@ -69,7 +72,7 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
 
   auto onSecondLaunch = [&](const auto& later, const std::string&) { links.takeSecondLaunch(later); };
   if (!platform.desktop.claimFirstInstance(arguments, onSecondLaunch)) return 0;
-  openToPages(platform, bundles, access, commands);
+  openToPages(platform, bundles, drafts, access, commands);
   openOutsideLinks(platform, tasks);
   int status = platform.loop.run([&] {
     if (!showMainWindow(platform.windows)) return platform.loop.requestExit(1);
@@ -82,6 +85,7 @@ int runDesktop(platform::Platform& platform, const ShellSettings& settings, cons
     bundles.checkInBackground();
   });
   tasks.stop();  // before anything goes that they use
+  orLog("[drafts] not stored", drafts.store());
   return status;
 }
 

@@ -53,7 +53,10 @@ class Bundles : public Published {
  protected:
   Bundles() { desktop.desktop.place.appData = folder.path(); }
 
-  std::string page() { return serveAppScheme(bundles, {"GET", "pelora-app://localhost/", "/"}).body; }
+  std::string page() { return pageOf(bundles); }
+  std::string pageOf(WebBundles& shown) {
+    return serveAppScheme(shown, drafts, {"GET", "pelora-app://localhost/", "/"}).body;
+  }
 
   std::string update() {
     auto updated = bundles.updateWebBundle(Context());
@@ -78,7 +81,8 @@ class Bundles : public Published {
   PageEvents events{desktop.loop, desktop.windows};
   Tasks tasks;
   const ShellSettings settings = newSettings();
-  WebBundles bundles{desktop.platform, settings, events, tasks};
+  Drafts drafts{{.appData = folder.path()}};
+  WebBundles bundles{desktop.platform, settings, drafts, events, tasks};
 };
 
 TEST_F(Bundles, AreShownOnceApplied) {
@@ -107,15 +111,22 @@ TEST_F(Bundles, WaitForDraftsInTheBuiltInPage) {
   publish(Release("1.0"));
   ASSERT_EQ(update(), "");
   auto pageOfNextStart = [&](std::string_view state) {
-    WebBundles next{desktop.platform, settings, events, tasks};
-    auto page = serveAppScheme(next, {"GET", "pelora-app://localhost/", "/"}).body;
+    WebBundles next{desktop.platform, settings, drafts, events, tasks};
+    auto page = pageOf(next);
     EXPECT_TRUE(next.updateWebBundle(Context()));
     auto commands = next.commands();
     auto status = commands.front().body(Call(Context(), "web_bundle_status", "{}", "main"));
     EXPECT_THAT(status.value(), testing::HasSubstr(state));
     return page;
   };
-  ASSERT_TRUE(bundles.setDrafts(true));
+  ASSERT_TRUE(writeBundleMarker(cache, "drafts-1-7", "kept"));  // by an earlier version
+  EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html"));
+  drafts.keep("account", "\"https://api.example.com/1/7\"");
+  ASSERT_TRUE(drafts.store());
+  EXPECT_THAT(pageOfNextStart("up_to_date"), testing::EndsWith("1.0")) << "the page has had its time to hand them over";
+
+  const std::string draft = "draft/https://api.example.com/1/7/5";
+  drafts.keep(draft, "{}");
   EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html"));
   EXPECT_EQ(apply(), "");  // for who wants it nevertheless
   EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html"));
@@ -123,7 +134,7 @@ TEST_F(Bundles, WaitForDraftsInTheBuiltInPage) {
   EXPECT_THAT(pageOfNextStart("up_to_date"), testing::EndsWith("1.0")) << "they are another account's";
   home.configure(R"({"tenant_id":1,"user_id":7})");
   EXPECT_EQ(pageOfNextStart("updated"), builtInContent().lookup("/index.html"));
-  ASSERT_TRUE(bundles.setDrafts(false));
+  drafts.keep(draft, "null");
   EXPECT_THAT(pageOfNextStart("up_to_date"), testing::EndsWith("1.0"));
 }
 

@@ -30,6 +30,7 @@ void serve(WebKitURISchemeRequest* request, gpointer) {
   std::string path = ::webkit_uri_scheme_request_get_path(request);
   if (path == "/stored")
     return answer(request, stored(http::percentDecode(address.substr(address.find('?') + 1))), "text/plain");
+  if (path == "/_nuxt/stored_drafts.js") return answer(request, "export default disk.drafts;", "text/javascript");
   for (const auto& candidate : shell::bundlePathCandidates(path.substr(1))) {
     auto content = shell::builtInContent().lookup("/" + candidate);
     if (content) return answer(request, *content, shell::webMediaTypeOf(candidate));

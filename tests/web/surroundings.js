@@ -26,6 +26,10 @@ window.wiki = {
   link: '', // that no page has taken yet
 };
 
+// Where the program stores what all its windows keep: it may fail, or take its time.
+top.disk ??= { drafts: {}, failure: '', turn: null };
+window.disk = top.disk;
+
 const listeners = {};
 window.tell = (event, payload) => (listeners[event] ?? []).forEach((hear) => hear({ event, payload }));
 const program = {
@@ -33,9 +37,17 @@ const program = {
   web_bundle_status: () => ({ state: 'idle' }),
   has_pending_sign_in: () => wiki.link.startsWith('pelora://magic-login?'),
   take_pending_deep_link: () => wiki.link,
+  keep_draft({ name, draft }) {
+    if (draft) disk.drafts[name] = draft;
+    else delete disk.drafts[name];
+  },
+  async store_drafts() {
+    await disk.turn;
+    if (disk.failure) throw disk.failure;
+  },
 };
 window.pelora = {
-  invoke: async (command) => program[command]?.() ?? null,
+  invoke: async (command, given) => program[command]?.(given) ?? null,
   listen: async (event, hear) => (listeners[event] ??= []).push(hear),
 };
 

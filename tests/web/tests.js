@@ -15,7 +15,12 @@ async function open(path, width = 1000) {
   return frame.contentWindow;
 }
 
-const draftKeys = () => Object.keys(localStorage).filter((key) => key.startsWith('pelora.draft'));
+const storedDrafts = () => Object.keys(disk.drafts).filter((name) => name.startsWith('draft'));
+
+function writeElsewhere(name, draft) {
+  disk.drafts[name] = draft;
+  new BroadcastChannel('drafts').postMessage([name, draft]);
+}
 
 async function reload(page) {
   const frame = page.frameElement;
@@ -216,7 +221,7 @@ const tests = {
     [main.wiki.refusal, main.wiki.isSlow] = ['', false];
     main.press('s', { ctrlKey: true });
     await main.until(() => main.location.pathname === '/documents/9' && main.page.querySelectorAll('br').length === 3);
-    equal([main.title.value, main.text.value, draftKeys().length], ['', '', 1]); // Quick capture's
+    equal([main.title.value, main.text.value, storedDrafts().length], ['', '', 1]); // Quick capture's
     equal(main.wiki.documents.length, 4);
   },
 
@@ -273,6 +278,24 @@ const tests = {
     await main.until(() => main.location.pathname === '/documents/9' && main.document.title === 'Harbour');
   },
 
+  async 'A text is called kept once it is on the disk'() {
+    const main = await open('/new');
+    const note = main.document.querySelector('.kept');
+    let go;
+    disk.turn = new Promise((passed) => (go = passed));
+    main.write('title', 'Harbour');
+    equal(note.textContent, '');
+    go();
+    await main.until(() => note.textContent === 'Kept on this computer');
+
+    disk.failure = '/home/mara/drafts/draft.5.json: no space left on device';
+    main.write('text', 'one');
+    await main.until(() => note.className.includes('error'));
+    equal(note.textContent, "This computer's disk is full. Your text isn't kept. Please save it, or copy it.");
+    disk.failure = '';
+    await main.until(() => note.textContent === 'Kept on this computer');
+  },
+
   async 'A click waits for the keys that were pressed before it'() {
     const main = await open('/new');
     await main.until(() => main.document.querySelectorAll('#results a').length === 3);
@@ -310,13 +333,13 @@ const tests = {
     const seen = () => main.document.getElementById('results').textContent;
     await main.until(() => seen().includes('Alarms'));
     const tried = { title: 'Call Tom', text: 'today', at: Date.now() };
-    localStorage.setItem('pelora.draft/mara/5', JSON.stringify({ title: '', text: 'Call Tom\ntoday', tried }));
-    localStorage.setItem('pelora.draft/mara/6', JSON.stringify({ title: '', text: 'Call Tom\ntomorrow', tried }));
-    await main.until(() => draftKeys().length === 2 && main.document.querySelectorAll('#results a').length === 5);
+    writeElsewhere('draft/mara/5', { title: '', text: 'Call Tom\ntoday', tried });
+    writeElsewhere('draft/mara/6', { title: '', text: 'Call Tom\ntomorrow', tried });
+    await main.until(() => main.document.querySelectorAll('#results a').length === 5);
     main.wiki.documents.unshift({ id: 9, title: 'Call Tom', updated: '2025-09-13T09:00:00Z', body: 'today' });
     main.change({ last_change: 2 });
-    await main.until(() => draftKeys().length === 1);
-    equal(draftKeys(), ['pelora.draft/mara/6']);
+    await main.until(() => storedDrafts().length === 1);
+    equal(storedDrafts(), ['draft/mara/6']);
   },
 
   async 'Another account sees neither pages nor drafts of the last one'() {
@@ -343,12 +366,14 @@ const tests = {
 
   async 'Each new document and each note begins empty, and the others wait'() {
     localStorage.setItem('pelora.text', 'From an earlier version');
+    localStorage.setItem('pelora.draft/tom/5', '{"title":"Boats","text":""}');
     const main = await open('/new');
     const listed = () => [...main.document.querySelectorAll('#results b')].map((title) => title.textContent);
     await main.until(() => listed().length === 4);
     main.write('title', 'Harbour');
     main.tell('menu-action', 'new-document');
     equal([main.title.value, main.location.pathname], ['', '/new']);
+    equal([disk.drafts['draft/tom/5'].title, localStorage.length], ['Boats', 0]);
     main.write('text', 'Offers\nfrom Skarvik');
     equal(listed().slice(0, 4), ['Offers', 'Harbour', 'From an earlier version', 'Alarms']);
     main.document.querySelector('#results li:nth-child(2) a').click();
@@ -488,7 +513,7 @@ const tests = {
     equal(main.reading.scrollTop, 700);
 
     // Another window has begun a draft. It is listed first, and passed by like all others.
-    localStorage.setItem('pelora.draft/mara/5', JSON.stringify({ title: 'Draft', text: '' }));
+    writeElsewhere('draft/mara/5', { title: 'Draft', text: '' });
     await main.until(() => main.document.querySelectorAll('#results a').length === 3);
     main.press('Home');
     await main.until(() => !main.sheet.hidden);
@@ -537,6 +562,7 @@ const tests = {
 
 const failures = [];
 for (const [name, test] of Object.entries(tests)) {
+  Object.assign(disk, { drafts: {}, failure: '', turn: null });
   localStorage.clear();
   sessionStorage.clear();
   await test().catch((error) => failures.push(`${name}: ${error.message}`));

@@ -2,19 +2,17 @@
 
 #include "agents/access/agent_facts.h"
 #include "agents/access/sealed_credential.h"
+#include "agents/access/turn_folder.h"
 #include "base/json_value.h"
-#include "base/stray_processes.h"
 #include "base/text.h"
 
 namespace pelora::agents {
 
 namespace {
 
-constexpr std::string_view folderPrefix = "pelora-personal-subscription-";
-
-Result<SubscriptionEnvironment> writeSignIn(const SignInFile& file, const std::string& content) {
+Result<SubscriptionEnvironment> writeSignIn(const Config& config, const SignInFile& file, const std::string& content) {
   if (!json::Value::accept(content)) return fail("the personal subscription credential is malformed");
-  auto made = TRY_IN("create private subscription directory", TemporaryFolder::make(folderPrefix));
+  auto made = TRY_IN("create private subscription directory", makeToolFolder(config));
   auto folder = std::make_shared<const TemporaryFolder>(std::move(made));
   auto home = folder->path() / file.folder;
   TRY_IN("create private subscription config", files::makeFolders(home));
@@ -33,7 +31,8 @@ struct OpenCodeLogin {
   }
 };
 
-Result<SubscriptionEnvironment> environmentFor(const ModelAccess& access, const std::string& credential) {
+Result<SubscriptionEnvironment> environmentFor(const Config& config, const ModelAccess& access,
+                                               const std::string& credential) {
   auto type = text::trim(access.subscriptionCredentialType);
   if (access.cli == "opencode") {
     if (type != "opencode_go_key") return fail("the personal subscription credential does not match OpenCode");
@@ -43,7 +42,7 @@ Result<SubscriptionEnvironment> environmentFor(const ModelAccess& access, const 
   const auto* agent = findAgent(access.cli);
   if (!agent || !agent->signIn) return fail("unsupported personal subscription CLI");
   if (type != agent->signIn->type) return fail("the personal subscription credential does not match {}", access.cli);
-  return writeSignIn(*agent->signIn, credential);
+  return writeSignIn(config, *agent->signIn, credential);
 }
 
 }  // namespace
@@ -52,22 +51,9 @@ Result<SubscriptionEnvironment> prepareSubscriptionEnvironment(Bridge& bridge, c
   if (text::isBlank(access.subscriptionSealedCredential)) return {};
   auto credential =
       TRY(openCredential(bridge, access.subscriptionSealedCredential, "the personal subscription credential"));
-  auto environment = environmentFor(access, credential);
+  auto environment = environmentFor(*bridge.config(), access, credential);
   wipe(credential);
   return environment;
-}
-
-void removeLeftSubscriptions() {
-  // A program that has outlived its bridge would write its sign-in anew.
-  auto endUsers = [](const fs::path& left) {
-    for (const auto& agent : allAgents()) {
-      if (!agent.signIn) continue;
-      endProcessesWith(fmt::format("{}={}", agent.signIn->variable, (left / agent.signIn->folder).native()));
-    }
-  };
-  std::error_code none;
-  auto folder = fs::temp_directory_path(none);
-  if (!none) files::removeLeftovers(folder, folderPrefix, {}, endUsers);
 }
 
 }  // namespace pelora::agents

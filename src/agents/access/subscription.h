@@ -19,8 +19,4 @@ struct SubscriptionEnvironment {
 // too, so none can be resumed later.
 Result<SubscriptionEnvironment> prepareSubscriptionEnvironment(Bridge& bridge, const ModelAccess& access);
 
-// Removes the sign-ins that a killed bridge has left, and ends the programs that still work under them. Those of a
-// running bridge are safe.
-void removeLeftSubscriptions();
-
 }  // namespace pelora::agents

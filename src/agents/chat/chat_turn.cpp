@@ -3,11 +3,11 @@
 #include <cerrno>
 #include <cstring>
 
+#include "agents/access/turn_folder.h"
 #include "agents/chat/chat_frames.h"
 #include "agents/cli/cli_errors.h"
 #include "agents/turns/agent_program.h"
 #include "agents/turns/agent_turn.h"
-#include "agents/turns/turn_folder.h"
 #include "base/secrets.h"
 #include "chat/answer_underway.h"
 #include "chat/builder_context.h"

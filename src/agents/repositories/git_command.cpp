@@ -2,7 +2,7 @@
 
 #include <fcntl.h>
 
-#include "agents/repositories/git_filters.h"
+#include "agents/repositories/git_settings.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -43,12 +43,12 @@ std::size_t placeOfCommand(const std::vector<std::string>& arguments) {
   return place;
 }
 
-// Whether the command leaves alone what lies in a checkout, and so needs no filters.
+// Whether the command leaves alone what lies in a checkout, and starts nothing that the user's settings name.
 bool isForRepository(std::string_view command) {
-  constexpr std::string_view known[] = {"branch",     "cat-file",     "check-ignore", "check-ref-format", "config",
-                                        "fetch",      "for-each-ref", "log",          "ls-remote",        "ls-tree",
-                                        "merge-base", "push",         "remote",       "rev-list",         "rev-parse",
-                                        "show-ref",   "symbolic-ref", "update-ref"};
+  constexpr std::string_view known[] = {"branch",       "cat-file",     "check-ignore", "check-ref-format", "config",
+                                        "fetch",        "for-each-ref", "log",          "ls-remote",        "ls-tree",
+                                        "merge-base",   "remote",       "rev-list",     "rev-parse",        "show-ref",
+                                        "symbolic-ref", "update-ref"};
   return text::isOneOf(command, known);
 }
 
@@ -56,6 +56,7 @@ bool isForRepository(std::string_view command) {
 // attributes. Arguments of the caller count more.
 std::vector<std::string> guardsOf(std::string_view command) {
   if (command == "push") return {"--recurse-submodules=no"};
+  if (command == "fetch") return {"--no-recurse-submodules"};
   if (command == "status") return {"--ignore-submodules=dirty"};
   if (command == "diff") return {"--ignore-submodules=dirty", "--submodule=short", "--no-ext-diff", "--no-textconv"};
   return {};
@@ -66,13 +67,13 @@ std::string said(const Finished& finished) { return text::trimmed(finished.outpu
 }  // namespace
 
 GitFolder openFolder(const Context& context, const fs::path& folder) {
-  return {folder, filtersOfTheUser(context, folder)};
+  return {folder, settingsOfTheUser(context, folder)};
 }
 
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                 const Variables& overrides, std::string_view input) {
-  bool needsFilters = !isForRepository(arguments[placeOfCommand(arguments)]);
-  auto place = needsFilters ? openFolder(context, folder) : GitFolder{folder};
+  bool needsSettings = !isForRepository(arguments[placeOfCommand(arguments)]);
+  auto place = needsSettings ? openFolder(context, folder) : GitFolder{folder};
   return gitRun(context, place, std::move(arguments), overrides, input);
 }
 
@@ -83,15 +84,17 @@ Finished gitRun(const Context& context, const GitFolder& folder, std::vector<std
   auto guards = guardsOf(name);
   arguments.insert(arguments.begin() + std::ptrdiff_t(place) + 1, guards.begin(), guards.end());
   arguments.insert(arguments.begin(), {"-c", "safe.bareRepository=explicit", "-c", "core.fsmonitor=false"});
-  if (name != "push") arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
-  arguments.insert(arguments.begin(), folder.filters.begin(), folder.filters.end());
+  bool hasNoHooks = !text::isOneOf(name, {"push", "config"});  // the second would take this for the user's setting
+  if (hasNoHooks) arguments.insert(arguments.begin(), {"-c", "core.hooksPath=/dev/null"});
+  arguments.insert(arguments.begin(), folder.settings.begin(), folder.settings.end());
   Command command{.program = "git",
                   .arguments = std::move(arguments),
                   .folder = folder.path,
                   .environment = gitEnvironment(overrides)};
   // A repository can lack what is looked up, and name a program to fetch it with. Other commands also get from the
   // remote what a partial clone lacks.
-  if (text::isOneOf(name, {"cat-file", "rev-list", "rev-parse"})) command.environment->set("GIT_NO_LAZY_FETCH", "1");
+  if (text::isOneOf(name, {"cat-file", "for-each-ref", "rev-list", "rev-parse"}))
+    command.environment->set("GIT_NO_LAZY_FETCH", "1");
   // One that is killed leaves its locks in the user's repository. Only the network can keep it for long.
   command.clearsUp = !text::isOneOf(name, {"clone", "fetch", "ls-remote", "push", "remote"});
   return run(context, command, input);

@@ -10,7 +10,7 @@
 //
 // The settings of a repository name programs, as Git LFS needs it. So commands work only in those of the user: in the
 // worktree of a run once checkWorktree() has found it to be one. In any other repository that lies there, only
-// "rev-parse", "rev-list" and "cat-file" are safe.
+// "rev-parse", "rev-list", "for-each-ref" and "cat-file" are safe.
 namespace pelora::agents {
 
 // Runs git in `folder`, to its end. `overrides` are variables that take the place of this process's own, in whatever
@@ -18,11 +18,11 @@ namespace pelora::agents {
 Finished gitRun(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
                 const Variables& overrides = {}, std::string_view input = {});
 
-// A folder in which nobody else works for the moment: what git has to be told about its filters is read once for
-// several commands. Those that only look at commits need none.
+// A folder in which nobody else works for the moment: what git has to be told there is read once for several commands
+// (settingsOfTheUser). Those that only look at commits need none.
 struct GitFolder {
   fs::path path;
-  std::vector<std::string> filters = {};
+  std::vector<std::string> settings = {};
 };
 GitFolder openFolder(const Context& context, const fs::path& folder);
 Finished gitRun(const Context& context, const GitFolder& folder, std::vector<std::string> arguments,

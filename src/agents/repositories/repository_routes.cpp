@@ -3,6 +3,7 @@
 #include "agents/repositories/branch_lists.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/prepared_workspaces.h"
+#include "agents/repositories/project_clones.h"
 #include "agents/repositories/repositories.h"
 #include "agents/repositories/repository_slug.h"
 #include "base/text.h"
@@ -93,7 +94,8 @@ std::optional<CloneRequest> readCloneRequest(const http::Request& request, http:
   return {};
 }
 
-Result<WorkspaceReply> inspectCheckout(const Context& context, const WorkspaceRequest& request, Duration limit) {
+Result<WorkspaceReply> inspectCheckout(const Bridge& bridge, const Context& context, const WorkspaceRequest& request,
+                                       Duration limit) {
   auto path = text::trimmed(request.workspace);
   TRY(validateWorkspace(path));
   auto top = gitAnswer(context, path, {"rev-parse", "--show-toplevel"});
@@ -103,7 +105,9 @@ Result<WorkspaceReply> inspectCheckout(const Context& context, const WorkspaceRe
   if (!gitRemoteHostPath(request.repoURL).empty() && !isCheckoutOf(context, path, request.repoURL)) {
     return fail("the selected checkout does not match this project's repository");
   }
-  bool isFresh = fetchAll(context.within(limit), path).succeeded().has_value();
+  auto fetching = context.within(limit);
+  auto signIn = signInFor(fetching, bridge, path).value_or(Variables());
+  bool isFresh = fetchAll(fetching, path, signIn).succeeded().has_value();
   WorkspaceReply found{.path = path, .origin = withoutSignIn(*origin)};
   found.currentBranch = TRY(gitCurrentBranch(context, path));
   auto changes = uncommittedChanges(context, path);
@@ -167,7 +171,7 @@ void Repositories::handleCodeAgentBranches(http::Request& request, http::Respons
 void Repositories::handleCodeAgentWorkspace(http::Request& request, http::ResponseWriter& reply) {
   auto body = http::readJSON<WorkspaceRequest>(request, longestWorkspaceRequest);
   if (!body) return http::writeError(reply, 400, "bad JSON");
-  auto found = inspectCheckout(request.context, *body, limit_);
+  auto found = inspectCheckout(bridge_, request.context, *body, limit_);
   if (!found) return http::writeError(reply, 400, found.error().text());
   http::writeJSON(reply, 200, *found);
 }

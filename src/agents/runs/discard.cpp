@@ -1,5 +1,8 @@
 #include "agents/runs/discard.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_manifests.h"
@@ -24,24 +27,25 @@ struct DiscardReply {
   void members(auto&& json) { json("discarded", discarded); }
 };
 
-// Never what a link leads to: an agent may have left one in the place of its folder. What is left when the context ends
-// goes after the next start.
-void deleteAll(const Context& context, const fs::path& path) {
+// Never what a link leads to, also when an agent that still works puts one there meanwhile. What is left when the
+// context ends goes after the next start.
+void deleteAll(const Context& context, int parent, const fs::path& name) {
+  Descriptor folder(::openat(parent, name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  if (!folder) return void(::unlinkat(parent, name.c_str(), 0));
+  const fs::path opened = fmt::format("/proc/self/fd/{}", folder.number());
   std::error_code failed;
-  if (fs::is_directory(fs::symlink_status(path, failed))) {
-    fs::permissions(path, fs::perms::owner_all, fs::perm_options::add, failed);  // tools make some read-only
-    for (fs::directory_iterator entry(path, failed), end; entry != end; entry.increment(failed)) {
-      if (context.ended()) return;
-      deleteAll(context, entry->path());
-    }
+  fs::permissions(opened, fs::perms::owner_all, fs::perm_options::add, failed);  // tools make some read-only
+  for (fs::directory_iterator entry(opened, failed), end; entry != end; entry.increment(failed)) {
+    if (context.ended()) return;
+    deleteAll(context, folder.number(), entry->path().filename());
   }
-  fs::remove(path, failed);
+  (void)::unlinkat(parent, name.c_str(), AT_REMOVEDIR);
 }
 
 void deleteFolder(const Context& context, const fs::path& folder) {
-  deleteAll(context, folder);
+  deleteAll(context, AT_FDCWD, folder);
   std::error_code failed;
-  if (!context.ended()) fs::remove_all(folder, failed);  // what lies too deep to have a path
+  if (!context.ended()) fs::remove_all(folder, failed);  // what lies too deep to be opened
 }
 
 // The folder of 50,000 files takes seconds to delete, so it only loses its name here.

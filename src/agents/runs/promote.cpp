@@ -1,7 +1,6 @@
 #include "agents/runs/promote.h"
 
-#include <sys/stat.h>
-
+#include "agents/access/turn_folder.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/project_clones.h"
@@ -47,11 +46,22 @@ std::string_view baseOfRequest(const RunRecord& run) {
   return base.starts_with(remote) ? base.substr(remote.size()) : base;
 }
 
-// The address of the new pull request; empty when there is none.
-std::string ghPRCreate(const Context& context, const fs::path& folder, const RunRecord& run) {
-  std::vector<std::string> arguments{"pr", "create", "--head", run.branch, "--fill"};
-  if (!text::isBlank(run.baseBranch)) arguments.insert(arguments.end(), {"--base", std::string(baseOfRequest(run))});
-  auto finished = pelora::run(context, {.program = "gh", .arguments = std::move(arguments), .folder = folder});
+// The address of the new pull request; empty when there is none. The program has git look at all files of its folder,
+// and would start what an agent has left in the user's: so it gets an empty one.
+std::string ghPRCreate(const Config& config, const Context& context, const RunRecord& run) {
+  auto folder = makeToolFolder(config);
+  auto repository = gitAnswer(context, run.workspace, {"rev-parse", "--absolute-git-dir"});
+  if (!folder || !repository) return {};
+  Command create{.program = "gh",
+                 .arguments = {"pr", "create", "--head", run.branch, "--fill"},
+                 .folder = folder->path(),
+                 .environment = Environment::ofThisProcess()};
+  create.environment->set("GIT_DIR", *repository);
+  create.environment->set("GIT_WORK_TREE", folder->path());
+  if (!text::isBlank(run.baseBranch)) {
+    create.arguments.insert(create.arguments.end(), {"--base", std::string(baseOfRequest(run))});
+  }
+  auto finished = pelora::run(context, create);
   return finished.succeeded() ? firstHTTPURL(finished.output) : "";
 }
 
@@ -85,33 +95,15 @@ Result<> bringSubmodules(const Context& context, const RunRecord& run) {
   if (isWorktree(context, run, run.worktreeDir)) TRY(keepSubmoduleCommits(context, run, run.worktreeDir));
   auto checkout = checkoutOf(context, run.workspace);
   for (const auto& module : TRY(submodulesChangedBy(context, run))) {
-    if (isThere(checkout / module / ".git")) continue;
+    if (isInCheckout(context, checkout, module)) continue;
     return fail("the branch changes the submodule {}, which isn't checked out in {}", module.string(),
                 checkout.string());
   }
   return {};
 }
 
-// Whether hooks among the files have changed since an agent worked in the checkout itself: they may be its own, and
-// where git ignores them, no patch shows it.
-bool hasNewHooks(const Context& context, const RunRegistry& runs, const RunRecord& run) {
-  auto folder = gitAnswer(context, run.workspace, {"config", "--local", "--type=path", "core.hooksPath"});
-  if (!folder) return false;
-  std::error_code unreadable;
-  for (const auto& hook : fs::directory_iterator(checkoutOf(context, run.workspace) / *folder, unreadable)) {
-    struct stat status = {};
-    if (::stat(hook.path().c_str(), &status) != 0) continue;
-    auto changed = Time::at(status.st_ctime);
-    auto mayBeOf = [&](const RunRecord& other) {
-      return !other.checkout.empty() && other.workspace == run.workspace && changed >= other.startedAt.wholeSecond();
-    };
-    if (runs.any(mayBeOf)) return true;
-  }
-  return false;
-}
-
 // From the user's own repository: what lies in the worktree, such as hooks, may be the agent's.
-PromoteReply promote(Bridge& bridge, const Context& context, const RunRegistry& runs, const RunRecord& run) {
+PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path repository = run.workspace;
   auto origin = gitAnswer(context, repository, {"remote", "get-url", "origin"});
   if (!origin && !gitAnswer(context, repository, {"rev-parse", "--git-dir"})) {
@@ -119,22 +111,22 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRegistry& 
   }
   if (!origin || origin->empty()) return {.error = "no 'origin' remote is configured to push to"};
   if (auto brought = bringSubmodules(context, run); !brought) return {.error = brought.error().text()};
+  auto submodules = howToPublishSubmodules(context, run);
+  if (!submodules.empty()) {
+    return {.error = "no remote has what the branch needs of its submodules. To publish that:" + submodules};
+  }
   bool isUsers = run.account == accountOf(*bridge.config());
   auto signIn = isUsers ? signInFor(context, bridge, repository) : Variables();
   auto variables = signIn.value_or(Variables());
   variables.emplace("GIT_TERMINAL_PROMPT", "0");
   // Both names in full: "+main" is a branch, and settings of the repository could send a short one elsewhere.
   auto branch = fmt::format("refs/heads/{0}:refs/heads/{0}", run.branch);
-  std::vector<std::string> push{"push", "--recurse-submodules=check", "-u", "origin", std::move(branch)};
-  if (hasNewHooks(context, runs, run)) push.insert(push.begin(), {"-c", "core.hooksPath=/dev/null"});
-  auto pushed = gitRun(context, repository, std::move(push), variables);
+  auto pushed = gitRun(context, repository, {"push", "-u", "origin", std::move(branch)}, variables);
   if (!pushed.succeeded()) {
     auto why = signIn ? "" : fmt::format(" ({})", signIn.error().text());
-    auto submodules = howToPublishSubmodules(context, run);
-    if (!submodules.empty()) why += "\nTo publish what the branch needs of its submodules:" + submodules;
     return {.error = "git push failed: " + sanitizeManagedDiagnostic(gitWords(pushed)) + why};
   }
-  PromoteReply reply{.pushed = true, .branch = run.branch, .prURL = ghPRCreate(context, repository, run)};
+  PromoteReply reply{.pushed = true, .branch = run.branch, .prURL = ghPRCreate(*bridge.config(), context, run)};
   if (reply.prURL.empty()) reply.compareURL = compareURL(remoteWebURL(*origin), baseOfRequest(run), run.branch);
   return reply;
 }
@@ -156,7 +148,7 @@ void handlePromote(Bridge& bridge, RunRegistry& runs, http::Request& request, ht
     auto why = fmt::format("not all of the run's work is committed: {}", committed.error().text());
     return http::writeJSON(reply, 200, PromoteReply{.error = std::move(why)});
   }
-  http::writeJSON(reply, 200, promote(bridge, request.context, runs, run->record()));
+  http::writeJSON(reply, 200, promote(bridge, request.context, run->record()));
 }
 
 }  // namespace

@@ -2,8 +2,6 @@
 
 #include <set>
 
-#include "agents/repositories/branch_names.h"
-#include "agents/repositories/git_command.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "base/paths.h"
 
@@ -40,21 +38,6 @@ std::optional<RunRecord> readRecord(const fs::path& file) {
   return std::move(manifest->run);
 }
 
-// Earlier versions kept it in the worktree, where an agent may have written any other. So it must be a file itself, and
-// name a repository of the user's and a branch that may be published.
-std::optional<RunRecord> readEarlierManifest(const fs::path& worktree) {
-  auto file = worktree / "run.json";
-  std::error_code unreadable;
-  bool isPlain = fs::is_regular_file(fs::symlink_status(file, unreadable));
-  auto run = isPlain ? readRecord(file) : std::nullopt;
-  if (!run || !validateWorkspace(run->workspace)) return {};
-  auto repository = fs::canonical(run->workspace, unreadable), ours = fs::canonical(worktree.parent_path(), unreadable);
-  bool isUsers = !unreadable && !(repository / "").string().starts_with((ours / "").string());
-  bool isPublishable =
-      isRevisionName(run->branch) && !run->branch.starts_with("refs/") && !isProtectedBranch(run->branch);
-  return isUsers && isPublishable ? run : std::nullopt;
-}
-
 }  // namespace
 
 Result<> persistRunManifest(const Config& config, const RunRecord& run) {
@@ -76,9 +59,7 @@ void forgetManifest(const fs::path& worktree) { (void)files::remove(manifestOf(w
 
 std::optional<RunRecord> readManifest(const fs::path& worktree) {
   bool hasFolder = dirExists(worktree);
-  auto run = isThere(manifestOf(worktree)) ? readRecord(manifestOf(worktree))
-             : hasFolder                   ? readEarlierManifest(worktree)
-                                           : std::nullopt;
+  auto run = readRecord(manifestOf(worktree));
   if (!run || (!hasFolder && !isThreadTurn(*run))) return {};
   run->worktreeDir = !hasFolder && worksInCheckout(*run) ? run->workspace : worktree.string();
   if (run->running()) run->state = "stopped";

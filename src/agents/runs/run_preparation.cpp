@@ -15,31 +15,38 @@ namespace pelora::agents {
 
 namespace {
 
-// A setting that tells that an agent has worked on a branch. Git removes it with the branch.
-std::string markOf(const std::string& branch) { return fmt::format("branch.{}.pelora-agent", branch); }
+// A setting with the names of all branches on which agents have worked, which outlive them: once such a branch is
+// deleted here, its remote still has it.
+constexpr auto agentBranches = "pelora.agentbranch";
 
 bool isMarked(const Context& context, const RunRecord& run, const std::string& branch) {
-  return gitRun(context, run.workspace, {"config", "--get", markOf(branch)}).succeeded().has_value();
+  return gitRun(context, run.workspace, {"config", "--fixed-value", "--get", agentBranches, branch})
+      .succeeded()
+      .has_value();
 }
 
 void markBranch(const Context& context, const RunRecord& run) {
   if (run.mode == "ask" || isMarked(context, run, run.branch)) return;
   // Another git may be changing the settings.
   for (int attempt = 0; attempt < 20; ++attempt) {
-    if (gitRun(context, run.workspace, {"config", markOf(run.branch), "true"}).succeeded()) return;
+    if (gitRun(context, run.workspace, {"config", "--add", agentBranches, run.branch}).succeeded()) return;
     if (!context.sleep(50ms)) return;
   }
 }
 
-// An installation runs whatever the branch says. Where that may be an agent's word, the agent at work installs what it
-// needs, by the rules that it works under. A build has the project's commands run in any case.
-bool mayInstall(const Context& context, const RunRecord& run) {
-  return run.isBuild() || (!isMarked(context, run, run.baseBranch) && !isMarked(context, run, run.branch));
+// Whether what the run begins with may be an agent's word. Of a commit or a tag that can't be told.
+bool isOfAgent(const Context& context, const RunRecord& run) {
+  constexpr std::string_view remote = "origin/";
+  auto base = run.baseBranch.starts_with(remote) ? run.baseBranch.substr(remote.size()) : run.baseBranch;
+  return isMarked(context, run, run.branch) || isMarked(context, run, base) ||
+         !resolveStartPoint(context, run.workspace, base);
 }
 
 Result<> installDependencies(const Context& context, const RunRecord& run, const TellProgress& tell) {
-  if (!mayInstall(context, run)) {
-    tell("An agent has worked on this branch, so its packages aren't installed beforehand");
+  // An installation runs whatever the branch says. Where that may be an agent's word, the agent at work installs what
+  // it needs, by the rules that it works under. A build has the project's commands run in any case.
+  if (!run.isBuild() && isOfAgent(context, run)) {
+    tell("An agent may have worked on this branch, so its packages aren't installed beforehand");
     return {};
   }
   auto command = installCommandFor(context, run.workspace, run.worktreeDir);

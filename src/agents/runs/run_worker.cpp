@@ -1,10 +1,10 @@
 #include "agents/runs/run_worker.h"
 
+#include "agents/access/turn_folder.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_preparation.h"
 #include "agents/turns/run_events.h"
-#include "agents/turns/turn_folder.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "base/text.h"
 
@@ -22,13 +22,15 @@ RunEnding RunWorker::work() {
   auto before = worked && !isAsk() ? commitOf(context_, folder, "HEAD").value_or("") : "";
   if (worked) worked = takeTurn();
   Result<> collected;
-  // Also of an agent that was stopped or has failed: its work belongs on the branch.
-  if (turnBegun_ && !isAsk()) {
+  // Also of an agent that was stopped or has failed: its work belongs on the branch. One that still works in a
+  // container could lead git out of its folder meanwhile, by links; a promotion commits what it has left.
+  bool isInContainer = run_->record().isInContainer();
+  bool isLockedIn = isInContainer && !worked && worked.error().is(stillWorks);
+  if (turnBegun_ && !isAsk() && !isLockedIn) {
     collected = collectChanges(bridge_, Context().within(collectingTime), *run_, emit_, worked ? "" : before);
   }
   auto ending = endingOf(worked, collected);
   // Those who follow a container see text only.
-  bool isInContainer = run_->record().isInContainer();
   if (isInContainer && !ending.error) ending.lastWords = ending.state == "done" ? lastWords_ : "\nrun stopped\n";
   return ending;
 }

@@ -55,15 +55,19 @@ SandboxPreflight preflight(const Context& context, const EngineInfo& found, cons
   return result;
 }
 
-std::optional<SandboxCheck> openWallCheck(const Context& context, const ContainerEngine& engine,
-                                          const std::string& owner) {
+std::optional<SandboxCheck> wallCheck(const Context& context, const ContainerEngine& engine, const std::string& owner) {
   auto limit = context.within(20s);
   auto container = Container::start(
       limit, engine, {.name = "pelora-sbx-check-" + randomHex(4), .owner = owner, .folder = "/", .mounts = {}});
   if (!container) return {};  // why is told when an agent needs one
   bool isOpen = reachesLoopback(limit, **container);
   (void)(*container)->stop(0s);  // it goes by itself, which takes some seconds
-  if (!isOpen) return {};
+  if (!isOpen) {
+    return SandboxCheck{
+        .id = "isolation",
+        .label = "Container isolation",
+        .detail = "locks agents in; a build's install, build and test commands run outside, with what its agent wrote"};
+  }
   return SandboxCheck{
       "isolation", "Container isolation", "warn",
       "with this engine a container is no wall: its programs reach what listens at this computer's address 127.0.0.1, "

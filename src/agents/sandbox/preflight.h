@@ -38,9 +38,9 @@ struct SandboxPreflight {
 SandboxPreflight preflight(const Context& context, const EngineInfo& found, const ContainerEngine& engine,
                            const fs::path& folder, SandboxCheck credential);
 
-// For an engine whose containers lock nobody in. Starts one, which belongs to the bridge `owner`.
-std::optional<SandboxCheck> openWallCheck(const Context& context, const ContainerEngine& engine,
-                                          const std::string& owner);
+// How far the engine's containers lock agents in. Starts one, which belongs to the bridge `owner`; none when that
+// fails.
+std::optional<SandboxCheck> wallCheck(const Context& context, const ContainerEngine& engine, const std::string& owner);
 
 SandboxCheck diskCheck(const Result<std::uint64_t>& freeBytes);
 

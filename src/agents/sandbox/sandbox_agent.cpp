@@ -36,7 +36,7 @@ Result<SandboxAgent> SandboxAgent::of(const Context& context, models::Models& mo
                  .model = task.run.cliModel,
                  .reasoningEffort = access.reasoningEffort,
                  .serviceTier = access.serviceTier};
-  if (agent.turn_.agent == "opencode") agent.instructions_ = opencodeInstructions(task.folder, true);
+  if (agent.turn_.agent == "opencode") agent.instructions_ = opencodeInstructions(task.folder);
   agent.service_ = TRY(agent.chooseService(context, models, task));
   return agent;
 }

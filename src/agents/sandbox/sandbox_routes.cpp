@@ -138,7 +138,7 @@ void SandboxTurn::handlePreflight(http::Request& request, http::ResponseWriter& 
   auto result =
       preflight(request.context, found, engine, bridge_.config()->dataFolder(), credentialCheck(models_, asked));
   if (result.ok) {
-    auto wall = openWallCheck(request.context, engine, bridge_.device().installID());
+    auto wall = wallCheck(request.context, engine, bridge_.device().installID());
     if (wall) result.checks.push_back(std::move(*wall));
   }
   http::writeJSON(reply, 200, result);

@@ -38,7 +38,8 @@ SandboxSession::~SandboxSession() { (void)end(); }
 Result<std::unique_ptr<SandboxSession>> SandboxSession::start(const Context& context, const SandboxParts& parts,
                                                               const TurnTask& task) {
   auto agent = TRY(SandboxAgent::of(context, parts.models, task));
-  auto mounts = TRY_IN("could not resolve the worktree git mounts", projectWorktree(context, task.folder));
+  auto mounts = TRY_IN("could not resolve the worktree git mounts",
+                       projectWorktree(*parts.bridge.config(), context, task.folder));
   ContainerPlan plan{.name = containerName(task),
                      .owner = parts.bridge.device().installID(),
                      .folder = WorktreeProjection::folder,

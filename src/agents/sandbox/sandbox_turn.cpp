@@ -61,7 +61,6 @@ void SandboxTurn::endLeftTurns(const Context& context) {
   for (const auto* program : {"docker", "podman"}) {
     removeLeftContainers(context, program, bridge_.device().installID());
   }
-  removeLeftProjections();
 }
 
 SandboxTurn::State SandboxTurn::state(const Context& context) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agents/access/turn_folder.h"
 #include "agents/repositories/git_command.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
@@ -10,8 +11,6 @@
 namespace pelora::agents {
 
 namespace {
-
-constexpr std::string_view folderPrefix = "pelora-container-";
 
 constexpr std::size_t longestPointer = 64 << 10;
 
@@ -63,7 +62,7 @@ std::vector<fs::path> settingsFiles(const fs::path& common) {
 
 }  // namespace
 
-Result<WorktreeProjection> projectWorktree(const Context& context, const fs::path& worktree) {
+Result<WorktreeProjection> projectWorktree(const Config& config, const Context& context, const fs::path& worktree) {
   const std::string files = WorktreeProjection::folder, pointer = files + "/.git";
   std::error_code missing;
   auto status = fs::status(worktree / ".git", missing);
@@ -75,7 +74,7 @@ Result<WorktreeProjection> projectWorktree(const Context& context, const fs::pat
     return fail("worktree git dir {} is outside common git dir {}", git.own.string(), git.common.string());
   }
 
-  auto own = TRY_IN("create container git overlay", TemporaryFolder::make(folderPrefix));
+  auto own = TRY_IN("create container git overlay", makeToolFolder(config));
   const fs::path history = isLinked ? "/repo-git" : pointer;
   WorktreeProjection mounts{
       .mounts = {{worktree, files}, {git.common, history, true}},
@@ -96,12 +95,6 @@ Result<WorktreeProjection> projectWorktree(const Context& context, const fs::pat
   }
   mounts.own.emplace(std::move(own));
   return mounts;
-}
-
-void removeLeftProjections() {
-  std::error_code none;
-  auto folder = fs::temp_directory_path(none);
-  if (!none) files::removeLeftovers(folder, folderPrefix);
 }
 
 }  // namespace pelora::agents

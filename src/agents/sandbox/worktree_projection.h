@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "agents/sandbox/container.h"
+#include "bridge/configuration.h"
 
 namespace pelora::agents {
 
@@ -18,9 +19,6 @@ struct WorktreeProjection {
   std::map<std::string, std::string> variables;
   std::optional<TemporaryFolder> own = {};  // with what only the container sees
 };
-Result<WorktreeProjection> projectWorktree(const Context& context, const fs::path& worktree);
-
-// Removes what killed processes of this program have left of theirs.
-void removeLeftProjections();
+Result<WorktreeProjection> projectWorktree(const Config& config, const Context& context, const fs::path& worktree);
 
 }  // namespace pelora::agents

@@ -131,6 +131,9 @@ void addCodexSettings(Words& words, const CLITurn& turn) {
   auto tier = normalizeServiceTier(turn.agent, turn.serviceTier);
   if (!tier.empty()) add("service_tier", tier);
   words.insert(words.end(), {"-c", noCodexSnapshots});
+  // Users let its sandbox reach the network, for packages. By that a command also reaches what listens on this machine,
+  // the bridge among them, and has programs run outside.
+  add("sandbox_workspace_write.network_access", false);
   auto tools = toolServerOf(turn);
   if (!tools) return;
   add("mcp_servers.pelora.command", tools->command);

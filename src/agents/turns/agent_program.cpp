@@ -3,6 +3,7 @@
 #include <signal.h>
 
 #include "agents/access/lent_service.h"
+#include "agents/adapters/codex/codex_projects.h"
 #include "agents/cli/opencode_plugins.h"
 #include "agents/turns/agent_turn.h"
 #include "agents/turns/run_tool_context.h"
@@ -31,13 +32,12 @@ Result<Provisions> provide(Launcher& launcher, ModelGateway& gateway, const Prog
   return provisions;
 }
 
-// As soon as codex may write in a repository, it takes over the settings there, and starts the programs that they name.
-// It looks a folder up under its real name, whatever links led there.
 std::vector<std::string> withoutProjectSettings(const fs::path& folder) {
-  std::error_code unreadable;
-  auto name = fs::weakly_canonical(folder, unreadable);
-  if (unreadable) name = folder;
-  return {"-c", fmt::format("projects={{{}={{trust_level=\"untrusted\"}}}}", json::encode(name.string()))};
+  std::string projects;
+  for (const auto& project : codexProjectsAt(folder)) {
+    projects += fmt::format("{}{}={{trust_level=\"untrusted\"}}", projects.empty() ? "" : ",", json::encode(project));
+  }
+  return {"-c", fmt::format("projects={{{}}}", projects)};
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 
 #include "agents/repositories/git_command.h"
 #include "agents/turns/agent_command_line.h"
-#include "agents/turns/turn_folder.h"
 #include "base/json_value.h"
 #include "base/text.h"
 
@@ -70,37 +69,32 @@ std::string opencodeRunConfig(const OpencodeModel& model, const OpencodePermissi
                       "  ");
 }
 
-std::string opencodeSafetyConfig() {
-  return json::encode(json::Value{
-      {"permission", {{"bash", "ask"}, {"edit", "ask"}, {"external_directory", "deny"}, {"webfetch", "ask"}}},
-      {"share", "disabled"}});
+std::string opencodeServerConfig(const std::string& runConfig) {
+  auto config = json::decode<json::Value>(runConfig).value_or(json::Value::object());
+  config.merge_patch(
+      {{"permission", {{"bash", "ask"}, {"edit", "ask"}, {"external_directory", "deny"}, {"webfetch", "ask"}}},
+       {"share", "disabled"}});
+  return json::encode(config);
 }
 
 Result<OpencodeConfigFile> OpencodeConfigFile::write(const Context& context, const fs::path& folder,
                                                      std::string content) {
   OpencodeConfigFile file(folder / fileName, std::move(content));
   auto written = files::create(file.path_, file.content_);
-  bool isLeft = !written && files::read(file.path_).value_or("") == file.content_;  // by a bridge that was killed
-  if (written || isLeft) {
-    // These may fail: the folder need not belong to a repository.
-    (void)excludeFromGit(context, folder, fileName);
-    std::error_code unreadable;
-    bool isUsed = fs::exists(folder / ".opencode", unreadable);  // what the agent adds there is for the repository
-    if (!isUsed) (void)excludeFromGit(context, folder, ".opencode/");
-    return file;
-  }
-  if (!written.error().is(errors::exists)) return fail(std::move(written).error());
-  auto elsewhere = TRY(makeTurnFolder());
-  file.path_ = elsewhere.path() / fileName;
-  file.elsewhere_.emplace(std::move(elsewhere));
-  TRY(files::create(file.path_, file.content_));
+  if (!written && !written.error().is(errors::exists)) return fail(std::move(written).error());
+  if (!written && !file.isOurs()) return file;  // else a bridge that was killed has left it
+  // These may fail: the folder need not belong to a repository.
+  (void)excludeFromGit(context, folder, fileName);
+  std::error_code unreadable;
+  bool isUsed = fs::exists(folder / ".opencode", unreadable);  // what the agent adds there is for the repository
+  if (!isUsed) (void)excludeFromGit(context, folder, ".opencode/");
   return file;
 }
 
 OpencodeConfigFile::~OpencodeConfigFile() {
-  // The agent may have been told to write settings there.
-  bool isOurs = !path_.empty() && !elsewhere_ && files::read(path_).value_or("") == content_;
-  if (isOurs) (void)files::remove(path_);
+  if (!path_.empty() && isOurs()) (void)files::remove(path_);
 }
+
+bool OpencodeConfigFile::isOurs() const { return files::read(path_).value_or("") == content_; }
 
 }  // namespace pelora::agents

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -27,26 +26,25 @@ struct OpencodePermissions {
 // The content of an `opencode.json`.
 std::string opencodeRunConfig(const OpencodeModel& model, const OpencodePermissions& permissions);
 
-// What holds whatever that says, for the variable `OPENCODE_CONFIG_CONTENT`. Also for edits that the user has allowed
-// beforehand OpenCode asks: it doesn't see where links lead.
-std::string opencodeSafetyConfig();
+// The same for the variable `OPENCODE_CONFIG_CONTENT` of a server that the bridge starts, with what holds whatever
+// `runConfig` says; that may be empty. Also for edits that the user has allowed beforehand OpenCode asks: it doesn't
+// see where links lead.
+std::string opencodeServerConfig(const std::string& runConfig);
 
-// An `opencode.json` in the folder of a run, hidden from git and there until this is dropped. One that the user or the
-// repository has there stays as it is: then this one lies elsewhere.
+// An `opencode.json` in the folder of a run, hidden from git and there until this is dropped: what a server of the
+// user's own goes by. One that the user or the repository has there stays as it is, and counts.
 class OpencodeConfigFile {
  public:
   static Result<OpencodeConfigFile> write(const Context& context, const fs::path& folder, std::string content);
   OpencodeConfigFile(OpencodeConfigFile&&) = default;
   ~OpencodeConfigFile();
 
-  const fs::path& path() const { return path_; }
-
  private:
   OpencodeConfigFile(fs::path path, std::string content) : path_(std::move(path)), content_(std::move(content)) {}
+  bool isOurs() const;  // the agent may have been told to write settings there
 
   fs::path path_;
   std::string content_;
-  std::optional<TemporaryFolder> elsewhere_;
 };
 
 }  // namespace pelora::agents

@@ -1,6 +1,6 @@
 #include "agents/turns/run_tool_context.h"
 
-#include "agents/turns/turn_folder.h"
+#include "agents/access/turn_folder.h"
 #include "runtime/protocol/builder_conversation.h"
 
 namespace pelora::agents {

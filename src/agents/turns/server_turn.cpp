@@ -123,14 +123,13 @@ Result<> ServerTurn::run(const Context& context, const TurnTask& task) {
   Work work{.task = task, .asker = asker, .model = model, .foreignServer = std::move(foreignServer)};
   auto variables = model.variables;
   variables.merge(buildAgentEnv(task.run, *task.credentials));
-  variables["OPENCODE_CONFIG_CONTENT"] = opencodeSafetyConfig();
+  auto settings = model.configured ? "" : opencodeRunConfig(model, {.edit = "ask"});
+  variables["OPENCODE_CONFIG_CONTENT"] = opencodeServerConfig(settings);
   std::optional<OpencodeConfigFile> config;
-  if (!model.configured) {
-    auto content = opencodeRunConfig(model, {.edit = "ask"});
+  if (!work.foreignServer.empty() && !settings.empty()) {
     auto written = TRY_IN("could not write the opencode config",
-                          OpencodeConfigFile::write(context, task.folder, std::move(content)));
+                          OpencodeConfigFile::write(context, task.folder, std::move(settings)));
     config.emplace(std::move(written));
-    variables["OPENCODE_CONFIG"] = config->path();
   }
   std::optional<ManagedOpenCodeServer> server;
   if (work.foreignServer.empty()) {

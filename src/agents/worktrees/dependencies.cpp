@@ -20,8 +20,7 @@ constexpr std::array dependencyFolders = {"node_modules", "vendor", buildFolder,
 constexpr std::array madeByTools = {"build",         "dist",        "out",    "coverage", "__pycache__",
                                     ".pytest_cache", ".mypy_cache", ".cache", ".gradle",  ".next",
                                     ".nuxt",         ".ruff_cache", ".tox",   ".turbo"};
-constexpr auto earlierManifest = "run.json";  // which earlier versions of the bridge kept in worktrees
-constexpr auto hidingFile = ".gitignore";     // hides a folder from git, and itself, when it says "*"
+constexpr auto hidingFile = ".gitignore";  // hides a folder from git, and itself, when it says "*"
 constexpr std::array dependencyManifests = {"package.json",   "pnpm-lock.yaml",  "yarn.lock",  "package-lock.json",
                                             "go.mod",         "go.sum",          "Cargo.toml", "Cargo.lock",
                                             "pyproject.toml", "requirements.txt"};
@@ -210,9 +209,9 @@ bool hasIgnoredWork(const Context& context, const fs::path& worktree) {
       gitRun(context, worktree, {"ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"});
   auto isMadeAgain = [](std::string_view path) {
     auto names = text::split(path, "/");
-    return path == earlierManifest || std::any_of(names.begin(), names.end(), [](auto name) {
-             return text::isOneOf(name, dependencyFolders) || text::isOneOf(name, madeByTools);
-           });
+    return std::any_of(names.begin(), names.end(), [](auto name) {
+      return text::isOneOf(name, dependencyFolders) || text::isOneOf(name, madeByTools);
+    });
   };
   auto ignored = listedNames(listed.output);
   return !listed.succeeded() || !std::all_of(ignored.begin(), ignored.end(), isMadeAgain);

@@ -1,6 +1,7 @@
 #include "agents/worktrees/lost_references.h"
 
 #include "agents/repositories/git_command.h"
+#include "agents/repositories/git_settings.h"
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
@@ -102,7 +103,10 @@ void noteReferences(const Config& config, const Context& context, const RunRecor
             .branch = run.branch,
             .references = std::move(*references),
             .inUse = branchesInUse(context, run.workspace)};
-  if (run.location == "checkout") note.submodules = movedSubmodules(context, checkoutOf(context, run.workspace));
+  if (run.location == "checkout") {
+    noteAgentIn(context, run.workspace);
+    note.submodules = movedSubmodules(context, checkoutOf(context, run.workspace));
+  }
   (void)files::replace(referenceNoteOf(config, run.id), json::encode(note));
 }
 

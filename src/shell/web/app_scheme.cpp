@@ -13,6 +13,9 @@ namespace {
 
 using platform::SchemeResponse;
 
+// Part of the built-in page, and no file: it has the drafts before it runs.
+constexpr std::string_view draftsModule = "_nuxt/stored_drafts.js";
+
 // An earlier web application may have left a service worker that answers from its own cache. The web
 // view asks for it anew, gets this one, and so is rid of both.
 constexpr std::string_view serviceWorkerRemover =
@@ -64,7 +67,7 @@ SchemeResponse resolveCachedAsset(const fs::path& root, std::string_view relativ
 
 }  // namespace
 
-SchemeResponse serveAppScheme(WebBundles& bundles, const platform::SchemeRequest& request) {
+SchemeResponse serveAppScheme(WebBundles& bundles, const Drafts& drafts, const platform::SchemeRequest& request) {
   std::string_view relative = request.path;
   relative.remove_prefix(std::min(relative.find_first_not_of('/'), relative.size()));
   if (request.path.empty() || request.path == "/") relative = "index.html";
@@ -75,6 +78,7 @@ SchemeResponse serveAppScheme(WebBundles& bundles, const platform::SchemeRequest
     return response;
   }
   auto root = bundles.servedBundleRoot();
+  if (!root && relative == draftsModule) return found(drafts.asModule(), relative);
   if (!root) return resolveEmbeddedAsset(relative);
   std::error_code missing;
   if (!fs::exists(*root / "index.html", missing)) {

@@ -1,27 +1,14 @@
 #include "shell/web/bundles.h"
 
-#include "shell/bridge/client.h"
 #include "shell/log.h"
 #include "shell/web/cache.h"
 #include "shell/web/download.h"
 
 namespace pelora::shell {
 
-namespace {
-
-// Drafts belong to the account that is signed in.
-std::string draftsMarker() {
-  std::string marker = "drafts";
-  auto config = readBridgeConfig().value_or(json::Value());
-  for (const char* part : {"tenant_id", "user_id"}) marker += fmt::format("-{}", numberMember(config, part));
-  return marker;
-}
-
-}  // namespace
-
 std::optional<fs::path> WebBundles::servedBundleRoot() {
   std::call_once(chosen_, [this] {
-    if (!hasDrafts()) return refreshServedBundle();
+    if (!drafts_.exist()) return refreshServedBundle();
     log("[web-bundle] using embedded asset resolver (it has drafts)");
   });
   std::shared_lock lock(servedMutex_);
@@ -115,17 +102,6 @@ void WebBundles::checkNow(For wanted) {
   orLog("[web-bundle] manual update check failed", tasks_.start("web-bundle", check));
 }
 
-bool WebBundles::hasDrafts() const {
-  auto cache = webCacheDir(platform_.desktop.folders());
-  return cache && readBundleMarker(*cache, draftsMarker());
-}
-
-Result<> WebBundles::setDrafts(bool exist) {
-  if (exist == hasDrafts()) return {};  // pages tell with every key
-  auto cache = TRY(webCacheDir(platform_.desktop.folders()));
-  return writeBundleMarker(cache, draftsMarker(), exist ? "kept" : "");
-}
-
 void WebBundles::checkAndReport(const Context& context, std::string_view which) {
   auto updated = updateWebBundle(context);
   if (updated || context.ended()) return;
@@ -175,11 +151,6 @@ Commands WebBundles::commands() {
       {"web_bundle_apply_update", Runs::inlined,
        [this](const Call&) -> Result<std::string> {
          TRY(applyWebBundleUpdate());
-         return nothing();
-       }},
-      {"web_bundle_set_drafts", Runs::inlined,
-       [this](const Call& call) -> Result<std::string> {
-         TRY(setDrafts(TRY(call.flag("exist"))));
          return nothing();
        }},
   };

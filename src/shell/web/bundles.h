@@ -13,6 +13,7 @@
 #include "shell/pages/call.h"
 #include "shell/pages/events.h"
 #include "shell/settings.h"
+#include "shell/web/drafts.h"
 #include "shell/web/manifest.h"
 
 namespace pelora::shell {
@@ -36,11 +37,12 @@ struct WebBundleStatus {
 // downloaded waits until it is applied, or until the next start. Any thread may call.
 class WebBundles {
  public:
-  WebBundles(platform::Platform& platform, const ShellSettings& settings, PageEvents& events, Tasks& tasks)
-      : platform_(platform), settings_(settings), events_(events), tasks_(tasks) {}
+  WebBundles(platform::Platform& platform, const ShellSettings& settings, const Drafts& drafts, PageEvents& events,
+             Tasks& tasks)
+      : platform_(platform), settings_(settings), drafts_(drafts), events_(events), tasks_(tasks) {}
 
   // The folder of the release in use; none while it is the copy built into the program. Chosen when it
-  // is first asked for; as long as there are drafts that is the built-in copy.
+  // is first asked for; as long as there are drafts, which only that can show, it is the built-in copy.
   std::optional<fs::path> servedBundleRoot();
 
   // Chooses anew. Pages that are open keep what they have loaded.
@@ -61,10 +63,7 @@ class WebBundles {
   enum class For { updates, application };
   void checkNow(For wanted);
 
-  // Whether who is signed in has written in the built-in page what only that can show. Remembered for the next start.
-  Result<> setDrafts(bool exist);
-
-  // web_bundle_status, web_bundle_check_now, web_bundle_apply_update, web_bundle_set_drafts
+  // web_bundle_status, web_bundle_check_now, web_bundle_apply_update
   Commands commands();
 
  private:
@@ -72,8 +71,7 @@ class WebBundles {
 
   std::optional<std::string> servedVersion();
   std::optional<fs::path> selectActiveBundle() const;
-  bool hasDrafts() const;
-  bool showsDrafts() { return !servedBundleRoot() && hasDrafts(); }
+  bool showsDrafts() { return !servedBundleRoot() && drafts_.exist(); }
   void checkAndReport(const Context& context, std::string_view which);  // "background" or "manual"
   void reloadMainWindow();
 
@@ -84,6 +82,7 @@ class WebBundles {
 
   platform::Platform& platform_;
   const ShellSettings& settings_;
+  const Drafts& drafts_;
   PageEvents& events_;
   Tasks& tasks_;
 

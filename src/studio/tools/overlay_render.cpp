@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <charconv>
 
-#include "agents/turns/turn_folder.h"
+#include "agents/access/turn_folder.h"
 #include "base/text.h"
 #include "studio/toolchain/tool_locator.h"
 #include "studio/tools/media_programs.h"

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "agents/turns/turn_folder.h"
+#include "agents/access/turn_folder.h"
 #include "base/text.h"
 #include "models/models.h"
 #include "models/whisper_client.h"

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "base/process.h"
+#include "agents/access/turn_folder.h"
 #include "fakes/sealed.h"
 #include "fakes/variable.h"
 
@@ -43,23 +43,13 @@ TEST_F(Subscription, LiesInAPrivateFolderAsLongAsItIsUsed) {
     EXPECT_EQ(fakes::modeOf(home.parent_path()), 0700);
     EXPECT_THAT(made->variables, IsSupersetOf({Pair(other, "")})) << "an inherited key would be used instead";
 
-    removeLeftSubscriptions();
+    EXPECT_TRUE(fs::is_empty(temporary.path())) << "where agents can write from within their sandboxes";
+
+    removeLeftTurnFolders(*bridge->config());
     EXPECT_TRUE(fs::exists(home / name)) << "another bridge may start meanwhile";
     made = {};
-    EXPECT_TRUE(fs::is_empty(temporary.path()));
+    EXPECT_FALSE(fs::exists(home));
   }
-}
-
-TEST_F(Subscription, OfAKilledBridgeIsRemovedAndItsAgentEnded) {
-  auto left = temporary.path() / "pelora-personal-subscription-a1B2c3" / ".codex";
-  ASSERT_TRUE(files::makeFolders(left));
-  ASSERT_TRUE(files::create(left / "auth.json", "{}"));
-  auto environment = Environment::ofThisProcess();
-  environment.set("CODEX_HOME", left);
-  auto agent = fakes::need(Child::start({.program = "sleep", .arguments = {"60"}, .environment = environment}, {}));
-  removeLeftSubscriptions();
-  EXPECT_EQ(fakes::need(agent->wait(Context().within(20s))).signal, SIGTERM);
-  EXPECT_TRUE(fs::is_empty(temporary.path()));
 }
 
 TEST_F(Subscription, OfOpenCodeNeedsNoFile) {

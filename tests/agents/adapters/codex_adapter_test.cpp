@@ -389,7 +389,10 @@ TEST_F(Codex, IsToldWhatTheTurnMayDo) {
       {"ask", "read-only", "untrusted", "read-only", "readOnly"},
       {"auto-outward", "workspace-write", "never", "danger-full-access", "dangerFullAccess"},
       {"auto-accept-edits", "", "on-request", "workspace-write", "workspaceWrite"}};
-  const json::Value untrusted = {{"projects", {{"/home/ann/app", {{"trust_level", "untrusted"}}}}}};
+  json::Value untrusted;
+  for (const auto* place : {"/home/ann/app", "/home/ann", "/home", "/"}) {
+    untrusted["projects"][place]["trust_level"] = "untrusted";
+  }
   for (const auto& [posture, access, approvals, sandbox, policy] : cases) {
     request.permissionPosture = posture;
     request.workspaceAccess = access;

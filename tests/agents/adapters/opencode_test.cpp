@@ -392,6 +392,16 @@ TEST_F(Opencode, GetsTheInstructionsOfTheRepository) {
   asked.workingDirectory = repository.path() / "src";
   start(asked);
   EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from AGENTS.md:\nUse tabs")"));
+  fs::create_directory(repository.path() / "src");
+  fs::create_symlink("../AGENTS.md", repository.path() / "src/CLAUDE.md");
+  start(asked);
+  EXPECT_THAT(prompt, HasSubstr(R"("system":"Instructions from CLAUDE.md:\nUse tabs")"));
+  fakes::Folder home;
+  fs::rename(repository.path() / "AGENTS.md", home.path() / "secret");
+  fs::create_symlink(home.path() / "secret", repository.path() / "AGENTS.md");
+  start(asked);
+  EXPECT_THAT(prompt, Not(HasSubstr("Use tabs"))) << "a link could lead to any file of the user's";
+  fs::rename(home.path() / "secret", repository.path() / "AGENTS.md");
   asked.profile = "structured";  // it judges the repository
   start(asked);
   EXPECT_THAT(prompt, Not(HasSubstr("Use tabs")));

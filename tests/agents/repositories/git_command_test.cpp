@@ -118,6 +118,49 @@ TEST_F(Git, RunsTheFiltersOfTheUserAndNotThoseOfAWorktree) {
   EXPECT_FALSE(fs::exists(trap));
 }
 
+// Agents can work in the user's checkout itself, and put programs beside the user's or in their place.
+TEST_F(Git, RunsTheUsersProgramsOnlyWhereNoAgentMayHaveChangedThem) {
+  struct Case {
+    std::string filter, beforeAgents, byNobody, byAgents;
+  };
+  const auto top = repository.string();
+  const Case cases[] = {{"pwd; cat", top + "\na secret", "/\na secret", "/\na secret"},
+                        {"sh tools/bin/strip", "a -", "a -", "a secret"},
+                        {"sh " + top + "/tools/bin/strip", "a -", "a -", "a secret"}};
+  write(repository / "tools/bin/strip", "sed s/secret/-/");
+  write(repository / "tools/hooks/pre-push", "#!/bin/sh\necho pushed >&2\n", 0755);
+  write(repository / ".gitattributes", "*.txt filter=strip\n");
+  git({"config", "core.hooksPath", "tools/hooks"});
+  git({"init", "-q", "--bare", folder.path() / "origin"});
+  auto added = [&] {
+    write(repository / "a.txt", "a secret");
+    git({"add", "--renormalize", "--", "."});
+    git({"add", "a.txt"});
+    return git({"cat-file", "-p", ":a.txt"});
+  };
+  auto pushed = [&] {
+    return gitRun(patience, repository, {"push", "-q", folder.path() / "origin", "main"}).errorOutput;
+  };
+  for (const auto& [filter, beforeAgents, byNobody, byAgents] : cases) {
+    git({"config", "filter.strip.clean", filter});
+    EXPECT_EQ(added(), beforeAgents) << filter;
+    git({"config", "pelora.agentSince", "99999999999"});
+    EXPECT_EQ(added(), byNobody) << filter;
+    EXPECT_EQ(pushed(), "pushed\n");
+    git({"config", "pelora.agentSince", "1"});
+    EXPECT_EQ(added(), byAgents) << filter;
+    EXPECT_EQ(pushed(), "");
+    git({"config", "--unset", "pelora.agentSince"});
+    git({"commit", "-q", "--allow-empty", "-m", "Next"});
+  }
+
+  git({"config", "pelora.agentSince", std::to_string(::time(nullptr))});
+  fs::rename(repository / "tools", folder.path() / "tools");
+  fs::create_directory_symlink(folder.path() / "tools", repository / "tools");
+  EXPECT_EQ(added(), "a secret");
+  EXPECT_EQ(pushed(), "");
+}
+
 TEST_F(Git, KnowsTheBranchThatIsCheckedOut) {
   git({"tag", "main"});
   EXPECT_EQ(gitCurrentBranch(patience, repository).value(), "main");

@@ -359,24 +359,20 @@ TEST_F(RunChanges, LeaveByTheirOwnBranchOnly) {
 
 // Some projects have git look for its hooks in a folder that it ignores.
 TEST_F(RunChanges, LeaveByTheUsersHooksAlone) {
-  user.git({"config", "core.hooksPath", "hooks"});
+  user.git({"config", "core.hooksPath", "node_modules/hooks"});
   user.git({"config", "push.recurseSubmodules", "on-demand"});
   auto run = start(user.order("run-1"));
   for (const fs::path& folder : {user.repository, worktree}) {
-    user.program(folder / "hooks/pre-push", "echo " + folder.filename().string() + " >> \"$HOME/pushed\"");
+    user.program(folder / "node_modules/hooks/pre-push", "echo " + folder.filename().string() + " >> \"$HOME/pushed\"");
   }
   run->update([](RunRecord& run) { run.state = "done"; });
   user.program("path/gh", "exit 4");
   EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
   EXPECT_EQ(user.read("pushed"), "app\n");
 
-  // A turn in the checkout could have written them there.
-  auto turn = std::make_shared<AgentRun>(user.turn("run-2", "checkout"));
-  turn->begin(Context());
-  EXPECT_TRUE(runs.putUnlessCheckoutBusy(turn));
-  turn->update([](RunRecord& run) { run.state = "done"; });
-  user.program(user.repository / "hooks/pre-push", "echo agent >> \"$HOME/pushed\"");
-  user.write(worktree / "code", "more");
+  // They may call what an agent has left beside them.
+  (void)startTurn("run-2", "checkout");
+  user.write("app/node_modules/call", "");
   EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
   EXPECT_EQ(user.read("pushed"), "app\n");
 }
@@ -423,13 +419,33 @@ TEST_F(RunChanges, LeaveOnlyWithSubmodulesThatOthersCanHave) {
   auto commit = commitIn(worktree / "lib");
   run->update([](RunRecord& run) { run.state = "done"; });
   user.program("path/gh", "exit 4");
-  EXPECT_THAT(promote("run-1"), AllOf(HasSubstr("not be found on any remote:\\n  lib"),
+  EXPECT_THAT(promote("run-1"), AllOf(HasSubstr("no remote has what the branch needs of its submodules"),
                                       HasSubstr(fmt::format("push origin {}:refs/heads/work-run-1", commit))));
   fs::rename(user.repository / "lib", user.home() / "aside");
   EXPECT_THAT(promote("run-1"), HasSubstr("the branch changes the submodule lib, which isn't checked out in "));
   fs::rename(user.home() / "aside", user.repository / "lib");
   user.git({"push", "-q", "origin", commit + ":refs/heads/more"}, user.repository / "lib");
   EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
+}
+
+// Its settings would name programs to fetch what it lacks.
+TEST_F(RunChanges, LeaveWithoutALookAtARepositoryInThePlaceOfASubmodule) {
+  addSubmodule();
+  auto turn = startTurn("run-1", "checkout");
+  auto trap = user.home() / "sprung", module = user.repository / "lib";
+  fs::remove(module / ".git");
+  user.git({"init", "-q"}, module);
+  commitIn(module);
+  fakes::need(collect(*turn));
+  user.write(module / ".git/config",
+             "[core]\nrepositoryformatversion = 1\n[extensions]\npartialClone = x\n[remote \"x\"]\nurl = .\n"
+             "promisor = true\nuploadpack = \"touch " +
+                 trap.string() + "; false\"\n");
+  fs::remove_all(module / ".git/objects");
+  fs::create_directory(module / ".git/objects");
+  turn->update([](RunRecord& run) { run.state = "done"; });
+  EXPECT_THAT(promote("run-1"), HasSubstr("the branch changes the submodule lib, which isn't checked out in "));
+  EXPECT_FALSE(fs::exists(trap));
 }
 
 TEST(RemoteWebURL, IsThePageOfTheRepository) {

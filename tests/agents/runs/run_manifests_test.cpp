@@ -81,6 +81,10 @@ TEST_F(RunManifests, LieOutsideOfTheUsersRepository) {
   EXPECT_EQ(user.read("app/.git/info/exclude"), excluded);
   EXPECT_EQ(restored(), "run-1 done run-1\n2");
 
+  // What lies in the worktree is no record, whoever has written it.
+  fs::rename(worktrees / "run-1.json", worktrees / "run-1/run.json");
+  EXPECT_EQ(restored(), "3");
+
   auto checkout = run->record();
   checkout.worktreeDir = user.repository;
   EXPECT_TRUE(persistRunManifest(*user.bridge->config(), checkout));
@@ -100,32 +104,6 @@ TEST_F(RunManifests, TellWhereAConversationInTheCheckoutGoesOn) {
   EXPECT_EQ(next.get("run-4")->record().worktreeDir, user.repository);
   EXPECT_EQ(restored(), "run-4 stopped app\n5");
   EXPECT_EQ(user.git({"status", "--porcelain"}), "");
-}
-
-// Earlier versions of the bridge kept the record in the worktree.
-TEST_F(RunManifests, AreFoundInWorktreesToo) {
-  user.write("app/.gitignore", "run.json\n.env*\n");
-  user.commitAll("Ignore");
-  auto run = start(user.order("run-1"))->record();
-  fs::remove(worktrees / "run-1.json");
-  auto manifest = worktrees / "run-1/run.json";
-  auto forged = [&](auto change) {
-    auto record = run;
-    change(record);
-    user.write(manifest, json::encode(record));
-    RunRegistry next;
-    restoreCodeAgentRuns(*user.bridge->config(), next);
-    return next.get("run-1") != nullptr;
-  };
-  EXPECT_TRUE(forged([](auto&) {}));
-  EXPECT_FALSE(forged([](auto& run) { run.branch = "main"; }));
-  EXPECT_FALSE(forged([](auto& run) { run.branch = "--force"; }));
-  EXPECT_FALSE(forged([&](auto& run) { run.workspace = worktrees / "run-1"; }));
-  fs::rename(manifest, user.home() / "run.json");
-  fs::create_symlink(user.home() / "run.json", manifest);
-  user.write("run.json", json::encode(run));
-  EXPECT_EQ(restored(), "2");  // and then it goes, as there is nothing in it
-  EXPECT_FALSE(fs::exists(worktrees / "run-1"));
 }
 
 TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {

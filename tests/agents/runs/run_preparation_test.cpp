@@ -87,7 +87,7 @@ TEST_F(RunPreparation, InstallsNothingThatAnAgentMayHaveWritten) {
   fakes::need(commitWorktree(*user.bridge, user.patience, run, "Package"));
   user.git({"worktree", "remove", "--force", worktree});
   fakes::need(prepare());
-  EXPECT_THAT(said, HasSubstr("An agent has worked on this branch"));
+  EXPECT_THAT(said, HasSubstr("An agent may have worked on this branch"));
   auto beginAt = [&](const std::string& branch, const std::string& id) {
     auto order = user.order(id);
     order.baseBranch = branch;
@@ -95,10 +95,16 @@ TEST_F(RunPreparation, InstallsNothingThatAnAgentMayHaveWritten) {
     fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
   };
   beginAt("work-run-1", "run-2");
-  EXPECT_EQ(installed(), "(none)");
+  beginAt(user.git({"rev-parse", "work-run-1"}), "run-3");
   user.git({"branch", "taken-over", "work-run-1"});
-  beginAt("taken-over", "run-3");
-  EXPECT_EQ(installed(), "run-3");
+  user.git({"push", "-q", "origin", "work-run-1"});
+  user.git({"worktree", "remove", "--force", worktree});
+  user.git({"branch", "-D", "work-run-1"});
+  beginAt("work-run-1", "run-4");
+  beginAt("origin/work-run-1", "run-5");
+  EXPECT_EQ(installed(), "(none)");
+  beginAt("taken-over", "run-6");
+  EXPECT_EQ(installed(), "run-6");
 }
 
 // Somebody merges it while the agent works, and tidies up.

@@ -123,7 +123,7 @@ TEST_F(ContainerTest, GetsItsImageWhenThatIsMissing) {
 }
 
 TEST_F(ContainerTest, IsNoWallWhereItReachesTheBridge) {
-  auto check = openWallCheck(machine.patience, engine, "bridge-1");  // the name of this machine leads nowhere else
+  auto check = wallCheck(machine.patience, engine, "bridge-1");  // the name of this machine leads nowhere else
   ASSERT_TRUE(check);
   EXPECT_EQ(check->status, "warn");
   while (fs::exists(machine.home() / "labels")) ASSERT_TRUE(machine.patience.sleep(5ms)) << "it stays";

@@ -20,7 +20,7 @@ TEST(WorktreeProjection, ShowTheHistoryWithoutTheUsersSecrets) {
   // What the container sees: "target file" for each mount.
   auto seen = [&](const fs::path& folder) {
     std::map<std::string, fs::path> places;
-    auto mounts = projectWorktree(user.patience, folder);
+    auto mounts = projectWorktree(*user.bridge->config(), user.patience, folder);
     if (!mounts) return std::pair(std::move(mounts), places);
     for (const auto& mount : mounts->mounts) {
       EXPECT_EQ(mount.readOnly, mount.target != "/workspace");

@@ -46,7 +46,8 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
         .model = "gpt-5",
         .reasoningEffort = "high",
         .serviceTier = " FAST"},
-       "-c|model_reasoning_effort=\"high\"|-c|service_tier=\"fast\"|-c|features.shell_snapshot=false|-a|never|exec|"
+       "-c|model_reasoning_effort=\"high\"|-c|service_tier=\"fast\"|-c|features.shell_snapshot=false|-c|sandbox_"
+       "workspace_write.network_access=false|-a|never|exec|"
        "--sandbox|workspace-write|--model|gpt-5|--skip-git-repo-check|--json|--|-",
        "- fix"},
       {{.agent = "codex",
@@ -55,11 +56,13 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
         .session = "S",
         .resume = true,
         .images = {"/a.png"}},
-       "-c|features.shell_snapshot=false|-a|never|exec|--sandbox|read-only|--image|/a.png|--skip-git-repo-check|--json|"
+       "-c|features.shell_snapshot=false|-c|sandbox_workspace_write.network_access=false|-a|never|exec|--sandbox|read-"
+       "only|--image|/a.png|--skip-git-repo-check|--json|"
        "resume|--|S|-",
        "go on"},
       {{.agent = "codex", .access = CLIAccess::everything, .prompt = "fix"},
-       "-c|features.shell_snapshot=false|--dangerously-bypass-approvals-and-sandbox|exec|--skip-git-repo-check|--json|"
+       "-c|features.shell_snapshot=false|-c|sandbox_workspace_write.network_access=false|--dangerously-bypass-"
+       "approvals-and-sandbox|exec|--skip-git-repo-check|--json|"
        "--|-",
        "fix"},
       {{.agent = "cursor", .access = CLIAccess::edit, .prompt = "fix", .model = "default"},

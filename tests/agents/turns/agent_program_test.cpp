@@ -8,6 +8,9 @@
 #include "agents/machine.h"
 #include "base/stray_processes.h"
 
+using testing::EndsWith;
+using testing::StartsWith;
+
 namespace pelora::agents {
 namespace {
 
@@ -44,18 +47,23 @@ class AgentProgramTest : public testing::Test {
 TEST_F(AgentProgramTest, HandsOverLinesAndTellsHowTheProgramEnded) {
   auto done = run("echo \"$2 $3 $A $B\"; pwd; echo oops >&2; printf last; exit 3", machine.patience);
   EXPECT_EQ(done.error().text(), "exit status 3");
-  EXPECT_EQ(output, fmt::format("projects={{\"{0}\"={{trust_level=\"untrusted\"}}}} exec 1 2|{0}|last|",
-                                machine.home().string()));
+  EXPECT_THAT(output,
+              StartsWith(fmt::format("projects={{\"{}\"={{trust_level=\"untrusted\"}},", machine.home().string())));
+  EXPECT_THAT(output, EndsWith(fmt::format("}} exec 1 2|{}|last|", machine.home().string())));
   EXPECT_EQ(errorOutput, "oops|");
 }
 
-TEST_F(AgentProgramTest, TrustsNoSettingsBehindALink) {
-  fs::create_directory(machine.home() / "app");
+// Codex also takes over what lies above its folder, up to the repository's top.
+TEST_F(AgentProgramTest, TrustsNoSettingsBehindALinkOrAbove) {
+  auto app = machine.home() / "app";
+  fs::create_directories(app / "web");
   folder = machine.home() / "link";
-  fs::create_directory_symlink(machine.home() / "app", folder);
+  fs::create_directory_symlink(app / "web", folder);
   ASSERT_TRUE(run("echo \"$2\"", machine.patience));
-  EXPECT_EQ(output,
-            fmt::format("projects={{\"{}\"={{trust_level=\"untrusted\"}}}}|", (machine.home() / "app").string()));
+  auto untrusted = [](const fs::path& place) {
+    return fmt::format(R"("{}"={{trust_level="untrusted"}})", place.string());
+  };
+  EXPECT_THAT(output, StartsWith(fmt::format("projects={{{},{},", untrusted(app / "web"), untrusted(app))));
 }
 
 TEST_F(AgentProgramTest, KeepsKeysToItself) {

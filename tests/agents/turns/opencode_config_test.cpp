@@ -116,7 +116,7 @@ TEST_F(OpencodeConfig, LeavesTheFileOfTheRepositoryAlone) {
   auto place = folder / "opencode.json";
   {
     auto file = fakes::need(OpencodeConfigFile::write(patience, folder, "ours"));
-    EXPECT_EQ(file.path(), place);
+    EXPECT_EQ(files::read(place).value(), "ours");
     EXPECT_EQ(fakes::modeOf(place), 0600u);
     EXPECT_EQ(fakes::need(gitAnswer(patience, folder, {"status", "--short"})), "") << "agents commit what they see";
   }
@@ -124,19 +124,11 @@ TEST_F(OpencodeConfig, LeavesTheFileOfTheRepositoryAlone) {
   fakes::need(files::create(place, "ours"));  // as a bridge leaves it that is killed
   (void)OpencodeConfigFile::write(patience, folder, "ours");
   EXPECT_FALSE(fs::exists(place));
-  {
+  for (const auto* theirs : {"by the agent", "by the user"}) {
     auto file = fakes::need(OpencodeConfigFile::write(patience, folder, "ours"));
-    fakes::need(files::replace(place, "by the agent"));
+    fakes::need(files::replace(place, theirs));
   }
-  fs::path elsewhere;
-  {
-    auto file = fakes::need(OpencodeConfigFile::write(patience, folder, "ours"));
-    elsewhere = file.path();
-    EXPECT_EQ(files::read(elsewhere).value(), "ours");
-    EXPECT_EQ(files::read(place).value(), "by the agent");
-  }
-  EXPECT_FALSE(fs::exists(elsewhere));
-  EXPECT_EQ(files::read(place).value(), "by the agent");
+  EXPECT_EQ(files::read(place).value(), "by the user");
 }
 
 }  // namespace

@@ -168,10 +168,9 @@ TEST_F(OpenCodeTurnTest, StartsAServerForTheTask) {
   address.set("");
   auto model = machine.home() / "model";
   fakes::need(files::replace(model, json::encode(fakes::ModelFile{.answersFrom = server.address()})));
-  machine.program("path/opencode",
-                  fmt::format(R"(echo "$@" > ~/arguments; env > ~/variables; cp "$OPENCODE_CONFIG" ~/config
+  machine.program("path/opencode", fmt::format(R"(echo "$@" > ~/arguments; env > ~/variables; ls > ~/files
 setsid sleep 600 & echo $! > ~/left; exec {}/llama-server "$@" --model {})",
-                              fakes::modelServers.string(), model.string()));
+                                               fakes::modelServers.string(), model.string()));
   fakes::need(files::replace(machine.home() / "AGENTS.md", "Use tabs"));
   choose("openrouter", "z/glm", "sk-1");
   start();
@@ -179,11 +178,12 @@ setsid sleep 600 & echo $! > ~/left; exec {}/llama-server "$@" --model {})",
   auto content = [&](const char* file) { return files::read(machine.home() / file).value_or(""); };
   EXPECT_THAT(content("arguments"), StartsWith("--pure serve --hostname 127.0.0.1 --port "));
   EXPECT_THAT(content("variables"), AllOf(HasSubstr("OPENROUTER_API_KEY=plg_"), Not(HasSubstr("sk-1"))));
-  EXPECT_THAT(content("variables"), HasSubstr(R"(OPENCODE_CONFIG_CONTENT={"permission":{"bash":"ask","edit":"ask",)"
-                                              R"("external_directory":"deny","webfetch":"ask"},"share":"disabled"})"));
-  EXPECT_EQ(content("config"), content("opencode.json"));
+  EXPECT_THAT(content("variables"),
+              AllOf(HasSubstr(R"("model":"openrouter/z/glm","permission":{"*":"allow","bash":"ask","edit":"ask",)"
+                              R"("external_directory":"deny","webfetch":"ask"})"),
+                    HasSubstr(R"("share":"disabled")")));
+  EXPECT_THAT(content("files"), Not(HasSubstr("opencode.json"))) << "another agent could change it";
   EXPECT_EQ(end(), "");
-  EXPECT_FALSE(fs::exists(machine.home() / "opencode.json"));
   auto left = text::toNumber<pid_t>(text::trim(content("left"))).value();
   while (::kill(left, 0) == 0 &&
          files::read(fmt::format("/proc/{}/stat", left)).value_or(") Z").find(") Z") == std::string::npos) {

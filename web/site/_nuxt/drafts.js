@@ -1,7 +1,14 @@
-// What people write is kept on this computer with every key, until the wiki has it. Whoever shows drafts listens for
-// "drafts", also when another window has changed them.
+// What people write is kept on this computer with every key, until the wiki has it: by the shell, in a file for each
+// draft. Whoever shows drafts listens for "drafts", also when another window has changed them.
+import stored from './stored_drafts.js'; // as the shell has them when this page begins
+import { plainly } from './words.js';
 
-const unkept = new Map(); // those for which there is no more room, by their keys
+const { invoke } = window.pelora;
+const all = new Map(Object.entries(stored)); // the drafts by their names, and the last account
+const kept = new Set(); // the names of those that are on the disk, if perhaps without the last keys
+let trouble = ''; // why something isn't
+let nextTry;
+
 const blank = { title: '', text: '' };
 const isBlank = ({ title, text }) => !title.trim() && !text.trim();
 const tell = () => dispatchEvent(new Event('drafts'));
@@ -9,53 +16,77 @@ const tell = () => dispatchEvent(new Event('drafts'));
 // Drafts belong to the account under which they were begun. What is written before that is known waits for it.
 const ownerKey = 'pelora.account';
 let account = sessionStorage.getItem(ownerKey) ?? ''; // as this window was told before it was loaded anew
-const prefix = () => (account ? `pelora.draft/${account}/` : 'pelora.draft.');
-const keyOf = (id) => prefix() + id; // the number is the time at which it was begun
+const prefix = () => (account ? `draft/${account}/` : 'draft.');
+const nameOf = (id) => prefix() + id; // the number is the time at which it was begun
 
 export const owner = () => account;
-export const readDraft = (id) => unkept.get(keyOf(id)) ?? JSON.parse(localStorage.getItem(keyOf(id))) ?? blank;
-export const isKept = (id) => !unkept.has(keyOf(id));
+export const readDraft = (id) => all.get(nameOf(id)) ?? blank;
+export const isKept = (id) => !trouble && kept.has(nameOf(id));
+export const troubleWith = (id) => (all.has(nameOf(id)) ? trouble : '');
 
-function put(id, draft) {
-  const key = keyOf(id);
-  unkept.delete(key);
+function take(name, draft) {
+  if (draft) return all.set(name, draft);
+  all.delete(name);
+  kept.delete(name);
+}
+
+const otherWindows = new BroadcastChannel('drafts');
+otherWindows.onmessage = ({ data }) => {
+  take(...data);
+  tell();
+  store();
+};
+
+// The shell has it at once, and then a moment to store it.
+function put(name, draft) {
+  take(name, draft);
+  otherWindows.postMessage([name, draft]);
+  invoke('keep_draft', { name, draft });
+}
+
+async function store() {
+  clearTimeout(nextTry);
+  const names = [...all.keys()];
+  const [before, known] = [trouble, kept.size];
   try {
-    if (isBlank(draft)) localStorage.removeItem(key);
-    else localStorage.setItem(key, JSON.stringify(draft));
-  } catch {
-    unkept.set(key, draft);
+    await invoke('store_drafts');
+    trouble = '';
+    for (const name of names) if (all.has(name)) kept.add(name);
+  } catch (error) {
+    trouble = `${plainly(error)} Your text isn't kept. Please save it, or copy it.`;
+    nextTry = setTimeout(store, 3000);
   }
+  if (trouble !== before || kept.size !== known) tell();
 }
 
 export function keepDraft(id, draft) {
-  put(id, draft);
+  put(nameOf(id), isBlank(draft) ? null : draft);
   tell();
+  store();
 }
 
 export const dropDraft = (id) => keepDraft(id, blank);
 
-function numbers() {
-  const keys = new Set([...Object.keys(localStorage), ...unkept.keys()]);
-  return [...keys].filter((key) => key.startsWith(prefix())).map((key) => key.slice(prefix().length));
-}
+const numbers = () =>
+  [...all.keys()].filter((name) => name.startsWith(prefix())).map((name) => name.slice(prefix().length));
 
 // Shows the drafts of whose wiki this is by its present state; while nobody is signed in, those of the last one. Gives
 // whether there were somebody else's.
-export function changeOwner({ account: told, trouble }) {
-  if (trouble === '') return false; // a bridge is starting, and will tell
+export function changeOwner(state) {
+  if (state.trouble === '') return false; // a bridge is starting, and will tell
   const last = account;
-  const next = told || last || localStorage.getItem(ownerKey);
+  const next = state.account || last || all.get('account');
   if (!next || next === last) return false;
-  const waiting = last ? [] : numbers().map((id) => [id, readDraft(id)]);
-  for (const [id] of waiting) put(id, blank);
+  const waiting = last ? [] : numbers();
   account = next;
-  for (const [id, draft] of waiting) put(id, draft);
-  for (const storage of [sessionStorage, localStorage]) {
-    try {
-      storage.setItem(ownerKey, next);
-    } catch {} // full
+  for (const id of waiting) {
+    put(nameOf(id), all.get(`draft.${id}`));
+    put(`draft.${id}`, null);
   }
+  if (all.get('account') !== next) put('account', next);
+  sessionStorage.setItem(ownerKey, next);
   tell();
+  store();
   return Boolean(last);
 }
 
@@ -75,11 +106,15 @@ export const titleAndText = ({ title, text }) => (title.trim() ? [title.trim(), 
 export const drafts = () =>
   numbers().sort().reverse().map((id) => ({ id, path: `/drafts/${id}`, title: titleAndText(readDraft(id))[0] }));
 
-addEventListener('storage', ({ key }) => key?.startsWith(prefix()) && tell());
-
-// Earlier versions had one of each window.
+// Earlier versions left all this to the web view, the first ones a single text for each window.
+const left = Object.keys(localStorage).filter((key) => /^pelora\.(account$|draft[./])/.test(key));
+for (const key of left) {
+  const [name, text] = [key.slice('pelora.'.length), localStorage.getItem(key)];
+  if (!all.has(name)) put(name, name === 'account' ? text : JSON.parse(text));
+}
 for (const [id, ...keys] of [['0', 'pelora.title', 'pelora.text'], ['1', '', 'pelora.capture']]) {
   const [title, text] = keys.map((key) => localStorage.getItem(key) ?? '');
-  if (title || text) keepDraft(id, { title, text });
-  for (const key of keys) localStorage.removeItem(key);
+  if (title || text) put(`draft.${id}`, { title, text });
+  left.push(...keys);
 }
+store().then(() => trouble || left.forEach((key) => localStorage.removeItem(key)));

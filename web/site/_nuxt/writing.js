@@ -1,6 +1,6 @@
 // Writing something down, and saving it as a new document.
 import { findMade, runTool, showFolderOf, stateOfWiki, syncNow } from './bridge.js';
-import { drafts, dropDraft, isKept, keepDraft, owner, readDraft, titleAndText } from './drafts.js';
+import { drafts, dropDraft, isKept, keepDraft, owner, readDraft, titleAndText, troubleWith } from './drafts.js';
 import './late_keys.js';
 import { element } from './markdown.js';
 import { asMarkdown } from './to_markdown.js';
@@ -59,26 +59,17 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
   const attempts = new Map(); // to save, by the draft's number: that one goes on, or what has become of it
   let shown; // the number of the draft in the form
   let isWell = false; // the wiki
-  let told; // to the shell: whose drafts there are, and whether there are any
 
   function refresh() {
     const draft = readDraft(shown);
     const isWritten = fields.some(({ name }) => draft[name].trim());
-    const { isBusy, success, failure = isKept(shown) ? '' : 'This is too long to be kept here. Please save it soon.' } =
-      attempts.get(shown) ?? {};
+    const { isBusy, success, failure = troubleWith(shown) } = attempts.get(shown) ?? {};
     for (const field of fields) if (field.value !== draft[field.name]) field.value = draft[field.name];
     button.disabled = isBusy || !isWritten;
-    const says = isBusy ? 'Saving' : failure || success || (isWritten ? 'Kept on this computer' : whenEmpty());
+    const place = isKept(shown) ? 'Kept on this computer' : ''; // which takes a moment
+    const says = isBusy ? 'Saving' : failure || success || (isWritten ? place : whenEmpty());
     if (note.textContent !== says) note.replaceChildren(says); // with every key only what changes is drawn anew
     note.classList.toggle('error', Boolean(failure));
-    tellOfDrafts(drafts().length > 0);
-  }
-
-  // So that the program starts with this page as long as there are some.
-  function tellOfDrafts(exist) {
-    if (told === owner() + exist || !(exist || owner())) return;
-    told = owner() + exist;
-    window.pelora.invoke('web_bundle_set_drafts', { exist });
   }
 
   async function save(event) {
@@ -101,7 +92,7 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
       saved(id, made, titleAndText(draft)[0]);
     } catch (error) {
       syncNow().catch(() => {}); // what keeps a text from being saved concerns the whole wiki
-      fail(id, `${plainly(error)} Your text stays here.`);
+      fail(id, `${plainly(error)} ${troubleWith(id) || 'Your text stays here.'}`);
     }
   }
 

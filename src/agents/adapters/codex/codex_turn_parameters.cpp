@@ -1,6 +1,7 @@
 #include "agents/adapters/codex/codex_turn_parameters.h"
 
 #include "agents/adapters/agent_text_cleaner.h"
+#include "agents/adapters/codex/codex_projects.h"
 #include "agents/adapters/posture.h"
 #include "base/json_value.h"
 
@@ -30,8 +31,8 @@ json::Value settingsOf(const TurnTools& tools) {
 }
 
 json::Raw configFor(const runtime::ExecutionRequest& request, const std::string& folder, const TurnTools& tools) {
-  // The settings that lie in the folder could start programs as soon as codex may write there.
-  json::Value config{{"projects", {{folder, {{"trust_level", "untrusted"}}}}}};
+  json::Value config;
+  for (const auto& project : codexProjectsAt(folder)) config["projects"][project]["trust_level"] = "untrusted";
   // And what lies there could tell codex how to judge it.
   if (request.isStructured())
     config.update({{"project_doc_max_bytes", 0}, {"skills", {{"include_instructions", false}}}});

@@ -90,21 +90,20 @@ Result<std::string> promptOpencode(const Context& context, const OpencodeClient&
   return reply;
 }
 
-std::string opencodeInstructions(fs::path folder, bool isSandboxed) {
+std::string opencodeInstructions(const fs::path& folder) {
   constexpr std::size_t longest = 256 << 10;
-  std::error_code unknown;
-  const auto own = fs::canonical(folder, unknown);
-  auto isShown = [&](const fs::path& file) {
-    auto inside = fs::canonical(file, unknown).lexically_relative(own);
-    return !isSandboxed || (!inside.empty() && *inside.begin() != "..");
-  };
-  for (; folder.has_relative_path(); folder = folder.parent_path()) {
+  std::error_code none;
+  auto top = folder;
+  while (top.has_relative_path() && !fs::exists(top / ".git", none)) top = top.parent_path();
+  const bool isRepository = top.has_relative_path();
+  for (auto place = folder; place.has_relative_path(); place = place.parent_path()) {
+    const auto own = fs::canonical(isRepository ? top : place, none);
     for (const auto* name : {"AGENTS.md", "CLAUDE.md"}) {
-      if (!isShown(folder / name)) continue;
-      if (auto text = files::read(folder / name, longest)) return fmt::format("Instructions from {}:\n{}", name, *text);
+      auto inside = fs::canonical(place / name, none).lexically_relative(own);
+      if (inside.empty() || *inside.begin() == "..") continue;
+      if (auto text = files::read(place / name, longest)) return fmt::format("Instructions from {}:\n{}", name, *text);
     }
-    std::error_code error;
-    if (fs::exists(folder / ".git", error)) break;
+    if (place == top) break;
   }
   return {};
 }

@@ -20,8 +20,8 @@ Result<std::string> promptOpencode(const Context& context, const OpencodeClient&
                                    const OpencodePrompt& prompt, const OpencodeWitness& witness);
 
 // What a repository tells every agent, for the prompt's `system`. Servers that we start leave its files alone, since
-// the settings among them could run commands and send the user's keys elsewhere.
-// A sandboxed agent gets what lies in its folder: a link that it has left itself may lead to anything of this machine.
-std::string opencodeInstructions(fs::path folder, bool isSandboxed = false);
+// the settings among them could run commands and send the user's keys elsewhere. Links that lead out of the repository
+// don't count: they may go to any file of the user's.
+std::string opencodeInstructions(const fs::path& folder);
 
 }  // namespace pelora::agents

@@ -5,12 +5,12 @@
 
 namespace pelora::agents {
 
-// For what an agent needs in one turn and the user's repository must not hold: pictures and settings. It goes with its
+// For what an agent looks at in one turn and the user's repository must not hold, such as pictures. It goes with its
 // owner.
 Result<TemporaryFolder> makeTurnFolder();
 
-// The same for what its tools are told. They run outside the agent's sandbox, in which it can still write into the
-// system's temporary folder.
+// The same for all by which agents, their tools and their containers start: settings, sign-ins. An agent can write into
+// the system's temporary folder from within its sandbox, and would have programs started outside.
 Result<TemporaryFolder> makeToolFolder(const Config& config);
 
 // Removes those that killed processes have left.

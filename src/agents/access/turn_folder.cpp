@@ -1,4 +1,4 @@
-#include "agents/turns/turn_folder.h"
+#include "agents/access/turn_folder.h"
 
 namespace pelora::agents {
 
