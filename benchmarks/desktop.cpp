@@ -79,8 +79,9 @@ void showPlainly(double startedAt) {
   shell::ShellSettings settings;
   shell::PageEvents events(platform.loop, platform.windows);
   Tasks tasks;
-  shell::WebBundles bundles(platform, settings, events, tasks);  // it finds the page's files
-  pages.serveScheme("pelora-app", [&](const auto& request) { return shell::serveAppScheme(bundles, request); });
+  shell::Drafts drafts(platform.desktop.folders());
+  shell::WebBundles bundles(platform, settings, drafts, events, tasks);  // it finds the page's files
+  pages.serveScheme("pelora-app", [&](const auto& request) { return shell::serveAppScheme(bundles, drafts, request); });
   pages.addStartScript("", {"pelora-app://localhost/*"});
   pages.onCall([](platform::PageCall, const platform::PageReply& reply) { reply("null"); });
   platform.loop.run([&] { (void)platform.windows.create(shell::mainWindow()); });
