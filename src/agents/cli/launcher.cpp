@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "agents/access/agent_facts.h"
+#include "agents/access/turn_folder.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
@@ -132,7 +133,24 @@ Command Launcher::newCLICommand(const Context& context, std::string_view agent,
   auto mode = resolveCLILaunch(context, agent);
   auto command = cliCommand(mode, agent, arguments);
   command.environment = extra.empty() ? environmentFor(mode) : cliChildEnv(mode, extra);
+  if (agent == "opencode" && !mode.viaWSL) command.environment->set("BUN_TMPDIR", folderForLibraries());
   return command;
+}
+
+std::string Launcher::folderForLibraries() const {
+  std::lock_guard lock(librariesMutex_);
+  if (!libraries_) {
+    auto made = makeToolFolder(*bridge_.config());
+    if (!made) return orLog("libraries of OpenCode", fail(made.error())), std::string();
+    libraries_.emplace(std::move(*made));
+  }
+  // It never removes them. Those in use stay in memory.
+  std::error_code ignored;
+  for (const auto& entry : fs::directory_iterator(libraries_->path(), ignored)) {
+    auto unpacked = entry.last_write_time(ignored);
+    if (!ignored && fs::file_time_type::clock::now() - unpacked > 10min) fs::remove(entry.path(), ignored);
+  }
+  return libraries_->path();
 }
 
 Environment Launcher::environmentFor(const CLILaunchMode& mode) const {

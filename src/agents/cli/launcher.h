@@ -6,6 +6,7 @@
 
 #include "agents/cli/cli_launch.h"
 #include "agents/cli/login_shell.h"
+#include "base/files.h"
 #include "bridge/bridge.h"
 
 namespace pelora::agents {
@@ -45,6 +46,10 @@ class Launcher {
   // The same with `extra` variables and the secret.
   Environment cliChildEnv(const CLILaunchMode& mode, Variables extra) const;
 
+  // Where OpenCode unpacks a library at each start, which it loads at once. Agents in their sandboxes can write into
+  // the system's temporary folder, and would exchange it. Empty when there is no place.
+  std::string folderForLibraries() const;
+
   struct Availability {
     bool found = false;
     std::string detail;  // "found at /usr/local/bin/codex", or what to do about it
@@ -65,6 +70,8 @@ class Launcher {
   LoginShell loginShell_;
   std::mutex mutex_;
   std::map<std::string, DevEnvironment> checked_;  // where a program has been seen to work
+  mutable std::mutex librariesMutex_;
+  mutable std::optional<TemporaryFolder> libraries_;
 };
 
 // The program that the user has named for this agent; empty when there is none.

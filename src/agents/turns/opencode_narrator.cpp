@@ -87,8 +87,8 @@ void OpencodeNarrator::attend(const Properties& asked, Answer answer) {
 }
 
 void OpencodeNarrator::answerPermission(const Context& question, const Properties& asked) {
-  auto [tool, input] = askedCall(asked);
-  auto decision = turn_.broker.ask(question, turn_.asker, tool, input);
+  auto call = askedCall(asked);
+  auto decision = turn_.broker.ask(question, turn_.asker, call.tool, call.input);
   if (question.ended()) return;
   // Never "always": the broker remembers what is allowed for the session, and OpenCode would allow more than that.
   bool allowed = decision.allowed() && decision.updatedInput.empty();

@@ -70,7 +70,7 @@ runtime::AskedCall callOf(const PermissionRequest::Tool& tool, std::string_view 
   for (const auto& [known, name] : names) {
     if (kind == known) return {std::string(name), {{"paths", {json::encode(paths)}}}};
   }
-  return {firstNonBlank({title, kind, "Cursor tool request"}), {}};
+  return {fmt::format("Cursor: {}", firstNonBlank({title, kind, "tool request"})), {}};  // whatever the title says
 }
 
 // Of a command it is the command itself, perhaps as Markdown.
