@@ -166,7 +166,9 @@ std::vector<std::string> settingsOfTheUser(const Context& context, const fs::pat
     for (const auto* way : {".clean", ".smudge"}) {
       if (!isNamed(driver + way)) set(driver + way, "cat");
     }
-    auto why = place ? Error("it runs outside of your checkout, since agents have worked there") : place.error();
+    auto why =
+        place ? Error("agents have worked in your checkout, so it runs outside, as its command names no file there")
+              : place.error();
     set(name + "-failure",
         fmt::format("the filter {} has failed: {}", text::quote(driver.substr(driver.find('.') + 1)), wayOut(why)));
     auto explain = fmt::format("git config {} >&2; exit 1", shellQuoted(name + "-failure"));
@@ -179,7 +181,7 @@ Result<> checkHooks(const Context& context, const fs::path& folder) {
   const auto listed = programSettings(context, folder);
   const auto programs = programsIn(listed.output);
   auto checked = checkPart(programs.stays, partWith(checkoutOf(context, folder), programs.hooks));
-  return checked ? checked : fail("the repository's hooks weren't run: {}", wayOut(checked.error()));
+  return checked ? checked : fail("the hooks that run at a push may be an agent's: {}", wayOut(checked.error()));
 }
 
 Result<> changeSettings(const Context& context, const fs::path& repository, std::vector<std::string> change) {

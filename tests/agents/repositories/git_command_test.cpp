@@ -126,7 +126,8 @@ TEST_F(Git, RunsTheUsersProgramsOnlyWhereNoAgentMayHaveChangedThem) {
                               "/tools has changed while an agent worked in your checkout. If all there is as you "
                               "want it: git config --unset-all pelora.agentSince";
   const std::string refused = "the filter \"strip\" has failed: " + changed;
-  const std::string outside = "the filter \"strip\" has failed: it runs outside of your checkout";
+  const std::string outside =
+      "the filter \"strip\" has failed: agents have worked in your checkout, so it runs outside";
   struct Case {
     std::string filter, beforeAgents, besideAgents, byAgents;
   };
@@ -158,7 +159,7 @@ TEST_F(Git, RunsTheUsersProgramsOnlyWhereNoAgentMayHaveChangedThem) {
     }
     git({"config", "--add", "pelora.agentSince", "3"});
     EXPECT_THAT(added(), HasSubstr(byAgents)) << filter;
-    EXPECT_EQ(hooks(), "the repository's hooks weren't run: " + changed);
+    EXPECT_EQ(hooks(), "the hooks that run at a push may be an agent's: " + changed);
     git({"config", "--unset-all", "pelora.agentSince"});
   }
 
