@@ -12,12 +12,20 @@ namespace pelora::agents {
 // user has it there. Extensions of git, such as Git LFS, stay where they are: they look at the file itself, and take no
 // code from there.
 //
-// Once an agent has worked in that checkout, too, what lies there counts as the user's only where nothing has changed
-// since. Filters that need none of it run elsewhere.
+// Once agents have worked in that checkout, too, what has changed there meanwhile may be theirs. Git refuses files
+// whose filter takes any of it. Filters that need nothing from there run elsewhere.
 std::vector<std::string> settingsOfTheUser(const Context& context, const fs::path& folder);
 
-// To be told before an agent works in the checkout itself. The repository remembers the first time.
-void noteAgentIn(const Context& context, const fs::path& checkout);
+// Fails when the hooks, which run at a push, lie in the checkout and may be an agent's.
+Result<> checkHooks(const Context& context, const fs::path& folder);
+
+// To be told before an agent works in the checkout itself, and when it has ended. The repository remembers the times;
+// `since` is in seconds.
+Result<> noteAgentIn(const Context& context, const fs::path& checkout, std::int64_t since);
+Result<> noteAgentGone(const Context& context, const fs::path& checkout, std::int64_t since);
 bool hasHadAgent(const Context& context, const fs::path& checkout);
+
+// By arguments for `git config`. Another git may be changing the settings, too, so it is tried for a second.
+Result<> changeSettings(const Context& context, const fs::path& repository, std::vector<std::string> change);
 
 }  // namespace pelora::agents

@@ -3,6 +3,7 @@
 #include "agents/access/turn_folder.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
+#include "agents/repositories/git_settings.h"
 #include "agents/repositories/project_clones.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_manifests.h"
@@ -110,6 +111,7 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
     return {.error = fmt::format("the run's repository isn't at {} any more", run.workspace)};
   }
   if (!origin || origin->empty()) return {.error = "no 'origin' remote is configured to push to"};
+  if (auto checked = checkHooks(context, repository); !checked) return {.error = checked.error().text()};
   if (auto brought = bringSubmodules(context, run); !brought) return {.error = brought.error().text()};
   auto submodules = howToPublishSubmodules(context, run);
   if (!submodules.empty()) {

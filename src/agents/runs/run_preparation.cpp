@@ -2,6 +2,7 @@
 
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
+#include "agents/repositories/git_settings.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/worktrees/dependencies.h"
@@ -27,11 +28,7 @@ bool isMarked(const Context& context, const RunRecord& run, const std::string& b
 
 void markBranch(const Context& context, const RunRecord& run) {
   if (run.mode == "ask" || isMarked(context, run, run.branch)) return;
-  // Another git may be changing the settings.
-  for (int attempt = 0; attempt < 20; ++attempt) {
-    if (gitRun(context, run.workspace, {"config", "--add", agentBranches, run.branch}).succeeded()) return;
-    if (!context.sleep(50ms)) return;
-  }
+  (void)changeSettings(context, run.workspace, {"--add", agentBranches, run.branch});
 }
 
 // Whether what the run begins with may be an agent's word. Of a commit or a tag that can't be told.

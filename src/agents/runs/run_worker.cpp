@@ -5,6 +5,7 @@
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_preparation.h"
 #include "agents/turns/run_events.h"
+#include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "base/text.h"
 
@@ -28,6 +29,8 @@ RunEnding RunWorker::work() {
   bool isLockedIn = isInContainer && !worked && worked.error().is(stillWorks);
   if (turnBegun_ && !isAsk() && !isLockedIn) {
     collected = collectChanges(bridge_, Context().within(collectingTime), *run_, emit_, worked ? "" : before);
+  } else if (!isAsk()) {
+    (void)keepLostReferences(Context().within(collectingTime), referenceNoteOf(*bridge_.config(), run_->record().id));
   }
   auto ending = endingOf(worked, collected);
   // Those who follow a container see text only.

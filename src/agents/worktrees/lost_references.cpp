@@ -18,6 +18,7 @@ struct Note {
   std::string references;          // a commit and a name a line
   std::string submodules;          // the same, of those that stood elsewhere
   std::vector<std::string> inUse;  // branches that were checked out
+  std::int64_t agentSince = 0;     // where the agent works in the checkout itself
 
   void members(auto&& json) {
     json("repository", repository);
@@ -25,6 +26,7 @@ struct Note {
     json("references", references);
     json("submodules", submodules, json::OmitEmpty);
     json("inUse", inUse, json::OmitEmpty);
+    json("agentSince", agentSince, json::OmitEmpty);
   }
 };
 
@@ -104,10 +106,11 @@ void noteReferences(const Config& config, const Context& context, const RunRecor
             .references = std::move(*references),
             .inUse = branchesInUse(context, run.workspace)};
   if (run.location == "checkout") {
-    noteAgentIn(context, run.workspace);
+    note.agentSince = Time::now().seconds();
     note.submodules = movedSubmodules(context, checkoutOf(context, run.workspace));
   }
   (void)files::replace(referenceNoteOf(config, run.id), json::encode(note));
+  if (note.agentSince != 0) (void)noteAgentIn(context, run.workspace, note.agentSince);
 }
 
 RepositoryBefore readReferences(const fs::path& note) {
@@ -137,6 +140,7 @@ Result<> keepLostReferences(const Context& context, const fs::path& note, const 
     if (kept && tell) tell(howToRestore(name, commit));
   });
   TRY(kept);
+  if (before.agentSince != 0) TRY(noteAgentGone(context, before.repository, before.agentSince));
   return files::remove(note);
 }
 

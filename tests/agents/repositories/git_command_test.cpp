@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agents/repositories/git_settings.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
 #include "fakes/variable.h"
@@ -120,45 +121,61 @@ TEST_F(Git, RunsTheFiltersOfTheUserAndNotThoseOfAWorktree) {
 
 // Agents can work in the user's checkout itself, and put programs beside the user's or in their place.
 TEST_F(Git, RunsTheUsersProgramsOnlyWhereNoAgentMayHaveChangedThem) {
-  struct Case {
-    std::string filter, beforeAgents, byNobody, byAgents;
-  };
   const auto top = repository.string();
+  const std::string changed = top +
+                              "/tools has changed while an agent worked in your checkout. If all there is as you "
+                              "want it: git config --unset-all pelora.agentSince";
+  const std::string refused = "the filter \"strip\" has failed: " + changed;
+  const std::string outside =
+      "the filter \"strip\" has failed: agents have worked in your checkout, so it runs outside";
+  struct Case {
+    std::string filter, beforeAgents, besideAgents, byAgents;
+  };
   const Case cases[] = {{"pwd; cat", top + "\na secret", "/\na secret", "/\na secret"},
-                        {"sh tools/bin/strip", "a -", "a -", "a secret"},
-                        {"sh " + top + "/tools/bin/strip", "a -", "a -", "a secret"}};
+                        {"sh tools/bin/strip", "a -", "a -", refused},
+                        {"sh " + top + "/tools/bin/strip", "a -", "a -", refused},
+                        {"sh -c '. ./tools/bin/strip'", "a -", outside, outside}};
   write(repository / "tools/bin/strip", "sed s/secret/-/");
-  write(repository / "tools/hooks/pre-push", "#!/bin/sh\necho pushed >&2\n", 0755);
+  write(repository / "tools/hooks/pre-push", "#!/bin/sh\n", 0755);
   write(repository / ".gitattributes", "*.txt filter=strip\n");
   git({"config", "core.hooksPath", "tools/hooks"});
-  git({"init", "-q", "--bare", folder.path() / "origin"});
   auto added = [&] {
+    (void)files::remove(repository / ".git/index");
     write(repository / "a.txt", "a secret");
-    git({"add", "--renormalize", "--", "."});
-    git({"add", "a.txt"});
-    return git({"cat-file", "-p", ":a.txt"});
+    auto done = gitRun(patience, repository, {"add", "a.txt"});
+    return done.succeeded() ? git({"cat-file", "-p", ":a.txt"}) : done.errorOutput;
   };
-  auto pushed = [&] {
-    return gitRun(patience, repository, {"push", "-q", folder.path() / "origin", "main"}).errorOutput;
+  auto hooks = [&] {
+    auto checked = checkHooks(patience, repository);
+    return checked ? "" : checked.error().text();
   };
-  for (const auto& [filter, beforeAgents, byNobody, byAgents] : cases) {
+  for (const auto& [filter, beforeAgents, besideAgents, byAgents] : cases) {
     git({"config", "filter.strip.clean", filter});
     EXPECT_EQ(added(), beforeAgents) << filter;
-    git({"config", "pelora.agentSince", "99999999999"});
-    EXPECT_EQ(added(), byNobody) << filter;
-    EXPECT_EQ(pushed(), "pushed\n");
-    git({"config", "pelora.agentSince", "1"});
-    EXPECT_EQ(added(), byAgents) << filter;
-    EXPECT_EQ(pushed(), "");
-    git({"config", "--unset", "pelora.agentSince"});
-    git({"commit", "-q", "--allow-empty", "-m", "Next"});
+    for (const auto* stay : {"1 2", "99999999999"}) {
+      git({"config", "pelora.agentSince", stay});
+      EXPECT_THAT(added(), HasSubstr(besideAgents)) << filter;
+      EXPECT_EQ(hooks(), "");
+    }
+    git({"config", "--add", "pelora.agentSince", "3"});
+    EXPECT_THAT(added(), HasSubstr(byAgents)) << filter;
+    EXPECT_EQ(hooks(), "the hooks that run at a push may be an agent's: " + changed);
+    git({"config", "--unset-all", "pelora.agentSince"});
   }
 
-  git({"config", "pelora.agentSince", std::to_string(::time(nullptr))});
+  git({"config", "filter.strip.clean", "sh tools/bin/strip"});
+  fakes::need(noteAgentIn(patience, repository, ::time(nullptr)));
   fs::rename(repository / "tools", folder.path() / "tools");
   fs::create_directory_symlink(folder.path() / "tools", repository / "tools");
-  EXPECT_EQ(added(), "a secret");
-  EXPECT_EQ(pushed(), "");
+  EXPECT_THAT(added(), HasSubstr(refused));
+  EXPECT_NE(hooks(), "");
+}
+
+// Beside another agent that is still at work there.
+TEST_F(Git, RemembersWhenAnAgentWorkedInTheCheckout) {
+  for (auto since : {100, 1000}) fakes::need(noteAgentIn(patience, repository, since));
+  fakes::need(noteAgentGone(patience, repository, 100));
+  EXPECT_THAT(git({"config", "--get-all", "pelora.agentSince"}), testing::MatchesRegex("100 [0-9]{10,}\n1000"));
 }
 
 TEST_F(Git, KnowsTheBranchThatIsCheckedOut) {

@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <thread>
+
 #include "agents/runs/promote.h"
 #include "agents/runs/run_patch.h"
 #include "agents/runs/run_registry.h"
@@ -371,10 +373,19 @@ TEST_F(RunChanges, LeaveByTheUsersHooksAlone) {
   EXPECT_EQ(user.read("pushed"), "app\n");
 
   // They may call what an agent has left beside them.
-  (void)startTurn("run-2", "checkout");
+  auto turn = startTurn("run-2", "checkout");
   user.write("app/node_modules/call", "");
-  EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
+  fakes::need(collect(*turn));
+  EXPECT_THAT(promote("run-1"), HasSubstr("node_modules has changed while an agent worked in your checkout"));
   EXPECT_EQ(user.read("pushed"), "app\n");
+
+  // What the user changes later is theirs. The times are whole seconds.
+  std::this_thread::sleep_for(1100ms);
+  for (const auto* file : {"", "call", "hooks", "hooks/pre-push"}) {
+    fs::permissions(user.repository / "node_modules" / file, fs::perms::owner_all);
+  }
+  EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
+  EXPECT_EQ(user.read("pushed"), "app\napp\n");
 }
 
 // A discard would delete what only seems to be published.
