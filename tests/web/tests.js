@@ -555,6 +555,11 @@ const tests = {
     equal(focused(), '/drafts/5');
     main.document.activeElement.click();
     equal(main.document.activeElement.id, 'text');
+
+    main.query.focus();
+    main.write('query', 'draft');
+    equal(main.press('Enter'), false); // which would become a line of the draft
+    await main.until(() => main.document.activeElement.id === 'text');
   },
 
   async 'Of a document that is asked for twice only the last answer counts'() {

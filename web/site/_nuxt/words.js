@@ -10,7 +10,7 @@ const meanings = [
   [/HTTP (5|429)/, "The service can't answer at the moment."],
   [/HTTP \d/, "The service didn't understand what Pelora asked."],
   [/disk( is)? full|no space left|quota/i, "This computer's disk is full."],
-  [/\/drafts.*(permitted|denied|read-only)/i, "Pelora can't write to its own folder."],
+  [/\/drafts\b/, "Pelora can't write to its own folder."],
   [/the bridge has ended|bridge_port|^read .*config\.json.*no such file/i, 'Pelora is still starting.'],
   [/config\.json/, "Pelora's settings can't be read."],
   [/local folder/, "The folder can't be opened."],
