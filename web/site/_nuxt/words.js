@@ -5,6 +5,7 @@ const meanings = [
   [/write tools are disabled/, 'Saving to the wiki is switched off on this computer.'],
   [/nobody is signed in/, "You aren't signed in."],
   [/sign-in has expired/, 'Your sign-in has expired.'],
+  [/doesn't tell \d+ documents/, 'Many documents are missing at the service. They stay here for now.'],
   [/HTTP 403/, "You aren't allowed to do this."],
   [/not found in local cache/, "It isn't on this computer. It may have been removed, or not have arrived yet."],
   [/HTTP (5|429)/, "The service can't answer at the moment."],
