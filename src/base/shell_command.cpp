@@ -199,6 +199,8 @@ bool Reader::readRedirection(ShellCommand& command) {
     documents_.push_back({target.text, sign == "<<-", isPlain, depth_});
   } else if (isIn(sign, '>') && !(sign == ">&" && (target.text == "-" || text::toNumber<int>(target.text)))) {
     command.writesTo.push_back(std::move(target));
+  } else if (sign == "<") {
+    command.readsFrom.push_back(std::move(target));
   }
   return true;
 }
@@ -375,7 +377,7 @@ void Reader::keep(ShellCommand command, std::size_t place) {
     words.erase(words.begin(), words.begin() + std::min<std::ptrdiff_t>(2, std::ssize(words)));
     drop(isLeftOut);
   }
-  bool isEmpty = words.empty() && command.writesTo.empty() && variables.empty();
+  bool isEmpty = words.empty() && command.readsFrom.empty() && command.writesTo.empty() && variables.empty();
   if (isEmpty && place == commands_.size()) return;
   command.depth = std::size_t(depth_);
   commands_.insert(commands_.begin() + std::ptrdiff_t(place), std::move(command));

@@ -25,7 +25,8 @@ struct ShellWord {
 // One program with its arguments. Words such as "if" and "do" are left out.
 struct ShellCommand {
   std::vector<ShellWord> words;
-  std::vector<ShellWord> writesTo;   // files
+  std::vector<ShellWord> readsFrom;  // files
+  std::vector<ShellWord> writesTo;   // likewise
   std::vector<ShellWord> variables;  // "A=1" in front of the program, or alone; "f=a" and "f=b" for "for f in a b"
   std::size_t depth = 1;             // of the brackets around it: what a shell within them sets is gone behind them
   bool isPiped = false;              // it reads what the one before it writes

@@ -120,11 +120,12 @@ Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const 
 
 PermissionDecision Broker::settle(const Asker& asker, const std::string& tool, const ToolInput& input) const {
   auto [signals, ruling, signature] = judge(asker, tool, input);
-  if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .reason = ruling.reason};
+  if (ruling.verdict == "deny") return {.verdict = ruling.verdict, .reason = ruling.reason};
   std::lock_guard lock(mutex_);
   if (allowlist_.contains({accountFor(asker), asker.sessionKey, signature})) {
     return {.verdict = "allow", .scope = "session"};
   }
+  if (ruling.verdict == "allow") return {.verdict = ruling.verdict, .reason = ruling.reason};
   return {.verdict = "ask",
           .scope = signature.empty() ? "once" : "session",
           .reason = ruling.isFloor ? ruling.reason : std::string()};

@@ -65,10 +65,11 @@ bool reachesOut(const std::string& command) {
 }
 
 // Whether a command asks a server on this computer, as whoever builds one does all day.
-bool staysHere(const std::string& command) {
-  static const RE2 local(R"((?s)(?:curl|wget|nc) (?:(?:[^:]|:[^/])* )?(?:http://)?)"
-                         R"((?:localhost|127\.0\.0\.1|0\.0\.0\.0)(?:[:/ ].*)?)");
-  return RE2::FullMatch(command, local);
+bool staysHere(std::string command) {
+  static const RE2 asks(R"((?s)(?:curl|wget|nc) .*)"), elsewhere(R"(://| -x|--proxy|--connect-to|--resolve)"),
+      local(R"((?:http://|\b)(?:localhost|127\.0\.0\.1|0\.0\.0\.0)\b)");
+  return RE2::FullMatch(command, asks) && RE2::GlobalReplace(&command, local, "") > 0 &&
+         !RE2::PartialMatch(command, elsewhere);
 }
 
 // Whether a program is one that rules forbid, or may run it.
@@ -92,14 +93,16 @@ std::string textOf(Words words) {
 
 bool isOption(const ShellWord& word) { return word.text.size() > 1 && word.text.starts_with('-'); }
 
+// Names of files, addresses and numbers may differ.
 std::string kindOf(std::string_view program, Words arguments) {
-  static const RE2 subcommand(R"([a-z][\w:-]*)");
-  auto isCode = [](const ShellWord& word) { return word.text.find_first_of(" \n") != std::string::npos; };
-  if (std::any_of(arguments.begin(), arguments.end(), isCode)) return {};
-  auto isSubcommand = [](const ShellWord& word) { return RE2::FullMatch(word.text, subcommand); };
-  auto end = std::find_if_not(arguments.begin(), arguments.end(), isSubcommand);
-  if (end != arguments.end() && (isOption(*end) || end == arguments.begin())) ++end;  // "--build", "x.sh"
-  return text::trimmed(fmt::format("{} {}", program, textOf({arguments.begin(), end})));
+  static const RE2 value(R"(.*[/\d].*|[^.]+\..*)");
+  std::string kind(program);
+  for (const auto& word : arguments) {
+    if (word.text.find_first_of(" \n") != std::string::npos) return {};  // code
+    if (!RE2::FullMatch(word.text, value)) kind += " " + word.text;
+  }
+  bool isBare = kind == program && program.find('/') == program.npos;  // "bash x.sh"
+  return isBare && !arguments.empty() ? fmt::format("{} {}", program, arguments[0].text) : kind;
 }
 
 // Behind the first word that fits, with that one.
@@ -117,17 +120,18 @@ bool isInterpreter(std::string_view program) {
 
 // The words that may name files: no patterns, messages or code.
 std::vector<ShellWord> placesIn(std::string_view program, Words words) {
-  static const RE2 beforeText(R"(-[a-zA-Z]{0,2}[mecpSG]|--(?:message|regexp|expression|eval|grep)(=.*)?|eval)");
+  static const RE2 beforeText(R"(-[a-zA-Z]{0,2}[mecp]|--(?:regexp|expression|eval)(=.*)?|eval)"),
+      beforeTextOfGit(R"(-[a-zA-Z]{0,2}[mSG]|--(?:message|grep)(=.*)?)");
   std::vector<ShellWord> places;
   if (program == "echo" || program == "printf") return places;
   bool isText = text::isOneOf(program, searches);  // what is searched for stands first
-  bool hasText = isText || program == "git" || isInterpreter(program);
+  bool isGit = program == "git", hasText = isText || isGit || isInterpreter(program);
   for (const auto& word : words.subspan(1)) {
     std::string value;
     auto start = word.text.find('=') + 1;  // "--output=file", "of=file"
     if (isText && !isOption(word)) {
       isText = false;
-    } else if (hasText && RE2::FullMatch(word.text, beforeText, &value)) {
+    } else if (hasText && RE2::FullMatch(word.text, isGit ? beforeTextOfGit : beforeText, &value)) {
       isText = value.empty();
     } else if (!isOption(word) || (start > 0 && !word.text.starts_with("--exclude"))) {
       places.push_back({word.text.substr(start), word.isFixed});
@@ -192,6 +196,7 @@ class LineReader {
   std::size_t work_ = 0;                               // done so far; too much of it makes a line unclear
   bool isHidden_ = false;                              // what runs may only be a word that means something else
   bool hasUnknownOperands_ = false;                    // behind "xargs"
+  bool isPiped_ = false;                               // the command reads what the one before it writes
 };
 
 void LineReader::readLine(std::string_view line) {
@@ -205,7 +210,12 @@ void LineReader::readLine(std::string_view line) {
     }
     if (!command.isPiped) shells_.back().findsOutside = false;
     for (const auto& file : command.writesTo) noteChange("write", file);
+    for (const auto& file : command.readsFrom) {
+      if (looksSecret(file.text)) call.touchesSecrets = true;
+      if (leadsOutside(file)) call.touchesOutside = true;
+    }
     hasUnknownOperands_ = false;
+    isPiped_ = command.isPiped;
     if (!command.words.empty()) {
       run(command.words);
     } else {  // in front of a program they are that one's only
@@ -237,6 +247,7 @@ void LineReader::run(Words words) {
   if (isEnough) return;
   auto program = programOf(first.text);
   if (program == "xargs") hasUnknownOperands_ = true;
+  if (!isPiped_ && (program == "xargs" || program == "read")) shells_.back().findsOutside = true;  // from a file
   auto inner = RE2::FullMatch(program, wrapper) ? from(words.subspan(1), command) : Words();
   if (!inner.empty()) return run(inner);
   if (program == "git") return runGit(words);
@@ -381,6 +392,11 @@ void LineReader::judge(std::string_view program, Words words, Manner manner) {
   };
   if (isAnything) std::erase_if(places, isNone);
   if (isAnything || places.empty()) places.push_back({"."});
+  if (program == "echo" || program == "printf") {  // for a loop, or "xargs"
+    for (const auto& word : words.subspan(1)) {
+      if (namesPlace(expanded(word.text)) && leadsOutside(word)) shells_.back().findsOutside = true;
+    }
+  }
   if (hasUnknownOperands_ && shells_.back().findsOutside && manner != Manner::reads) noteChange(change);
   for (const auto& place : places) {
     if (leadsOutside(place)) call.touchesOutside = true;
@@ -418,9 +434,11 @@ void LineReader::changeFolder(std::string_view program, Words words) {
 
 // One that has led outside once does so from then on: a loop has several values.
 void LineReader::keep(const ShellWord& variable) {
+  static const RE2 ofGit("GIT_(?:DIR|WORK_TREE)=.*");
   auto end = variable.text.find('=');
   if (end == std::string::npos) return;
   auto given = variable.text.substr(end + 1);
+  if (RE2::FullMatch(variable.text, ofGit)) noteChange("write", {given});  // where git works from here on
   auto place = given.empty() ? "" : placeOf({given});
   auto& value = shells_.back().variables[variable.text.substr(0, end)];
   if (value.empty() || !leadsOutside({value})) value = std::move(place);

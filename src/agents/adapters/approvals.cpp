@@ -9,6 +9,11 @@ PermissionDecision Approvals::settle(const runtime::ExecutionRequest& request, r
   auto decision = judge(request, approval.call);
   bool isTooMuch = request.workspaceAccess == "read-only" && !isReadOnlyTool(approval.call.tool);
   if (isTooMuch && decision.verdict == "allow") decision = {.verdict = "ask", .scope = "once"};
+  // What is harmless by its words, such as "make", may run what the agent has just written.
+  bool isUsersWord = decision.scope == "session";
+  if (approval.call.leavesSandbox && decision.verdict == "allow" && !isUsersWord) {
+    decision = {.verdict = "ask", .scope = "session"};
+  }
   if (decision.verdict != "ask") return decision;
   approval.supportsSession = decision.scope == "session";
   approval.reason = text::trimmed(fmt::format("{} {}", decision.reason, approval.reason));

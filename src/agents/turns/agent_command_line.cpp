@@ -24,8 +24,9 @@ constexpr auto claudeHooks =
 std::string claudeSettings(CLIAccess access) {
   constexpr auto secrets = R"-("Read(**/.env)","Read(**/.env.*)")-";
   if (access == CLIAccess::everything) return fmt::format("{{{}}}", claudeHooks);
-  auto permissions = access == CLIAccess::read ? fmt::format(R"("deny":[{}])", secrets)
-                                               : fmt::format(R"-("ask":[{},"Bash(*.env*)"])-", secrets);
+  auto permissions = access == CLIAccess::read
+                         ? fmt::format(R"("deny":[{}])", secrets)
+                         : fmt::format(R"-("ask":[{},"Bash(* .env*)","Bash(*/.env*)"])-", secrets);
   return fmt::format(R"({{{},"permissions":{{{}}}}})", claudeHooks, permissions);
 }
 

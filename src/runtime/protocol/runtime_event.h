@@ -31,6 +31,7 @@ struct ToolEvent {
 struct AskedCall {
   std::string tool;                        // as rules know it, such as "Bash" or "Write"; empty when nobody tells
   std::map<std::string, json::Raw> input;  // "command" and "cwd", "paths", "url", …
+  bool leavesSandbox = false;              // the agent's own, in which it would run unasked
 };
 
 // An action that waits for the user's word, or got it.

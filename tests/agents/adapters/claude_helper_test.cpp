@@ -195,7 +195,8 @@ TEST_F(ClaudeHelperTest, ShowsTheArgumentsOfToolsThatTheUserShallAllow) {
   });
   EXPECT_THAT(asked, ElementsAre(R"(mcp__pelora__import {"command":"ls","file":"~/.netrc"})", "mcp__other__go {}"));
   EXPECT_THAT(files::read(options).value(),
-              AllOf(HasSubstr(R"-("Bash(*.env*)","mcp__pelora__import"]}})-"), HasSubstr(R"("WorktreeCreate":[)")));
+              AllOf(HasSubstr(R"-("Bash(* .env*)","Bash(*/.env*)","mcp__pelora__import"]}})-"),
+                    HasSubstr(R"("WorktreeCreate":[)")));
 }
 
 }  // namespace

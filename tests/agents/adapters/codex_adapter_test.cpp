@@ -193,9 +193,11 @@ TEST_F(Codex, AsksTheUserOnlyForWhatNoRuleSettles) {
     asked.push_back(fmt::format("{} {} {}", approval.requestID, approval.call.tool, approval.reason));
     EXPECT_TRUE(turn->resolveApproval(life, {approval.requestID, "deny", "once"}));
   }
-  EXPECT_THAT(asked, ElementsAre(HasSubstr("3 Write Writing outside"), HasSubstr("4 Delete Writing outside")));
+  EXPECT_THAT(asked, ElementsAre(HasSubstr("0 Bash"), HasSubstr("3 Write Writing outside"),
+                                 HasSubstr("4 Delete Writing outside")))
+      << "a command that asks would leave codex's sandbox";
   EXPECT_THAT(answers(),
-              ElementsAre(R"({"decision":"accept"})", R"({"decision":"decline"})", R"({"decision":"accept"})",
+              ElementsAre(R"({"decision":"decline"})", R"({"decision":"decline"})", R"({"decision":"accept"})",
                           R"({"decision":"decline"})", R"({"decision":"decline"})"));
 }
 

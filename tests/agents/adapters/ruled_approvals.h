@@ -16,9 +16,10 @@ class RuledApprovals : public Approvals {
   PermissionDecision judge(const runtime::ExecutionRequest& request, const runtime::AskedCall& call) const override {
     auto signals = signalsOf(request, call);
     std::lock_guard lock(mutex_);
-    if (allowed_.contains(sessionSignature(signals))) return {.verdict = "allow"};
+    if (allowed_.contains(sessionSignature(signals))) return {.verdict = "allow", .scope = "session"};
     auto ruling = evaluate(defaultRuleset(), request.permissionPosture, signals);
-    return {.verdict = ruling.verdict, .scope = "session", .reason = ruling.isFloor ? ruling.reason : ""};
+    if (ruling.verdict != "ask") return {.verdict = ruling.verdict, .reason = ruling.reason};
+    return {.verdict = "ask", .scope = "session", .reason = ruling.isFloor ? ruling.reason : ""};
   }
   void allowForSession(const runtime::ExecutionRequest& request, const runtime::AskedCall& call) override {
     std::lock_guard lock(mutex_);

@@ -109,7 +109,7 @@ using Arguments = std::map<std::string, json::Raw>;
 
 runtime::AskedCall callOf(const Asked& asked, std::string_view action, std::vector<std::string> files, bool deletes) {
   if (auto command = wholeCodexCommand(asked.command); !command.empty()) {
-    return {"Bash", {{"command", {json::encode(command)}}, {"cwd", {json::encode(asked.workingDirectory)}}}};
+    return {"Bash", {{"command", {json::encode(command)}}, {"cwd", {json::encode(asked.workingDirectory)}}}, true};
   }
   if (action != "file change") {
     return {std::string(action), json::decode<Arguments>(asked.permissions.text).value_or(Arguments())};

@@ -39,7 +39,7 @@ function optionsFor(request, id) {
   options.push('--permission-mode', 'default'); // the bridge answers what the posture allows
   // A repository's own settings could send the sign-in elsewhere, run programs and switch questions off. Without them
   // its CLAUDE.md is read only from folders that are named. To one who judges the repository it could tell how.
-  const permissions = structured ? { deny: secrets } : { ask: [...secrets, 'Bash(*.env*)', ...askedTools] };
+  const permissions = structured ? { deny: secrets } : { ask: [...secrets, 'Bash(* .env*)', 'Bash(*/.env*)', ...askedTools] };
   options.push('--setting-sources', 'user', '--settings', JSON.stringify({ hooks, permissions }));
   if (!structured) options.push('--add-dir', '.');
   options.push(request.op === 'resume' ? '--resume' : '--session-id', id);
