@@ -52,7 +52,8 @@ std::vector<EditorNode::Mark> markList(const Marks& marks, const std::string& li
 
 class EditorBuilder {
  public:
-  EditorBuilder(std::string_view source, bool imagesInText) : source_(source), imagesInText_(imagesInText) {}
+  EditorBuilder(const WideTables& source, bool imagesInText)
+      : source_(source.markdown), columns_(source.columns), imagesInText_(imagesInText) {}
 
   EditorNode take() {
     if (open_.front().content.empty()) open_.front().content.push_back({.type = "paragraph"});
@@ -212,12 +213,17 @@ class EditorBuilder {
     inCell_ = false;
   }
 
-  // A table without a header has an empty one in Markdown.
+  // A table without a header has an empty one in Markdown. Columns that were only added in case go again.
   void endTable() {
     auto& rows = open_.back().content;
     auto isEmpty = [](const EditorNode& cell) {
       return cell.content[0].type == "paragraph" && cell.content[0].content.empty();
     };
+    auto endsEmpty = [&](const EditorNode& row) { return isEmpty(row.content.back()); };
+    for (auto columns = columns_[tables_++]; rows[0].content.size() > columns;) {
+      if (!std::all_of(rows.begin(), rows.end(), endsEmpty)) break;
+      for (auto& row : rows) row.content.pop_back();
+    }
     if (rows.size() > 1 && std::all_of(rows[0].content.begin(), rows[0].content.end(), isEmpty))
       rows.erase(rows.begin());
     end();
@@ -355,6 +361,8 @@ class EditorBuilder {
   };
 
   const std::string_view source_;
+  const std::vector<std::size_t>& columns_;  // that each table had
+  std::size_t tables_ = 0;                   // that have ended
   const bool imagesInText_;
   std::vector<EditorNode> open_ = {{.type = "doc"}};
   std::vector<Marks> marks_ = {{}};  // without links
@@ -380,10 +388,10 @@ bool hasImageInText(const EditorNode& node) {
 }  // namespace
 
 std::string markdownToEditor(std::string_view given, std::string_view replaced) {
-  auto markdown = withWideTables(given);
+  auto source = withWideTables(given);
   auto before = readEditorDocument(replaced);
-  EditorBuilder builder(markdown, before && hasImageInText(*before));
-  readMarkdown(markdown, builder);
+  EditorBuilder builder(source, before && hasImageInText(*before));
+  readMarkdown(source.markdown, builder);
   return json::encode(builder.take());
 }
 

@@ -1,7 +1,10 @@
 #include "models/models.h"
 
 #include <algorithm>
+#include <fstream>
 
+#include "base/crypto.h"
+#include "base/secrets.h"
 #include "base/text.h"
 
 namespace pelora::models {
@@ -37,6 +40,15 @@ const ServerKind whisper = {
     .notFound = "locate whisper-server",
     .notReady = "whisper-server failed to become ready",
 };
+
+// Tells a model from another one of its name and size. The time doesn't: copies of a file have their own.
+std::string endOf(const std::string& model) {
+  std::string weights(1 << 16, '\0');
+  std::ifstream file(model, std::ios::binary);
+  file.seekg(-std::streamoff(weights.size()), std::ios::end);
+  file.read(weights.data(), std::streamsize(weights.size()));
+  return toHex(sha256(weights)).substr(0, 16);
+}
 
 }  // namespace
 
@@ -86,7 +98,7 @@ Result<wiki::EmbeddingServer::Address> Models::ensureRunning(const Context& cont
 
 std::string Models::editionOf(const std::string& model) {
   for (const auto& each : listInstalled(*bridge_.config()).value_or(std::vector<Installed>())) {
-    if (each.id == model) return fmt::format("{} {} {}", model, each.sizeBytes, each.installedAt.text());
+    if (each.id == model) return fmt::format("{} {} {}", model, each.sizeBytes, endOf(each.modelPath));
   }
   return model;
 }

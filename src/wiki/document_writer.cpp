@@ -15,6 +15,8 @@ namespace {
 constexpr std::size_t mostWaiting = 1000, mostWaitingBytes = 8 << 20;
 constexpr auto longestWait = 1s;  // people watch their first documents arrive
 
+constexpr auto longestLoss = 1h;
+
 struct Identity {
   std::int64_t id = 0;
   void members(auto&& json) { json("ID", id); }
@@ -41,6 +43,14 @@ struct ToldDocument {
 std::string storedTime(const std::string& text) {
   auto time = Time::parse(text);
   return time ? time->text() : text;
+}
+
+// What finish() has said of many documents, with the time at which it did first.
+Time missingSince(const std::string& leftOut) {
+  static const RE2 told(R"(the service doesn't tell \d+ documents any more since ([^;]+);.*)");
+  std::string since;
+  RE2::FullMatch(leftOut, told, &since);
+  return Time::parse(since).value_or(Time::now().wholeSecond());
 }
 
 SQLValue nullIfEmpty(const std::string& text) { return text.empty() ? SQLValue(nullptr) : SQLValue(text); }
@@ -141,11 +151,12 @@ Result<> DocumentWriter::finish(std::string tag) {
   std::vector<std::int64_t> gone;
   std::set_difference(before_.begin(), before_.end(), put_.begin(), put_.end(), std::back_inserter(gone));
   auto copy = TRY(copyOf(*database_, context_, account_));
-  // A service that has lost its own data for a moment must not take everything away from here.
-  constexpr std::string_view missing = "the service doesn't tell ";
+  // A service that has lost its own data for a while must not take everything away from here.
   bool areMany = gone.size() > std::max<std::size_t>(10, before_.size() / 10);
-  if (areMany && !(copy && copy->leftOut.starts_with(missing))) {
-    leftOut_ = fmt::format("{}{} documents any more; they go when it leaves them out again", missing, gone.size());
+  auto since = copy ? missingSince(copy->leftOut) : Time::now();
+  if (areMany && Time::now() - since < longestLoss) {
+    leftOut_ = fmt::format("the service doesn't tell {} documents any more since {}; they go when that lasts",
+                           gone.size(), since.text());
     gone.clear();
     tag.clear();
   }

@@ -48,7 +48,7 @@ class DocumentWriter {
   Result<> store();
 
   // Stores the rest and, with it, removes what the account had at the beginning and nobody put; much at once only when
-  // that comes a second time. Its copy is complete then, and the same as the list with this tag unless anybody has
+  // that was so an hour ago. Its copy is complete then, and the same as the list with this tag unless anybody has
   // changed something meanwhile.
   Result<> finish(std::string tag = {});
 

@@ -174,14 +174,40 @@ Result<std::string> textOf(const ShownDocument& document, std::int64_t number) {
   return text + "---\n\n" + std::string(parts[std::size_t(number - 1)]);
 }
 
-// Agents write back what they have read, with the lines above it. Takes these off and gives the version in them;
-// empty when there are none.
-std::string takeHead(std::string& markdown) {
-  static const RE2 head(R"(\s*---\nid: \d+\n(?:[a-z_]+: .*\n)*version: (\S+)\n---\n\n?)");
+struct Head {
+  std::string part, version;  // "1 of 3"; empty when it tells none
+};
+
+// Agents write back what they have read, with the lines above it. Takes these off.
+Head takeHead(std::string& markdown) {
+  static const RE2 lines(
+      R"(\s*---\nid: \d+\n(?:[a-z_]+: .*\n)*?(?:part: (\d+ of \d+).*\n)?(?:version: (\S+)\n)?---\n\n?)");
   re2::StringPiece text(markdown);
-  std::string version;
-  if (RE2::Consume(&text, head, &version)) markdown.erase(0, markdown.size() - text.size());
-  return version;
+  Head head;
+  bool isOurs = RE2::Consume(&text, lines, &head.part, &head.version) && !(head.part + head.version).empty();
+  if (isOurs) markdown.erase(0, markdown.size() - text.size());
+  return head;
+}
+
+// Or they take one part of a long document for the whole, and would delete all others. A text is one when it begins
+// like a later part, or ends like an earlier one.
+Result<> checkWhole(Wiki& wiki, const Context& context, std::int64_t id, std::string_view markdown) {
+  auto stored = wiki.read(context, id);
+  if (!stored) return {};  // which is told when it is written
+  auto before = markup::editorToMarkdown(stored->body);
+  auto parts = partsOf(before);
+  static constexpr std::size_t enough = 100;
+  auto begin = [](std::string_view text) { return text::trim(text).substr(0, enough); };
+  auto end = [](std::string_view text) {
+    text = text::trim(text);
+    return text.substr(text.size() - std::min(text.size(), enough));
+  };
+  bool hasBegin = begin(markdown) == begin(parts.front()), hasEnd = end(markdown) == end(parts.back());
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    bool isPart = (!hasBegin && begin(markdown) == begin(parts[i])) || (!hasEnd && end(markdown) == end(parts[i]));
+    if (isPart) return fail("this is only part {} of {}; pass on the whole document", i + 1, parts.size());
+  }
+  return {};
 }
 
 struct Reading {
@@ -320,13 +346,17 @@ Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
   if (title && text::isBlank(*title)) return fail("title must not be empty");
   if (markdown) {
     TRY_IN("markdown", checkLength(*markdown));
-    auto told = takeHead(*markdown);
-    if (text::isBlank(version)) version = told;
+    auto head = takeHead(*markdown);
+    if (!head.part.empty()) {
+      return fail("by the lines above it this is only part {}; pass on the whole document without them", head.part);
+    }
+    if (text::isBlank(version)) version = head.version;
   }
   if (title && text::isBlank(markdown.value_or(""))) markdown.reset();  // some models fill in what they leave out
   if (markdown && text::isBlank(version)) {
     return fail("version is required with markdown: read document {} and pass on the version above its text", id.value);
   }
+  if (markdown) TRY(checkWhole(wiki, context, id, *markdown));
   auto written = TRY(wiki.update(context, {id, title, markdown, version}));
   if (!markdown) return textResult(fmt::format("Document {} updated.", written.id));
   return textResult(fmt::format("Document {} updated. Its version is {} now.", written.id, written.version));

@@ -90,6 +90,17 @@ TEST_F(ModelsTest, SettingsAnswer) {
   }
 }
 
+TEST_F(ModelsTest, AnotherFileIsAnotherEditionOfAModelAndACopyIsNone) {
+  auto editionWith = [&](char weight) {
+    EXPECT_TRUE(files::replace(fileOf("chat.gguf"), std::string(100'000, weight)));
+    return models.editionOf("chat");
+  };
+  auto edition = editionWith('a');
+  fs::last_write_time(fileOf("chat.gguf"), fs::file_time_type::clock::now() - 24h);
+  EXPECT_EQ(models.editionOf("chat"), edition);
+  EXPECT_NE(editionWith('b'), edition);
+}
+
 TEST_F(ModelsTest, TheChosenModelIsLoadedAheadOfItsFirstChat) {
   EXPECT_EQ(call("PUT", "preferred", R"({"model":"chat"})").status, 200);
   awaitLoaded("chat");

@@ -19,7 +19,7 @@ window.wiki = {
     { id: 2, title: 'Batteries', updated: '2025-09-11T09:00:00Z', body: 'They last for *years*.' },
     { id: 3, title: 'Calibrating', updated: '2025-09-10T09:00:00Z', body: 'Once a year.' },
   ],
-  isGone: false, // the bridge doesn't answer
+  isGone: Boolean(top.isStarting), // the bridge doesn't answer
   refusal: '', // what every tool that writes fails with
   isSlow: false, // such a tool does its work then all the same, which the next synchronisation shows
   late: [], // that work

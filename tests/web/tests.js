@@ -342,6 +342,41 @@ const tests = {
     equal(storedDrafts(), ['draft/mara/6']);
   },
 
+  async 'What one window writes is neither moved nor dropped under its hands by another'() {
+    top.isStarting = true;
+    const [main, capture] = [await open('/'), await open('/capture')];
+    top.isStarting = false;
+    const name = `draft/mara/${capture.location.hash.slice(1)}`;
+    const note = capture.document.querySelector('.kept');
+    const heard = () => new Promise((passed) => setTimeout(passed, 50));
+    capture.write('capture', 'Call T');
+    await heard();
+    main.wiki.isGone = false;
+    main.change({}); // it learns first whose the drafts are
+    await main.until(() => name in disk.drafts);
+    await heard();
+    equal(capture.capture.value, 'Call T');
+    capture.write('capture', 'Call Tom');
+    new BroadcastChannel('drafts').postMessage([name, { title: '', text: 'Call T' }, 'mara']); // on its way meanwhile
+    await heard();
+    equal([capture.capture.value, storedDrafts(), disk.drafts[name].text], ['Call Tom', [name], 'Call Tom']);
+
+    capture.wiki.isGone = false;
+    capture.change({});
+    Object.assign(capture.wiki, { isSlow: true, refusal: 'the answer took too long' });
+    capture.capture.focus();
+    capture.press('s', { ctrlKey: true });
+    await capture.until(() => note.className.includes('error'));
+    main.wiki.documents.unshift({ id: 9, title: 'Call Tom', updated: '2025-09-13T09:00:00Z', body: '' });
+    main.change({ last_change: 2 }); // it sees the document first
+    await main.until(() => main.document.getElementById('results').textContent.includes('Alarms'));
+    await heard();
+    Object.assign(capture.wiki, { isSlow: false, refusal: '' });
+    capture.press('s', { ctrlKey: true });
+    await capture.until(() => note.textContent === 'Saved to your wiki');
+    equal([capture.wiki.documents.filter(({ id }) => id === 9).length, storedDrafts()], [1, []]);
+  },
+
   async 'Another account sees neither pages nor drafts of the last one'() {
     const main = await open('/new');
     const seen = () => main.document.body.innerText.replace(/\s+/g, ' ');
@@ -520,6 +555,11 @@ const tests = {
     equal(focused(), '/drafts/5');
     main.document.activeElement.click();
     equal(main.document.activeElement.id, 'text');
+
+    main.query.focus();
+    main.write('query', 'draft');
+    equal(main.press('Enter'), false); // which would become a line of the draft
+    await main.until(() => main.document.activeElement.id === 'text');
   },
 
   async 'Of a document that is asked for twice only the last answer counts'() {

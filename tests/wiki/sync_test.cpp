@@ -94,7 +94,7 @@ TEST_F(Sync, AnOddDocumentOrSpaceKeepsNoOthersAway) {
   EXPECT_EQ(ailment(), "");
 }
 
-TEST_F(Sync, MuchIsOnlyRemovedWhenTheServiceLeavesItOutTwice) {
+TEST_F(Sync, MuchIsOnlyRemovedWhenTheServiceLeavesItOutForLong) {
   std::vector<fakes::CloudDocument> documents;
   for (int id = 1; id <= 40; ++id) documents.push_back({.id = id, .title = "Log"});
   cloud.setDocuments(documents);
@@ -102,9 +102,12 @@ TEST_F(Sync, MuchIsOnlyRemovedWhenTheServiceLeavesItOutTwice) {
   auto count = [&] { return listRecent(*bridge, context, 100)->size(); };
   for (int time = 0; time < 2; ++time) {  // what came back starts anew
     cloud.setDocuments({{.id = 1, .title = "Log"}});
-    EXPECT_TRUE(wiki.pass(context).documents);
+    for (int pass = 0; pass < 2; ++pass) EXPECT_TRUE(wiki.pass(context).documents);
     EXPECT_EQ(count(), 40u);
     EXPECT_THAT(wiki.ailment(context), testing::HasSubstr("39 documents"));
+    EXPECT_TRUE(
+        bridge->database().run({"UPDATE document_copies SET left_out = replace(left_out, 'since 2', 'since 1')"}))
+        << "a thousand years";
     if (time == 0) cloud.setDocuments(documents);
     EXPECT_TRUE(wiki.pass(context).documents);
     EXPECT_EQ(count(), time == 0 ? 40u : 1u);

@@ -71,6 +71,17 @@ TEST_F(Tools, ALongDocumentIsReadInPartsOfWhichTheLastTellsTheVersion) {
   EXPECT_EQ(read, std::string(document(1)["body"]));
   EXPECT_EQ(tool("pelora_read_doc", {{"id", 1}, {"part", part}}),
             fmt::format("error: document 1 has no part {}, but {}", part, part - 1));
+
+  // Nor do they always write all of it back.
+  for (int i : {1, 2, part - 1}) {
+    std::string text = tool("pelora_read_doc", {{"id", 1}, {"part", i}});
+    auto only = fmt::format("only part {} of {}; pass on the whole document", i, part - 1);
+    auto bare = text.substr(text.find("\n---\n\n") + 6);
+    for (const auto& markdown : {text, bare, i == 1 ? "Mended " + bare : bare + " mended"}) {
+      auto answer = tool("pelora_update_document", {{"id", 1}, {"version", version}, {"markdown", markdown}});
+      EXPECT_NE(answer.find(only), answer.npos) << answer;
+    }
+  }
 }
 
 TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {

@@ -14,8 +14,8 @@ namespace {
 // no window any more and doesn't wait.
 constexpr guint farewell = 300;  // ms
 
-// For a page that can't leave yet, because it is busy or hangs.
-constexpr guint patience = 3000;
+// For a page that can't leave yet: longer than a window waits for the last keys.
+constexpr guint patience = 12'000;
 
 // Dialogs too: that ends the loops in which somebody waits for an answer.
 void destroyAllWindows() {

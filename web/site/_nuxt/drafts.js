@@ -6,6 +6,7 @@ import { plainly } from './words.js';
 const { invoke } = window.pelora;
 const all = new Map(Object.entries(stored)); // the drafts by their names, and the last account
 const kept = new Set(); // the names of those that are on the disk, if perhaps without the last keys
+const own = new Set(); // the numbers of those that were written in this window last
 let trouble = ''; // why something isn't
 let nextTry;
 
@@ -30,18 +31,27 @@ function take(name, draft) {
   kept.delete(name);
 }
 
+// With its `tidier`'s account comes what another window does by itself, perhaps without knowing the last keys. The one
+// in which a draft was written knows better, and says so.
 const otherWindows = new BroadcastChannel('drafts');
-otherWindows.onmessage = ({ data }) => {
-  take(...data);
+otherWindows.onmessage = ({ data: [name, draft, tidier] }) => {
+  const id = name.replace(/.*[./]/, '');
+  if (tidier && !account) changeOwner({ account: tidier });
+  if (tidier && own.has(id)) {
+    put(name, all.get(name) ?? null);
+  } else {
+    own.delete(id);
+    take(name, draft);
+  }
   tell();
   store();
 };
 
-// The shell has it at once, and then a moment to store it.
-function put(name, draft) {
+// The shell has it at once, before another window can answer, and then a moment to store it.
+function put(name, draft, tidier) {
   take(name, draft);
-  otherWindows.postMessage([name, draft]);
   invoke('keep_draft', { name, draft });
+  otherWindows.postMessage([name, draft, tidier]);
 }
 
 async function store() {
@@ -60,12 +70,20 @@ async function store() {
 }
 
 export function keepDraft(id, draft) {
+  own.add(id);
   put(nameOf(id), isBlank(draft) ? null : draft);
   tell();
   store();
 }
 
 export const dropDraft = (id) => keepDraft(id, blank);
+
+// The same for one that has turned out to be in the wiki, unless another window is still writing it.
+export function tidyAway(id) {
+  put(nameOf(id), null, account);
+  tell();
+  store();
+}
 
 const numbers = () =>
   [...all.keys()].filter((name) => name.startsWith(prefix())).map((name) => name.slice(prefix().length));
@@ -80,8 +98,8 @@ export function changeOwner(state) {
   const waiting = last ? [] : numbers();
   account = next;
   for (const id of waiting) {
-    put(nameOf(id), all.get(`draft.${id}`));
-    put(`draft.${id}`, null);
+    put(nameOf(id), all.get(`draft.${id}`), next);
+    put(`draft.${id}`, null, next);
   }
   if (all.get('account') !== next) put('account', next);
   sessionStorage.setItem(ownerKey, next);

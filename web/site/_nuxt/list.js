@@ -198,6 +198,7 @@ query.addEventListener('keydown', async (event) => {
     go(links()[0]);
   }
   if (event.key === 'Enter') {
+    event.preventDefault(); // or it reaches the text of the draft that it opens
     await searched; // for what has just been typed
     if (links().length) open(links()[0].pathname);
   }

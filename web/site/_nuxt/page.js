@@ -59,12 +59,12 @@ export async function refreshPage() {
   if (same) reading.scrollTop += placeOf(same).top - before;
 }
 
-// Shows a document and goes there with the keyboard.
+// Shows a document or draft and goes there with the keyboard.
 export function open(path, how) {
   const isThere = path === location.pathname;
   if (!isThere) wanted = path;
   visit(path, how);
-  if (isThere) page.focus({ preventScroll: true });
+  if (isThere) (isWriting() ? document.getElementById('text') : page).focus({ preventScroll: true });
 }
 
 addEventListener('visit', show);

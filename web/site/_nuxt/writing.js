@@ -1,6 +1,8 @@
 // Writing something down, and saving it as a new document.
 import { findMade, runTool, showFolderOf, stateOfWiki, syncNow } from './bridge.js';
-import { drafts, dropDraft, isKept, keepDraft, owner, readDraft, titleAndText, troubleWith } from './drafts.js';
+import {
+  drafts, dropDraft, isKept, keepDraft, owner, readDraft, tidyAway, titleAndText, troubleWith,
+} from './drafts.js';
 import './late_keys.js';
 import { element } from './markdown.js';
 import { asMarkdown } from './to_markdown.js';
@@ -18,9 +20,9 @@ function isAsTried(draft, tried) {
   return title === tried.title && text === tried.text;
 }
 
-// What the attempts to save a draft have made, as far as this computer knows, and the one that has.
-async function findTried(id) {
-  for (const tried of triedOf(id)) {
+// What attempts to save a draft have made, as far as this computer knows, and the one that has.
+async function findTried(attempts) {
+  for (const tried of attempts) {
     const made = await findMade(tried.title, asMarkdown(tried.text), tried.change);
     if (made.id) return { ...made, tried };
   }
@@ -33,7 +35,7 @@ async function saveDraft(id, space) {
   if (before.length) await syncNow();
   const { account: present, last_change: change } = await stateOfWiki();
   if (account && present && account !== present) throw new Error('another workspace is open now');
-  const { id: made, version, tried } = await findTried(id);
+  const { id: made, version, tried } = await findTried(before);
   if (made && isAsTried(draft, tried)) return made;
 
   // From here on the wiki may have the text, whatever is heard of it.
@@ -78,7 +80,7 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
     const [id, account] = [shown, owner()];
     const draft = readDraft(id);
     attempts.set(id, { isBusy: true });
-    refresh();
+    keepDraft(id, draft); // from now on it is this window's, wherever it was written
     try {
       const made = await saveDraft(id, space());
       attempts.delete(id);
@@ -100,10 +102,10 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
   async function dropSaved() {
     for (const { id, title } of drafts()) {
       if (attempts.get(id)?.isBusy) continue;
-      const { id: made, tried } = await findTried(id);
+      const { id: made, tried } = await findTried(triedOf(id));
       if (!made || attempts.get(id)?.isBusy || !isAsTried(readDraft(id), tried)) continue;
       attempts.delete(id);
-      dropDraft(id);
+      tidyAway(id);
       if (id === shown) saved(id, made, title);
     }
   }
