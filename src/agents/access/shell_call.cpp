@@ -46,7 +46,7 @@ Manner mannerOf(const std::string& command) {
 bool isForAll(const std::string& command) {
   static const RE2 looks(R"((?s)git config (?:--local )?(?:(?:--get\S*|--list|-l|get|list)(?: .*)?|[^-]\S*))");
   static const RE2 git(
-      R"((?s)git (?:branch (?:.* )?(?:-\w*[dDmMcCf]\w*|--(?:delete|move|copy|force))|config|gc|prune|)"
+      R"((?s)git (?:branch (?:.* )?(?:-\w*[dDmMcCf]\w*|--(?:delete|move|copy|force))|config|gc|prune|clean (?:.* )?-\w*[xX]\w*|)"
       R"(reflog (?:expire|delete)|filter-branch|update-ref|tag (?:.* )?(?:-[df]|--delete|--force)|)"
       R"((?:fetch|pull) (?:.* )?\+?[\w./-]+:\w\S*|stash (?:clear|drop)|remote (?:add|remove|rm|rename|set-\S+))(?: .*)?)");
   static const RE2 others(
@@ -234,7 +234,10 @@ Manner LineReader::addStep(std::string_view program, Words arguments) {
   bool isAction = isGit || (isAnything && !RE2::FullMatch(start, tests));
   if (isAction && isForAll(start)) noteChange("write");
   if (isAction && !isGit && reachesOut(start)) call.network = true;
-  call.steps.push_back({std::move(text), !isAnything || isHidden_ || isGit, kindOf(program, arguments)});
+  call.steps.push_back({.text = std::move(text),
+                        .isMinor = !isAnything || isHidden_ || isGit,
+                        .onlyLooks = manner == Manner::reads,
+                        .kind = kindOf(program, arguments)});
   return manner;
 }
 

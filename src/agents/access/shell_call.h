@@ -10,7 +10,8 @@ namespace pelora::agents {
 struct ShellStep {
   std::string text;      // "git push origin" for `env A=1 /usr/bin/git -C folder 'push' origin`
   bool isMinor = false;  // it may stand beside a command that is allowed
-  std::string kind;      // what calls that do alike have in common: "gh pr view"; empty for one that is given code
+  bool onlyLooks = false;
+  std::string kind;  // what calls that do alike have in common: "gh pr view"; empty for one that is given code
 };
 
 // What a shell line does, as far as its text tells.

@@ -123,11 +123,14 @@ std::string sessionSignature(const PermissionSignals& signals, bool alone) {
     if (!alone) return fmt::format("{}:{}", signals.tool, scope);
     return signals.subject.empty() ? "" : fmt::format("{}:{}:{}", signals.tool, scope, signals.subject);
   }
-  const auto& steps = signals.shell.steps;
-  bool isOne =
-      steps.size() == 1 && signals.shell.isClear && signals.command.find_first_of(";&|<>`$(\n") == std::string::npos;
+  // What looks at the output of a command is another one each time.
+  std::vector<ShellStep> steps;
+  const auto& all = signals.shell.steps;
+  std::remove_copy_if(all.begin(), all.end(), std::back_inserter(steps),
+                      [](const auto& step) { return step.onlyLooks; });
+  if (steps.empty() && !all.empty()) steps.push_back(all[0]);
   std::string alike;
-  if (isOne && !alone && !signals.network) {
+  if (steps.size() == 1 && signals.shell.isClear && !alone && !signals.network) {
     // A program that no rule knows may do something else altogether at its next call.
     bool isKnown = steps[0].isMinor || evaluate(defaultRuleset(), "auto", signals).verdict == "allow";
     const auto& text = steps[0].text;

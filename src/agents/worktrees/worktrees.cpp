@@ -47,6 +47,15 @@ Result<fs::path> registrationOf(const Context& context, const fs::path& reposito
   return fs::path();
 }
 
+// Tools such as Git LFS write their hooks wherever the settings say. Where no commit has that folder, as with husky's
+// ".husky/_", a new worktree lacks what hides it, and they would become part of the agent's work.
+void hideHooks(const Context& context, const fs::path& worktree) {
+  auto hooks = fs::path(gitAnswer(context, worktree, {"config", "--get", "core.hooksPath"}).value_or(""));
+  std::error_code none;
+  if (hooks.empty() || !hooks.is_relative() || fs::exists(worktree / hooks, none)) return;
+  orLog("hide the folder of hooks", excludeFromGit(context, worktree, "/" + hooks.lexically_normal().string() + "/"));
+}
+
 Result<> addWorktree(const Context& context, const fs::path& repository, const fs::path& worktree,
                      const std::vector<std::string>& branch) {
   std::vector<std::string> arguments{"-c", "checkout.workers=0", "worktree", "add"};  // one a core
@@ -54,6 +63,7 @@ Result<> addWorktree(const Context& context, const fs::path& repository, const f
   arguments.insert(arguments.end() - 1, worktree.string());  // before the commit or branch
   deleteWorktree(context, repository, worktree);             // one that somebody has deleted by hand
   TRY_IN("git worktree add", gitAnswer(context, repository, std::move(arguments)));
+  hideHooks(context, worktree);
   return {};
 }
 

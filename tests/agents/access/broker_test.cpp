@@ -96,7 +96,8 @@ TEST_F(BrokerTest, WhatIsAllowedForASessionCoversCallsAlike) {
 
   Asker elsewhere = run, pushing = run;
   elsewhere.sessionKey = "43";
-  const std::pair<std::string, Asker> others[] = {{"npm test ~", run}, {"npm test; ls", run}, {"npm test", elsewhere}};
+  const std::pair<std::string, Asker> others[] = {
+      {"npm test ~", run}, {"npm test; make", run}, {"npm test", elsewhere}};
   for (const auto& [line, asker] : others) {
     auto other = ask(line, patience, asker);
     EXPECT_TRUE(broker.resolve(shownID(), {.verdict = "deny", .scope = "session"})) << line;

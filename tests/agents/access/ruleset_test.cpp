@@ -172,6 +172,7 @@ TEST(Ruleset, AllowsTogetherOnlyWhatIsAlike) {
       // Anything could stand behind these.
       {"npm test; terraform apply", "Bash:npm test; terraform apply:inside-worktree"},
       {"bash x.sh", "Bash:bash x.sh:inside-worktree"},
+      {"./gradlew test 2>&1 | tail -40", "Bash:./gradlew test:inside-worktree"},
       {"sudo reboot", "Bash:sudo reboot:inside-worktree"},
       {"git commit -m x", "Bash:git commit:inside-worktree"},
       {"terraform plan", "Bash:terraform plan:inside-worktree"},
@@ -181,7 +182,7 @@ TEST(Ruleset, AllowsTogetherOnlyWhatIsAlike) {
       {"psql -c 'drop table x'", "Bash:psql -c 'drop table x':inside-worktree"},
       {"npm publish --dry-run", "Bash:npm publish --dry-run:inside-worktree"},
       {"curl x.test/a", "Bash:curl x.test/a:inside-worktree"},
-      {"find . -name x -exec ./y {} +", "Bash:find . -name x -exec ./y {} +:inside-worktree"},
+      {"find . -name x -exec ./y {} +", "Bash:./y {}:inside-worktree"},
       {"rm build/x.o", "Bash:rm:inside-worktree"},
       {"find . -name x -delete", "Bash:find:inside-worktree"},
       {"cd .. && \\rm -r y", ""},

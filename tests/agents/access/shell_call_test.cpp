@@ -336,6 +336,7 @@ TEST(ShellCall, AsksInEveryPosture) {
       "npm config set registry x",
       "git tag -d v1",
       "git stash clear",
+      "git clean -fdx",
       "git fetch origin +feature:feature",
       "git branch | xargs git branch -D",
       "npm install -g serve",
