@@ -27,8 +27,10 @@ Result<bool> ArrivingValue::take(std::string_view& piece) {
   }
   std::size_t size = 0;
   bool whole = word_ ? passWord(piece, size) : passBrackets(piece, size);
-  isCut_ = isCut_ || text_.size() + size > limit_;
-  if (isCut_ && !mayBeCut_) return fail(errors::tooLarge, "a value of more than {} bytes", limit_);
+  size_ += size;
+  isCut_ = size_ > limit_;
+  auto most = mayBeCut_ ? 4 * limit_ : limit_;
+  if (size_ > most) return fail(errors::tooLarge, "a value of more than {} bytes", most);
   text_.append(piece, 0, std::min(size, limit_ - text_.size()));
   piece.remove_prefix(size);
   return whole;

@@ -7,7 +7,8 @@
 #include "base/result.h"
 
 // JSON that arrives in pieces, taken apart as it comes: only the current value is ever in memory. One that
-// grows beyond the limit fails with errors::tooLarge, unless somebody wants its beginning.
+// grows beyond the limit fails with errors::tooLarge. Where somebody wants its beginning, it may be four times as
+// large.
 namespace pelora::json {
 
 inline constexpr std::size_t usualLimit = 64 << 20;
@@ -28,6 +29,7 @@ class ArrivingValue {
   bool isCut() const { return isCut_; }  // then the text is only the beginning
   void clear() {
     text_.clear();
+    size_ = 0;
     isCut_ = false;
   }
 
@@ -37,6 +39,7 @@ class ArrivingValue {
 
   std::size_t limit_;
   bool mayBeCut_ = false, isCut_ = false;
+  std::size_t size_ = 0;  // also of what is cut off
   std::string text_;
   int depth_ = 0;
   bool word_ = false, inText_ = false, escaped_ = false;

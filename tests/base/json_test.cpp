@@ -185,6 +185,8 @@ TEST(JSON, IsTakenApartHoweverItArrives) {
     std::string_view text = R"([1,["]",2345678],"three",[45678901]])";
     for (std::size_t at = 0; at < text.size(); at += size) EXPECT_TRUE(items.feed(text.substr(at, size)));
     EXPECT_TRUE(items.finish());
+    EXPECT_FALSE(json::Items([](auto) { return Result<>(); }, 6, addTo(cut)).feed("[\"" + std::string(25, 'x')))
+        << "it may never end";
     EXPECT_EQ(whole, (Found{"1"}));
     EXPECT_EQ(cut, (Found{R"(["]",2)", R"("three)", "[45678"}));
   }
