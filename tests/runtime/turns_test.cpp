@@ -243,7 +243,7 @@ TEST_F(TurnsTest, AStoppedTurnEndsWhateverTheAgentDoes) {
     SCOPED_TRACE(name);
     prepare();
     agent->then([](Stage& stage) {
-      while (stage.life.sleep(1ms)) stage.tell("message.delta", {.text = "a"});
+      while (stage.life.sleep(10ms)) stage.tell("message.delta", {.text = "a"});
     });
     std::vector<std::string> lines;
     std::jthread turn([&] { lines = take(session, name); });
