@@ -13,6 +13,7 @@ namespace pelora::fakes {
 //   {"standing": "initialize", "say": {…}}   from now on says this, or nothing, whenever such a message comes
 //   {"print": "…"}, {"complain": "…"}        writes a text as it is, to its output or its error output
 //   {"run": "…"}                             starts a shell command and doesn't wait for it
+//   {"find": "/file"}                        until that is there
 //   {"pause": 100}                           in milliseconds
 //   {"hang": true}                           neither reads nor writes any more
 //   {"exit": 1}

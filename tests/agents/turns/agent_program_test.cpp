@@ -84,7 +84,7 @@ TEST_F(AgentProgramTest, ReadsWhileItFeeds) {
 
 TEST_F(AgentProgramTest, LeavesNothingBehind) {
   const std::string inOtherSession =
-      "setsid sh -c 'echo $$ > left; exec sleep 600' & while ! [ -s left ]; do :; done; ";
+      "setsid sh -c 'echo $$ > new; mv new left; exec sleep 600' & while ! [ -e left ]; do :; done; ";
   EXPECT_TRUE(run(inOtherSession + "echo done", machine.patience));
   EXPECT_EQ(output, "done|");
   EXPECT_TRUE(hasEnded("left"));

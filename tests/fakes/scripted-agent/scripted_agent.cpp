@@ -56,6 +56,8 @@ class Conversation {
       write(STDERR_FILENO, step["complain"]);
     } else if (step.contains("run")) {
       if (::fork() == 0) ::execl("/bin/sh", "sh", "-c", step["run"].get<std::string>().c_str(), nullptr);
+    } else if (step.contains("find")) {
+      while (!fs::exists(step["find"].get<std::string>())) std::this_thread::sleep_for(1ms);
     } else if (step.contains("pause")) {
       std::this_thread::sleep_for(std::chrono::milliseconds(step["pause"]));
     } else if (step.contains("hang")) {
