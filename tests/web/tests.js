@@ -157,6 +157,8 @@ const tests = {
     };
     capture.capture.focus();
     await save('Buy batteries');
+    capture.dispatchEvent(new Event('drafts')); // as when a slow disk has stored the last keys
+    equal(capture.document.querySelector('.kept').textContent, 'Saved to your wiki');
     capture.write('capture', 'and');
     await new Promise((passed) => setTimeout(passed, 1000));
     equal(isClosed, false);

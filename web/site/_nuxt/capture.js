@@ -6,8 +6,7 @@ import { takeWriting } from './writing.js';
 
 const [form] = document.forms;
 const { capture: field } = form;
-const note = form.querySelector('.kept');
-let closing;
+let closing; // once a note is saved, until the next one begins
 
 // The last note that wasn't saved, perhaps because the window was closed too early.
 function offerLast() {
@@ -22,10 +21,10 @@ function goOn(event) {
 }
 
 const writing = takeWriting(form, {
-  whenEmpty: offerLast,
+  whenEmpty: () => (closing ? 'Saved to your wiki' : offerLast()),
   saved() {
-    note.textContent = 'Saved to your wiki';
     closing = setTimeout(() => window.close(), 900);
+    show();
   },
 });
 followWiki((told) => {
@@ -41,7 +40,10 @@ function show() {
 if (!location.hash) history.replaceState(null, '', `#${Date.now()}`);
 show();
 
-field.addEventListener('input', () => clearTimeout(closing)); // the next note has begun
+field.addEventListener('input', () => {
+  clearTimeout(closing);
+  closing = 0;
+});
 addEventListener('keydown', (event) => {
   if (event.key === 'Escape' && !event.isComposing) window.close(); // what is written stays
 });
