@@ -31,12 +31,14 @@ bool isExtension(std::string_view filter) {
 struct Stay {
   std::int64_t begin, end;
 };
+constexpr auto unknownEnd = std::numeric_limits<std::int64_t>::max();
+
 Stay stayIn(std::string_view value) {
   auto space = std::min(value.find(' '), value.size());
   auto end = text::toNumber<std::int64_t>(text::trim(value.substr(space)));
-  return {text::toNumber<std::int64_t>(value.substr(0, space)).value_or(0),
-          end.value_or(std::numeric_limits<std::int64_t>::max())};
+  return {text::toNumber<std::int64_t>(value.substr(0, space)).value_or(0), end.value_or(unknownEnd)};
 }
+std::string textOf(const Stay& stay) { return fmt::format("{} {}", stay.begin, stay.end); }
 
 // What the settings name that count for a folder.
 struct Programs {
@@ -124,6 +126,25 @@ Result<fs::path> placeBesideAgents(const fs::path& checkout, std::string_view fi
   return place;
 }
 
+// Every run adds a time. Of more than these the two that lie closest become one.
+constexpr std::size_t mostStays = 50;
+
+void joinClosestStays(const Context& context, const fs::path& checkout) {
+  const auto listed = gitRun(context, checkout, {"config", "-z", "--get-all", agentSetting});
+  std::vector<Stay> stays;
+  for (auto value : listedNames(listed.output)) stays.push_back(stayIn(value));
+  std::erase_if(stays, [](const Stay& stay) { return stay.end == unknownEnd; });
+  if (stays.size() <= mostStays) return;
+  std::sort(stays.begin(), stays.end(), [](const Stay& one, const Stay& other) { return one.begin < other.begin; });
+  auto closest = stays.begin();
+  for (auto stay = stays.begin(); stay + 1 != stays.end(); ++stay) {
+    if (stay[1].begin - stay->end < closest[1].begin - closest->end) closest = stay;
+  }
+  (void)changeSettings(context, checkout,
+                       {"--replace-all", agentSetting, textOf({closest->begin, std::max(closest->end, closest[1].end)}),
+                        fmt::format("^({}|{})$", textOf(*closest), textOf(closest[1]))});
+}
+
 std::string wayOut(const Error& error) {
   return fmt::format("{}. If all there is as you want it: git config --unset-all pelora.agentSince", error.text());
 }
@@ -197,9 +218,11 @@ Result<> noteAgentIn(const Context& context, const fs::path& checkout, std::int6
 }
 
 Result<> noteAgentGone(const Context& context, const fs::path& checkout, std::int64_t since) {
-  auto stay = fmt::format("{} {}", since, Time::now().seconds());
-  return changeSettings(context, checkout,
-                        {"--replace-all", agentSetting, std::move(stay), fmt::format("^{}$", since)});
+  auto end = Time::now().seconds();
+  TRY(changeSettings(context, checkout,
+                     {"--replace-all", agentSetting, textOf({since, end}), fmt::format("^{}$", since)}));
+  joinClosestStays(context, checkout);
+  return {};
 }
 
 bool hasHadAgent(const Context& context, const fs::path& checkout) {

@@ -178,6 +178,19 @@ TEST_F(Git, RemembersWhenAnAgentWorkedInTheCheckout) {
   EXPECT_THAT(git({"config", "--get-all", "pelora.agentSince"}), testing::MatchesRegex("100 [0-9]{10,}\n1000"));
 }
 
+TEST_F(Git, JoinsTheClosestTimesOfAgentsOnceThereAreMany) {
+  auto settings = fakes::need(files::read(repository / ".git/config")) + "[pelora]\n";
+  for (int begin = 1000; begin < 1500; begin += 10) {
+    settings += fmt::format("\tagentSince = {} {}\n", begin, begin + (begin == 1230 ? 8 : 5));
+  }
+  write(repository / ".git/config", settings);
+  fakes::need(noteAgentIn(patience, repository, 2000));
+  fakes::need(noteAgentGone(patience, repository, 2000));
+  auto left = git({"config", "--get-all", "pelora.agentSince"});
+  EXPECT_EQ(std::count(left.begin(), left.end(), '\n'), 49);
+  EXPECT_THAT(left, AllOf(HasSubstr("1220 1225\n"), HasSubstr("1250 1255\n"), HasSubstr("1230 1245")));
+}
+
 TEST_F(Git, KnowsTheBranchThatIsCheckedOut) {
   git({"tag", "main"});
   EXPECT_EQ(gitCurrentBranch(patience, repository).value(), "main");
