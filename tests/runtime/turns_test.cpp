@@ -346,7 +346,7 @@ TEST_F(TurnsTest, AReaderStaysForTheTurnThatBeginsMeanwhile) {
     next = std::jthread([&] { take(session, "r2"); });
     agent->told(2);
   });
-  need(streamSession(Context().within(10s), reader, daemon.store, accountOf(*daemon.bridge->config()),
+  need(streamSession(fakes::patience(), reader, daemon.store, accountOf(*daemon.bridge->config()),
                      session.substr(1), 0));
   EXPECT_THAT(linesOf(reader.body), testing::Contains("message.completed assistant Bye"));
 }
