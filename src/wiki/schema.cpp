@@ -98,6 +98,7 @@ Result<> makeTitleIndex(Database::Transaction& transaction) {
                   titleOf("documents")),
       R"(CREATE VIRTUAL TABLE IF NOT EXISTS document_titles USING fts5 (
            title, content='whole_titles', content_rowid='row_id', tokenize='anyscript porter unicode61', prefix='1 2 3'))",
+      "CREATE VIRTUAL TABLE IF NOT EXISTS title_words USING fts5vocab (document_titles, row)",
       fmt::format("CREATE TRIGGER IF NOT EXISTS title_added AFTER INSERT ON documents BEGIN {} END", add),
       fmt::format("CREATE TRIGGER IF NOT EXISTS title_removed AFTER DELETE ON documents BEGIN {} END", remove),
       fmt::format(R"(CREATE TRIGGER IF NOT EXISTS title_changed AFTER UPDATE ON documents
