@@ -164,7 +164,8 @@ class TextSearch {
     return addTitlesWithAny(pairs);
   }
 
-  // Titles with words that have one of these within them: "Urlaubsantrag" for "Antrag".
+  // Titles with words that have one of these within them: "Urlaubsantrag" for "Antrag". Reads the words of all titles,
+  // which takes 20 ms for a hundred thousand: so much people may wait where they would find nothing.
   Result<> addTitlesAround(std::span<const Word> words) {
     constexpr std::size_t shortest = 4;
     static const RE2 foreign(R"([^\x00-\x7F])");  // the index has "u" for "ü"
