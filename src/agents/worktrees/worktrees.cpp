@@ -4,6 +4,7 @@
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/lost_references.h"
+#include "base/paths.h"
 #include "base/secrets.h"
 #include "base/text.h"
 
@@ -173,9 +174,8 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
   auto begun = commitOf(context.detached(), repository, start);
   if (!begun) return fail(made.error());
   if (begun->empty()) {
-    bool isNew = commitOf(context.detached(), repository, "HEAD").value_or("?").empty();
-    return isNew ? fail("the repository has no commit yet; make a first one")
-                 : fail("base branch {} was not found locally or on origin", text::quote(run.baseBranch));
+    TRY(resolveStartPoint(context.detached(), repository, run.baseBranch));  // tells why
+    return fail(made.error());
   }
   (void)gitRun(context.detached(), repository,
                replaced.empty() ? std::vector{std::string("update-ref"), std::string("-d"), branch, *begun}
@@ -229,6 +229,9 @@ bool isWorktree(const Context& context, const RunRecord& run, const fs::path& fo
 Result<> checkWorktree(const Config& config, const Context& context, const RunRecord& run) {
   const fs::path folder = run.folder();
   if (!isOwnWorktree(config, folder) || isWorktree(context, run, folder)) return {};
+  if (!run.workspace.empty() && !dirExists(run.workspace)) {
+    return fail("the run's repository isn't at {} any more", run.workspace);
+  }
   return fail("the code agent cut its worktree off from the repository; its files are in {}", folder.string());
 }
 
