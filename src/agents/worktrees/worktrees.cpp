@@ -48,13 +48,14 @@ Result<fs::path> registrationOf(const Context& context, const fs::path& reposito
   return fs::path();
 }
 
-// Tools such as Git LFS write their hooks wherever the settings say. Where no commit has that folder, as with husky's
-// ".husky/_", a new worktree lacks what hides it, and they would become part of the agent's work.
-void hideHooks(const Context& context, const fs::path& worktree) {
+// Tools such as Git LFS write their hooks wherever the settings say. Husky's ".husky/_" has a file that hides it from
+// git. A new worktree lacks that, and they would become part of the agent's work.
+void hideHooks(const Context& context, const fs::path& repository, const fs::path& worktree) {
   auto hooks = fs::path(gitAnswer(context, worktree, {"config", "--get", "core.hooksPath"}).value_or(""));
-  std::error_code none;
-  if (hooks.empty() || !hooks.is_relative() || fs::exists(worktree / hooks, none)) return;
-  orLog("hide the folder of hooks", excludeFromGit(context, worktree, "/" + hooks.lexically_normal().string() + "/"));
+  if (hooks.empty() || !hooks.is_relative() || isThere(worktree / hooks)) return;
+  auto hiding = files::read(checkoutOf(context, repository) / hooks / ".gitignore");
+  if (!hiding || !files::makeFolders(worktree / hooks, 0755)) return;
+  orLog("hide the folder of hooks", files::replace(worktree / hooks / ".gitignore", *hiding, 0644));
 }
 
 Result<> addWorktree(const Context& context, const fs::path& repository, const fs::path& worktree,
@@ -64,7 +65,7 @@ Result<> addWorktree(const Context& context, const fs::path& repository, const f
   arguments.insert(arguments.end() - 1, worktree.string());  // before the commit or branch
   deleteWorktree(context, repository, worktree);             // one that somebody has deleted by hand
   TRY_IN("git worktree add", gitAnswer(context, repository, std::move(arguments)));
-  hideHooks(context, worktree);
+  hideHooks(context, repository, worktree);
   return {};
 }
 
