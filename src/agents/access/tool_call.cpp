@@ -81,6 +81,24 @@ std::string shortestFirst(const ToolInput& input) {
   return fmt::format("{{{}}}", text::join(members, ","));
 }
 
+// Of lines that do alike. What only looks is another command each time.
+std::string commonPart(const PermissionSignals& signals) {
+  // A program that no rule knows may do something else altogether at its next call.
+  bool isKnown = evaluate(defaultRuleset(), "auto", signals).verdict == "allow";
+  auto nameOf = [](const std::string& text) {
+    return text.substr(0, text.find(' ', text.starts_with("git ") ? 4 : 0));
+  };
+  const auto& [steps, setting, output] = std::tie(signals.shell.steps, signals.shell.setting, signals.shell.output);
+  std::vector<std::string> kinds;
+  for (const auto& step : steps) {
+    if (step.onlyLooks) continue;
+    kinds.push_back(isKnown ? nameOf(step.text) : step.kind);
+    if (kinds.back().empty()) return signals.command;
+  }
+  if (kinds.empty()) return steps.empty() ? signals.command : nameOf(steps[0].text) + output;
+  return (isKnown ? "" : setting) + text::join(kinds, "; ") + output;
+}
+
 }  // namespace
 
 bool PermissionSignals::isShell() const { return text::sameIgnoringCase(tool, "Bash"); }
@@ -123,20 +141,8 @@ std::string sessionSignature(const PermissionSignals& signals, bool alone) {
     if (!alone) return fmt::format("{}:{}", signals.tool, scope);
     return signals.subject.empty() ? "" : fmt::format("{}:{}:{}", signals.tool, scope, signals.subject);
   }
-  // What looks at the output of a command is another one each time.
-  std::vector<ShellStep> steps;
-  const auto& all = signals.shell.steps;
-  std::remove_copy_if(all.begin(), all.end(), std::back_inserter(steps),
-                      [](const auto& step) { return step.onlyLooks; });
-  if (steps.empty() && !all.empty()) steps.push_back(all[0]);
-  std::string alike;
-  if (steps.size() == 1 && signals.shell.isClear && !alone && !signals.network) {
-    // A program that no rule knows may do something else altogether at its next call.
-    bool isKnown = steps[0].isMinor || evaluate(defaultRuleset(), "auto", signals).verdict == "allow";
-    const auto& text = steps[0].text;
-    alike = isKnown ? text.substr(0, text.find(' ', text.starts_with("git ") ? 4 : 0)) : steps[0].kind;
-  }
-  return fmt::format("Bash:{}:{}", alike.empty() ? signals.command : alike, scope);
+  bool isAlone = alone || signals.network || !signals.shell.isClear;
+  return fmt::format("Bash:{}:{}", isAlone ? signals.command : commonPart(signals), scope);
 }
 
 }  // namespace pelora::agents
