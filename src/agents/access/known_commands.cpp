@@ -52,7 +52,7 @@ bool changesForAll(const std::string& command) {
       R"(config|gc|prune|maintenance|clean (?:.* )?-\w*[xX]\w*|filter-\w+|update-ref|stash (?:clear|drop)|)"
       R"(tag (?:.* )?(?:-[df]|--delete|--force)|(?:fetch|pull) (?:.* )?\+?[\w./*-]+:\w\S*|)"
       R"(remote (?:add|remove|rm|rename|set-\S+)|)"
-      R"((?:lfs|reflog|worktree) (?:delete|expire|install|migrate|move|prune|remove))(?: .*)?)");
+      R"((?:lfs|reflog) (?:delete|expire|install|migrate|prune)|worktree (?:move|remove) (?:.* )?[\w.-]+)(?: .*)?)");
   static const RE2 others(
       R"((?s)\S+ (?:(?:.* )?--(?:location=)?global|global|config set|env -w|link|(?:i|\w*install|add) (?:.* )?-g)(?: .*)?)");
   static const RE2 takesAway(word("reset|drop|flush|kill|destroy"));

@@ -42,24 +42,6 @@ std::string textOf(Words words) {
 
 bool isOption(const ShellWord& word) { return word.text.size() > 1 && word.text.starts_with('-'); }
 
-// Names of files, addresses and numbers may differ, and so may what tests and builds are told by options. Empty for one
-// that is told what to do by code, or by names that others have found.
-std::string kindOf(std::string_view program, Words arguments) {
-  static const RE2 value(R"(.*[/\d].*|[^.]+\..*)"), code(R"((?s).*(?:[ \n]|\{\}).*)"),
-      test(R"((?:\w*t|j)est(?::\S*)?|--build)");
-  std::string kind(program);
-  bool isTest = RE2::FullMatch(program, test), isBehindOption = false;
-  for (const auto& word : arguments) {
-    if (RE2::FullMatch(word.text, code)) return {};
-    bool isDetail = isTest && (isBehindOption || isOption(word));
-    if (!isDetail && !RE2::FullMatch(word.text, value)) kind += " " + word.text;
-    isBehindOption = isOption(word);
-    isTest = isTest || RE2::FullMatch(word.text, test);
-  }
-  bool isBare = kind == program && program.find('/') == program.npos && !isTest;  // "bash x.sh"
-  return isBare && !arguments.empty() ? fmt::format("{} {}", program, arguments[0].text) : kind;
-}
-
 // Behind the first word that fits, with that one.
 Words from(Words words, const RE2& pattern) {
   auto fits = [&](const ShellWord& word) { return RE2::FullMatch(word.text, pattern); };
@@ -71,6 +53,32 @@ bool has(Words words, const RE2& pattern) { return !from(words, pattern).empty()
 bool isInterpreter(std::string_view program) {
   static const RE2 interpreter(R"(python[\d.]*|node|deno|bun|ruby|perl|php)");
   return RE2::FullMatch(program, interpreter);
+}
+
+// What such a program runs stands among its arguments.
+bool hasCode(Words words) {
+  static const RE2 before("-[cep]|(?:--)?eval");
+  return has(words, before);
+}
+
+// Names of files, addresses and numbers may differ, and so may what tests and builds are told by options. Empty for one
+// that is told what to do by code, or by names that others have found.
+std::string kindOf(std::string_view program, Words arguments) {
+  static const RE2 value(R"(.*[/\d].*|[^.]+\..*)"), code(R"((?s).*(?:[ \n]|\{\}).*)"),
+      test(R"((?:\w*t|j)est(?::\S*)?|--build)"), operand("[^-].*");
+  std::string kind(program);
+  bool isTest = RE2::FullMatch(program, test), isBehindOption = false;
+  for (const auto& word : arguments) {
+    if (RE2::FullMatch(word.text, code)) return {};
+    bool isDetail = isTest && (isBehindOption || isOption(word));
+    if (!isDetail && !RE2::FullMatch(word.text, value)) kind += " " + word.text;
+    isBehindOption = isOption(word);
+    isTest = isTest || RE2::FullMatch(word.text, test);
+  }
+  bool isScript = (isShell(program) || isInterpreter(program)) && !hasCode(arguments);
+  bool isBare = kind == program && program.find('/') == program.npos && !isTest;
+  auto operands = from(arguments, operand);
+  return (isScript || isBare) && !operands.empty() ? fmt::format("{} {}", kind, operands.front().text) : kind;
 }
 
 // The words that may name files: no patterns, messages or code.
@@ -318,10 +326,10 @@ void LineReader::runHidden(Words words) {
 // Code on the command line is as much a command as any other.
 void LineReader::judgeInterpreter(std::string_view program, Words words) {
   static const RE2 awkRuns(R"re(\bsystem\s*\(|[^|]\|\s*(?:"|getline))re");
-  static const RE2 beforeCode("-[cep]|(?:--)?eval"), standardInput("-");
+  static const RE2 standardInput("-");
   if (program.ends_with("awk") && RE2::PartialMatch(textOf(words), awkRuns)) call.isClear = false;
   if (!isInterpreter(program)) return;
-  if (has(words, beforeCode)) return judgeCode(textOf(words));
+  if (hasCode(words)) return judgeCode(textOf(words));
   if (words.size() > 1 && !has(words, standardInput)) return;
   bool isInLine = line_.find("<<") != line_.npos && !isTooMuch(line_.size());
   isInLine ? judgeCode(line_) : void(call.isClear = false);
@@ -405,7 +413,8 @@ bool LineReader::readsSecrets(std::string_view program, Words words, Manner mann
 std::string LineReader::namesTold(const std::vector<ShellWord>& places) const {
   static const RE2 folder("pwd|git rev-parse --show-toplevel"), made("mktemp(?: .*)?"), parent("(?s)dirname .*");
   static const RE2 names("(?s)(?:basename|date|seq) .*"),
-      lists(R"((?s)(?:find|fd|ls|[ef]?grep|rg|ag|echo|printf|git (?:diff\S*|grep|log|ls-\S+|show|status))(?: .*)?)");
+      lists(
+          R"((?s)(?:find|fd|ls|[ef]?grep|rg|ag|echo|printf|npx|git (?:diff\S*|grep|log|ls-\S+|show|status))(?: .*)?)");
   const auto& step = call.steps.back().text;
   const auto& shell = shells_.back();
   if (RE2::FullMatch(step, folder)) return shell.folder;

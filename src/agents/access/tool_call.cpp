@@ -36,6 +36,7 @@ void readCommand(const ToolInput& input, std::string_view worktreeDir, Permissio
   signals.command = withoutShell(given).value_or(given);
   signals.isIncomplete = text::isBlank(given) || runtime::isCutCommand(given);
   signals.shell = readShellCall(signals.command, worktreeDir, folder);
+  if (folder != worktreeDir) signals.folder = folder;
   signals.network = signals.shell.network;
   if (signals.shell.touchesSecrets) signals.pathScopes.push_back("secrets");
   signals.pathScopes.push_back(signals.shell.touchesOutside ? "outside-worktree" : "inside-worktree");
@@ -81,22 +82,24 @@ std::string shortestFirst(const ToolInput& input) {
   return fmt::format("{{{}}}", text::join(members, ","));
 }
 
-// Of lines that do alike. What only looks is another command each time.
+// What a shell line has in common with others that do alike; empty if only the very same one does. What only looks is
+// another command each time.
 std::string commonPart(const PermissionSignals& signals) {
-  // A program that no rule knows may do something else altogether at its next call.
-  bool isKnown = evaluate(defaultRuleset(), "auto", signals).verdict == "allow";
+  const auto& shell = signals.shell;
   auto nameOf = [](const std::string& text) {
     return text.substr(0, text.find(' ', text.starts_with("git ") ? 4 : 0));
   };
-  const auto& [steps, setting, output] = std::tie(signals.shell.steps, signals.shell.setting, signals.shell.output);
+  // A program that no rule knows may do something else altogether at its next call.
+  bool isKnown = evaluate(defaultRuleset(), "auto", signals).verdict == "allow";
+  bool isHarmless = isKnown && !signals.leavesSandbox;
   std::vector<std::string> kinds;
-  for (const auto& step : steps) {
+  for (const auto& step : shell.steps) {
     if (step.onlyLooks) continue;
-    kinds.push_back(isKnown ? nameOf(step.text) : step.kind);
-    if (kinds.back().empty()) return signals.command;
+    kinds.push_back(isHarmless || (isKnown && step.isMinor) ? nameOf(step.text) : step.kind);
+    if (kinds.back().empty()) return {};
   }
-  if (kinds.empty()) return steps.empty() ? signals.command : nameOf(steps[0].text) + output;
-  return (isKnown ? "" : setting) + text::join(kinds, "; ") + output;
+  if (kinds.empty() && !shell.steps.empty()) kinds.push_back(nameOf(shell.steps[0].text));
+  return (isHarmless ? "" : shell.setting) + text::join(kinds, "; ") + shell.output;
 }
 
 }  // namespace
@@ -141,8 +144,9 @@ std::string sessionSignature(const PermissionSignals& signals, bool alone) {
     if (!alone) return fmt::format("{}:{}", signals.tool, scope);
     return signals.subject.empty() ? "" : fmt::format("{}:{}:{}", signals.tool, scope, signals.subject);
   }
-  bool isAlone = alone || signals.network || !signals.shell.isClear;
-  return fmt::format("Bash:{}:{}", isAlone ? signals.command : commonPart(signals), scope);
+  auto common = alone || signals.network || !signals.shell.isClear ? "" : commonPart(signals);
+  auto place = signals.folder.empty() ? "" : fmt::format("cd {}; ", signals.folder);
+  return fmt::format("Bash:{}{}:{}", place, common.empty() ? signals.command : common, scope);
 }
 
 }  // namespace pelora::agents

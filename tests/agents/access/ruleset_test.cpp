@@ -201,6 +201,7 @@ TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
       {"cd a && docker compose up", "cd b && docker compose up", false},
       {"AWS_PROFILE=dev terraform destroy", "export AWS_PROFILE=prod; terraform destroy", false},
       {"source dev.sh && ./start", "source prod.sh && ./start", false},
+      {"bash -e dev.sh", "bash -e prod.sh", false},
       {"psql app < a.sql", "psql app < b.sql", false},
       {"psql app <<END\nselect 1\nEND", "psql app <<END\ndrop table a\nEND", false},
       {"echo GET a | redis-cli", "echo FLUSHALL | redis-cli", false},
@@ -216,6 +217,21 @@ TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
   for (auto [allowed, next, isCovered] : cases) {
     EXPECT_EQ(sessionSignature(run(allowed)) == sessionSignature(run(next)), isCovered) << allowed << " => " << next;
   }
+
+  auto runIn = [](const char* folder) {
+    return deriveSignals("Bash", {{"command", {R"("npm ci")"}}, {"cwd", {json::encode(folder)}}}, "/w/repo");
+  };
+  EXPECT_EQ(sessionSignature(runIn("/w/repo")), sessionSignature(run("npm ci")));
+  EXPECT_NE(sessionSignature(runIn("/a"), true), sessionSignature(runIn("/b"), true));
+
+  // Outside its sandbox an agent may run what it has just written.
+  auto signatureOutside = [](const char* command) {
+    auto signals = run(command);
+    signals.leavesSandbox = true;
+    return sessionSignature(signals);
+  };
+  EXPECT_NE(signatureOutside("python3 a.py"), signatureOutside("python3 b.py"));
+  EXPECT_EQ(signatureOutside("git commit -m a"), signatureOutside("git commit -m b"));
 }
 
 // The service's rules are written for whole lines, and forbid what they have always forbidden.
