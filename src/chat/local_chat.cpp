@@ -108,9 +108,9 @@ void LocalChat::answerAtOnce(const Context& context, Question question, http::Re
   question.server = std::move(*server);
   Generation generation(question.model, {});
   auto answered = answer(context, question, generation);
-  if (!answered) return http::writeError(reply, 502, reasonOf(answered.error(), context).value_or("stopped"));
-  auto text = generation.contentString();
-  http::writeJSON(reply, 200, CompletionReply{{{.message = {.role = "assistant", .content = std::move(text)}}}});
+  auto failure = answered ? answered->failure : std::optional(answered.error());
+  if (failure) return http::writeError(reply, 502, reasonOf(*failure, context).value_or("stopped"));
+  http::writeJSON(reply, 200, CompletionReply{{{.message = {.role = "assistant", .content = answered->text}}}});
 }
 
 void LocalChat::stream(const Context& client, Question question, http::ResponseWriter& reply) {
@@ -146,8 +146,8 @@ void LocalChat::answerInBackground(const Context& context, const Question& quest
   underway.end(bridge_.context(), answered ? std::nullopt : std::optional(answered.error()));
 }
 
-Result<> LocalChat::answer(const Context& context, const Question& question, Generation& generation) try {
-  return withOrWithoutTools(question.model, [&](bool useTools) -> Result<> {
+Result<LastAnswer> LocalChat::answer(const Context& context, const Question& question, Generation& generation) try {
+  return withOrWithoutTools(question.model, [&](bool useTools) -> Result<LastAnswer> {
     auto [turn, sources] = TRY(ask(context, question, useTools));
     if (!sources.empty()) generation.record("grounding_sources", json::encode(SourcesEvent{std::move(sources)}));
     return runToolLoop(context, std::move(turn), generation);
@@ -157,8 +157,8 @@ Result<> LocalChat::answer(const Context& context, const Question& question, Gen
   return fail("internal error");
 }
 
-Result<> LocalChat::withOrWithoutTools(const std::string& model,
-                                       const std::function<Result<>(bool useTools)>& attempt) {
+Result<LastAnswer> LocalChat::withOrWithoutTools(const std::string& model,
+                                                 const std::function<Result<LastAnswer>(bool useTools)>& attempt) {
   bool useTools = [&] {
     std::lock_guard lock(mutex_);
     return !withoutTools_.contains(model);

@@ -45,10 +45,11 @@ class LocalChat {
   void answerAtOnce(const Context& context, Question question, http::ResponseWriter& reply);
   void stream(const Context& client, Question question, http::ResponseWriter& reply);
   void answerInBackground(const Context& context, const Question& question, Generation& generation);
-  Result<> answer(const Context& context, const Question& question, Generation& generation);
+  Result<LastAnswer> answer(const Context& context, const Question& question, Generation& generation);
 
   // `attempt` is told whether to offer tools. When the model refuses them it gets another chance without.
-  Result<> withOrWithoutTools(const std::string& model, const std::function<Result<>(bool useTools)>& attempt);
+  Result<LastAnswer> withOrWithoutTools(const std::string& model,
+                                        const std::function<Result<LastAnswer>(bool useTools)>& attempt);
 
   struct Asked {
     ChatTurn turn;

@@ -132,7 +132,8 @@ class StreamedLoop {
   StreamedLoop(const Context& context, ChatTurn turn, Generation& generation)
       : context_(context), turn_(std::move(turn)), generation_(generation) {}
 
-  Result<> run() {
+  Result<LastAnswer> run() {
+    LastAnswer last;
     for (int turn = 0; turn <= turn_.turnLimit + 1; ++turn) {
       if (turn > turn_.turnLimit) turn_.request.tools.clear();  // it has looked long enough, and has to answer
       auto answer = ask();
@@ -142,11 +143,13 @@ class StreamedLoop {
       if (!answer) logLine(fmt::format("[local-llm] tool-loop turn {}: {}", turn, answer.error().text()));
       // Else what there is would pass for all of it, or the user would try again in vain.
       if (!answer && (shown_ || isAboutRoom(answer.error()))) return fail("{}", answer.error().text());
+      if (!answer) last.failure = answer.error();
+      if (answer) last.text = answer->text;
       if (!answer || answer->toolCalls.empty()) break;
       if (turn < turn_.turnLimit) useTools(*answer);
     }
     if (!shown_ && !context_.ended()) generation_.recordText({std::string(noAnswer)});
-    return {};
+    return last;
   }
 
  private:
@@ -211,7 +214,7 @@ std::vector<json::Raw> openAIToolSchemas(const Toolbox& toolbox, const Context& 
   return schemas;
 }
 
-Result<> runToolLoop(const Context& context, ChatTurn turn, Generation& generation) {
+Result<LastAnswer> runToolLoop(const Context& context, ChatTurn turn, Generation& generation) {
   turn.request.stream = true;
   return StreamedLoop(context, std::move(turn), generation).run();
 }

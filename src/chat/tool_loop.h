@@ -20,9 +20,15 @@ struct ChatTurn {
   int turnLimit = 5;
 };
 
+// What the model has said last, without the texts between its tools.
+struct LastAnswer {
+  std::string text;
+  std::optional<Error> failure;  // that has ended it, unless the loop fails for it: whoever follows isn't told
+};
+
 // Lets the model answer, and runs the tools that it asks for in between. The text and what the tools have to show go to
 // `generation` as they come. Fails with `refused` when the model's server turns down the first question. What the
 // client has got stays when the server fails later; the error tells that there is more to it.
-Result<> runToolLoop(const Context& context, ChatTurn turn, Generation& generation);
+Result<LastAnswer> runToolLoop(const Context& context, ChatTurn turn, Generation& generation);
 
 }  // namespace pelora::chat

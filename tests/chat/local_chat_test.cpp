@@ -183,7 +183,11 @@ TEST_F(ChatRoomTest, AnswersAtOnceToWhoeverCannotReadAStream) {
     return call("POST", "/v1/chat/completions", R"({"model":"nonsense","messages":[{"role":"user","content":"Hi"}]})");
   };
   ASSERT_TRUE(bridge->configuration().update([](Config& config) { config.maxToolTurns = 2; }));
-  model.then(fakes::wantsTool("pelora_list_spaces"))
+  model
+      .then([](http::Request& request, http::ResponseWriter& reply) {
+        (void)fakes::sayText(reply, "Let me see.");
+        fakes::wantsTool("pelora_list_spaces")(request, reply);
+      })
       .then(fakes::wantsTool("propose_edit", R"({"op":"insert","content_markdown":"New"})"))
       .then(fakes::wantsTool("pelora_list_spaces"))  // once too often
       .then(fakes::says({"T", "wo"}));
@@ -196,6 +200,8 @@ TEST_F(ChatRoomTest, AnswersAtOnceToWhoeverCannotReadAStream) {
 
   model.then(fakes::answers(400)).then(fakes::answers(400));
   EXPECT_EQ(ask(), R"(502 {"error":"llama-server HTTP 400: oops"})");
+  model.then(fakes::wantsTool("pelora_list_spaces")).then(fakes::answers(500));
+  EXPECT_EQ(ask(), R"(502 {"error":"llama-server HTTP 500: oops"})");
 }
 
 TEST_F(ChatRoomTest, AnAnswerOutlivesItsClient) {

@@ -7,6 +7,8 @@ namespace pelora::agents {
 PermissionDecision Approvals::settle(const runtime::ExecutionRequest& request, runtime::ApprovalEvent& approval) const {
   if (request.isStructured()) return {.reason = "Nobody can allow this."};
   auto decision = judge(request, approval.call);
+  // On a page the user decides. Only runs have another way for their work to get out.
+  if (decision.verdict == "deny" && request.runID.empty()) decision = {.verdict = "ask", .scope = "once"};
   bool isTooMuch = request.workspaceAccess == "read-only" && !isReadOnlyTool(approval.call.tool);
   if (isTooMuch && decision.verdict == "allow") decision = {.verdict = "ask", .scope = "once"};
   // What is harmless by its words, such as "make", may run what the agent has just written.

@@ -125,7 +125,7 @@ void SandboxTurn::answerStatus(http::Request& request, http::ResponseWriter& rep
   auto [engine, present] = state(request.context);
   http::writeJSON(reply, 200,
                   StatusReply{.docker = std::move(engine),
-                              .image = {image(), present},
+                              .image = {image_, present},
                               .maxConcurrent = mostRunsInContainers(*bridge_.config()),
                               .activeRuns = activeSandboxRuns(runs),
                               .os = systemName()});
@@ -134,7 +134,7 @@ void SandboxTurn::answerStatus(http::Request& request, http::ResponseWriter& rep
 void SandboxTurn::handlePreflight(http::Request& request, http::ResponseWriter& reply) {
   auto asked = http::readJSON<PreflightRequest>(request).value_or(PreflightRequest());
   auto found = detectEngine(request.context);
-  ContainerEngine engine{found.engine, image()};
+  ContainerEngine engine{found.engine, image_};
   auto result =
       preflight(request.context, found, engine, bridge_.config()->dataFolder(), credentialCheck(models_, asked));
   if (result.ok) {
@@ -148,7 +148,7 @@ void SandboxTurn::handlePullImage(http::Request& request, http::ResponseWriter& 
   auto engine = findEngine(request.context);
   auto pulled = engine ? engine->ensureImage(request.context) : fail(engine.error());
   state_.forget();
-  http::writeJSON(reply, 200, pulled ? Outcome{.ok = true, .image = image()} : Outcome{.error = pulled.error().text()});
+  http::writeJSON(reply, 200, pulled ? Outcome{.ok = true, .image = image_} : Outcome{.error = pulled.error().text()});
 }
 
 void SandboxTurn::handleTestRun(http::Request& request, http::ResponseWriter& reply) {

@@ -10,6 +10,11 @@ namespace {
 constexpr Duration engineStaysKnown = 8s;
 constexpr Duration patience = 4s;  // with an engine that has answered in that time before
 
+std::string imageOf(const Config& config) {
+  auto image = text::trim(config.sandboxImage);
+  return std::string(image.empty() ? product::sandboxImage : image);
+}
+
 LoopLimits limitsOf(const Config& config) {
   return {.iterations = config.sandboxMaxIterations, .idle = std::chrono::seconds(config.sandboxIdleTimeoutSecs)};
 }
@@ -20,12 +25,8 @@ SandboxTurn::SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& 
     : bridge_(bridge),
       gateway_(gateway),
       models_(models),
+      image_(imageOf(*bridge.config())),
       state_(bridge.context(), "container engine", [this](const Context& context) { return askEngine(context); }) {}
-
-std::string SandboxTurn::image() const {
-  auto image = text::trimmed(bridge_.config()->sandboxImage);
-  return image.empty() ? std::string(product::sandboxImage) : image;
-}
 
 Result<> SandboxTurn::run(const Context& context, const TurnTask& task) {
   auto opened = startSandboxSession(context, task);
@@ -71,14 +72,14 @@ SandboxTurn::State SandboxTurn::state(const Context& context) {
 
 SandboxTurn::State SandboxTurn::askEngine(const Context& context) const {
   State state{detectEngine(context)};
-  state.hasImage = state.engine.available && ContainerEngine{state.engine.engine, image()}.hasImage(context);
+  state.hasImage = state.engine.available && ContainerEngine{state.engine.engine, image_}.hasImage(context);
   return state;
 }
 
 Result<ContainerEngine> SandboxTurn::findEngine(const Context& context) const {
   auto found = detectEngine(context);
   if (!found.available) return fail("{} is not available: {}", found.engine, found.error);
-  return ContainerEngine{found.engine, image()};
+  return ContainerEngine{found.engine, image_};
 }
 
 }  // namespace pelora::agents

@@ -40,11 +40,11 @@ class SandboxTurn : public AgentTurn {
   void handleCloneProject(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs);
   State askEngine(const Context& context) const;
   Result<ContainerEngine> findEngine(const Context& context) const;
-  std::string image() const;  // as it is set right now
 
   Bridge& bridge_;
   ModelGateway& gateway_;
   models::Models& models_;
+  const std::string image_;
 
   KeptAnswer<State> state_;
 };

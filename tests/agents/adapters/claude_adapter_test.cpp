@@ -202,6 +202,7 @@ TEST_F(ClaudeAdapterTest, AsksOnlyForWhatNoRuleSettles) {
   fakes::need(files::makeFolders(folder));
   fs::create_symlink(place.path(), folder / "linked");
   request.workingDirectory = folder;
+  request.runID = "r1";
   const std::pair<std::string, std::string> calls[] = {
       {"Write", R"({"file_path": "a"})"},      {"Write", R"({"file_path": "linked/a"})"},
       {"Bash", R"({"command": "make"})"},      {"Bash", R"({"command": "terraform apply"})"},

@@ -164,6 +164,7 @@ TEST_F(Codex, RunsNoOtherToolServersInATurnThatOnlyReads) {
 
 TEST_F(Codex, AsksTheUserOnlyForWhatNoRuleSettles) {
   options.approvals = std::make_shared<RuledApprovals>();
+  request.runID = "r1";
   constexpr std::string_view asks[] = {
       R"("method": "item/commandExecution/requestApproval", "params": {"threadId": "t", "turnId": "u", "command": "npm test"})",
       R"("method": "item/commandExecution/requestApproval", "params": {"threadId": "t", "turnId": "u", "command": "git push"})",

@@ -120,7 +120,7 @@ TEST_F(Cursor, AsksTheUserOnlyForWhatNoRuleSettles) {
   struct Case {
     std::string posture, kind, title, place;
     std::string answer;  // empty: the user is asked
-    std::string access = {}, profile = "chat";
+    std::string access = {}, profile = "chat", run = "r1";
   };
   const std::vector<Case> cases = {
       {"auto", "execute", "`npm test`", "", "once"},
@@ -136,9 +136,11 @@ TEST_F(Cursor, AsksTheUserOnlyForWhatNoRuleSettles) {
       {"auto-accept-edits", "execute", "npm test", "", ""},
       {"auto-outward", "execute", "terraform apply", "", "once"},
       {"auto-outward", "execute", "git push", "", "no"},
+      {"auto-outward", "execute", "git push", "", "", "", "chat", ""},
       {"auto-outward", "execute", "ls", "", "no", "", "structured"},
   };
-  for (const auto& [posture, kind, title, place, answer, access, profile] : cases) {
+  for (const auto& [posture, kind, title, place, answer, access, profile, run] : cases) {
+    request.runID = run;
     request.profile = profile;
     request.permissionPosture = posture;
     request.workspaceAccess = access;

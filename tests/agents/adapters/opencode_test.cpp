@@ -173,7 +173,9 @@ TEST_F(Opencode, AsksTheUserAlsoForItsSubagents) {
 }
 
 TEST_F(Opencode, AsksOnlyForWhatNoRuleSettles) {
-  start();
+  auto run = request();
+  run.runID = "r1";
+  start(run);
   server.tell("session.created", R"({"info":{"sessionID":"ses_sub","parentID":"ses_1"}})");
   const std::tuple<std::string, std::string, std::string> cases[] = {
       {"bash", "make", "once"},
