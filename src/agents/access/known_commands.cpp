@@ -11,17 +11,17 @@ using re2::RE2;
 
 // For commands that tell by one of these words what they do, as "npm run db:reset" and "npx wrangler --env prod
 // deploy". Two other words may stand in front, and options with their values.
-std::string word(std::string_view words) {
+std::string telling(std::string_view words) {
   constexpr std::string_view front =
       R"((?:(?: \S+){0,2}|(?:(?: -\S+(?: [^-\s]\S*)?)* [^-\s]\S*){0,2}(?: -\S+ [^-\s]\S*)*))";
   return fmt::format(R"((?s)\S+{} (?:[^-\s]\S*[:-])?(?:{})(?:[:_-][^.\s]*)?(?: .*)?)", front, words);
 }
 
 // Tests and packages may have any name: "npm test deploy", but not "make test deploy".
-bool says(const std::string& command, const RE2& word) {
+bool says(const std::string& command, const RE2& what) {
   static const RE2 named(R"((?s)(?:.* )?(?:(?:\w*t|j)est(?::\S*)?|i|install|add|view)(?: .*)?)");
   bool isName = !command.starts_with("make ") && RE2::FullMatch(command, named);
-  return !isName && !command.starts_with("git ") && RE2::FullMatch(command, word);
+  return !isName && !command.starts_with("git ") && RE2::FullMatch(command, what);
 }
 
 }  // namespace
@@ -55,7 +55,7 @@ bool changesForAll(const std::string& command) {
       R"((?:lfs|reflog) (?:delete|expire|install|migrate|prune)|worktree (?:move|remove) (?:.* )?[\w.-]+)(?: .*)?)");
   static const RE2 others(
       R"((?s)\S+ (?:(?:.* )?--(?:location=)?global|global|config set|env -w|link|(?:i|\w*install|add) (?:.* )?-g)(?: .*)?)");
-  static const RE2 takesAway(word("reset|drop|flush|kill|destroy"));
+  static const RE2 takesAway(telling("reset|drop|flush|kill|destroy"));
   if (command.starts_with("git ")) return RE2::FullMatch(command, git) && !RE2::FullMatch(command, looks);
   return RE2::FullMatch(command, others) || says(command, takesAway);
 }
@@ -63,7 +63,7 @@ bool changesForAll(const std::string& command) {
 bool reachesOut(const std::string& command) {
   static const RE2 calls(
       R"((?s)(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp|git (?:send-email|svn dcommit))(?: .*)?)");
-  static const RE2 publishes(word("(?:un)?publish|push|upload|deploy|release"));
+  static const RE2 publishes(telling("(?:un)?publish|push|upload|deploy|release"));
   return RE2::FullMatch(command, calls) || says(command, publishes);
 }
 

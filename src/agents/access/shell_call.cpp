@@ -61,26 +61,6 @@ bool hasCode(Words words) {
   return has(words, before);
 }
 
-// Names of files, addresses and numbers may differ, and so may what tests and builds are told by options. Empty for one
-// that is told what to do by code, or by names that others have found.
-std::string kindOf(std::string_view program, Words arguments) {
-  static const RE2 value(R"(.*[/\d].*|[^.]+\..*)"), code(R"((?s).*(?:[ \n]|\{\}).*)"),
-      test(R"((?:\w*t|j)est(?::\S*)?|--build)"), operand("[^-].*");
-  std::string kind(program);
-  bool isTest = RE2::FullMatch(program, test), isBehindOption = false;
-  for (const auto& word : arguments) {
-    if (RE2::FullMatch(word.text, code)) return {};
-    bool isDetail = isTest && (isBehindOption || isOption(word));
-    if (!isDetail && !RE2::FullMatch(word.text, value)) kind += " " + word.text;
-    isBehindOption = isOption(word);
-    isTest = isTest || RE2::FullMatch(word.text, test);
-  }
-  bool isScript = (isShell(program) || isInterpreter(program)) && !hasCode(arguments);
-  bool isBare = kind == program && program.find('/') == program.npos && !isTest;
-  auto operands = from(arguments, operand);
-  return (isScript || isBare) && !operands.empty() ? fmt::format("{} {}", kind, operands.front().text) : kind;
-}
-
 // The words that may name files: no patterns, messages or code.
 std::vector<ShellWord> placesIn(std::string_view program, Words words) {
   static const RE2 beforeText(R"(-[a-zA-Z]{0,2}[mecp]|--(?:regexp|expression|eval)(=.*)?|eval)"),
@@ -150,6 +130,8 @@ class LineReader {
   void runWith(Words words, const std::string& names);
   void runHidden(Words words);
   Manner addStep(std::string_view program, Words arguments);
+  std::string kindOf(std::string_view program, Words arguments) const;
+  bool isWorkedOn(const ShellWord& word) const;
 
   void judge(std::string_view program, Words words, Manner manner);
   bool readsSecrets(std::string_view program, Words words, Manner manner) const;
@@ -202,6 +184,35 @@ void LineReader::readLine(std::string_view line) {
   shells_.resize(outer);
 }
 
+// Numbers and the files that a program works on may differ, and all that tests, builds and code on the command line are
+// told by options.
+std::string LineReader::kindOf(std::string_view program, Words arguments) const {
+  static const RE2 found(R"((?s).*(?:[ \n]|\{\}).*)"), number(R"(\d+)");  // "found" by others, or code
+  static const RE2 test(R"((?:.*[^a])?tests?(?::\S*)?|jest|--build)");
+  bool isFree = RE2::FullMatch(program, test) || (isInterpreter(program) && hasCode(arguments));
+  bool runsFirst = isShell(program) || isInterpreter(program), isFirst = true, isValue = false;
+  std::string kind(program);
+  for (const auto& word : arguments) {
+    if (RE2::FullMatch(word.text, found)) return {};
+    bool isDetail = isFree && (isValue || isOption(word));
+    bool isNumber = !isFirst && RE2::FullMatch(word.text, number);
+    bool isFile = !(isFirst && runsFirst) && isWorkedOn(word);
+    if (!isDetail && !isNumber && !isFile) kind += " " + word.text;
+    isFree = isFree || (!isValue && RE2::FullMatch(word.text, test));
+    isFirst = isFirst && isOption(word);
+    isValue = isOption(word) && word.text != "-q";  // "mvn -q test"
+  }
+  return kind;
+}
+
+// Files of settings and commands tell a program what to do.
+bool LineReader::isWorkedOn(const ShellWord& word) const {
+  static const RE2 tells(R"(.*\.(?:conf|env|ini|json|sh|sql|tf\w*|toml|ya?ml))");
+  std::error_code none;
+  auto file = placeOf({word.text.substr(0, word.text.find(':'))});  // "a_test.py:12"
+  return !RE2::FullMatch(file, tells) && fs::is_regular_file(file, none);
+}
+
 Manner LineReader::addStep(std::string_view program, Words arguments) {
   auto text = arguments.empty() ? std::string(program) : fmt::format("{} {}", program, textOf(arguments));
   auto start = text.substr(0, 2000);  // the patterns take long
@@ -209,11 +220,11 @@ Manner LineReader::addStep(std::string_view program, Words arguments) {
   bool isAnything = manner == Manner::anything && !staysHere(start), isGit = program == "git";
   if ((isAnything || isGit) && changesForAll(start)) noteChange("write");
   if (isAnything && reachesOut(start)) call.network = true;
+  bool isMinor = !isAnything || isHidden_ || isGit;
   bool isToldMore = (isPiped_ && isAnything) || isHidden_ || line_.find('<') != line_.npos;
-  call.steps.push_back({.text = std::move(text),
-                        .isMinor = !isAnything || isHidden_ || isGit,
-                        .onlyLooks = manner == Manner::reads && program != "source" && program != ".",
-                        .kind = isToldMore ? "" : kindOf(program, arguments)});
+  auto kind = isToldMore ? "" : isMinor ? text : kindOf(program, arguments);
+  bool onlyLooks = manner == Manner::reads && program != "source" && program != ".";
+  call.steps.push_back({std::move(text), isMinor, onlyLooks, std::move(kind)});
   return manner;
 }
 
@@ -411,10 +422,10 @@ bool LineReader::readsSecrets(std::string_view program, Words words, Manner mann
 
 // Much of what commands write are names for others, behind "xargs" and "read" and by "$(…)". This is where these lie.
 std::string LineReader::namesTold(const std::vector<ShellWord>& places) const {
-  static const RE2 folder("pwd|git rev-parse --show-toplevel"), made("mktemp(?: .*)?"), parent("(?s)dirname .*");
-  static const RE2 names("(?s)(?:basename|date|seq) .*"),
-      lists(
-          R"((?s)(?:find|fd|ls|[ef]?grep|rg|ag|echo|printf|npx|git (?:diff\S*|grep|log|ls-\S+|show|status))(?: .*)?)");
+  static const RE2 folder("pwd|git rev-parse --show-toplevel"), made("mktemp(?: .*)?");
+  static const RE2 parent("(?s)dirname .*"), names("(?s)(?:basename|date|seq) .*");
+  static const RE2 lists(R"((?s)(?:find|fd|ls|[ef]?grep|rg|ag|echo|printf|npx)(?: .*)?|)"
+                         R"(git (?:diff\S*|grep|log|ls-\S+|show|status)(?: .*)?)");
   const auto& step = call.steps.back().text;
   const auto& shell = shells_.back();
   if (RE2::FullMatch(step, folder)) return shell.folder;

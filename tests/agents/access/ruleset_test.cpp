@@ -194,14 +194,28 @@ TEST(Ruleset, AllowsTogetherOnlyWhatIsAlike) {
 }
 
 TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
+  fakes::Folder folder;
+  for (auto name : {"a.cpp", "b.cpp", "a.yml", "b.yml"}) ASSERT_TRUE(files::create(folder.path() / name, ""));
+  auto signatureOf = [&](const char* command) {
+    return sessionSignature(deriveSignals("Bash", argument("command", command), folder.path().string()));
+  };
   const std::tuple<const char*, const char*, bool> cases[] = {
       {"./gradlew test --tests A 2>&1 | tail -5", "./gradlew test --tests B | grep FAIL", true},
       {"ctest --test-dir build -R a", "ctest --test-dir build -R b --output-on-failure", true},
-      {"cd /w/repo && docker ps", "docker ps; echo $?", true},
+      {"mvn -q test -Dtest=A", "mvn -q test -Dtest=B", true},
+      {"clang-format -i a.cpp", "clang-format -i b.cpp", true},
+      {"gh pr view 1", "gh pr view 2", true},
+      {"cd \"$PWD\" && docker ps", "docker ps; echo $?", true},
+      // The same program, but for others.
+      {"kubectl apply -f a.yml", "kubectl apply -f b.yml", false},
+      {"kubectl -n test get pods", "kubectl -n test delete pods", false},
+      {"psql postgres://a/x", "psql postgres://b/x", false},
       {"cd a && docker compose up", "cd b && docker compose up", false},
       {"AWS_PROFILE=dev terraform destroy", "export AWS_PROFILE=prod; terraform destroy", false},
       {"source dev.sh && ./start", "source prod.sh && ./start", false},
       {"bash -e dev.sh", "bash -e prod.sh", false},
+      // It is told to do something else.
+      {"mongosh --eval 'db.stats()'", "mongosh --eval 'db.dropDatabase()'", false},
       {"psql app < a.sql", "psql app < b.sql", false},
       {"psql app <<END\nselect 1\nEND", "psql app <<END\ndrop table a\nEND", false},
       {"echo GET a | redis-cli", "echo FLUSHALL | redis-cli", false},
@@ -215,7 +229,7 @@ TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
       {"git add a && git commit -m x", "git add b && git commit -m y", true},
   };
   for (auto [allowed, next, isCovered] : cases) {
-    EXPECT_EQ(sessionSignature(run(allowed)) == sessionSignature(run(next)), isCovered) << allowed << " => " << next;
+    EXPECT_EQ(signatureOf(allowed) == signatureOf(next), isCovered) << allowed << " => " << next;
   }
 
   auto runIn = [](const char* folder) {
