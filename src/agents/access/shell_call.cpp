@@ -187,15 +187,16 @@ void LineReader::readLine(std::string_view line) {
 // Numbers and the files that a program works on may differ, and all that tests, builds and code on the command line are
 // told by options.
 std::string LineReader::kindOf(std::string_view program, Words arguments) const {
-  static const RE2 found(R"((?s).*(?:[ \n]|\{\}).*)"), number(R"(\d+)");  // "found" by others, or code
+  static const RE2 unclear(R"((?s).*(?:[ \n]|\{\}).*)");  // code, or names that others find
+  static const RE2 number(R"(\d+|-j\d+|--[^=]+=\d+)");
   static const RE2 test(R"((?:.*[^a])?tests?(?::\S*)?|jest|--build)");
   bool isFree = RE2::FullMatch(program, test) || (isInterpreter(program) && hasCode(arguments));
   bool runsFirst = isShell(program) || isInterpreter(program), isFirst = true, isValue = false;
   std::string kind(program);
   for (const auto& word : arguments) {
-    if (RE2::FullMatch(word.text, found)) return {};
+    if (RE2::FullMatch(word.text, unclear)) return {};
     bool isDetail = isFree && (isValue || isOption(word));
-    bool isNumber = !isFirst && RE2::FullMatch(word.text, number);
+    bool isNumber = (!isFirst || isOption(word)) && RE2::FullMatch(word.text, number);  // but not in "kill 12"
     bool isFile = !(isFirst && runsFirst) && isWorkedOn(word);
     if (!isDetail && !isNumber && !isFile) kind += " " + word.text;
     isFree = isFree || (!isValue && RE2::FullMatch(word.text, test));

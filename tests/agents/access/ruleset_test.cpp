@@ -205,11 +205,13 @@ TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
       {"mvn -q test -Dtest=A", "mvn -q test -Dtest=B", true},
       {"clang-format -i a.cpp", "clang-format -i b.cpp", true},
       {"gh pr view 1", "gh pr view 2", true},
+      {"docker logs --tail=5 web", "docker logs --tail=50 web", true},
       {"cd \"$PWD\" && docker ps", "docker ps; echo $?", true},
       // The same program, but for others.
       {"kubectl apply -f a.yml", "kubectl apply -f b.yml", false},
       {"kubectl -n test get pods", "kubectl -n test delete pods", false},
       {"psql postgres://a/x", "psql postgres://b/x", false},
+      {"kill -9 12", "kill -9 13", false},
       {"cd a && docker compose up", "cd b && docker compose up", false},
       {"AWS_PROFILE=dev terraform destroy", "export AWS_PROFILE=prod; terraform destroy", false},
       {"source dev.sh && ./start", "source prod.sh && ./start", false},
