@@ -251,7 +251,6 @@ Result<> checkWhole(Wiki& wiki, const Context& context, const Updating& argument
     if (isPart) return fail("this is only part {} of {}; pass on the whole document", i + 1, parts.size());
   }
   static const RE2 cut(fmt::format(R"({}|…\d+ (?:tokens|chars) truncated…)", RE2::QuoteMeta(cutMark)));
-  re2::StringPiece mark;
   if (RE2::PartialMatch(markdown, cut) && !RE2::PartialMatch(before, cut)) {
     return fail("a part of the text was left out before you got it; it can't replace the whole document");
   }
