@@ -19,7 +19,7 @@ constexpr std::size_t longestSnippet = 300;  // characters
 // there, in documents: to compare them with each other; to count the words by which they are compared, which takes
 // as long as to find them; to pass over for common words, each counting; and to look up when each was changed.
 constexpr std::int64_t mostRanked = 5'000, mostCounted = 20'000, mostCrossed = 150'000, mostLookedUp = 500;
-constexpr std::size_t mostTelling = 4;
+constexpr std::size_t mostTelling = 4, mostPaired = 5;
 constexpr std::int64_t samples = 4, sampled = 500;  // that tell how frequent a word is
 
 struct Word : WantedWord {
@@ -156,7 +156,9 @@ class TextSearch {
     return addTitles(join(words, " AND ", form), words, form);
   }
 
+  // Of those that tell most.
   Result<> addTitlesWithTwo(std::span<const Word> words) {
+    words = words.first(std::min(words.size(), mostPaired));
     std::vector<std::string> pairs;
     for (; words.size() > 1; words = words.subspan(1)) {
       pairs.push_back(fmt::format("({} AND ({}))", words[0].whole, join(words.subspan(1), " OR ", Form::whole)));
