@@ -139,9 +139,9 @@ struct ShownDocument {
 };
 
 // Agents see only so much of an answer, and would write that back as the whole: some leave out the middle of what is
-// longer than 48,000 bytes in JSON, others what follows on 2,000 lines.
+// longer than 48,000 bytes in JSON, others what follows on 2,000 lines. There may be stricter ones.
 std::vector<std::string_view> partsOf(std::string_view markdown) {
-  constexpr std::size_t longest = 40'000, mostLines = 1'900;
+  constexpr std::size_t longest = 32'000, mostLines = 1'900;
   std::vector<std::string_view> parts;
   while (true) {
     std::size_t size = 0, lines = 0, read = 0, lastLine = 0;

@@ -68,7 +68,7 @@ TEST_F(Tools, ALongDocumentIsReadInPartsOfWhichTheLastTellsTheVersion) {
   for (std::string next = "go on"; !next.empty(); ++part) {
     std::string text = tool("pelora_read_doc", {{"id", 1}, {"part", part}, {"version", version}});
     auto head = text.substr(0, text.find("\n---\n\n") + 6);
-    EXPECT_LT(json::encode(text).size(), 42'000u);
+    EXPECT_LT(json::encode(text).size(), 34'000u);
     EXPECT_LT(std::count(text.begin(), text.end(), '\n'), 2'000);
     read += text.substr(head.size());
     next = head.find("read on with") == head.npos ? "" : "go on";
