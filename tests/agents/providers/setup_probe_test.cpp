@@ -78,6 +78,7 @@ TEST_F(SetUp, NobodyWaitsForAProgramThatWasFineAWhileAgo) {
   while (probe.status(patience).installed) ASSERT_TRUE(patience.sleep(1ms));
 }
 
+// Where agents build, it may take long to start any program.
 TEST_F(SetUp, ABusyMachineSignsNobodyOut) {
   install("codex", "echo 1.0", "echo asked >> \"$HOME/log\"; [ ! -e \"$HOME/busy\" ] || exec sleep 100");
   ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value(),
