@@ -310,10 +310,18 @@ const tests = {
     go();
     await main.until(() => note.textContent === 'Kept on this computer');
 
+    const asks = () => {
+      const event = main.document.createEvent('BeforeUnloadEvent');
+      event.initEvent('beforeunload', false, true);
+      main.dispatchEvent(event);
+      return Boolean(event.returnValue);
+    };
+    equal(asks(), false);
     disk.failure = '/home/mara/drafts/draft.5.json: no space left on device';
     main.write('text', 'one');
     await main.until(() => note.className.includes('error'));
     equal(note.textContent, "This computer's disk is full. Your text isn't kept. Please save it, or copy it.");
+    equal(asks(), true);
     disk.failure = '';
     await main.until(() => note.textContent === 'Kept on this computer');
   },
@@ -401,6 +409,7 @@ const tests = {
     main.press('s', { ctrlKey: true });
     await main.until(() => main.document.querySelector('.kept').className.includes('error'));
     main.wiki.refusal = '';
+    main.document.activeElement.blur();
     main.press('s', { ctrlKey: true });
     await main.until(() => main.location.pathname === '/documents/9');
   },

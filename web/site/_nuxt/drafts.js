@@ -71,9 +71,9 @@ async function store() {
   if (trouble !== before || kept.size !== known) tell();
 }
 
-// Who closes the window is asked whether to lose what isn't on the disk.
+// Who closes the window in which something was written is asked whether to lose it.
 addEventListener('beforeunload', (event) => {
-  if (trouble && numbers().length) event.returnValue = trouble;
+  if (trouble && [...own].some((id) => all.has(nameOf(id)))) event.returnValue = trouble;
 });
 
 export function keepDraft(id, draft) {

@@ -112,8 +112,9 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
 
   addEventListener('drafts', refresh);
   form.addEventListener('submit', save);
-  form.addEventListener('keydown', (event) => {
-    if (['Enter', 's'].includes(event.key) && (event.ctrlKey || event.metaKey)) save(event);
+  addEventListener('keydown', (event) => {
+    const isMeant = !event.defaultPrevented && form.checkVisibility({ visibilityProperty: true });
+    if (isMeant && ['Enter', 's'].includes(event.key) && (event.ctrlKey || event.metaKey)) save(event);
   });
   form.addEventListener('input', () => {
     if (!attempts.get(shown)?.isBusy) attempts.delete(shown);
