@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "fakes/folder.h"
+#include "fakes/patience.h"
 #include "fakes/refused_calls.h"
 
 namespace pelora {
@@ -97,7 +98,7 @@ TEST(Files, WaitingForALockEndsWithItsContext) {
   ASSERT_TRUE(held);
   EXPECT_TRUE(files::lock(Context().within(1ms), folder.path() / "lock").error().is(errors::timedOut));
   std::thread other([&] { held->close(); });
-  EXPECT_TRUE(files::lock(Context().within(30s), folder.path() / "lock"));
+  EXPECT_TRUE(files::lock(fakes::patience(), folder.path() / "lock"));
   other.join();
 }
 

@@ -5,6 +5,7 @@
 #include <atomic>
 
 #include "base/queue.h"
+#include "fakes/patience.h"
 
 namespace pelora {
 namespace {
@@ -17,7 +18,7 @@ struct Asked : testing::Test {
     return [text] { return text; };
   }
 
-  const Context patience = Context().within(60s);
+  const Context patience = fakes::patience();
   std::atomic<int> questions = 0;
   Queue<Answer> answers{10};
   KeptAnswer<std::string> kept{patience, "question", [this](const Context& context) -> Result<std::string> {

@@ -10,6 +10,7 @@
 #include "base/queue.h"
 #include "base/text.h"
 #include "fakes/folder.h"
+#include "fakes/patience.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -19,7 +20,7 @@ namespace {
 
 Command shell(std::string script) { return {"sh", {"-c", std::move(script)}}; }
 
-Context patience() { return Context().within(30s); }
+using fakes::patience;
 
 // Whether it ends soon. It may still wait for somebody to take note of that.
 bool ends(std::string_view process) {

@@ -4,6 +4,7 @@
 
 #include <atomic>
 
+#include "fakes/patience.h"
 #include "fakes/threads.h"
 
 using testing::HasSubstr;
@@ -35,7 +36,7 @@ TEST(Tasks, AFailureEndsOneTaskAlone) {
   auto refused = tasks.start("writer", [&](const Context&) { ++done; });
   fakes::outOfThreads = false;
   ASSERT_TRUE(tasks.start("other", [&](const Context&) { ++done; }));
-  EXPECT_TRUE(tasks.finish(Context().within(30s)));
+  EXPECT_TRUE(tasks.finish(fakes::patience()));
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "reader failed: unexpected: \n");
   EXPECT_THAT(refused.error().text(), HasSubstr("no thread left for writer"));
   EXPECT_EQ(done, 1);

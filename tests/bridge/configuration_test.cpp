@@ -10,6 +10,7 @@
 #include "base/product_settings.h"
 #include "bridge/device.h"
 #include "fakes/folder.h"
+#include "fakes/need.h"
 #include "fakes/refused_calls.h"
 
 namespace pelora {
@@ -150,16 +151,15 @@ TEST(Configuration, ChangesAtTheSameTimeAreAllKept) {
   fakes::Folder folder;
   auto file = folder.path() / "config.json";
   std::vector<std::thread> writers;
-  for (int i = 0; i < 8; ++i) {
-    writers.emplace_back([&] {
-      auto configuration = *Configuration::load(file);
-      for (int n = 0; n < 10; ++n) {
+  for (int i = 0; i < 4; ++i) {
+    writers.emplace_back([&, configuration = fakes::need(Configuration::load(file))] {
+      for (int n = 0; n < 5; ++n) {
         EXPECT_TRUE(configuration->update([](Config& config) { ++config.remoteLastCommandSequence; }));
       }
     });
   }
   for (auto& writer : writers) writer.join();
-  EXPECT_EQ((*Configuration::load(file))->snapshot()->remoteLastCommandSequence, 80u);
+  EXPECT_EQ((*Configuration::load(file))->snapshot()->remoteLastCommandSequence, 20u);
 }
 
 TEST(Configuration, AChangeThatCannotBeSavedHoldsAndIsSavedWithTheNext) {

@@ -6,6 +6,7 @@
 #include "base/product_settings.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
+#include "fakes/patience.h"
 
 namespace pelora {
 namespace {
@@ -20,7 +21,7 @@ class CoreTest : public testing::Test {
 
   // What those that follow a sign-in were told, once all of it is over: a newer one would interrupt it.
   std::optional<bool> newScope() {
-    auto patience = Context().within(30s);
+    auto patience = fakes::patience();
     auto followed = followed_.pop(patience);
     if (!followed || !followed->context.awaitEnd(patience)) return {};
     return followed->newScope;
@@ -115,7 +116,7 @@ TEST_F(CoreTest, ATokenStaysWithTheServiceThatGaveIt) {
 }
 
 TEST_F(CoreTest, ANewerSignInEndsWhatFollowedTheOlderOne) {
-  auto patience = Context().within(30s);
+  auto patience = fakes::patience();
   Queue<bool> begun(8), beside(8);
   auto waits = [&](const Context& context, bool newScope) {
     begun.offer(newScope);

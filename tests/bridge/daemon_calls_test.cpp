@@ -4,6 +4,7 @@
 
 #include "fakes/bridge.h"
 #include "fakes/call.h"
+#include "fakes/patience.h"
 #include "http/server.h"
 
 namespace pelora {
@@ -14,7 +15,7 @@ void echo(http::Request& request, http::ResponseWriter& reply) { (void)reply.wri
 
 TEST(DaemonCalls, ReachTheDaemonWhereItIsNow) {
   fakes::TestBridge bridge;
-  auto call = [&] { return callDaemon(*bridge, Context().within(30s), "/internal/ask", R"({"a":1})"); };
+  auto call = [&] { return callDaemon(*bridge, fakes::patience(), "/internal/ask", R"({"a":1})"); };
   EXPECT_TRUE(call().error().is(noDaemon));
 
   http::RouteTable routes;

@@ -5,6 +5,8 @@
 
 #include <thread>
 
+#include "fakes/patience.h"
+
 namespace pelora {
 namespace {
 
@@ -14,7 +16,7 @@ std::string chunk(std::string_view text) {
 
 std::vector<std::string> drain(const Generation::Subscriber& frames) {
   std::vector<std::string> all;
-  while (auto frame = frames->pop(Context().within(30s))) all.push_back(**frame);
+  while (auto frame = frames->pop(fakes::patience())) all.push_back(**frame);
   return all;
 }
 

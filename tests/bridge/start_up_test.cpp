@@ -8,6 +8,7 @@
 #include "bridge/daemon_lock.h"
 #include "bridge/process_context.h"
 #include "fakes/folder.h"
+#include "fakes/patience.h"
 #include "fakes/variable.h"
 
 namespace pelora {
@@ -54,7 +55,7 @@ TEST(BundledTools, GoToTheFrontOfThePathWhenTheyAreThere) {
   ASSERT_TRUE(files::create(quoted / "rg", "", 0700));
   EXPECT_TRUE(configureBundledTools());
   EXPECT_EQ(environmentVariable("PATH"), quoted.string() + ":/usr/bin");
-  auto shell = run(Context().within(30s), {"/bin/sh", {"-c", wslToolsShellPrefix() + "command -v rg"}, {}, {}});
+  auto shell = run(fakes::patience(), {"/bin/sh", {"-c", wslToolsShellPrefix() + "command -v rg"}, {}, {}});
   EXPECT_EQ(shell.output, (quoted / "rg").string() + "\n");
 }
 

@@ -9,6 +9,7 @@
 #include "fakes/bridge.h"
 #include "fakes/call.h"
 #include "fakes/cloud.h"
+#include "fakes/patience.h"
 #include "http/replies.h"
 #include "http/server.h"
 
@@ -43,7 +44,7 @@ class BuilderToolsTest : public testing::Test {
     return result ? result->text : result.error().text();
   }
 
-  const Context context = Context().within(60s);
+  const Context context = fakes::patience();
   std::vector<std::string> told;
   Queue<int> mayAnswer{10};
   fakes::Cloud cloud;

@@ -8,6 +8,7 @@
 #include "fakes/chat_model.h"
 #include "fakes/cloud.h"
 #include "fakes/model_file.h"
+#include "fakes/patience.h"
 #include "http/client.h"
 #include "http/event_stream.h"
 #include "wiki/schema.h"
@@ -47,7 +48,7 @@ class Reader {
   void hangUp() { tasks_.stop(); }
 
  private:
-  const Context patience_ = Context().within(30s);
+  const Context patience_ = fakes::patience();
   Queue<std::string> events_{100'000};
   Queue<http::ClientResponse> heads_{1};
   Tasks tasks_;

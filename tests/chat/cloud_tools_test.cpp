@@ -5,6 +5,7 @@
 #include "base/product_settings.h"
 #include "fakes/bridge.h"
 #include "fakes/cloud.h"
+#include "fakes/patience.h"
 #include "wiki/schema.h"
 #include "wiki/sync.h"
 
@@ -12,7 +13,7 @@ namespace pelora::chat {
 namespace {
 
 TEST(CloudTools, AreRunByTheService) {
-  const Context context = Context().within(60s);
+  const Context context = fakes::patience();
   fakes::Cloud cloud;
   fakes::TestBridge bridge({wiki::schema()}, [&](Config& config) { config.apiBase = cloud.apiBase(); });
   Toolbox toolbox(*bridge);

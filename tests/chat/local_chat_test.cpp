@@ -1,6 +1,7 @@
 #include "chat_room.h"
 #include "fakes/call.h"
 #include "fakes/need.h"
+#include "fakes/patience.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -158,7 +159,7 @@ TEST_F(ChatRoomTest, AServerThatFailsLeavesWhatItHasSaid) {
 
 // Who waits for a busy model, too: nothing else would tell that there was no answer.
 TEST_F(ChatRoomTest, AnAnswerThatRunsOutOfTimeIsNotWhole) {
-  ASSERT_TRUE(models.chatServer(Context().within(30s), fakes::need(models.preferredInstalledModel())));
+  ASSERT_TRUE(models.chatServer(fakes::patience(), fakes::need(models.preferredInstalledModel())));
   auto answer = [&](const std::string& said, Duration time) {
     model.then([=, this](http::Request& request, http::ResponseWriter& reply) {
       if (!said.empty()) (void)fakes::sayText(reply, said);
@@ -228,7 +229,7 @@ TEST_F(ChatRoomTest, AConversationIsThereWhileItsModelLoads) {
   const auto file = bridge.folder() / "data/models/nonsense.gguf";
   ASSERT_TRUE(files::replace(file, json::encode(fakes::ModelFile{.loadingTime = 300, .answersFrom = model.address()})));
   auto isActive = [&] { return call("GET", "/chat/active?conversationId=7").find("true") != std::string::npos; };
-  const auto patience = Context().within(30s);
+  const auto patience = fakes::patience();
   Reader first(question("7"));
   while (!isActive() && patience.sleep(1ms)) {
   }
@@ -252,13 +253,13 @@ TEST_F(ChatRoomTest, WithoutAConversationItEndsWithItsClient) {
   Context left;
   model.then([&](http::Request& request, http::ResponseWriter& reply) {
     (void)fakes::sayText(reply, "One");
-    EXPECT_TRUE(request.context.awaitEnd(Context().within(30s)));
+    EXPECT_TRUE(request.context.awaitEnd(fakes::patience()));
     left.cancel();
   });
   Reader reader(question(""));
   EXPECT_EQ(reader.next(), "One");
   reader.hangUp();
-  EXPECT_TRUE(left.awaitEnd(Context().within(30s)));
+  EXPECT_TRUE(left.awaitEnd(fakes::patience()));
   EXPECT_TRUE(cloud.calls().empty());
 }
 
@@ -275,7 +276,7 @@ TEST_F(ChatRoomTest, StoppingKeepsWhatWasSaid) {
   EXPECT_EQ(reader.next(), "[DONE]");
 
   // Nobody waits for the service to store it.
-  ASSERT_TRUE(storing.awaitEnd(Context().within(30s)));
+  ASSERT_TRUE(storing.awaitEnd(fakes::patience()));
   EXPECT_THAT(Reader(attach("7")).rest(), ElementsAre("One", "[DONE]"));
   EXPECT_EQ(stop("7"), R"(200 {"stopped":false})");
   mayStore.offer({});

@@ -12,6 +12,7 @@
 #include "chat/skill_prompts.h"
 #include "fakes/bridge.h"
 #include "fakes/cloud_skills.h"
+#include "fakes/patience.h"
 #include "http/replies.h"
 
 namespace pelora::chat {
@@ -60,7 +61,7 @@ class SkillsTest : public testing::Test {
     return std::size_t(std::count_if(calls.begin(), calls.end(), isText));
   }
 
-  const Context context = Context().within(60s);
+  const Context context = fakes::patience();
   fakes::Folder configurations;
   fakes::Cloud cloud;
   fakes::CloudSkills service{cloud};

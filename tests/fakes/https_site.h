@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
+#include "fakes/patience.h"
 
 namespace pelora::fakes {
 
@@ -18,7 +19,7 @@ class HTTPSSite {
     auto tell = byLine([this](std::string_view line) { lines_.offer(std::string(line)); });
     server_ =
         Child::start(openssl("s_server -accept 127.0.0.1:0 -cert certificate -key key -HTTP"), {tell, {}}).value();
-    while (!address_.starts_with("ACCEPT ")) address_ = lines_.pop(Context().within(30s)).value();
+    while (!address_.starts_with("ACCEPT ")) address_ = lines_.pop(fakes::patience()).value();
     address_ = "https://" + address_.substr(7);
   }
 

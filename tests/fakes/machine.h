@@ -1,6 +1,7 @@
 #pragma once
 
 #include "fakes/bridge.h"
+#include "fakes/patience.h"
 #include "fakes/variable.h"
 
 namespace pelora::fakes {
@@ -25,7 +26,7 @@ struct Machine {
   Variable path{"PATH", (folder.path() / "path").string() + ":/usr/bin:/bin"};
   Variable shell{"SHELL", "/bin/bash"};
   TestBridge bridge;
-  const Context patience = Context().within(60s);
+  const Context patience = fakes::patience();
 };
 
 }  // namespace pelora::fakes

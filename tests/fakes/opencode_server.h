@@ -7,6 +7,7 @@
 
 #include "base/queue.h"
 #include "base/text.h"
+#include "fakes/patience.h"
 #include "http/replies.h"
 #include "http/server.h"
 
@@ -40,7 +41,7 @@ class OpencodeServer {
 
   // The next request, other than for events, with its body: "POST /session/ses_1/abort".
   std::string heard() {
-    auto request = heard_.pop(Context().within(30s));
+    auto request = heard_.pop(fakes::patience());
     if (!request) throw std::runtime_error("the server hears nothing");
     return *request;
   }

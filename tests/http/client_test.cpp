@@ -6,6 +6,7 @@
 #include "base/queue.h"
 #include "base/text.h"
 #include "fakes/folder.h"
+#include "fakes/patience.h"
 #include "http/event_stream.h"
 #include "peer.h"
 
@@ -268,7 +269,7 @@ TEST(Client, SendsNothingOnAConnectionThatHasBeenTakenLeaveOf) {
     EXPECT_TRUE(reply) << reply.error().text();
     EXPECT_EQ(peer.connections(), i);
     answered.offer(true);
-    EXPECT_TRUE(left.pop(Context().within(20s)));
+    EXPECT_TRUE(left.pop(fakes::patience()));
   }
 }
 

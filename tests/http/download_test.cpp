@@ -8,6 +8,7 @@
 #include "base/secrets.h"
 #include "base/text.h"
 #include "fakes/folder.h"
+#include "fakes/patience.h"
 #include "http/file_host.h"
 
 using testing::HasSubstr;
@@ -31,7 +32,7 @@ class DownloadTest : public testing::Test {
     return file ? "" : text::replaceAll(file.error().text(), host.url(), "URL");
   }
 
-  const Context patience = Context().within(30s);
+  const Context patience = fakes::patience();
   fakes::Folder folder;
   FileHost host;
   const fs::path target = folder.path() / "tool.zip", partial = folder.path() / "tool.zip.partial";

@@ -52,7 +52,9 @@ class PlainClient {
 
   // What a single read gives; nothing at the end.
   std::size_t readInto(char* buffer, std::size_t capacity) {
-    auto size = ::recv(socket_, buffer, capacity, 0);
+    ssize_t size = 0;
+    do size = ::recv(socket_, buffer, capacity, 0);
+    while (size < 0 && errno == EINTR);  // a machine that stood still for a moment
     if (size < 0 && errno == EAGAIN) throw std::runtime_error("no answer");
     return std::max<ssize_t>(size, 0);
   }

@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include "base/queue.h"
+#include "fakes/patience.h"
 #include "fakes/threads.h"
 #include "http/client.h"
 #include "http/replies.h"
@@ -154,7 +155,7 @@ TEST(Server, AcceptsClientsWhileAHandlerMindsTheEndOfAnother) {
     if (request.path == "/info") return writeText(reply, 200, "here");
     auto watch = request.context.onCancel([&] {
       ending.offer(true);
-      mayEnd.pop(Context().within(30s));
+      mayEnd.pop(fakes::patience());
       ended.offer(true);
     });
     startEventStream(reply);

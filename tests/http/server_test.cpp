@@ -5,6 +5,7 @@
 #include <random>
 
 #include "base/queue.h"
+#include "fakes/patience.h"
 #include "http/replies.h"
 #include "serving.h"
 
@@ -158,7 +159,7 @@ TEST(Server, KeepsNoClientThatIsTooSlow) {
   EXPECT_EQ(idle.readAll(), "");
   EXPECT_EQ(slow.readAnswer().status(), "408");
   EXPECT_THAT(half.readAnswer().head, HasSubstr("Connection: close\r\n"));
-  EXPECT_TRUE(written.pop(Context().within(20s)));
+  EXPECT_TRUE(written.pop(fakes::patience()));
 }
 
 TEST(Server, EndsTheContextWhenTheClientHangsUp) {
@@ -175,7 +176,7 @@ TEST(Server, EndsTheContextWhenTheClientHangsUp) {
     client.readUntil("\r\n\r\n");
     waiting.pop(Context());
     client.hangUp();
-    EXPECT_TRUE(ended.pop(Context().within(10s)).value_or(false)) << body;
+    EXPECT_TRUE(ended.pop(fakes::patience()).value_or(false)) << body;
   }
 }
 

@@ -9,6 +9,7 @@
 #include "bridge/toolbox.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
+#include "fakes/patience.h"
 #include "http/plain_client.h"
 #include "http/server.h"
 #include "mcp/methods.h"
@@ -63,7 +64,7 @@ class MCP : public testing::Test {
   Toolbox toolbox{*bridge};
   Queue<int> started{10}, mayFinish{10};
   Queue<bool> ended{10};
-  const Context patience = Context().within(30s);
+  const Context patience = fakes::patience();
 };
 
 TEST_F(MCP, AnswersEachMethodInItsForm) {

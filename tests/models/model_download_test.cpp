@@ -5,6 +5,7 @@
 #include "base/crypto.h"
 #include "base/secrets.h"
 #include "fakes/folder.h"
+#include "fakes/patience.h"
 #include "http/file_host.h"
 
 using testing::ElementsAre;
@@ -34,7 +35,7 @@ class ModelDownloadTest : public testing::Test {
     return installed ? "" : text::replaceAll(installed.error().text(), host.url(), "URL");
   }
 
-  const Context patience = Context().within(30s);
+  const Context patience = fakes::patience();
   fakes::Folder folder;
   http::FileHost host;
   ManifestModel model{.id = "wise", .sizeBytes = 1, .modelURL = host.url(), .modelSHA256 = toHex(sha256(content))};

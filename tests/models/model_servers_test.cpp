@@ -6,6 +6,7 @@
 
 #include "fakes/folder.h"
 #include "fakes/model_file.h"
+#include "fakes/patience.h"
 #include "http/client.h"
 #include "http/url.h"
 
@@ -52,7 +53,7 @@ class ModelServersTest : public testing::Test {
     return http::fetch(Context().within(5s), {.url = server.baseURL + "/health"}).has_value();
   }
 
-  const Context patience = Context().within(30s);
+  const Context patience = fakes::patience();
   Context mayStart;
   fakes::Folder folder;
   ModelServers servers{kind, mayStart};

@@ -8,6 +8,7 @@
 #include "fakes/bridge.h"
 #include "fakes/call.h"
 #include "fakes/model_file.h"
+#include "fakes/patience.h"
 #include "http/replies.h"
 #include "http/server.h"
 #include "models/model_catalogue.h"
@@ -50,7 +51,7 @@ class ModelsTest : public testing::Test {
     ASSERT_TRUE(models.isLoaded(model));
   }
 
-  const Context patience = Context().within(30s);
+  const Context patience = fakes::patience();
   fakes::TestBridge bridge{{wiki::schema()}};
   Models models{*bridge};
   wiki::Wiki wiki{*bridge, {}, &models};

@@ -5,6 +5,7 @@
 #include "fakes/bridge.h"
 #include "fakes/call.h"
 #include "fakes/model_file.h"
+#include "fakes/patience.h"
 #include "http/client.h"
 #include "http/server.h"
 #include "http/web_socket.h"
@@ -71,7 +72,7 @@ class TranscriptionTest : public testing::Test {
     return lines;
   }
 
-  const Context patience = Context().within(30s);
+  const Context patience = fakes::patience();
   fakes::TestBridge bridge;
   Models models{*bridge};
   Transcription transcription{*bridge, models, 0s};

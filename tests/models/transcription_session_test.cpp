@@ -4,6 +4,8 @@
 
 #include <future>
 
+#include "fakes/patience.h"
+
 using testing::ElementsAre;
 
 namespace pelora::models {
@@ -29,7 +31,7 @@ class Running {
     return events;
   }
 
-  const Context context = Context().within(30s);
+  const Context context = fakes::patience();
   TranscriptionSession session;
 
  private:

@@ -7,6 +7,7 @@
 #include "bridge/process_context.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
+#include "fakes/patience.h"
 #include "fakes/variable.h"
 #include "http/server.h"
 #include "office/artifacts.h"
@@ -95,7 +96,7 @@ class DocumentTools : public testing::Test {
     return made ? made->text : made.error().text();
   }
 
-  const Context patience = Context().within(30s);
+  const Context patience = fakes::patience();
   fakes::TestBridge bridge;
   std::vector<std::string> relayed;
   Room room = office::room(*bridge, [this](auto&, auto& conversation, auto& artifact) -> Result<> {

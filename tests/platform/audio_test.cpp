@@ -6,6 +6,7 @@
 
 #include "base/queue.h"
 #include "fakes/folder.h"
+#include "fakes/patience.h"
 
 namespace pelora::platform::portaudio {
 namespace {
@@ -49,7 +50,7 @@ TEST_F(AudioCapture, HandsOutWhatTheMicrophoneHears) {
 
   std::vector<float> heard;
   while (heard.size() < sound.size()) {
-    auto buffer = buffers.pop(Context().within(30s));
+    auto buffer = buffers.pop(fakes::patience());
     ASSERT_TRUE(buffer);
     heard.insert(heard.end(), buffer->begin(), buffer->end());
   }

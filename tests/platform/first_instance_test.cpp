@@ -7,6 +7,7 @@
 
 #include "base/queue.h"
 #include "fakes/folder.h"
+#include "fakes/patience.h"
 #include "platform/posix/start.h"
 
 namespace pelora::platform::posix {
@@ -14,7 +15,7 @@ namespace {
 
 using testing::ElementsAre;
 
-const Context limit = Context().within(30s);
+const Context limit = fakes::patience();
 
 std::unique_ptr<FirstInstance> claim(const fs::path& folder, const Start& start, FirstInstance::Handler onStart = {}) {
   auto claimed = FirstInstance::claim(folder, start, std::move(onStart));

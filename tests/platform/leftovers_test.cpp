@@ -4,6 +4,7 @@
 
 #include "base/process.h"
 #include "fakes/folder.h"
+#include "fakes/patience.h"
 
 namespace pelora::platform {
 namespace {
@@ -18,13 +19,13 @@ std::unique_ptr<Child> start(const fs::path& file, std::vector<std::string> argu
   auto onOutput = [running](const Context&, std::string_view) { running.cancel(); };
   auto child = Child::start({file, all, {}, {}}, {.output = onOutput, .errorOutput = {}});
   EXPECT_TRUE(child);
-  running.awaitEnd(Context().within(30s));
+  running.awaitEnd(fakes::patience());
   return std::move(*child);
 }
 
 std::string endOf(Child& child) {
   (void)child.write(Context(), "\n");  // lets it end by itself if nobody has ended it
-  return child.wait(Context().within(30s))->text();
+  return child.wait(fakes::patience())->text();
 }
 
 TEST(Leftovers, EndsOnlyWhatThisInstallationHasLeftBehind) {

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "base/context.h"
+#include "fakes/patience.h"
 
 namespace pelora::platform::posix {
 namespace {
@@ -14,7 +15,7 @@ TEST(Start, ChildrenOfTheRunBeforeLeaveTheProcessTable) {
   if (child == 0) ::pause();
   awaitInheritedChildren();
   ::kill(child, SIGKILL);
-  auto patience = Context().within(10s);
+  auto patience = fakes::patience();
   while (::kill(child, 0) == 0 && patience.sleep(1ms)) {
   }
   EXPECT_FALSE(patience.ended());

@@ -8,6 +8,7 @@
 #include "base/queue.h"
 #include "bridge/configuration.h"
 #include "fakes/folder.h"
+#include "fakes/patience.h"
 #include "http/client.h"
 
 namespace pelora {
@@ -47,7 +48,7 @@ class StartedBridge {
 
   // Waits until a line of its output or of its log has this text.
   bool wrote(std::string_view text) {
-    auto patience = Context().within(30s);
+    auto patience = fakes::patience();
     while (auto line = lines_.pop(patience)) {
       if (line->find(text) != line->npos) return true;
     }
@@ -56,11 +57,10 @@ class StartedBridge {
 
   Result<http::ClientResponse> call(std::string method, const std::string& path, std::string body = {},
                                     http::Headers headers = {}) const {
-    return http::fetch(Context().within(30s),
-                       {.method = std::move(method),
-                        .url = fmt::format("http://127.0.0.1:{}{}", home_.config().bridgePort, path),
-                        .headers = std::move(headers),
-                        .body = std::move(body)});
+    return http::fetch(fakes::patience(), {.method = std::move(method),
+                                           .url = fmt::format("http://127.0.0.1:{}{}", home_.config().bridgePort, path),
+                                           .headers = std::move(headers),
+                                           .body = std::move(body)});
   }
 
   Result<http::ClientResponse> askToEnd() const {
@@ -69,7 +69,7 @@ class StartedBridge {
 
   // How it ended, and all that it wrote.
   std::string end() {
-    auto status = child_->wait(Context().within(30s));
+    auto status = child_->wait(fakes::patience());
     child_->drain(Context().within(1s));
     return status ? status->text() : status.error().text();
   }

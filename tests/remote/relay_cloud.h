@@ -3,6 +3,7 @@
 #include "base/crypto.h"
 #include "base/json_value.h"
 #include "fakes/cloud.h"
+#include "fakes/patience.h"
 #include "http/replies.h"
 #include "remote/host/relay_records.h"
 
@@ -24,7 +25,7 @@ class RelayCloud {
   }
   ~RelayCloud() {
     cloud_.replace("/remote-desktop-host/");
-    (void)over_.awaitEnd(Context().within(10s));
+    (void)over_.awaitEnd(fakes::patience());
   }
 
   void setState(const std::string& state) {  // of the pairing: "pending" or "paired"

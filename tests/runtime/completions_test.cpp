@@ -5,6 +5,7 @@
 #include "fakes/chat_model.h"
 #include "fakes/cloud.h"
 #include "fakes/model_file.h"
+#include "fakes/patience.h"
 #include "runtime/built_in_adapters.h"
 #include "runtime/plain_completion.h"
 #include "runtime/protocol/lifecycle_execution.h"
@@ -76,7 +77,7 @@ class CompletionsTest : public testing::Test {
     return rest(need(provider(id).adapter->start(life, request)));
   }
 
-  const Context patience = Context().within(60s), life;
+  const Context patience = fakes::patience(), life;
   std::uint64_t sequence = 0;
   Queue<char> goOn{10};
   fakes::Cloud cloud;

@@ -3,6 +3,7 @@
 #include <random>
 #include <thread>
 
+#include "fakes/patience.h"
 #include "fakes/process.h"
 #include "http/client.h"
 #include "http/event_stream.h"
@@ -148,7 +149,7 @@ TEST(KilledBridge, LosesRepeatsAndForgetsNothing) {
     return fs::exists(doneByAgents) &&
            std::all_of(people.begin(), people.end(), std::mem_fn(&Client::hasFinishedATurn));
   };
-  const auto enough = Context().within(50s);  // for a machine that is slow
+  const auto enough = fakes::patience();  // for a machine that is slow
   for (int kill = 0; (kill < kills && !enough.ended()) || !finished(); ++kill) {
     const auto started = Clock::now();
     Process bridge([&](int output) { serveTurns(folder.path(), service.line, output); });

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "chat/agent_instructions.h"
+#include "fakes/patience.h"
 #include "runtime/session_feed.h"
 #include "turns_daemon.h"
 
@@ -405,7 +406,7 @@ TEST_F(TurnsTest, AStopIsToldAlsoWhereOnlyTheAnswerFindsNoRoom) {
   auto session = daemon.admit();
   std::vector<std::string> lines;
   std::jthread turn([&] { lines = take(session); });
-  const auto patience = Context().within(10s);
+  const auto patience = fakes::patience();
   while (daemon.store.trouble(session.substr(1)).empty() && patience.sleep(1ms)) {
   }
   EXPECT_EQ(daemon.ask("POST", session + "/stop").body, "{\"stopped\":true}\n");

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/queue.h"
+#include "fakes/patience.h"
 #include "http/server.h"
 #include "http/web_socket.h"
 #include "shell/capture/samples.h"
@@ -46,7 +47,7 @@ struct FakeTranscription {
   }};
 
   FakeTranscription() { EXPECT_TRUE(server.listen()); }
-  std::string next() { return heard.pop(Context().within(30s)).value_or("nothing"); }
+  std::string next() { return heard.pop(fakes::patience()).value_or("nothing"); }
 };
 
 class Capture : public testing::Test {

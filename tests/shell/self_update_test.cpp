@@ -7,6 +7,7 @@
 #include "base/secrets.h"
 #include "base/version.h"
 #include "fakes/folder.h"
+#include "fakes/patience.h"
 #include "http/replies.h"
 #include "http/server.h"
 #include "shell/running_shell.h"
@@ -72,7 +73,7 @@ class Update : public testing::Test {
     settings.updateEndpoint = address("/updater.json");
     settings.updatePublicKey = signer.publicKeyFile();
     running.emplace([&](auto& desktop) { desktop.desktop.place = {.appData = folder.path()}; }, settings);
-    EXPECT_TRUE(asked.pop(Context().within(30s)));
+    EXPECT_TRUE(asked.pop(fakes::patience()));
     running->desktop.record.take();
   }
 
@@ -141,7 +142,7 @@ TEST_F(Update, OneWaitsForTheOther) {
   auto& desktop = running->desktop;
   for (int check = 0; check < 2; ++check) desktop.menus.choose("help_check_updates");
   EXPECT_NE(desktop.record.await("ask Update available"), "");
-  EXPECT_TRUE(asked.pop(Context().within(30s)));
+  EXPECT_TRUE(asked.pop(fakes::patience()));
   EXPECT_FALSE(asked.pop(Context().within(100ms)));
   desktop.dialogs.press(1);
   EXPECT_NE(desktop.record.await("ask Update available"), "");

@@ -4,6 +4,7 @@
 
 #include "fakes/folder.h"
 #include "fakes/need.h"
+#include "fakes/patience.h"
 #include "fakes/tar.h"
 #include "fakes/zip.h"
 
@@ -34,7 +35,7 @@ class ArchiveExtraction : public testing::Test {
 
   fakes::Folder folder;
   const fs::path tool = folder.path() / "tool";
-  const Context patience = Context().within(60s);
+  const Context patience = fakes::patience();
 };
 
 TEST_F(ArchiveExtraction, TakesOnlyWhatIsWanted) {

@@ -4,6 +4,7 @@
 #include "base/secrets.h"
 #include "fakes/call.h"
 #include "fakes/machine.h"
+#include "fakes/patience.h"
 #include "fakes/tar.h"
 #include "fakes/zip.h"
 #include "http/replies.h"
@@ -69,7 +70,7 @@ class Toolchain : public testing::Test {
   }};
   fakes::Machine machine{{}, [this](Config& config) { config.videoToolManifestURL = siteURL() + "/manifest"; }};
   const fs::path tools = videoToolsDir(*machine.bridge->config());
-  const Context patience = Context().within(60s);
+  const Context patience = fakes::patience();
   Room room;
 };
 

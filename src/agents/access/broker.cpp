@@ -110,6 +110,7 @@ PermissionDecision Broker::ask(const Context& context, const Asker& asker, const
 
 Broker::Judged Broker::judge(const Asker& asker, const std::string& tool, const ToolInput& input) const {
   auto signals = deriveSignals(tool, input, asker.worktreeDir);
+  signals.leavesSandbox = asker.leavesSandbox;
   auto ruling = evaluate(*rules_->get(accountFor(asker)), asker.posture, signals);
   bool neverUnasked = text::isOneOf(tool, asker.neverUnasked);
   if (neverUnasked && ruling.verdict == "allow")

@@ -29,6 +29,7 @@ struct Asker {
   bool unattended = false;                     // nobody is expected to answer: what no one sees on the stream is denied
   Account account = {};                        // under which its work began; empty for that of this moment
   std::vector<std::string> neverUnasked = {};  // tools that no rule allows now, nor an earlier word for the session
+  bool leavesSandbox = false;                  // the agent's own, for this call
 };
 
 struct PermissionDecision {

@@ -24,7 +24,7 @@ const Tools videoAutoAllowTools = {"video_search_documents", "mcp__pelora__video
 
 Rules safetyFloor() {
   // Both are for single commands, as they are judged, where no options stand behind "git".
-  auto push = pattern(R"(^git\s+(?:push|send-pack|subtree\s+push)\b)");
+  auto push = pattern(R"(^git\s+(?:push|send-pack|(?:lfs|subtree)\s+push)\b)");
   const std::string branch =
       R"((?:refs/heads/|heads/|origin/|upstream/)?(?:main|master|trunk|develop|production|prod)(?:[~^@:]\S*)?)";
   const std::string end = R"((?:\s|$))";

@@ -73,7 +73,7 @@ bool looksSecret(std::string_view path) {
       R"((?:^|[^a-z])(?:secrets?|credentials?)(?:[^a-z].*)?\.(?:json|ya?ml|toml|ini|txt|db)$|)"
       R"(^credentials?$|^[/~].*/(?:secrets?|credentials?)(?:/[^.\s]*)?$|)"
       // Sign-ins of agents, those of this program, and what the system tells of a process's variables.
-      R"((?:codex|opencode|cursor)/auth\.json|\.claude\.json|pelora/config\.json|\.docker/config\.json|gh/hosts\.yml|/environ$)");
+      R"((?:codex|opencode|cursor)/auth\.json|\.claude\.json|pelora/config\.json|\.docker/config\.json|gh/hosts\.yml|/environ$|:_auth)");
   static const RE2 harmless(R"((?i).*\.(?:example|sample|template))");
   return RE2::PartialMatch(text::withSlashes(path), names) && !RE2::FullMatch(path, harmless);
 }
@@ -99,7 +99,8 @@ bool holdsSecrets(std::string_view folder, std::string_view names) {
   return std::any_of(files.begin(), files.end(), [&](std::string_view file) {
     auto name = text::lower(file.substr(file.rfind('/') + 1));
     bool isWanted = wanted.empty() || ::fnmatch(wanted.back().c_str(), name.c_str(), 0) == 0;
-    return isWanted && isBelow(fmt::format("{}/{}", home, file), place);
+    auto path = fmt::format("{}/{}", home, file);
+    return isWanted && (isBelow(path, place) || ::fnmatch(place.c_str(), path.c_str(), FNM_PATHNAME | FNM_PERIOD) == 0);
   });
 }
 

@@ -5,6 +5,7 @@
 #include <map>
 #include <span>
 
+#include "agents/access/known_commands.h"
 #include "agents/access/path_scope.h"
 #include "base/files.h"
 #include "base/shell_command.h"
@@ -19,58 +20,6 @@ using Words = std::span<const ShellWord>;
 
 constexpr std::string_view deleters[] = {"rm", "rmdir", "unlink", "shred"};
 constexpr std::string_view searches[] = {"grep", "egrep", "fgrep", "rg", "ag", "fd", "sed", "awk", "jq"};
-
-// What a command does, as far as its program is known for that.
-enum class Manner { reads, changesNamed, anything };
-
-Manner mannerOf(const std::string& command) {
-  // Or they are the glue of shells.
-  static const RE2 reads(
-      R"((?s)(?:(?:export|set) (?:[^-]|-[^p]).*|(?:cd|pushd|popd|:|true|false|unset|local|test|\[\[?|printf|read|)"
-      R"(sleep|exit|return|wait|break|continue|shift|exec|xargs|command -[vV]|ps|pgrep|lsof|date|which|type|uname|)"
-      R"(whoami|hostname|id|nproc|dirname|basename|realpath|readlink|mktemp|source|\.|tr|cut|paste|comm|join|column|)"
-      R"(nl|tac|rev|less|more|seq|yes|stat|file|du|df|tree|jq|xxd|od|hexdump|strings|base64|\w+sum|zcat|cmp|clear|)"
-      R"([ef]?grep|rg|ag|fd|find|ls|cat|head|tail|wc|pwd|echo|sort|uniq|diff|sed|awk|git (?:status|diff|log|show|)"
-      R"(blame|grep|describe|cat-file|rev-list|rev-parse|shortlog|reflog|merge-base|for-each-ref|ls-files|ls-tree|)"
-      R"(ls-remote|--version|branch|tag|remote|config))(?: .*)?))");
-  static const RE2 changesNamed(
-      R"((?s)(?:rm|rmdir|unlink|shred|mv|cp|ln|mkdir|touch|truncate|tee|chmod|chown|tar|zip|unzip|gzip|gunzip|patch|yq|)"
-      R"(kill (?:-\w+ )?[%$][\w!].*|find .* -delete|)"
-      R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|sort (?:.* )?(?:-\w*o|--output).*)(?: .*)?)");
-  if (RE2::FullMatch(command, changesNamed)) return Manner::changesNamed;
-  return RE2::FullMatch(command, reads) ? Manner::reads : Manner::anything;
-}
-
-// Whether a command reaches all worktrees of a repository, or all that the user works on, databases and servers too.
-// New branches and tags are in nobody's way.
-bool isForAll(const std::string& command) {
-  static const RE2 looks(R"((?s)git config (?:--local )?(?:(?:--get\S*|--list|-l|get|list)(?: .*)?|[^-]\S*))");
-  static const RE2 git(
-      R"((?s)git (?:branch (?:.* )?(?:-\w*[dDmMcCf]\w*|--(?:delete|move|copy|force))|config|gc|prune|clean (?:.* )?-\w*[xX]\w*|)"
-      R"(reflog (?:expire|delete)|filter-branch|update-ref|tag (?:.* )?(?:-[df]|--delete|--force)|)"
-      R"((?:fetch|pull) (?:.* )?\+?[\w./-]+:\w\S*|stash (?:clear|drop)|remote (?:add|remove|rm|rename|set-\S+))(?: .*)?)");
-  static const RE2 others(
-      R"((?s)\S+ (?:(?:.* )?--(?:location=)?global|global|config set|env -w|link|(?:i|\w*install|add) (?:.* )?-g|)"
-      R"((?:\S+ ){0,2}(?:[^-\s]\S*[:-])?(?:reset|drop|flush|kill)(?:[:_-]\S*)?)(?: .*)?)");
-  if (!command.starts_with("git ")) return RE2::FullMatch(command, others);
-  return RE2::FullMatch(command, git) && !RE2::FullMatch(command, looks);
-}
-
-// Whether a command calls others, or gives them something: "npm run deploy", but not "npm test deploy".
-bool reachesOut(const std::string& command) {
-  static const RE2 outward(
-      R"((?s)(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp)(?: .*)?|)"
-      R"(\S+(?: \S+){0,2} (?:[^-\s]\S*[:-])?(?:(?:un)?publish|push|upload|deploy|release)(?::\S*)?(?: .*)?)");
-  return RE2::FullMatch(command, outward);
-}
-
-// Whether a command asks a server on this computer, as whoever builds one does all day.
-bool staysHere(std::string command) {
-  static const RE2 asks(R"((?s)(?:curl|wget|nc) .*)"), elsewhere(R"(://| -x|--proxy|--connect-to|--resolve)"),
-      local(R"((?:http://|\b)(?:localhost|127\.0\.0\.1|0\.0\.0\.0)\b)");
-  return RE2::FullMatch(command, asks) && RE2::GlobalReplace(&command, local, "") > 0 &&
-         !RE2::PartialMatch(command, elsewhere);
-}
 
 // Whether a program is one that rules forbid, or may run it.
 bool isDelicate(std::string_view program) {
@@ -93,18 +42,6 @@ std::string textOf(Words words) {
 
 bool isOption(const ShellWord& word) { return word.text.size() > 1 && word.text.starts_with('-'); }
 
-// Names of files, addresses and numbers may differ.
-std::string kindOf(std::string_view program, Words arguments) {
-  static const RE2 value(R"(.*[/\d].*|[^.]+\..*)");
-  std::string kind(program);
-  for (const auto& word : arguments) {
-    if (word.text.find_first_of(" \n") != std::string::npos) return {};  // code
-    if (!RE2::FullMatch(word.text, value)) kind += " " + word.text;
-  }
-  bool isBare = kind == program && program.find('/') == program.npos;  // "bash x.sh"
-  return isBare && !arguments.empty() ? fmt::format("{} {}", program, arguments[0].text) : kind;
-}
-
 // Behind the first word that fits, with that one.
 Words from(Words words, const RE2& pattern) {
   auto fits = [&](const ShellWord& word) { return RE2::FullMatch(word.text, pattern); };
@@ -118,12 +55,17 @@ bool isInterpreter(std::string_view program) {
   return RE2::FullMatch(program, interpreter);
 }
 
+// What such a program runs stands among its arguments.
+bool hasCode(Words words) {
+  static const RE2 before("-[cep]|(?:--)?eval");
+  return has(words, before);
+}
+
 // The words that may name files: no patterns, messages or code.
 std::vector<ShellWord> placesIn(std::string_view program, Words words) {
   static const RE2 beforeText(R"(-[a-zA-Z]{0,2}[mecp]|--(?:regexp|expression|eval)(=.*)?|eval)"),
       beforeTextOfGit(R"(-[a-zA-Z]{0,2}[mSG]|--(?:message|grep)(=.*)?)");
   std::vector<ShellWord> places;
-  if (program == "echo" || program == "printf") return places;
   bool isText = text::isOneOf(program, searches);  // what is searched for stands first
   bool isGit = program == "git", hasText = isText || isGit || isInterpreter(program);
   for (const auto& word : words.subspan(1)) {
@@ -140,20 +82,30 @@ std::vector<ShellWord> placesIn(std::string_view program, Words words) {
   return places;
 }
 
+// Whether the last place is one to write to, and the others are only read.
+bool copies(std::string_view program, Words words) {
+  static const RE2 target("-t|--target-directory.*");
+  return (program == "cp" || program == "ln") && !has(words, target);
+}
+
 // Whether a word leads elsewhere, among others that may be anything: "/users" is on no disk.
 bool namesPlace(std::string_view text) {
   static const RE2 elsewhere(R"(~(?:/.*)?|(?:.*/)?\.\.(?:/.*)?|[$`].*/.*)");
   std::error_code unreadable;
-  if (text.starts_with('/')) return fs::exists(text.substr(0, text.find('/', 1)), unreadable);
+  if (text.starts_with('/')) return fs::exists(text.substr(0, text.find('/', 1)), unreadable) && text[1] != '/';
   return RE2::FullMatch(text, elsewhere);
+}
+
+bool isDevice(std::string_view place) {
+  static const RE2 device(R"(/dev/(?:null|zero|u?random|stdout|stderr|tty|fd/\d+))");
+  return RE2::FullMatch(place, device);
 }
 
 class LineReader {
  public:
   LineReader(std::string_view line, std::string_view worktreeDir, std::string_view folder)
       : line_(line), worktree_(worktreeDir) {
-    shells_[0].folder = folder.empty() ? worktreeDir : folder;
-    shells_[0].variables["mktemp"] = worktreeDir;  // what the line makes is its own
+    shells_[0].folder = shells_[0].variables["PWD"] = folder.empty() ? worktreeDir : folder;
   }
 
   void readLine(std::string_view line);
@@ -164,38 +116,45 @@ class LineReader {
   // What a shell knows. One within brackets begins with the same.
   struct Shell {
     std::string folder, formerFolder = "$OLDPWD";  // in which the next command runs, and where "cd -" leads
-    std::map<std::string, std::string> variables = {{"HOME", "~"},      {"PWD", "."},
-                                                    {"TMPDIR", "/tmp"}, {"pwd", "."},
-                                                    {"!", "."},         {"git rev-parse --show-toplevel", "."}};
-    bool findsOutside = false;  // the pipe that is read lists or reads places outside
+    std::map<std::string, std::string> variables = {{"HOME", "~"}, {"TMPDIR", "/tmp"}, {"!", "."}};
+    std::string told = "*";  // where the names lie that the last command has written: "$" if nobody knows
   };
 
   bool isTooMuch(std::size_t length) { return (work_ += length + 1000) > 500'000; }
   void run(Words words);
+  void runWrapped(Words words, Words wrapper);
   void runCode(Words code);
   void runShell(Words words);
   void runGit(Words words);
-  void runGiven(Words words);
+  void runGiven(Words words, const std::string& names);
+  void runWith(Words words, const std::string& names);
   void runHidden(Words words);
   Manner addStep(std::string_view program, Words arguments);
+  std::string kindOf(std::string_view program, Words arguments) const;
+  bool isWorkedOn(const ShellWord& word) const;
 
   void judge(std::string_view program, Words words, Manner manner);
+  bool readsSecrets(std::string_view program, Words words, Manner manner) const;
+  std::string namesTold(const std::vector<ShellWord>& places) const;
+  std::string namesTold(const std::string& code) const;
+  std::string namesGiven() const { return isPiped_ ? shells_.back().told : "$"; }  // or a file gives them
   void judgeInterpreter(std::string_view program, Words words);
   void judgeCode(std::string_view code);
   void noteChange(std::string_view change);
   void noteChange(std::string_view change, const ShellWord& place, PathUse use = PathUse::write);
 
   void changeFolder(std::string_view program, Words words);
+  void set(const ShellWord& variable);
   void keep(const ShellWord& variable);
   std::string expanded(const std::string& text) const;
   std::string placeOf(const ShellWord& word) const;
   bool leadsOutside(const ShellWord& word, PathUse use = PathUse::read) const;
+  bool isSecret(const ShellWord& place, bool isWhole = false) const;
 
   const std::string_view line_, worktree_;
   std::vector<Shell> shells_ = std::vector<Shell>(1);  // the innermost last
   std::size_t work_ = 0;                               // done so far; too much of it makes a line unclear
   bool isHidden_ = false;                              // what runs may only be a word that means something else
-  bool hasUnknownOperands_ = false;                    // behind "xargs"
   bool isPiped_ = false;                               // the command reads what the one before it writes
 };
 
@@ -208,36 +167,65 @@ void LineReader::readLine(std::string_view line) {
       if (isTooMuch(0)) return void(call.isClear = false);
       shells_.resize(depth, Shell(shells_.back()));
     }
-    if (!command.isPiped) shells_.back().findsOutside = false;
-    for (const auto& file : command.writesTo) noteChange("write", file);
+    for (const auto& file : command.writesTo) {
+      noteChange("write", file);
+      if (!isDevice(file.text)) call.output += " > " + file.text;
+    }
     for (const auto& file : command.readsFrom) {
-      if (looksSecret(file.text)) call.touchesSecrets = true;
+      if (isSecret(file)) call.touchesSecrets = true;
       if (leadsOutside(file)) call.touchesOutside = true;
     }
-    hasUnknownOperands_ = false;
     isPiped_ = command.isPiped;
-    if (!command.words.empty()) {
-      run(command.words);
-    } else {  // in front of a program they are that one's only
-      for (const auto& variable : command.variables) keep(variable);
-    }
+    bool isProgram = !command.words.empty();  // whose own the variables in front of it are
+    for (const auto& variable : command.variables) isProgram ? set(variable) : keep(variable);
+    if (isProgram) run(command.words);
   }
+  if (shells_.size() > outer) shells_[outer - 1].told = shells_[outer].told;
   shells_.resize(outer);
+}
+
+// Numbers and the files that a program works on may differ, and all that tests, builds and code on the command line are
+// told by options.
+std::string LineReader::kindOf(std::string_view program, Words arguments) const {
+  static const RE2 unclear(R"((?s).*(?:[ \n]|\{\}).*)");  // code, or names that others find
+  static const RE2 number(R"(\d+|-j\d+|--[^=]+=\d+)");
+  static const RE2 test(R"((?:.*[^a])?tests?(?::\S*)?|jest|--build)");
+  bool isFree = RE2::FullMatch(program, test) || (isInterpreter(program) && hasCode(arguments));
+  bool runsFirst = isShell(program) || isInterpreter(program), isFirst = true, isValue = false;
+  std::string kind(program);
+  for (const auto& word : arguments) {
+    if (RE2::FullMatch(word.text, unclear)) return {};
+    bool isDetail = isFree && (isValue || isOption(word));
+    bool isNumber = (!isFirst || isOption(word)) && RE2::FullMatch(word.text, number);  // but not in "kill 12"
+    bool isFile = !(isFirst && runsFirst) && isWorkedOn(word);
+    if (!isDetail && !isNumber && !isFile) kind += " " + word.text;
+    isFree = isFree || (!isValue && RE2::FullMatch(word.text, test));
+    isFirst = isFirst && isOption(word);
+    isValue = isOption(word) && word.text != "-q";  // "mvn -q test"
+  }
+  return kind;
+}
+
+// Files of settings and commands tell a program what to do.
+bool LineReader::isWorkedOn(const ShellWord& word) const {
+  static const RE2 tells(R"(.*\.(?:conf|env|ini|json|sh|sql|tf\w*|toml|ya?ml))");
+  std::error_code none;
+  auto file = placeOf({word.text.substr(0, word.text.find(':'))});  // "a_test.py:12"
+  return !RE2::FullMatch(file, tells) && fs::is_regular_file(file, none);
 }
 
 Manner LineReader::addStep(std::string_view program, Words arguments) {
   auto text = arguments.empty() ? std::string(program) : fmt::format("{} {}", program, textOf(arguments));
   auto start = text.substr(0, 2000);  // the patterns take long
   auto manner = mannerOf(start);
-  static const RE2 tests(R"((?s)(?:.* )?(?:\w*t|j)est(?::\S*)? .*)");  // whose names may be anything
   bool isAnything = manner == Manner::anything && !staysHere(start), isGit = program == "git";
-  bool isAction = isGit || (isAnything && !RE2::FullMatch(start, tests));
-  if (isAction && isForAll(start)) noteChange("write");
-  if (isAction && !isGit && reachesOut(start)) call.network = true;
-  call.steps.push_back({.text = std::move(text),
-                        .isMinor = !isAnything || isHidden_ || isGit,
-                        .onlyLooks = manner == Manner::reads,
-                        .kind = kindOf(program, arguments)});
+  if ((isAnything || isGit) && changesForAll(start)) noteChange("write");
+  if (isAnything && reachesOut(start)) call.network = true;
+  bool isMinor = !isAnything || isHidden_ || isGit;
+  bool isToldMore = (isPiped_ && isAnything) || isHidden_ || line_.find('<') != line_.npos;
+  auto kind = isToldMore ? "" : isMinor ? text : kindOf(program, arguments);
+  bool onlyLooks = manner == Manner::reads && program != "source" && program != ".";
+  call.steps.push_back({std::move(text), isMinor, onlyLooks, std::move(kind)});
   return manner;
 }
 
@@ -249,26 +237,37 @@ void LineReader::run(Words words) {
   if (isEnough || !first.isFixed || first.text == "{}" || isOption(first)) call.isClear = false;
   if (isEnough) return;
   auto program = programOf(first.text);
-  if (program == "xargs") hasUnknownOperands_ = true;
-  if (!isPiped_ && (program == "xargs" || program == "read")) shells_.back().findsOutside = true;  // from a file
   auto inner = RE2::FullMatch(program, wrapper) ? from(words.subspan(1), command) : Words();
-  if (!inner.empty()) return run(inner);
+  if (!inner.empty()) return runWrapped(inner, words.first(words.size() - inner.size()));
   if (program == "git") return runGit(words);
   if (isShell(program)) return runShell(words);
   if (program == "eval" || program == "trap") return runCode(words.subspan(1));
 
   if (RE2::FullMatch(program, sources) && has(words, pipe)) call.isClear = false;
+  auto given = namesGiven();
   auto manner = addStep(program, words.subspan(1));
   judge(program, words, manner);
   judgeInterpreter(program, words);
   changeFolder(program, words);
   if (program == "read") {
-    auto given = shells_.back().findsOutside ? "=/" : "=.";
-    for (const auto& name : placesIn(program, words)) keep({name.text + given});
+    for (const auto& name : placesIn(program, words)) keep({fmt::format("{}={}", name.text, given)});
+    call.setting = line_;  // the names may be others each time
   }
   if (program == "export") std::for_each(words.begin() + 1, words.end(), [&](const auto& word) { keep(word); });
   if (manner == Manner::anything && first.isFixed) runHidden(words.subspan(1));
-  if (program == "find" || program == "fd") runGiven(words);
+  if (program == "find" || program == "fd") runGiven(words, shells_.back().told);
+}
+
+// "env A=b npm test", "xargs -I% rm %"
+void LineReader::runWrapped(Words words, Words wrapper) {
+  static const RE2 mark(R"((?s)\S*xargs(?: .*)? -I ?(\S+).*)");
+  for (const auto& word : wrapper) set(word);
+  if (programOf(wrapper.front().text) != "xargs") return run(words);
+  std::string place = "{}";
+  RE2::FullMatch(textOf(wrapper), mark, &place);
+  std::vector<ShellWord> all(words.begin(), words.end());
+  for (auto& word : all) word.text = text::replaceAll(std::move(word.text), place, "{}");
+  runWith(all, namesGiven());
 }
 
 void LineReader::runCode(Words code) {
@@ -279,7 +278,11 @@ void LineReader::runCode(Words code) {
 void LineReader::runShell(Words words) {
   static const RE2 beforeCode(R"(-\w*c\w*)"), script("[^-].*");
   auto code = from(words, beforeCode), file = from(words.subspan(1), script);
-  if (code.size() > 1) return runCode(code.subspan(1, 1));
+  if (code.size() > 1) {
+    shells_.back().variables.erase("@");
+    for (const auto& argument : code.subspan(2)) keep({"@=" + argument.text});
+    return runCode(code.subspan(1, 1));
+  }
   if (!file.empty() && !file.front().text.starts_with("/dev/")) {
     return judge("", words, addStep(programOf(words.front().text), words.subspan(1)));
   }
@@ -294,24 +297,33 @@ void LineReader::runGit(Words words) {
   while (rest.size() > 1 && isOption(rest[1]) && rest[1].text != "--version") {
     rest = rest.subspan(std::min<std::size_t>(RE2::FullMatch(rest[1].text, beforeValue) ? 2 : 1, rest.size() - 1));
   }
-  if (rest.size() == 1 ? hasUnknownOperands_ : !rest[1].isFixed) call.isClear = false;
+  if (rest.size() > 1 && !rest[1].isFixed) call.isClear = false;
   auto manner = addStep("git", rest.subspan(1));
   if (rest.size() == 1) return;
   const auto& command = rest[1].text;
+  if (command.starts_with("credential")) call.touchesSecrets = true;
   judge(command == "grep" ? command : "git", command == "grep" ? rest.subspan(1) : words, manner);
-  if (RE2::FullMatch(command, runsOthers)) runGiven(rest);
+  if (RE2::FullMatch(command, runsOthers)) runGiven(rest, "*");
 }
 
 // The commands that "find" and some of git's are told to run.
-void LineReader::runGiven(Words words) {
+void LineReader::runGiven(Words words, const std::string& names) {
   static const RE2 before(R"(-(?:exec|ok)(?:dir)?|-[xX]|--exec(?:-batch)?|foreach|run)"), end("[;+]");
   for (words = from(words, before); words.size() > 1; words = from(words, before)) {
     words = words.subspan(1);
     auto given = words.first(words.size() - from(words, end).size());
     bool isLine = !given.empty() && given.front().text.find(' ') != std::string::npos;
-    hasUnknownOperands_ = true;
-    if (!given.empty()) isLine ? runCode(given.first(1)) : run(given);
+    if (!given.empty()) isLine ? runCode(given.first(1)) : runWith(given, names);
   }
+}
+
+// A command that is given names which others have found: for its "{}", or behind all else.
+void LineReader::runWith(Words words, const std::string& names) {
+  static const RE2 place(R"((?s).*\{\}.*)");
+  std::vector<ShellWord> all(words.begin(), words.end());
+  if (!has(all, place)) all.push_back({"{}", false});
+  shells_.back().variables["{}"] = names;
+  run(all);
 }
 
 // Many programs run another one, as "sudo" and "npx" do. That one counts only when it is one that rules forbid.
@@ -326,10 +338,10 @@ void LineReader::runHidden(Words words) {
 // Code on the command line is as much a command as any other.
 void LineReader::judgeInterpreter(std::string_view program, Words words) {
   static const RE2 awkRuns(R"re(\bsystem\s*\(|[^|]\|\s*(?:"|getline))re");
-  static const RE2 beforeCode("-[cep]|(?:--)?eval"), standardInput("-");
+  static const RE2 standardInput("-");
   if (program.ends_with("awk") && RE2::PartialMatch(textOf(words), awkRuns)) call.isClear = false;
   if (!isInterpreter(program)) return;
-  if (has(words, beforeCode)) return judgeCode(textOf(words));
+  if (hasCode(words)) return judgeCode(textOf(words));
   if (words.size() > 1 && !has(words, standardInput)) return;
   bool isInLine = line_.find("<<") != line_.npos && !isTooMuch(line_.size());
   isInLine ? judgeCode(line_) : void(call.isClear = false);
@@ -371,44 +383,69 @@ void LineReader::judgeCode(std::string_view given) {
 
 // What a program does with the places that it names, and where it stands.
 void LineReader::judge(std::string_view program, Words words, Manner manner) {
-  static const RE2 all(R"(-\w*[rRf]\w*|--recursive|--force|-delete)"), target("-t|--target-directory.*");
-  static const RE2 conditions(R"(-\w\w+|[!(])"), looksInto("-exec.*|-ok.*"), onlyLooks(R"(ls|test|\[\[?)");
-  static const RE2 writes(R"(--(?:write|fix|in-place|prefix|directory)(?:=.*)?|-[iC])");
-  bool isAnything = manner == Manner::anything, isFind = program == "find";
-  bool isSearch = text::isOneOf(program, searches) || has(words, looksInto);
-  auto places = placesIn(program, words);
-  bool copies = (program == "cp" || program == "ln") && !places.empty() && !has(words, target);
-  for (const auto& place : std::span(places).first(places.size() - copies)) {
-    bool isName = isAnything && place.text.find_first_of("./$") == std::string::npos;  // "npm test secrets"
-    if (isName || RE2::FullMatch(program, onlyLooks)) continue;
-    bool isSecret = looksSecret(place.text) || ((isFind || !place.isFixed) && looksForSecrets(place.text));
-    if (isSecret || (isSearch && holdsSecrets(placeOf(place)))) call.touchesSecrets = true;
-  }
+  static const RE2 all(R"((?s)-\w*[rRf]\w*|--recursive|--force|-delete|.*\{\}.*)"), conditions(R"(-\w\w+|[!(])");
+  static const RE2 writes(R"(--(?:write|fix|in-place|prefix|directory|work-tree)(?:=.*)?|-[iC])"),
+      maySayAnything("echo|printf|git");
+  if (readsSecrets(program, words, manner)) call.touchesSecrets = true;
 
+  bool isAnything = manner == Manner::anything, isFind = program == "find";
   bool deletes = isFind || text::isOneOf(program, deleters);
-  auto change = deletes && (hasUnknownOperands_ || has(words, all)) ? "delete" : "write";
+  auto change = deletes && has(words, all) ? "delete" : "write";
   auto use = (deletes && !isFind) || program == "mv" ? PathUse::remove : PathUse::write;
-  if (isAnything && !has(words, writes)) use = PathUse::read;  // packages that are lent by links may be run
-  if (isFind) places = placesIn(program, words.first(words.size() - from(words, conditions).size()));
+  if (isAnything ? !has(words, writes) : manner == Manner::reads) use = PathUse::read;  // lent packages may be run
+  auto places = placesIn(program, isFind ? words.first(words.size() - from(words, conditions).size()) : words);
   auto isNone = [&](const ShellWord& word) {
-    return !namesPlace(expanded(word.text)) && (word.text.starts_with('/') || !leadsOutside(word, use));
+    bool isInside = use == PathUse::read || word.text.starts_with('/') || !leadsOutside(word, use);
+    return isInside && !namesPlace(expanded(word.text));
   };
-  if (isAnything) std::erase_if(places, isNone);
+  if (isAnything || RE2::FullMatch(program, maySayAnything)) std::erase_if(places, isNone);
   if (isAnything || places.empty()) places.push_back({"."});
-  if (program == "echo" || program == "printf") {  // for a loop, or "xargs"
-    for (const auto& word : words.subspan(1)) {
-      if (namesPlace(expanded(word.text)) && leadsOutside(word)) shells_.back().findsOutside = true;
-    }
-  }
-  if (hasUnknownOperands_ && shells_.back().findsOutside && manner != Manner::reads) noteChange(change);
   for (const auto& place : places) {
     if (leadsOutside(place)) call.touchesOutside = true;
-    bool isPlace = program != "git" || namesPlace(expanded(place.text));  // or a revision
-    if (isPlace && leadsOutside(place, PathUse::write)) shells_.back().findsOutside = true;
   }
+  shells_.back().told = namesTold(places);
   if (manner == Manner::reads) return;
-  if (copies) places.erase(places.begin(), places.end() - 1);
+  if (copies(program, words)) places.erase(places.begin(), places.end() - 1);
   for (const auto& place : places) noteChange(change, place, place.text == "." ? PathUse::write : use);
+}
+
+bool LineReader::readsSecrets(std::string_view program, Words words, Manner manner) const {
+  static const RE2 onlyNames(R"(ls|cd|pushd|test|\[\[?|echo|printf)"), looksInto("-exec.*|-ok.*");
+  if (RE2::FullMatch(program, onlyNames)) return false;
+  auto places = placesIn(program, words);
+  if (copies(program, words) && !places.empty()) places.pop_back();
+  bool isWhole = program == "cp" || text::isOneOf(program, searches) || has(words, looksInto);
+  return std::any_of(places.begin(), places.end(), [&](const ShellWord& place) {
+    bool isName = manner == Manner::anything && place.text.find_first_of("./$") == std::string::npos;
+    return !isName && isSecret(place, isWhole);  // "npm test secrets"
+  });
+}
+
+// Much of what commands write are names for others, behind "xargs" and "read" and by "$(…)". This is where these lie.
+std::string LineReader::namesTold(const std::vector<ShellWord>& places) const {
+  static const RE2 folder("pwd|git rev-parse --show-toplevel"), made("mktemp(?: .*)?");
+  static const RE2 parent("(?s)dirname .*"), names("(?s)(?:basename|date|seq) .*");
+  static const RE2 lists(R"((?s)(?:find|fd|ls|[ef]?grep|rg|ag|echo|printf|npx)(?: .*)?|)"
+                         R"(git (?:diff\S*|grep|log|ls-\S+|show|status)(?: .*)?)");
+  const auto& step = call.steps.back().text;
+  const auto& shell = shells_.back();
+  if (RE2::FullMatch(step, folder)) return shell.folder;
+  if (RE2::FullMatch(step, made)) return std::string(worktree_);  // what the line makes is its own
+  if (RE2::FullMatch(step, parent)) return placeOf(places[0]) + "/..";
+  if (RE2::FullMatch(step, names)) return "*";
+  bool isList = RE2::FullMatch(step, lists);
+  for (const auto& place : places) {
+    if (isList && (leadsOutside(place, PathUse::write) || looksSecret(place.text))) return placeOf(place) + "/*";
+  }
+  return isPiped_ ? shell.told : isList ? "*" : "$";
+}
+
+std::string LineReader::namesTold(const std::string& code) const {
+  LineReader inner(line_, worktree_, {});
+  inner.shells_ = {shells_.back()};
+  inner.shells_[0].told = "$";
+  inner.readLine(code);
+  return inner.shells_[0].told;
 }
 
 void LineReader::noteChange(std::string_view change) {
@@ -416,11 +453,10 @@ void LineReader::noteChange(std::string_view change) {
 }
 
 void LineReader::noteChange(std::string_view change, const ShellWord& place, PathUse use) {
-  static const RE2 device(R"(/dev/(?:null|zero|u?random|stdout|stderr|tty|fd/\d+))");
   static const RE2 temporary(R"((?:/private)?(?:/tmp|/var/tmp|/var/folders)(?:/(.*))?)");
   if (!leadsOutside(place, use)) return;
   std::string name;
-  if (RE2::FullMatch(placeOf(place), device)) return;
+  if (isDevice(placeOf(place))) return;
   bool passes = RE2::FullMatch(changedPlace(placeOf(place), worktree_), temporary, &name);
   bool isWhole = change == "delete" && (name.empty() || std::string_view("*?$`{[").find(name[0]) != std::string::npos);
   if (!passes || isWhole) noteChange(change);
@@ -432,38 +468,44 @@ void LineReader::changeFolder(std::string_view program, Words words) {
   auto& shell = shells_.back();
   auto places = placesIn(program, words);
   auto next = has(words, back) ? shell.formerFolder : places.empty() ? "~" : placeOf(places.front());
-  shell.formerFolder = std::exchange(shell.folder, std::move(next));
+  if (next != worktree_) call.setting += "cd " + next + " ";
+  shell.formerFolder = std::exchange(shell.folder, next);
+  shell.variables["PWD"] = next;
 }
 
-// One that has led outside once does so from then on: a loop has several values.
+// What stands in front decides what a program does.
+void LineReader::set(const ShellWord& variable) {
+  static const RE2 ofGit("GIT_(?:DIR|WORK_TREE)=(.*)");
+  std::string place;
+  if (RE2::FullMatch(variable.text, ofGit, &place)) noteChange("write", {place});
+  if (variable.text.find('=') != std::string::npos) call.setting += variable.text + " ";
+}
+
+// One that has led outside, or to keys, does so from then on: a loop has several values.
 void LineReader::keep(const ShellWord& variable) {
-  static const RE2 ofGit("GIT_(?:DIR|WORK_TREE)=.*");
+  set(variable);
   auto end = variable.text.find('=');
   if (end == std::string::npos) return;
-  auto given = variable.text.substr(end + 1);
-  if (RE2::FullMatch(variable.text, ofGit)) noteChange("write", {given});  // where git works from here on
-  auto place = given.empty() ? "" : placeOf({given});
+  auto given = expanded(variable.text.substr(end + 1));
   auto& value = shells_.back().variables[variable.text.substr(0, end)];
-  if (value.empty() || !leadsOutside({value})) value = std::move(place);
+  if (!value.empty() && (leadsOutside({value}) || looksSecret(value))) return;
+  value = leadsOutside({given}) ? placeOf({given}) : given;
 }
 
-// With the value of a variable that it begins with, if that is known: only this decides where a place is.
+// With the values of its first variables and commands, as far as these are known.
 std::string LineReader::expanded(const std::string& text) const {
-  static const RE2 variable(
-      R"((?s)\$(?:(\w+|!)|[{(](git rev-parse --show-toplevel|\w+)(?:[^\w(){}][^(){}]*)?[})])(.*))");
-  static const RE2 parent(R"re(\$\(dirname "?([\w./-]+)"?\)(.*))re");
-  // What these tell lies where they look.
-  static const RE2 finder(
-      R"re((?s)(?:\$\(|`)((?:find|fd|ls|[ef]?grep|rg|ag|git (?:diff|ls-files|grep)) [^`()]*)[`)])re");
-  std::string name, inBrackets, rest;
-  if (RE2::FullMatch(text, parent, &name, &rest)) return name + "/.." + rest;
-  if (RE2::FullMatch(text, finder, &name)) {
-    return readShellCall(name, worktree_, shells_.back().folder).touchesOutside ? text : ".";
-  }
-  if (!RE2::FullMatch(text, variable, &name, &inBrackets, &rest)) return text;
+  static const RE2 given(R"re((?s)(.*?)(\$\(([^()]+)\)|`([^`]+)`|\$(\w+|[!@])|\$\{([\w@]+)[^{}]*\}|(\{\})))re");
   const auto& variables = shells_.back().variables;
-  auto known = variables.find(name + inBrackets);
-  return known == variables.end() ? text : known->second + rest;
+  std::string result, before, whole, code, quoted, name, inBraces, mark;
+  re2::StringPiece rest(text);
+  for (int parts = 0; parts < 20 && result.size() < 2000; ++parts) {
+    if (!RE2::Consume(&rest, given, &before, &whole, &code, &quoted, &name, &inBraces, &mark)) break;
+    code += quoted;
+    name += inBraces + mark;
+    auto known = variables.find(std::isdigit(name[0]) ? "@" : name);
+    result += before + (!code.empty() ? namesTold(code) : known == variables.end() ? whole : known->second);
+  }
+  return result + std::string(rest);
 }
 
 std::string LineReader::placeOf(const ShellWord& word) const {
@@ -471,6 +513,15 @@ std::string LineReader::placeOf(const ShellWord& word) const {
   const auto& folder = shells_.back().folder;
   bool isAbsolute = place.find_first_of("/~$`") == 0;
   return isAbsolute || folder.empty() ? place : fmt::format("{}/{}", folder, place);
+}
+
+// Whether keys or sign-ins are read there, or somewhere below if all of it is. Folders of the worktree may have any
+// name.
+bool LineReader::isSecret(const ShellWord& place, bool isWhole) const {
+  auto full = placeOf(place);
+  bool isPattern = full.find('*') != std::string::npos;
+  return looksForSecrets(leadsOutside(place) ? full : expanded(place.text)) ||
+         ((isWhole || isPattern) && holdsSecrets(full));
 }
 
 bool LineReader::leadsOutside(const ShellWord& word, PathUse use) const {

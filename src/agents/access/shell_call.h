@@ -11,7 +11,7 @@ struct ShellStep {
   std::string text;      // "git push origin" for `env A=1 /usr/bin/git -C folder 'push' origin`
   bool isMinor = false;  // it may stand beside a command that is allowed
   bool onlyLooks = false;
-  std::string kind;  // what calls that do alike have in common: "gh pr view"; empty for one that is given code
+  std::string kind;  // what calls that do alike have in common: "gh pr view"; empty if only the line tells
 };
 
 // What a shell line does, as far as its text tells.
@@ -22,6 +22,8 @@ struct ShellCall {
   bool touchesSecrets = false;  // keys or sign-ins
   bool touchesOutside = false;  // places outside the worktree
   std::string changesOutside;   // "delete" or "write" for what it does there, or to what all worktrees share
+  std::string setting;          // folders and variables that decide what its programs do: "cd infra A=b"
+  std::string output;           // the files that it writes to: " > a.txt"
 };
 
 // `folder` is where the line runs, if not at the top of the worktree.

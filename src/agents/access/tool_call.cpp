@@ -36,6 +36,7 @@ void readCommand(const ToolInput& input, std::string_view worktreeDir, Permissio
   signals.command = withoutShell(given).value_or(given);
   signals.isIncomplete = text::isBlank(given) || runtime::isCutCommand(given);
   signals.shell = readShellCall(signals.command, worktreeDir, folder);
+  if (folder != worktreeDir) signals.folder = folder;
   signals.network = signals.shell.network;
   if (signals.shell.touchesSecrets) signals.pathScopes.push_back("secrets");
   signals.pathScopes.push_back(signals.shell.touchesOutside ? "outside-worktree" : "inside-worktree");
@@ -81,6 +82,26 @@ std::string shortestFirst(const ToolInput& input) {
   return fmt::format("{{{}}}", text::join(members, ","));
 }
 
+// What a shell line has in common with others that do alike; empty if only the very same one does. What only looks is
+// another command each time.
+std::string commonPart(const PermissionSignals& signals) {
+  const auto& shell = signals.shell;
+  auto nameOf = [](const std::string& text) {
+    return text.substr(0, text.find(' ', text.starts_with("git ") ? 4 : 0));
+  };
+  // A program that no rule knows may do something else altogether at its next call.
+  bool isKnown = evaluate(defaultRuleset(), "auto", signals).verdict == "allow";
+  bool isHarmless = isKnown && !signals.leavesSandbox;
+  std::vector<std::string> kinds;
+  for (const auto& step : shell.steps) {
+    if (step.onlyLooks) continue;
+    kinds.push_back(isHarmless || (isKnown && step.isMinor) ? nameOf(step.text) : step.kind);
+    if (kinds.back().empty()) return {};
+  }
+  if (kinds.empty() && !shell.steps.empty()) kinds.push_back(nameOf(shell.steps[0].text));
+  return (isHarmless ? "" : shell.setting) + text::join(kinds, "; ") + shell.output;
+}
+
 }  // namespace
 
 bool PermissionSignals::isShell() const { return text::sameIgnoringCase(tool, "Bash"); }
@@ -123,20 +144,9 @@ std::string sessionSignature(const PermissionSignals& signals, bool alone) {
     if (!alone) return fmt::format("{}:{}", signals.tool, scope);
     return signals.subject.empty() ? "" : fmt::format("{}:{}:{}", signals.tool, scope, signals.subject);
   }
-  // What looks at the output of a command is another one each time.
-  std::vector<ShellStep> steps;
-  const auto& all = signals.shell.steps;
-  std::remove_copy_if(all.begin(), all.end(), std::back_inserter(steps),
-                      [](const auto& step) { return step.onlyLooks; });
-  if (steps.empty() && !all.empty()) steps.push_back(all[0]);
-  std::string alike;
-  if (steps.size() == 1 && signals.shell.isClear && !alone && !signals.network) {
-    // A program that no rule knows may do something else altogether at its next call.
-    bool isKnown = steps[0].isMinor || evaluate(defaultRuleset(), "auto", signals).verdict == "allow";
-    const auto& text = steps[0].text;
-    alike = isKnown ? text.substr(0, text.find(' ', text.starts_with("git ") ? 4 : 0)) : steps[0].kind;
-  }
-  return fmt::format("Bash:{}:{}", alike.empty() ? signals.command : alike, scope);
+  auto common = alone || signals.network || !signals.shell.isClear ? "" : commonPart(signals);
+  auto place = signals.folder.empty() ? "" : fmt::format("cd {}; ", signals.folder);
+  return fmt::format("Bash:{}{}:{}", place, common.empty() ? signals.command : common, scope);
 }
 
 }  // namespace pelora::agents

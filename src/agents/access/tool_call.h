@@ -15,12 +15,14 @@ namespace pelora::agents {
 struct PermissionSignals {
   std::string tool;
   std::string command;        // of the shell tool: what runs in the end, without a shell around it
+  std::string folder;         // where it runs, if not at the top of the worktree
   ShellCall shell;            // what that does
   std::string subject;        // of another tool: the files or the address that it is for, or all its arguments
   bool isIncomplete = false;  // more would happen than is known here
   std::vector<PathScope> pathScopes;
   bool network = false;
   std::int64_t writeSize = 0;  // bytes
+  bool leavesSandbox = false;  // the agent's own, which would hold what it has just written
 
   bool isShell() const;
   PathScope primaryScope() const;  // the most delicate of all

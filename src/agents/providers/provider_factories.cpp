@@ -23,19 +23,20 @@ class BrokerApprovals : public Approvals {
 
  private:
   PermissionDecision judge(const runtime::ExecutionRequest& request, const runtime::AskedCall& call) const override {
-    return broker_.settle(askerOf(request), call.tool, call.input);
+    return broker_.settle(askerOf(request, call), call.tool, call.input);
   }
   void allowForSession(const runtime::ExecutionRequest& request, const runtime::AskedCall& call) override {
-    broker_.allowForSession(askerOf(request), call.tool, call.input);
+    broker_.allowForSession(askerOf(request, call), call.tool, call.input);
   }
 
-  Asker askerOf(const runtime::ExecutionRequest& request) const {
+  Asker askerOf(const runtime::ExecutionRequest& request, const runtime::AskedCall& call) const {
     const auto& posture = request.permissionPosture;
     Asker asker{// Leave given in one posture doesn't hold in a stricter one.
                 .sessionKey = fmt::format("{} {} {}", request.logicalConversationID, posture, request.workspaceAccess),
                 .posture = posture,
                 .worktreeDir = firstNonBlank({request.workingDirectory, folder_}),
-                .account = accountOfTurn(request)};
+                .account = accountOfTurn(request),
+                .leavesSandbox = call.leavesSandbox};
     if (posture == "auto-outward") return asker;
     for (const auto& tool : request.askedTools) asker.neverUnasked.push_back("mcp__pelora__" + tool);
     return asker;

@@ -9,6 +9,7 @@
 #include "bridge/generations.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
+#include "fakes/patience.h"
 #include "http/server.h"
 #include "wiki/schema.h"
 
@@ -50,7 +51,7 @@ class BrokerTest : public testing::Test {
          {account.service, account.tenantID, account.userID, body}}));
   }
 
-  Context patience = Context().within(30s);
+  Context patience = fakes::patience();
   fakes::TestBridge bridge{{wiki::schema()}};
   Broker broker{*bridge, {.first = 1ms, .again = 1ms}};
   std::shared_ptr<Generation> generation = bridge->generations().add(bridge.account(), "run-1", "", {});

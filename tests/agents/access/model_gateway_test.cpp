@@ -5,6 +5,7 @@
 
 #include "base/queue.h"
 #include "fakes/bridge.h"
+#include "fakes/patience.h"
 #include "http/replies.h"
 #include "http/serving.h"
 
@@ -150,7 +151,7 @@ TEST_F(GatewayTest, EndsWithItsCallerAndItsRun) {
     ask(client, "GET", "anthropic/v1/x", bearer("anthropic"));
     client.readUntil("\r\n\r\n");
     hangsUp ? client.hangUp() : gateway.revoke("run-1");
-    EXPECT_TRUE(ended.pop(Context().within(20s))) << hangsUp;
+    EXPECT_TRUE(ended.pop(fakes::patience())) << hangsUp;
   }
 }
 

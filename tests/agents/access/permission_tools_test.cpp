@@ -9,6 +9,7 @@
 #include "bridge/generations.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
+#include "fakes/patience.h"
 #include "fakes/variable.h"
 #include "http/server.h"
 #include "wiki/schema.h"
@@ -54,7 +55,7 @@ class PermissionToolsTest : public testing::Test {
     return fakes::call(room, "POST", "/code-agent/permission-decision", decision.dump(), page).status;
   }
 
-  Context patience = Context().within(30s);
+  Context patience = fakes::patience();
   fakes::TestBridge bridge{{wiki::schema()}};
   Broker broker{*bridge};
   Toolbox toolbox{*bridge};

@@ -157,7 +157,7 @@ TEST(Ruleset, ChangesGoWhereLinksLead) {
   fs::create_directory_symlink("/usr", worktree / "usr");
   const std::pair<const char*, const char*> commands[] = {
       {"cd usr && rm -rf *", "delete"},
-      {"find node_modules/lib/ -name '*.js' | xargs sed -i s/a/b/", "write"},
+      {"find usr/share/ -name '*.js' | xargs sed -i s/a/b/", "write"},
       {"node node_modules/lib/a.js && rm -rf node_modules/lib", ""},
   };
   for (auto [line, change] : commands) EXPECT_EQ(readShellCall(line, worktree.string()).changesOutside, change) << line;
@@ -177,12 +177,12 @@ TEST(Ruleset, AllowsTogetherOnlyWhatIsAlike) {
       {"git commit -m x", "Bash:git commit:inside-worktree"},
       {"terraform plan", "Bash:terraform plan:inside-worktree"},
       {"gh pr view 1", "Bash:gh pr view:inside-worktree"},
-      {"cmake --build build -j4", "Bash:cmake --build build:inside-worktree"},
+      {"cmake --build build --target x", "Bash:cmake --build:inside-worktree"},
       {"kubectl -n web get pods", "Bash:kubectl -n web get pods:inside-worktree"},
       {"psql -c 'drop table x'", "Bash:psql -c 'drop table x':inside-worktree"},
       {"npm publish --dry-run", "Bash:npm publish --dry-run:inside-worktree"},
       {"curl x.test/a", "Bash:curl x.test/a:inside-worktree"},
-      {"find . -name x -exec ./y {} +", "Bash:./y {}:inside-worktree"},
+      {"find . -name x -exec ./y {} +", "Bash:find . -name x -exec ./y {} +:inside-worktree"},
       {"rm build/x.o", "Bash:rm:inside-worktree"},
       {"find . -name x -delete", "Bash:find:inside-worktree"},
       {"cd .. && \\rm -r y", ""},
@@ -191,6 +191,63 @@ TEST(Ruleset, AllowsTogetherOnlyWhatIsAlike) {
   };
   for (auto [command, signature] : cases) EXPECT_EQ(sessionSignature(run(command)), signature);
   EXPECT_EQ(sessionSignature(deriveSignals("WebFetch", {}, "")), "WebFetch:inside-worktree");
+}
+
+TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
+  fakes::Folder folder;
+  for (auto name : {"a.cpp", "b.cpp", "a.yml", "b.yml"}) ASSERT_TRUE(files::create(folder.path() / name, ""));
+  auto signatureOf = [&](const char* command) {
+    return sessionSignature(deriveSignals("Bash", argument("command", command), folder.path().string()));
+  };
+  const std::tuple<const char*, const char*, bool> cases[] = {
+      {"./gradlew test --tests A 2>&1 | tail -5", "./gradlew test --tests B | grep FAIL", true},
+      {"ctest --test-dir build -R a", "ctest --test-dir build -R b --output-on-failure", true},
+      {"mvn -q test -Dtest=A", "mvn -q test -Dtest=B", true},
+      {"clang-format -i a.cpp", "clang-format -i b.cpp", true},
+      {"gh pr view 1", "gh pr view 2", true},
+      {"docker logs --tail=5 web", "docker logs --tail=50 web", true},
+      {"cd \"$PWD\" && docker ps", "docker ps; echo $?", true},
+      // The same program, but for others.
+      {"kubectl apply -f a.yml", "kubectl apply -f b.yml", false},
+      {"kubectl -n test get pods", "kubectl -n test delete pods", false},
+      {"psql postgres://a/x", "psql postgres://b/x", false},
+      {"kill -9 12", "kill -9 13", false},
+      {"cd a && docker compose up", "cd b && docker compose up", false},
+      {"AWS_PROFILE=dev terraform destroy", "export AWS_PROFILE=prod; terraform destroy", false},
+      {"source dev.sh && ./start", "source prod.sh && ./start", false},
+      {"bash -e dev.sh", "bash -e prod.sh", false},
+      // It is told to do something else.
+      {"mongosh --eval 'db.stats()'", "mongosh --eval 'db.dropDatabase()'", false},
+      {"psql app < a.sql", "psql app < b.sql", false},
+      {"psql app <<END\nselect 1\nEND", "psql app <<END\ndrop table a\nEND", false},
+      {"echo GET a | redis-cli", "echo FLUSHALL | redis-cli", false},
+      {"grep old a | xargs kubectl delete pod", "cat a | xargs kubectl delete pod", false},
+      {"grep old a | while read p; do kubectl delete $p; done", "cat a | while read p; do kubectl delete $p; done",
+       false},
+      // Where each change is to be asked for.
+      {"ls -la", "ls src | head", true},
+      {"ls", "ls > a.txt", false},
+      {"ls", "ls; . ./x.sh", false},
+      {"git add a && git commit -m x", "git add b && git commit -m y", true},
+  };
+  for (auto [allowed, next, isCovered] : cases) {
+    EXPECT_EQ(signatureOf(allowed) == signatureOf(next), isCovered) << allowed << " => " << next;
+  }
+
+  auto runIn = [](const char* folder) {
+    return deriveSignals("Bash", {{"command", {R"("npm ci")"}}, {"cwd", {json::encode(folder)}}}, "/w/repo");
+  };
+  EXPECT_EQ(sessionSignature(runIn("/w/repo")), sessionSignature(run("npm ci")));
+  EXPECT_NE(sessionSignature(runIn("/a"), true), sessionSignature(runIn("/b"), true));
+
+  // Outside its sandbox an agent may run what it has just written.
+  auto signatureOutside = [](const char* command) {
+    auto signals = run(command);
+    signals.leavesSandbox = true;
+    return sessionSignature(signals);
+  };
+  EXPECT_NE(signatureOutside("python3 a.py"), signatureOutside("python3 b.py"));
+  EXPECT_EQ(signatureOutside("git commit -m a"), signatureOutside("git commit -m b"));
 }
 
 // The service's rules are written for whole lines, and forbid what they have always forbidden.

@@ -3,6 +3,7 @@
 #include "agents/adapters/json_rpc_process.h"
 #include "base/tasks.h"
 #include "fakes/need.h"
+#include "fakes/patience.h"
 #include "fakes/scripted_agent.h"
 
 using testing::ElementsAre;
@@ -14,7 +15,7 @@ namespace {
 const runtime::ExecutionRequest request{
     .logicalConversationID = "talk", .segmentID = "seg", .workingDirectory = "/home/ann/app"};
 
-Context patience() { return Context().within(30s); }
+using fakes::patience;
 
 TEST(AgentTexts, PiecesOfAnAnswerShowWhatTheWholeShows) {
   const std::vector<std::vector<std::string>> answers = {

@@ -4,12 +4,13 @@
 
 #include "agents/access/agent_facts.h"
 #include "fakes/need.h"
+#include "fakes/patience.h"
 #include "fakes/scripted_agent.h"
 #include "runtime/protocol/adapter.h"
 
 namespace pelora::agents {
 
-inline Context patience() { return Context().within(100s); }
+using fakes::patience;
 
 // A turn that an adapter has done by a scripted agent.
 class AgentTurn : public testing::Test {

@@ -3,6 +3,7 @@
 #include "agents/access/agent_facts.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
+#include "fakes/patience.h"
 #include "fakes/scripted_agent.h"
 #include "ruled_approvals.h"
 
@@ -12,7 +13,7 @@ using testing::HasSubstr;
 namespace pelora::agents {
 namespace {
 
-Context patience() { return Context().within(60s); }
+using fakes::patience;
 
 // Steps of a scripted helper.
 using Steps = std::vector<std::string>;

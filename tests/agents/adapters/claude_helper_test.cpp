@@ -2,6 +2,7 @@
 
 #include "base/queue.h"
 #include "fakes/need.h"
+#include "fakes/patience.h"
 #include "fakes/scripted_agent.h"
 
 using testing::AllOf;
@@ -12,7 +13,7 @@ using testing::Not;
 namespace pelora::agents {
 namespace {
 
-Context patience() { return Context().within(60s); }
+using fakes::patience;
 
 std::string say(std::string_view message) { return fmt::format("{{\"say\": {}}}\n", text::onOneLine(message)); }
 

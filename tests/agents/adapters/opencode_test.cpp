@@ -4,6 +4,7 @@
 #include "fakes/folder.h"
 #include "fakes/need.h"
 #include "fakes/opencode_server.h"
+#include "fakes/patience.h"
 #include "ruled_approvals.h"
 
 using testing::Contains;
@@ -15,7 +16,7 @@ using testing::StartsWith;
 namespace pelora::agents {
 namespace {
 
-Context patience() { return Context().within(30s); }
+using fakes::patience;
 
 TEST(OpencodeModels, AreNamedByTheirProvider) {
   struct Case {

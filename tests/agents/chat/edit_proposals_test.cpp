@@ -7,6 +7,7 @@
 #include "bridge/process_context.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
+#include "fakes/patience.h"
 #include "fakes/variable.h"
 #include "http/server.h"
 
@@ -25,7 +26,7 @@ class EditProposals : public testing::Test {
     }
   }
 
-  const Context patience = Context().within(30s);
+  const Context patience = fakes::patience();
   fakes::TestBridge bridge;
   Room room;
   Toolbox toolbox{*bridge};

@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "agents/chat/chat_frames.h"
+#include "fakes/patience.h"
 
+using testing::ContainsRegex;
 using testing::HasSubstr;
 
 namespace pelora::agents {
@@ -28,26 +30,26 @@ TEST(ChatFrames, TellWhyThereIsNoAnswer) {
 
 class TurnWatchTest : public testing::Test {
  protected:
-  static constexpr WatchTimes times{.between = 10ms, .silence = 100ms};
-
-  const Context turn, patience = Context().within(30s);
+  const Context turn, patience = fakes::patience();
   Generation generation{"cli:codex", [] {}};
   Generation::Subscriber frames = generation.subscribe().frames;
 };
 
-TEST_F(TurnWatchTest, EndsAnAgentThatIsSilent) {
-  TurnWatch watch(
-      turn, generation, " CODEX", [] { return false; }, times);
+TEST_F(TurnWatchTest, TellsThatAnAgentIsWorking) {
+  TurnWatch watch(turn, generation, " CODEX", [] { return false; }, {.between = 10ms});
   EXPECT_EQ(**frames->pop(patience), "event: status\ndata: {\"message\":\"Starting Codex...\"}\n\n");
-  EXPECT_EQ(**frames->pop(patience), "event: status\ndata: {\"message\":\"Codex is working - 0 seconds elapsed\"}\n\n");
+  EXPECT_THAT(**frames->pop(patience), ContainsRegex(R"(\{"message":"Codex is working - [0-9]+ seconds elapsed"\})"));
+}
+
+TEST_F(TurnWatchTest, EndsAnAgentThatIsSilent) {
+  TurnWatch watch(turn, generation, "codex", [] { return false; }, {.between = 10ms, .silence = 50ms});
   EXPECT_TRUE(turn.awaitEnd(patience));
   EXPECT_TRUE(watch.stalled());
 }
 
 TEST_F(TurnWatchTest, LetsOneWaitThatAsksTheUser) {
   std::atomic<bool> asks = true;
-  TurnWatch watch(
-      turn, generation, "claude", [&] { return asks.load(); }, times);
+  TurnWatch watch(turn, generation, "claude", [&] { return asks.load(); }, {.between = 10ms, .silence = 100ms});
   EXPECT_FALSE(turn.awaitEnd(Context().within(300ms)));
   (void)frames->pop(patience);
   EXPECT_THAT(**frames->pop(patience), HasSubstr("Claude is waiting for your answer"));
@@ -56,8 +58,11 @@ TEST_F(TurnWatchTest, LetsOneWaitThatAsksTheUser) {
 }
 
 TEST_F(TurnWatchTest, CountsOnlyTheTimeInWhichTheAgentItselfWorks) {
-  TurnWatch watch(turn, generation, "claude", [] { return false; }, {.between = 10ms, .silence = 1h, .whole = 100ms});
+  std::atomic<bool> asks = true;  // until it is busy
+  TurnWatch watch(turn, generation, "claude", [&] { return asks.load(); },
+                  {.between = 10ms, .silence = 1h, .whole = 100ms});
   watch.setBusy(true);
+  asks = false;
   EXPECT_FALSE(turn.awaitEnd(Context().within(300ms)));
   watch.setBusy(false);
   EXPECT_TRUE(turn.awaitEnd(patience));

@@ -6,6 +6,7 @@
 #include "agents/repositories/git_command.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
+#include "fakes/patience.h"
 #include "fakes/variable.h"
 
 namespace pelora::agents {
@@ -30,7 +31,7 @@ class OpencodePlugins : public testing::Test {
     return reason.substr(begin, reason.find('"', begin) - begin);
   }
 
-  const Context patience = Context().within(60s);
+  const Context patience = fakes::patience();
   fakes::Folder folder;
   fakes::Variable home{"HOME", folder.path() / "home"};
   const fs::path top = [this] {

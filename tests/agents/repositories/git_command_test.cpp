@@ -6,6 +6,7 @@
 #include "agents/repositories/git_settings.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
+#include "fakes/patience.h"
 #include "fakes/variable.h"
 
 using testing::HasSubstr;
@@ -30,7 +31,7 @@ class Git : public testing::Test {
     fakes::need(files::replace(file, content, mode));
   }
 
-  const Context patience = Context().within(60s);
+  const Context patience = fakes::patience();
   fakes::Folder folder;
   fakes::Variable home{"HOME", folder.path()};
   const fs::path repository = [this] {

@@ -6,6 +6,7 @@
 
 #include "agents/turns/run_events.h"
 #include "fakes/bridge.h"
+#include "fakes/patience.h"
 #include "fakes/scripted_adapter.h"
 #include "runtime/protocol/adapter_registry.h"
 #include "wiki/schema.h"
@@ -26,7 +27,7 @@ class AdapterTurnTest : public testing::Test {
   }
   ~AdapterTurnTest() override { bridge->tasks().stop(); }
 
-  const Context patience = Context().within(60s);
+  const Context patience = fakes::patience();
   fakes::TestBridge bridge{{wiki::schema(), runtime::schema()}};
   runtime::Store store{*bridge, fakes::need(runtime::loadOrCreateKey(*bridge->config()))};
   std::shared_ptr<fakes::ScriptedAdapter> agent = std::make_shared<fakes::ScriptedAdapter>("claude-desktop");

@@ -3,6 +3,7 @@
 #include "agents/repositories/git_command.h"
 #include "base/text.h"
 #include "fakes/bridge.h"
+#include "fakes/patience.h"
 #include "fakes/sealed.h"
 #include "fakes/variable.h"
 
@@ -23,7 +24,7 @@ class OpencodeConfig : public testing::Test {
                        text::join(variables, ","), backend->configured);
   }
 
-  const Context patience = Context().within(30s);
+  const Context patience = fakes::patience();
   fakes::Folder folder;
   fakes::TestBridge bridge{{}, {}, fakes::withDeviceKey(folder)};
   models::Models models{*bridge};

@@ -9,6 +9,7 @@
 #include "base/json_value.h"
 #include "fakes/model_file.h"
 #include "fakes/opencode_server.h"
+#include "fakes/patience.h"
 #include "wiki/schema.h"
 
 using testing::AllOf;
@@ -64,7 +65,7 @@ class OpenCodeTurnTest : public testing::Test {
                   std::lock_guard lock(mutex);
                   output += text;
                 }};
-  Context life = Context().within(60s);
+  Context life = fakes::patience();
   int sessions = 0;
   std::string prompt, output;
   std::mutex mutex;
@@ -192,7 +193,7 @@ setsid sleep 600 & echo $! > ~/left; exec {}/llama-server "$@" --model {})",
 }
 
 TEST(StallWatch, WaitsForTheUserAndForTools) {
-  const Context patience = Context().within(30s);
+  const Context patience = fakes::patience();
   StallWatch silent({.idle = 20ms, .whole = 1h}), endless({.idle = 1h, .whole = 20ms});
   {
     StallWatch::Pause one(silent), other(endless);

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
+#include "fakes/patience.h"
 
 namespace pelora::agents {
 namespace {
@@ -48,7 +49,7 @@ TEST(GateCommands, PreferWhatWasAskedFor) {
 
 TEST(GateCommands, RunInAShellWithWhatTheyNeed) {
   fakes::Folder folder;
-  auto patience = Context().within(60s);
+  auto patience = fakes::patience();
   auto shell = [&](std::string_view line) { return runShellCommand(patience, folder.path(), line); };
   auto failed = shell(" echo a; echo b >&2; pwd; exit 2 ");
   EXPECT_EQ(failed.output, "a\nb\n" + folder.path().string() + "\n");
@@ -64,7 +65,7 @@ TEST(GateCommands, RunInAShellWithWhatTheyNeed) {
 
 TEST(GateCommands, LeaveNoServersBehind) {
   fakes::Folder folder;
-  auto patience = Context().within(60s);
+  auto patience = fakes::patience();
   auto done = runShellCommand(patience, folder.path(), R"(setsid sh -c 'echo $$ > new; mv new server; exec sleep 600' &
 until [ -e server ]; do sleep 0.01; done)");
   EXPECT_TRUE(done.ok);

@@ -3,6 +3,7 @@
 #include <future>
 
 #include "base/queue.h"
+#include "fakes/patience.h"
 #include "platform/platform.h"
 
 namespace pelora::platform {
@@ -19,7 +20,7 @@ struct Program {
 };
 Program& program();
 
-inline const Context limit = Context().within(60s);
+inline const Context limit = fakes::patience();
 
 template <class Work>
 auto onMain(Work work) {

@@ -1,0 +1,77 @@
+#include "agents/access/known_commands.h"
+
+#include <fmt/format.h>
+#include <re2/re2.h>
+
+namespace pelora::agents {
+
+namespace {
+
+using re2::RE2;
+
+// For commands that tell by one of these words what they do, as "npm run db:reset" and "npx wrangler --env prod
+// deploy". Two other words may stand in front, and options with their values.
+std::string telling(std::string_view words) {
+  constexpr std::string_view front =
+      R"((?:(?: \S+){0,2}|(?:(?: -\S+(?: [^-\s]\S*)?)* [^-\s]\S*){0,2}(?: -\S+ [^-\s]\S*)*))";
+  return fmt::format(R"((?s)\S+{} (?:[^-\s]\S*[:-])?(?:{})(?:[:_-][^.\s]*)?(?: .*)?)", front, words);
+}
+
+// Tests and packages may have any name: "npm test deploy", but not "make test deploy".
+bool says(const std::string& command, const RE2& what) {
+  static const RE2 named(R"((?s)(?:.* )?(?:(?:\w*t|j)est(?::\S*)?|i|install|add|view)(?: .*)?)");
+  bool isName = !command.starts_with("make ") && RE2::FullMatch(command, named);
+  return !isName && !command.starts_with("git ") && RE2::FullMatch(command, what);
+}
+
+}  // namespace
+
+Manner mannerOf(const std::string& command) {
+  // Or they are the glue of shells.
+  static const RE2 reads(
+      R"((?s)(?:(?:export|set) (?:[^-]|-[^p]).*|(?:cd|pushd|popd|:|true|false|unset|local|test|\[\[?|printf|read|)"
+      R"(sleep|exit|return|wait|break|continue|shift|exec|xargs|command -[vV]|ps|pgrep|lsof|date|which|type|uname|)"
+      R"(whoami|hostname|id|nproc|dirname|basename|realpath|readlink|mktemp|source|\.|tr|cut|paste|comm|join|column|)"
+      R"(nl|tac|rev|less|more|seq|yes|stat|file|du|df|tree|jq|xxd|od|hexdump|strings|base64|\w+sum|zcat|cmp|clear|)"
+      R"([ef]?grep|rg|ag|fd|find|ls|cat|head|tail|wc|pwd|echo|sort|uniq|diff|sed|awk|git (?:status|diff|log|show|)"
+      R"(blame|grep|describe|cat-file|rev-list|rev-parse|shortlog|reflog|merge-base|for-each-ref|ls-files|ls-tree|)"
+      R"(ls-remote|--version|branch|tag|remote|config))(?: .*)?))");
+  static const RE2 changesNamed(
+      R"((?s)(?:rm|rmdir|unlink|shred|mv|cp|ln|mkdir|touch|truncate|tee|chmod|chown|tar|zip|unzip|gzip|gunzip|patch|yq|)"
+      R"(kill (?:-\w+ )?[%$].*|find .* -delete|)"
+      R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|sort (?:.* )?(?:-\w*o|--output).*)(?: .*)?)");
+  if (RE2::FullMatch(command, changesNamed)) return Manner::changesNamed;
+  return RE2::FullMatch(command, reads) ? Manner::reads : Manner::anything;
+}
+
+// New branches and tags are in nobody's way.
+bool changesForAll(const std::string& command) {
+  static const RE2 looks(R"((?s)git config (?:--local )?(?:(?:--get\S*|--list|-l|get|list)(?: .*)?|[^-]\S*))");
+  static const RE2 git(
+      R"((?s)git (?:branch (?:.* )?(?:-\w*[dDmMcCf]\w*|--(?:delete|move|copy|force))|(?:checkout|switch) (?:.* )?-[BC]|)"
+      R"(config|gc|prune|maintenance|clean (?:.* )?-\w*[xX]\w*|filter-\w+|update-ref|stash (?:clear|drop)|)"
+      R"(tag (?:.* )?(?:-[df]|--delete|--force)|(?:fetch|pull) (?:.* )?\+?[\w./*-]+:\w\S*|)"
+      R"(remote (?:add|remove|rm|rename|set-\S+)|)"
+      R"((?:lfs|reflog) (?:delete|expire|install|migrate|prune)|worktree (?:move|remove) (?:.* )?[\w.-]+)(?: .*)?)");
+  static const RE2 others(
+      R"((?s)\S+ (?:(?:.* )?--(?:location=)?global|global|config set|env -w|link|(?:i|\w*install|add) (?:.* )?-g)(?: .*)?)");
+  static const RE2 takesAway(telling("reset|drop|flush|kill|destroy"));
+  if (command.starts_with("git ")) return RE2::FullMatch(command, git) && !RE2::FullMatch(command, looks);
+  return RE2::FullMatch(command, others) || says(command, takesAway);
+}
+
+bool reachesOut(const std::string& command) {
+  static const RE2 calls(
+      R"((?s)(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp|git (?:send-email|svn dcommit))(?: .*)?)");
+  static const RE2 publishes(telling("(?:un)?publish|push|upload|deploy|release"));
+  return RE2::FullMatch(command, calls) || says(command, publishes);
+}
+
+bool staysHere(std::string command) {
+  static const RE2 asks(R"((?s)(?:curl|wget|nc) .*)"), elsewhere(R"(://| -x|--proxy|--connect-to|--resolve)"),
+      local(R"((?:http://|\b)(?:localhost|127\.0\.0\.1|0\.0\.0\.0)\b)");
+  return RE2::FullMatch(command, asks) && RE2::GlobalReplace(&command, local, "") > 0 &&
+         !RE2::PartialMatch(command, elsewhere);
+}
+
+}  // namespace pelora::agents
