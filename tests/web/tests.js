@@ -380,8 +380,10 @@ const tests = {
     edit('delete');
     main.document.querySelector('[href="/drafts/5"]').click();
     main.text.focus();
-    for (let time = 0; time < 3; ++time) edit('undo');
-    equal([main.title.value, main.text.value], ['Gamma', '']);
+    for (let time = 0; time < 2; ++time) {
+      edit('undo');
+      equal([main.title.value, main.text.value], ['Gamma', '']);
+    }
     edit('insertText', false, 'own');
     edit('undo');
     equal(main.text.value, '');

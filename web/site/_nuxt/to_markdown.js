@@ -62,8 +62,8 @@ function takeQuote(lines, depth) {
 const takeTable = (lines) =>
   takeWhile(lines, (line) => line.includes('|')).map((line) => literally(line.trim())).join('\n');
 
-// What is moved in below an item belongs to it. Where the numbers don't go on there is another list: to Markdown two in
-// a row are one, unless their marks differ.
+// What is moved in below an item belongs to it. Where the numbers don't go on there is another list, though some write
+// "1." everywhere. To Markdown two in a row are one, unless their marks differ.
 function takeList(lines, depth, before = '') {
   const [, signBefore] = /^\d+([.)])\s/.exec(before) ?? [];
   const items = [];
@@ -71,11 +71,11 @@ function takeList(lines, depth, before = '') {
   while (lines.length && !rule.test(lines[0])) {
     const [begin, , bullet, number, sign] = item.exec(lines[0]) ?? [];
     const goesOn = bullet ? bullet === last?.bullet : sign === last?.sign && [0, 1].includes(number - last.number);
-    if (!begin || (last && !goesOn)) break; // some write "1." everywhere
+    if (!begin || (last && !goesOn)) break;
     last = { bullet, number, sign };
     const indent = indentOf(lines[0]);
     const column = columnsBefore(begin.length, lines[0]);
-    const isOwn = (line) => isBlank(line) || indentOf(line) > indent + item.test(line);
+    const isOwn = (line) => isBlank(line) || indentOf(line) > indent + (item.test(line) ? 1 : 0);
     const [first, ...more] = takeWhile(lines, isOwn);
     const [, box = '', text] = /^(\[[ xX]\](?: |$))?(.*)$/.exec(first.slice(begin.length));
     const content = asMarkdown([text, ...more.map((line) => outdent(line, column))].join('\n'), depth + 1);
