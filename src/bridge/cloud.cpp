@@ -138,7 +138,8 @@ Result<std::string> cloudPostText(const Context& context, const CloudSession& se
   request.headers.set("X-Pelora-Tool", std::string(product::bridgeName));
   auto response = TRY(session.fetch(context, request));
   if (response.status >= 400) return fail(Error(refusalText(response), kindOfStatus(response.status)));
-  return jsonOf(std::move(response));
+  auto answer = jsonOf(std::move(response));
+  return answer ? answer : fail(errors::unavailable, "{}", answer.error().text());  // from somebody on the way
 }
 
 Result<std::string> remoteHostRequest(const Context& context, const CloudSession& session, std::string_view method,

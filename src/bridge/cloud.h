@@ -73,7 +73,7 @@ std::string reasonOf(const http::ClientResponse& refusal);
 std::string refusalText(const http::ClientResponse& refusal);
 
 // These give the JSON that the service answers; none is an error. A refusal of what was posted reads "HTTP 409: reason"
-// and has a kind, as that of remoteHostRequest() has.
+// and has a kind, as that of remoteHostRequest() has: it is errors::unavailable when somebody on the way has answered.
 Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path,
                              Duration time = 15s);
 Result<std::string> cloudPostText(const Context& context, const CloudSession& session, std::string_view path,

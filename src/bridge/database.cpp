@@ -214,7 +214,9 @@ Result<> Database::State::rebuildIndexes(Connection& writer) {
   };
   auto rebuilt = transactOn(writer, "BEGIN IMMEDIATE", [&](Transaction& transaction) -> Result<> {
     std::vector<std::string> searches;
-    TRY(transaction.read({"SELECT name FROM pragma_table_list WHERE type = 'virtual'"}, into(searches, textOf(0))));
+    TRY(transaction.read({R"(SELECT name FROM sqlite_schema
+                             WHERE sql LIKE 'CREATE VIRTUAL TABLE %' AND sql NOT LIKE '%fts5vocab%')"},
+                         into(searches, textOf(0))));
     for (const auto& search : searches) {
       auto how = isRefilled(search) ? "delete-all" : "rebuild";
       TRY(transaction.run({fmt::format("INSERT INTO {0} ({0}) VALUES ('{1}')", search, how)}));

@@ -225,6 +225,8 @@ Failure Database::Connection::failure() {
   bool stopped = (code & 0xFF) == SQLITE_INTERRUPT || (code & 0xFF) == SQLITE_BUSY;
   if (stopped && context_ && context_->ended()) return fail(context_->cause());
   std::string reason = sqlite3_errmsg(database_);
+  bool isNewer = reason.starts_with("no such module") || reason.starts_with("no such tokenizer");
+  if (isNewer) return fail("Pelora has been updated since this program was started; start it anew ({})", reason);
   auto number = sqlite3_system_errno(database_);
   bool ofSystem = (code & 0xFF) == SQLITE_IOERR || (code & 0xFF) == SQLITE_CANTOPEN;
   if (ofSystem && number != 0) reason += ": " + Error::ofSystem(number).text();

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "chat/completion.h"
+#include "wiki/document_writes.h"
 
 namespace pelora::chat {
 
@@ -39,7 +40,7 @@ Messages::iterator nextQuestion(Messages::iterator start, Messages::iterator end
 
 // Takes up to `surplus` bytes from a message that is only text, from its end or its middle.
 std::size_t shorten(json::Raw& message, std::size_t surplus, bool fromMiddle = false) {
-  constexpr std::string_view mark = " [… more would be too long for this model]";
+  const auto mark = fmt::format(" {}", wiki::cutMark);
   auto decoded = json::decode<ChatMessage>(message.text);
   if (!decoded || decoded->content.size() <= 2 * mark.size()) return 0;
   auto& text = decoded->content;

@@ -1,5 +1,6 @@
 #include "models/model_servers.h"
 
+#include <re2/re2.h>
 #include <signal.h>
 #include <sys/stat.h>
 
@@ -22,6 +23,21 @@ std::array<std::int64_t, 5> identityOf(const std::string& file) {
   if (::stat(file.c_str(), &status) != 0) return {};
   return {std::int64_t(status.st_dev), std::int64_t(status.st_ino), status.st_size, status.st_mtim.tv_sec,
           status.st_mtim.tv_nsec};
+}
+
+// Why a server has ended, from what it has said: its first error, where its lines tell which ones are.
+std::string lastWordsOf(const std::string& said) {
+  static const RE2 error(R"((?m)^[\d.]+ E [^:\n]*: (.+)$)");
+  std::string reason = text::trimmed(said);
+  RE2::PartialMatch(said, error, &reason);
+  return reason;
+}
+
+// Threads that compute together wait for each other many times for each word. OpenMP has them spin for milliseconds
+// then, on cores that the others need where the machine is busy: an answer took minutes instead of seconds.
+void spinLess(Environment& environment) {
+  bool isChosen = !(environment.get("GOMP_SPINCOUNT") + environment.get("OMP_WAIT_POLICY")).empty();
+  if (!isChosen) environment.set("GOMP_SPINCOUNT", "1000");
 }
 
 }  // namespace
@@ -122,7 +138,8 @@ Result<Endpoint> ModelServers::Server::endpoint(std::shared_ptr<const void> use)
                   .modelID = plan.modelID,
                   .use = std::move(use),
                   .contextSize = plan.contextSize,
-                  .key = key_};
+                  .key = key_,
+                  .gone = gone};
 }
 
 bool ModelServers::Server::isReady() {
@@ -248,6 +265,7 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   command.environment = Environment::ofThisProcess();
   if (!kind_.keyVariable.empty()) command.environment->set(kind_.keyVariable, key);
   for (const auto& [name, value] : kind_.environment) command.environment->set(name, value);
+  spinLess(*command.environment);
   endWithThisThread(command);  // which stays as long as the server runs
 
   auto tail = std::make_shared<OutputTail>(8192);
@@ -265,7 +283,7 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
   if (auto ready = awaitAnswer(starting, *process, baseURL, kind_.needs200); !ready) {
     process->signal(SIGKILL);
     process->drain(Context().within(1s));
-    auto lastWords = text::trimmed(tail->text());
+    auto lastWords = lastWordsOf(tail->text());
     if (!lastWords.empty()) lastWords = "; last stderr: " + lastWords;
     return fail(ready.error().kind(), "{}: {}{}", kind_.notReady, ready.error().text(), lastWords);
   }

@@ -19,10 +19,9 @@ const ServerKind llama = {
     .probePath = "/health",
     .needs200 = true,  // it answers before it has loaded the model
     .keyVariable = "LLAMA_API_KEY",
-    .environment = {{"LLAMA_ARG_CORS_ORIGINS", "localhost"},  // else any web page may use the model
-                                                              // Answers that are given side by side share the context,
-                                                              // and both break off when it is full.
-                    {"LLAMA_ARG_N_PARALLEL", "1"}},
+    // Any web page could use the model otherwise. And answers that are given side by side would share the context: both
+    // break off when it is full.
+    .environment = {{"LLAMA_ARG_CORS_ORIGINS", "localhost"}, {"LLAMA_ARG_N_PARALLEL", "1"}},
     .plainLines = computingLibrary,
     .logPrefix = "[local-llm]",
     .notFound = "locate binary",

@@ -125,12 +125,12 @@ std::optional<Transcription::Refusal> Transcription::start(const Context& contex
   // The session keeps its server, and gets another one should that end.
   auto run = [this, session, model = *model, server = *server](const Context& context) mutable {
     session->run(context, [&](const Context& context, std::string_view wav) -> Result<std::string> {
-      server = TRY(models_.speechServer(context, model));
-      auto text = transcribeWAV(context, server.baseURL, wav);
-      if (text || !text.error().is(errors::closed)) return text;
-      TRY(context.sleep(300ms));  // until it is clear that the server has ended
-      server = TRY(models_.speechServer(context, model));
-      return transcribeWAV(context, server.baseURL, wav);
+      for (bool again = false;; again = true) {
+        server = TRY(models_.speechServer(context, model));
+        auto text = transcribeWAV(context, server.baseURL, wav);
+        if (again || text || !text.error().is(errors::closed)) return text;
+        (void)server.gone.awaitEnd(context.within(2s));  // the next one would be the same
+      }
     });
     release(session);
   };

@@ -27,11 +27,12 @@ Result<std::string> boundOf(std::string_view name, const std::string& text) {
 }  // namespace
 
 Result<std::optional<Copy>> copyOf(Database& database, const Context& context, const Account& account) {
-  const Query query = {
-      "SELECT complete, left_out FROM document_copies WHERE service = ? AND tenant_id = ? AND user_id = ?",
-      {account.service, account.tenantID, account.userID}};
+  const Query query = {R"(SELECT complete, left_out, missing_since FROM document_copies
+                          WHERE service = ? AND tenant_id = ? AND user_id = ?)",
+                       {account.service, account.tenantID, account.userID}};
+  auto take = [](const Row& row) { return Copy{row.number(0) == 1, row.text(1), row.time(2)}; };
   std::optional<Copy> copy;
-  TRY(database.read(context, query, into(copy, [](const Row& row) { return Copy{row.number(0) == 1, row.text(1)}; })));
+  TRY(database.read(context, query, into(copy, take)));
   return copy;
 }
 

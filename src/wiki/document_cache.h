@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/times.h"
 #include "bridge/account.h"
 #include "bridge/bridge.h"
 
@@ -72,6 +73,7 @@ inline constexpr int usualLimit = 10;  // where a limit is 0 or less
 struct Copy {
   bool isComplete = false;  // all have arrived; until then the functions below know only a part
   std::string leftOut;      // what the service tells in a way that can't be read, and why: "document 5: …"
+  Time missingSince;        // from then on the service has lacked many documents, which are kept for now
 
   bool operator==(const Copy&) const = default;
 };

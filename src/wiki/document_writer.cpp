@@ -45,14 +45,6 @@ std::string storedTime(const std::string& text) {
   return time ? time->text() : text;
 }
 
-// What finish() has said of many documents, with the time at which it did first.
-Time missingSince(const std::string& leftOut) {
-  static const RE2 told(R"(the service doesn't tell \d+ documents any more since ([^;]+);.*)");
-  std::string since;
-  RE2::FullMatch(leftOut, told, &since);
-  return Time::parse(since).value_or(Time::now().wholeSecond());
-}
-
 SQLValue nullIfEmpty(const std::string& text) { return text.empty() ? SQLValue(nullptr) : SQLValue(text); }
 
 // The number of the change that this transaction makes.
@@ -153,8 +145,9 @@ Result<> DocumentWriter::finish(std::string tag) {
   auto copy = TRY(copyOf(*database_, context_, account_));
   // A service that has lost its own data for a while must not take everything away from here.
   bool areMany = gone.size() > std::max<std::size_t>(10, before_.size() / 10);
-  auto since = copy ? missingSince(copy->leftOut) : Time::now();
-  if (areMany && Time::now() - since < longestLoss) {
+  auto since = copy && copy->missingSince ? copy->missingSince : Time::now().wholeSecond();
+  bool mayComeBack = areMany && Time::now() - since < longestLoss;
+  if (mayComeBack) {
     leftOut_ = fmt::format("the service doesn't tell {} documents any more since {}; they go when that lasts",
                            gone.size(), since.text());
     gone.clear();
@@ -162,13 +155,14 @@ Result<> DocumentWriter::finish(std::string tag) {
   }
   TRY(write(gone));
   if (othersLeft_ > 0) leftOut_ += fmt::format(", and {} more like it", othersLeft_);
-  bool isNews = (!tag.empty() && (tag != tag_ || ownChanges_ > 0)) || copy != Copy{true, leftOut_};
+  const Copy finished{true, leftOut_, mayComeBack ? since : Time()};
+  bool isNews = (!tag.empty() && (tag != tag_ || ownChanges_ > 0)) || copy != finished;
   if (!isNews && database_->file() == file_) return {};  // most passes write nothing
   return transact([&](auto& transaction) -> Result<> {
     const auto& [service, tenantID, userID] = account_;
-    TRY(transaction.run({R"(UPDATE document_copies SET complete = 1, left_out = ?
+    TRY(transaction.run({R"(UPDATE document_copies SET complete = 1, left_out = ?, missing_since = ?
                             WHERE service = ? AND tenant_id = ? AND user_id = ?)",
-                         {leftOut_, service, tenantID, userID}}));
+                         {finished.leftOut, finished.missingSince, service, tenantID, userID}}));
     // Anybody else's change meanwhile has a higher number.
     TRY(transaction.run({"INSERT OR REPLACE INTO document_lists VALUES (?, ?, ?, ?, ?)",
                          {service, tenantID, userID, tag, lastChange_ + ownChanges_}}));

@@ -60,6 +60,11 @@ Result<Descriptor> takeTurn(Database& database, const Context& context) {
   return files::lock(context, fs::path(file.value_or("")).replace_filename("documents.lock"));
 }
 
+// Whether the service may have done what it was asked, although its answer hasn't arrived.
+bool isLost(const Error& answer) {
+  return answer.is(errors::timedOut) || answer.is(errors::closed) || answer.is(errors::unavailable);
+}
+
 // The document as the service has it now; none where it doesn't tell single ones.
 Result<std::optional<Document>> fetchDocument(const Context& context, const CloudSession& session, std::int64_t id) {
   auto request = session.request("GET", pathOf(id));
@@ -82,9 +87,12 @@ Result<Written> Wiki::create(const Context& context, const NewDocument& document
                     .body = markup::markdownToEditor(markup::cleanEmphasis(document.markdown)),
                     .spaceID = document.spaceID};
   if (context.ended()) return fail(context.cause());
+  auto change = lastChange(bridge_.database(), context).value_or(0);
   // From here on whoever asks may leave: the service has the document then, so the copy needs it.
   auto answer = cloudPost(bridge_.context(), session, product::cloud::documents, creation);
-  if (!answer && answer.error().is(errors::timedOut)) {
+  if (!answer && isLost(answer.error())) {
+    fetchAgain(bridge_.context().within(20s));
+    if (auto found = findCreated(bridge_.context(), document, change); found && *found) return std::move(**found);
     return fail("{} - the document may exist all the same, so look for it before you create it again",
                 answer.error().text());
   }

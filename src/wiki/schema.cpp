@@ -29,10 +29,11 @@ constexpr std::string_view copies[] = {
          (service, tenant_id, user_id, archived, space_id, updated_at))",
     // How often documents were changed, by any process. Tells what is newer than a list that was asked for.
     R"(CREATE TABLE IF NOT EXISTS document_changes (id INTEGER PRIMARY KEY CHECK (id = 1), count INTEGER NOT NULL))",
-    // The accounts with copies of their documents, whether all of them have arrived once, and which stay as they were.
+    // The accounts with copies of their documents, whether all of them have arrived once, which stay as they were, and
+    // since when the service has lacked many.
     R"(CREATE TABLE IF NOT EXISTS document_copies (
          service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, complete INTEGER NOT NULL,
-         left_out TEXT, PRIMARY KEY (service, tenant_id, user_id)))",
+         left_out TEXT, missing_since TEXT, PRIMARY KEY (service, tenant_id, user_id)))",
     // What the service calls the list that a copy is the same as, while the last change is still this one.
     R"(CREATE TABLE IF NOT EXISTS document_lists (
          service TEXT NOT NULL, tenant_id INTEGER NOT NULL, user_id INTEGER NOT NULL, tag TEXT NOT NULL,
@@ -97,6 +98,7 @@ Result<> makeTitleIndex(Database::Transaction& transaction) {
                   titleOf("documents")),
       R"(CREATE VIRTUAL TABLE IF NOT EXISTS document_titles USING fts5 (
            title, content='whole_titles', content_rowid='row_id', tokenize='anyscript porter unicode61', prefix='1 2 3'))",
+      "CREATE VIRTUAL TABLE IF NOT EXISTS title_words USING fts5vocab (document_titles, row)",
       fmt::format("CREATE TRIGGER IF NOT EXISTS title_added AFTER INSERT ON documents BEGIN {} END", add),
       fmt::format("CREATE TRIGGER IF NOT EXISTS title_removed AFTER DELETE ON documents BEGIN {} END", remove),
       fmt::format(R"(CREATE TRIGGER IF NOT EXISTS title_changed AFTER UPDATE ON documents
@@ -154,7 +156,8 @@ Result<> bringUpToDate(Database::Transaction& transaction) {
   TRY(dropEarlierTriggers(transaction));
   TRY(dropEarlierIndexes(transaction));
   for (auto statement : copies) TRY(transaction.run({statement}));
-  TRY(transaction.addColumn("document_copies", "left_out", "TEXT"));  // earlier files have none
+  TRY(transaction.addColumn("document_copies", "left_out", "TEXT"));  // earlier files have neither
+  TRY(transaction.addColumn("document_copies", "missing_since", "TEXT"));
   return makeTitleIndex(transaction);
 }
 

@@ -1,5 +1,7 @@
 #include "wiki/text_search.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <span>
 
@@ -17,7 +19,7 @@ constexpr std::size_t longestSnippet = 300;  // characters
 // there, in documents: to compare them with each other; to count the words by which they are compared, which takes
 // as long as to find them; to pass over for common words, each counting; and to look up when each was changed.
 constexpr std::int64_t mostRanked = 5'000, mostCounted = 20'000, mostCrossed = 150'000, mostLookedUp = 500;
-constexpr std::size_t mostTelling = 4;
+constexpr std::size_t mostTelling = 4, mostPaired = 5;
 constexpr std::int64_t samples = 4, sampled = 500;  // that tell how frequent a word is
 
 struct Word : WantedWord {
@@ -72,13 +74,18 @@ class TextSearch {
     if (last != telling.end()) TRY(addTitles(telling, Form::longer));
     if (goesOn && (wanted.isTyped || hits_.empty())) TRY(addTexts(telling, Form::longer));
 
-    // A page that happens to have all words of a question must not hide the one that is about it.
-    bool isQuestion = !wanted.isTyped && telling.size() < all.size() && telling.size() > 1;
-    if (isQuestion && !hits_.empty()) TRY(addSome(titles, telling, Form::whole));
+    // A page that happens to have all the words must not hide the one that is about them.
+    if (!wanted.isTyped && !hits_.empty() && telling.size() > 1) {
+      bool isQuestion = telling.size() < all.size();
+      if (isQuestion) TRY(addSome(titles, telling, Form::whole));
+      if (!isQuestion) TRY(addTitlesWithTwo(telling));
+    }
     for (const auto* words : {&telling, &all}) {
       if (hits_.empty()) TRY(addAny(*words, Form::whole));
       if (hits_.empty() && goesOn) TRY(addAny(*words, Form::longer));
     }
+    if (hits_.empty()) TRY(addTitlesAround(telling));
+    putWrittenFirst(query);
     return std::move(hits_);
   }
 
@@ -147,6 +154,48 @@ class TextSearch {
 
   Result<> addTitles(std::span<const Word> words, Form form) {
     return addTitles(join(words, " AND ", form), words, form);
+  }
+
+  // Of those that tell most.
+  Result<> addTitlesWithTwo(std::span<const Word> words) {
+    words = words.first(std::min(words.size(), mostPaired));
+    std::vector<std::string> pairs;
+    for (; words.size() > 1; words = words.subspan(1)) {
+      pairs.push_back(fmt::format("({} AND ({}))", words[0].whole, join(words.subspan(1), " OR ", Form::whole)));
+    }
+    return addTitlesWithAny(pairs);
+  }
+
+  // Titles with words that have one of these within them: "Urlaubsantrag" for "Antrag". Reads the words of all titles,
+  // which takes 20 ms for a hundred thousand: so much people may wait where they would find nothing.
+  Result<> addTitlesAround(std::span<const Word> words) {
+    constexpr std::size_t shortest = 4;
+    static const RE2 foreign(R"([^\x00-\x7F])");  // the index has "u" for "ü"
+    static const RE2 ending("(e?s|e|y)$");        // and leaves these out
+    std::vector<std::string> longer;
+    for (const auto& word : words) {
+      auto pattern = word.whole.substr(1, word.whole.size() - 2);
+      RE2::GlobalReplace(&pattern, foreign, "_");
+      if (pattern.size() < shortest || word.terms > 1) continue;
+      RE2::Replace(&pattern, ending, "");
+      TRY(read({"SELECT '\"' || term || '\"*' FROM title_words WHERE term LIKE ? LIMIT 50", {"%" + pattern + "%"}},
+               into(longer, textOf(0))));
+    }
+    return longer.empty() ? Result<>() : addTitlesWithAny(longer);
+  }
+
+  Result<> addTitlesWithAny(const std::vector<std::string>& matches) {
+    auto match = text::join(matches, " OR ");
+    return add(titles, match, isLarge_ ? "" : match, size());
+  }
+
+  // The index knows no signs: "C++" and "C#" are the same for it.
+  void putWrittenFirst(std::string_view query) {
+    static const RE2 signs(R"([^\pL\pN\s"])");
+    auto written = text::lower(text::trim(query.substr(0, query.find_last_not_of('*') + 1)));
+    if (!RE2::PartialMatch(written, signs)) return;
+    std::stable_partition(hits_.begin(), hits_.end(),
+                          [&](const DocRow& hit) { return text::lower(hit.title).find(written) != std::string::npos; });
   }
 
   // Common words are looked for among the last documents first. What has longer ones is one list for the index.

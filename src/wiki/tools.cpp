@@ -138,25 +138,48 @@ struct ShownDocument {
   }
 };
 
-// Some agents see only the ends of a long answer, and would write these back as the whole.
+// Agents see only so much of an answer, and would write that back as the whole: some leave out the middle of what is
+// longer than 48,000 bytes in JSON, others what follows on 2,000 lines. There may be stricter ones.
 std::vector<std::string_view> partsOf(std::string_view markdown) {
-  constexpr std::size_t longest = 40'000;  // characters
+  constexpr std::size_t longest = 32'000, mostLines = 1'900;
   std::vector<std::string_view> parts;
-  do {
-    auto part = text::cutCharacters(markdown, longest);
-    if (auto end = part.rfind('\n'); part.size() < markdown.size() && end != part.npos) part = part.substr(0, end + 1);
-    parts.push_back(part);
-    markdown.remove_prefix(part.size());
-  } while (!markdown.empty());
-  return parts;
+  while (true) {
+    std::size_t size = 0, lines = 0, read = 0, lastLine = 0;
+    for (; read < markdown.size() && size < longest && lines < mostLines; ++read) {
+      char c = markdown[read];
+      size += c == '"' || c == '\\' || c == '\n' || c == '\t' ? 2 : 1;
+      if (c == '\n') ++lines, lastLine = read + 1;
+    }
+    bool isLast = read == markdown.size();
+    parts.push_back(isLast ? markdown : text::cutBytes(markdown, lastLine > 0 ? lastLine : read));
+    if (isLast) return parts;
+    markdown.remove_prefix(parts.back().size());
+  }
 }
 
+struct Reading {
+  WholeNumber id, part;
+  std::string version;
+
+  void members(auto&& json) {
+    json("id", id);
+    json("part", part);
+    json("version", version);
+  }
+};
+
 // For models: the Markdown as it stands, under a few lines about it. Whoever is to change a document must have read all
-// of it: the last part alone has the version.
-Result<std::string> textOf(const ShownDocument& document, std::int64_t number) {
+// of one text: the last part alone has the version as a line, and no part goes on with another text.
+Result<std::string> textOf(const ShownDocument& document, const Reading& arguments) {
   auto parts = partsOf(document.markdown);
-  number = std::max<std::int64_t>(number, 1);
+  auto number = std::max<std::int64_t>(arguments.part, 1);
   if (number > std::ssize(parts)) return fail("document {} has no part {}, but {}", document.id, number, parts.size());
+  if (number > 1 && text::isBlank(arguments.version)) {
+    return fail("version is required with part {}: pass on the one that part 1 tells", number);
+  }
+  if (number > 1 && arguments.version != document.version) {
+    return fail("document {} has changed since part 1 was read; begin with part 1 again", document.id);
+  }
   bool isLast = number == std::ssize(parts);
   auto text = fmt::format("---\nid: {}\n", document.id);
   auto add = [&](std::string_view name, const std::string& value) {
@@ -167,8 +190,8 @@ Result<std::string> textOf(const ShownDocument& document, std::int64_t number) {
   if (document.spaceID) add("space_id", std::to_string(*document.spaceID));
   add("updated", document.updated);
   if (parts.size() > 1) {
-    add("part", fmt::format("{} of {}{}", number, parts.size(),
-                            isLast ? "" : fmt::format("; read on with \"part\": {}", number + 1)));
+    auto next = fmt::format(R"(; read on with "part": {}, "version": "{}")", number + 1, document.version);
+    add("part", fmt::format("{} of {}{}", number, parts.size(), isLast ? "" : next));
   }
   if (isLast) add("version", document.version);
   return text + "---\n\n" + std::string(parts[std::size_t(number - 1)]);
@@ -189,10 +212,30 @@ Head takeHead(std::string& markdown) {
   return head;
 }
 
-// Or they take one part of a long document for the whole, and would delete all others. A text is one when it begins
-// like a later part, or ends like an earlier one.
-Result<> checkWhole(Wiki& wiki, const Context& context, std::int64_t id, std::string_view markdown) {
-  auto stored = wiki.read(context, id);
+struct Updating {
+  WholeNumber id;
+  std::optional<std::string> title, markdown;
+  std::string version;
+  bool isShorter = false;  // on purpose
+
+  void members(auto&& json) {
+    json("id", id);
+    json("title", title);
+    json("markdown", markdown);
+    json("version", version);
+    json("shorter", isShorter);
+  }
+};
+
+// That a reader sees.
+std::int64_t charactersOf(std::string_view text) {
+  return std::count_if(text.begin(), text.end(), [](unsigned char c) { return c > ' ' && (c & 0xC0) != 0x80; });
+}
+
+// Or they take what they have seen of a long document for the whole, and would delete the rest. One part of it begins
+// like a later one, or ends like an earlier one. Whoever has seen less, for whatever reason, writes a shorter text.
+Result<> checkWhole(Wiki& wiki, const Context& context, const Updating& arguments, std::string_view markdown) {
+  auto stored = wiki.read(context, arguments.id);
   if (!stored) return {};  // which is told when it is written
   auto before = markup::editorToMarkdown(stored->body);
   auto parts = partsOf(before);
@@ -207,17 +250,18 @@ Result<> checkWhole(Wiki& wiki, const Context& context, std::int64_t id, std::st
     bool isPart = (!hasBegin && begin(markdown) == begin(parts[i])) || (!hasEnd && end(markdown) == end(parts[i]));
     if (isPart) return fail("this is only part {} of {}; pass on the whole document", i + 1, parts.size());
   }
-  return {};
-}
-
-struct Reading {
-  WholeNumber id, part;
-
-  void members(auto&& json) {
-    json("id", id);
-    json("part", part);
+  static const RE2 cut(fmt::format(R"({}|…\d+ (?:tokens|chars) truncated…)", RE2::QuoteMeta(cutMark)));
+  if (RE2::PartialMatch(markdown, cut) && !RE2::PartialMatch(before, cut)) {
+    return fail("a part of the text was left out before you got it; it can't replace the whole document");
   }
-};
+  constexpr std::int64_t mostRemoved = 1'000;
+  auto removed = charactersOf(before) - charactersOf(markdown);
+  if (removed <= mostRemoved || arguments.isShorter) return {};
+  return fail(
+      "the document would lose {} characters. Pass on \"shorter\": true if they are to go; if not, you have seen "
+      "only a part of it: read it again",
+      removed);
+}
 
 Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
   if (arguments.id == 0) return fail("id is required");
@@ -235,7 +279,7 @@ Answer read(Wiki& wiki, const Context& context, const Reading& arguments) {
                          .updated = std::move(stored.updated),
                          .version = versionOf(markdown),
                          .markdown = std::move(markdown)};
-  return textResult({TRY(textOf(document, arguments.part))}, {json::encode(document)});
+  return textResult({TRY(textOf(document, arguments))}, {json::encode(document)});
 }
 
 // The parser may take time with the square of a paragraph's length.
@@ -326,21 +370,8 @@ Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
                     {json::encode(Created{written.id})});
 }
 
-struct Updating {
-  WholeNumber id;
-  std::optional<std::string> title, markdown;
-  std::string version;
-
-  void members(auto&& json) {
-    json("id", id);
-    json("title", title);
-    json("markdown", markdown);
-    json("version", version);
-  }
-};
-
 Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
-  auto [id, title, markdown, version] = arguments;
+  auto [id, title, markdown, version, isShorter] = arguments;
   if (id == 0) return fail("id is required");
   if (!title && !markdown) return fail("title or markdown is required");
   if (title && text::isBlank(*title)) return fail("title must not be empty");
@@ -356,7 +387,7 @@ Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {
   if (markdown && text::isBlank(version)) {
     return fail("version is required with markdown: read document {} and pass on the version above its text", id.value);
   }
-  if (markdown) TRY(checkWhole(wiki, context, id, *markdown));
+  if (markdown) TRY(checkWhole(wiki, context, arguments, *markdown));
   auto written = TRY(wiki.update(context, {id, title, markdown, version}));
   if (!markdown) return textResult(fmt::format("Document {} updated.", written.id));
   return textResult(fmt::format("Document {} updated. Its version is {} now.", written.id, written.version));
@@ -430,7 +461,9 @@ std::vector<Tool> tools(Wiki& wiki, bool inChat) {
        "about the document and aren't part of its text; also whether it comes in several parts.",
        {R"({"type":"object","properties":{
          "id":{"type":"integer","description":"The document's id, as the other tools give it."},
-         "part":{"type":"integer","description":"Of a long document; the first when left out."}},"required":["id"]})"},
+         "part":{"type":"integer","description":"Of a long document; the first when left out."},
+         "version":{"type":"string","description":"Needed with a later part, as the first one tells it."}},
+         "required":["id"]})"},
        calling(read, wiki)},
       {ToolGroup::editing,
        "propose_edit",
@@ -463,7 +496,9 @@ std::vector<Tool> tools(Wiki& wiki, bool inChat) {
          "markdown":{"type":"string",
                      "description":"The whole new content, as Markdown, without the lines that tell about the document."},
          "version":{"type":"string",
-                    "description":"Needed with markdown: the version of the content that is replaced, as you were told."}},
+                    "description":"Needed with markdown: the version of the content that is replaced, as you were told."},
+         "shorter":{"type":"boolean",
+                    "description":"Needed, as true, where more than 1,000 characters of the content are to go."}},
          "required":["id"]})"},
        calling(update, wiki)},
       {ToolGroup::web,

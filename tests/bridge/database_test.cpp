@@ -382,6 +382,16 @@ TEST_F(DatabaseTest, ADamagedSearchIndexIsBuiltAnew) {
   EXPECT_FALSE(fs::exists(file.string() + ".damaged-1"));
 }
 
+// Agents go on for days, also beside the next version, whose tables they may not know.
+TEST_F(DatabaseTest, AProgramThatIsTooOldForTheFileSaysSo) {
+  auto database = open();
+  for (auto table : {"CREATE VIRTUAL TABLE pages USING later(text)",
+                     "CREATE VIRTUAL TABLE pages USING fts5(text, tokenize='later')"}) {
+    EXPECT_THAT(database->run({table}).error().text(),
+                testing::StartsWith("Pelora has been updated since this program"));
+  }
+}
+
 TEST_F(DatabaseTest, ServesReadersAndWritersAtOnce) {
   auto database = open();
   std::atomic<int> open = 4;

@@ -7,6 +7,7 @@
 #include "fakes/folder.h"
 #include "fakes/model_file.h"
 #include "fakes/patience.h"
+#include "fakes/variable.h"
 #include "http/client.h"
 #include "http/url.h"
 
@@ -90,7 +91,7 @@ TEST_F(ModelServersTest, OneThatDiedIsReplaced) {
   auto server = servers.ensureRunning(patience, wanted);
   ASSERT_TRUE(server);
   (void)http::fetch(patience, {.url = server->baseURL + "/crash"});
-  EXPECT_TRUE(endsSoon(servers));
+  EXPECT_TRUE(server->gone.awaitEnd(patience));
   auto next = servers.ensureRunning(patience, wanted);
   ASSERT_TRUE(next);
   EXPECT_TRUE(answers(*next));
@@ -146,6 +147,12 @@ TEST_F(ModelServersTest, TellsWhyOneDoesNotStart) {
   EXPECT_EQ(failed.error().text(),
             "not ready: process exited before becoming ready: exit status 3; last stderr: loading\nno memory");
   EXPECT_TRUE(servers.ensureRunning(patience, plan())) << "the next one may do better";
+  constexpr auto log = R"(0.00.066.013 I srv    load_model: loading model 'tiny.gguf'
+0.00.315.304 E llama_model_load: error loading model: it is incomplete
+0.00.355.440 E srv    load_model: failed to load model, 'tiny.gguf'
+)";
+  failed = servers.ensureRunning(patience, plan({.says = log, .exitCode = 1}, "half"));
+  EXPECT_THAT(failed.error().text(), testing::EndsWith("; last stderr: error loading model: it is incomplete"));
 
   auto missing = kind;
   missing.program = [] { return ServerProgram{"no-such-server", {"/missing"}, "build it"}; };
@@ -154,6 +161,17 @@ TEST_F(ModelServersTest, TellsWhyOneDoesNotStart) {
   EXPECT_EQ(error.text(),
             "locate binary for engine cpu: no-such-server not found in [/missing] (engine=cpu) or $PATH: "
             "engine binary not found; build it");
+}
+
+// On a busy machine its threads would spin on the cores that the others need.
+TEST_F(ModelServersTest, SpinsAsLongAsTheUserWantsOrNotForLong) {
+  auto spins = [&](const std::string& model) {
+    auto server = servers.ensureRunning(patience, plan({}, model));
+    return server ? http::fetch(patience, {.url = server->baseURL + "/spins"})->body : server.error().text();
+  };
+  EXPECT_EQ(text::trimmed(spins("usual")), "1000");
+  fakes::Variable wish("OMP_WAIT_POLICY", "active");
+  EXPECT_EQ(text::trimmed(spins("chosen")), "");
 }
 
 // Web pages find ports, and may send forms there.

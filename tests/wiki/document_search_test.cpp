@@ -36,6 +36,8 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"部署*", {6}},
       {"署部", {}},
       {"ติดตั้ง", {7}},
+      {"gabe", {3}},  // some languages put words together
+      {"bergäbe*", {3}},
       {"???", {}},
       {"", {}},
       {"\"unfinished", {}},
@@ -49,6 +51,19 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
     ASSERT_TRUE(hits) << query << ": " << hits.error().text();
     EXPECT_EQ(idsOf(*hits), ids) << query;
   }
+}
+
+// Agents ask with keywords, of which a page that is about something else may happen to have all.
+TEST_F(WikiTest, KeywordsFindThePageThatIsAboutThem) {
+  sync({
+      page(1, "Vacation policy", "Everybody has 28 days of leave."),
+      page(2, "Minutes", "Anna is on vacation. There is a privacy policy, and a request for a monitor."),
+      page(3, "Vacation photos", "The sea"),
+  });
+  EXPECT_EQ(idsOf(*wiki.search(context, "vacation policy request", 0)), (Ids{2, 1}));
+  sync({page(1, "C++ style"), page(2, "C# notes")});
+  EXPECT_EQ(idsOf(*wiki.search(context, "C++", 0)), (Ids{1, 2}));
+  EXPECT_EQ(idsOf(*wiki.search(context, "c#*", 0)), (Ids{2, 1}));
 }
 
 TEST_F(WikiTest, FindsOnlyWhatIsCurrentAndVisible) {

@@ -168,6 +168,28 @@ TEST_F(DocumentWrites, OnlyWhatTheServiceHasTakenCountsAsWritten) {
   }
 }
 
+// Else whoever asked for the document would ask again, and there would be two.
+TEST_F(DocumentWrites, ADocumentWhoseCreationWasNotAnsweredIsFound) {
+  for (const auto& lost :
+       {fakes::answers(502), fakes::answers(500, "{}"), fakes::answers(200, "<html>Sign in</html>")}) {
+    for (bool isMade : {true, false}) {
+      std::string list = R"([{"ID":1,"Title":"Steps","Body":"1"}])";
+      cloud.replace(std::string(product::cloud::documents), [&](http::Request& request, http::ResponseWriter& reply) {
+        if (request.method == "GET") return http::writeJSONText(reply, 200, list);
+        auto made = json::Value::parse(request.body().value_or("{}"));
+        made["ID"] = 9;
+        if (isMade) list = json::Value::array({made}).dump();
+        lost(request, reply);
+      });
+      auto answer = tool("pelora_create_document", {{"title", "Steps"}, {"markdown", "1"}});
+      EXPECT_EQ(answer.starts_with("Document 9 created. Its version is v"), isMade) << answer;
+      EXPECT_EQ(answer.ends_with("look for it before you create it again"), !isMade) << answer;
+    }
+  }
+  cloud.replace(std::string(product::cloud::documents), fakes::answers(403, R"({"error":"not here"})"));
+  EXPECT_EQ(tool("pelora_create_document", {{"title", "Steps"}, {"markdown", "1"}}), "error: HTTP 403: not here");
+}
+
 TEST_F(DocumentWrites, ADocumentIsWrittenForWhomItWasBegun) {
   read();
   cloud.signIn("other", 8);

@@ -105,8 +105,7 @@ TEST_F(Sync, MuchIsOnlyRemovedWhenTheServiceLeavesItOutForLong) {
     for (int pass = 0; pass < 2; ++pass) EXPECT_TRUE(wiki.pass(context).documents);
     EXPECT_EQ(count(), 40u);
     EXPECT_THAT(wiki.ailment(context), testing::HasSubstr("39 documents"));
-    EXPECT_TRUE(
-        bridge->database().run({"UPDATE document_copies SET left_out = replace(left_out, 'since 2', 'since 1')"}))
+    EXPECT_TRUE(bridge->database().run({"UPDATE document_copies SET missing_since = '2020-01-01T00:00:00Z'"}))
         << "a thousand years";
     if (time == 0) cloud.setDocuments(documents);
     EXPECT_TRUE(wiki.pass(context).documents);

@@ -1,5 +1,10 @@
+#include <gmock/gmock.h>
+
 #include "cloud_wiki.h"
 #include "wiki/sync.h"
+
+using testing::HasSubstr;
+using testing::StartsWith;
 
 namespace pelora::wiki {
 namespace {
@@ -54,27 +59,29 @@ Use a std::vector<int> & co.)"},
 // Some agents see only the ends of a long answer.
 TEST_F(Tools, ALongDocumentIsReadInPartsOfWhichTheLastTellsTheVersion) {
   std::string body;
-  for (int i = 0; i < 15'000; ++i) body += fmt::format("Zeile {} für Über­gänge\n\n", i);
+  for (int i = 0; i < 5'000; ++i) body += fmt::format("Zeile {} für Über­gänge\n\n", i);
+  for (int i = 0; i < 500; ++i) body += fmt::format("{} Она сказала: \"Это слово, ещё \"слово\" и \"слово\"\"\n\n", i);
   cloud.setDocuments({{.id = 1, .title = "Long", .body = body}});
   ASSERT_EQ(syncDocuments(*bridge, context), 1);
   std::string read, version = document(1)["version"];
   int part = 1;
   for (std::string next = "go on"; !next.empty(); ++part) {
-    std::string text = tool("pelora_read_doc", {{"id", 1}, {"part", part}});
+    std::string text = tool("pelora_read_doc", {{"id", 1}, {"part", part}, {"version", version}});
     auto head = text.substr(0, text.find("\n---\n\n") + 6);
-    EXPECT_LT(text.size(), 60'000u);
+    EXPECT_LT(json::encode(text).size(), 34'000u);
+    EXPECT_LT(std::count(text.begin(), text.end(), '\n'), 2'000);
     read += text.substr(head.size());
     next = head.find("read on with") == head.npos ? "" : "go on";
-    EXPECT_EQ(head.find(version) == head.npos, !next.empty());
+    EXPECT_EQ(head.find("\nversion: " + version) == head.npos, !next.empty());
   }
   EXPECT_GT(part, 5);
   EXPECT_EQ(read, std::string(document(1)["body"]));
-  EXPECT_EQ(tool("pelora_read_doc", {{"id", 1}, {"part", part}}),
+  EXPECT_EQ(tool("pelora_read_doc", {{"id", 1}, {"part", part}, {"version", version}}),
             fmt::format("error: document 1 has no part {}, but {}", part, part - 1));
 
   // Nor do they always write all of it back.
   for (int i : {1, 2, part - 1}) {
-    std::string text = tool("pelora_read_doc", {{"id", 1}, {"part", i}});
+    std::string text = tool("pelora_read_doc", {{"id", 1}, {"part", i}, {"version", version}});
     auto only = fmt::format("only part {} of {}; pass on the whole document", i, part - 1);
     auto bare = text.substr(text.find("\n---\n\n") + 6);
     for (const auto& markdown : {text, bare, i == 1 ? "Mended " + bare : bare + " mended"}) {
@@ -82,6 +89,44 @@ TEST_F(Tools, ALongDocumentIsReadInPartsOfWhichTheLastTellsTheVersion) {
       EXPECT_NE(answer.find(only), answer.npos) << answer;
     }
   }
+}
+
+TEST_F(Tools, TheNextPartIsOfTheTextThatWasBegun) {
+  auto readFrom = [&](int part, const json::Value& version) {
+    return tool("pelora_read_doc", {{"id", 1}, {"part", part}, {"version", version}});
+  };
+  std::string body(50'000, 'a');
+  cloud.setDocuments({{.id = 1, .title = "Long", .body = body}});
+  ASSERT_EQ(syncDocuments(*bridge, context), 1);
+  auto version = document(1)["version"];
+  EXPECT_THAT(readFrom(1, nullptr),
+              HasSubstr(fmt::format("part: 1 of 2; read on with \"part\": 2, \"version\": {}\n", version.dump())));
+  EXPECT_THAT(readFrom(2, version), HasSubstr("part: 2 of 2\nversion: "));
+  EXPECT_EQ(readFrom(2, nullptr), "error: version is required with part 2: pass on the one that part 1 tells");
+  cloud.setDocuments({{.id = 1, .title = "Long", .body = "Anna's words\n\n" + body}});
+  ASSERT_EQ(syncDocuments(*bridge, context), 1);
+  EXPECT_EQ(readFrom(2, version), "error: document 1 has changed since part 1 was read; begin with part 1 again");
+}
+
+// Whoever has passed it on may have cut a text anywhere.
+TEST_F(Tools, MuchIsOnlyRemovedFromADocumentOnPurpose) {
+  std::string body = "First\n\n";
+  for (int i = 0; i < 300; ++i) body += fmt::format("Paragraph {}\n\n", i);
+  cloud.setDocuments({{.id = 1, .title = "Long", .body = body + "Last"}});
+  ASSERT_EQ(syncDocuments(*bridge, context), 1);
+  auto write = [&](std::string text, bool isShorter) {
+    return tool("pelora_update_document",
+                {{"id", 1}, {"version", document(1)["version"]}, {"markdown", text}, {"shorter", isShorter}});
+  };
+  auto half = body.substr(0, body.size() / 2), most = body.substr(0, body.size() - 200);
+  for (const std::string& text : {half, half + "Last", std::string("New")}) {
+    EXPECT_THAT(write(text, false), StartsWith("error: the document would lose ")) << text;
+  }
+  for (const char* mark : {"…12 tokens truncated…", " [… more would be too long for this model]"}) {
+    EXPECT_THAT(write(most + mark + "Last", true), StartsWith("error: a part of the text was left out")) << mark;
+  }
+  EXPECT_THAT(write(most + "Last", false), StartsWith("Document 1 updated."));
+  EXPECT_THAT(write(half, true), StartsWith("Document 1 updated."));
 }
 
 TEST_F(Tools, TakeOnlyArgumentsThatTheyUnderstand) {

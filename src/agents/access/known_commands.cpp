@@ -14,14 +14,15 @@ using re2::RE2;
 std::string telling(std::string_view words) {
   constexpr std::string_view front =
       R"((?:(?: \S+){0,2}|(?:(?: -\S+(?: [^-\s]\S*)?)* [^-\s]\S*){0,2}(?: -\S+ [^-\s]\S*)*))";
-  return fmt::format(R"((?s)\S+{} (?:[^-\s]\S*[:-])?(?:{})(?:[:_-][^.\s]*)?(?: .*)?)", front, words);
+  return fmt::format(R"((?s)(\S+{} (?:[^-\s/][^\s/]*[:-])?)(?:{})(?:[:_-][^.\s]*)?(?: .*)?)", front, words);
 }
 
 // Tests and packages may have any name: "npm test deploy", but not "make test deploy".
 bool says(const std::string& command, const RE2& what) {
   static const RE2 named(R"((?s)(?:.* )?(?:(?:\w*t|j)est(?::\S*)?|i|install|add|view)(?: .*)?)");
-  bool isName = !command.starts_with("make ") && RE2::FullMatch(command, named);
-  return !isName && !command.starts_with("git ") && RE2::FullMatch(command, what);
+  std::string front;
+  if (command.starts_with("git ") || !RE2::FullMatch(command, what, &front)) return false;
+  return command.starts_with("make ") || !RE2::FullMatch(front, named);
 }
 
 }  // namespace
@@ -67,11 +68,15 @@ bool reachesOut(const std::string& command) {
   return RE2::FullMatch(command, calls) || says(command, publishes);
 }
 
-bool staysHere(std::string command) {
-  static const RE2 asks(R"((?s)(?:curl|wget|nc) .*)"), elsewhere(R"(://| -x|--proxy|--connect-to|--resolve)"),
+bool staysHere(const std::string& command) {
+  static const RE2 asks(R"((?s)(?:curl|wget|nc) .*)");
+  return RE2::FullMatch(command, asks) && namesOnlyThisComputer(command);
+}
+
+bool namesOnlyThisComputer(std::string text) {
+  static const RE2 elsewhere(R"(://| -x|--proxy|--connect-to|--resolve)"),
       local(R"((?:http://|\b)(?:localhost|127\.0\.0\.1|0\.0\.0\.0)\b)");
-  return RE2::FullMatch(command, asks) && RE2::GlobalReplace(&command, local, "") > 0 &&
-         !RE2::PartialMatch(command, elsewhere);
+  return RE2::GlobalReplace(&text, local, "") > 0 && !RE2::PartialMatch(text, elsewhere);
 }
 
 }  // namespace pelora::agents

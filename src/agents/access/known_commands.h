@@ -17,6 +17,9 @@ bool changesForAll(const std::string& command);
 bool reachesOut(const std::string& command);
 
 // Whether a command asks a server on this computer, as whoever builds one does all day.
-bool staysHere(std::string command);
+bool staysHere(const std::string& command);
+
+// Whether a command or code names a server on this computer, and no other.
+bool namesOnlyThisComputer(std::string text);
 
 }  // namespace pelora::agents

@@ -187,7 +187,7 @@ void LineReader::readLine(std::string_view line) {
 // Numbers and the files that a program works on may differ, and all that tests, builds and code on the command line are
 // told by options.
 std::string LineReader::kindOf(std::string_view program, Words arguments) const {
-  static const RE2 unclear(R"((?s).*(?:[ \n]|\{\}).*)");  // code, or names that others find
+  static const RE2 unclear(R"((?s).*\{\}.*)");  // names that others find
   static const RE2 number(R"(\d+|-j\d+|--[^=]+=\d+)");
   static const RE2 test(R"((?:.*[^a])?tests?(?::\S*)?|jest|--build)");
   bool isFree = RE2::FullMatch(program, test) || (isInterpreter(program) && hasCode(arguments));
@@ -195,7 +195,8 @@ std::string LineReader::kindOf(std::string_view program, Words arguments) const 
   std::string kind(program);
   for (const auto& word : arguments) {
     if (RE2::FullMatch(word.text, unclear)) return {};
-    bool isDetail = isFree && (isValue || isOption(word));
+    bool isText = word.text.find_first_of(" \n") != std::string::npos;  // or code
+    bool isDetail = isFree && !isText && (isValue || isOption(word));
     bool isNumber = (!isFirst || isOption(word)) && RE2::FullMatch(word.text, number);  // but not in "kill 12"
     bool isFile = !(isFirst && runsFirst) && isWorkedOn(word);
     if (!isDetail && !isNumber && !isFile) kind += " " + word.text;
@@ -364,7 +365,7 @@ void LineReader::judgeCode(std::string_view given) {
       R"re([(,]\s*(?:mode=)?["'][wax]b?\+?["'])re");
   static const RE2 name(R"re(["'`]([^"'`\s]{2,})["'`])re"), home(R"(\bHOME\b|\bhome(?:dir)?\(|\bexpanduser\b)");
   if (RE2::PartialMatch(code, startsOthers)) call.isClear = false;
-  if (RE2::PartialMatch(code, reaches)) call.network = true;
+  if (RE2::PartialMatch(code, reaches) && !namesOnlyThisComputer(code)) call.network = true;
   bool isChange = RE2::PartialMatch(code, changes), isAtHome = RE2::PartialMatch(code, home);
   if (isAtHome) call.touchesOutside = true;
   if (isAtHome && isChange) noteChange("write");
@@ -403,15 +404,18 @@ void LineReader::judge(std::string_view program, Words words, Manner manner) {
   for (const auto& place : places) {
     if (leadsOutside(place)) call.touchesOutside = true;
   }
-  shells_.back().told = namesTold(places);
+  auto& told = shells_.back().told = namesTold(places);
+  for (const auto& word : isFind ? words : Words()) {
+    if (looksForSecrets(word.text)) told = word.text;
+  }
   if (manner == Manner::reads) return;
   if (copies(program, words)) places.erase(places.begin(), places.end() - 1);
   for (const auto& place : places) noteChange(change, place, place.text == "." ? PathUse::write : use);
 }
 
 bool LineReader::readsSecrets(std::string_view program, Words words, Manner manner) const {
-  static const RE2 onlyNames(R"(ls|cd|pushd|test|\[\[?|echo|printf)"), looksInto("-exec.*|-ok.*");
-  if (RE2::FullMatch(program, onlyNames)) return false;
+  static const RE2 onlyNames(R"(ls|find|cd|pushd|test|\[\[?|echo|printf)"), looksInto("-exec.*|-ok.*");
+  if (RE2::FullMatch(program, onlyNames) && !has(words, looksInto)) return false;
   auto places = placesIn(program, words);
   if (copies(program, words) && !places.empty()) places.pop_back();
   bool isWhole = program == "cp" || text::isOneOf(program, searches) || has(words, looksInto);

@@ -95,8 +95,9 @@ std::string commonPart(const PermissionSignals& signals) {
   std::vector<std::string> kinds;
   for (const auto& step : shell.steps) {
     if (step.onlyLooks) continue;
-    kinds.push_back(isHarmless || (isKnown && step.isMinor) ? nameOf(step.text) : step.kind);
-    if (kinds.back().empty()) return {};
+    if (step.kind.empty() && !isHarmless) return {};
+    bool isNamed = isHarmless || (isKnown && step.isMinor);
+    kinds.push_back(isNamed ? nameOf(step.text) : signals.network ? step.text : step.kind);
   }
   if (kinds.empty() && !shell.steps.empty()) kinds.push_back(nameOf(shell.steps[0].text));
   return (isHarmless ? "" : shell.setting) + text::join(kinds, "; ") + shell.output;
@@ -144,7 +145,7 @@ std::string sessionSignature(const PermissionSignals& signals, bool alone) {
     if (!alone) return fmt::format("{}:{}", signals.tool, scope);
     return signals.subject.empty() ? "" : fmt::format("{}:{}:{}", signals.tool, scope, signals.subject);
   }
-  auto common = alone || signals.network || !signals.shell.isClear ? "" : commonPart(signals);
+  auto common = alone || !signals.shell.isClear ? "" : commonPart(signals);
   auto place = signals.folder.empty() ? "" : fmt::format("cd {}; ", signals.folder);
   return fmt::format("Bash:{}{}:{}", place, common.empty() ? signals.command : common, scope);
 }

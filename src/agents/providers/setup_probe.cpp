@@ -10,7 +10,9 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr auto unfinishedVersionCheck = "CLI version check did not finish in time";
+constexpr auto unfinishedVersionCheck = "CLI version check did not finish in time",
+               unfinishedSignInCheck = "CLI authentication check did not finish in time";
+constexpr auto countsAtMost = 15min;  // an answer
 
 bool tellsSignIn(const Finished& finished, const AgentFacts& agent) {
   static const RE2 none(R"((?i)not authenticated|not logged in|login required|no credentials|\b0 credentials)");
@@ -44,10 +46,9 @@ ManagedSetupProbe::ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup s
     : launcher_(launcher),
       setup_(std::move(setup)),
       times_(times),
-      status_(launcher.bridge().context(), "agent set-up", [this](const Context& own) { return askProgram(own); }) {}
+      status_(launcher.bridge().context(), "agent set-up", [this](const Context& own) { return askAgain(own); }) {}
 
 ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
-  constexpr auto countsAtMost = 15min;
   auto known = status_.last();
   auto renewal = status_.renew(known && known->authenticated ? times_.signedInHolds : times_.holds);
   auto last = status_.last(countsAtMost);
@@ -55,6 +56,15 @@ ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
   (void)renewal.awaitEnd(last ? context.within(times_.patience) : context);
   return status_.last(countsAtMost)
       .value_or(ManagedSetupStatus{.verified = setup_.executable.verified, .message = unfinishedVersionCheck});
+}
+
+// On a busy machine it may take too long, which says nothing of whoever was signed in a while ago.
+Result<ManagedSetupStatus> ManagedSetupProbe::askAgain(const Context& context) const {
+  auto status = askProgram(context);
+  auto last = status_.last(countsAtMost);
+  bool isUnfinished = text::isOneOf(status.message, {unfinishedVersionCheck, unfinishedSignInCheck});
+  if (isUnfinished && last && last->authenticated) return fail("{}", status.message);
+  return status;
 }
 
 ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
@@ -72,8 +82,8 @@ ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
   status.installed = true;
 
   const auto& agent = factsOf(setup_.executable.cli);
-  auto signIn = ask(context.within(10s), agent.statusArguments);
-  if (tookTooLong(signIn)) return unusable("CLI authentication check did not finish in time");
+  auto signIn = ask(context.within(times_.signIn), agent.statusArguments);
+  if (tookTooLong(signIn)) return unusable(unfinishedSignInCheck);
   status.authenticated = tellsSignIn(signIn, agent);
   return status.authenticated ? status : unusable("CLI authentication is required");
 }

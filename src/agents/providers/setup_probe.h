@@ -38,6 +38,7 @@ class ManagedSetupProbe {
     Duration holds = 3s;            // how long an answer is good enough
     Duration signedInHolds = 1min;  // the same, when it is that all is well
     Duration patience = 4s;         // of callers, with a program that couldn't be used: it may have been mended
+    Duration signIn = 10s;          // for the program to tell whether it is signed in
   };
   ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup, Times times);
   ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup)
@@ -46,6 +47,7 @@ class ManagedSetupProbe {
   ManagedSetupStatus status(const Context& context);
 
  private:
+  Result<ManagedSetupStatus> askAgain(const Context& context) const;
   ManagedSetupStatus askProgram(const Context& context) const;
   Finished ask(const Context& context, const std::vector<std::string>& arguments) const;
 

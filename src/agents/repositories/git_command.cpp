@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include "agents/repositories/git_settings.h"
+#include "base/product_settings.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -33,6 +34,8 @@ Environment gitEnvironment(const Variables& overrides) {
     if (folder.starts_with('/')) folders.emplace_back(folder);
   }
   environment.set("PATH", text::join(folders, ":"));
+  // Filters and hooks in Python would take the code that an agent has left in the caches beside their files.
+  environment.set("PYTHONPYCACHEPREFIX", product::dataFolder() / "python-cache");
   return environment;
 }
 

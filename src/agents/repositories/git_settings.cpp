@@ -1,21 +1,20 @@
 #include "agents/repositories/git_settings.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <limits>
 #include <map>
 
+#include "agents/repositories/user_programs.h"
+#include "base/paths.h"
 #include "base/product_settings.h"
 #include "base/shell_command.h"
 #include "base/text.h"
-#include "base/times.h"
 
 namespace pelora::agents {
 
 namespace {
 
-constexpr auto agentSetting = "pelora.agentsince", hooksSetting = "core.hookspath";  // as git lists them
+// As git lists them.
+constexpr auto staySetting = "pelora.agentsince", checkoutSetting = "pelora.checkout", hooksSetting = "core.hookspath";
 
 // "git-lfs clean -- %f", "git lfs clean -- %f", "/usr/bin/git-crypt clean"
 bool isExtension(std::string_view filter) {
@@ -27,182 +26,164 @@ bool isExtension(std::string_view filter) {
   return isFixed && isFound && (name == "git" || name.starts_with("git-"));
 }
 
-// When an agent worked in the checkout: "1767225600 1767225700", in seconds. While it still does, the first one alone.
-struct Stay {
-  std::int64_t begin, end;
-};
-constexpr auto unknownEnd = std::numeric_limits<std::int64_t>::max();
-
+// "1767225600250 1767225700000", or the first one alone while the agent is at work.
 Stay stayIn(std::string_view value) {
   auto space = std::min(value.find(' '), value.size());
   auto end = text::toNumber<std::int64_t>(text::trim(value.substr(space)));
-  return {text::toNumber<std::int64_t>(value.substr(0, space)).value_or(0), end.value_or(unknownEnd)};
+  return {text::toNumber<std::int64_t>(value.substr(0, space)).value_or(0),
+          end.value_or(std::numeric_limits<std::int64_t>::max())};
 }
-std::string textOf(const Stay& stay) { return fmt::format("{} {}", stay.begin, stay.end); }
 
-// What the settings name that count for a folder.
-struct Programs {
-  std::map<std::string, std::string_view, std::less<>> filters;  // behind the names of their settings
-  std::string_view hooks;                                        // their folder
-  std::vector<Stay> stays;
+// What the settings say that count for a folder.
+struct Settings {
+  std::map<std::string, std::string, std::less<>> values;
+  std::vector<Stay> stays;  // of agents
+
+  std::string operator[](std::string_view name) const {
+    auto found = values.find(name);
+    return found == values.end() ? "" : found->second;
+  }
+  // The commands behind the names of their settings, without those of extensions.
+  auto filters() const {
+    auto filters = values;
+    std::erase_if(filters, [](const auto& entry) {
+      const auto& [name, value] = entry;
+      return !name.starts_with("filter.") || name.ends_with(".required") || text::isBlank(value) || isExtension(value);
+    });
+    return filters;
+  }
 };
-Programs programsIn(std::string_view settings) {
-  Programs programs;
-  for (auto entry : listedNames(settings)) {
+Settings readSettings(const Context& context, const fs::path& folder) {
+  constexpr auto names =
+      R"(^(filter\..*\.(clean|smudge|process|required)|core\.hookspath|pelora\.(agentsince|checkout))$)";
+  const auto listed = gitRun(context, folder, {"config", "-z", "--get-regexp", names});
+  Settings settings;
+  for (auto entry : listedNames(listed.output)) {
     auto end = std::min(entry.find('\n'), entry.size());
     auto name = entry.substr(0, end), value = entry.substr(std::min(end + 1, entry.size()));
-    if (name == agentSetting) {
-      programs.stays.push_back(stayIn(value));
-    } else if (name == hooksSetting) {
-      programs.hooks = value;
-    } else {
-      programs.filters.insert_or_assign(std::string(name), value);
-    }
+    if (name == staySetting) settings.stays.push_back(stayIn(value));
+    settings.values.insert_or_assign(std::string(name), value);
   }
-  return programs;
+  return settings;
 }
 
-Finished programSettings(const Context& context, const fs::path& folder) {
-  constexpr auto names = R"(^(filter\..*\.(clean|smudge|process)|core\.hookspath|pelora\.agentsince)$)";
-  return gitRun(context, folder, {"config", "-z", "--get-regexp", names});
-}
-
-// The main one of the repository. Where there is none, as in a bare repository, git's own folder.
-Result<fs::path> usersCheckout(const Context& context, const fs::path& folder) {
-  auto common = TRY(gitAnswer(context, folder, {"rev-parse", "--git-common-dir"}));
+// Where a run was last begun, if that isn't the repository's main one.
+fs::path usersCheckout(const Context& context, const fs::path& folder, const Settings& settings) {
+  if (fs::path noted = settings[checkoutSetting]; dirExists(noted)) return noted;
+  auto common = gitAnswer(context, folder, {"rev-parse", "--git-common-dir"}).value_or("");
   std::error_code unreadable;
   auto place = fs::weakly_canonical(folder / common, unreadable);
   return place.filename() == ".git" ? place.parent_path() : place;
 }
 
-// What lies at the checkout's top and has the file or folder, since programs take others from beside them: "tools" for
-// "tools/bin/strip". Empty for what isn't there, and for git's own folder, which agents leave alone. Links on the way
-// may be an agent's, so they aren't followed.
-fs::path partWith(const fs::path& checkout, std::string_view named) {
-  auto path = named.starts_with("~/") ? product::homeFolder() / named.substr(2) : checkout / named;
-  std::error_code unreadable;
-  if (named.empty() || !fs::exists(path, unreadable)) return {};
-  for (auto part = path.lexically_normal(); part.has_relative_path(); part = part.parent_path()) {
-    if (fs::equivalent(part.parent_path(), checkout, unreadable)) return part.filename() == ".git" ? fs::path() : part;
-  }
-  return {};
-}
-
-// Whether the last change of a file, or of one in a folder, fell into such a time. It can't be set back.
-bool hasChangedIn(const std::vector<Stay>& stays, const fs::path& path) {
-  auto isOfAgent = [&](auto look) {
-    struct stat status {};
-    if (look(path.c_str(), &status) != 0) return errno != ENOENT;
-    return status.st_uid == ::geteuid() && std::any_of(stays.begin(), stays.end(), [&](const Stay& stay) {
-             return stay.begin <= status.st_ctime && status.st_ctime <= stay.end;
-           });
-  };
-  if (isOfAgent(::lstat) || isOfAgent(::stat)) return true;
-  std::error_code unreadable;
-  if (!fs::is_directory(fs::symlink_status(path, unreadable))) return false;
-  fs::directory_iterator entries(path, unreadable);
-  return std::any_of(begin(entries), end(entries),
-                     [&](const auto& entry) { return hasChangedIn(stays, entry.path()); });
-}
-
-Result<> checkPart(const std::vector<Stay>& stays, const fs::path& part) {
-  if (part.empty() || !hasChangedIn(stays, part)) return {};
-  return fail("{} has changed while an agent worked in your checkout", part.string());
-}
-
-// Where a filter of a user runs who has let agents into the checkout. Nowhere when it may be one of theirs.
-Result<fs::path> placeBesideAgents(const fs::path& checkout, std::string_view filter, const std::vector<Stay>& stays) {
-  auto commands = shellCommands(filter);
-  if (!commands) return fail("agents have worked in your checkout, and it may run what they have changed");
-  fs::path place = "/";
-  for (const auto& command : *commands) {
+// What a filter takes from the checkout.
+struct Needs {
+  std::vector<fs::path> parts;
+  bool atCheckout = false;  // it finds them only when it runs there
+  bool isKnown = false;     // or else it may take anything
+};
+Needs needsOf(std::string filter, const fs::path& checkout) {
+  filter = text::replaceAll(std::move(filter), "$HOME", product::homeFolder().native());
+  const auto commands = shellCommands(filter);
+  Needs needs;
+  for (const auto& command : commands.value_or(std::vector<ShellCommand>())) {
     for (const auto& word : command.words) {
       auto part = partWith(checkout, word.text);
       if (part.empty()) continue;
-      TRY(checkPart(stays, part));
-      place = checkout;
+      needs.parts.push_back(std::move(part));
+      if (fs::path(withHome(word.text)).is_relative()) needs.atCheckout = true;
     }
   }
-  return place;
-}
-
-// Every run adds a time. Of more than these the two that lie closest become one.
-constexpr std::size_t mostStays = 50;
-
-void joinClosestStays(const Context& context, const fs::path& checkout) {
-  const auto listed = gitRun(context, checkout, {"config", "-z", "--get-all", agentSetting});
-  std::vector<Stay> stays;
-  for (auto value : listedNames(listed.output)) stays.push_back(stayIn(value));
-  std::erase_if(stays, [](const Stay& stay) { return stay.end == unknownEnd; });
-  if (stays.size() <= mostStays) return;
-  std::sort(stays.begin(), stays.end(), [](const Stay& one, const Stay& other) { return one.begin < other.begin; });
-  auto closest = stays.begin();
-  for (auto stay = stays.begin(); stay + 1 != stays.end(); ++stay) {
-    if (stay[1].begin - stay->end < closest[1].begin - closest->end) closest = stay;
+  if (needs.parts.empty() && filter.find("%f") != filter.npos) {  // it goes by the name of the file
+    needs.parts = projectSettings(checkout);
+    needs.atCheckout = true;
   }
-  (void)changeSettings(context, checkout,
-                       {"--replace-all", agentSetting, textOf({closest->begin, std::max(closest->end, closest[1].end)}),
-                        fmt::format("^({}|{})$", textOf(*closest), textOf(closest[1]))});
+  // Scripts between quotes may name more, and Python takes modules from wherever it runs.
+  bool isHidden = filter.find(checkout.native()) != filter.npos && needs.parts.empty();
+  needs.isKnown = commands && !isHidden && !(needs.atCheckout && filter.find(" -m ") != filter.npos);
+  return needs;
 }
 
-std::string wayOut(const Error& error) {
-  return fmt::format("{}. If all there is as you want it: git config --unset-all pelora.agentSince", error.text());
+// Where a filter runs: in the user's checkout. Once agents have worked there, only if all that it takes from there is
+// still the user's, and outside if it can.
+Result<fs::path> placeOf(const std::string& filter, const fs::path& checkout, const std::vector<Stay>& stays) {
+  if (stays.empty()) return checkout;
+  const auto needs = needsOf(filter, checkout);
+  if (!needs.isKnown) return fail("agents have worked in your checkout, and it may run what they have changed");
+  for (const auto& part : needs.parts) TRY(checkPart(part, stays));
+  return needs.atCheckout ? checkout : "/";
 }
 
-std::string runIn(const fs::path& place, std::string_view filter) {
-  return fmt::format("cd {} || exit\n{}", shellQuoted(place.native()), filter);
+std::string wayOut(std::string_view reason) {
+  return fmt::format("{}. If all there is as you want it: git config --unset-all pelora.agentSince", reason);
+}
+
+// What the user is told when a filter fails.
+std::string adviceFor(const Result<fs::path>& place, const fs::path& checkout, std::string_view driver) {
+  if (!place) return wayOut(place.error().text());
+  if (*place != checkout) return wayOut("agents have worked in your checkout, so it runs outside");
+  constexpr auto advice = "To take files as they are when it fails: git config";
+  return fmt::format("it runs in {}, where its files have to be. {} {}.required false", checkout.string(), advice,
+                     driver);
 }
 
 }  // namespace
 
 std::vector<std::string> settingsOfTheUser(const Context& context, const fs::path& folder) {
-  const auto listed = programSettings(context, folder);
-  const auto programs = programsIn(listed.output);
-  auto isNamed = [&](const std::string& name) {
-    auto found = programs.filters.find(name);
-    return found != programs.filters.end() && !text::isBlank(found->second);
-  };
-  auto takesFiles = [](const auto& filter) { return !text::isBlank(filter.second) && !isExtension(filter.second); };
-  bool hasFilters = std::any_of(programs.filters.begin(), programs.filters.end(), takesFiles);
+  const auto found = readSettings(context, folder);
   std::vector<std::string> settings;
   auto set = [&](std::string_view name, std::string_view value) {
     settings.insert(settings.end(), {"-c", fmt::format("{}={}", name, value)});
   };
   // What lies there may be a repository of an agent's making.
-  if (!programs.stays.empty()) set("submodule.recurse", "false");
-  if (!hasFilters) return settings;
-  const auto checkout = usersCheckout(context, folder).value_or("/");
-  for (const auto& filter : programs.filters) {
-    if (!takesFiles(filter)) continue;
-    const auto& [name, command] = filter;
-    auto place = programs.stays.empty() ? checkout : placeBesideAgents(checkout, command, programs.stays);
-    if (place && *place == checkout) {
-      set(name, runIn(checkout, command));
+  if (!found.stays.empty()) set("submodule.recurse", "false");
+  const auto filters = found.filters();
+  if (filters.empty()) return settings;
+  const auto checkout = usersCheckout(context, folder, found);
+  const bool isUsers = checkoutOf(context, folder) == checkout;
+  for (const auto& [name, command] : filters) {
+    const auto driver = name.substr(0, name.rfind('.'));
+    const auto place = placeOf(command, checkout, found.stays);
+    const auto script = place ? fmt::format("cd {} || exit\n{}", shellQuoted(place->native()), command) : "false";
+    if (place && ((isUsers && *place == checkout) || found[driver + ".required"] == "false")) {
+      set(name, script);
       continue;
     }
     // Git takes a file as it is when its filter fails, with the secrets that were to stay out, unless the filter is
     // required. Then it needs one for both ways.
-    auto driver = name.substr(0, name.rfind('.'));
     set(driver + ".required", "true");
     for (const auto* way : {".clean", ".smudge"}) {
-      if (!isNamed(driver + way)) set(driver + way, "cat");
+      if (text::isBlank(found[driver + way])) set(driver + way, "cat");
     }
-    auto why =
-        place ? Error("agents have worked in your checkout, so it runs outside, as its command names no file there")
-              : place.error();
-    set(name + "-failure",
-        fmt::format("the filter {} has failed: {}", text::quote(driver.substr(driver.find('.') + 1)), wayOut(why)));
-    auto explain = fmt::format("git config {} >&2; exit 1", shellQuoted(name + "-failure"));
-    set(name, place ? fmt::format("({}\n) || {{ {}; }}", runIn(*place, command), explain) : explain);
+    const auto why = name + "-failure";
+    set(why, fmt::format("the filter {} has failed: {}", text::quote(driver.substr(driver.find('.') + 1)),
+                         adviceFor(place, checkout, driver)));
+    set(name, fmt::format("({}\n) || {{ git config {} >&2; exit 1; }}", script, shellQuoted(why)));
   }
   return settings;
 }
 
+std::vector<fs::path> programsIn(const Context& context, const fs::path& folder) {
+  const auto found = readSettings(context, folder);
+  const auto checkout = checkoutOf(context, folder);
+  std::vector<fs::path> programs{partWith(checkout, found[hooksSetting])};
+  for (const auto& [name, command] : found.filters()) {
+    const auto parts = needsOf(command, checkout).parts;
+    programs.insert(programs.end(), parts.begin(), parts.end());
+  }
+  std::erase(programs, fs::path());
+  return programs;
+}
+
 Result<> checkHooks(const Context& context, const fs::path& folder) {
-  const auto listed = programSettings(context, folder);
-  const auto programs = programsIn(listed.output);
-  auto checked = checkPart(programs.stays, partWith(checkoutOf(context, folder), programs.hooks));
-  return checked ? checked : fail("the hooks that run at a push may be an agent's: {}", wayOut(checked.error()));
+  const auto found = readSettings(context, folder);
+  auto checked = checkPart(partWith(checkoutOf(context, folder), found[hooksSetting]), found.stays);
+  return checked ? checked : fail("the hooks that run at a push may be an agent's: {}", wayOut(checked.error().text()));
+}
+
+Result<> noteCheckout(const Context& context, const fs::path& checkout) {
+  if (usersCheckout(context, checkout, readSettings(context, checkout)) == checkout) return {};
+  return changeSettings(context, checkout, {"--replace-all", checkoutSetting, checkout});
 }
 
 Result<> changeSettings(const Context& context, const fs::path& repository, std::vector<std::string> change) {
@@ -211,22 +192,6 @@ Result<> changeSettings(const Context& context, const fs::path& repository, std:
     auto changed = successOf(gitRun(context, repository, change));
     if (changed || attempt == 20 || !context.sleep(50ms)) return changed;
   }
-}
-
-Result<> noteAgentIn(const Context& context, const fs::path& checkout, std::int64_t since) {
-  return changeSettings(context, checkout, {"--add", agentSetting, std::to_string(since)});
-}
-
-Result<> noteAgentGone(const Context& context, const fs::path& checkout, std::int64_t since) {
-  auto end = Time::now().seconds();
-  TRY(changeSettings(context, checkout,
-                     {"--replace-all", agentSetting, textOf({since, end}), fmt::format("^{}$", since)}));
-  joinClosestStays(context, checkout);
-  return {};
-}
-
-bool hasHadAgent(const Context& context, const fs::path& checkout) {
-  return gitRun(context, checkout, {"config", "--get", agentSetting}).succeeded().has_value();
 }
 
 }  // namespace pelora::agents

@@ -8,22 +8,21 @@ namespace pelora::agents {
 // that an agent may have put in their place.
 //
 // Git runs filters, such as "python -m nbstripout", at the top of the folder with the files: in an agent's worktree
-// they would take the agent's programs and modules. With these they run in the user's own checkout instead, each as the
-// user has it there. Extensions of git, such as Git LFS, stay where they are: they look at the file itself, and take no
-// code from there.
+// they would take the agent's programs and modules. With these they run in the user's own checkout instead. What can't
+// run there, or may be an agent's there, too, fails: git refuses the file then, and tells the user what to do. It takes
+// none without its filter unless the user has it so.
 //
-// Once agents have worked in that checkout, too, what has changed there meanwhile may be theirs. Git refuses files
-// whose filter takes any of it. Filters that need nothing from there run elsewhere.
+// Extensions of git, such as Git LFS, stay where they are: they look at the file itself, and take no code from there.
 std::vector<std::string> settingsOfTheUser(const Context& context, const fs::path& folder);
 
 // Fails when the hooks, which run at a push, lie in the checkout and may be an agent's.
 Result<> checkHooks(const Context& context, const fs::path& folder);
 
-// To be told before an agent works in the checkout itself, and when it has ended. The repository remembers the times;
-// `since` is in seconds.
-Result<> noteAgentIn(const Context& context, const fs::path& checkout, std::int64_t since);
-Result<> noteAgentGone(const Context& context, const fs::path& checkout, std::int64_t since);
-bool hasHadAgent(const Context& context, const fs::path& checkout);
+// Files and folders in the checkout that its filters and hooks are, or use.
+std::vector<fs::path> programsIn(const Context& context, const fs::path& checkout);
+
+// To be told where the user works: it may be a worktree, and bare repositories have no other checkout.
+Result<> noteCheckout(const Context& context, const fs::path& checkout);
 
 // By arguments for `git config`. Another git may be changing the settings, too, so it is tried for a second.
 Result<> changeSettings(const Context& context, const fs::path& repository, std::vector<std::string> change);

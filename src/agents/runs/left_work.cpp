@@ -6,6 +6,7 @@
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/turns/run_events.h"
+#include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/staging.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "base/paths.h"
@@ -107,8 +108,10 @@ void LeftWork::collect(const Context& context, AgentRun& run, const AgentRun* ne
 Result<> LeftWork::collectInCheckout(const Context& context, AgentRun& run, const Emit& tell) {
   auto record = run.record();
   auto killed = timeOfKill(*bridge_.config());
+  if (killed) killed = killed + lastMoments;
+  (void)noteAgentsEnd(context, referenceNoteOf(*bridge_.config(), run.id), killed ? killed : Time::now());
   auto checkout = checkoutOf(context, record.workspace);
-  if (!hasChangedSince(context, checkout, killed ? killed + lastMoments : killed)) {
+  if (!hasChangedSince(context, checkout, killed)) {
     return collectChanges(bridge_, context, run, tell, record.startCommit);
   }
   (void)finalizeDiff(bridge_, context, run, tell, record.startCommit);

@@ -3,6 +3,7 @@
 #include "agents/repositories/git_command.h"
 #include "agents/worktrees/project_commands.h"
 #include "agents/worktrees/worktrees.h"
+#include "base/text.h"
 
 namespace pelora::agents {
 
@@ -23,6 +24,28 @@ std::vector<std::string> diffWith(std::initializer_list<std::string> options) {
   return arguments;
 }
 
+// The same changes without any text, whatever the project's attributes say of its files.
+Finished diffOfBinaries(const Context& context, const fs::path& worktree, std::vector<std::string> arguments) {
+  auto folder = TemporaryFolder::make("patch-");
+  auto own = gitAnswer(context, worktree, {"rev-parse", "--absolute-git-dir"});
+  if (!folder || !own) return {.status = fail(folder ? own.error() : folder.error())};
+  const auto& place = folder->path();
+  if (auto done = files::replace(place / ".gitattributes", "* -diff\n"); !done) return {.status = fail(done.error())};
+  arguments.insert(arguments.begin(), {"-c", "core.quotePath=true"});
+  return gitRun(context, GitFolder{place}, std::move(arguments),
+                {{"GIT_DIR", *own}, {"GIT_WORK_TREE", place}, {"GIT_INDEX_FILE", place / "index"}});
+}
+
+// Takes those files from the other patch that aren't in UTF-8.
+std::string withoutOtherEncodings(const std::string& patch, const std::string& binary) {
+  constexpr std::string_view next = "\ndiff --git ";
+  const auto texts = text::split(patch, next), others = text::split(binary, next);
+  if (texts.size() != others.size()) return binary;
+  std::vector<std::string> files;
+  for (std::size_t i = 0; i < texts.size(); ++i) files.emplace_back(text::isValid(texts[i]) ? texts[i] : others[i]);
+  return text::join(files, next);
+}
+
 }  // namespace
 
 Result<std::string> patchOf(const Config& config, const Context& context, const RunRecord& run, PatchFor use) {
@@ -31,10 +54,15 @@ Result<std::string> patchOf(const Config& config, const Context& context, const 
   auto changes = baseOf(context, folder, run) + "...HEAD";
   auto arguments = use == PatchFor::applying ? diffWith({"--binary", std::move(changes), "--"})
                                              : diffWith({std::move(changes), "--"});
-  auto diff = gitRun(context, folder, std::move(arguments));
+  auto diff = gitRun(context, folder, arguments);
   if (!diff.succeeded()) return fail("{}", gitWords(diff));
-  if (diff.cut && use == PatchFor::applying) return patchOf(config, context, run, PatchFor::reading);
-  return std::move(diff.output);
+  if (use == PatchFor::reading) return std::move(diff.output);
+  if (diff.cut) return patchOf(config, context, run, PatchFor::reading);
+  if (text::isValid(diff.output)) return std::move(diff.output);
+  // It travels as JSON, which can't carry other letters. Git applies those of binary files, whatever they are.
+  auto binary = diffOfBinaries(context, folder, std::move(arguments));
+  if (!binary.succeeded()) return fail("{}", gitWords(binary));
+  return withoutOtherEncodings(diff.output, binary.output);
 }
 
 Result<std::string> judgedPatchOf(const Context& context, const RunRecord& run, const std::string& commit) {

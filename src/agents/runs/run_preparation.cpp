@@ -108,6 +108,9 @@ Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRu
 Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const TellProgress& tell) {
   TRY(findBaseBranch(context, run));
   auto record = run.record();
+  auto checkout = checkoutOf(context, record.workspace);
+  bool isUsers = !sameWorkspacePath(checkout.parent_path(), worktreesFolder(*bridge.config()));
+  if (isUsers) (void)noteCheckout(context, checkout);  // without it, git refuses what it can't filter
   if (isProtectedBranch(record.branch)) {
     return fail("refusing to operate on protected branch {}", text::quote(record.branch));
   }

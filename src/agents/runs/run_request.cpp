@@ -9,6 +9,7 @@
 #include "agents/turns/agent_command_line.h"
 #include "agents/turns/chosen_model.h"
 #include "agents/worktrees/thread_workspaces.h"
+#include "base/paths.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -43,6 +44,11 @@ Result<> check(const RunRequest& request) {
   return {};
 }
 
+// The user may have renamed its folder since.
+bool isOfProject(const RunRecord& earlier, const std::string& workspace) {
+  return earlier.workspace == workspace || !dirExists(earlier.workspace);
+}
+
 // The branch on which the request's thread has worked last; empty when it is new or none.
 std::string threadBranch(const RunRegistry& runs, const RunRequest& request, const Account& account) {
   RunRecord turn{.workspace = request.workspace,
@@ -50,7 +56,8 @@ std::string threadBranch(const RunRegistry& runs, const RunRequest& request, con
                  .conversationID = request.conversationID,
                  .account = account};
   if (!isThreadTurn(turn) || !text::isBlank(request.transport)) return {};  // each one in a container begins anew
-  for (const auto& earlier : runs.list()) {
+  for (auto earlier : runs.list()) {
+    if (isOfProject(earlier, request.workspace)) earlier.workspace = request.workspace;
     if (isSameThread(earlier, turn)) return earlier.branch;
   }
   return {};
@@ -74,7 +81,7 @@ void takeBaseOfThread(const RunRegistry& runs, RunRecord& run) {
   if (!isThreadTurn(run)) return;
   for (const auto& earlier : runs.list()) {
     bool sameThread = earlier.account == run.account && earlier.conversationID == run.conversationID &&
-                      earlier.branch == run.branch && earlier.workspace == run.workspace;
+                      earlier.branch == run.branch && isOfProject(earlier, run.workspace);
     bool sameBase = run.baseBranch.empty() || run.baseBranch == earlier.baseBranch;
     if (!sameThread || !sameBase || earlier.baseBranch.empty()) continue;
     run.baseBranch = earlier.baseBranch;

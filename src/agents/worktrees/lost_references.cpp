@@ -1,7 +1,7 @@
 #include "agents/worktrees/lost_references.h"
 
+#include "agents/repositories/agent_stays.h"
 #include "agents/repositories/git_command.h"
-#include "agents/repositories/git_settings.h"
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
@@ -18,7 +18,7 @@ struct Note {
   std::string references;          // a commit and a name a line
   std::string submodules;          // the same, of those that stood elsewhere
   std::vector<std::string> inUse;  // branches that were checked out
-  std::int64_t agentSince = 0;     // where the agent works in the checkout itself
+  std::optional<AgentStay> stay;   // where the agent works in the checkout itself
 
   void members(auto&& json) {
     json("repository", repository);
@@ -26,7 +26,7 @@ struct Note {
     json("references", references);
     json("submodules", submodules, json::OmitEmpty);
     json("inUse", inUse, json::OmitEmpty);
-    json("agentSince", agentSince, json::OmitEmpty);
+    json("stay", stay, json::OmitEmpty);
   }
 };
 
@@ -106,11 +106,11 @@ void noteReferences(const Config& config, const Context& context, const RunRecor
             .references = std::move(*references),
             .inUse = branchesInUse(context, run.workspace)};
   if (run.location == "checkout") {
-    note.agentSince = Time::now().seconds();
+    note.stay = newStay(context, run.workspace);
     note.submodules = movedSubmodules(context, checkoutOf(context, run.workspace));
   }
   (void)files::replace(referenceNoteOf(config, run.id), json::encode(note));
-  if (note.agentSince != 0) (void)noteAgentIn(context, run.workspace, note.agentSince);
+  if (note.stay) (void)noteAgentIn(context, run.workspace, *note.stay);
 }
 
 RepositoryBefore readReferences(const fs::path& note) {
@@ -140,8 +140,16 @@ Result<> keepLostReferences(const Context& context, const fs::path& note, const 
     if (kept && tell) tell(howToRestore(name, commit));
   });
   TRY(kept);
-  if (before.agentSince != 0) TRY(noteAgentGone(context, before.repository, before.agentSince));
+  TRY(noteAgentsEnd(context, note, Time::now()));
   return files::remove(note);
+}
+
+Result<> noteAgentsEnd(const Context& context, const fs::path& note, Time end) {
+  auto before = TRY(json::decode<Note>(TRY(files::read(note))));
+  if (!before.stay) return {};
+  TRY(noteAgentGone(context, before.repository, *before.stay, end));
+  before.stay.reset();
+  return files::replace(note, json::encode(before));
 }
 
 }  // namespace pelora::agents

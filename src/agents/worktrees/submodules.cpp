@@ -1,7 +1,7 @@
 #include "agents/worktrees/submodules.h"
 
+#include "agents/repositories/agent_stays.h"
 #include "agents/repositories/git_command.h"
-#include "agents/repositories/git_settings.h"
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/paths.h"

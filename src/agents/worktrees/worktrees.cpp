@@ -4,6 +4,7 @@
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/lost_references.h"
+#include "base/paths.h"
 #include "base/secrets.h"
 #include "base/text.h"
 
@@ -47,13 +48,14 @@ Result<fs::path> registrationOf(const Context& context, const fs::path& reposito
   return fs::path();
 }
 
-// Tools such as Git LFS write their hooks wherever the settings say. Where no commit has that folder, as with husky's
-// ".husky/_", a new worktree lacks what hides it, and they would become part of the agent's work.
-void hideHooks(const Context& context, const fs::path& worktree) {
+// Tools such as Git LFS write their hooks wherever the settings say. Husky's ".husky/_" has a file that hides it from
+// git. A new worktree lacks that, and they would become part of the agent's work.
+void hideHooks(const Context& context, const fs::path& repository, const fs::path& worktree) {
   auto hooks = fs::path(gitAnswer(context, worktree, {"config", "--get", "core.hooksPath"}).value_or(""));
-  std::error_code none;
-  if (hooks.empty() || !hooks.is_relative() || fs::exists(worktree / hooks, none)) return;
-  orLog("hide the folder of hooks", excludeFromGit(context, worktree, "/" + hooks.lexically_normal().string() + "/"));
+  if (hooks.empty() || !hooks.is_relative() || isThere(worktree / hooks)) return;
+  auto hiding = files::read(checkoutOf(context, repository) / hooks / ".gitignore");
+  if (!hiding || !files::makeFolders(worktree / hooks, 0755)) return;
+  orLog("hide the folder of hooks", files::replace(worktree / hooks / ".gitignore", *hiding, 0644));
 }
 
 Result<> addWorktree(const Context& context, const fs::path& repository, const fs::path& worktree,
@@ -63,7 +65,7 @@ Result<> addWorktree(const Context& context, const fs::path& repository, const f
   arguments.insert(arguments.end() - 1, worktree.string());  // before the commit or branch
   deleteWorktree(context, repository, worktree);             // one that somebody has deleted by hand
   TRY_IN("git worktree add", gitAnswer(context, repository, std::move(arguments)));
-  hideHooks(context, worktree);
+  hideHooks(context, repository, worktree);
   return {};
 }
 
@@ -173,9 +175,8 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
   auto begun = commitOf(context.detached(), repository, start);
   if (!begun) return fail(made.error());
   if (begun->empty()) {
-    bool isNew = commitOf(context.detached(), repository, "HEAD").value_or("?").empty();
-    return isNew ? fail("the repository has no commit yet; make a first one")
-                 : fail("base branch {} was not found locally or on origin", text::quote(run.baseBranch));
+    TRY(resolveStartPoint(context.detached(), repository, run.baseBranch));  // tells why
+    return fail(made.error());
   }
   (void)gitRun(context.detached(), repository,
                replaced.empty() ? std::vector{std::string("update-ref"), std::string("-d"), branch, *begun}
@@ -229,6 +230,9 @@ bool isWorktree(const Context& context, const RunRecord& run, const fs::path& fo
 Result<> checkWorktree(const Config& config, const Context& context, const RunRecord& run) {
   const fs::path folder = run.folder();
   if (!isOwnWorktree(config, folder) || isWorktree(context, run, folder)) return {};
+  if (!run.workspace.empty() && !dirExists(run.workspace)) {
+    return fail("the run's repository isn't at {} any more", run.workspace);
+  }
   return fail("the code agent cut its worktree off from the repository; its files are in {}", folder.string());
 }
 

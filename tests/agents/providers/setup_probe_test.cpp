@@ -99,6 +99,19 @@ TEST_F(SetUp, AProgramThatHangsIsWhatItWasBefore) {
   EXPECT_EQ(hasty.status(patience).message, "CLI authentication is required");
 }
 
+// Where agents build, it may take long to start any program.
+TEST_F(SetUp, NobodyIsSignedOutByABusyMachine) {
+  install("codex", "echo 1.0", "[ -e \"$HOME/busy\" ] && { echo asked >> \"$HOME/log\"; exec sleep 100; }; :");
+  ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value(),
+                          {.holds = 0s, .signedInHolds = 0s, .signIn = 300ms});
+  while (!probe.status(patience).authenticated) ASSERT_TRUE(patience.sleep(1ms));
+  program("busy", "");
+  while (files::read(home() / "log").value_or("") != "asked\nasked\n") {
+    ASSERT_TRUE(patience.sleep(1ms));
+    EXPECT_TRUE(probe.status(patience).authenticated);
+  }
+}
+
 TEST_F(SetUp, TellsWhatIsMissing) {
   EXPECT_EQ(status("cursor").message, "CLI is not installed");
   EXPECT_EQ(status("gemini").message, "Provider setup is unavailable");

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agents/repositories/agent_stays.h"
 #include "agents/repositories/git_settings.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
@@ -120,6 +121,40 @@ TEST_F(Git, RunsTheFiltersOfTheUserAndNotThoseOfAWorktree) {
   EXPECT_FALSE(fs::exists(trap));
 }
 
+// It runs in the user's own folder, which may be on another branch. The repository may also have no main checkout.
+TEST_F(Git, CommitsNothingUnfilteredBecauseAFilterIsntThere) {
+  write(repository / "strip.sh", "sed s/secret/-/");
+  write(repository / ".gitattributes", "*.txt filter=strip\n");
+  git({"add", "."});
+  git({"commit", "-q", "-m", "Filter"});
+  auto bare = folder.path() / "app.git", own = folder.path() / "own", worktree = folder.path() / "worktree";
+  git({"clone", "-q", "--bare", repository, bare});
+  auto inBare = [&](std::vector<std::string> arguments) {
+    auto done = run(patience, {.program = "git", .arguments = std::move(arguments), .folder = bare});
+    EXPECT_TRUE(done.succeeded()) << done.errorOutput;
+  };
+  inBare({"config", "filter.strip.clean", "sh strip.sh"});
+  inBare({"worktree", "add", "-q", own, "main"});
+  inBare({"worktree", "add", "-q", worktree, "-b", "work"});
+  auto added = [&] {
+    (void)gitRun(patience, worktree, {"rm", "-q", "--cached", "a.txt"});
+    write(worktree / "a.txt", "a secret");
+    auto done = gitRun(patience, worktree, {"add", "a.txt"});
+    return done.succeeded() ? fakes::need(gitAnswer(patience, worktree, {"cat-file", "-p", ":a.txt"}))
+                            : done.errorOutput;
+  };
+  EXPECT_THAT(added(), HasSubstr("the filter \"strip\" has failed: it runs in " + bare.string()));
+  fakes::need(noteCheckout(patience, own));
+  EXPECT_EQ(added(), "a -");
+
+  fs::remove(own / "strip.sh");
+  EXPECT_THAT(added(), HasSubstr("it runs in " + own.string() +
+                                 ", where its files have to be. To take files as they are when it fails: git config "
+                                 "filter.strip.required false"));
+  inBare({"config", "filter.strip.required", "false"});
+  EXPECT_EQ(added(), "a secret");
+}
+
 // Agents can work in the user's checkout itself, and put programs beside the user's or in their place.
 TEST_F(Git, RunsTheUsersProgramsOnlyWhereNoAgentMayHaveChangedThem) {
   const auto top = repository.string();
@@ -132,10 +167,18 @@ TEST_F(Git, RunsTheUsersProgramsOnlyWhereNoAgentMayHaveChangedThem) {
   struct Case {
     std::string filter, beforeAgents, besideAgents, byAgents;
   };
-  const Case cases[] = {{"pwd; cat", top + "\na secret", "/\na secret", "/\na secret"},
+  const std::string refusedSettings = "the filter \"strip\" has failed: " + top + "/.tidyrc has changed while an agent";
+  const std::string unclear = "the filter \"strip\" has failed: agents have worked in your checkout, and it may run";
+  const Case cases[] = {{"pwd; cat; true .", top + "\na secret", "/\na secret", "/\na secret"},
+                        {"sh \"$HOME/app/tools/bin/strip\"", "a -", "a -", refused},
+                        {"sh -c 'sh " + top + "/tools/bin/strip'", "a -", unclear, unclear},
+                        {"sed s/secret/%f/", "a a.txt", "a a.txt", refusedSettings},
+                        {"python3 -m filter %f || cat", "a secret", unclear, unclear},
                         {"sh tools/bin/strip", "a -", "a -", refused},
                         {"sh " + top + "/tools/bin/strip", "a -", "a -", refused},
+                        {"sh ~/app/tools/bin/strip; pwd", "a -" + top, "a -/", refused},
                         {"sh -c '. ./tools/bin/strip'", "a -", outside, outside}};
+  write(repository / ".tidyrc", "");
   write(repository / "tools/bin/strip", "sed s/secret/-/");
   write(repository / "tools/hooks/pre-push", "#!/bin/sh\n", 0755);
   write(repository / ".gitattributes", "*.txt filter=strip\n");
@@ -153,7 +196,7 @@ TEST_F(Git, RunsTheUsersProgramsOnlyWhereNoAgentMayHaveChangedThem) {
   for (const auto& [filter, beforeAgents, besideAgents, byAgents] : cases) {
     git({"config", "filter.strip.clean", filter});
     EXPECT_EQ(added(), beforeAgents) << filter;
-    for (const auto* stay : {"1 2", "99999999999"}) {
+    for (const auto* stay : {"1 2", "99999999999999"}) {
       git({"config", "pelora.agentSince", stay});
       EXPECT_THAT(added(), HasSubstr(besideAgents)) << filter;
       EXPECT_EQ(hooks(), "");
@@ -165,31 +208,57 @@ TEST_F(Git, RunsTheUsersProgramsOnlyWhereNoAgentMayHaveChangedThem) {
   }
 
   git({"config", "filter.strip.clean", "sh tools/bin/strip"});
-  fakes::need(noteAgentIn(patience, repository, ::time(nullptr)));
+  fakes::need(noteAgentIn(patience, repository, newStay(patience, repository)));
   fs::rename(repository / "tools", folder.path() / "tools");
   fs::create_directory_symlink(folder.path() / "tools", repository / "tools");
   EXPECT_THAT(added(), HasSubstr(refused));
   EXPECT_NE(hooks(), "");
 }
 
-// Beside another agent that is still at work there.
-TEST_F(Git, RemembersWhenAnAgentWorkedInTheCheckout) {
-  for (auto since : {100, 1000}) fakes::need(noteAgentIn(patience, repository, since));
-  fakes::need(noteAgentGone(patience, repository, 100));
-  EXPECT_THAT(git({"config", "--get-all", "pelora.agentSince"}), testing::MatchesRegex("100 [0-9]{10,}\n1000"));
+// An installation writes them anew without changing anything.
+TEST_F(Git, RemembersWhenAnAgentHasChangedWhatItRunsInTheCheckout) {
+  write(repository / "tools/strip", "cat");
+  git({"config", "filter.strip.clean", "sh tools/strip"});
+  git({"config", "pelora.agentSince", "1000"});  // another agent, which is still at work
+  int runs = 0;
+  auto left = [&](const std::string& content) {
+    auto stay = newStay(patience, repository);
+    fakes::need(noteAgentIn(patience, repository, stay));
+    write(repository / "code", content);
+    write(repository / "tools/strip", content);
+    write(repository / "tools/__pycache__/strip.pyc", std::to_string(++runs));
+    fakes::need(noteAgentGone(patience, repository, stay, Time::now()));
+    return git({"config", "--get-all", "pelora.agentSince"});
+  };
+  for (int time = 0; time < 2; ++time) EXPECT_EQ(left("cat"), "1000\n0 0");
+  EXPECT_THAT(left("evil"), testing::MatchesRegex("1000\n[0-9]{13} [0-9]{13}"));
 }
 
-TEST_F(Git, JoinsTheClosestTimesOfAgentsOnceThereAreMany) {
-  auto settings = fakes::need(files::read(repository / ".git/config")) + "[pelora]\n";
-  for (int begin = 1000; begin < 1500; begin += 10) {
-    settings += fmt::format("\tagentSince = {} {}\n", begin, begin + (begin == 1230 ? 8 : 5));
+// The bridge switches to a conversation's branch, and so writes files that differ from the user's.
+TEST_F(Git, TellsWhatAgentsHaveCommittedFromOlderFilesOfTheUser) {
+  write(repository / ".gitattributes", "*.txt filter=strip\n");
+  write(repository / "tools/strip", "sed s/secret/-/");
+  git({"config", "filter.strip.clean", "sh tools/strip"});
+  git({"add", "."});
+  git({"commit", "-q", "-m", "Filter"});
+  for (const std::string branch : {"harmless", "evil"}) {
+    git({"switch", "-q", "-c", branch, "main"});
+    write(repository / (branch == "evil" ? "tools/strip" : "code"), "cat");
+    git({"add", "."});
+    git({"commit", "-q", "-m", "Agent"});
   }
-  write(repository / ".git/config", settings);
-  fakes::need(noteAgentIn(patience, repository, 2000));
-  fakes::need(noteAgentGone(patience, repository, 2000));
-  auto left = git({"config", "--get-all", "pelora.agentSince"});
-  EXPECT_EQ(std::count(left.begin(), left.end(), '\n'), 49);
-  EXPECT_THAT(left, AllOf(HasSubstr("1220 1225\n"), HasSubstr("1250 1255\n"), HasSubstr("1230 1245")));
+  git({"switch", "-q", "main"});
+  write(repository / "tools/other", "newer");
+  git({"add", "."});
+  git({"commit", "-q", "-m", "User"});
+  for (const std::string branch : {"harmless", "evil"}) {
+    git({"switch", "-q", branch});
+    fakes::need(noteSwitch(patience, repository, "main"));
+    fakes::need(noteAgentIn(patience, repository, newStay(patience, repository)));
+    write(repository / "a.txt", "a secret");
+    EXPECT_EQ(gitRun(patience, repository, {"add", "a.txt"}).succeeded().has_value(), branch == "harmless");
+    git({"rm", "-q", "--cached", "--ignore-unmatch", "a.txt"});
+  }
 }
 
 TEST_F(Git, KnowsTheBranchThatIsCheckedOut) {
@@ -207,6 +276,7 @@ TEST_F(Git, WorksWhereItIsToldWithTheVariablesItIsGiven) {
   auto shown = gitRun(patience, repository, {"-c", "alias.show-env=!env", "show-env"}, {{"GIT_AUTHOR_NAME", "Eve"}});
   EXPECT_THAT(shown.output, HasSubstr("\nGIT_AUTHOR_NAME=Eve\n"));
   EXPECT_THAT(shown.output, testing::Not(HasSubstr("Bob")));
+  EXPECT_THAT(shown.output, HasSubstr("\nPYTHONPYCACHEPREFIX=" + folder.path().string())) << "not beside the files";
 }
 
 TEST_F(Git, HidesAFileInAllWorktreesOnce) {

@@ -2,8 +2,6 @@
 
 #include <sys/stat.h>
 
-#include <thread>
-
 #include "agents/runs/promote.h"
 #include "agents/runs/run_patch.h"
 #include "agents/runs/run_registry.h"
@@ -379,13 +377,33 @@ TEST_F(RunChanges, LeaveByTheUsersHooksAlone) {
   EXPECT_THAT(promote("run-1"), HasSubstr("node_modules has changed while an agent worked in your checkout"));
   EXPECT_EQ(user.read("pushed"), "app\n");
 
-  // What the user changes later is theirs. The times are whole seconds.
-  std::this_thread::sleep_for(1100ms);
-  for (const auto* file : {"", "call", "hooks", "hooks/pre-push"}) {
-    fs::permissions(user.repository / "node_modules" / file, fs::perms::owner_all);
-  }
-  EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
+  // What the user changes later is theirs. The clock of files may take a moment to tell that.
+  std::string promoted;
+  do {
+    for (const auto* file : {"", "call", "hooks", "hooks/pre-push"}) {
+      fs::permissions(user.repository / "node_modules" / file, fs::perms::owner_all);
+    }
+    promoted = promote("run-1");
+  } while (promoted.find("node_modules has changed") != promoted.npos && !user.patience.ended());
+  EXPECT_THAT(promoted, HasSubstr(R"("pushed":true)"));
   EXPECT_EQ(user.read("pushed"), "app\napp\n");
+}
+
+// The user has gone on elsewhere since the conversation's last turn.
+TEST_F(RunChanges, InTheUsersCheckoutPassTheUsersFilters) {
+  user.write("app/tools/strip", "sed s/secret/-/");
+  user.write("app/.gitattributes", "code filter=strip\n");
+  user.commitAll("Filter");
+  user.git({"config", "filter.strip.clean", "sh tools/strip"});
+  for (const std::string id : {"run-1", "run-2"}) {
+    auto run = startTurn(id, "checkout");
+    user.write("app/code", id + " secret");
+    fakes::need(collect(*run));
+    EXPECT_EQ(user.git({"show", "thread:code"}), id + " -");
+    user.git({"switch", "-q", "main"});
+    user.write("app/tools/other", id);
+    user.commitAll("Other");
+  }
 }
 
 // A discard would delete what only seems to be published.

@@ -107,6 +107,25 @@ TEST_F(RunPreparation, InstallsNothingThatAnAgentMayHaveWritten) {
   EXPECT_EQ(installed(), "run-6");
 }
 
+// It travels as JSON.
+TEST_F(RunPreparation, LeadsToAPatchThatFitsFilesInOtherEncodings) {
+  user.write("app/latin", "gr\374n\nold\n");
+  user.write("app/.gitattributes", "latin diff\n");
+  user.commitAll("Latin");
+  AgentRun next(user.order("run-2"));
+  fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
+  worktree = next.record().worktreeDir;
+  user.write(worktree / "latin", "gr\374n\nnew\n");
+  user.write(worktree / "code", "work\n");
+  fakes::need(commitWorktree(*user.bridge, user.patience, next, "Work"));
+  auto patch = fakes::need(patchOf(*user.bridge->config(), user.patience, next.record(), PatchFor::applying));
+  EXPECT_TRUE(text::isValid(patch));
+  EXPECT_THAT(patch, HasSubstr("+work"));
+  user.write("patch", patch);
+  user.git({"apply", "--index", user.home() / "patch"});
+  EXPECT_EQ(user.git({"diff", "--cached", "work-run-2"}), "");
+}
+
 // Somebody merges it while the agent works, and tidies up.
 TEST_F(RunPreparation, NotesWhereTheBaseBranchStood) {
   user.git({"switch", "-q", "-c", "next"});

@@ -2,10 +2,12 @@
 
 #include <future>
 
+#include "agents/repositories/git_settings.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/turns/adapter_turn.h"
 #include "agents/turns/program_turn.h"
 #include "agents/workplace.h"
+#include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/json_value.h"
 #include "fakes/call.h"
@@ -259,6 +261,17 @@ TEST_F(RunsTest, TellOfNoChangesWhereTheirAgentFailedWithoutAny) {
               AllOf(HasSubstr("error: claude exited: exit status 3"), Not(HasSubstr("Proposed"))));
 }
 
+TEST_F(RunsTest, GoOnWithAThreadWhoseProjectWasRenamed) {
+  program("path/claude", "echo more >> code");
+  auto thread = R"(,"Location":"worktree","ConversationID":42)";
+  follow(start(thread));
+  fs::rename(repository, home() / "renamed");
+  auto body = fmt::format(R"({{"Workspace":"{}","Task":"Add more"{}}})", (home() / "renamed").string(), thread);
+  auto second = std::string(json::Value::parse(fakes::call(runs.room(), "POST", "/code-agent/run", body).body)["id"]);
+  follow(second);
+  EXPECT_THAT(std::string(look(second)["diffStat"]), HasSubstr("2 insertions"));
+}
+
 TEST_F(RunsTest, WaitForOneThatIsStoppingInTheSameFolder) {
   program("path/claude", R"(
 trap 'sleep 0.3; git switch -q -c "$(git branch --show-current)-new"; echo late >> code; exit 1' TERM
@@ -408,10 +421,13 @@ TEST_F(RunsTest, LeaveACheckoutToAUserWhoHasGoneOnAfterAKill) {
   fakes::need(files::makeFolders(worktreesFolder(*bridge->config())));
   auto note = killNoteOf(*bridge->config());
   git({"branch", "thread"});
+  git({"config", "core.hooksPath", "node_modules/hooks"});
   write("app/code", "the user's\n");
   for (auto [branch, isNoted] : {std::pair("main", true), std::pair("thread", false), std::pair("thread", true)}) {
     git({"switch", "-q", branch});
     fakes::need(persistRunManifest(*bridge->config(), killed));
+    noteReferences(*bridge->config(), patience, killed);
+    write("app/node_modules/hooks/pre-push", fmt::format("{} {}", branch, isNoted));
     if (isNoted) write(note, "");
     if (isNoted) fs::last_write_time(note, fs::file_time_type::clock::now() - 1h);
     Runs next(*bridge, launcher, broker, answers, store, {});
@@ -421,6 +437,7 @@ TEST_F(RunsTest, LeaveACheckoutToAUserWhoHasGoneOnAfterAKill) {
     EXPECT_THAT(ended.error, HasSubstr("may be your own"));
     EXPECT_EQ(git({"status", "--short"}), "M code");
     EXPECT_FALSE(fs::exists(note));
+    EXPECT_EQ(checkHooks(patience, repository).has_value(), isNoted) << "who has changed them isn't known";
   }
 }
 

@@ -63,6 +63,35 @@ TEST_F(Worktrees, KeepTheCommitsOfABranchThatTheyReplace) {
   EXPECT_EQ(readReferences(referenceNoteOf(*user.bridge->config(), "run-1")).branches.count("feature"), 1u);
 }
 
+// Husky's hooks are no part of the project. Others are, also on a branch that has none yet.
+TEST_F(Worktrees, HideTheHooksThatTheUsersCheckoutHides) {
+  user.git({"branch", "release"});
+  user.write("app/.husky/_/.gitignore", "*");
+  user.write("app/.githooks/pre-push", "");
+  user.commitAll("Hooks");
+  auto excluded = user.read("app/.git/info/exclude");
+  for (const std::string hooks : {".husky/_", ".githooks"}) {
+    user.git({"config", "core.hooksPath", hooks});
+    auto run = user.order("run-" + hooks.substr(1, 3));
+    run.baseBranch = "release";
+    auto worktree = setUp(run);
+    user.write(worktree / hooks / "commit-msg", "");
+    EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), hooks == ".githooks" ? "?? .githooks/" : "");
+  }
+  EXPECT_EQ(user.read("app/.git/info/exclude"), excluded);
+}
+
+TEST_F(Worktrees, NeedACommitToBeginAt) {
+  auto empty = user.home() / "empty";
+  user.git({"init", "-q", empty}, user.home());
+  for (auto run : {user.order("run-1"), user.turn("run-2", "worktree")}) {
+    run.workspace = empty;
+    auto made = isThreadTurn(run) ? setupThreadWorkspace(*user.bridge, user.patience, run)
+                                  : setupWorktree(*user.bridge, user.patience, run);
+    EXPECT_EQ(made.error().text(), "the repository has no commit yet; make a first one");
+  }
+}
+
 TEST_F(Worktrees, AreGoneWhenTheRunIsStoppedMeanwhile) {
   stopWithin("worktree add", user.order("run-1"));
   EXPECT_FALSE(fs::exists(user.bridge->config()->dataFolder() / "worktrees/run-1"));

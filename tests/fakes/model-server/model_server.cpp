@@ -81,6 +81,10 @@ int main(int argc, char** argv) {
       auto* slots = std::getenv("LLAMA_ARG_N_PARALLEL");  // how many answers share the context
       return http::writeText(reply, 200, slots ? slots : "4");
     }
+    if (request.path == "/spins") {
+      auto* times = std::getenv("GOMP_SPINCOUNT");
+      return http::writeText(reply, 200, times ? times : "");
+    }
     if (request.method == "GET") return http::writeText(reply, Clock::now() < ready ? 503 : 200, "");
     if (!model.answersFrom.empty()) return forward(request, reply, model.answersFrom);
     if (model.pieces > 0) return sayTimes(request, reply, model);

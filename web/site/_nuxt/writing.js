@@ -42,7 +42,8 @@ async function saveDraft(id, space) {
   const keepTried = (all) => keepDraft(id, { ...readDraft(id), tried: all });
   const [title, text] = titleAndText(draft);
   if (!before.some((one) => isAsTried(draft, one))) keepTried([{ title, text, change }, ...before]);
-  const [tool, place] = made ? ['pelora_update_document', { id: made, version }] : ['pelora_create_document', space];
+  const [tool, place] = made
+    ? ['pelora_update_document', { id: made, version, shorter: true }] : ['pelora_create_document', space];
   try {
     const { _meta: created } = await runTool(tool, { title, markdown: asMarkdown(text), ...place });
     return made ?? created.id;

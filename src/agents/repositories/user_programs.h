@@ -1,0 +1,32 @@
+#pragma once
+
+#include <ctime>
+#include <vector>
+
+#include "base/context.h"
+#include "base/files.h"
+
+// Files in the user's checkout that git runs there. Agents that work in the checkout itself may have changed them.
+namespace pelora::agents {
+
+// When an agent worked in the checkout, in milliseconds.
+struct Stay {
+  std::int64_t begin, end;
+};
+std::int64_t millisecondsOf(const timespec& time);
+
+// What lies at the checkout's top and has the named file, since programs take others from beside them: "tools" for
+// "tools/bin/strip". Empty for what isn't there, and for git's own folder, which agents leave alone.
+fs::path partWith(const fs::path& checkout, std::string_view named);
+
+// What decides how programs treat the project's files: ".prettierrc", "package.json", "prettier.config.js", and the
+// programs that its packages bring.
+std::vector<fs::path> projectSettings(const fs::path& checkout);
+
+// Fails when something in the part has changed during such a time.
+Result<> checkPart(const fs::path& part, const std::vector<Stay>& stays);
+
+// Of all names, rights and contents there. Fails for a part with so many files that reading them would take long.
+Result<std::string> digestOf(const Context& context, const fs::path& part);
+
+}  // namespace pelora::agents
