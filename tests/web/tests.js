@@ -530,7 +530,7 @@ const tests = {
     equal([main.document.activeElement.pathname, main.space.value], ['/documents/2', '4']);
     main.space.focus();
     main.press('/');
-    equal(main.document.activeElement.id, 'query');
+    equal([main.document.activeElement.id, main.press('/')], ['query', false]); // it takes no sign
 
     main.write('query', 'al');
     await main.until(() => main.heading.textContent === 'Nothing found for “al” in Product');
