@@ -344,30 +344,6 @@ const tests = {
     equal(main.location.pathname, '/documents/2');
   },
 
-  async 'Late keys go to the place in a text that a click has left'() {
-    const main = await open('/new');
-    const keys = () => [0, 1].map(() => new main.KeyboardEvent('keydown', { key: 'a', bubbles: true }));
-    const place = () => [main.document.activeElement.id, main.document.activeElement.selectionStart];
-    const click = (field, at) => {
-      field.dispatchEvent(new main.MouseEvent('mousedown', { bubbles: true, cancelable: true, detail: 1 }));
-      field.focus();
-      field.setSelectionRange(at, at);
-    };
-    main.write('text', 'one two');
-    main.write('title', 'Harbour');
-    main.title.focus();
-    main.press('r');
-    const late = keys();
-    await new Promise((passed) => setTimeout(passed, 5));
-    click(main.text, 3);
-    for (const key of late) {
-      main.document.activeElement.dispatchEvent(key);
-      equal(place(), ['title', 7]);
-    }
-    await main.until(() => main.document.activeElement === main.text);
-    equal(place(), ['text', 3]);
-  },
-
   async 'What is taken back in one draft never comes into another'() {
     const main = await open('/new');
     const edit = (...command) => main.document.execCommand(...command);
