@@ -36,8 +36,8 @@ Marks common(const Marks& a, const Marks& b) {
 }
 
 // Marks may not begin or end with a blank, so each blank between words stands alone and has only the
-// marks that go on at both its sides.
-std::vector<MarkedText> withBlanksApart(const std::vector<MarkedText>& pieces) {
+// marks that go on at both its sides. At the ends of the text they go, but for its indentation where that is kept.
+std::vector<MarkedText> withBlanksApart(const std::vector<MarkedText>& pieces, bool keepsIndentation) {
   std::vector<MarkedText> parts;
   for (const auto& piece : pieces) {
     std::string_view all = piece.text, core = text::trim(all);
@@ -48,9 +48,10 @@ std::vector<MarkedText> withBlanksApart(const std::vector<MarkedText>& pieces) {
   }
   while (!parts.empty() && text::isBlank(parts.back().text)) parts.pop_back();
   auto firstWord = std::find_if(parts.begin(), parts.end(), [](auto& part) { return !text::isBlank(part.text); });
+  while (keepsIndentation && firstWord != parts.begin() && (firstWord - 1)->text != "\n") --firstWord;
   parts.erase(parts.begin(), firstWord);
 
-  const Marks* before = nullptr;
+  const Marks none, *before = &none;
   for (auto& part : parts) {
     if (text::isBlank(part.text)) part.marks = common(part.marks, *before);
     before = &part.marks;
@@ -195,9 +196,9 @@ class LineWriter {
   }
 
   void writeTagged(std::size_t begin, std::size_t end, Level inner, char tag) {
-    if (style_.tags) out_ += fmt::format("<{}>", tag);
+    if (style_.exact) out_ += fmt::format("<{}>", tag);
     write(begin, end, inner);
-    if (style_.tags) out_ += fmt::format("</{}>", tag);
+    if (style_.exact) out_ += fmt::format("</{}>", tag);
   }
 
   void writeLink(std::size_t begin, std::size_t end, const std::string& address) {
@@ -216,7 +217,7 @@ class LineWriter {
   void writePiece(std::size_t index) {
     const auto& [text, marks] = pieces_[index];
     if (text == "\n") {
-      while (out_.ends_with(' ')) out_.pop_back();
+      while (out_.ends_with(' ') || out_.ends_with('\t')) out_.pop_back();
       out_ += "  \n";
     } else if (marks.written) {
       out_ += text;
@@ -239,7 +240,10 @@ class LineWriter {
       out_ += '\\';
       text.remove_prefix(sign);
     }
-    if (atLineStart()) {
+    if (style_.exact && atLineStart() && text.find_first_of(" \t") == 0) {
+      // By a reference to the first blank before a line readers take notice of all of them.
+      out_ += fmt::format("&#{};", int(takeFront(text, 1)[0]));
+    } else if (atLineStart()) {
       text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
       if (startsBlock(text)) out_ += '\\', out_ += takeFront(text, 1);
     }
@@ -357,7 +361,7 @@ std::string codeFence(std::string_view code, std::size_t least) {
 }
 
 std::string toMarkdownLine(const std::vector<MarkedText>& pieces, LineStyle style) {
-  return LineWriter(withBlanksApart(pieces), style).write();
+  return LineWriter(withBlanksApart(pieces, style.beginsLine && style.exact), style).write();
 }
 
 std::string toMarkdownImage(std::string_view address, std::string_view description, std::string_view title) {

@@ -22,12 +22,12 @@ struct MarkedText {
 
 struct LineStyle {
   bool beginsLine = true;  // nothing stands before it, so that "1." would begin a list
-  bool tags = false;       // see below
+  bool exact = false;      // see below
 };
 
 // A paragraph's text in Markdown: it reads back as the same text with the same marks. Some marks have no
-// form at their place, as one that begins with a quotation mark within a word; they become tags ("<b>"),
-// or are left out.
+// form at their place, as one that begins with a quotation mark within a word. An exact text has tags ("<b>") for them,
+// and its indentation.
 std::string toMarkdownLine(const std::vector<MarkedText>& pieces, LineStyle style = {});
 
 // An image as a piece of such a text.

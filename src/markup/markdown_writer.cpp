@@ -22,8 +22,8 @@ void MarkdownWriter::text(std::string_view text, const Marks& marks) {
   bool afterSpace = line_.empty() || isSpace(line_.back().text.back());
   std::string words;
   for (char c : text) {
-    bool space = isSpace(c);
-    if (!space || !afterSpace) words += space ? ' ' : c;
+    bool space = isSpace(c) && !(exact_ && c == '\t');
+    if (exact_ || !space || !afterSpace) words += space ? ' ' : c;
     afterSpace = space;
   }
   if (words.empty()) return;
@@ -123,7 +123,7 @@ std::string MarkdownWriter::takeCell() {
 
 std::string MarkdownWriter::takeLine(bool beginsLine) {
   pending_ = 0;
-  return toMarkdownLine(std::exchange(line_, {}), {.beginsLine = beginsLine, .tags = exact_});
+  return toMarkdownLine(std::exchange(line_, {}), {.beginsLine = beginsLine, .exact = exact_});
 }
 
 void MarkdownWriter::beginQuote() {

@@ -14,10 +14,10 @@ namespace pelora::markup {
 class MarkdownWriter {
  public:
   // A text that is read back into what it came from uses tags for what Markdown lacks: line breaks in
-  // headings, paragraphs in cells, marks in odd places. Others read better without.
+  // headings, paragraphs in cells, marks in odd places. It keeps all blanks, too. Others read better without.
   explicit MarkdownWriter(bool isReadBack = false) : exact_(isReadBack) {}
 
-  // Any white space counts as one blank.
+  // Any white space counts as one blank, unless the text is read back.
   void text(std::string_view text, const Marks& marks = {});
   void image(std::string_view address, std::string_view description, std::string_view title, Marks marks);
   bool hasText() const { return !line_.empty(); }  // of a block that hasn't ended

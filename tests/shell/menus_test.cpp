@@ -71,6 +71,13 @@ TEST(Menus, TellThePage) {
   EXPECT_EQ(running.awaitEvent("menu-action"), R"("sync-now")");
 }
 
+TEST(Menus, WorkWithoutATray) {
+  RunningShell running([](auto& desktop) { desktop.record.fail("add tray", "no space left on device"); });
+  running.listen("menu-action");
+  running.desktop.menus.choose("file_new_doc");
+  EXPECT_EQ(running.awaitEvent("menu-action"), R"("new-document")");
+}
+
 TEST(Menus, SayWhenTheDiagnosticsCannotBeOpened) {
   RunningShell running([](auto& desktop) { desktop.record.fail("open folder", "no file browser"); });
   running.desktop.dialogs.press(0);

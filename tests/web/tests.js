@@ -123,18 +123,34 @@ const tests = {
         '1. a\n   1) b\n   1) c\n1. d',
         '<ol start="1"><li>a<ol start="1"><li>b</li><li>c</li></ol></li><li>d</li></ol>',
       ],
+      ['text**b** *a **b** 这是**重点**文字', '<p>text**b** *a **b** 这是<strong>重点</strong>文字</p>'],
+      ['a\n https://a.org', '<p>a<br><a href="https://a.org" target="_blank">a.org</a></p>'],
       ['a\n---\nb\n===\n-- \nc', '<p>a</p><hr><p>b<br>===<br>--<br>c</p>'],
       [
         '`\\\\a __b__`\n```\n- \\\\a\n[b]: 2*3*4\n```\n\n    c\\d',
-        '<p><code>\\\\a __b__</code></p><pre><code>- \\\\a\n[b]: 2*3*4</code></pre><pre><code>c\\d</code></pre>',
+        '<p><code>\\\\a __b__</code></p><pre><code>- \\\\a\n[b]: 2*3*4</code></pre><p>    c\\d</p>',
       ],
     ];
     for (const [written, shown] of cases) {
       const made = renderMarkdown(await stored(asMarkdown(written))).map((part) => part.outerHTML).join('');
       equal(made.replace(/ dir="\w+"| +(?=<br>)/g, ''), shown);
     }
+
+    const unmarked = [
+      'def deploy(host):\n    if host.up:\n        # again\n\n        restart(host)\n    return host',
+      'jobs:\n  build:\n    steps:\n      - run: make\n\n\tclean:  x\ty',
+      'class A:\n\n    def x(self, *a):\n        y = *a*b\n\nA()',
+      'Name      Qty\nApples     10\n └── a *= b',
+    ];
+    for (const written of unmarked) {
+      const made = renderMarkdown(await stored(asMarkdown(written)));
+      for (const end of made.flatMap((part) => [...part.querySelectorAll('br')])) end.replaceWith('\n');
+      equal(made.map((part) => part.textContent).join('\n\n'), written);
+    }
+
     const start = performance.now();
-    for (const mark of ['> ', '*a ', '[a] ', '[a](', '`', '``a ']) asMarkdown(mark.repeat(10_000));
+    const marks = ['> ', '*a ', '[a] ', '[a](', '`', '``a ', '- ', '1. ', '- a\n', ' a\n', '\n'];
+    for (const mark of marks) asMarkdown(mark.repeat(10_000));
     equal(performance.now() - start < 5000, true);
   },
 
@@ -143,6 +159,10 @@ const tests = {
     const paragraph = `${'Harbour '.repeat(12)}visit\nnext`;
     equal(takeTitle('# Harbour\n\nvisit'), ['Harbour', 'visit']);
     equal(takeTitle(paragraph), [`${'Harbour '.repeat(9)}Harbour…`, paragraph]);
+    const block = '```python\ndef f(x):\n    return x\n```';
+    equal(takeTitle(block), ['def f(x):…', block]);
+    equal(takeTitle('| Name | Cost |\n|---|---|')[0], 'Name | Cost…');
+    equal(takeTitle('1. milk\n2. eggs')[0], 'milk…');
     equal(takeTitle('\u{1F6A2}'.repeat(90))[0], `${'\u{1F6A2}'.repeat(79)}…`);
   },
 
@@ -290,10 +310,18 @@ const tests = {
     go();
     await main.until(() => note.textContent === 'Kept on this computer');
 
+    const asks = () => {
+      const event = main.document.createEvent('BeforeUnloadEvent');
+      event.initEvent('beforeunload', false, true);
+      main.dispatchEvent(event);
+      return Boolean(event.returnValue);
+    };
+    equal(asks(), false);
     disk.failure = '/home/mara/drafts/draft.5.json: no space left on device';
     main.write('text', 'one');
     await main.until(() => note.className.includes('error'));
     equal(note.textContent, "This computer's disk is full. Your text isn't kept. Please save it, or copy it.");
+    equal(asks(), true);
     disk.failure = '';
     await main.until(() => note.textContent === 'Kept on this computer');
   },
@@ -316,6 +344,39 @@ const tests = {
     equal(main.location.pathname, '/documents/2');
   },
 
+  async 'What is taken back in one draft never comes into another'() {
+    const main = await open('/new');
+    const edit = (...command) => main.document.execCommand(...command);
+    writeElsewhere('draft/mara/5', { title: 'Gamma', text: '' });
+    await main.until(() => main.document.querySelectorAll('#results a').length === 4);
+    main.text.focus();
+    edit('insertText', false, 'secret');
+    equal(main.text.value, 'secret');
+    edit('selectAll');
+    edit('delete');
+    main.document.querySelector('[href="/drafts/5"]').click();
+    main.text.focus();
+    for (let time = 0; time < 2; ++time) {
+      edit('undo');
+      equal([main.title.value, main.text.value], ['Gamma', '']);
+    }
+    edit('insertText', false, 'own');
+    edit('undo');
+    equal(main.text.value, '');
+  },
+
+  async 'Several lines are pasted into the text, not into the title'() {
+    const main = await open('/new');
+    const paste = (text) => {
+      const clipboardData = new main.DataTransfer();
+      clipboardData.setData('text/plain', text);
+      main.title.focus();
+      main.title.dispatchEvent(new main.ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+      return main.document.activeElement.id;
+    };
+    equal([paste('Minutes\n'), paste('Minutes\n\n- one')], ['title', 'text']);
+  },
+
   async 'After a refusal a text is saved at once'() {
     const main = await open('/new');
     const { fetch } = main;
@@ -326,6 +387,7 @@ const tests = {
     main.press('s', { ctrlKey: true });
     await main.until(() => main.document.querySelector('.kept').className.includes('error'));
     main.wiki.refusal = '';
+    main.document.activeElement.blur();
     main.press('s', { ctrlKey: true });
     await main.until(() => main.location.pathname === '/documents/9');
   },
@@ -444,7 +506,7 @@ const tests = {
     equal([main.document.activeElement.pathname, main.space.value], ['/documents/2', '4']);
     main.space.focus();
     main.press('/');
-    equal(main.document.activeElement.id, 'query');
+    equal([main.document.activeElement.id, main.press('/')], ['query', false]); // it takes no sign
 
     main.write('query', 'al');
     await main.until(() => main.heading.textContent === 'Nothing found for “al” in Product');

@@ -91,15 +91,15 @@ Result<> installMenus(platform::Platform& platform, const ShellSettings& setting
       {"help_open_diagnostics", openDiagnostics},
   };
 
+  platform.menus.onAction([actions](const std::string& id) {
+    if (auto action = actions.find(id); action != actions.end()) action->second();
+  });
   TRY(platform.menus.setAppMenu(appMenu(settings)));
   platform::TraySpec tray{
       .id = "main", .tooltip = "Pelora", .iconPNG = std::string(embedded::icon), .menu = trayMenu()};
   TRY(platform.menus.addTray(std::move(tray), [&](platform::TrayClick click) {
     if (click.button == platform::TrayClick::left && click.released && !click.twice) showMainWindow(platform.windows);
   }));
-  platform.menus.onAction([actions](const std::string& id) {
-    if (auto action = actions.find(id); action != actions.end()) action->second();
-  });
   return {};
 }
 

@@ -5,7 +5,6 @@ import { element } from './markdown.js';
 import { takeWriting } from './writing.js';
 
 const [form] = document.forms;
-const { capture: field } = form;
 let closing; // once a note is saved, until the next one begins
 
 // The last note that wasn't saved, perhaps because the window was closed too early.
@@ -28,19 +27,19 @@ const writing = takeWriting(form, {
   },
 });
 followWiki((told) => {
-  if (!owner() || !field.value.trim()) changeOwner(told); // a note that is being written stays whose it is
+  if (!owner() || !form.capture.value.trim()) changeOwner(told); // a note that is being written stays whose it is
   writing.update(told);
 });
 
 // Each window begins a note. Its number is kept in the address, for when the page is loaded anew.
 function show() {
   writing.show(location.hash.slice(1));
-  field.focus();
+  form.capture.focus();
 }
 if (!location.hash) history.replaceState(null, '', `#${Date.now()}`);
 show();
 
-field.addEventListener('input', () => {
+form.addEventListener('input', () => {
   clearTimeout(closing);
   closing = 0;
 });

@@ -1,6 +1,8 @@
 // What people write is kept on this computer with every key, until the wiki has it: by the shell, in a file for each
 // draft. Whoever shows drafts listens for "drafts", also when another window has changed them.
 import stored from './stored_drafts.js'; // as the shell has them when this page begins
+import { fence } from './markdown.js';
+import { takerAt } from './to_markdown.js';
 import { plainly } from './words.js';
 
 const { invoke } = window.pelora;
@@ -69,6 +71,11 @@ async function store() {
   if (trouble !== before || kept.size !== known) tell();
 }
 
+// Who closes the window in which something was written is asked whether to lose it.
+addEventListener('beforeunload', (event) => {
+  if (trouble && [...own].some((id) => all.has(nameOf(id)))) event.returnValue = trouble;
+});
+
 export function keepDraft(id, draft) {
   own.add(id);
   put(nameOf(id), isBlank(draft) ? null : draft);
@@ -108,17 +115,26 @@ export function changeOwner(state) {
   return Boolean(last);
 }
 
-// The first line of a text is its title, with or without Markdown's mark for it. Of a whole paragraph only the
-// beginning is, and the text keeps all of it.
+const withoutEnds = (text) => text.replace(/^\s*\n/, '').trimEnd(); // a first line may be moved in
+
+// The first words without any marks before them, and none of the line that opens code.
+function firstWords(lines) {
+  const words = lines.map((line) => (fence.test(line) ? '' : line.replace(/^(?:[^\p{L}\p{N}]|\d+[.)]\s)+/u, '')));
+  return words.find(Boolean)?.replace(/\s*\|\s*$/, '') ?? lines[0];
+}
+
+// The first line of a text is its title, with or without Markdown's mark for it. Of a whole paragraph, a list, a table
+// or code only the beginning is, and the text keeps all of it.
 export function takeTitle(text) {
-  const all = text.trim();
-  const [first, ...rest] = all.split('\n');
-  const title = first.replace(/^#+\s+/, '');
-  if (title.length <= 80) return [title, rest.join('\n').trim()];
+  const all = withoutEnds(text);
+  const lines = all.split('\n');
+  const isBlock = lines.length > 1 && (/^\s/.test(all) || takerAt(lines, 0));
+  const title = isBlock ? firstWords(lines) : lines[0].trim().replace(/^#+\s+/, '');
+  if (!isBlock && title.length <= 80) return [title, withoutEnds(lines.slice(1).join('\n'))];
   return [`${/^.{1,79}(?!\S)|^.{79}/u.exec(title)[0].trimEnd()}…`, all];
 }
 
-export const titleAndText = ({ title, text }) => (title.trim() ? [title.trim(), text.trim()] : takeTitle(text));
+export const titleAndText = ({ title, text }) => (title.trim() ? [title.trim(), withoutEnds(text)] : takeTitle(text));
 
 // All that there are, the last one first.
 export const drafts = () =>

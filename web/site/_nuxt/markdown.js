@@ -16,7 +16,7 @@ const some = '{1,5000}?';
 const letter = String.raw`[\p{L}\p{N}]`;
 
 // All are tried where one of `signs` stands, and the first that fits wins.
-const signs = /[`![<*~_\\]|https?:| {2,}\n/g;
+const signs = /[`![<*~_\\]|&#|https?:| {2,}\n/g;
 const spans = [
   [/(?<!`)(`+)(?!`)([^]*?[^`])\1(?!`)/, ([, , code]) => element('code', [code.replace(/^ (.*\S.*) $/s, '$1')])],
   [
@@ -52,6 +52,7 @@ const spans = [
   [/<(b|i|s)>([^]{1,2000}?)<\/\1>/, ([, name, text]) => element(name, inline(text))],
   [/ {2,}\n|\\\n|<br>/, () => element('br')],
   [/\\([!-/:-@[-`{-~])/, ([, character]) => character],
+  [/&#(\d{1,6});/, ([, number]) => String.fromCodePoint(number)],
 ].map(([pattern, make]) => [new RegExp(pattern.source ?? pattern, 'uy'), make]);
 
 const link = (content, href) => element('a', content, { href, target: '_blank' });
@@ -75,12 +76,13 @@ function inline(text) {
   return [...parts, text.slice(done)];
 }
 
-const fence = /^\s*(`{3,})[^`]*$/;
+export const fence = /^\s*(`{3,})[^`]*$/;
 export const rule = /^\s*([-*_])(?:\s*\1){2,}\s*$/;
 export const item = /^(\s*)(?:([-*+])|(\d+)([.)]))(?:\s+|$)/;
 export const startsTable = (line, next = '') => line.includes('|') && /^[\s|:-]*-[\s|:-]*$/.test(next);
 const startsBlock = (line) => /^\s*(?:#{1,6}\s|>)/.test(line) || [fence, rule, item].some((start) => start.test(line));
-const cells = (row) => row.replace(/^\s*\||\|\s*$/g, '').split(/(?<!\\)\|/).map((cell) => inline(cell.trim()));
+const cells = (row) =>
+  row.replace(/^\s*\||\|\s*$/g, '').split(/(?<!\\)\|/).map((cell) => inline(cell.trim().replaceAll('\\|', '|')));
 
 // Takes the lines of one block off the front of `lines`.
 function block(lines, depth) {
@@ -115,7 +117,8 @@ function block(lines, depth) {
     const table = element('table', [row(head, 'th'), ...rows.map((text) => row(text, 'td'))]);
     return element('div', [table], { className: 'wide', tabIndex: 0 }); // scrolls by itself, by keys too
   }
-  return element('p', inline(takeWhile((next) => next.trim() && !startsBlock(next)).join('\n')));
+  const text = takeWhile((next) => next.trim() && !startsBlock(next)).map((next) => next.replace(/^[ \t]+/, ''));
+  return element('p', inline(text.join('\n').replace(/(?<! {2}|\\)\n/g, ' '))); // the others break it
 }
 
 // What is indented below an item belongs to it. Another mark begins another list.

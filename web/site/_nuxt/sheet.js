@@ -7,9 +7,8 @@ import { chosenSpace } from './spaces.js';
 import { takeWriting } from './writing.js';
 
 const sheet = document.getElementById('sheet');
-const title = document.getElementById('title');
-const text = document.getElementById('text');
 const space = document.getElementById('space');
+const parts = sheet.elements; // `title` and `text`, which each draft has anew
 const documents = new Map(); // the addresses of what drafts have become, by their numbers
 let draft; // the number of the one that is shown
 
@@ -26,6 +25,7 @@ const writing = takeWriting(sheet, {
 export const updateSheet = writing.update; // for each change in the state of the wiki
 
 function fitTitle() {
+  const { title } = parts;
   title.style.height = 'auto';
   title.style.height = `${title.scrollHeight}px`;
 }
@@ -38,26 +38,27 @@ function show() {
   draft = draftID() ?? `${Date.now()}`;
   writing.show(draft);
   fitTitle();
-  if (!history.state?.glance) (title.value || text.value ? text : title).focus();
+  if (!history.state?.glance) (parts.title.value || parts.text.value ? parts.text : parts.title).focus();
 }
 
-// From its first letter on a draft has an address of its own, and the next "New document" begins another one.
-function settle() {
+// From its first letter on a draft has an address of its own, and the next "New document" begins another one. Others
+// look later where they are and what is written.
+sheet.addEventListener('input', ({ target }) => {
   if (location.pathname === '/new') history.replaceState(history.state, '', `/drafts/${draft}`);
-}
-
-sheet.addEventListener('input', settle, { capture: true }); // before others look where they are
-title.addEventListener('input', () => {
-  if (title.value.includes('\n')) title.value = title.value.replace(/\s*\n\s*/g, ' ');
+  if (target !== parts.title) return;
+  if (target.value.includes('\n')) target.value = target.value.replace(/\s*\n\s*/g, ' ');
   fitTitle();
-});
-title.addEventListener('keydown', (event) => {
-  if (event.key !== 'Enter' || event.isComposing || event.ctrlKey || event.metaKey) return;
-  event.preventDefault();
-  text.focus();
+}, { capture: true });
+// Several lines are pasted into the text. The first one becomes the title where there is none.
+sheet.addEventListener('paste', ({ target, clipboardData }) => {
+  if (target === parts.title && clipboardData.getData('text/plain').trim().includes('\n')) parts.text.focus();
 });
 sheet.addEventListener('keydown', (event) => {
-  if (event.key === 'Escape' && !event.isComposing) leave();
+  if (event.isComposing) return;
+  if (event.key === 'Escape') leave();
+  if (event.key !== 'Enter' || event.target !== parts.title || event.ctrlKey || event.metaKey) return;
+  event.preventDefault();
+  parts.text.focus();
 });
 
 // Where it will belong.

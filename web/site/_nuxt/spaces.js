@@ -31,6 +31,6 @@ export function chooseAllSpaces() {
 // For a tool's arguments.
 export const chosenSpace = () => (select.value ? { space_id: Number(select.value) } : {});
 
-// Where a document belongs, and when it was last changed.
+// Where a document belongs, and when it was last changed. Each runs in its own direction.
 export const originOf = ({ space_id: space, updated }) =>
-  [names.get(space), dayOf(updated)].filter(Boolean).join(' · ');
+  [names.get(space), dayOf(updated)].filter(Boolean).map((part) => `\u2068${part}\u2069`).join(' · ');

@@ -1,13 +1,16 @@
-// What people write, as Markdown that shows it line by line. They use its marks for lists, quotes, tables, emphasis,
-// links and code. Every other sign stands for itself.
-import { item, rule, startsTable } from './markdown.js';
+// What people write, as Markdown that shows it line by line. They use its marks for headings, lists, quotes, tables,
+// emphasis, links and code. Every other sign stands for itself, and so does each blank before a line.
+import { fence, item, rule, startsTable } from './markdown.js';
 
-// Code and addresses stay as they are. Emphasis begins where a word does: "2*3*4" and "*.cpp" have none.
+// Code and addresses stay as they are. Emphasis begins where a word does: "2*3*4" and "*.cpp" have none. Some scripts
+// have no blanks between their words.
 const code = String.raw`(?<!\x60)(?<ticks>\x60+)(?!\x60).+?(?<!\x60)\k<ticks>(?!\x60)`;
+const unspaced = ['Han', 'Hiragana', 'Katakana', 'Hangul', 'Thai', 'Lao', 'Khmer', 'Myanmar'];
+const spaced = `(?![${unspaced.map((script) => String.raw`\p{Script=${script}}`).join('')}])`;
 const emphasis =
-  String.raw`(?<![\p{L}\p{N})\]_\\])(?<mark>\*\*\*?|\*(?![.*])|_(?!_)|~~)(?![\s)\],;:?])` +
+  String.raw`(?<!${spaced}[\p{L}\p{N})\]_\\])(?<mark>(?<!\*)(?:\*\*\*?|\*(?![.*]))|_(?!_)|~~)(?![\s)\],;:?])` +
   String.raw`(?<text>(?!\k<mark>)(?:[^\x60]{0,99}\x60[^\x60]+\x60){0,9}?[^\x60]{0,999}?)` +
-  String.raw`(?<![\s([{,/])\k<mark>(?![*~]|(?<=_)[\p{L}\p{N}_])`;
+  String.raw`(?<![\s([{,/])\k<mark>(?![*~]|(?<=[^*][*_])${spaced}[\p{L}\p{N}_])`;
 // "[a]: b" and "f[0](x)" are no links, "&lt;" no other sign.
 const others = String.raw`[*_~<\\\x60]|\[(?!(?:[^\][]|\[[^\][]*\])*\]\((?:https?:|mailto:|/))|&(?=#?\w+;)`;
 const signs = new RegExp(String.raw`(?<kept>${code}|<?https?://\S+)|${emphasis}|${others}`, 'giu');
@@ -18,77 +21,112 @@ const literally = (line) =>
     return kept ?? (mark ? mark + literally(text) + mark : `\\${found}`);
   });
 
-// What a line belongs to, by the one before it and the one behind it.
-function kindOf(line, next, before) {
-  if (!line.trim()) return /list|code/.test(before) ? before : '';
-  if (/^(?: {4}|\t)/.test(line) && /^$|code/.test(before)) return 'code';
-  if (rule.test(line)) return 'rule';
-  if (/^\s*--?\s*$/.test(line)) return 'text'; // it would make a heading of the line above
-  if (item.test(line) || (before === 'list' && /^\s/.test(line))) return 'list';
-  if (startsTable(line, next) || (before === 'table' && line.includes('|'))) return 'table';
-  return 'text';
+const isBlank = (line) => !line.trim();
+const isIndented = (line) => /^\s/.test(line);
+const isQuote = (line) => /^ {0,3}>(?![=\d])/.test(line); // ">5" is none
+
+// How many columns stand before that place in a line.
+function columnsBefore(end, line) {
+  let width = 0;
+  for (const sign of line.slice(0, end)) width += sign === '\t' ? 4 - (width % 4) : 1;
+  return width;
+}
+const indentOf = (line) => columnsBefore(line.search(/\S|$/), line);
+
+function outdent(line, columns) {
+  let start = 0;
+  while (/^\s/.test(line.slice(start)) && columnsBefore(start, line) < columns) start += 1;
+  return line.slice(start);
 }
 
-const write = {
-  '': (line) => line,
-  code: (line) => line,
-  rule: (line) => line,
-  table: literally,
-  list(line) {
-    const [mark] = item.exec(line) ?? [''];
-    const [, box, text] = /^(\[[ xX]\] )?(.*)$/.exec(line.slice(mark.length));
-    return mark.replace(/(\S)\s+$/, '$1 ') + (box ?? '') + literally(text); // more blanks would make it code
-  },
-  text: (line) => literally(line.trimStart()).replace(/^(?=[=>]|--?\s*$)/, '\\'),
+// Each of these takes the lines of one block off the front of `lines`, and writes it.
+
+const takeWhile = (lines, wanted) => {
+  const end = lines.findIndex((line, index) => index > 0 && !wanted(line, index));
+  return lines.splice(0, end < 0 ? lines.length : end);
 };
 
-// To Markdown two numbered lists in a row are one, unless their marks differ. Where the numbers don't go on there is
-// another list. Takes line by line, and gives each with its mark, and whether it begins such a list.
-function separating() {
-  let open = []; // the last item of each list, within one another
-  return (line) => {
-    const [, indent, , number, sign] = item.exec(line) ?? [];
-    if (indent === undefined) return [line];
-    const last = open.find((one) => one.indent === indent);
-    open = open.filter((one) => one.indent.length < indent.length);
-    if (!number) return [line];
-    const goesOn = last?.sign === sign && [0, 1].includes(number - last.number); // some write "1." everywhere
-    const other = last?.mark === '.' ? ')' : '.';
-    const mark = goesOn ? last.mark : last ? other : sign;
-    open.push({ indent, number, sign, mark });
-    return [line.replace(/[.)]/, mark), last && !goesOn];
-  };
+function takeFenced(lines) {
+  const [, marks] = fence.exec(lines[0]);
+  const indent = indentOf(lines[0]);
+  const [first, ...content] = takeWhile(lines, (line) => !/^\s*`+\s*$/.test(line) || !line.includes(marks));
+  lines.shift();
+  return [first.trim(), ...content.map((line) => outdent(line, indent)), marks].join('\n');
 }
 
-// Lines of a list or table may go on with text, which a blank line keeps out of it.
-function plain(text) {
-  const lines = text.split('\n');
-  let before = '';
-  let separate = separating();
-  const written = lines.map((line, index) => {
-    const kind = kindOf(line, lines[index + 1], before);
-    if (kind !== before) separate = separating();
-    const [marked, isOther] = kind === 'list' ? separate(line) : [line];
-    const isNext = kind !== before && (/list|table/.test(before) || /rule|table/.test(kind));
-    const isApart = line.trim() && (isNext || isOther);
-    before = kind;
-    const breaks = kind !== 'code' && line.trim() && lines[index + 1]?.trim() ? '  ' : '';
-    return (isApart ? '\n' : '') + write[kind](marked).trimEnd() + breaks;
+function takeQuote(lines, depth) {
+  const quoted = takeWhile(lines, isQuote).map((line) => line.replace(/^ *> ?/, ''));
+  return asMarkdown(quoted.join('\n'), depth + 1).replace(/^/gm, '> ');
+}
+
+const takeTable = (lines) =>
+  takeWhile(lines, (line) => line.includes('|')).map((line) => literally(line.trim())).join('\n');
+
+// What is moved in below an item belongs to it. Where the numbers don't go on there is another list, though some write
+// "1." everywhere. To Markdown two in a row are one, unless their marks differ.
+function takeList(lines, depth, before = '') {
+  const [, signBefore] = /^\d+([.)])\s/.exec(before) ?? [];
+  const items = [];
+  let last;
+  while (lines.length && !rule.test(lines[0])) {
+    const [begin, , bullet, number, sign] = item.exec(lines[0]) ?? [];
+    const goesOn = bullet ? bullet === last?.bullet : sign === last?.sign && [0, 1].includes(number - last.number);
+    if (!begin || (last && !goesOn)) break;
+    last = { bullet, number, sign };
+    const indent = indentOf(lines[0]);
+    const column = columnsBefore(begin.length, lines[0]);
+    const isOwn = (line) => isBlank(line) || indentOf(line) > indent + (item.test(line) ? 1 : 0);
+    const [first, ...more] = takeWhile(lines, isOwn);
+    const [, box = '', text] = /^(\[[ xX]\](?: |$))?(.*)$/.exec(first.slice(begin.length));
+    const content = asMarkdown([text, ...more.map((line) => outdent(line, column))].join('\n'), depth + 1);
+    const mark = bullet ?? number + (sign !== signBefore ? sign : sign === '.' ? ')' : '.');
+    items.push(`${mark} ${box}${content.replace(/\n(?=.)/g, `\n${' '.repeat(mark.length + 1)}`)}`);
+  }
+  return items.join('\n');
+}
+
+const takeRule = (lines) => lines.shift().trim();
+
+// Markdown takes no notice of the blanks before a line, unless the first one is a reference. Right behind that an
+// address would be no link.
+const keepIndent = (line) =>
+  line.replace(/^ (?=https?:)/, '').replace(/^[ \t]/, (blank) => `&#${blank.charCodeAt()};`);
+
+// A list would be moved out again, so within lines that are moved in themselves it stays as it is.
+function takeText(lines) {
+  let above = lines[0];
+  const text = takeWhile(lines, (line, index) => {
+    if (isBlank(line)) return true;
+    const taker = takerAt(lines, index);
+    const isText = !taker || (taker === takeList && isIndented(line) && isIndented(above));
+    above = line;
+    return isText;
   });
-  return written.join('\n');
+  const written = text.map((line, index) => {
+    const breaks = line.trim() && text[index + 1]?.trim() ? '  ' : '';
+    return keepIndent(literally(line.trimEnd())).replace(/^(?=[=>]|--?$)/, '\\') + breaks;
+  });
+  return written.join('\n').trimEnd();
 }
 
-// ">5" is no quote.
-const codeOrQuote = /(^[ \t]*```[^`\n]*$[^]*?(?:^[ \t]*```[ \t]*$|(?![^]))|(?:^ {0,3}>(?![=\d]).*(?:\n|$))+)/m;
+// For the line that begins a block; none for mere text.
+export function takerAt(lines, index) {
+  const line = lines[index];
+  if (fence.test(line)) return takeFenced;
+  if (isQuote(line)) return takeQuote;
+  if (rule.test(line)) return takeRule;
+  if (item.test(line) && !/^\s*-\s*$/.test(line)) return takeList;
+  return startsTable(line, lines[index + 1]) && takeTable;
+}
 
-// Each quote is a text of its own, up to a depth that nobody reaches.
-const quote = (text, depth) =>
-  `${asMarkdown(text.replace(/^ *> ?/gm, '').trimEnd(), depth + 1).replace(/^/gm, '> ')}\n\n`;
-
+// Deeper than anybody writes, all is text.
 export function asMarkdown(text, depth = 0) {
-  const write = (part, index) => {
-    if (index % 2 === 0 || depth > 50) return plain(part);
-    return /^ *>/.test(part) ? quote(part, depth) : part;
-  };
-  return text.split(codeOrQuote).map(write).join('');
+  const lines = text.split('\n');
+  const blocks = [];
+  while (lines.length) {
+    const taker = (depth < 50 && takerAt(lines, 0)) || takeText;
+    if (isBlank(lines[0])) takeWhile(lines, isBlank);
+    else blocks.push(taker(lines, depth, blocks.at(-1)));
+  }
+  return blocks.join('\n\n');
 }

@@ -122,8 +122,9 @@ addEventListener('click', (event) => {
 
 addEventListener('keydown', (event) => {
   const isTyping = event.target.matches('input, textarea');
+  const isEmptySearch = event.target.matches('#query:placeholder-shown');
   const isCommand = event.ctrlKey || event.metaKey;
-  if ((event.key === '/' && !isTyping) || (event.key === 'k' && isCommand)) {
+  if ((event.key === '/' && (!isTyping || isEmptySearch)) || (event.key === 'k' && isCommand)) {
     event.preventDefault();
     $('query').select();
   }

@@ -57,7 +57,7 @@ async function saveDraft(id, space) {
 // `saved` is told the draft's number, the document's and its title. `whenEmpty` gives what to say where nothing is
 // written yet. Gives a function that shows a draft, and one that wants to know of each change in the state of the wiki.
 export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () => '' }) {
-  const fields = [...form.querySelectorAll('textarea')]; // each bears the name of what it holds of a draft
+  const fields = () => [...form.querySelectorAll('textarea')]; // each bears the name of what it holds of a draft
   const [button, note, advice] = ['button', '.kept', '.advice'].map((part) => form.querySelector(part));
   const attempts = new Map(); // to save, by the draft's number: that one goes on, or what has become of it
   let shown; // the number of the draft in the form
@@ -65,9 +65,9 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
 
   function refresh() {
     const draft = readDraft(shown);
-    const isWritten = fields.some(({ name }) => draft[name].trim());
+    const isWritten = fields().some(({ name }) => draft[name].trim());
     const { isBusy, success, failure = troubleWith(shown) } = attempts.get(shown) ?? {};
-    for (const field of fields) if (field.value !== draft[field.name]) field.value = draft[field.name];
+    for (const field of fields()) if (field.value !== draft[field.name]) field.value = draft[field.name];
     button.disabled = isBusy || !isWritten;
     const place = isKept(shown) ? 'Kept on this computer' : ''; // which takes a moment
     const says = isBusy ? 'Saving' : failure || success || (isWritten ? place : whenEmpty());
@@ -113,12 +113,13 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
 
   addEventListener('drafts', refresh);
   form.addEventListener('submit', save);
-  form.addEventListener('keydown', (event) => {
-    if (['Enter', 's'].includes(event.key) && (event.ctrlKey || event.metaKey)) save(event);
+  addEventListener('keydown', (event) => {
+    const isMeant = !event.defaultPrevented && form.checkVisibility({ visibilityProperty: true });
+    if (isMeant && ['Enter', 's'].includes(event.key) && (event.ctrlKey || event.metaKey)) save(event);
   });
   form.addEventListener('input', () => {
     if (!attempts.get(shown)?.isBusy) attempts.delete(shown);
-    const written = fields.map(({ name, value }) => [name, value]);
+    const written = fields().map(({ name, value }) => [name, value]);
     keepDraft(shown, { ...readDraft(shown), ...Object.fromEntries(written) });
   });
 
@@ -127,6 +128,8 @@ export function takeWriting(form, { space = () => ({}), saved, whenEmpty = () =>
     refresh();
   };
   const show = (id) => {
+    // Whoever takes back the last keys has them back in their field, though it may show another draft by then.
+    if (id !== shown) for (const field of fields()) field.replaceWith(field.cloneNode());
     shown = id;
     refresh();
   };
