@@ -282,18 +282,18 @@ TEST_F(Opencode, GivesUpWhenEachRequestIsRefused) {
 
 TEST_F(Opencode, EndsATurnWhoseModelHasFallenSilent) {
   const std::string asked = "approval.requested p1 deploy a";
-  std::vector<std::string> told{""};
   std::optional<OpencodeAdapter> impatient;
   auto& silence = options.longestSilence;
-  for (silence = 100ms; told.back() != asked; silence *= 2) {  // a slow machine needs some of it
+  bool waits = false;  // for the user, who may take their time
+  for (silence = 100ms; !waits && silence < 1min; silence *= 2) {  // a slow machine needs some of it
     impatient.emplace(options);
     turn = fakes::need(impatient->start(life, request()));
     while (!server.heard().starts_with("POST /session/" + turn.nativeSessionRef)) {  // the prompt, or the end
     }
     tellPermission("p1", turn.nativeSessionRef, "deploy a");
-    told = events(asked);
+    waits = events(asked).back() == asked && !turn.events->pop(Context().within(silence));
   }
-  EXPECT_FALSE(turn.events->pop(Context().within(silence)));  // the user may take their time
+  EXPECT_TRUE(waits);
   EXPECT_TRUE(turn.turn->resolveApproval(patience(), {"p1", "allow", "once"}));
   server.tell("permission.replied",
               fmt::format(R"({{"sessionID":"{}","requestID":"p1","reply":"once"}})", turn.nativeSessionRef));
