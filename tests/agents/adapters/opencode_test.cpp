@@ -284,7 +284,7 @@ TEST_F(Opencode, EndsATurnWhoseModelHasFallenSilent) {
   const std::string asked = "approval.requested p1 deploy a";
   std::optional<OpencodeAdapter> impatient;
   auto& silence = options.longestSilence;
-  bool waits = false;  // for the user, who may take their time
+  bool waits = false;                                              // for the user, who may take their time
   for (silence = 100ms; !waits && silence < 1min; silence *= 2) {  // a slow machine needs some of it
     impatient.emplace(options);
     turn = fakes::need(impatient->start(life, request()));
