@@ -1,13 +1,19 @@
 #include "agents/repositories/user_programs.h"
 
+#include <re2/re2.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <set>
 
 #include "base/crypto.h"
 #include "base/paths.h"
+#include "base/process.h"
+#include "base/product_settings.h"
 #include "base/secrets.h"
+#include "base/shell_command.h"
+#include "base/text.h"
 
 namespace pelora::agents {
 
@@ -23,11 +29,12 @@ std::set<fs::path> entriesOf(const fs::path& path) {
   return found;
 }
 
-// By the times of last changes, which can't be set back.
+// By the times of last changes, which can't be set back. Those of folders tell of caches and removals, too.
 bool hasChangedIn(const std::vector<Stay>& stays, const fs::path& path) {
   auto isOfAgent = [&](auto look) {
     struct stat status {};
     if (look(path.c_str(), &status) != 0) return errno != ENOENT;
+    if (S_ISDIR(status.st_mode)) return false;
     auto change = millisecondsOf(status.st_ctim);
     return status.st_uid == ::geteuid() && std::any_of(stays.begin(), stays.end(), [&](const Stay& stay) {
              return stay.begin <= change && change <= stay.end;
@@ -49,6 +56,35 @@ Result<> addTo(Sha256& sum, int& left, const Context& context, const fs::path& p
   return {};
 }
 
+// Such programs run what a project's settings name.
+bool runsJavaScript(const std::string& program) {
+  char start[100] = {};
+  if (auto file = findProgram(program, Environment::ofThisProcess().get("PATH"))) {
+    std::ifstream(*file, std::ios::binary).read(start, sizeof start - 1);
+  }
+  static const RE2 script("#!.*node");
+  return RE2::PartialMatch(text::firstLine(start), script);
+}
+
+std::vector<fs::path> javaScriptSettings(const fs::path& checkout) {
+  static const RE2 settings(R"((\..*(rc|js)|package\.json|.*\.config\.).*)");
+  std::vector<fs::path> found;
+  if (auto programs = checkout / "node_modules/.bin"; isThere(programs)) found.push_back(programs);
+  for (const auto& entry : entriesOf(checkout)) {
+    if (RE2::FullMatch(entry.filename().native(), settings) && !dirExists(entry)) found.push_back(entry);
+  }
+  return found;
+}
+
+// Files that a word may name: as it is, and within scripts and options.
+std::vector<std::string> namesIn(const std::string& word) {
+  static const RE2 path(R"(([^\s'"`()\[\]{}=,;:|&<>]*[./][^\s'"`()\[\]{}=,;:|&<>]*))");
+  std::vector<std::string> names{word};
+  std::string found;
+  for (re2::StringPiece rest(word); RE2::FindAndConsume(&rest, path, &found);) names.push_back(found);
+  return names;
+}
+
 }  // namespace
 
 std::int64_t millisecondsOf(const timespec& time) { return time.tv_sec * 1000 + time.tv_nsec / 1'000'000; }
@@ -65,15 +101,39 @@ fs::path partWith(const fs::path& checkout, std::string_view named) {
   return {};
 }
 
-std::vector<fs::path> projectSettings(const fs::path& checkout) {
-  std::vector<fs::path> found{checkout / "node_modules/.bin"};
-  for (const auto& entry : entriesOf(checkout)) {
-    const auto name = entry.filename().native();
-    bool isSettings = name.starts_with('.') || name == "package.json" || name.find(".config.") != name.npos;
-    if (isSettings && !name.starts_with(".git") && !dirExists(entry)) found.push_back(entry);
+Needs needsOf(std::string filter, const fs::path& checkout, const fs::path& folder) {
+  filter = text::replaceAll(std::move(filter), "$HOME", product::homeFolder().native());
+  auto has = [&](std::string_view part) { return filter.find(part) != filter.npos; };
+  Needs needs;
+  bool hasJavaScript = false, isModule = false;
+  auto look = [&](const std::string& word) {
+    const auto path = withHome(word), inner = text::replaceAll(path, checkout.native() + "/", "./");
+    const bool isRelative = inner == path && !path.starts_with('/');
+    const auto module = text::replaceAll(word, ".", "/");
+    static const RE2 file(R"([\w.-]+(/[\w.-]+)+|[\w-]+\.\w{1,3})");
+    bool isFile = !isModule && RE2::FullMatch(inner, file);  // wherever it has gone
+    for (const auto& name : isModule ? std::vector{module, module + ".py"} : namesIn(inner)) {
+      auto part = partWith(checkout, name);
+      if (part.empty() && !isFile && partWith(folder, name).empty()) continue;
+      needs.atCheckout |= isRelative;
+      needs.canMiss |= part.empty() || (isRelative && folder != checkout);
+      if (!part.empty()) needs.parts.push_back(std::move(part));
+    }
+    hasJavaScript |= runsJavaScript(word);
+    isModule = word == "-m";
+  };
+  const auto commands = shellCommands(filter);
+  if (!commands) look(filter);
+  for (const auto& command : commands.value_or(std::vector<ShellCommand>())) {
+    for (const auto& word : command.words) look(word.text);
   }
-  std::erase_if(found, [](const auto& path) { return !isThere(path); });
-  return found;
+  needs.atCheckout |= hasJavaScript || has("%f");  // settings go by the file's name
+  // Python takes modules from wherever it runs.
+  bool takesModules = needs.atCheckout && has("python") && (has(" -m ") || has(" -c "));
+  needs.isKnown = !takesModules && (!has(checkout.native()) || !needs.parts.empty());
+  auto settings = hasJavaScript ? javaScriptSettings(checkout) : std::vector<fs::path>();
+  needs.parts.insert(needs.parts.end(), settings.begin(), settings.end());
+  return needs;
 }
 
 Result<> checkPart(const fs::path& part, const std::vector<Stay>& stays) {

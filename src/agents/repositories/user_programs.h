@@ -19,9 +19,14 @@ std::int64_t millisecondsOf(const timespec& time);
 // "tools/bin/strip". Empty for what isn't there, and for git's own folder, which agents leave alone.
 fs::path partWith(const fs::path& checkout, std::string_view named);
 
-// What decides how programs treat the project's files: ".prettierrc", "package.json", "prettier.config.js", and the
-// programs that its packages bring.
-std::vector<fs::path> projectSettings(const fs::path& checkout);
+// What a filter takes from the project.
+struct Needs {
+  std::vector<fs::path> parts;  // of the checkout
+  bool atCheckout = false;      // it finds them only when it runs there
+  bool canMiss = false;  // it names files that may lack there, other than in the folder where the user has it run
+  bool isKnown = true;   // or else it may take anything
+};
+Needs needsOf(std::string filter, const fs::path& checkout, const fs::path& folder);
 
 // Fails when something in the part has changed during such a time.
 Result<> checkPart(const fs::path& part, const std::vector<Stay>& stays);
