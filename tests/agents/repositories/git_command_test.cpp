@@ -233,16 +233,17 @@ TEST_F(Git, RunsTheUsersProgramsOnlyWhereNoAgentMayHaveChangedThem) {
 
 // An installation writes them anew without changing anything.
 TEST_F(Git, RemembersWhenAnAgentHasChangedWhatItRunsInTheCheckout) {
-  write(repository / "tools/strip", "cat");
-  git({"config", "filter.strip.clean", "sh tools/strip"});
+  write(repository / "src/tools/strip", "cat");
+  git({"config", "filter.strip.clean", "sh src/tools/strip"});
   git({"config", "pelora.agentSince", "1000"});  // another agent, which is still at work
   int runs = 0;
   auto left = [&](const std::string& content) {
     auto stay = newStay(patience, repository);
     fakes::need(noteAgentIn(patience, repository, stay));
-    write(repository / "code", content);
-    write(repository / "tools/strip", content);
-    write(repository / "tools/__pycache__/strip.pyc", std::to_string(++runs));
+    write(repository / "src/tools/strip", content);
+    for (const auto* other : {"code", "tools/pre-commit", "tools/__pycache__/strip.pyc"}) {
+      write(repository / "src" / other, std::to_string(++runs));
+    }
     fakes::need(noteAgentGone(patience, repository, stay, Time::now()));
     return git({"config", "--get-all", "pelora.agentSince"});
   };
