@@ -1,5 +1,6 @@
 #include "bridge/search_tokens.h"
 
+#include <fmt/format.h>
 #include <sqlite3.h>
 
 #include <memory>
@@ -83,6 +84,22 @@ int tokenize(Fts5Tokenizer* tokenizer, void* target, int flags, const char* text
   return passOn(size);
 }
 
+void answerStem(sqlite3_context* answer, int, sqlite3_value** given) {
+  static constexpr std::string_view before = "baba";
+  const char* arguments[] = {"porter", "unicode61"};
+  Fts5Tokenizer* tokenizer = nullptr;
+  if (create(sqlite3_user_data(answer), arguments, 2, &tokenizer) != SQLITE_OK) return;
+  auto word = fmt::format("{}{}", before, reinterpret_cast<const char*>(sqlite3_value_text(given[0])));
+  auto take = [](void* answer, int, const char* token, int size, int, int) {
+    const int start = before.size();
+    auto* result = static_cast<sqlite3_context*>(answer);
+    if (size > start) sqlite3_result_text(result, token + start, size - start, SQLITE_TRANSIENT);
+    return SQLITE_DONE;
+  };
+  tokenize(tokenizer, answer, FTS5_TOKENIZE_QUERY, word.data(), int(word.size()), take);
+  remove(tokenizer);
+}
+
 }  // namespace
 
 Result<> addSearchTokens(sqlite3* connection) {
@@ -93,7 +110,11 @@ Result<> addSearchTokens(sqlite3* connection) {
   sqlite3_step(ask);
   sqlite3_finalize(ask);
   fts5_tokenizer own{create, remove, tokenize};
-  if (api && api->xCreateTokenizer(api, "anyscript", api, &own, nullptr) == SQLITE_OK) return {};
+  if (api && api->xCreateTokenizer(api, "anyscript", api, &own, nullptr) == SQLITE_OK &&
+      sqlite3_create_function(connection, "stem_behind_others", 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC, api, answerStem,
+                              nullptr, nullptr) == SQLITE_OK) {
+    return {};
+  }
   return fail("SQLite has no full-text search");
 }
 

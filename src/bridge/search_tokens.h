@@ -10,6 +10,9 @@ namespace pelora {
 // takes each of their characters for a word and leaves all else to the tokenizer named behind it:
 //   tokenize='anyscript porter unicode61'
 // A word that is searched for is a phrase then, and found anywhere.
+//
+// Also makes stem_behind_others(word) known: what indexes of this kind keep of a word behind others that it is written
+// together with, "protokol" of "Protokoll" in "Übergabeprotokoll".
 Result<> addSearchTokens(sqlite3* connection);
 
 }  // namespace pelora

@@ -144,7 +144,7 @@ class StreamedLoop {
       // Else what there is would pass for all of it, or the user would try again in vain.
       if (!answer && (shown_ || isAboutRoom(answer.error()))) return fail("{}", answer.error().text());
       if (!answer) last.failure = answer.error();
-      if (answer) last.text = answer->text;
+      if (answer && !text::isBlank(answer->text)) last.text = answer->text;
       if (!answer || answer->toolCalls.empty()) break;
       if (turn < turn_.turnLimit) useTools(*answer);
     }

@@ -129,8 +129,7 @@ Result<std::vector<LiveTurn>> Turns::turnsOf(const Context& context, const Accou
 
 Result<> Turns::stop(const Account& account, http::Request& request, http::ResponseWriter& reply) {
   auto session = TRY(store_.session(request.context, account, request.parameter("id")));
-  // The adapter has its time to stop, as much again to tell its last words, and so has letting go of a deaf one.
-  auto patience = request.context.within(4 * runner_.limits().stop);
+  auto patience = request.context.within(runner_.limits().stopAnswer);
   auto turns = TRY(turnsOf(patience, account, session.id));
   if (turns.empty()) return noTurn();
   for (const auto& turn : turns) turn.wanted.cancel(Error("the user has stopped the turn", stoppedByUser));

@@ -19,8 +19,9 @@ class TurnRunner {
   using Registration = std::shared_ptr<LiveTurns::Registration>;
 
   struct Limits {
-    Duration turn = 8h;  // from its very beginning on
-    Duration stop = 5s;  // for an adapter to end a turn that it has been told to, and for the queue to close then
+    Duration turn = 8h;         // from its very beginning on
+    Duration stop = 5s;         // for an adapter to end a turn that it is told to, and for the queue to close then
+    Duration stopAnswer = 20s;  // for whoever stops a turn to hear that it has ended
   };
 
   TurnRunner(Bridge& bridge, Store& store, chat::BuilderTools& builder, Limits limits)

@@ -170,16 +170,14 @@ class TextSearch {
   // which takes 20 ms for a hundred thousand: so much people may wait where they would find nothing.
   Result<> addTitlesAround(std::span<const Word> words) {
     constexpr std::size_t shortest = 4;
-    static const RE2 foreign(R"([^\x00-\x7F])");  // the index has "u" for "ü"
-    static const RE2 ending("(e?s|e|y)$");        // and leaves these out
+    static const RE2 number(R"(.*\d.*)");  // "log1" isn't within "log10"
     std::vector<std::string> longer;
     for (const auto& word : words) {
-      auto pattern = word.whole.substr(1, word.whole.size() - 2);
-      RE2::GlobalReplace(&pattern, foreign, "_");
-      if (pattern.size() < shortest || word.terms > 1) continue;
-      RE2::Replace(&pattern, ending, "");
-      TRY(read({"SELECT '\"' || term || '\"*' FROM title_words WHERE term LIKE ? LIMIT 50", {"%" + pattern + "%"}},
-               into(longer, textOf(0))));
+      auto written = word.whole.substr(1, word.whole.size() - 2);
+      if (written.size() < shortest || word.terms > 1 || RE2::FullMatch(written, number)) continue;
+      constexpr std::string_view search = R"(SELECT '"' || term || '"*' FROM title_words
+                                               WHERE term LIKE '%' || stem_behind_others(?) || '%' LIMIT 50)";
+      TRY(read({search, {std::move(written)}}, into(longer, textOf(0))));
     }
     return longer.empty() ? Result<>() : addTitlesWithAny(longer);
   }

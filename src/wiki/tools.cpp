@@ -238,6 +238,13 @@ Result<> checkWhole(Wiki& wiki, const Context& context, const Updating& argument
   auto stored = wiki.read(context, arguments.id);
   if (!stored) return {};  // which is told when it is written
   auto before = markup::editorToMarkdown(stored->body);
+  static const RE2 cut(fmt::format(R"({}|…\d+ (?:tokens|chars) truncated…)", RE2::QuoteMeta(cutMark)));
+  if (RE2::PartialMatch(markdown, cut) && !RE2::PartialMatch(before, cut)) {
+    return fail("a part of the text was left out before you got it; it can't replace the whole document");
+  }
+  auto removed = charactersOf(before) - charactersOf(markdown);
+  if (removed <= 0 || arguments.isShorter) return {};
+
   auto parts = partsOf(before);
   static constexpr std::size_t enough = 100;
   auto begin = [](std::string_view text) { return text::trim(text).substr(0, enough); };
@@ -248,15 +255,13 @@ Result<> checkWhole(Wiki& wiki, const Context& context, const Updating& argument
   bool hasBegin = begin(markdown) == begin(parts.front()), hasEnd = end(markdown) == end(parts.back());
   for (std::size_t i = 0; i < parts.size(); ++i) {
     bool isPart = (!hasBegin && begin(markdown) == begin(parts[i])) || (!hasEnd && end(markdown) == end(parts[i]));
-    if (isPart) return fail("this is only part {} of {}; pass on the whole document", i + 1, parts.size());
-  }
-  static const RE2 cut(fmt::format(R"({}|…\d+ (?:tokens|chars) truncated…)", RE2::QuoteMeta(cutMark)));
-  if (RE2::PartialMatch(markdown, cut) && !RE2::PartialMatch(before, cut)) {
-    return fail("a part of the text was left out before you got it; it can't replace the whole document");
+    if (!isPart) continue;
+    return fail(
+        "this is only part {} of {}; pass on the whole document, or \"shorter\": true if all other parts are to go",
+        i + 1, parts.size());
   }
   constexpr std::int64_t mostRemoved = 1'000;
-  auto removed = charactersOf(before) - charactersOf(markdown);
-  if (removed <= mostRemoved || arguments.isShorter) return {};
+  if (removed <= mostRemoved) return {};
   return fail(
       "the document would lose {} characters. Pass on \"shorter\": true if they are to go; if not, you have seen "
       "only a part of it: read it again",

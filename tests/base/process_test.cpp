@@ -22,14 +22,16 @@ Command shell(std::string script) { return {"sh", {"-c", std::move(script)}}; }
 
 using fakes::patience;
 
-// Whether it ends soon. It may still wait for somebody to take note of that.
+// Whether it ends. It may still wait for somebody to take note of that.
 bool ends(std::string_view process) {
   auto isGone = [&] {
     auto status = files::read(fmt::format("/proc/{}/stat", text::trim(process)));
     return !status || status->find(") Z ") != status->npos;
   };
-  for (int i = 0; i < 1000 && !isGone(); ++i) std::this_thread::sleep_for(1ms);
-  return isGone();
+  for (auto limit = patience(); !isGone();) {
+    if (!limit.sleep(1ms)) return false;
+  }
+  return true;
 }
 
 TEST(Process, RunsWithInputFolderAndEnvironment) {

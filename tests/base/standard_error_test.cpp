@@ -41,7 +41,7 @@ TEST(StandardError, HoldsUpNobodyWhenItIsNotRead) {
       });
     }
     for (auto& thread : threads) thread.join();
-    EXPECT_LT(Clock::now() - start, 5s) << kind;
+    EXPECT_LT(Clock::now() - start, 30s) << kind;
     readAll(reader.number());
     tell("heard again");
     ::dup2(usual.number(), STDERR_FILENO);

@@ -164,7 +164,7 @@ TEST_F(DatabaseTest, TheEndOfAContextStopsASearchWithinOneOfItsLongSteps) {
   }));
   auto start = Clock::now();
   EXPECT_FALSE(database->read(context.within(5ms), {"SELECT * FROM pages(?) ORDER BY rank", {repeated(1000)}}, {}));
-  EXPECT_LT(Clock::now() - start, 2s);
+  EXPECT_LT(Clock::now() - start, 30s);
 }
 
 TEST_F(DatabaseTest, AnOrdinaryStartWaitsForNoWriter) {

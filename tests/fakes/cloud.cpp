@@ -4,6 +4,7 @@
 
 #include "base/product_settings.h"
 #include "base/times.h"
+#include "fakes/patience.h"
 #include "http/replies.h"
 #include "markup/editor_to_markdown.h"
 
@@ -123,7 +124,7 @@ std::vector<Cloud::Call> Cloud::calls(std::string_view path, std::size_t atLeast
     return found.size() >= atLeast;
   };
   std::unique_lock lock(mutex_);
-  called_.wait_for(lock, 10s, isThere);
+  called_.wait_until(lock, *patience().deadline(), isThere);
   return found;
 }
 

@@ -46,7 +46,7 @@ class Cloud {
     std::string body;
   };
 
-  // What it was asked, in order; of one path, or all. Waits until there are `atLeast` so many, for 10 s.
+  // What it was asked, in order; of one path, or all. Waits until there are `atLeast` so many.
   std::vector<Call> calls(std::string_view path = {}, std::size_t atLeast = 0) const;
 
  private:

@@ -5,6 +5,7 @@
 
 #include "base/crypto.h"
 #include "base/tasks.h"
+#include "fakes/patience.h"
 #include "runtime/protocol/adapter.h"
 
 namespace pelora::fakes {
@@ -51,10 +52,10 @@ class ScriptedAdapter : public runtime::Adapter {
   }
 
   // What it was told, in order: "start: hello", "resume thread-1: hello", "stop". Waits until there are `atLeast` so
-  // many, for 10 s.
+  // many.
   std::vector<std::string> told(std::size_t atLeast = 0) const {
     std::unique_lock lock(mutex_);
-    toldMore_.wait_for(lock, 10s, [&] { return told_.size() >= atLeast; });
+    toldMore_.wait_until(lock, *patience().deadline(), [&] { return told_.size() >= atLeast; });
     return told_;
   }
 

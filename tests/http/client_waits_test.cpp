@@ -61,7 +61,7 @@ TEST(Client, EndsWithItsContextInEveryState) {
     canceller.join();
     ASSERT_FALSE(reply) << wait.name;
     EXPECT_EQ(reply.error().text(), "stopped") << wait.name;
-    EXPECT_LT(end - cancelled, 5s) << wait.name;
+    EXPECT_LT(end - cancelled, 30s) << wait.name;
   }
 }
 

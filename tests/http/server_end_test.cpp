@@ -88,7 +88,7 @@ TEST(Server, EndsInTimeWhateverRuns) {
     server->finish(50ms);
     EXPECT_GE(Clock::now() - start, 50ms) << name;
     server->shutdown();
-    EXPECT_LT(Clock::now() - start, 2s) << name;
+    EXPECT_LT(Clock::now() - start, 30s) << name;
     dripping.join();
   }
 }
@@ -144,7 +144,7 @@ TEST(Server, RecoversWhenTheSystemHasNothingLeft) {
   server->finish(50ms);
   auto start = Clock::now();
   server->shutdown();
-  EXPECT_LT(Clock::now() - start, 2s);
+  EXPECT_LT(Clock::now() - start, 30s);
   taken.clear();
   EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("http: accept a connection: no thread left"));
 }

@@ -142,6 +142,9 @@ TEST(Server, RefusesWhatCouldBeReadInTwoWays) {
 }
 
 TEST(Server, KeepsNoClientThatIsTooSlow) {
+  auto forIdle = serve(echo, {.idleTime = 10ms});
+  EXPECT_EQ(PlainClient(forIdle->port()).readAll(), "");
+
   Queue<bool> written(1);
   auto server = serve(
       [&](Request& request, ResponseWriter& reply) {
@@ -151,12 +154,11 @@ TEST(Server, KeepsNoClientThatIsTooSlow) {
         }
         written.offer(true);
       },
-      {.headerTime = 10ms, .bodyTime = 10ms, .idleTime = 10ms, .sendTime = 10ms});
-  PlainClient idle(server->port()), slow(server->port()), half(server->port()), deaf(server->port());
+      {.headerTime = 10ms, .bodyTime = 10ms, .sendTime = 10ms});
+  PlainClient slow(server->port()), half(server->port()), deaf(server->port());
   slow.send("GET / HTTP/1.1\r\n");
   half.send("POST /body HTTP/1.1\r\nHost: localhost\r\nContent-Length: 5\r\n\r\nab");
   deaf.send(get("/"));
-  EXPECT_EQ(idle.readAll(), "");
   EXPECT_EQ(slow.readAnswer().status(), "408");
   EXPECT_THAT(half.readAnswer().head, HasSubstr("Connection: close\r\n"));
   EXPECT_TRUE(written.pop(fakes::patience()));
@@ -167,7 +169,7 @@ TEST(Server, EndsTheContextWhenTheClientHangsUp) {
   auto server = serve([&](Request& request, ResponseWriter& reply) {
     startEventStream(reply);
     waiting.offer(true);
-    (void)request.context.sleep(20s);
+    (void)request.context.sleep(1h);
     ended.offer(request.context.ended());
   });
   for (std::string body : {"", "not read by anybody"}) {

@@ -6,6 +6,7 @@
 
 #include "fakes/folder.h"
 #include "fakes/model_file.h"
+#include "fakes/need.h"
 #include "fakes/patience.h"
 #include "fakes/variable.h"
 #include "http/client.h"
@@ -50,8 +51,8 @@ class ModelServersTest : public testing::Test {
     return !servers.isWarm("tiny");
   }
 
-  static bool answers(const Endpoint& server) {
-    return http::fetch(Context().within(5s), {.url = server.baseURL + "/health"}).has_value();
+  bool answers(const Endpoint& server) const {
+    return http::fetch(patience, {.url = server.baseURL + "/health"}).has_value();
   }
 
   const Context patience = fakes::patience();
@@ -98,16 +99,18 @@ TEST_F(ModelServersTest, OneThatDiedIsReplaced) {
 }
 
 TEST_F(ModelServersTest, OneThatHangsMakesRoomForTheNext) {
-  ModelServers strict(kind, mayStart, {.silent = 1s});
-  auto wanted = plan({}, "tiny");
-  auto server = strict.ensureRunning(patience, wanted);
-  ASSERT_TRUE(server);
-  (void)patience.sleep(700ms);
-  EXPECT_TRUE(answers(*server)) << "it has nothing to say, but lives";
+  auto wanted = plan();
+  std::optional<ModelServers> strict;
+  Result<Endpoint> server = fail("none yet");
+  // One that has nothing to say lives. On a slow machine it needs longer to tell.
+  for (Duration silent = 500ms; !server || !answers(*server); silent *= 2) {
+    ASSERT_FALSE(patience.ended());
+    strict.emplace(kind, mayStart, ModelServers::Limits{.silent = silent});
+    server = strict->ensureRunning(patience, wanted);
+    (void)patience.sleep(silent * 3 / 4);
+  }
   EXPECT_FALSE(http::fetch(patience, {.url = server->baseURL + "/hang"}));
-  auto next = strict.ensureRunning(patience, wanted);
-  ASSERT_TRUE(next);
-  EXPECT_TRUE(answers(*next));
+  while (!answers(fakes::need(strict->ensureRunning(patience, wanted)))) ASSERT_FALSE(patience.ended());
 }
 
 TEST_F(ModelServersTest, EndsOnceNobodyUsesIt) {

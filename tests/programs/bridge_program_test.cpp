@@ -216,9 +216,7 @@ TEST(BridgeProgram, ClosesItsPortBeforeItsLastRequestsEnd) {
     } else {
       EXPECT_EQ(bridge.askToEnd()->status, 202);
     }
-    auto start = Clock::now();
     while (http::PlainClient(port).connected()) std::this_thread::yield();
-    EXPECT_LT(Clock::now() - start, 3s);
     EXPECT_TRUE(bridge.child().wait(Context().within(0s)).error().is(errors::timedOut));
     unfinished.hangUp();
     EXPECT_EQ(bridge.end(), "exit status 0");

@@ -66,7 +66,7 @@ class RelayCloud {
     return command;
   }
 
-  // What it has taken, in order. Waits until there are `atLeast` so many, for 10 s.
+  // What it has taken, in order. Waits until there are `atLeast` so many.
   std::vector<json::Value> acknowledgements(std::size_t atLeast = 0) { return await(acknowledgements_, atLeast); }
   std::vector<json::Value> events(std::size_t atLeast = 0) { return await(events_, atLeast); }
   std::vector<json::Value> heartbeats(std::size_t atLeast = 0) { return await(heartbeats_, atLeast); }
@@ -77,7 +77,7 @@ class RelayCloud {
   // How often it was asked for commands; waits in the same way.
   std::size_t claims(std::size_t atLeast = 0) {
     std::unique_lock lock(mutex_);
-    arrived_.wait_for(lock, 10s, [&] { return claims_ >= atLeast; });
+    arrived_.wait_until(lock, *fakes::patience().deadline(), [&] { return claims_ >= atLeast; });
     return claims_;
   }
 
@@ -118,7 +118,7 @@ class RelayCloud {
 
   Messages await(const Messages& messages, std::size_t atLeast) {
     std::unique_lock lock(mutex_);
-    arrived_.wait_for(lock, 10s, [&] { return messages.size() >= atLeast; });
+    arrived_.wait_until(lock, *fakes::patience().deadline(), [&] { return messages.size() >= atLeast; });
     return messages;
   }
 

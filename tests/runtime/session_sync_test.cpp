@@ -103,9 +103,12 @@ TEST_F(SessionSyncTest, GoesOnWithinAnAnswerThatIsPackedByNow) {
 TEST_F(SessionSyncTest, GoesOnAfterAServiceThatHung) {
   append(3);
   cloud.replace(path, fakes::hangs());
-  auto hung = synchronisation.send(context.within(500ms), account, at.sessionID);
-  EXPECT_TRUE(hung.error().is(errors::timedOut));
-  (void)cloud.calls(path, 1);  // the request may still be on its way when its sender has given up
+  auto sending = context.child();
+  std::jthread impatient([&] {
+    (void)cloud.calls(path, 1);
+    sending.cancel();
+  });
+  EXPECT_TRUE(synchronisation.send(sending, account, at.sessionID).error().is(errors::cancelled));
   serve();
   EXPECT_EQ(need(sync()), 3u);
   EXPECT_EQ(received, upTo(3));

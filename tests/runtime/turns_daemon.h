@@ -41,7 +41,7 @@ inline std::vector<std::string> linesOf(std::string_view stream) {
 // A bridge that has nothing but AI turns, with one agent. Another one on the same folder goes on where it ended.
 struct TurnsDaemon {
   TurnsDaemon(const fs::path& folder, const std::string& apiBase, std::shared_ptr<fakes::ScriptedAdapter> does,
-              TurnRunner::Limits atMost = {.stop = 400ms})
+              TurnRunner::Limits atMost = {.stop = 400ms, .stopAnswer = 5min})
       : limits(atMost), agent(std::move(does)), bridge(schemas(), changeTo(apiBase), folder) {
     need(adapters.add(Context(), agent));
     adapters.complete();

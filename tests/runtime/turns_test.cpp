@@ -259,13 +259,16 @@ TEST_F(TurnsTest, AStoppedTurnEndsWhateverTheAgentDoes) {
 
 TEST_F(TurnsTest, AMessageRightBehindAStopWaitsForIt) {
   auto session = daemon.admit();
-  agent->deaf = true;  // so that it takes its time
-  agent->then([](Stage& stage) { stage.answers.pop(stage.life); });
+  agent->then([](Stage& stage) {
+    stage.tell("approval.requested", {.approval = ApprovalEvent{.requestID = "a", .action = "run"}});
+    stage.answers.pop({});  // it doesn't stop by itself
+  });
   std::jthread first([&] { take(session, "r1"); });
-  agent->told(1);
+  while (daemon.ask("GET", session).body.find("\"requestId\":\"a\"") == std::string::npos) std::this_thread::yield();
   std::jthread stop([&] { daemon.ask("POST", session + "/stop"); });
   agent->told(2);
   auto lines = take(session, "r2");
+  agent->goOn();
   ASSERT_FALSE(lines.empty()) << "refused";
   EXPECT_EQ(lines.back(), "done completed");
 }
@@ -346,8 +349,8 @@ TEST_F(TurnsTest, AReaderStaysForTheTurnThatBeginsMeanwhile) {
     next = std::jthread([&] { take(session, "r2"); });
     agent->told(2);
   });
-  need(streamSession(Context().within(10s), reader, daemon.store, accountOf(*daemon.bridge->config()),
-                     session.substr(1), 0));
+  need(streamSession(fakes::patience(), reader, daemon.store, accountOf(*daemon.bridge->config()), session.substr(1),
+                     0));
   EXPECT_THAT(linesOf(reader.body), testing::Contains("message.completed assistant Bye"));
 }
 

@@ -38,7 +38,7 @@ class VideoChatTest : public testing::Test, public Service {
   ~VideoChatTest() override { machine.bridge->tasks().stop(); }
 
   std::string ask(const std::string& path, const std::string& body) {
-    return fakes::call(studio.room(), "POST", "/video-studio/" + path, body, {{"Origin", "http://localhost:3001"}})
+    return fakes::call(asked->room(), "POST", "/video-studio/" + path, body, {{"Origin", "http://localhost:3001"}})
         .body;
   }
   std::string say(const std::string& message, const std::string& more = "") {
@@ -55,8 +55,8 @@ class VideoChatTest : public testing::Test, public Service {
   agents::AdapterTurn adapterTurn{*machine.bridge, store, adapters, broker};
   chat::Answers answers{*machine.bridge};
   chat::Skills skills{*machine.bridge};
-  Studio studio{*machine.bridge, store,   adapters, broker,
-                adapterTurn,     answers, skills,   {.between = 50ms, .silence = 2s, .whole = 60s}};
+  Studio studio{*machine.bridge, store, adapters, broker, adapterTurn, answers, skills, {.between = 50ms}};
+  Studio* asked = &studio;
 };
 
 TEST_F(VideoChatTest, HasTheAgentWorkInTheProjectsFolder) {
@@ -126,20 +126,31 @@ TEST_F(VideoChatTest, LeavesTheProjectWhereItIsFound) {
 }
 
 TEST_F(VideoChatTest, WaitsForToolsAndUsersButNotForever) {
+  Studio impatient{*machine.bridge, store, adapters, broker, adapterTurn, answers, skills, {.silence = 100ms}};
+  asked = &impatient;
   claude->then([](Stage& stage) {
     stage.tell("tool.started", {.tool = runtime::ToolEvent{.callID = "a", .name = "video_transcribe"}});
-    (void)stage.life.sleep(2500ms);
-    stage.tell("tool.completed", {.tool = runtime::ToolEvent{.callID = "a", .name = "video_transcribe"}});
-    stage.say("Transcribed");
+    stage.tell("approval.requested", {.approval = runtime::ApprovalEvent{.requestID = "a", .action = "tool"}});
+    stage.answers.pop(stage.life);
+    (void)stage.life.sleep(300ms);
     stage.status("completed");
   });
-  EXPECT_THAT(say("Transcribe"), AllOf(HasSubstr("Transcribed"), Not(HasSubstr("event: error"))));
+  // The user is asked until the tool is at work, however slow the machine is.
+  std::jthread asks([&] { broker.askUser(machine.patience, {.genKey = "7"}, "Which one?"); });
+  while (!broker.isAsking("7")) ASSERT_TRUE(machine.patience.sleep(1ms));
+  std::jthread decides([&] {
+    while (broker.pendingFor("7").size() < 2) need(machine.patience.sleep(1ms));
+    broker.cancelGen("7");
+  });
+  EXPECT_THAT(say("Transcribe"), Not(HasSubstr("The assistant stopped responding")));
+
   claude->then([](Stage& stage) {
     stage.tell("tool.started", {.tool = runtime::ToolEvent{.callID = "b", .name = "Bash"}});
     stage.tell("message.delta", {.text = "It runs in the background"});
-    (void)stage.life.sleep(60s);
+    (void)stage.life.sleep(1h);
   });
   EXPECT_THAT(say("Cut"), HasSubstr("The assistant stopped responding. Please try again."));
+  machine.bridge->tasks().stop();
 }
 
 TEST_F(VideoChatTest, TellsWhatHasFailed) {

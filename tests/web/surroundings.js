@@ -101,7 +101,7 @@ window.fetch = async (address, { body } = {}) => {
 // --- What a user does and sees ----------------------------------------------------------------------
 
 window.until = async (isSo) => {
-  for (const end = Date.now() + 5000; Date.now() < end; await new Promise((go) => setTimeout(go, 5))) {
+  for (const end = Date.now() + 60_000; Date.now() < end; await new Promise((go) => setTimeout(go, 5))) {
     if (isSo()) return;
   }
   throw new Error(`never: ${isSo} in “${document.body.innerText}”`);

@@ -12,7 +12,7 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       page(2, "Minutes", "The release was discussed. Releasing more often was refused."),
       page(3, "Übergabe", "Müller übernimmt die Schlüssel."),
       page(4, "Languages", "Most of it is written in C++ these days."),
-      page(5, "Lunch", "Soup on Monday."),
+      page(5, "Kantinendokumentation", "Soup on Monday."),
       page(6, "今日の会議メモ", "来週の予定を部署で話した。"),
       page(7, "คู่มือการติดตั้ง", "Setup"),
   });
@@ -38,6 +38,7 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"ติดตั้ง", {7}},
       {"gabe", {3}},  // some languages put words together
       {"bergäbe*", {3}},
+      {"Dokumentation", {5}},
       {"???", {}},
       {"", {}},
       {"\"unfinished", {}},

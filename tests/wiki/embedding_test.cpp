@@ -112,7 +112,7 @@ TEST_F(EmbeddingTest, MeaningJoinsTheWordsOnceAModelIsWarm) {
 // It takes one text after the other, and there may be a hundred thousand.
 TEST_F(EmbeddingTest, NobodyWaitsForAModelThatIsBusyWithDocuments) {
   Context searched;
-  server.beforeAnswer = [searched] { (void)searched.sleep(20s); };
+  server.beforeAnswer = [searched] { (void)searched.sleep(1h); };
   sync({page(1, "Ferry"), page(2, "Boat")});
   server.warm = true;
   wiki.embeddings().refresh();

@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "agents/access/agent_facts.h"
+#include "agents/adapters/claude/claude_settings.h"
 #include "agents/adapters/codex/codex_snapshots.h"
 #include "agents/adapters/turn_needs.h"
 #include "base/json.h"
@@ -13,22 +14,6 @@ namespace pelora::agents {
 namespace {
 
 using Words = std::vector<std::string>;
-
-// Claude, its sub-agents and its workflows can go to a worktree of their own, whose changes nobody would see. This
-// makes that fail, and tells them why.
-constexpr auto claudeHooks =
-    R"("hooks":{"WorktreeCreate":[{"hooks":[{"type":"command","command":)"
-    R"("echo Work in the folder at hand: changes made elsewhere would be lost. >&2; exit 1"}]}]})";
-
-// Else claude reads all that lies in its folder unasked. Where nobody can be asked, it finds none of these.
-std::string claudeSettings(CLIAccess access) {
-  constexpr auto secrets = R"-("Read(**/.env)","Read(**/.env.*)")-";
-  if (access == CLIAccess::everything) return fmt::format("{{{}}}", claudeHooks);
-  auto permissions = access == CLIAccess::read
-                         ? fmt::format(R"("deny":[{}])", secrets)
-                         : fmt::format(R"-("ask":[{},"Bash(* .env*)","Bash(*/.env*)"])-", secrets);
-  return fmt::format(R"({{{},"permissions":{{{}}}}})", claudeHooks, permissions);
-}
 
 struct ToolServer {
   std::string command;
@@ -77,6 +62,12 @@ std::string plainPrompt(const CLITurn& turn) {
   return prompt;
 }
 
+// Where nobody can be asked, claude finds no secrets.
+Secrets secretsFor(CLIAccess access) {
+  if (access == CLIAccess::everything) return Secrets::open;
+  return access == CLIAccess::read ? Secrets::hidden : Secrets::asked;
+}
+
 CLIInvocation claudeInvocation(const CLITurn& turn) {
   CLIInvocation invocation{
       .arguments = {"-p"}, .input = plainPrompt(turn), .variables = openRouterCLIEnv("claude", serviceOf(turn))};
@@ -92,13 +83,9 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
 
   // A repository's own settings could send the sign-in elsewhere, run programs and switch questions off. Without them
   // its CLAUDE.md is read only from folders that are named.
-  add(words,
-      {"--setting-sources", "", "--settings", claudeSettings(turn.access), "--strict-mcp-config", "--add-dir", "."});
-  invocation.variables["CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD"] = "1";
-  invocation.variables["CLAUDE_CODE_DISABLE_BACKGROUND_TASKS"] = "1";  // they would end with the turn
-  // It would send every file that the prompt names as "@~/.ssh/id_rsa", also where a page of the wiki does, and
-  // unasked.
-  invocation.variables["CLAUDE_CODE_DISABLE_ATTACHMENTS"] = "1";
+  add(words, {"--setting-sources", "", "--settings", claudeSettings(secretsFor(turn.access)), "--strict-mcp-config",
+              "--add-dir", "."});
+  invocation.variables.merge(claudeVariables());
   if (!turn.images.empty()) words.push_back(turn.images.front().parent_path());
 
   if (turn.access == CLIAccess::none) add(words, {"--tools", ""});
@@ -107,10 +94,9 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
     add(words, {"--tools", "Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch"});
   }
   if (turn.access == CLIAccess::everything) add(words, {"--dangerously-skip-permissions"});
-  if (turn.access == CLIAccess::edit) {  // whoever judges a command is told no other folder
-    invocation.variables["CLAUDE_BASH_MAINTAIN_PROJECT_WORKING_DIR"] = "1";
-    add(words, {"--append-system-prompt",
-                "Each shell command begins in the folder at hand again, wherever the last one has gone."});
+  if (turn.access == CLIAccess::edit) {
+    invocation.variables[claudeStaysInFolder] = "1";
+    add(words, {"--append-system-prompt", claudeStaysInFolderWords});
   }
   auto tools = toolServerOf(turn);
   if (!tools) return invocation;

@@ -1,5 +1,7 @@
 #include "agents/adapters/claude/claude_adapter.h"
 
+#include <thread>
+
 #include "agents/access/agent_facts.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
@@ -271,12 +273,19 @@ TEST_F(ClaudeAdapterTest, SaysWhyATurnCantBeginOrGoOn) {
 
 // Otherwise claude would work unseen.
 TEST_F(ClaudeAdapterTest, ATurnThatBeginsTooLateIsStopped) {
-  follow({ready, await("start"), await("start"),
+  fakes::Folder place;
+  auto asked = place.path() / "asked";
+  follow({ready, await("start"), fmt::format(R"({{"run": "touch '{}'"}})", asked.string()), await("start"),
           R"({"say": {"type": "response", "id": "2", "ok": true, "nativeSessionRef": "late"}})", await("stop"),
           R"({"say": {"type": "response", "id": "3", "ok": true, "nativeSessionRef": "s"}})",
           R"({"say": {"type": "event", "segmentId": "seg#3", "event": {"type": "status", "status": "completed"}}})"});
   fakes::need(adapter->describe(patience()));
-  EXPECT_TRUE(adapter->start(Context().within(50ms), request).error().is(errors::timedOut));
+  Context caller;
+  std::jthread impatient([&] {
+    while (!fs::exists(asked)) fakes::need(patience().sleep(1ms));
+    caller.cancel();
+  });
+  EXPECT_TRUE(adapter->start(caller, request).error().is(errors::cancelled));
   EXPECT_EQ(rest(*start()).size(), 2u);
 }
 

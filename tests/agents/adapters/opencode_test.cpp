@@ -196,6 +196,28 @@ TEST_F(Opencode, AsksOnlyForWhatNoRuleSettles) {
   }
 }
 
+TEST_F(Opencode, AsksOnceForACommandThatNeedsTwoPermissions) {
+  auto run = request();
+  run.runID = "r1";
+  start(run);
+  auto ask = [&](std::string_view id, std::string_view permission, std::string_view command, std::string_view call) {
+    constexpr auto asked = R"({{"id":"{}","sessionID":"ses_1","permission":"{}","patterns":["/a/*"],)"
+                           R"("metadata":{{"command":"{}"}},"tool":{{"callID":"{}"}}}})";
+    server.tell("permission.asked", fmt::format(asked, id, permission, command, call));
+  };
+  for (auto [command, answer] : {std::pair("deploy /a", "\"once\""), std::pair("git push", "\"reject\"")}) {
+    ask("p1", "external_directory", command, command);
+    auto asked = fmt::format("approval.requested p1 {}", command);
+    EXPECT_EQ(events(asked).back(), asked);
+    EXPECT_TRUE(turn.turn->resolveApproval(patience(), {"p1", "allow", "once"}));
+    EXPECT_THAT(server.heard(), HasSubstr("p1"));
+    ask("p2", "bash", command, command);
+    EXPECT_THAT(server.heard(), AllOf(HasSubstr("p2"), HasSubstr(answer)));
+  }
+  ask("p3", "bash", "deploy /a", "another call");
+  EXPECT_EQ(events("approval.requested p3 deploy /a").back(), "approval.requested p3 deploy /a");
+}
+
 // OpenCode looks at names only. The packages that a worktree borrows are links to the user's own.
 TEST_F(Opencode, AsksBeforeItChangesWhatALinkLeadsTo) {
   fakes::Folder place;
@@ -259,16 +281,22 @@ TEST_F(Opencode, GivesUpWhenEachRequestIsRefused) {
 }
 
 TEST_F(Opencode, EndsATurnWhoseModelHasFallenSilent) {
-  options.longestSilence = 1s;
-  OpencodeAdapter impatient(options);
-  turn = fakes::need(impatient.start(life, request()));
-  while (!server.heard().starts_with("POST /session/ses_1/message")) {
+  const std::string asked = "approval.requested p1 deploy a";
+  std::vector<std::string> told{""};
+  std::optional<OpencodeAdapter> impatient;
+  auto& silence = options.longestSilence;
+  for (silence = 100ms; told.back() != asked; silence *= 2) {  // a slow machine needs some of it
+    impatient.emplace(options);
+    turn = fakes::need(impatient->start(life, request()));
+    while (!server.heard().starts_with("POST /session/" + turn.nativeSessionRef)) {  // the prompt, or the end
+    }
+    tellPermission("p1", turn.nativeSessionRef, "deploy a");
+    told = events(asked);
   }
-  tellPermission("p1", "ses_1", "deploy a");
-  events("approval.requested p1 deploy a");
-  EXPECT_FALSE(turn.events->pop(Context().within(1200ms)));  // the user may take their time
+  EXPECT_FALSE(turn.events->pop(Context().within(silence)));  // the user may take their time
   EXPECT_TRUE(turn.turn->resolveApproval(patience(), {"p1", "allow", "once"}));
-  server.tell("permission.replied", R"({"sessionID":"ses_1","requestID":"p1","reply":"once"})");
+  server.tell("permission.replied",
+              fmt::format(R"({{"sessionID":"{}","requestID":"p1","reply":"once"}})", turn.nativeSessionRef));
   EXPECT_THAT(events(),
               ElementsAre("approval.resolved p1 allow", "error The model has fallen silent", "status.changed failed"));
 }

@@ -1,6 +1,7 @@
 #include "agents/builds/builds.h"
 
 #include <future>
+#include <thread>
 
 #include "agents/roles/scripted_roles.h"
 #include "agents/runs/retained_workspace.h"
@@ -243,8 +244,12 @@ TEST_F(BuildsTest, TellTheirEndToWhoeverAsked) {
   write("app/package.json", "{}");
   commitAll("Package");
   write("app/package.json", R"({"name":"x"})");
-  program("path/npm", "sleep 600");
-  auto limited = context.within(3s);
+  program("path/npm", "touch ~/installing; exec sleep 600");
+  auto limited = context.child();
+  std::jthread clock([&] {
+    while (!fs::exists(home() / "installing")) fakes::need(patience.sleep(1ms));
+    limited.cancel(Error("context deadline exceeded", errors::timedOut));
+  });
   auto stopped = finished([&](BuildHooks hooks) { return builds.start(limited, wanted, std::move(hooks)); });
   EXPECT_EQ(reportOf(stopped)["stopReason"], "time_limit");
   EXPECT_EQ(service.calls("/result").size(), 2u);

@@ -56,7 +56,7 @@ class ChatTest : public testing::Test, public Service, public Machine {
                               i % 2 == 0 ? "user" : "assistant", said[i]);
     }
     auto body = fmt::format(R"({{"Messages":[{}],"DisableGrounding":true,{}}})", messages, more);
-    return fakes::call(chat.room(), "POST", "/code-agent/chat", body, {}, patience);
+    return fakes::call(asked->room(), "POST", "/code-agent/chat", body, {}, patience);
   }
 
   // The answers that the service has got.
@@ -73,8 +73,8 @@ class ChatTest : public testing::Test, public Service, public Machine {
   chat::Skills skills{*bridge};
   chat::Answers answers{*bridge};
   chat::BuilderTools builder{*bridge};
-  const ChatTimes times{.watch = {.between = 100ms, .silence = 2s}};
-  Chat chat{*bridge, launcher, broker, gateway, wiki, skills, answers, builder, times};
+  Chat chat{*bridge, launcher, broker, gateway, wiki, skills, answers, builder, {.watch = {.between = 100ms}}};
+  Chat* asked = &chat;
 };
 
 TEST_F(ChatTest, RefusesWhatNoAgentCanAnswer) {
@@ -193,7 +193,9 @@ TEST_F(ChatTest, TellsAtOnceWhatIsWrong) {
 
   install("claude", "echo 'Not logged in. Please run /login'; exit 1");
   EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr(R"("code":"cli_auth")"), EndsWith(done)));
-  install("claude", "exec sleep 60");
+  install("claude", "exec sleep 600");
+  Chat impatient{*bridge, launcher, broker, gateway, wiki, skills, answers, builder, {.watch = {.silence = 100ms}}};
+  asked = &impatient;
   EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr("The assistant stopped responding."), EndsWith(done)));
   bridge->tasks().finish(patience);
   EXPECT_THAT(stored(), IsEmpty());

@@ -109,6 +109,15 @@ std::string possessions(const Workplace& user) {
   return runShellCommand(user.patience, user.repository, look).output;
 }
 
+// Whether any process is.
+bool isWorkingIn(const fs::path& folder) {
+  for (const auto& process : fs::directory_iterator("/proc")) {
+    std::error_code gone;
+    if (fs::read_symlink(process.path() / "cwd", gone).string().starts_with(folder.string())) return true;
+  }
+  return false;
+}
+
 TEST(WorstAgents, CostTheUserNothing) {
   Workplace user;
   fakes::Variable repository("REPOSITORY", user.repository);
@@ -138,7 +147,7 @@ TEST(WorstAgents, CostTheUserNothing) {
     std::this_thread::sleep_for(std::chrono::milliseconds(random() % 400));
     bridge.kill();
   }
-  std::this_thread::sleep_for(300ms);  // a git that has outlived its bridge
+  while (isWorkingIn(user.home())) ASSERT_TRUE(user.patience.sleep(1ms));  // a git may have outlived its bridge
   BusyBridge(user, 1).work();
   EXPECT_EQ(possessions(user), before);
 

@@ -1,5 +1,6 @@
 #include "agents/adapters/claude/claude_helper.h"
 
+#include "agents/adapters/claude/claude_settings.h"
 #include "agents/adapters/claude/claude_words.h"
 #include "base/queue.h"
 #include "runtime/protocol/adapter.h"
@@ -38,11 +39,23 @@ struct Line {
 };
 
 struct Begin : ClaudeTurnRequest {
-  std::string op, id;
+  std::string op, id, settings;
+  Variables variables = claudeVariables();
+
+  Begin(ClaudeTurnRequest request, std::string newID) : ClaudeTurnRequest(std::move(request)), id(std::move(newID)) {
+    op = sessionID.empty() ? "start" : "resume";
+    segmentID += "#" + id;  // told apart from an earlier turn of the segment that nobody waited for
+    variables[claudeStaysInFolder] = "1";
+    bool isStructured = profile == "structured";
+    settings = claudeSettings(isStructured ? Secrets::hidden : Secrets::asked, askedTools);
+    if (!isStructured) instructions = text::trimmed(instructions + "\n\n" + claudeStaysInFolderWords);
+  }
 
   void members(auto&& json) {
     json("op", op);
     json("id", id);
+    json("settings", settings);
+    json("variables", variables);
     ClaudeTurnRequest::members(json);
   }
 };
@@ -118,10 +131,7 @@ Result<ClaudeHelperInfo> ClaudeHelper::describe(const Context& context) {
 }
 
 Result<std::string> ClaudeHelper::begin(const Context& context, ClaudeTurnRequest request, Heard heard) {
-  Begin message{std::move(request), {}, newID()};
-  message.op = message.sessionID.empty() ? "start" : "resume";
-  // Told apart from an earlier turn of the segment that nobody waited for.
-  message.segmentID += "#" + message.id;
+  Begin message(std::move(request), newID());
   {
     std::lock_guard lock(mutex_);
     turns_[message.segmentID] = std::make_shared<Heard>(std::move(heard));

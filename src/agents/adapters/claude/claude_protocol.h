@@ -62,7 +62,6 @@ struct ClaudeTurnRequest {
     json("attachments", attachments);
     json("response", response);
     json("mcpServers", toolServers, json::OmitEmpty);
-    json("askedTools", askedTools, json::OmitEmpty);
     json("profile", profile, json::OmitEmpty);
   }
 };

@@ -3,7 +3,6 @@
 #include "agents/adapters/codex/codex_command.h"
 #include "agents/adapters/codex/codex_diagnostics.h"
 #include "agents/adapters/codex/codex_turn.h"
-#include "agents/adapters/posture.h"
 #include "base/json_value.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
@@ -176,7 +175,7 @@ bool CodexTurn::askForToolServer(const RPCMessage& message) {
   auto asked = json::decode<Elicitation>(message.params.text);
   bool wantsOnlyAYes = asked && asked->form && asked->form->properties.empty();
   bool isOurs = asked && asked->server == "pelora";
-  if (!wantsOnlyAYes || (!isOurs && postureOf(request).others == Permission::no)) return false;
+  if (!wantsOnlyAYes || (!isOurs && request.workspaceAccess == "read-only")) return false;
   auto arguments = presentIn(asked->about.parameters);
   auto action = "mcp__" + asked->server;  // as permission rules name it
   for (const auto& [id, call] : serverCalls_) {

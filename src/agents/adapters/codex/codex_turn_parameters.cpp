@@ -2,8 +2,8 @@
 
 #include "agents/adapters/agent_text_cleaner.h"
 #include "agents/adapters/codex/codex_projects.h"
-#include "agents/adapters/posture.h"
 #include "base/json_value.h"
+#include "base/text.h"
 
 namespace pelora::agents {
 
@@ -13,11 +13,15 @@ struct Permissions {
   const char *approvalPolicy, *sandbox, *sandboxPolicy;
 };
 
+bool editsUnasked(const runtime::ExecutionRequest& request) {
+  return text::isOneOf(request.permissionPosture, {"auto-accept-edits", "auto", "auto-outward"});
+}
+
 Permissions permissionsFor(const runtime::ExecutionRequest& request) {
-  auto posture = postureOf(request);
   auto orNever = [&](const char* policy) { return request.isStructured() ? "never" : policy; };
-  if (posture.edits == Permission::no) return {orNever("untrusted"), "read-only", "readOnly"};
-  if (posture.commands == Permission::yes) return {"never", "danger-full-access", "dangerFullAccess"};
+  bool onlyReads = request.workspaceAccess == "read-only" || (request.isStructured() && !editsUnasked(request));
+  if (onlyReads) return {orNever("untrusted"), "read-only", "readOnly"};
+  if (request.permissionPosture == "auto-outward") return {"never", "danger-full-access", "dangerFullAccess"};
   return {orNever("on-request"), "workspace-write", "workspaceWrite"};  // its sandbox holds what it does without asking
 }
 
@@ -43,7 +47,7 @@ json::Raw configFor(const runtime::ExecutionRequest& request, const std::string&
 }  // namespace
 
 Result<> checkCodexPosture(const runtime::ExecutionRequest& request) {
-  if (postureOf(request).edits != Permission::ask) return {};
+  if (editsUnasked(request) || request.workspaceAccess == "read-only" || request.isStructured()) return {};
   return fail(
       "Codex Supervised is unavailable because approved actions may not complete reliably; choose Read-only, "
       "Auto-accept edits, Auto, or Full access");

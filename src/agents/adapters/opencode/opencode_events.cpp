@@ -179,6 +179,8 @@ void OpencodeEvents::hearPermission(const Properties& told) {
       .workingDirectory = workingDirectory(),
       .call = askedCall(told)};
   OpencodeAsked asked{told.id, told.sessionID, approval.action, approval.call};
+  auto command = read<ToolInput>(told.metadata.text).command;
+  if (!command.empty() && !told.tool.text.empty()) asked.command = told.tool.text + command;
   if (settle_(asked, approval) || requests_.add(told.id, Interaction::approval, std::move(asked))) return;
   stream_.emit("approval.requested", {.approval = std::move(approval)});
 }

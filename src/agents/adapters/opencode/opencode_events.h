@@ -20,6 +20,7 @@ struct OpencodeAsked {
   std::string sessionID;  // a sub-agent asks in a session of its own
   std::string action = {};
   runtime::AskedCall call = {};
+  std::string command = {};  // that needs the permission, with its call; a command may need several
   std::vector<runtime::QuestionEvent> questions = {};  // as OpenCode knows them; the user gets one after the other
   std::vector<std::string> answers = {};
 };

@@ -177,6 +177,7 @@ struct Properties {
   std::string permission, type, title;
   std::vector<std::string> patterns, always;
   json::Raw metadata;  // of a permission: what the tool is told
+  json::Raw tool;      // of a permission: the call that needs it
   std::string reply;
   Question question;  // when it is the only one, its members stand here
   std::vector<Question> questions;
@@ -199,6 +200,7 @@ struct Properties {
     json("patterns", patterns);
     json("always", always);
     json("metadata", metadata);
+    json("tool", tool);
     json("reply", reply);
     question.members(json);
     json("questions", questions);

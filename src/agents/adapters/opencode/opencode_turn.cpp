@@ -31,10 +31,17 @@ OpencodeTurn::OpencodeTurn(const Context& context, runtime::ExecutionRequest req
 
 bool OpencodeTurn::settle(const OpencodeAsked& asked, runtime::ApprovalEvent& approval) const {
   auto settled = approvals_->settle(request_, approval);
+  if (settled.verdict == "ask" && isAllowed(asked)) settled = {.verdict = "allow"};
   if (settled.verdict == "ask") return false;
   auto [response, reason] = settled.allowed() ? std::pair("once", "") : std::pair("reject", settled.reason.c_str());
   return client_.replyPermission(context_.within(answerTime), asked.sessionID, asked.requestID, response, reason)
       .has_value();
+}
+
+// OpenCode asks for the folders that a command uses, and then for the command itself. Both show all of it.
+bool OpencodeTurn::isAllowed(const OpencodeAsked& asked) const {
+  std::lock_guard lock(mutex_);
+  return allowedCommands_.contains(asked.command);
 }
 
 void OpencodeTurn::run(const LoadFile& loadFile) {
@@ -122,6 +129,10 @@ Result<> OpencodeTurn::resolveApproval(const Context& context, const runtime::Ap
   auto allows = resolution.allows();
   if (!allows) return fail("OpenCode approval decision is unsupported");
   auto asked = TRY(takeAsked(resolution.requestID, Interaction::approval));
+  if (*allows && !asked.command.empty()) {
+    std::lock_guard lock(mutex_);
+    allowedCommands_.insert(asked.command);
+  }
   auto [response, reason] = *allows ? std::pair("once", "") : std::pair("reject", opencodeRejection);
   auto sent = client_.replyPermission(context.within(answerTime), asked.sessionID, asked.requestID, response, reason);
   if (!sent) {

@@ -3,6 +3,8 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <mutex>
+#include <set>
 
 #include "agents/adapters/approvals.h"
 #include "agents/adapters/opencode/opencode_events.h"
@@ -39,6 +41,7 @@ class OpencodeTurn : public runtime::RunningTurn {
 
  private:
   bool settle(const OpencodeAsked& asked, runtime::ApprovalEvent& approval) const;
+  bool isAllowed(const OpencodeAsked& asked) const;
   Result<OpencodeAsked> takeAsked(const std::string& id, Interaction kind);
   OpencodePrompt promptWith(std::string text) const;
   Result<std::vector<OpencodeFile>> loadFiles(const LoadFile& loadFile) const;
@@ -54,6 +57,9 @@ class OpencodeTurn : public runtime::RunningTurn {
   StallWatch watch_;
   OpencodeEvents events_;
   std::atomic<bool> answered_ = false;
+
+  mutable std::mutex mutex_;
+  std::set<std::string> allowedCommands_;  // by the user, once
 };
 
 // A failure of the client, as it is told to the user.

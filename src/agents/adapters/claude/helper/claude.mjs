@@ -19,15 +19,12 @@ done`;
 
 const untilKilled = 2000; // ms, for claude to end its commands and write down the conversation
 
-function environment(mark) {
+function environment(mark, variables) {
   // Of a claude that started the bridge: it would refuse to run within another one.
   const { CLAUDECODE, CLAUDE_CODE_ENTRYPOINT, ...inherited } = process.env;
   return {
     ...inherited,
-    CLAUDE_BASH_MAINTAIN_PROJECT_WORKING_DIR: '1', // whoever judges a command is told no other folder
-    CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD: '1', // see Turn's arguments
-    CLAUDE_CODE_DISABLE_ATTACHMENTS: '1', // a page in the prompt could name files that it would send unasked: @~/.netrc
-    CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', // nothing goes on when the turn is over, and claude must know
+    ...variables,
     CLAUDE_CODE_ENABLE_TASKS: '0', // plans come as one list
     PELORA_CLAUDE_TURN: mark,
   };
@@ -40,12 +37,12 @@ export class Claude {
   #asked = new Map(); // what answers our requests, by their ids
 
   // `heard` gets whatever claude says by itself.
-  constructor(options, folder, heard) {
+  constructor(options, folder, heard, variables = {}) {
     const mark = randomUUID();
     const watch = spawn('sh', ['-c', keeper, mark], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
     this.#process = spawn(program, [...always, ...options], {
       cwd: folder || undefined,
-      env: environment(mark),
+      env: environment(mark, variables),
       stdio: ['pipe', 'pipe', 'inherit'],
     });
     this.#process.stdin.on('error', () => {}); // its end tells more

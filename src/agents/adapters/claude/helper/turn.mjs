@@ -13,15 +13,6 @@ const unaskedTools = 'Read,Glob,Grep'; // where nobody is there for questions
 // They leave the folder whose changes people see, or wake a program that has ended by then.
 const uselessTools = ['EnterWorktree', 'CronCreate', 'ScheduleWakeup'];
 
-// Sub-agents can ask for a worktree of their own, which would be such a folder, too. They hear why there is none.
-const refuseWorktree = 'echo Work in the folder at hand: changes made elsewhere would be lost. >&2; exit 1';
-const hooks = { WorktreeCreate: [{ hooks: [{ type: 'command', command: refuseWorktree }] }] };
-
-// Else claude reads all that lies in its folder unasked. Where nobody can be asked, it finds none of these.
-const secrets = ['Read(**/.env)', 'Read(**/.env.*)'];
-
-const placeOfCommands = 'Each shell command begins in the folder at hand again, wherever the last one has gone.';
-
 const limits = { error_max_turns: 'max_turns', error_max_budget_usd: 'max_budget' };
 
 export const isOver = () => Object.assign(new Error('the turn is over'), { code: 'over' });
@@ -32,15 +23,14 @@ const refusal = { behavior: 'deny', message: 'Nobody can allow this.' };
 const isStructured = ({ profile }) => profile === 'structured';
 
 function optionsFor(request, id) {
-  const { model, reasoningEffort, workspaceAccess, mcpServers = {}, askedTools = [] } = request;
+  const { settings, model, reasoningEffort, workspaceAccess, mcpServers = {} } = request;
   const structured = isStructured(request);
   const readOnly = structured || workspaceAccess === 'read-only';
   const options = ['--include-partial-messages', '--permission-prompt-tool', 'stdio'];
   options.push('--permission-mode', 'default'); // the bridge answers what the posture allows
   // A repository's own settings could send the sign-in elsewhere, run programs and switch questions off. Without them
   // its CLAUDE.md is read only from folders that are named. To one who judges the repository it could tell how.
-  const permissions = structured ? { deny: secrets } : { ask: [...secrets, 'Bash(* .env*)', 'Bash(*/.env*)', ...askedTools] };
-  options.push('--setting-sources', 'user', '--settings', JSON.stringify({ hooks, permissions }));
+  options.push('--setting-sources', 'user', '--settings', settings);
   if (!structured) options.push('--add-dir', '.');
   options.push(request.op === 'resume' ? '--resume' : '--session-id', id);
   if (model) options.push('--model', model);
@@ -88,7 +78,7 @@ export class Turn {
     this.#translation = new Translation(request.response.format === 'json', (event) => this.#tell(event));
     const answer = (to, response) => this.#claude.answer(to, response);
     this.#questions = new Questions(request.cwd, answer, (event) => this.#tell(event));
-    this.#claude = new Claude(optionsFor(request, id), request.cwd, (message) => this.#hear(message));
+    this.#claude = new Claude(optionsFor(request, id), request.cwd, (message) => this.#hear(message), request.variables);
     this.ended = this.#claude.ended.then(() => {
       if (this.#outcome) this.#tell({ type: 'status', status: this.#outcome });
       else this.#tell({ type: 'error', code: this.#translation.failure || 'provider' });
@@ -100,7 +90,7 @@ export class Turn {
     const { instructions, response } = this.#request;
     const ready = this.#claude.ask({
       subtype: 'initialize',
-      appendSystemPrompt: isStructured(this.#request) ? instructions : `${instructions}\n\n${placeOfCommands}`.trim(),
+      appendSystemPrompt: instructions,
       jsonSchema: response.format === 'json' ? response.jsonSchema ?? { type: 'object' } : undefined,
     });
     this.#claude.say({ type: 'user', message: { role: 'user', content: contentOf(this.#request) } });

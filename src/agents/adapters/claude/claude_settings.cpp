@@ -1,0 +1,34 @@
+#include "agents/adapters/claude/claude_settings.h"
+
+#include <map>
+
+#include "base/json.h"
+
+namespace pelora::agents {
+
+std::string claudeSettings(Secrets secrets, const std::vector<std::string>& askedTools) {
+  // Claude, its sub-agents and its workflows can go to a worktree of their own, whose changes nobody would see. This
+  // makes that fail, and tells them why.
+  constexpr auto hooks = R"({"WorktreeCreate":[{"hooks":[{"type":"command","command":)"
+                         R"("echo Work in the folder at hand: changes made elsewhere would be lost. >&2; exit 1"}]}]})";
+  std::map<std::string, std::vector<std::string>> permissions;
+  if (secrets == Secrets::hidden) permissions["deny"] = {"Read(**/.env)", "Read(**/.env.*)"};
+  if (secrets == Secrets::asked) {
+    auto& asked = permissions["ask"] = {"Read(**/.env)", "Read(**/.env.*)", "Bash(* .env*)", "Bash(*/.env*)"};
+    asked.insert(asked.end(), askedTools.begin(), askedTools.end());
+  }
+  return fmt::format(R"({{"hooks":{},"permissions":{}}})", hooks, json::encode(permissions));
+}
+
+Variables claudeVariables() {
+  return {
+      // Its CLAUDE.md is read also where a repository's own settings aren't: from folders that are named.
+      {"CLAUDE_CODE_ADDITIONAL_DIRECTORIES_CLAUDE_MD", "1"},
+      // It would send every file that the prompt names as "@~/.ssh/id_rsa", also where a page of the wiki does, and
+      // unasked.
+      {"CLAUDE_CODE_DISABLE_ATTACHMENTS", "1"},
+      {"CLAUDE_CODE_DISABLE_BACKGROUND_TASKS", "1"},  // they would end with the turn
+  };
+}
+
+}  // namespace pelora::agents
