@@ -15,7 +15,8 @@ namespace {
 
 constexpr auto setting = "pelora.agentSince", branches = "pelora.agentbranch";
 
-// By the clock that also gives files their times.
+// By the clock that also gives files their times, but for those that somebody has just looked at: these get exact ones,
+// which may be later.
 std::string now() {
   timespec time{};
   (void)::clock_gettime(CLOCK_REALTIME_COARSE, &time);
@@ -72,7 +73,8 @@ Result<> noteSwitch(const Context& context, const fs::path& checkout, const std:
   for (const auto& file : changed) {
     (void)::lchown((top / file).c_str(), uid_t(-1), gid_t(-1));  // changes nothing but the time
   }
-  return changeSettings(context, checkout, {"--add", setting, fmt::format("{} {}", since, now())});
+  return changeSettings(context, checkout,
+                        {"--add", setting, fmt::format("{} {}", since, Time::now().nanoseconds() / 1'000'000)});
 }
 
 void noteAgentsBranch(const Context& context, const fs::path& repository, const std::string& branch) {
