@@ -19,7 +19,7 @@ constexpr std::size_t longestSnippet = 300;  // characters
 // there, in documents: to compare them with each other; to count the words by which they are compared, which takes
 // as long as to find them; to pass over for common words, each counting; and to look up when each was changed.
 constexpr std::int64_t mostRanked = 5'000, mostCounted = 20'000, mostCrossed = 150'000, mostLookedUp = 500;
-constexpr std::size_t mostTelling = 4, mostPaired = 5;
+constexpr std::size_t mostTelling = 4, mostPaired = 5, few = 5;
 constexpr std::int64_t samples = 4, sampled = 500;  // that tell how frequent a word is
 
 struct Word : WantedWord {
@@ -77,8 +77,8 @@ class TextSearch {
     // A page that happens to have all the words must not hide the one that is about them.
     if (!wanted.isTyped && !hits_.empty() && telling.size() > 1) {
       bool isQuestion = telling.size() < all.size();
-      if (isQuestion) TRY(addSome(titles, telling, Form::whole));
       if (!isQuestion) TRY(addTitlesWithTwo(telling));
+      if (isQuestion || hits_.size() < few) TRY(addSome(titles, telling, Form::whole));
     }
     for (const auto* words : {&telling, &all}) {
       if (hits_.empty()) TRY(addAny(*words, Form::whole));

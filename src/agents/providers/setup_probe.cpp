@@ -10,9 +10,9 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr auto unfinishedVersionCheck = "CLI version check did not finish in time";
-
-constexpr auto countsAtMost = 15min;  // an answer, while there is no newer one
+constexpr auto unfinishedVersionCheck = "CLI version check did not finish in time",
+               unfinishedSignInCheck = "CLI authentication check did not finish in time";
+constexpr auto countsAtMost = 15min;  // an answer
 
 bool tellsSignIn(const Finished& finished, const AgentFacts& agent) {
   static const RE2 none(R"((?i)not authenticated|not logged in|login required|no credentials|\b0 credentials)");
@@ -46,7 +46,7 @@ ManagedSetupProbe::ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup s
     : launcher_(launcher),
       setup_(std::move(setup)),
       times_(times),
-      status_(launcher.bridge().context(), "agent set-up", [this](const Context& own) { return askProgram(own); }) {}
+      status_(launcher.bridge().context(), "agent set-up", [this](const Context& own) { return askAgain(own); }) {}
 
 ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
   auto known = status_.last();
@@ -58,29 +58,32 @@ ManagedSetupStatus ManagedSetupProbe::status(const Context& context) {
       .value_or(ManagedSetupStatus{.verified = setup_.executable.verified, .message = unfinishedVersionCheck});
 }
 
-Result<ManagedSetupStatus> ManagedSetupProbe::askProgram(const Context& context) const {
+// On a busy machine it may take too long, which says nothing of whoever was signed in a while ago.
+Result<ManagedSetupStatus> ManagedSetupProbe::askAgain(const Context& context) const {
+  auto status = askProgram(context);
+  auto last = status_.last(countsAtMost);
+  bool isUnfinished = text::isOneOf(status.message, {unfinishedVersionCheck, unfinishedSignInCheck});
+  if (isUnfinished && last && last->authenticated) return fail("{}", status.message);
+  return status;
+}
+
+ManagedSetupStatus ManagedSetupProbe::askProgram(const Context& context) const {
   ManagedSetupStatus status{.verified = setup_.executable.verified};
   auto unusable = [&](std::string message) {
     status.message = std::move(message);
     return status;
   };
-  // That tells more about the machine, which may be busy, than about the program.
-  auto unfinished = [&](std::string message) -> Result<ManagedSetupStatus> {
-    if (status_.last(countsAtMost)) return fail(errors::timedOut, "{}", message);
-    return unusable(std::move(message));
-  };
   if (!setup_.executable.mode.found) return unusable("CLI is not installed");
-  auto limited = context.within(times_.limit);
-  auto version = ask(limited, {"--version"});
-  if (tookTooLong(version)) return unfinished(unfinishedVersionCheck);
+  auto version = ask(context.within(8s), {"--version"});
+  if (tookTooLong(version)) return unusable(unfinishedVersionCheck);
   if (!version.succeeded()) return unusable("CLI version check failed");
   status.version = runtime::extractCLIField(version.errorOutput + "\n" + version.output);
   if (setup_.helper && setup_.helper->empty()) return unusable("Managed Claude helper is not installed");
   status.installed = true;
 
   const auto& agent = factsOf(setup_.executable.cli);
-  auto signIn = ask(limited, agent.statusArguments);
-  if (tookTooLong(signIn)) return unfinished("CLI authentication check did not finish in time");
+  auto signIn = ask(context.within(times_.signIn), agent.statusArguments);
+  if (tookTooLong(signIn)) return unusable(unfinishedSignInCheck);
   status.authenticated = tellsSignIn(signIn, agent);
   return status.authenticated ? status : unusable("CLI authentication is required");
 }

@@ -30,15 +30,15 @@ struct ManagedSetupStatus {
   bool operator==(const ManagedSetupStatus&) const = default;
 };
 
-// Asks the program itself, which takes a second or two, and much longer on a busy machine. That goes on when a caller
-// has waited long enough, and the last answer counts meanwhile. Any thread may call.
+// Asks the program itself, which takes a second or two, and up to 18 s when it hangs. That goes on when a caller has
+// waited long enough, and the last answer counts meanwhile. Any thread may call.
 class ManagedSetupProbe {
  public:
   struct Times {
     Duration holds = 3s;            // how long an answer is good enough
     Duration signedInHolds = 1min;  // the same, when it is that all is well
     Duration patience = 4s;         // of callers, with a program that couldn't be used: it may have been mended
-    Duration limit = 30s;           // for the program to answer; then the last answer still counts
+    Duration signIn = 10s;          // for the program to tell whether it is signed in
   };
   ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup, Times times);
   ManagedSetupProbe(const Launcher& launcher, ManagedCLISetup setup)
@@ -47,7 +47,8 @@ class ManagedSetupProbe {
   ManagedSetupStatus status(const Context& context);
 
  private:
-  Result<ManagedSetupStatus> askProgram(const Context& context) const;
+  Result<ManagedSetupStatus> askAgain(const Context& context) const;
+  ManagedSetupStatus askProgram(const Context& context) const;
   Finished ask(const Context& context, const std::vector<std::string>& arguments) const;
 
   const Launcher& launcher_;

@@ -67,30 +67,14 @@ TEST_F(SetUp, AsksOnceAlsoWhenTheFirstCallerIsInAHurry) {
 }
 
 TEST_F(SetUp, NobodyWaitsForAProgramThatWasFineAWhileAgo) {
-  install("codex", "while [ -e \"$HOME/hang\" ]; do sleep 0.01; done; [ -e \"$HOME/gone\" ] && exit 1; echo 1.0", ":");
+  install("codex", "while [ -e ~/busy ]; do sleep 0.01; done; [ -e ~/gone ] && exit 1; echo 1.0", ":");
   ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value(),
-                          {.holds = 0s, .signedInHolds = 0s, .patience = 1h});
+                          {.holds = 0s, .signedInHolds = 0s});
   EXPECT_TRUE(probe.status(patience).installed);
-  for (auto* file : {"gone", "hang"}) program(file, "");
+  for (auto* file : {"busy", "gone"}) program(file, "");
   EXPECT_TRUE(probe.status(patience).installed);
-  EXPECT_FALSE(patience.ended()) << "it has waited for the program";
-  fs::remove(home() / "hang");
+  fs::remove(home() / "busy");
   while (probe.status(patience).installed) ASSERT_TRUE(patience.sleep(1ms));
-}
-
-// Where agents build, it may take long to start any program.
-TEST_F(SetUp, ABusyMachineSignsNobodyOut) {
-  install("codex", "echo 1.0", "echo asked >> \"$HOME/log\"; [ ! -e \"$HOME/busy\" ] || exec sleep 100");
-  ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value(),
-                          {.holds = 0s, .signedInHolds = 0s, .limit = 1s});
-  auto asked = [&] { return files::read(home() / "log").value_or("").size(); };
-  while (!probe.status(patience).authenticated) ASSERT_TRUE(patience.sleep(1ms));
-  program("busy", "");
-  // The one that may have begun before, one that takes too long, and the next.
-  for (auto enough = asked() + 3 * strlen("asked\n"); asked() < enough;) {
-    ASSERT_TRUE(probe.status(patience).authenticated);
-    ASSERT_TRUE(patience.sleep(1ms));
-  }
 }
 
 TEST_F(SetUp, OnlyAProgramThatCannotBeUsedIsAskedAgainAndAgain) {
@@ -112,6 +96,19 @@ TEST_F(SetUp, AProgramThatHangsIsWhatItWasBefore) {
   EXPECT_TRUE(patient.status(patience).authenticated);
   program("hang", "");
   EXPECT_EQ(hasty.status(patience).message, "CLI authentication is required");
+}
+
+// Where agents build, it may take long to start any program.
+TEST_F(SetUp, NobodyIsSignedOutByABusyMachine) {
+  install("codex", "echo 1.0", "[ -e \"$HOME/busy\" ] && { echo asked >> \"$HOME/log\"; exec sleep 100; }; :");
+  ManagedSetupProbe probe(launcher, managedCLISetup(launcher, patience, "codex").value(),
+                          {.holds = 0s, .signedInHolds = 0s, .signIn = 300ms});
+  while (!probe.status(patience).authenticated) ASSERT_TRUE(patience.sleep(1ms));
+  program("busy", "");
+  while (files::read(home() / "log").value_or("").find("asked\nasked\n") == std::string::npos) {
+    ASSERT_TRUE(patience.sleep(1ms));
+    EXPECT_TRUE(probe.status(patience).authenticated);
+  }
 }
 
 TEST_F(SetUp, TellsWhatIsMissing) {
