@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "agents/repositories/git_settings.h"
+#include "agents/repositories/revisions.h"
 #include "agents/repositories/user_programs.h"
 #include "base/text.h"
 
@@ -12,9 +13,10 @@ namespace pelora::agents {
 
 namespace {
 
-constexpr auto setting = "pelora.agentSince";
+constexpr auto setting = "pelora.agentSince", branches = "pelora.agentbranch";
 
-// By the clock that also gives files their times.
+// By the clock that also gives files their times, but for those that somebody has just looked at: these get exact ones,
+// which may be later.
 std::string now() {
   timespec time{};
   (void)::clock_gettime(CLOCK_REALTIME_COARSE, &time);
@@ -52,7 +54,8 @@ Result<> noteAgentGone(const Context& context, const fs::path& checkout, const A
                         {"--replace-all", setting, left, fmt::format("^({}|{})$", stay.since, harmless)});
 }
 
-Result<> noteSwitch(const Context& context, const fs::path& checkout, const std::string& before) {
+Result<> noteSwitch(const Context& context, const fs::path& checkout, const std::string& before,
+                    const std::string& base) {
   const auto top = checkoutOf(context, checkout);
   auto changedSince = [&](const std::string& commit, const std::vector<fs::path>& files) {
     if (files.empty()) return files;
@@ -62,15 +65,27 @@ Result<> noteSwitch(const Context& context, const fs::path& checkout, const std:
     auto names = listedNames(changed.output);
     return std::vector<fs::path>(names.begin(), names.end());
   };
-  // What the user's branch has had since they parted isn't an agent's.
-  auto common = gitAnswer(context, top, {"merge-base", before, "HEAD"}).value_or(before);
+  // What the user's branches have had since they parted isn't an agent's.
+  auto common = gitAnswer(context, top, {"merge-base", "HEAD", before, base}).value_or(before);
   auto changed = changedSince(common, changedSince(before, programsIn(context, top)));
   if (changed.empty()) return {};
   auto since = now();
   for (const auto& file : changed) {
     (void)::lchown((top / file).c_str(), uid_t(-1), gid_t(-1));  // changes nothing but the time
   }
-  return changeSettings(context, checkout, {"--add", setting, fmt::format("{} {}", since, now())});
+  return changeSettings(context, checkout,
+                        {"--add", setting, fmt::format("{} {}", since, Time::now().nanoseconds() / 1'000'000)});
+}
+
+void noteAgentsBranch(const Context& context, const fs::path& repository, const std::string& branch) {
+  (void)changeSettings(context, repository, {"--fixed-value", "--replace-all", branches, branch, branch});
+}
+
+bool mayBeOfAgent(const Context& context, const fs::path& repository, const std::string& base) {
+  constexpr std::string_view remote = "origin/";
+  auto name = base.starts_with(remote) ? base.substr(remote.size()) : base;
+  return gitRun(context, repository, {"config", "--fixed-value", "--get", branches, name}).succeeded() ||
+         !resolveStartPoint(context, repository, name);
 }
 
 bool hasHadAgent(const Context& context, const fs::path& checkout) {

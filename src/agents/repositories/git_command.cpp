@@ -35,7 +35,7 @@ Environment gitEnvironment(const Variables& overrides) {
   }
   environment.set("PATH", text::join(folders, ":"));
   // Filters and hooks in Python would take the code that an agent has left in the caches beside their files.
-  environment.set("PYTHONPYCACHEPREFIX", product::dataFolder() / "python-cache");
+  environment.set("PYTHONPYCACHEPREFIX", pythonCaches());
   return environment;
 }
 
@@ -68,6 +68,8 @@ std::vector<std::string> guardsOf(std::string_view command) {
 std::string said(const Finished& finished) { return text::trimmed(finished.output + finished.errorOutput); }
 
 }  // namespace
+
+fs::path pythonCaches() { return product::dataFolder() / "python-cache"; }
 
 GitFolder openFolder(const Context& context, const fs::path& folder) {
   return {folder, settingsOfTheUser(context, folder)};

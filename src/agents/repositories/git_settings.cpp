@@ -76,39 +76,10 @@ fs::path usersCheckout(const Context& context, const fs::path& folder, const Set
   return place.filename() == ".git" ? place.parent_path() : place;
 }
 
-// What a filter takes from the checkout.
-struct Needs {
-  std::vector<fs::path> parts;
-  bool atCheckout = false;  // it finds them only when it runs there
-  bool isKnown = false;     // or else it may take anything
-};
-Needs needsOf(std::string filter, const fs::path& checkout) {
-  filter = text::replaceAll(std::move(filter), "$HOME", product::homeFolder().native());
-  const auto commands = shellCommands(filter);
-  Needs needs;
-  for (const auto& command : commands.value_or(std::vector<ShellCommand>())) {
-    for (const auto& word : command.words) {
-      auto part = partWith(checkout, word.text);
-      if (part.empty()) continue;
-      needs.parts.push_back(std::move(part));
-      if (fs::path(withHome(word.text)).is_relative()) needs.atCheckout = true;
-    }
-  }
-  if (needs.parts.empty() && filter.find("%f") != filter.npos) {  // it goes by the name of the file
-    needs.parts = projectSettings(checkout);
-    needs.atCheckout = true;
-  }
-  // Scripts between quotes may name more, and Python takes modules from wherever it runs.
-  bool isHidden = filter.find(checkout.native()) != filter.npos && needs.parts.empty();
-  needs.isKnown = commands && !isHidden && !(needs.atCheckout && filter.find(" -m ") != filter.npos);
-  return needs;
-}
-
 // Where a filter runs: in the user's checkout. Once agents have worked there, only if all that it takes from there is
 // still the user's, and outside if it can.
-Result<fs::path> placeOf(const std::string& filter, const fs::path& checkout, const std::vector<Stay>& stays) {
+Result<fs::path> placeOf(const Needs& needs, const fs::path& checkout, const std::vector<Stay>& stays) {
   if (stays.empty()) return checkout;
-  const auto needs = needsOf(filter, checkout);
   if (!needs.isKnown) return fail("agents have worked in your checkout, and it may run what they have changed");
   for (const auto& part : needs.parts) TRY(checkPart(part, stays));
   return needs.atCheckout ? checkout : "/";
@@ -119,11 +90,10 @@ std::string wayOut(std::string_view reason) {
 }
 
 // What the user is told when a filter fails.
-std::string adviceFor(const Result<fs::path>& place, const fs::path& checkout, std::string_view driver) {
+std::string adviceFor(const Result<fs::path>& place, std::string_view driver) {
   if (!place) return wayOut(place.error().text());
-  if (*place != checkout) return wayOut("agents have worked in your checkout, so it runs outside");
   constexpr auto advice = "To take files as they are when it fails: git config";
-  return fmt::format("it runs in {}, where its files have to be. {} {}.required false", checkout.string(), advice,
+  return fmt::format("it runs in {}, where its files have to be. {} {}.required false", place->string(), advice,
                      driver);
 }
 
@@ -139,13 +109,13 @@ std::vector<std::string> settingsOfTheUser(const Context& context, const fs::pat
   if (!found.stays.empty()) set("submodule.recurse", "false");
   const auto filters = found.filters();
   if (filters.empty()) return settings;
-  const auto checkout = usersCheckout(context, folder, found);
-  const bool isUsers = checkoutOf(context, folder) == checkout;
+  const auto checkout = usersCheckout(context, folder, found), top = checkoutOf(context, folder);
   for (const auto& [name, command] : filters) {
     const auto driver = name.substr(0, name.rfind('.'));
-    const auto place = placeOf(command, checkout, found.stays);
+    const auto needs = needsOf(command, checkout, top);
+    const auto place = placeOf(needs, checkout, found.stays);
     const auto script = place ? fmt::format("cd {} || exit\n{}", shellQuoted(place->native()), command) : "false";
-    if (place && ((isUsers && *place == checkout) || found[driver + ".required"] == "false")) {
+    if (place && (!needs.canMiss || found[driver + ".required"] == "false")) {
       set(name, script);
       continue;
     }
@@ -157,7 +127,7 @@ std::vector<std::string> settingsOfTheUser(const Context& context, const fs::pat
     }
     const auto why = name + "-failure";
     set(why, fmt::format("the filter {} has failed: {}", text::quote(driver.substr(driver.find('.') + 1)),
-                         adviceFor(place, checkout, driver)));
+                         adviceFor(place, driver)));
     set(name, fmt::format("({}\n) || {{ git config {} >&2; exit 1; }}", script, shellQuoted(why)));
   }
   return settings;
@@ -168,7 +138,7 @@ std::vector<fs::path> programsIn(const Context& context, const fs::path& folder)
   const auto checkout = checkoutOf(context, folder);
   std::vector<fs::path> programs{partWith(checkout, found[hooksSetting])};
   for (const auto& [name, command] : found.filters()) {
-    const auto parts = needsOf(command, checkout).parts;
+    const auto parts = needsOf(command, checkout, checkout).parts;
     programs.insert(programs.end(), parts.begin(), parts.end());
   }
   std::erase(programs, fs::path());

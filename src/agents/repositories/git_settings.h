@@ -8,9 +8,9 @@ namespace pelora::agents {
 // that an agent may have put in their place.
 //
 // Git runs filters, such as "python -m nbstripout", at the top of the folder with the files: in an agent's worktree
-// they would take the agent's programs and modules. With these they run in the user's own checkout instead. What can't
-// run there, or may be an agent's there, too, fails: git refuses the file then, and tells the user what to do. It takes
-// none without its filter unless the user has it so.
+// they would take the agent's programs and modules. With these they run in the user's own checkout instead. What may be
+// an agent's there, too, doesn't run, and git refuses the file. It also does when a filter fails that names files of
+// the project, as the checkout may lack them. Others fail for the user, too, and git takes the file as it is.
 //
 // Extensions of git, such as Git LFS, stay where they are: they look at the file itself, and take no code from there.
 std::vector<std::string> settingsOfTheUser(const Context& context, const fs::path& folder);

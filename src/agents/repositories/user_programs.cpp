@@ -1,33 +1,51 @@
 #include "agents/repositories/user_programs.h"
 
+#include <re2/re2.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <set>
 
 #include "base/crypto.h"
 #include "base/paths.h"
+#include "base/process.h"
+#include "base/product_settings.h"
 #include "base/secrets.h"
+#include "base/shell_command.h"
+#include "base/text.h"
 
 namespace pelora::agents {
 
 namespace {
 
-// But for what Python keeps there, which git's environment has it leave alone (git_command.cpp).
-std::set<fs::path> entriesOf(const fs::path& path) {
+// Links may be an agent's.
+bool isOwnFolder(const fs::path& path) {
   std::error_code unreadable;
-  if (!fs::is_directory(fs::symlink_status(path, unreadable))) return {};
-  fs::directory_iterator entries(path, unreadable);
-  std::set<fs::path> found(begin(entries), end(entries));
-  found.erase(path / "__pycache__");
+  return fs::is_directory(fs::symlink_status(path, unreadable));
+}
+
+// But for what Python keeps there, which git's environment has it leave alone (git_command.cpp), and hooks that no push
+// runs.
+std::set<fs::path> entriesOf(const fs::path& path) {
+  static const RE2 unused(
+      "__pycache__|(applypatch|commit)-msg|"
+      "(pre|post|prepare)-(applypatch|auto-gc|checkout|commit|merge|rebase|rewrite)(-commit|-msg)?");
+  std::set<fs::path> found;
+  if (!isOwnFolder(path)) return found;
+  std::error_code unreadable;
+  for (const auto& entry : fs::directory_iterator(path, unreadable)) {
+    if (!RE2::FullMatch(entry.path().filename().native(), unused)) found.insert(entry);
+  }
   return found;
 }
 
-// By the times of last changes, which can't be set back.
+// By the times of last changes, which can't be set back. Those of folders tell of caches and removals, too.
 bool hasChangedIn(const std::vector<Stay>& stays, const fs::path& path) {
   auto isOfAgent = [&](auto look) {
     struct stat status {};
     if (look(path.c_str(), &status) != 0) return errno != ENOENT;
+    if (S_ISDIR(status.st_mode)) return false;
     auto change = millisecondsOf(status.st_ctim);
     return status.st_uid == ::geteuid() && std::any_of(stays.begin(), stays.end(), [&](const Stay& stay) {
              return stay.begin <= change && change <= stay.end;
@@ -49,31 +67,99 @@ Result<> addTo(Sha256& sum, int& left, const Context& context, const fs::path& p
   return {};
 }
 
+// Such programs run what a project's settings name.
+bool runsJavaScript(const std::string& program) {
+  char start[100] = {};
+  if (auto file = findProgram(program, Environment::ofThisProcess().get("PATH"))) {
+    std::ifstream(*file, std::ios::binary).read(start, sizeof start - 1);
+  }
+  static const RE2 script("#!.*node");
+  return RE2::PartialMatch(text::firstLine(start), script);
+}
+
+std::vector<fs::path> javaScriptSettings(const fs::path& checkout) {
+  static const RE2 settings(R"((\..*(rc|js)|package\.json|.*\.config\.).*)");
+  std::vector<fs::path> found;
+  if (auto programs = checkout / "node_modules/.bin"; isThere(programs)) found.push_back(programs);
+  for (const auto& entry : entriesOf(checkout)) {
+    if (RE2::FullMatch(entry.filename().native(), settings) && !dirExists(entry)) found.push_back(entry);
+  }
+  return found;
+}
+
 }  // namespace
 
 std::int64_t millisecondsOf(const timespec& time) { return time.tv_sec * 1000 + time.tv_nsec / 1'000'000; }
 
 fs::path partWith(const fs::path& checkout, std::string_view named) {
-  auto path = checkout / withHome(named);
+  auto path = (checkout / withHome(named) / "").lexically_normal().parent_path();
   std::error_code unreadable;
   if (!fs::exists(path, unreadable)) return {};
-  // Links on the way may be an agent's, so they aren't followed.
-  for (auto part = path.lexically_normal(); part.has_relative_path(); part = part.parent_path()) {
-    if (!part.has_filename() || !fs::equivalent(part.parent_path(), checkout, unreadable)) continue;
-    return part.filename() == ".git" ? fs::path() : part;
+  auto part = path;
+  while (part.has_relative_path() && !fs::equivalent(part.parent_path(), checkout, unreadable)) {
+    part = part.parent_path();
   }
-  return {};
+  if (!part.has_relative_path() || part.filename() == ".git") return {};
+  const auto rest = path.lexically_relative(part);
+  for (auto name = rest.begin(); name != rest.end() && std::next(name) != rest.end(); ++name) {
+    bool isFolder = isOwnFolder(part) && isOwnFolder(part / *name);
+    if (!isFolder || text::isOneOf(name->native(), {"bin", ".bin"})) break;
+    part /= *name;
+  }
+  return part;
 }
 
-std::vector<fs::path> projectSettings(const fs::path& checkout) {
-  std::vector<fs::path> found{checkout / "node_modules/.bin"};
-  for (const auto& entry : entriesOf(checkout)) {
-    const auto name = entry.filename().native();
-    bool isSettings = name.starts_with('.') || name == "package.json" || name.find(".config.") != name.npos;
-    if (isSettings && !name.starts_with(".git") && !dirExists(entry)) found.push_back(entry);
+namespace {
+
+// What a word may name: a module of Python, or files as it is, and within scripts and options.
+std::vector<std::string> namesIn(const std::string& word, bool isModule) {
+  auto module = text::replaceAll(word, ".", "/");
+  if (isModule) return {module, module + ".py"};
+  static const RE2 path(R"(([^\s'"`()\[\]{}=,;:|&<>]*[./][^\s'"`()\[\]{}=,;:|&<>]*))");
+  std::vector<std::string> names{word};
+  std::string found;
+  for (re2::StringPiece rest(word); RE2::FindAndConsume(&rest, path, &found);) names.push_back(found);
+  return names;
+}
+
+void addFiles(Needs& needs, const std::string& word, bool isModule, const fs::path& checkout, const fs::path& folder) {
+  const auto whole = withHome(word), inCheckout = text::replaceAll(whole, checkout.native() + "/", "./");
+  const bool isRelative = inCheckout == whole && !whole.starts_with('/');
+  static const RE2 file(R"([\w.-]+(/[\w.-]+)+|[\w-]+\.\w{1,3})");
+  const bool isFile = !isModule && RE2::FullMatch(inCheckout, file);  // even if it has gone everywhere
+  for (const auto& name : namesIn(inCheckout, isModule)) {
+    auto part = partWith(checkout, name);
+    if (part.empty() && !isFile && partWith(folder, name).empty()) continue;
+    needs.atCheckout |= isRelative;
+    needs.canMiss |= part.empty() || (isRelative && folder != checkout);
+    if (!part.empty()) needs.parts.push_back(std::move(part));
   }
-  std::erase_if(found, [](const auto& path) { return !isThere(path); });
-  return found;
+}
+
+}  // namespace
+
+Needs needsOf(std::string filter, const fs::path& checkout, const fs::path& folder) {
+  filter = text::replaceAll(std::move(filter), "$HOME", product::homeFolder().native());
+  std::vector<std::string> words;
+  const auto commands = shellCommands(filter);
+  if (!commands) words.push_back(filter);
+  for (const auto& command : commands.value_or(std::vector<ShellCommand>())) {
+    for (const auto& word : command.words) words.push_back(word.text);
+  }
+  Needs needs;
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    addFiles(needs, words[i], i > 0 && words[i - 1] == "-m", checkout, folder);
+  }
+  auto has = [&](std::string_view part) { return filter.find(part) != filter.npos; };
+  const bool isHidden = has(checkout.native()) && needs.parts.empty();
+  const bool hasJavaScript = std::any_of(words.begin(), words.end(), runsJavaScript);
+  needs.atCheckout |= hasJavaScript || has("%f");  // settings go by the file's name
+  // Python takes modules from wherever it runs.
+  const bool takesModules = needs.atCheckout && has("python") && (has(" -m ") || has(" -c "));
+  needs.isKnown = !isHidden && !takesModules;
+  auto settings = hasJavaScript ? javaScriptSettings(checkout) : std::vector<fs::path>();
+  needs.parts.insert(needs.parts.end(), settings.begin(), settings.end());
+  return needs;
 }
 
 Result<> checkPart(const fs::path& part, const std::vector<Stay>& stays) {

@@ -15,13 +15,19 @@ struct Stay {
 };
 std::int64_t millisecondsOf(const timespec& time);
 
-// What lies at the checkout's top and has the named file, since programs take others from beside them: "tools" for
-// "tools/bin/strip". Empty for what isn't there, and for git's own folder, which agents leave alone.
+// The folder in the checkout that has the named file, since programs take others from beside them, and from around
+// their "bin": "tools" for "tools/strip" and "tools/bin/strip". At the checkout's top it's the file alone. Empty for
+// what isn't there, and for git's own folder, which agents leave alone.
 fs::path partWith(const fs::path& checkout, std::string_view named);
 
-// What decides how programs treat the project's files: ".prettierrc", "package.json", "prettier.config.js", and the
-// programs that its packages bring.
-std::vector<fs::path> projectSettings(const fs::path& checkout);
+// What a filter takes from the project.
+struct Needs {
+  std::vector<fs::path> parts;  // of the checkout
+  bool atCheckout = false;      // it finds them only when it runs there
+  bool canMiss = false;         // it names files that the folder at hand may have, and the checkout not
+  bool isKnown = true;          // or else it may take anything
+};
+Needs needsOf(std::string filter, const fs::path& checkout, const fs::path& folder);
 
 // Fails when something in the part has changed during such a time.
 Result<> checkPart(const fs::path& part, const std::vector<Stay>& stays);

@@ -78,7 +78,7 @@ bool isLeftToAnother(const Context& context, const RunRegistry& runs, const RunR
 Result<> commitRest(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run) {
   auto record = run.record();
   const fs::path folder = record.worktreeDir;
-  if (!dirExists(folder)) return {};
+  if (!dirExists(folder) || !dirExists(record.workspace)) return {};  // promote() tells of a project that has moved
   if (!branchInRebase(context, folder).empty()) return fail("a rebase is under way in {}", folder.string());
   if (isOwnWorktree(*bridge.config(), folder)) {
     if (isLeftToAnother(context, runs, record)) return {};

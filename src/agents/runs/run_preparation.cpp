@@ -1,5 +1,6 @@
 #include "agents/runs/run_preparation.h"
 
+#include "agents/repositories/agent_stays.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/git_settings.h"
@@ -16,33 +17,12 @@ namespace pelora::agents {
 
 namespace {
 
-// A setting with the names of all branches on which agents have worked, which outlive them: once such a branch is
-// deleted here, its remote still has it.
-constexpr auto agentBranches = "pelora.agentbranch";
-
-bool isMarked(const Context& context, const RunRecord& run, const std::string& branch) {
-  return gitRun(context, run.workspace, {"config", "--fixed-value", "--get", agentBranches, branch})
-      .succeeded()
-      .has_value();
-}
-
-void markBranch(const Context& context, const RunRecord& run) {
-  if (run.mode == "ask" || isMarked(context, run, run.branch)) return;
-  (void)changeSettings(context, run.workspace, {"--add", agentBranches, run.branch});
-}
-
-// Whether what the run begins with may be an agent's word. Of a commit or a tag that can't be told.
-bool isOfAgent(const Context& context, const RunRecord& run) {
-  constexpr std::string_view remote = "origin/";
-  auto base = run.baseBranch.starts_with(remote) ? run.baseBranch.substr(remote.size()) : run.baseBranch;
-  return isMarked(context, run, run.branch) || isMarked(context, run, base) ||
-         !resolveStartPoint(context, run.workspace, base);
-}
-
 Result<> installDependencies(const Context& context, const RunRecord& run, const TellProgress& tell) {
   // An installation runs whatever the branch says. Where that may be an agent's word, the agent at work installs what
   // it needs, by the rules that it works under. A build has the project's commands run in any case.
-  if (!run.isBuild() && isOfAgent(context, run)) {
+  bool isOfAgent =
+      mayBeOfAgent(context, run.workspace, run.branch) || mayBeOfAgent(context, run.workspace, run.baseBranch);
+  if (!run.isBuild() && isOfAgent) {
     tell("An agent may have worked on this branch, so its packages aren't installed beforehand");
     return {};
   }
@@ -116,7 +96,7 @@ Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const
   }
   TRY(record.worktreeDir.empty() ? makeWorkspace(bridge, context, run, tell)
                                  : continueWorktree(bridge, context, record, tell));
-  markBranch(context, record);
+  if (record.mode != "ask") noteAgentsBranch(context, record.workspace, record.branch);
   (void)persistRunManifest(*bridge.config(), run.record());  // the run can do without until it ends
   return {};
 }

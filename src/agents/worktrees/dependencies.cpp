@@ -207,7 +207,10 @@ std::string commandIn(const fs::path& folder) {
 bool hasIgnoredWork(const Context& context, const fs::path& worktree) {
   auto listed =
       gitRun(context, worktree, {"ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"});
-  auto isMadeAgain = [](std::string_view path) {
+  // Hooks that git ignores are an installation's.
+  auto hooks = gitAnswer(context, worktree, {"config", "--get", "core.hooksPath"}).value_or("") + "/";
+  auto isMadeAgain = [&](std::string_view path) {
+    if (hooks.starts_with(path) || path.starts_with(hooks)) return true;
     auto names = text::split(path, "/");
     return std::any_of(names.begin(), names.end(), [](auto name) {
       return text::isOneOf(name, dependencyFolders) || text::isOneOf(name, madeByTools);

@@ -127,7 +127,8 @@ Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, co
   if (worksInCheckout(run)) {
     auto before = TRY(commitOf(context, run.workspace, "HEAD"));
     auto checkout = TRY(setupLocalCheckout(*bridge.config(), context, run));
-    TRY(noteSwitch(context, checkout, before));
+    bool isOfAgent = mayBeOfAgent(context, checkout, run.baseBranch);
+    TRY(noteSwitch(context, checkout, before, isOfAgent ? before : baseOf(context, checkout, run)));
     noteReferences(*bridge.config(), context, run);
     return checkout;
   }

@@ -147,12 +147,22 @@ TEST_F(Git, CommitsNothingUnfilteredBecauseAFilterIsntThere) {
   fakes::need(noteCheckout(patience, own));
   EXPECT_EQ(added(), "a -");
 
-  fs::remove(own / "strip.sh");
-  EXPECT_THAT(added(), HasSubstr("it runs in " + own.string() +
-                                 ", where its files have to be. To take files as they are when it fails: git config "
-                                 "filter.strip.required false"));
+  for (const auto& place : {own, worktree}) {
+    fs::remove(place / "strip.sh");
+    EXPECT_THAT(added(), HasSubstr("it runs in " + own.string() +
+                                   ", where its files have to be. To take files as they are when it fails: git config "
+                                   "filter.strip.required false"));
+  }
   inBare({"config", "filter.strip.required", "false"});
   EXPECT_EQ(added(), "a secret");
+
+  // One that takes nothing from the project fails for the user, too.
+  inBare({"config", "--unset", "filter.strip.required"});
+  inBare({"config", "filter.strip.clean", "grep -e '[.]txt' -e outputs"});
+  for (const auto* stay : {"0 0", "1"}) {
+    EXPECT_EQ(added(), "a secret");
+    inBare({"config", "pelora.agentSince", stay});
+  }
 }
 
 // Agents can work in the user's checkout itself, and put programs beside the user's or in their place.
@@ -162,8 +172,6 @@ TEST_F(Git, RunsTheUsersProgramsOnlyWhereNoAgentMayHaveChangedThem) {
                               "/tools has changed while an agent worked in your checkout. If all there is as you "
                               "want it: git config --unset-all pelora.agentSince";
   const std::string refused = "the filter \"strip\" has failed: " + changed;
-  const std::string outside =
-      "the filter \"strip\" has failed: agents have worked in your checkout, so it runs outside";
   struct Case {
     std::string filter, beforeAgents, besideAgents, byAgents;
   };
@@ -171,14 +179,22 @@ TEST_F(Git, RunsTheUsersProgramsOnlyWhereNoAgentMayHaveChangedThem) {
   const std::string unclear = "the filter \"strip\" has failed: agents have worked in your checkout, and it may run";
   const Case cases[] = {{"pwd; cat; true .", top + "\na secret", "/\na secret", "/\na secret"},
                         {"sh \"$HOME/app/tools/bin/strip\"", "a -", "a -", refused},
-                        {"sh -c 'sh " + top + "/tools/bin/strip'", "a -", unclear, unclear},
-                        {"sed s/secret/%f/", "a a.txt", "a a.txt", refusedSettings},
+                        {"sh -c 'sh " + top + "/tools/bin/strip'", "a -", "a -", refused},
+                        {"sh -c \"sh '" + top + "/tools'/bin/strip\"", "a -", "a -", refused},
+                        {"pwd; sed s/secret/%f/", top + "\na a.txt", top + "\na a.txt", top + "\na a.txt"},
+                        {"tidy %f", "a a.txt", "a a.txt", refusedSettings},
+                        {"python3 -m tools.strip", "a -", unclear, unclear},
                         {"python3 -m filter %f || cat", "a secret", unclear, unclear},
                         {"sh tools/bin/strip", "a -", "a -", refused},
                         {"sh " + top + "/tools/bin/strip", "a -", "a -", refused},
                         {"sh ~/app/tools/bin/strip; pwd", "a -" + top, "a -/", refused},
-                        {"sh -c '. ./tools/bin/strip'", "a -", outside, outside}};
+                        {"sh -c '. ./tools/bin/strip'", "a -", "a -", refused}};
+  fakes::Variable path("PATH", folder.path().string() + ":" + environmentVariable("PATH"));
+  write(folder.path() / "node", "#!/bin/sh\nsed s/secret/$2/", 0755);
+  write(folder.path() / "tidy", "#!/usr/bin/env node\n", 0755);
   write(repository / ".tidyrc", "");
+  write(repository / ".coverage", "");
+  write(repository / "tools/strip.py", "print('a -')");
   write(repository / "tools/bin/strip", "sed s/secret/-/");
   write(repository / "tools/hooks/pre-push", "#!/bin/sh\n", 0755);
   write(repository / ".gitattributes", "*.txt filter=strip\n");
@@ -217,16 +233,17 @@ TEST_F(Git, RunsTheUsersProgramsOnlyWhereNoAgentMayHaveChangedThem) {
 
 // An installation writes them anew without changing anything.
 TEST_F(Git, RemembersWhenAnAgentHasChangedWhatItRunsInTheCheckout) {
-  write(repository / "tools/strip", "cat");
-  git({"config", "filter.strip.clean", "sh tools/strip"});
+  write(repository / "src/tools/strip", "cat");
+  git({"config", "filter.strip.clean", "sh src/tools/strip"});
   git({"config", "pelora.agentSince", "1000"});  // another agent, which is still at work
   int runs = 0;
   auto left = [&](const std::string& content) {
     auto stay = newStay(patience, repository);
     fakes::need(noteAgentIn(patience, repository, stay));
-    write(repository / "code", content);
-    write(repository / "tools/strip", content);
-    write(repository / "tools/__pycache__/strip.pyc", std::to_string(++runs));
+    write(repository / "src/tools/strip", content);
+    for (const auto* other : {"code", "tools/pre-commit", "tools/__pycache__/strip.pyc"}) {
+      write(repository / "src" / other, std::to_string(++runs));
+    }
     fakes::need(noteAgentGone(patience, repository, stay, Time::now()));
     return git({"config", "--get-all", "pelora.agentSince"});
   };
@@ -241,8 +258,12 @@ TEST_F(Git, TellsWhatAgentsHaveCommittedFromOlderFilesOfTheUser) {
   git({"config", "filter.strip.clean", "sh tools/strip"});
   git({"add", "."});
   git({"commit", "-q", "-m", "Filter"});
-  for (const std::string branch : {"harmless", "evil"}) {
-    git({"switch", "-q", "-c", branch, "main"});
+  git({"switch", "-q", "-c", "feature"});
+  write(repository / "tools/strip", "sed s/secret/+/");
+  git({"commit", "-q", "-a", "-m", "User"});
+  const std::pair<std::string, std::string> bases[] = {{"harmless", "main"}, {"users", "feature"}, {"evil", "main"}};
+  for (const auto& [branch, base] : bases) {
+    git({"switch", "-q", "-c", branch, base});
     write(repository / (branch == "evil" ? "tools/strip" : "code"), "cat");
     git({"add", "."});
     git({"commit", "-q", "-m", "Agent"});
@@ -251,13 +272,15 @@ TEST_F(Git, TellsWhatAgentsHaveCommittedFromOlderFilesOfTheUser) {
   write(repository / "tools/other", "newer");
   git({"add", "."});
   git({"commit", "-q", "-m", "User"});
-  for (const std::string branch : {"harmless", "evil"}) {
+  for (const auto& [branch, base] : bases) {
     git({"switch", "-q", branch});
-    fakes::need(noteSwitch(patience, repository, "main"));
-    fakes::need(noteAgentIn(patience, repository, newStay(patience, repository)));
+    fakes::need(noteSwitch(patience, repository, "main", base));
+    auto stay = newStay(patience, repository);
+    fakes::need(noteAgentIn(patience, repository, stay));
     write(repository / "a.txt", "a secret");
-    EXPECT_EQ(gitRun(patience, repository, {"add", "a.txt"}).succeeded().has_value(), branch == "harmless");
+    EXPECT_EQ(gitRun(patience, repository, {"add", "a.txt"}).succeeded().has_value(), branch != "evil") << branch;
     git({"rm", "-q", "--cached", "--ignore-unmatch", "a.txt"});
+    fakes::need(noteAgentGone(patience, repository, stay, Time::now()));
   }
 }
 

@@ -264,12 +264,15 @@ TEST_F(RunsTest, TellOfNoChangesWhereTheirAgentFailedWithoutAny) {
 TEST_F(RunsTest, GoOnWithAThreadWhoseProjectWasRenamed) {
   program("path/claude", "echo more >> code");
   auto thread = R"(,"Location":"worktree","ConversationID":42)";
-  follow(start(thread));
+  auto first = start(thread);
+  follow(first);
   fs::rename(repository, home() / "renamed");
   auto body = fmt::format(R"({{"Workspace":"{}","Task":"Add more"{}}})", (home() / "renamed").string(), thread);
   auto second = std::string(json::Value::parse(fakes::call(runs.room(), "POST", "/code-agent/run", body).body)["id"]);
   follow(second);
   EXPECT_THAT(std::string(look(second)["diffStat"]), HasSubstr("2 insertions"));
+  auto promoted = fakes::call(runs.room(), "POST", "/code-agent/promote", R"({"RunID":")" + first + R"("})");
+  EXPECT_THAT(promoted.body, HasSubstr("the run's repository isn't at " + repository.string()));
 }
 
 TEST_F(RunsTest, WaitForOneThatIsStoppingInTheSameFolder) {
