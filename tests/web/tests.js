@@ -137,6 +137,7 @@ const tests = {
     }
 
     const unmarked = [
+      'def run():\n    a()\n\n    path = _ext._join(p, \'__init__.py\')\n\nOr:\n\n    $ echo `date`\n    - *a* | b\n    ---',
       'def deploy(host):\n    if host.up:\n        # again\n\n        restart(host)\n    return host',
       'jobs:\n  build:\n    steps:\n      - run: make\n\n\tclean:  x\ty',
       'class A:\n\n    def x(self, *a):\n        y = *a*b\n\nA()',

@@ -8,7 +8,9 @@ PermissionDecision Approvals::settle(const runtime::ExecutionRequest& request, r
   if (request.isStructured()) return {.reason = "Nobody can allow this."};
   auto decision = judge(request, approval.call);
   // On a page the user decides. Only runs have another way for their work to get out.
-  if (decision.verdict == "deny" && request.runID.empty()) decision = {.verdict = "ask", .scope = "once"};
+  if (decision.verdict == "deny" && request.runID.empty()) {
+    decision = {.verdict = "ask", .scope = "once", .reason = decision.reason};
+  }
   bool isTooMuch = request.workspaceAccess == "read-only" && !isReadOnlyTool(approval.call.tool);
   if (isTooMuch && decision.verdict == "allow") decision = {.verdict = "ask", .scope = "once"};
   // What is harmless by its words, such as "make", may run what the agent has just written.

@@ -49,9 +49,10 @@ sheet.addEventListener('input', ({ target }) => {
   if (target.value.includes('\n')) target.value = target.value.replace(/\s*\n\s*/g, ' ');
   fitTitle();
 }, { capture: true });
-// Several lines are pasted into the text. The first one becomes the title where there is none.
+// Several lines are pasted into the text while there is none. The first one becomes the title, unless it has one.
 sheet.addEventListener('paste', ({ target, clipboardData }) => {
-  if (target === parts.title && clipboardData.getData('text/plain').trim().includes('\n')) parts.text.focus();
+  const isText = clipboardData.getData('text/plain').trim().includes('\n');
+  if (target === parts.title && isText && !parts.text.value) parts.text.focus();
 });
 sheet.addEventListener('keydown', (event) => {
   if (event.isComposing) return;

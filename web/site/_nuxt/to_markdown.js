@@ -1,5 +1,6 @@
 // What people write, as Markdown that shows it line by line. They use its marks for headings, lists, quotes, tables,
-// emphasis, links and code. Every other sign stands for itself, and so does each blank before a line.
+// emphasis, links and code. Every other sign stands for itself, and so does each blank before a line. What is moved in
+// by four of them is mostly code, and has no marks.
 import { fence, item, rule, startsTable } from './markdown.js';
 
 // Code and addresses stay as they are. Emphasis begins where a word does: "2*3*4" and "*.cpp" have none. Some scripts
@@ -15,11 +16,13 @@ const emphasis =
 const others = String.raw`[*_~<\\\x60]|\[(?!(?:[^\][]|\[[^\][]*\])*\]\((?:https?:|mailto:|/))|&(?=#?\w+;)`;
 const signs = new RegExp(String.raw`(?<kept>${code}|<?https?://\S+)|${emphasis}|${others}`, 'giu');
 
-const literally = (line) =>
-  line.replace(signs, (found, ...more) => {
+function literally(line) {
+  if (isCode(line)) return line.replace(/(https?:\S+)|[*_~<\\`[&]/g, (found, address) => address ?? `\\${found}`);
+  return line.replace(signs, (found, ...more) => {
     const { kept, mark, text } = more.at(-1);
     return kept ?? (mark ? mark + literally(text) + mark : `\\${found}`);
   });
+}
 
 const isBlank = (line) => !line.trim();
 const isIndented = (line) => /^\s/.test(line);
@@ -32,6 +35,7 @@ function columnsBefore(end, line) {
   return width;
 }
 const indentOf = (line) => columnsBefore(line.search(/\S|$/), line);
+const isCode = (line) => indentOf(line) > 3;
 
 function outdent(line, columns) {
   let start = 0;
@@ -78,7 +82,9 @@ function takeList(lines, depth, before = '') {
     const isOwn = (line) => isBlank(line) || indentOf(line) > indent + (item.test(line) ? 1 : 0);
     const [first, ...more] = takeWhile(lines, isOwn);
     const [, box = '', text] = /^(\[[ xX]\](?: |$))?(.*)$/.exec(first.slice(begin.length));
-    const content = asMarkdown([text, ...more.map((line) => outdent(line, column))].join('\n'), depth + 1);
+    const common = Math.min(column + 3, ...more.filter((line) => !isBlank(line)).map(indentOf));
+    const below = more.map((line) => outdent(line, Math.max(column, common)));
+    const content = asMarkdown([text, ...below].join('\n'), depth + 1);
     const mark = bullet ?? number + (sign !== signBefore ? sign : sign === '.' ? ')' : '.');
     items.push(`${mark} ${box}${content.replace(/\n(?=.)/g, `\n${' '.repeat(mark.length + 1)}`)}`);
   }
@@ -112,6 +118,7 @@ function takeText(lines) {
 // For the line that begins a block; none for mere text.
 export function takerAt(lines, index) {
   const line = lines[index];
+  if (isCode(line)) return undefined;
   if (fence.test(line)) return takeFenced;
   if (isQuote(line)) return takeQuote;
   if (rule.test(line)) return takeRule;
