@@ -123,6 +123,7 @@ const tests = {
         '1. a\n   1) b\n   1) c\n1. d',
         '<ol start="1"><li>a<ol start="1"><li>b</li><li>c</li></ol></li><li>d</li></ol>',
       ],
+      ['* a\n\n    b *c*', '<ul><li>a<p>b <em>c</em></p></li></ul>'],
       ['text**b** *a **b** 这是**重点**文字', '<p>text**b** *a **b** 这是<strong>重点</strong>文字</p>'],
       ['a\n https://a.org', '<p>a<br><a href="https://a.org" target="_blank">a.org</a></p>'],
       ['a\n---\nb\n===\n-- \nc', '<p>a</p><hr><p>b<br>===<br>--<br>c</p>'],
