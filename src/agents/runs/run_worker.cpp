@@ -39,6 +39,7 @@ RunEnding RunWorker::work() {
 }
 
 Result<> RunWorker::prepare() {
+  TRY(TRY(wayOf(run_->record(), turns_))->check(run_->record()));
   auto tellStep = [this](const std::string& step) { tell(step); };
   if (!isAsk()) {
     run_->update([](RunRecord& run) { run.mode = "simple"; });

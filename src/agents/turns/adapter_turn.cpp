@@ -4,6 +4,7 @@
 
 #include "agents/access/agent_facts.h"
 #include "agents/access/ruleset.h"
+#include "agents/adapters/codex/codex_turn_parameters.h"
 #include "agents/turns/agent_command_line.h"
 #include "agents/turns/run_events.h"
 #include "base/secrets.h"
@@ -165,6 +166,11 @@ bool AdapterTurn::takes(const RunRecord& run) const {
   // Codex can't make its sandbox there, and only ProgramTurn lets it work without one.
   if (bridge_.profile() == RuntimeProfile::hosted) return false;
   return hasSession && !hasOwnAccess && run.cli != "opencode" && !run.isInContainer();
+}
+
+Result<> AdapterTurn::check(const RunRecord& run) const {
+  if (run.cli != "codex" || run.mode == "ask") return {};
+  return checkCodexPosture({.permissionPosture = run.posture});
 }
 
 Result<> AdapterTurn::run(const Context& context, const TurnTask& task) {

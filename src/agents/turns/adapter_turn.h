@@ -22,6 +22,7 @@ class AdapterTurn : public AgentTurn {
 
   // Not runs with a sign-in or model service of their own, which adapters know nothing of.
   bool takes(const RunRecord& run) const override;
+  Result<> check(const RunRecord& run) const override;
 
   Result<> run(const Context& context, const TurnTask& task) override;
 

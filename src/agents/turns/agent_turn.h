@@ -86,6 +86,9 @@ class AgentTurn {
   // Whether this is the way for such a run. The first that says so gets its turns.
   virtual bool takes(const RunRecord& run) const = 0;
 
+  // Fails for a run whose turn would be refused, before any place is made for it.
+  virtual Result<> check(const RunRecord&) const { return {}; }
+
   // Does a turn to its end, or until the context ends. Nothing that the agent has started may go on after this, in a
   // container neither: what lies in its folder is committed next, however the turn ended. Errors are for the user.
   virtual Result<> run(const Context& context, const TurnTask& task) = 0;

@@ -53,6 +53,14 @@ class AdapterTurnTest : public testing::Test {
                 .runtime = "video runtime"};
 };
 
+// Its checkout would stay on a branch of its own.
+TEST_F(AdapterTurnTest, RefusesAtOnceWhatCodexWontDo) {
+  RunRecord run{.cli = "codex", .mode = "ask", .posture = "ask"};
+  EXPECT_TRUE(turn.check(run));
+  run.mode = "simple";
+  EXPECT_THAT(turn.check(run).error().text(), HasSubstr("Codex Supervised is unavailable"));
+}
+
 TEST_F(AdapterTurnTest, IsShapedAndHeardByWhoeverAsksForIt) {
   constexpr std::size_t tooMuchToStore = 300'000;
   agent->then([](auto& stage) {
