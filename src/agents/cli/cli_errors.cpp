@@ -1,7 +1,7 @@
 #include "agents/cli/cli_errors.h"
 
 #include <algorithm>
-#include <vector>
+#include <cctype>
 
 #include "base/text.h"
 
@@ -9,20 +9,23 @@ namespace pelora::agents {
 
 namespace {
 
-// A number only as a whole: the time of day may have the same digits in it.
-bool names(std::string_view said, std::string_view sign) {
-  constexpr std::string_view digits = "0123456789", ofFraction = "0123456789.";
-  bool isNumber = digits.find(sign.front()) != digits.npos;
-  for (auto at = said.find(sign); at != said.npos; at = said.find(sign, at + 1)) {
+bool says(std::string_view text, std::string_view sign) {
+  auto isDigit = [](char c) { return std::isdigit(static_cast<unsigned char>(c)) != 0; };
+  auto isJoined = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) != 0; };
+  for (auto at = text.find(sign); at != text.npos; at = text.find(sign, at + 1)) {
     auto end = at + sign.size();
-    bool isPart = (at > 0 && ofFraction.find(said[at - 1]) != digits.npos) ||
-                  (end < said.size() && digits.find(said[end]) != digits.npos);
-    if (!isNumber || !isPart) return true;
+    bool isPart =
+        (at > 0 && (isJoined(text[at - 1]) || text[at - 1] == '.')) || (end < text.size() && isJoined(text[end]));
+    if (!isDigit(sign.front()) || !isPart) return true;
   }
   return false;
 }
 
 }  // namespace
+
+bool saysOneOf(std::string_view text, const std::vector<std::string_view>& signs) {
+  return std::ranges::any_of(signs, [&](auto sign) { return says(text, sign); });
+}
 
 CLIError classifyCLIError(std::string_view output, const std::optional<Error>& error) {
   struct Class {
@@ -42,9 +45,7 @@ CLIError classifyCLIError(std::string_view output, const std::optional<Error>& e
   auto said = text::lower(output);
   if (error) said += " " + text::lower(error->text());
   for (const auto& each : classes) {
-    if (std::any_of(each.signs.begin(), each.signs.end(), [&](auto sign) { return names(said, sign); })) {
-      return each.error;
-    }
+    if (saysOneOf(said, each.signs)) return each.error;
   }
   return {"cli_error", "The assistant could not complete. Open the terminal to see what the CLI reported."};
 }

@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include "base/result.h"
 
@@ -13,5 +14,8 @@ struct CLIError {
   std::string_view hint;
 };
 CLIError classifyCLIError(std::string_view output, const std::optional<Error>& error);
+
+// Numbers count only as a whole: a commit's name or the time of day may have the same digits in it.
+bool saysOneOf(std::string_view text, const std::vector<std::string_view>& signs);
 
 }  // namespace pelora::agents

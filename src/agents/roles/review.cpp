@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "agents/cli/cli_errors.h"
 #include "agents/repositories/git_command.h"
 #include "agents/worktrees/project_commands.h"
 #include "base/text.h"
@@ -52,10 +53,6 @@ std::string reviewContext(std::string_view diff, const ReviewCriteria& criteria,
       longestInput);
 }
 
-bool contains(std::string_view text, std::initializer_list<std::string_view> words) {
-  return std::ranges::any_of(words, [&](auto word) { return text.find(word) != text.npos; });
-}
-
 std::string severityOf(std::string_view tag) {
   if (text::isOneOf(tag, {"block", "blocker", "critical"})) return "blocker";
   return text::isOneOf(tag, {"low", "nit", "minor", "nitpick"}) ? "minor" : "major";
@@ -86,9 +83,9 @@ std::vector<ReviewFinding> findingsIn(std::string_view reply) {
 // "pass" only of a reply that says so, and nothing against it.
 std::string verdictOf(std::string_view reply, const std::vector<ReviewFinding>& findings) {
   auto said = text::lower(reply);
-  bool passes = contains(said, {"verdict: pass", "verdict:pass", "verdict pass", "passes review", "looks good - pass",
-                                "result: pass"}) &&
-                !contains(said, {"must-fix", "must fix", "mustfix", "verdict: fail", "needs fix", "needs-fix"}) &&
+  bool passes = saysOneOf(said, {"verdict: pass", "verdict:pass", "verdict pass", "passes review", "looks good - pass",
+                                 "result: pass"}) &&
+                !saysOneOf(said, {"must-fix", "must fix", "mustfix", "verdict: fail", "needs fix", "needs-fix"}) &&
                 std::ranges::all_of(findings, [](auto& finding) { return finding.severity == "minor"; });
   return passes ? "pass" : "must-fix";
 }
@@ -156,9 +153,9 @@ std::string clampRunes(std::string_view text, std::size_t count) {
 
 std::string_view rateLimitSignal(std::string_view error) {
   auto text = text::lower(error);
-  if (contains(text, {"rate limit", "rate_limit", "rate-limit", "429", "too many requests"})) return "rate limit";
-  if (contains(text, {"quota", "usage limit", "insufficient_quota", "out of credit", "billing"})) return "quota";
-  return contains(text, {"overloaded", "529", "503", "capacity"}) ? "overloaded" : "";
+  if (saysOneOf(text, {"rate limit", "rate_limit", "rate-limit", "429", "too many requests"})) return "rate limit";
+  if (saysOneOf(text, {"quota", "usage limit", "insufficient_quota", "out of credit", "billing"})) return "quota";
+  return saysOneOf(text, {"overloaded", "529", "503", "capacity"}) ? "overloaded" : "";
 }
 
 std::optional<std::string> ReviewLimiter::exceeded() const {

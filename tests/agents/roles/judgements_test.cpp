@@ -108,6 +108,7 @@ TEST_F(JudgementsTest, ReviewsStopAtTheirLimits) {
   EXPECT_EQ(rateLimitSignal("insufficient_quota"), "quota");
   EXPECT_EQ(rateLimitSignal("HTTP 503"), "overloaded");
   EXPECT_EQ(rateLimitSignal("no route"), "");
+  EXPECT_EQ(rateLimitSignal("! [rejected] 6c429e01503b -> login (fetch first)"), "");
   ReviewLimiter limiter(1);
   EXPECT_FALSE(limiter.exceeded());
   limiter.record();
