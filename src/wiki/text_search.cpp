@@ -74,6 +74,11 @@ class TextSearch {
     if (last != telling.end()) TRY(addTitles(telling, Form::longer));
     if (goesOn && (wanted.isTyped || hits_.empty())) TRY(addTexts(telling, Form::longer));
 
+    if (hits_.empty() && TRY(areSpelledOtherwise(telling))) {
+      TRY(addTitles(telling, Form::whole));
+      TRY(addTexts(telling, Form::whole));
+    }
+
     // A page that happens to have all the words must not hide the one that is about them.
     if (!wanted.isTyped && !hits_.empty() && telling.size() > 1) {
       bool isQuestion = telling.size() < all.size();
@@ -141,6 +146,20 @@ class TextSearch {
     }
     std::stable_sort(words.begin(), words.end(), [](auto& a, auto& b) { return a.hits < b.hits; });
     return words;
+  }
+
+  // Then looks for the other spellings.
+  Result<bool> areSpelledOtherwise(Words& words) {
+    bool areAny = false;
+    for (auto& word : words) {
+      auto others = word.hits > 0 ? "" : otherSpellings(word);
+      if (others.empty() || !TRY(find(texts, word.whole, first_, last_)).empty()) continue;
+      if (TRY(find(texts, others, first_, last_)).empty()) continue;
+      word.whole = std::move(others);
+      word.terms = 2;
+      areAny = true;
+    }
+    return areAny;
   }
 
   // Cheaper than to ask for a whole title.

@@ -73,6 +73,24 @@ std::string formsOf(std::string_view beginning) {
 
 }  // namespace
 
+std::string otherSpellings(const WantedWord& word) {
+  static const RE2 letters(R"re("(\pL{3,})")re"), hyphenated(R"re("\pL+(?:-\pL+)+")re"),
+      version(R"re("(v?)(\d[\d.]*)")re");
+  std::string written, sign;
+  if (word.terms > 1) return {};
+  if (RE2::FullMatch(word.whole, version, &sign, &written)) {
+    return fmt::format("\"{}{}\"", sign.empty() ? "v" : "", written);
+  }
+  if (RE2::FullMatch(word.whole, hyphenated)) return text::replaceAll(word.whole, "-", "");
+  if (!RE2::FullMatch(word.whole, letters, &written)) return {};
+  std::vector<std::string> spellings;
+  std::string_view rest = written;
+  while (text::takeCharacter(rest), !rest.empty()) {
+    spellings.push_back(fmt::format("\"{} {}\"", written.substr(0, written.size() - rest.size()), rest));
+  }
+  return '(' + text::join(spellings, " OR ") + ')';
+}
+
 WantedWords wantedBy(std::string_view query) {
   constexpr std::string_view null("\0", 1);  // where texts end for SQLite
   auto text = text::replaceAll(std::string(text::cutCharacters(query, longestQuery)), null, " ");

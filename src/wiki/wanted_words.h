@@ -23,6 +23,10 @@ struct WantedWords {
 // Stands behind each title in its index, as a word that nobody types: so a whole title can be asked for.
 inline constexpr std::string_view titleEnd = "\uE000";
 
+// As others may have written a word that nobody has written like this: "Wi-Fi" for "wifi" and the other way round,
+// "v2.4.1" for "2.4.1". Empty where there is no other way.
+std::string otherSpellings(const WantedWord& word);
+
 // Quotes keep a phrase together, and a "*" at the end tells that the last word is being typed. Everything else is just
 // text.
 WantedWords wantedBy(std::string_view query);

@@ -15,6 +15,8 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       page(5, "Kantinendokumentation", "Soup on Monday."),
       page(6, "今日の会議メモ", "来週の予定を部署で話した。"),
       page(7, "คู่มือการติดตั้ง", "Setup"),
+      page(8, "Office guide", "The Wi-Fi password hangs at the door. Send an email if it doesn't."),
+      page(9, "Notes for v2.4.1", "Backups run at night."),
   });
   std::string longText = "ship";
   for (int i = 0; i < 10'000; ++i) longText += fmt::format(" OR w{}", i);
@@ -39,6 +41,10 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"gabe", {3}},  // some languages put words together
       {"bergäbe*", {3}},
       {"Dokumentation", {5}},
+      {"wifi password", {8}},  // people write the same in several ways
+      {"wifi*", {8}},
+      {"e-mail", {8}},
+      {"2.4.1", {9}},
       {"???", {}},
       {"", {}},
       {"\"unfinished", {}},
