@@ -82,6 +82,7 @@ class Session {
   Session(Bridge& bridge, const Toolbox& toolbox, Descriptor output)
       : bridge_(bridge),
         toolbox_(toolbox),
+        account_(accountOf(*bridge.config())),
         untilGone_(bridge.context().child()),
         output_(std::move(output)),
         calls_(untilGone_),
@@ -117,6 +118,13 @@ class Session {
     if (request->method == "notifications/cancelled") return cancel(request->params);
     if (request->id.text.empty()) return;
     if (request->method == "initialize") return answer(untilGone_, *request);  // before all that follows
+    if (request->method == "tools/call" && isOtherAccount()) {
+      const Error error(
+          "Another Pelora workspace or account is open now than before, so nothing was done. What you have read "
+          "belongs "
+          "to the other one. If the user wants you to go on in this one, look there for what you need and call again.");
+      return send(RPCResponse{.id = request->id, .result = errorResult(error)});
+    }
     auto id = request->id;
     auto started = calls_.start("mcp call", [this, context = begin(id), request = std::move(*request)](auto&) {
       answer(context, request);
@@ -128,6 +136,14 @@ class Session {
   } catch (...) {
     reportException("mcp message");
     send(RPCResponse{.id = {"null"}, .error = RPCError{internalError, "internal error"}});
+  }
+
+  // Once for each change.
+  bool isOtherAccount() {
+    auto now = accountOf(*bridge_.config());
+    if (now.isNobody()) return false;
+    auto before = std::exchange(account_, now);
+    return !before.isNobody() && before != now;
   }
 
   // Only to whom has asked for them before.
@@ -189,6 +205,7 @@ class Session {
 
   Bridge& bridge_;
   const Toolbox& toolbox_;
+  Account account_;  // for which the client's last call was
   const Context untilGone_;
   const Descriptor output_;
   std::atomic<bool> knowsTools_ = false;

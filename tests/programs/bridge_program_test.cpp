@@ -64,7 +64,8 @@ TEST(BridgeProgram, ServesAnAgentUntilItsInputEnds) {
   EXPECT_EQ(home.config().bridgePort, 0);
 }
 
-// Else an agent would write what is for one workspace into another that its user has opened meanwhile.
+// Else an agent would write what is for one workspace into another that its user has opened meanwhile. One that the
+// user has started may go on there once it knows.
 TEST(BridgeProgram, AnAgentsToolsServeOnlyTheAccountThatItWorksFor) {
   fakes::Cloud cloud;
   Home home;
@@ -97,12 +98,12 @@ TEST(BridgeProgram, AnAgentsToolsServeOnlyTheAccountThatItWorksFor) {
     auto before = cloud.documents().size();
     open(4);
     write("second");
-    EXPECT_EQ(bridge.wrote(registeredByUser ? "\"id\":1," : "Another Pelora workspace"), true);
-    EXPECT_EQ(cloud.documents().size(), before + registeredByUser);
-    open(3);
+    EXPECT_TRUE(bridge.wrote("Another Pelora workspace"));
+    EXPECT_EQ(cloud.documents().size(), before);
+    if (!registeredByUser) open(3);
     write("third");
     EXPECT_TRUE(bridge.wrote("\"id\":1,"));
-    EXPECT_EQ(cloud.documents().size(), before + registeredByUser + 1);
+    EXPECT_EQ(cloud.documents().size(), before + 1);
     bridge.child().closeInput();
     EXPECT_EQ(bridge.end(), "exit status 0");
   }

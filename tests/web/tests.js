@@ -104,6 +104,11 @@ const tests = {
         '<p>f[0](x) <a href="https://a.org/b*c*d" target="_blank">a</a> ' +
           '<a href="https://a.org/b*c*d" target="_blank">a.org/b*c*d</a></p>',
       ],
+      [
+        'http://es:9200/*/_search, http://es:9200/*/_count',
+        '<p><a href="http://es:9200/*/_search" target="_blank">es:9200/*/_search</a>, ' +
+          '<a href="http://es:9200/*/_count" target="_blank">es:9200/*/_count</a></p>',
+      ],
       ['> a\nb\n>5', '<blockquote><p>a</p></blockquote><p>b<br>&gt;5</p>'],
       [
         '>> a\n> - b\n> c\nd',

@@ -22,20 +22,23 @@ const spans = [
   [
     String.raw`!\[((?:\\.|[^\][\\])*)\]${address}`,
     ([, description, enclosed, plain]) => {
-      const [href, content] = [(enclosed ?? plain).replace(/\\(.)/g, '$1'), description ? inline(description) : ['Image']];
+      const [href, content] = [unescaped(enclosed ?? plain), description ? inline(description) : ['Image']];
       return element('em', scheme.test(href) ? [link(content, href)] : content);
     },
   ],
   [
     String.raw`\[((?:!\[[^\][]{0,500}\]\([^)]{0,2000}\)|\\.|[^\][\\]){1,5000})\]${address}`,
     ([whole, text, enclosed, plain]) => {
-      const href = (enclosed ?? plain).replace(/\\(.)/g, '$1');
+      const href = unescaped(enclosed ?? plain);
       if (/^\/documents\/\d+$/.test(href)) return element('a', inline(text), { href });
       return /^(?:https?|mailto):/.test(href) ? link(inline(text.replace(scheme, '')), href) : whole;
     },
   ],
   [/<(https?:\/\/[^\s<>]*)>/, ([, href]) => bareLink(href)],
-  [/https?:\/\/(?:\([^\s()<>]*\)|[^\s()<>])*(?:\([^\s()<>]*\)|[^\s()<>.,;:!?\]'"*])/, ([href]) => bareLink(href)],
+  [
+    /https?:\/\/(?:\([^\s()<>]*\)|[^\s()<>])*(?:\([^\s()<>]*\)|[^\s()<>.,;:!?\]'"*\\])/,
+    ([href]) => bareLink(unescaped(href)),
+  ],
   [
     String.raw`\*\*(?=\S)((?:\*(?!\*(?!\*))|${piece}*])${some})(?<=\S)\*\*(?!\*)`,
     ([, text]) => element('strong', inline(text)),
@@ -58,6 +61,7 @@ const spans = [
 const link = (content, href) => element('a', content, { href, target: '_blank' });
 const bareLink = (href) => link([href.replace(scheme, '')], href);
 const scheme = /^https?:\/\//;
+const unescaped = (text) => text.replace(/\\([!-/:-@[-`{-~])/g, '$1');
 
 function inline(text) {
   const parts = [];

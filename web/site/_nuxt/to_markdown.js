@@ -14,12 +14,16 @@ const emphasis =
   String.raw`(?<![\s([{,/])\k<mark>(?![*~]|(?<=[^*][*_])${spaced}[\p{L}\p{N}_])`;
 // "[a]: b" and "f[0](x)" are no links, "&lt;" no other sign.
 const others = String.raw`[*_~<\\\x60]|\[(?!(?:[^\][]|\[[^\][]*\])*\]\((?:https?:|mailto:|/))|&(?=#?\w+;)`;
-const signs = new RegExp(String.raw`(?<kept>${code}|<?https?://\S+)|${emphasis}|${others}`, 'giu');
+// Of addresses it makes links only where the host has a dot. In others it looks for its marks.
+const linked = String.raw`<https?://\S+|https?://[a-z\d-]+(?:\.[a-z\d-]+)+(?![^\s/?#:])\S*`;
+const signs = new RegExp(String.raw`(?<kept>${code}|${linked})|(?<address>https?://\S+)|${emphasis}|${others}`, 'giu');
+const signsInCode = new RegExp(String.raw`(${linked})|[*_~<\\\x60[&]`, 'gi');
 
 function literally(line) {
-  if (isCode(line)) return line.replace(/(https?:\S+)|[*_~<\\`[&]/g, (found, address) => address ?? `\\${found}`);
+  if (isCode(line)) return line.replace(signsInCode, (found, address) => address ?? `\\${found}`);
   return line.replace(signs, (found, ...more) => {
-    const { kept, mark, text } = more.at(-1);
+    const { kept, address, mark, text } = more.at(-1);
+    if (address) return address.replace(/[*_~<\\`&]/g, '\\$&');
     return kept ?? (mark ? mark + literally(text) + mark : `\\${found}`);
   });
 }
