@@ -1,10 +1,14 @@
 #include "http/client_handles.h"
 
+#include <netdb.h>
 #include <poll.h>
 #include <signal.h>
+#include <sys/socket.h>
 
 #include <mutex>
 #include <vector>
+
+#include "base/files.h"
 
 namespace pelora::http {
 
@@ -53,27 +57,55 @@ IdleHandles& idleHandles() {
 
 // Whether the server has closed the connection meanwhile. curl finds out by itself, but not where the connection is
 // secure: there a farewell comes before the end.
-bool hasEnded(const Set& set) {
-  pollfd connection{.fd = set.connection, .events = POLLIN, .revents = 0};
-  return ::poll(&connection, 1, 0) > 0;
+bool hasEnded(int connection) {
+  pollfd end{.fd = connection, .events = POLLIN, .revents = 0};
+  return ::poll(&end, 1, 0) > 0;
 }
 
-std::unique_ptr<Set> takeOpen(const std::string& origin) {
+std::string ownAddress(int socket) {
+  sockaddr_storage own{};
+  socklen_t size = sizeof own;
+  char text[NI_MAXHOST] = "";
+  ::getsockname(socket, reinterpret_cast<sockaddr*>(&own), &size);
+  ::getnameinfo(reinterpret_cast<sockaddr*>(&own), size, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
+  return text;
+}
+
+// Whether a new connection would start from another address, as after a change of networks. What is sent on the old
+// one is lost then, and nobody tells.
+bool hasMoved(int connection) {
+  sockaddr_storage server{};
+  socklen_t size = sizeof server;
+  ::getpeername(connection, reinterpret_cast<sockaddr*>(&server), &size);
+  Descriptor way(::socket(server.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));  // connecting this one sends nothing
+  ::connect(way.number(), reinterpret_cast<sockaddr*>(&server), size);
+  return ownAddress(way.number()) != ownAddress(connection);
+}
+
+bool isUsable(const Set& set, Time now) {
+  // Servers and routers forget a connection after a minute or more, and a machine that sleeps doesn't hear of it.
+  constexpr Duration longestRest = 30s;
+  if (set.connection == CURL_SOCKET_BAD) return true;  // a new one will be made
+  return now - set.unusedSince < longestRest && !hasEnded(set.connection) && !hasMoved(set.connection);
+}
+
+std::unique_ptr<Set> takeUsable(const std::string& origin, Time now) {
   auto set = idleHandles().take(origin);
-  while (hasEnded(*set)) set = idleHandles().take(origin);
+  while (!isUsable(*set, now)) set = idleHandles().take(origin);
   return set;
 }
 
 }  // namespace
 
-ClientHandles::ClientHandles(const std::string& origin)
-    : set_(takeOpen(origin)), usable_(easy() && ::curl_multi_wakeup(multi()) == CURLM_OK) {}
+ClientHandles::ClientHandles(const std::string& origin, Time now)
+    : set_(takeUsable(origin, now)), usable_(easy() && ::curl_multi_wakeup(multi()) == CURLM_OK) {}
 
 void ClientHandles::rememberConnection() { ::curl_easy_getinfo(easy(), CURLINFO_ACTIVESOCKET, &set_->connection); }
 
 ClientHandles::~ClientHandles() {
   if (!usable_) return;
   ::curl_easy_reset(easy());
+  set_->unusedSince = Time::now();
   idleHandles().give(std::move(set_));
 }
 

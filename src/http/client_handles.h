@@ -5,13 +5,16 @@
 #include <memory>
 #include <string>
 
+#include "base/times.h"
+
 namespace pelora::http {
 
 // curl's handles for one exchange. They come with the connection that an earlier exchange with the same
-// server left open, and go back for the next one unless something is wrong with them.
+// server left open, if the server can still be reached by it, and go back for the next one unless something
+// is wrong with them.
 class ClientHandles {
  public:
-  explicit ClientHandles(const std::string& origin);
+  explicit ClientHandles(const std::string& origin, Time now = Time::now());
   ~ClientHandles();
   ClientHandles(const ClientHandles&) = delete;
   ClientHandles& operator=(const ClientHandles&) = delete;
@@ -29,6 +32,7 @@ class ClientHandles {
   struct Set {
     std::string origin;
     curl_socket_t connection = CURL_SOCKET_BAD;  // that is kept
+    Time unusedSince = {};
     std::unique_ptr<CURLM, decltype(&::curl_multi_cleanup)> multi{::curl_multi_init(), ::curl_multi_cleanup};
     std::unique_ptr<CURL, decltype(&::curl_easy_cleanup)> easy{::curl_easy_init(), ::curl_easy_cleanup};
   };
