@@ -143,7 +143,7 @@ bool Transcription::claim(const Session& session) {
   std::lock_guard lock(mutex_);
   bool isFree = !active_ || active_->isDone() || active_->isForsaken(patience_);
   if (!isFree) return false;
-  if (active_) active_->endIngest();
+  if (active_) active_->giveUp();
   active_ = session;
   return true;
 }

@@ -126,7 +126,8 @@ void TranscriptionSession::markIngestAttached() {
 
 bool TranscriptionSession::isForsaken(Duration patience) const {
   Lock lock(mutex_);
-  return !attached_ && pages_.use_count() == 1 && started_ && Clock::now() >= *started_ + patience;
+  bool isSilent = !attached_ || inputEnded_;
+  return isSilent && pages_.use_count() == 1 && started_ && Clock::now() >= *started_ + patience;
 }
 
 Result<> TranscriptionSession::ingest(std::size_t index, std::span<const std::int16_t> samples) {
@@ -152,6 +153,12 @@ Result<> TranscriptionSession::ingest(std::size_t index, std::span<const std::in
 }
 
 void TranscriptionSession::endIngest() { endIngest(Lock(mutex_)); }
+
+void TranscriptionSession::giveUp() {
+  Lock lock(mutex_);
+  endIngest(lock);
+  for (auto& channel : channels_) channel.pending.clear();
+}
 
 // False when it had ended before.
 bool TranscriptionSession::endIngest(const Lock&) {

@@ -55,11 +55,12 @@ class TranscriptionSession {
   void markIngestAttached();
   // Kept by each page that follows the events.
   std::shared_ptr<const void> follow() const { return pages_; }
-  // Whether the page that began it must have left: there is none, and no source of sound. A page that has just begun
-  // it has `patience` to come.
+  // Whether the page that began it must have left: there is none, and no sound comes. A page that has just begun it
+  // has `patience` to come.
   bool isForsaken(Duration patience) const;
   Result<> ingest(std::size_t channel, std::span<const std::int16_t> samples);
   void endIngest();
+  void giveUp();  // the sound that still waits, too
   bool isDone() const;
 
   // The events by their number, from 0 on. Waits for one that is still to come; none after the last one, or

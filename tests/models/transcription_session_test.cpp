@@ -91,6 +91,30 @@ TEST(TranscriptionSession, DropsTheOldestSoundWhenItFallsBehind) {
       << "what is cut short is no error";
 }
 
+TEST(TranscriptionSession, NeedNotFinishWhenItsPageHasLeft) {
+  Context begun, goOn;
+  std::atomic<int> heard = 0;
+  Running running([&](auto& context, auto) {
+    ++heard;
+    begun.cancel();
+    (void)goOn.awaitEnd(context);
+    return std::string();
+  });
+  auto& session = running.session;
+  auto page = session.follow();
+  session.markIngestAttached();
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(session.ingest(0, speech));
+  EXPECT_TRUE(begun.awaitEnd(running.context));
+  session.endIngest();
+  EXPECT_FALSE(session.isForsaken(0s)) << "somebody reads";
+  page.reset();
+  EXPECT_TRUE(session.isForsaken(0s));
+  session.giveUp();
+  goOn.cancel();
+  running.events();
+  EXPECT_EQ(heard, 1);
+}
+
 TEST(TranscriptionSession, EndsWhenNobodyNeedsIt) {
   auto deaf = [](auto&, auto) { return std::string(); };
   EXPECT_EQ(Running(deaf, {.silence = 10ms}).events().size(), 2u) << "no source came";
