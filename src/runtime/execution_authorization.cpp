@@ -79,9 +79,10 @@ void rememberGrant(Bridge& bridge, const Account& account, Permission said) {
 }  // namespace
 
 Result<> authorizeExecution(const Context& context, Bridge& bridge, const Account& account,
-                            std::string_view permissionPosture, Duration patience) {
+                            std::string_view permissionPosture, Duration patience, Duration patienceWhenAllowed) {
   auto session = sessionOf(*bridge.config());
   if (session.token.empty() || session.account != account) return needsSignIn();
+  if (authorizedOfflineUntil(bridge, account, permissionPosture)) patience = patienceWhenAllowed;
   auto answer = remoteHostRequest(context.within(patience), session, "POST", product::cloud::runtimeAuthorization,
                                   json::encode(Question{bridge.device().installID()}));
   if (answer) {

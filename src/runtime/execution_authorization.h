@@ -15,9 +15,10 @@ inline Failure needsSignIn() { return fail(errors::signInExpired, "sign in to Pe
 
 // Whether the account may run AI turns on this machine: the service says so, or, while it can't be reached, what it
 // said last. Fails with errors::signInExpired or one of the kinds above. The text is for the user. `patience` is for
-// the service.
+// the service; `patienceWhenAllowed` where its last word would do.
 Result<> authorizeExecution(const Context& context, Bridge& bridge, const Account& account,
-                            std::string_view permissionPosture, Duration patience = 5s);
+                            std::string_view permissionPosture, Duration patience = 5s,
+                            Duration patienceWhenAllowed = 1s);
 
 // Until when the account may run them while the service can't be reached. None: not at all; an unset time: without an
 // end.

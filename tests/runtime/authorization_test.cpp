@@ -32,7 +32,7 @@ class AuthorizationTest : public testing::Test {
 
   // Why a turn may not run; empty when it may.
   std::string refusal(std::string_view posture = "auto") {
-    auto allowed = authorizeExecution(context, *bridge, accountOf(*bridge->config()), posture);
+    auto allowed = authorizeExecution(context, *bridge, accountOf(*bridge->config()), posture, 5min, 5min);
     return allowed ? "" : allowed.error().kind().name;
   }
 
@@ -143,7 +143,7 @@ TEST_F(AuthorizationTest, AServiceThatHangsCountsAsAway) {
   serviceAnswers(200, answer());
   EXPECT_EQ(refusal(), "");
   cloud.replace(path, fakes::hangs());
-  EXPECT_TRUE(authorizeExecution(context, *bridge, account, "auto", 20ms));
+  EXPECT_TRUE(authorizeExecution(context, *bridge, account, "auto", 5min, 20ms));  // its last word will do
 
   auto left = authorizeExecution(context.within(20ms), *bridge, account, "auto");  // by whoever asked
   ASSERT_FALSE(left);
