@@ -156,31 +156,25 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
   const fs::path repository = run.workspace;
   TRY(checkBranchName(context, repository, run.branch));
   TRY_IN("create worktrees dir", files::makeFolders(worktreesFolder(*bridge.config()), 0755));
-  auto branch = "refs/heads/" + run.branch;
-  auto replaced = TRY(commitOf(context, repository, branch));
-  if (!replaced.empty()) TRY(keepCommit(context, repository, run.branch, replaced));
-  auto start = baseRevision(context, repository, run.baseBranch);
-  if (replaced.empty()) start = beginningOf(context, run).value_or(start);
   auto worktree = worktreesFolder(*bridge.config()) / run.id;
-  auto made =
-      makeWorktree(bridge, context, run, worktree, {"--no-track", replaced.empty() ? "-b" : "-B", run.branch, start});
-  if (made && !replaced.empty()) {
-    bridge.logf("[code-agent] {} begins anew; its former commits stay at {}", run.branch, replaced);
-  }
+  std::vector<std::string> branch{run.branch};
+  bool isNew = !TRY(hasBranch(context, run));
+  auto start = isNew ? beginningOf(context, run).value_or(baseRevision(context, repository, run.baseBranch)) : "";
+  if (isNew) branch = {"--no-track", "-b", run.branch, start};
+  auto made = makeWorktree(bridge, context, run, worktree, branch);
   if (made) {
     noteReferences(*bridge.config(), context, run);  // with the branch as it begins now
     return worktree;
   }
-  // The branch as it was, unless somebody has worked on it meanwhile. Git takes an empty old value for any.
+  if (!isNew) return fail(made.error());
+  // The branch goes, unless somebody has worked on it meanwhile. Git takes an empty old value for any.
   auto begun = commitOf(context.detached(), repository, start);
   if (!begun) return fail(made.error());
   if (begun->empty()) {
     TRY(resolveStartPoint(context.detached(), repository, run.baseBranch));  // tells why
     return fail(made.error());
   }
-  (void)gitRun(context.detached(), repository,
-               replaced.empty() ? std::vector{std::string("update-ref"), std::string("-d"), branch, *begun}
-                                : std::vector{std::string("update-ref"), branch, replaced, *begun});
+  (void)gitRun(context.detached(), repository, {"update-ref", "-d", "refs/heads/" + run.branch, *begun});
   return fail(made.error());
 }
 

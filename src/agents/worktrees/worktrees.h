@@ -28,8 +28,7 @@ std::string baseOf(const Context& context, const fs::path& folder, const RunReco
 // Where the branch of a run begins that the repository doesn't have yet: where origin has it, or else at its base.
 Result<std::string> beginningOf(const Context& context, const RunRecord& run);
 
-// A new one for the run alone, with its branch. A branch that had the name is replaced, and begins at its base again;
-// its commits are kept.
+// A new one for the run alone, with its branch. Where the repository has that already, the run goes on from there.
 Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run);
 
 // Makes one in `place`; `branch` is what `git worktree add` is told about it. What lay there is moved away.

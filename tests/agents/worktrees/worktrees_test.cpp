@@ -41,7 +41,7 @@ class Worktrees : public testing::Test {
   Workplace user;
 };
 
-TEST_F(Worktrees, KeepTheCommitsOfABranchThatTheyReplace) {
+TEST_F(Worktrees, GoOnFromABranchThatIsThere) {
   user.git({"switch", "-q", "-c", "feature"});
   user.write("app/code", "days of work\n");
   user.commitAll("Work");
@@ -58,8 +58,8 @@ TEST_F(Worktrees, KeepTheCommitsOfABranchThatTheyReplace) {
   user.git({"switch", "-q", "main"});
   run.branch = "feature";
   auto worktree = setUp(run);
-  EXPECT_EQ(user.read(worktree / "code"), "first\n");
-  EXPECT_EQ(user.git({"for-each-ref", "--count=1", "--format=%(objectname)", std::string(lostCommits)}), commit);
+  EXPECT_EQ(user.read(worktree / "code"), "days of work\n");
+  EXPECT_EQ(user.git({"rev-parse", "feature"}), commit);
   EXPECT_EQ(readReferences(referenceNoteOf(*user.bridge->config(), "run-1")).branches.count("feature"), 1u);
 }
 
