@@ -30,9 +30,9 @@ Result<> switchBranch(const Context& context, const fs::path& folder, std::vecto
   return {};
 }
 
-// Earlier turns may have worked in another worktree: the user has moved the project since, or has the agent work in the
-// checkout now. Git wants a branch in one place only. One with uncommitted changes keeps it, and git tells where that
-// is.
+// Earlier turns may have worked in another worktree: the user has moved the project since, has opened it by another
+// path, or has the agent work in the checkout now. Git wants a branch in one place only. One with uncommitted changes
+// keeps it, and git tells where that is.
 void releaseBranch(const Config& config, const Context& context, const RunRecord& run) {
   constexpr std::string_view label = "worktree ";
   auto listed = gitAnswer(context, run.workspace, {"worktree", "list", "--porcelain"}).value_or("");
@@ -71,7 +71,8 @@ Result<fs::path> setupLocalCheckout(const Config& config, const Context& context
   return checkout;
 }
 
-Result<> restoreThreadBranch(const Context& context, const RunRecord& run, const fs::path& worktree) {
+Result<> restoreThreadBranch(const Config& config, const Context& context, const RunRecord& run,
+                             const fs::path& worktree) {
   auto current =
       TRY_IN("could not verify the thread worktree branch", gitAnswer(context, worktree, {"branch", "--show-current"}));
   if (current == run.branch || branchInRebase(context, worktree) == run.branch) return {};
@@ -87,6 +88,7 @@ Result<> restoreThreadBranch(const Context& context, const RunRecord& run, const
   std::vector<std::string> branch{"--no-recurse-submodules"};
   if (!TRY(hasBranch(context, run))) branch.push_back("--create");
   branch.push_back(run.branch);
+  releaseBranch(config, context, run);
   TRY_IN("could not return the thread worktree to " + text::quote(run.branch),
          switchBranch(context, worktree, std::move(branch)));
   return {};
@@ -139,7 +141,7 @@ Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, co
     TRY(makeThreadWorktree(bridge, context, run, worktree));
     return worktree;
   }
-  TRY(restoreThreadBranch(context, run, worktree));
+  TRY(restoreThreadBranch(*bridge.config(), context, run, worktree));
   lendDependencies(context, run, worktree);
   return worktree;
 }
