@@ -210,7 +210,8 @@ void Runs::handlePatch(http::Request& request, http::ResponseWriter& reply) {
   auto found = find(request.parameter("runId"));
   if (!found) return http::writeError(reply, 404, "run not found");
   auto run = found->record();
-  if (text::isBlank(run.baseBranch)) return http::writeJSON(reply, 200, PatchReply());
+  bool hasBegun = !run.worktreeDir.empty() && !text::isBlank(run.baseBranch);
+  if (!hasBegun) return http::writeJSON(reply, 200, PatchReply());
   auto patch = patchOf(*bridge_.config(), request.context, run, PatchFor::applying);
   http::writeJSON(reply, 200, patch ? PatchReply{std::move(*patch), ""} : PatchReply{"", patch.error().text()});
 }

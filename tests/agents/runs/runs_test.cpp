@@ -101,6 +101,18 @@ TEST_F(RunsTest, LeaveTheAgentsWorkOnABranchOfItsOwn) {
   EXPECT_EQ(git({"status", "--short", "--branch"}), "## main...origin/main");
 }
 
+// What the user has on a branch would pass for the agent's.
+TEST_F(RunsTest, HaveNoPatchWhenTheyNeverBegan) {
+  program("path/claude", "");
+  git({"switch", "-q", "-c", "feature"});
+  write("app/code", "the user's");
+  commitAll("Feature");
+  write("app/code", "unsaved");
+  auto run = start(R"(,"Location":"checkout","ConversationID":42,"BaseBranch":"main")");
+  EXPECT_THAT(follow(run), HasSubstr("uncommitted changes"));
+  EXPECT_EQ(ask("GET", "/code-agent/patch?runId=" + run)["patch"], "");
+}
+
 TEST_F(RunsTest, ChatsAreStoppedToo) {
   const Context chat;
   bridge->generations().add(bridge.account(), "31", "cli:claude", [chat] { chat.cancel(); });
