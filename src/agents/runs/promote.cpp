@@ -95,7 +95,7 @@ Result<> commitRest(Bridge& bridge, const Context& context, const RunRegistry& r
 Result<> bringSubmodules(const Context& context, const RunRecord& run) {
   if (isWorktree(context, run, run.worktreeDir)) TRY(keepSubmoduleCommits(context, run, run.worktreeDir));
   auto checkout = checkoutOf(context, run.workspace);
-  for (const auto& module : TRY(submodulesChangedBy(context, run))) {
+  for (const auto& module : TRY(unpublishedSubmodules(context, run))) {
     if (isInCheckout(context, checkout, module)) continue;
     return fail("the branch changes the submodule {}, which isn't checked out in {}", module.string(),
                 checkout.string());

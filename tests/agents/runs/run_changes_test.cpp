@@ -455,6 +455,10 @@ TEST_F(RunChanges, LeaveOnlyWithSubmodulesThatOthersCanHave) {
   fs::rename(user.home() / "aside", user.repository / "lib");
   user.git({"push", "-q", "origin", commit + ":refs/heads/more"}, user.repository / "lib");
   EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
+  // The user needn't have it to let an agent take what others have published.
+  fs::remove_all(user.repository / "lib");
+  user.git({"fetch", "-q"}, worktree / "lib");
+  EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
 }
 
 // Its settings would name programs to fetch what it lacks.
