@@ -1,9 +1,13 @@
 #include "agents/runs/run_changes.h"
 
+#include <sys/stat.h>
+
+#include "agents/access/turn_folder.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/worktrees/lost_references.h"
+#include "agents/worktrees/submodules.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/product_settings.h"
 #include "base/text.h"
@@ -57,6 +61,60 @@ bool isNewBranchOf(const Config& config, const Context& context, const RunRecord
   return descends.succeeded().has_value();
 }
 
+// What nobody has committed in a submodule, as `git status -z` lists it. The settings there may be an agent's, and name
+// programs: so git looks at its files and commits by a repository that has none.
+std::string uncommittedIn(const Config& config, const Context& context, const fs::path& module) {
+  constexpr Duration longest = 5min;  // an agent may have left a pipe where git looks for a file
+  auto place = makeToolFolder(config);
+  auto own = gitAnswer(context, module, {"rev-parse", "--absolute-git-dir"});
+  auto objects = gitAnswer(context, module, {"rev-parse", "--git-path", "objects"});
+  auto head = commitOf(context, module, "HEAD");
+  if (!place || !own || !objects || !head) return {};
+  const GitFolder folder{module, openFolder(context, place->path()).settings};
+  std::error_code failed;
+  fs::create_directory(place->path() / "refs", failed);
+  fs::create_directory_symlink(fs::path(*own) / "info", place->path() / "info", failed);  // files to be ignored
+  (void)files::replace(place->path() / "HEAD", *head + "\n");
+  return gitRun(context.within(longest), folder, {"status", "--porcelain", "-z", "--no-renames"},
+                {{"GIT_DIR", place->path()},
+                 {"GIT_WORK_TREE", module},
+                 {"GIT_INDEX_FILE", fs::path(*own) / "index"},
+                 {"GIT_OBJECT_DIRECTORY", module / *objects},
+                 {"GIT_OPTIONAL_LOCKS", "0"}})
+      .output;
+}
+
+// The same of all submodules, a file a line. In the user's checkout, what was there before the run is the user's.
+std::string leftInSubmodules(const Config& config, const Context& context, const RunRecord& run) {
+  const fs::path folder = run.folder();
+  const bool isOwn = isOwnWorktree(config, folder);
+  const auto checkout = isOwn ? folder : checkoutOf(context, folder);
+  std::string left;
+  for (const auto& module : submodulesIn(context, checkout)) {
+    const auto changes = uncommittedIn(config, context, checkout / module);
+    for (auto change : listedNames(changes)) {
+      const auto file = module / change.substr(std::min(change.size(), std::size_t(3)));
+      struct stat status {};
+      bool isOlder = !isOwn && ::lstat((checkout / file).c_str(), &status) == 0 &&
+                     Time::at(status.st_ctim.tv_sec, status.st_ctim.tv_nsec) < run.startedAt;
+      if (!isOlder) left += fmt::format("{} {}\n", change.substr(0, 2), file.string());
+    }
+  }
+  return left;
+}
+
+// Fails where something there was changed. New files may be what a build has made: they are told only.
+Result<> checkSubmodules(const Config& config, const Context& context, const RunRecord& run) {
+  const auto left = leftInSubmodules(config, context, run);
+  for (auto line : text::split(left, "\n")) {
+    if (line.empty() || line.starts_with("??")) continue;
+    const auto file = fs::path(run.folder()) / line.substr(3);
+    return fail(unfinished, "{} was changed, but not committed; that is to be done in the submodule, in {}",
+                line.substr(3), file.parent_path().string());
+  }
+  return {};
+}
+
 Result<> tellChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                      const std::string& before) {
   auto record = run.record();
@@ -80,6 +138,11 @@ Result<> tellChanges(Bridge& bridge, const Context& context, AgentRun& run, cons
   emit(fmt::format("{}Proposed changes on branch {}:\n", gapAfterAgent(record), record.branch));
   emit(record.diffStat.empty() ? "(no committed changes; working-tree edits remain on the branch)\n"
                                : record.diffStat + "\n");
+  if (auto left = leftInSubmodules(*bridge.config(), context, record); !left.empty()) {
+    bool isOwn = isOwnWorktree(*bridge.config(), folder);
+    emit(fmt::format("\nNot on the branch, as nobody has committed it in its submodule{}:\n{}",
+                     isOwn ? " (a discard would delete it)" : "", left));
+  }
   if (head.isInRebase) {
     emit(fmt::format("\nA rebase of the branch is under way in {}. What that has changed isn't on it yet.\n",
                      folder.string()));
@@ -133,6 +196,7 @@ Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& ru
   auto staged = isOwn ? stageInWorktree(context, record, left) : stageInCheckout(context, record, left, noted);
   TRY(commitStaged(context, left.folder, message));  // what could be staged, if not all
   TRY_IN("stage code-agent worktree", staged);
+  if (isOwn) TRY(checkSubmodules(*bridge.config(), context, record));
   return true;
 }
 

@@ -78,7 +78,7 @@ Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRu
   if (!beside.finish(context)) return fail(context.cause());
   bool isOwn = isOwnWorktree(*bridge.config(), run.worktreeDir);
   if (isOwn && fileExists(fs::path(run.worktreeDir) / ".gitmodules")) {
-    tell("Submodules aren't checked out in the worktree. The agent does that where it needs them");
+    tell("Submodules aren't checked out in the worktree");
   }
   return needsOwn ? installDependencies(context, run, tell) : Result<>();
 }

@@ -188,7 +188,7 @@ TEST_F(RunChanges, RunNothingThatASubmoduleNames) {
   user.write(module / "page", "22");
   user.write(worktree / "code", "new\n");
   fs::permissions(worktree / "vendor", fs::perms::owner_write | fs::perms::owner_exec);  // which hides the module
-  fakes::need(collect(*run));
+  EXPECT_THAT(collect(*run).error().text(), HasSubstr("was changed, but not committed"));
   EXPECT_FALSE(fs::exists(trap));
   EXPECT_THAT(run->record().files, testing::ElementsAre("code"));
 }
@@ -459,6 +459,38 @@ TEST_F(RunChanges, LeaveOnlyWithSubmodulesThatOthersCanHave) {
   fs::remove_all(user.repository / "lib");
   user.git({"fetch", "-q"}, worktree / "lib");
   EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
+}
+
+// Discarding the run would delete it, and a promotion leave it out.
+TEST_F(RunChanges, TellWhatIsNotCommittedInSubmodules) {
+  addSubmodule();
+  user.write("app/lib/page", "first");
+  user.git({"add", "page"}, user.repository / "lib");
+  commitIn(user.repository / "lib");
+  user.git({"push", "-q", "origin", "main"}, user.repository / "lib");
+  user.commitAll("Page");
+  auto run = start(user.order("run-1"));
+  user.git({"submodule", "--quiet", "update", "--init"}, worktree);
+  user.write(worktree / "lib/built", "");
+  fakes::need(collect(*run));
+  EXPECT_THAT(said, HasSubstr("Not on the branch, as nobody has committed it in its submodule (a discard would delete "
+                              "it):\n?? lib/built\n"));
+  user.write(worktree / "lib/page", "the agent's");
+  constexpr auto why = "lib/page was changed, but not committed; that is to be done in the submodule, in ";
+  EXPECT_EQ(collect(*run).error().text(), why + (worktree / "lib").string());
+  run->update([](RunRecord& run) { run.state = "error"; });
+  EXPECT_THAT(promote("run-1"), HasSubstr(why));
+  user.git({"commit", "-q", "-a", "-m", "Page"}, worktree / "lib");
+  fakes::need(collect(*run));
+
+  // What the user has changed before is theirs.
+  user.write("app/lib/page", "the user's");
+  auto turn = startTurn("run-2", "checkout");
+  fakes::need(collect(*turn));
+  EXPECT_THAT(said, testing::Not(HasSubstr("submodule")));
+  user.write("app/lib/other", "");
+  fakes::need(collect(*turn));
+  EXPECT_THAT(said, HasSubstr("Not on the branch, as nobody has committed it in its submodule:\n?? lib/other\n\n"));
 }
 
 // Its settings would name programs to fetch what it lacks.

@@ -170,7 +170,7 @@ TEST_F(RunManifests, OfOldRunsStayWithWorkInSubmodulesWhoseCommitsADiscardKeeps)
   user.git({"commit", "-q", "--allow-empty", "-m", "The agent's"}, module);
   auto commit = user.git({"rev-parse", "HEAD"}, module);
   user.write(module / "code", "uncommitted");
-  fakes::need(collectChanges(*user.bridge, user.patience, *run, [](auto) {}));
+  EXPECT_FALSE(collectChanges(*user.bridge, user.patience, *run, [](auto) {}));
   EXPECT_THAT(user.git({"ls-tree", "work-run-1", "lib"}), HasSubstr(commit));
   finish(*run, Time::now() - 15 * 24h);
   EXPECT_EQ(restored(), "run-1 done run-1\n2");
