@@ -5,6 +5,7 @@
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/git_settings.h"
 #include "agents/repositories/project_clones.h"
+#include "agents/repositories/revisions.h"
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/worktrees/submodules.h"
@@ -103,6 +104,27 @@ Result<> bringSubmodules(const Context& context, const RunRecord& run) {
   return {};
 }
 
+// Agents amend and squash what is published already. The new commits take its place where nobody else has pushed to
+// the branch since: a setting, which git deletes with the branch, has what stood there.
+Finished push(const Context& context, const RunRecord& run, const Variables& variables) {
+  const fs::path repository = run.workspace;
+  const auto setting = fmt::format("branch.{}.pelora-promoted", run.branch), branch = "refs/heads/" + run.branch;
+  // Both names in full: "+main" is a branch, and settings of the repository could send a short one elsewhere.
+  std::vector<std::string> arguments{"push", "-u", "origin", fmt::format("{0}:{0}", branch)};
+  const auto commit = commitOf(context, repository, branch).value_or("");
+  auto pushed = gitRun(context, repository, arguments, variables);
+  auto earlier = pushed.succeeded() ? "" : gitAnswer(context, repository, {"config", "--get", setting}).value_or("");
+  bool isRewritten =
+      !earlier.empty() && !gitRun(context, repository, {"merge-base", "--is-ancestor", earlier, branch}).succeeded();
+  if (isRewritten) {
+    arguments.push_back(fmt::format("--force-with-lease={}:{}", branch, earlier));
+    auto replaced = gitRun(context, repository, std::move(arguments), variables);
+    if (replaced.succeeded()) pushed = std::move(replaced);
+  }
+  if (pushed.succeeded()) (void)changeSettings(context, repository, {"--replace-all", setting, commit});
+  return pushed;
+}
+
 // From the user's own repository: what lies in the worktree, such as hooks, may be the agent's.
 PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path repository = run.workspace;
@@ -121,9 +143,7 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
   auto signIn = isUsers ? signInFor(context, bridge, repository) : Variables();
   auto variables = signIn.value_or(Variables());
   variables.emplace("GIT_TERMINAL_PROMPT", "0");
-  // Both names in full: "+main" is a branch, and settings of the repository could send a short one elsewhere.
-  auto branch = fmt::format("refs/heads/{0}:refs/heads/{0}", run.branch);
-  auto pushed = gitRun(context, repository, {"push", "-u", "origin", std::move(branch)}, variables);
+  auto pushed = push(context, run, variables);
   if (!pushed.succeeded()) {
     auto why = signIn ? "" : fmt::format(" ({})", signIn.error().text());
     return {.error = "git push failed: " + sanitizeManagedDiagnostic(gitWords(pushed)) + why};

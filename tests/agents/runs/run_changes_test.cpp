@@ -493,6 +493,28 @@ TEST_F(RunChanges, TellWhatIsNotCommittedInSubmodules) {
   EXPECT_THAT(said, HasSubstr("Not on the branch, as nobody has committed it in its submodule:\n?? lib/other\n\n"));
 }
 
+TEST_F(RunChanges, ReplaceWhatAnAgentHasRewrittenSinceItsPromotion) {
+  auto run = start(user.order("run-1"));
+  run->update([](RunRecord& run) { run.state = "done"; });
+  user.program("path/gh", "exit 4");
+  auto rewrite = [&](const std::string& message) {
+    user.git({"commit", "-q", "--allow-empty", "--amend", "-m", message}, worktree);
+    return promote("run-1");
+  };
+  auto published = [&] { return user.git({"ls-remote", "origin", "work-run-1"}).substr(0, 40); };
+  commitIn(worktree);
+  for (const auto* message : {"One", "Two"}) {
+    EXPECT_THAT(rewrite(message), HasSubstr(R"("pushed":true)"));
+    EXPECT_EQ(published(), user.git({"rev-parse", "HEAD"}, worktree));
+  }
+  // Others go on with it.
+  user.git({"clone", "-q", "--branch", "work-run-1", user.origin, user.home() / "other"});
+  auto commit = commitIn(user.home() / "other");
+  user.git({"push", "-q"}, user.home() / "other");
+  EXPECT_THAT(rewrite("Three"), HasSubstr("git push failed: "));
+  EXPECT_EQ(published(), commit);
+}
+
 // Its settings would name programs to fetch what it lacks.
 TEST_F(RunChanges, LeaveWithoutALookAtARepositoryInThePlaceOfASubmodule) {
   addSubmodule();
