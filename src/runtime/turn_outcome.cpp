@@ -21,7 +21,17 @@ void OutcomeFinder::look(const EventEnvelope& event) {
   any_ = true;
   if (kind == "status.changed") status_ = text::lower(text::trim(data.status));
   if (kind == "error") error_ = data.message;
-  if (kind == "message.completed" && data.role != "user") answer_ = true;
+  if (data.role == "user") return;
+  if (kind == "message.delta") pieces_ += data.text;
+  if (kind == "message.completed") {
+    answer_ = true;
+    pieces_.clear();
+  }
+}
+
+std::vector<EventEnvelope> OutcomeFinder::brokenOff() const {
+  if (text::isBlank(pieces_)) return {};
+  return {{.eventID = newUUID(), .kind = "message.completed", .data = {.text = pieces_, .role = "assistant"}}};
 }
 
 std::optional<Outcome> OutcomeFinder::end() const {

@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "runtime/protocol/runtime_event.h"
 
@@ -31,6 +32,9 @@ class OutcomeFinder {
   const std::string& status() const { return status_; }               // the last one
   const std::optional<std::string>& error() const { return error_; }  // what the last one tells
 
+  // What there is of an answer that broke off, as a message: later turns can go on from there.
+  std::vector<EventEnvelope> brokenOff() const;
+
   // How the turn has ended, whether or not more events were to come. None when they were needed.
   std::optional<Outcome> end() const;
 
@@ -41,7 +45,7 @@ class OutcomeFinder {
   std::optional<Outcome> outcomeOfStatus() const;
 
   bool any_ = false, answer_ = false;
-  std::string status_;
+  std::string status_, pieces_;  // the latter of a message that isn't whole yet
   std::optional<std::string> error_;
 };
 

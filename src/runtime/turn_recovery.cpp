@@ -50,7 +50,7 @@ void Turns::goOn(const AbandonedTurn& abandoned, LiveTurns::Registration& regist
     return {};
   };
   if (!keepTrying(bridge_.tasks().context(), bridge_, "read an interrupted turn", read)) return;
-  if (abandoned.turn.stopped) return runner_.end(registration.turn(), {"cancelled"}, told);
+  if (abandoned.turn.stopped) return runner_.end(registration.turn(), {"cancelled"}, told, told.brokenOff());
   if (auto ended = told.end()) return runner_.end(registration.turn(), *ended, told);
 
   auto request = requestToGoOn(abandoned, told, registration);
@@ -61,7 +61,8 @@ void Turns::goOn(const AbandonedTurn& abandoned, LiveTurns::Registration& regist
   }
   bridge_.logf("AI turn {} doesn't go on: {}", turn.requestID, request.error().text());
   bool stopped = turn.wanted.ended() && turn.wanted.cause().is(stoppedByUser);
-  if (stopped || !isEnding(bridge_)) runner_.end(turn, stopped ? Outcome{"cancelled"} : interrupted, told);
+  if (!stopped && isEnding(bridge_)) return;
+  runner_.end(turn, stopped ? Outcome{"cancelled"} : interrupted, told, told.brokenOff());
 }
 
 Result<OutcomeFinder> Turns::whatWasTold(const Context& context, const AbandonedTurn& abandoned) {

@@ -31,8 +31,8 @@ class TurnRecoveryTest : public testing::Test {
   }
 
   // The session of a turn that had said half when its bridge ended.
-  std::string cutOff() const {
-    agent->then(sayHalf);
+  std::string cutOff(fakes::ScriptedAdapter::Script script = sayHalf) const {
+    agent->then(std::move(script));
     auto daemon = start();
     auto session = daemon->admit();
     std::jthread turn([&] { take(*daemon, session); });
@@ -74,6 +74,19 @@ TEST_F(TurnRecoveryTest, NobodyIsToldThatAModelWithoutMemoryGoesOn) {
   EXPECT_THAT(take(*daemon, session),
               ElementsAre("message.completed assistant half", StartsWith("error bridge_restarted"),
                           "status.changed interrupted", "done interrupted"));
+}
+
+TEST_F(TurnRecoveryTest, LaterTurnsKnowWhatThereIsOfAnAnswerThatWasCutOff) {
+  agent->nativeSessionRef = "";
+  auto session = cutOff([](Stage& stage) {
+    stage.tell("message.delta", {.text = "Once upon", .role = "assistant"});
+    stage.answers.pop(stage.life);
+  });
+  auto daemon = start();
+  daemon->startLoops();
+  take(*daemon, session);
+  daemon->ask("POST", session + "/turn", R"({"requestId":"r2","input":"Go on"})");
+  EXPECT_THAT(agent->told().back(), testing::HasSubstr("User: hello\n\nAssistant: Once upon\n\nUser: Go on"));
 }
 
 TEST_F(TurnRecoveryTest, AMessageBehindARestartIsRefusedAtOnceOrTaken) {
