@@ -254,6 +254,8 @@ class LineWriter {
       auto run = takeFront(text, isDelimiter(c) ? text.find_first_not_of(c) : 1);
       auto next = text.empty() ? signBehind(index) : firstCharacter(text);
       bool escape = isDelimiter(c) ? canBeEmphasis(run, next) : hasMeaning(c, text, next);
+      // Readers take all that stands right behind "://" as it is.
+      if (escape && out_.ends_with("://") && !out_.ends_with("\\://")) out_.insert(out_.size() - 3, "\\");
       for (char part : run) {
         if (escape) out_ += '\\';
         out_ += part;

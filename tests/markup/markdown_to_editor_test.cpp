@@ -155,6 +155,7 @@ TEST(EditorToMarkdown, ReadsBackAsTheSameDocument) {
       "![a \\] b](</c (d)> \"e \\\"f\\\"\")\n\n[![](g)](h) **<https://i.j/k_l>**\n",
       "```make\nall:\n\tcc a.c\n```\n\n- ```\n  \tb\n  ```\n",
       "请<b>“注意：”</b>吧 # a<br>b\n\n# a<br>b\n",
+      "https\\://\\*.a.org/\\*\n",
       "&#32;   a  b\tc  \n&#9;- d  \n&#32; **e**\n",
   };
   for (std::string_view markdown : documents) {

@@ -116,8 +116,8 @@ const tests = {
       ],
       ['- a\n  b\n- c\nd', '<ul><li>a<br>b</li><li>c</li></ul><p>d</p>'],
       [
-        'a\n|b|\n|---|\n|2*3*4|\nc',
-        '<p>a</p><div class="wide" tabindex="0"><table><tr><th>b</th></tr><tr><td>2*3*4</td></tr></table></div>' +
+        'a\n|b|\n|---|\n|2*3*4 \\| d|\nc',
+        '<p>a</p><div class="wide" tabindex="0"><table><tr><th>b</th></tr><tr><td>2*3*4 | d</td></tr></table></div>' +
           '<p>c</p>',
       ],
       [

@@ -11,10 +11,11 @@ const spaced = `(?![${unspaced.map((script) => String.raw`\p{Script=${script}}`)
 const emphasis =
   String.raw`(?<!${spaced}[\p{L}\p{N})\]_\\])(?<mark>(?<!\*)(?:\*\*\*?|\*(?![.*]))|_(?!_)|~~)(?![\s)\],;:?])` +
   String.raw`(?<text>(?!\k<mark>)(?:[^\x60]{0,99}\x60[^\x60]+\x60){0,9}?[^\x60]{0,999}?)` +
-  String.raw`(?<![\s([{,/])\k<mark>(?![*~]|(?<=[^*][*_])${spaced}[\p{L}\p{N}_])`;
+  String.raw`(?<![\s([{,/\\])\k<mark>(?![*~]|(?<=[^*][*_])${spaced}[\p{L}\p{N}_])`;
 // "[a]: b" and "f[0](x)" are no links, "&lt;" no other sign.
 const others = String.raw`[*_~<\\\x60]|\[(?!(?:[^\][]|\[[^\][]*\])*\]\((?:https?:|mailto:|/))|&(?=#?\w+;)`;
-// Of addresses it makes links only where the host has a dot. In others it looks for its marks.
+// Of addresses it makes links only where the host has a dot. In others it looks for its marks, but not right behind
+// "://".
 const linked = String.raw`<https?://\S+|https?://[a-z\d-]+(?:\.[a-z\d-]+)+(?![^\s/?#:])\S*`;
 const signs = new RegExp(String.raw`(?<kept>${code}|${linked})|(?<address>https?://\S+)|${emphasis}|${others}`, 'giu');
 const signsInCode = new RegExp(String.raw`(${linked})|[*_~<\\\x60[&]`, 'gi');
@@ -23,7 +24,7 @@ function literally(line) {
   if (isCode(line)) return line.replace(signsInCode, (found, address) => address ?? `\\${found}`);
   return line.replace(signs, (found, ...more) => {
     const { kept, address, mark, text } = more.at(-1);
-    if (address) return address.replace(/[*_~<\\`&]/g, '\\$&');
+    if (address) return address.replace(/[*_~<\\`&]|:(?=\/\/)/g, '\\$&');
     return kept ?? (mark ? mark + literally(text) + mark : `\\${found}`);
   });
 }
@@ -67,8 +68,10 @@ function takeQuote(lines, depth) {
   return asMarkdown(quoted.join('\n'), depth + 1).replace(/^/gm, '> ');
 }
 
-const takeTable = (lines) =>
-  takeWhile(lines, (line) => line.includes('|')).map((line) => literally(line.trim())).join('\n');
+function takeTable(lines) {
+  const row = (line) => literally(line.trim()).replace(/(?<!\\)\\\\\|/g, '\\|'); // "\|" is no end of a cell
+  return takeWhile(lines, (line) => line.includes('|')).map(row).join('\n');
+}
 
 // What is moved in below an item belongs to it. Where the numbers don't go on there is another list, though some write
 // "1." everywhere. To Markdown two in a row are one, unless their marks differ.
