@@ -339,12 +339,13 @@ void LineReader::runHidden(Words words) {
 // Code on the command line is as much a command as any other.
 void LineReader::judgeInterpreter(std::string_view program, Words words) {
   static const RE2 awkRuns(R"re(\bsystem\s*\(|[^|]\|\s*(?:"|getline))re");
-  static const RE2 standardInput("-");
+  static const RE2 standardInput("-"), script("[^-].*");
   if (program.ends_with("awk") && RE2::PartialMatch(textOf(words), awkRuns)) call.isClear = false;
   if (!isInterpreter(program)) return;
   if (hasCode(words)) return judgeCode(textOf(words));
-  if (words.size() > 1 && !has(words, standardInput)) return;
   bool isInLine = line_.find("<<") != line_.npos && !isTooMuch(line_.size());
+  bool isKnown = words.size() > 1 && (!isInLine || has(words.subspan(1), script));  // "python3 -u <<EOF" isn't
+  if (isKnown && !has(words, standardInput)) return;
   isInLine ? judgeCode(line_) : void(call.isClear = false);
 }
 

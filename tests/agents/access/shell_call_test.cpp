@@ -344,6 +344,7 @@ TEST(ShellCall, AsksInEveryPosture) {
       "lsof -ti:3000 | while read p; do kill $p; done",
       "fd a ~/app -x sed -i s/a/b/",
       "python3 -c \"import os; os.remove('/home/me/a')\"",
+      "python3 -u <<'END'\nimport os\nos.remove('/home/me/a')\nEND",
       "python3 -c \"import pickle; pickle.dump({}, open('/home/me/a', 'wb'))\"",
       "python3 -c \"table.to_csv('/home/me/a')\"",
       "node -e \"require('fs').appendFileSync(process.env.HOME + '/.a', '')\"",
