@@ -92,7 +92,8 @@ bool copies(std::string_view program, Words words) {
 bool namesPlace(std::string_view text) {
   static const RE2 elsewhere(R"(~(?:/.*)?|(?:.*/)?\.\.(?:/.*)?|[$`].*/.*)");
   std::error_code unreadable;
-  if (text.starts_with('/')) return fs::exists(text.substr(0, text.find('/', 1)), unreadable) && text[1] != '/';
+  if (text.starts_with("//")) return false;
+  if (text.starts_with('/')) return fs::exists(text.substr(0, text.find('/', 1)), unreadable);
   return RE2::FullMatch(text, elsewhere);
 }
 
@@ -219,7 +220,7 @@ Manner LineReader::addStep(std::string_view program, Words arguments) {
   auto text = arguments.empty() ? std::string(program) : fmt::format("{} {}", program, textOf(arguments));
   auto start = text.substr(0, 2000);  // the patterns take long
   auto manner = mannerOf(start);
-  bool isAnything = manner == Manner::anything && !staysHere(start), isGit = program == "git";
+  bool isAnything = manner == Manner::anything && !staysHere(expanded(start)), isGit = program == "git";
   if ((isAnything || isGit) && changesForAll(start)) noteChange("write");
   if (isAnything && reachesOut(start)) call.network = true;
   bool isMinor = !isAnything || isHidden_ || isGit;

@@ -164,6 +164,7 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "npx eslint src/password-reset; go build ./cmd/file-upload",
       "find . -name '.env*' -not -path './node_modules/*'",
       "python3 -c \"import requests; print(requests.get('http://localhost:8000/health').json())\"",
+      "BASE=http://localhost:3000; curl -s $BASE/health",
       "npx jest git; make sh",
       // What the line itself has started
       "npm start & PID=$!; sleep 2; kill $PID",
@@ -345,6 +346,8 @@ TEST(ShellCall, AsksInEveryPosture) {
       "fd a ~/app -x sed -i s/a/b/",
       "python3 -c \"import os; os.remove('/home/me/a')\"",
       "python3 -u <<'END'\nimport os\nos.remove('/home/me/a')\nEND",
+      "python3 - a.ts <<'END'\nimport shutil\nshutil.rmtree('/home/me/a')\nEND",
+      "node -e 'fs.writeFileSync(`${os.homedir()}/.bashrc`, \"x\")'",
       "python3 -c \"import pickle; pickle.dump({}, open('/home/me/a', 'wb'))\"",
       "python3 -c \"table.to_csv('/home/me/a')\"",
       "node -e \"require('fs').appendFileSync(process.env.HOME + '/.a', '')\"",
