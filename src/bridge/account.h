@@ -20,4 +20,14 @@ struct Account {
 // Whose configuration this is, signed in or not.
 inline Account accountOf(const Config& config) { return {config.cloudBase(), config.tenantID, config.userID}; }
 
+inline std::string nameOf(const Account& account) {
+  return fmt::format("{}/{}/{}", account.service, account.tenantID, account.userID);
+}
+
+// Whether the service may hand out work to this machine under the account. The user allows it for one. Where only the
+// switch stands in the file, as people write it, that is whoever is signed in.
+inline bool localLoopEnabled(const Config& config, const Account& account) {
+  return config.localLoopEnabled && (config.localLoopAccount.empty() || config.localLoopAccount == nameOf(account));
+}
+
 }  // namespace pelora

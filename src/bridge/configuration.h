@@ -28,6 +28,7 @@ struct Config {
   int localModelCtxSize = 0;
   std::string preferredLocalModel;
   bool localModelsDisabled = false, localLoopEnabled = false, remoteAccessEnabled = false;
+  std::string localLoopAccount;  // see localLoopEnabled()
   std::uint64_t remoteLastCommandSequence = 0;
   std::map<std::string, std::uint64_t>
       remoteCommandSequences;                  // the last one of each pairing, by the service's host id
@@ -121,6 +122,7 @@ void Config::members(auto&& json) {
   json("preferred_local_model", preferredLocalModel, json::OmitEmpty);
   json("local_models_disabled", localModelsDisabled, json::OmitEmpty);
   json("local_loop_enabled", localLoopEnabled, json::OmitEmpty);
+  json("local_loop_account", localLoopAccount, json::OmitEmpty);
   json("remote_access_enabled", remoteAccessEnabled, json::OmitEmpty);
   json("remote_last_command_sequence", remoteLastCommandSequence, json::OmitEmpty);
   json("remote_command_sequences", remoteCommandSequences, json::OmitEmpty);

@@ -32,11 +32,6 @@ struct SyncReply {
   }
 };
 
-std::string nameOfAccount(const Config& config) {
-  auto [service, tenantID, userID] = accountOf(config);
-  return config.signedIn() ? fmt::format("{}/{}/{}", service, tenantID, userID) : "";
-}
-
 // What a page needs to know to tell people how their wiki is. It asks every few seconds.
 struct State {
   bool signedIn = false, writeEnabled = false;
@@ -69,7 +64,7 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
   orLog(request.context, "search index", wiki.isSearchable(request.context));  // agents ask here what ails the wiki
   State state{.signedIn = config->signedIn(),
               .writeEnabled = config->writeEnabled,
-              .account = nameOfAccount(*config),
+              .account = config->signedIn() ? nameOf(accountOf(*config)) : "",
               .configFile = bridge.configuration().file(),
               .configFault = bridge.configuration().fault(),
               .syncing = config->signedIn() && (progress.running || !progress.last),

@@ -65,7 +65,7 @@ bool isOffered(const runtime::ModelDescriptor& model) {
 
 std::vector<std::string> withLocalLoop(const Config& config, std::vector<std::string> words) {
   constexpr std::string_view localLoop = "desktop.local-loop.v1";
-  if (!config.localLoopEnabled || has(words, localLoop)) return words;
+  if (!localLoopEnabled(config, accountOf(config)) || has(words, localLoop)) return words;
   if (words.size() >= mostEntries) words.resize(mostEntries - 1);
   words.emplace_back(localLoop);
   return words;

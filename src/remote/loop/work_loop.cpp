@@ -14,9 +14,17 @@ struct Switch {
   void members(auto&& json) { json("enabled", enabled); }
 };
 
+// For whom the switch is on; empty when it's off, or nobody has signed in yet.
+std::string accountOfSwitch(const Config& config) {
+  auto account = accountOf(config);
+  if (!config.localLoopEnabled) return "";
+  return config.localLoopAccount.empty() && !account.isNobody() ? nameOf(account) : config.localLoopAccount;
+}
+
 }  // namespace
 
 Room WorkLoop::room() {
+  noteAccount();  // somebody else may sign in as soon as the bridge answers
   Room room;
   room.answer("/local-loop/enabled", http::with(&WorkLoop::handleLocalLoopEnabled, *this));
   room.run("local loop", [this](const Context& context) { runLocalLoop(context); });
@@ -35,11 +43,19 @@ void WorkLoop::runLocalLoop(const Context& context) {
   }
 }
 
+void WorkLoop::noteAccount() {
+  auto config = bridge_.config();
+  if (accountOfSwitch(*config) == config->localLoopAccount) return;
+  auto note = [](Config& config) { config.localLoopAccount = accountOfSwitch(config); };
+  orLog("save config", bridge_.configuration().update(note));
+}
+
 void WorkLoop::tick(const Context& context) {
-  const auto config = bridge_.config();
-  const auto account = accountOf(*config);
+  noteAccount();
+  const auto account = accountOf(*bridge_.config());
+  auto isOn = [&] { return localLoopEnabled(*bridge_.config(), account); };
   bool isToWait = account == waiting_ && Clock::now() < notBefore_;
-  if (!config->localLoopEnabled || !localLoopReady() || isToWait) return;
+  if (!isOn() || !localLoopReady() || isToWait) return;
   const LocalLoopClient service(bridge_, account);
   const auto claiming = context.within(claimTime);
   auto claimed = service.claim(claiming, engine_.localLoopEngines(claiming));
@@ -49,7 +65,7 @@ void WorkLoop::tick(const Context& context) {
     notBefore_ = Clock::now() + std::chrono::seconds(std::min(claimed->retryAfterSeconds, longestWait));
     waiting_ = account;
   }
-  if (!bridge_.config()->localLoopEnabled) {  // any more
+  if (!isOn()) {  // any more
     if (claimed->run) giveBack(claiming, service, claimed->run->runID);
   } else if (claimed->inspection) {
     if (take(*claimed->inspection, account)) inspect(claiming, service, *claimed->inspection);
@@ -90,12 +106,19 @@ bool WorkLoop::localLoopReady() const {
 
 // Off, it lets a phase go on that has begun.
 void WorkLoop::handleLocalLoopEnabled(http::Request& request, http::ResponseWriter& reply) {
-  auto answer = [&] { http::writeJSON(reply, 200, Switch{bridge_.config()->localLoopEnabled}); };
+  auto answer = [&] {
+    auto config = bridge_.config();
+    http::writeJSON(reply, 200, Switch{localLoopEnabled(*config, accountOf(*config))});
+  };
   if (request.method == "GET") return answer();
   if (request.method != "PUT" && request.method != "POST") return http::writeError(reply, 405, "GET or PUT only");
   auto wanted = http::readJSON<Switch>(request);
   if (!wanted) return http::writeError(reply, 400, "invalid JSON: " + wanted.error().text());
-  auto saved = bridge_.configuration().update([&](Config& config) { config.localLoopEnabled = wanted->enabled; });
+  auto saved = bridge_.configuration().update([&](Config& config) {
+    config.localLoopEnabled = wanted->enabled;
+    config.localLoopAccount.clear();
+    config.localLoopAccount = accountOfSwitch(config);
+  });
   if (!saved) return http::writeError(reply, 500, "save config: " + saved.error().text());
   bridge_.logf("local loop enabled set to {}", wanted->enabled);
   if (wanted->enabled) wakeUp();

@@ -5,8 +5,8 @@
 
 namespace pelora::remote {
 
-// While the user has it switched on, asks the service for phases of its work and has them carried out here, one at a
-// time. Any thread may call.
+// While the user has it switched on for the account that is signed in, asks the service for phases of its work and has
+// them carried out here, one at a time. Any thread may call.
 class WorkLoop {
  public:
   struct Times {
@@ -24,6 +24,7 @@ class WorkLoop {
 
  private:
   void runLocalLoop(const Context& context);
+  void noteAccount();
   void tick(const Context& context);
   void giveBack(const Context& context, const LocalLoopClient& service, std::uint64_t run);
   template <class Work>

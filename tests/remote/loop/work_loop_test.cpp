@@ -22,6 +22,10 @@ class WorkLoopTest : public testing::Test, protected LoopService {
     return fmt::format("{} {}", reply.status, text::trim(reply.body));
   }
 
+  void signIn(std::uint64_t user) {
+    fakes::need(bridge->configuration().update([&](Config& config) { config.userID = user; }));
+  }
+
   ScriptedEngine engine;
   WorkLoop workLoop{*bridge, engine, {.claim = 1h}};
   const Room room = workLoop.room();
@@ -35,6 +39,46 @@ TEST_F(WorkLoopTest, IsSwitchedByItsRoute) {
   EXPECT_EQ(call("POST", "{}"), R"(200 {"enabled":false})");
   EXPECT_THAT(call("PUT", R"({"enabled":"yes"})"), testing::StartsWith(R"(400 {"error":"invalid JSON: )"));
   EXPECT_EQ(call("DELETE"), R"(405 {"error":"GET or PUT only"})");
+}
+
+TEST_F(WorkLoopTest, IsOnOnlyForTheAccountThatSwitchedItOn) {
+  call("PUT", R"({"enabled":true})");
+  signIn(8);
+  EXPECT_EQ(call("GET"), R"(200 {"enabled":false})");
+  signIn(7);
+  EXPECT_EQ(call("GET"), R"(200 {"enabled":true})");
+
+  // While a claim is under way, user 8 switches it on in the place of user 7.
+  cloud.replace("/code-agent/local-loop/claim", [this](auto& request, auto& reply) {
+    signIn(8);
+    call("PUT", R"({"enabled":true})");
+    signIn(7);
+    fakes::answers(200, R"({"Run":{"TenantID":3,"RunID":8,"Phase":"scope"}})")(request, reply);
+  });
+  begin();
+  workLoop.letGo();
+  EXPECT_EQ(told("8/event", 1).at(0)["State"], "blocked");
+  EXPECT_EQ(told("claim").size(), 1u);
+}
+
+// As earlier versions have written it, or people.
+TEST_F(WorkLoopTest, IsOnForWhoeverIsSignedInWhenItFindsOnlyTheSwitch) {
+  auto write = [&](bool isOn) {
+    fakes::need(bridge->configuration().update([&](Config& config) { config.localLoopEnabled = isOn; }));
+  };
+  write(true);
+  (void)workLoop.room();  // as at the bridge's start
+  signIn(8);
+  EXPECT_EQ(call("GET"), R"(200 {"enabled":false})");
+
+  write(false);
+  (void)workLoop.room();
+  write(true);
+  begin();
+  workLoop.letGo();
+  EXPECT_EQ(told("claim", 1).size(), 1u);
+  signIn(7);
+  EXPECT_EQ(call("GET"), R"(200 {"enabled":false})");
 }
 
 TEST_F(WorkLoopTest, CarriesOutPhasesOfItsUserOneAtATime) {
@@ -81,8 +125,8 @@ TEST_F(WorkLoopTest, AnswersAnInspectionAndWaitsAsLongAsItIsTold) {
   call("PUT", R"({"enabled":true})");
   EXPECT_EQ(told("claim", 1).size(), 1u);
   // Only another account needn't wait.
-  fakes::need(bridge->configuration().update([](Config& config) { config.userID = 8; }));
-  workLoop.letGo();
+  signIn(8);
+  call("PUT", R"({"enabled":true})");
   EXPECT_GE(told("claim", 2).size(), 2u);
   EXPECT_TRUE(told("9/event").empty());
 }
