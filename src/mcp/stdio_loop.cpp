@@ -138,12 +138,14 @@ class Session {
     send(RPCResponse{.id = {"null"}, .error = RPCError{internalError, "internal error"}});
   }
 
-  // Once for each change.
+  // Once for each change, with all other calls of the same message: whoever makes them has read no answer yet.
   bool isOtherAccount() {
+    constexpr auto untilRead = 1s;
     auto now = accountOf(*bridge_.config());
     if (now.isNobody()) return false;
     auto before = std::exchange(account_, now);
-    return !before.isNobody() && before != now;
+    if (!before.isNobody() && before != now) toldOfOther_ = Clock::now();
+    return toldOfOther_ && Clock::now() < *toldOfOther_ + untilRead;
   }
 
   // Only to whom has asked for them before.
@@ -206,6 +208,7 @@ class Session {
   Bridge& bridge_;
   const Toolbox& toolbox_;
   Account account_;  // for which the client's last call was
+  std::optional<Clock::time_point> toldOfOther_;
   const Context untilGone_;
   const Descriptor output_;
   std::atomic<bool> knowsTools_ = false;

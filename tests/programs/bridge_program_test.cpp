@@ -101,8 +101,10 @@ TEST(BridgeProgram, AnAgentsToolsServeOnlyTheAccountThatItWorksFor) {
     EXPECT_TRUE(bridge.wrote("Another Pelora workspace"));
     EXPECT_EQ(cloud.documents().size(), before);
     if (!registeredByUser) open(3);
-    write("third");
-    EXPECT_TRUE(bridge.wrote("\"id\":1,"));
+    for (auto patience = fakes::patience(); cloud.documents().size() == before && !patience.ended();) {
+      write("third");  // what comes at once may be of the same message
+      EXPECT_TRUE(bridge.wrote("\"id\":1,"));
+    }
     EXPECT_EQ(cloud.documents().size(), before + 1);
     bridge.child().closeInput();
     EXPECT_EQ(bridge.end(), "exit status 0");
