@@ -1,9 +1,12 @@
 #include "http/origins.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "base/product_settings.h"
+#include "base/standard_error.h"
 #include "base/text.h"
+#include "http/peer_owners.h"
 
 namespace pelora::http {
 
@@ -13,7 +16,8 @@ std::string normalized(std::string_view origin) { return text::lower(text::trim(
 
 bool isPage(std::string_view origin) {
   const auto& pages = product::pageOrigins;
-  return std::find(pages.begin(), pages.end(), origin) != pages.end();
+  if (std::find(pages.begin(), pages.end(), origin) == pages.end()) return false;
+  return !origin.ends_with(product::developmentHost) || developmentPageAllowed();
 }
 
 }  // namespace
@@ -30,6 +34,18 @@ bool desktopSetupOriginAllowed(std::string_view origin) {
   return isPage(page) && page != product::serviceOrigin;
 }
 
+bool developmentPageAllowed() {
+  constexpr auto port = product::developmentPort;
+  // A browser may take "localhost" for either address: one that is foreign is enough.
+  bool allowed = std::max(listenerAt(port), listenerAt(port, AF_INET6)) == Listener::ours;
+  static std::atomic<bool> refused = false;
+  if (!refused.exchange(!allowed) && !allowed) {
+    tell(fmt::format("http: pages from {} are refused: no server of this user listens there, or another user's does",
+                     product::developmentHost));
+  }
+  return allowed;
+}
+
 bool webSocketOriginAllowed(std::string_view origin, std::string_view requestHost) {
   auto page = normalized(origin);
   if (page.empty()) return true;
@@ -37,8 +53,9 @@ bool webSocketOriginAllowed(std::string_view origin, std::string_view requestHos
   if (at == page.npos) return false;
   auto host = std::string_view(page).substr(at + 3);
   if (host == text::lower(requestHost)) return true;
-  constexpr std::string_view hosts[] = {product::webViewHost, product::frameworkHost, product::developmentHost,
-                                        product::serviceHost, "localhost"};
+  if (host == product::developmentHost) return developmentPageAllowed();
+  constexpr std::string_view hosts[] = {product::webViewHost, product::frameworkHost, product::serviceHost,
+                                        "localhost"};
   return std::find(std::begin(hosts), std::end(hosts), host) != std::end(hosts);
 }
 

@@ -13,6 +13,10 @@ bool terminalOriginAllowed(std::string_view origin);
 bool permissionOriginAllowed(std::string_view origin);
 bool desktopSetupOriginAllowed(std::string_view origin);
 
+// Port 3001 counts only while a server of ours listens there. At other times any user of this machine may, and show the
+// user a page.
+bool developmentPageAllowed();
+
 // For WebSocket handshakes: none, the request's own host, or the host of one of these pages.
 bool webSocketOriginAllowed(std::string_view origin, std::string_view requestHost);
 

@@ -3,7 +3,6 @@
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
 #include <linux/sock_diag.h>
-#include <netinet/in.h>
 #include <netinet/tcp.h>
 
 #include <cstring>
@@ -45,7 +44,19 @@ void put(const sockaddr_storage& from, __be32 (&address)[4], __be16& port) {
   if (from.ss_family == AF_INET6) std::memcpy(address, &six.sin6_addr, sizeof six.sin6_addr);
 }
 
+sockaddr_storage loopback(std::uint16_t port, sa_family_t family) {
+  sockaddr_storage address{};
+  address.ss_family = family;
+  auto& four = reinterpret_cast<sockaddr_in&>(address);
+  four.sin_port = htons(port);  // at the same place in both
+  if (family == AF_INET) four.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  if (family == AF_INET6) reinterpret_cast<sockaddr_in6&>(address).sin6_addr = in6addr_loopback;
+  return address;
+}
+
 }  // namespace
+
+bool isOurs(uid_t owner) { return owner == ::geteuid() || owner == 0; }
 
 // A system may know the question and still have no answer, so it is asked about a connection of our own.
 Result<PeerOwners> PeerOwners::open() {
@@ -62,8 +73,12 @@ Result<uid_t> PeerOwners::ownerOf(const Descriptor& connection) {
   return ask(addressOf(connection, ::getpeername), addressOf(connection, ::getsockname));
 }
 
-// Who has the socket that is bound to `end` and connected to `otherEnd`.
-Result<uid_t> PeerOwners::ask(const sockaddr_storage& end, const sockaddr_storage& otherEnd) {
+Result<uid_t> PeerOwners::ownerOfListener(std::uint16_t port, sa_family_t family) {
+  return ask(loopback(port, family), {}, true);
+}
+
+// Who has the socket that is bound to `end` and connected to `otherEnd`, or listens.
+Result<uid_t> PeerOwners::ask(const sockaddr_storage& end, const sockaddr_storage& otherEnd, bool listens) {
   Question question;
   question.head.nlmsg_len = sizeof question;
   question.head.nlmsg_type = SOCK_DIAG_BY_FAMILY;
@@ -85,9 +100,16 @@ Result<uid_t> PeerOwners::ask(const sockaddr_storage& end, const sockaddr_storag
   if (answer.head.nlmsg_type == NLMSG_ERROR) return fail(Error::ofSystem(-answer.failure.error));
   // For a socket that has gone the system names one that listens at its port. One that was closed has no inode, and
   // seems to be root's.
-  bool isOpen = answer.socket.idiag_state != TCP_LISTEN && answer.socket.idiag_inode != 0;
+  bool isOpen = (answer.socket.idiag_state == TCP_LISTEN) == listens && answer.socket.idiag_inode != 0;
   if (!isOpen) return fail(errors::closed, "closed by its owner");
   return answer.socket.idiag_uid;
+}
+
+Listener listenerAt(std::uint16_t port, sa_family_t family) {
+  auto owners = PeerOwners::open();
+  if (!owners) return Listener::ours;
+  auto owner = owners->ownerOfListener(port, family);
+  return !owner ? Listener::none : isOurs(*owner) ? Listener::ours : Listener::foreign;
 }
 
 }  // namespace pelora::http

@@ -1,11 +1,14 @@
 #pragma once
 
-#include <sys/socket.h>
+#include <netinet/in.h>
 #include <sys/types.h>
 
 #include "base/files.h"
 
 namespace pelora::http {
+
+// Whether a program of that user may pass for one of ours: this user's, or root's.
+bool isOurs(uid_t owner);
 
 // Tells which user's program has the other end of a connection within this machine. For one thread at a time.
 class PeerOwners {
@@ -16,12 +19,20 @@ class PeerOwners {
   // Fails when nobody has the other end any more, whose last owner no system remembers.
   Result<uid_t> ownerOf(const Descriptor& connection);
 
+  // Fails when nobody listens at that port of the loopback address.
+  Result<uid_t> ownerOfListener(std::uint16_t port, sa_family_t family);
+
  private:
   explicit PeerOwners(Descriptor system) : system_(std::move(system)) {}
-  Result<uid_t> ask(const sockaddr_storage& end, const sockaddr_storage& otherEnd);
+  Result<uid_t> ask(const sockaddr_storage& end, const sockaddr_storage& otherEnd, bool listens = false);
 
   Descriptor system_;
   std::uint32_t questions_ = 0;
 };
+
+// Who listens at a port of this machine's loopback address. Any user may take one that a program of ours has left.
+// Where the system can't tell, it is ours.
+enum class Listener { none, ours, foreign };
+Listener listenerAt(std::uint16_t port, sa_family_t family = AF_INET);
 
 }  // namespace pelora::http

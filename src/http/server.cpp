@@ -199,7 +199,7 @@ Result<> Server::State::acceptOne() try {
 bool Server::State::isWelcome(const Descriptor& client) {
   if (!owners) return true;
   auto owner = owners->ownerOf(client);
-  return owner && (*owner == ::geteuid() || *owner == 0);
+  return owner && isOurs(*owner);
 }
 
 // Gets back what idle clients hold. Those that have come since the last time may be about to ask for

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "fakes/another_user.h"
 #include "fakes/bridge.h"
 #include "fakes/call.h"
 #include "fakes/patience.h"
@@ -30,6 +31,16 @@ TEST(DaemonCalls, ReachTheDaemonWhereItIsNow) {
     EXPECT_EQ(answer->body, R"({"a":1})");
   }
   EXPECT_FALSE(call().error().is(noDaemon)) << "there is one that has ended";
+}
+
+TEST(DaemonCalls, TellNothingToAnotherUserWhoHasTakenThePort) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can serve as another user";
+  fakes::TestBridge bridge;
+  http::Server other(echo);
+  ASSERT_TRUE((fakes::AsNobody(), other.listen()));
+  ASSERT_TRUE(bridge->configuration().savePort(other.port()));
+  EXPECT_FALSE(callDaemon(*bridge, fakes::patience(), "/internal/ask", "{}"));
+  EXPECT_FALSE(askDaemon(*bridge, fakes::patience(), "/skills"));
 }
 
 TEST(DaemonCalls, StrangersAreRefused) {

@@ -35,6 +35,20 @@ TEST(PeerOwners, TellWhoHasTheOtherEnd) {
   }
 }
 
+TEST(Listener, TellsWhoseServerHasAPort) {
+  for (auto [address, family] : {std::pair("127.0.0.1", AF_INET), std::pair("::1", AF_INET6)}) {
+    SCOPED_TRACE(address);
+    auto own = openPort(address, 0);
+    if (!own && family == AF_INET6) continue;  // not every machine has it
+    EXPECT_EQ(listenerAt(portOf(*own), family), Listener::ours);
+    auto caller = connectTo(Context(), address, portOf(*own));
+    EXPECT_EQ(listenerAt(portOf(*caller), family), Listener::none);
+    if (::geteuid() != 0) continue;
+    auto another = (AsNobody(), openPort(address, 0));
+    EXPECT_EQ(listenerAt(portOf(*another), family), Listener::foreign);
+  }
+}
+
 TEST(Server, HangsUpOnOtherUsers) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can call as another user";
   Server server([](auto&, ResponseWriter& reply) { writeText(reply, 200, "done"); });

@@ -3,9 +3,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/product_settings.h"
+#include "fakes/another_user.h"
 #include "fakes/recorder.h"
 #include "http/origins.h"
 #include "http/replies.h"
+#include "http/sockets.h"
 
 namespace pelora::http {
 namespace {
@@ -145,7 +148,7 @@ TEST(Origins, EachCheckKnowsItsPages) {
       {" \t", true, false, false},
       {service, true, true, false},
       {"pelora-app://localhost", true, true, true},
-      {"  HTTP://LocalHost:3001 ", true, true, true},
+      {"  Pelora-App://LocalHost ", true, true, true},
       {"http://localhost:3002", false, false, false},
       {"http://localhost:3001/", false, false, false},
       {"http://pelora.tovrin.com", false, false, false},
@@ -157,6 +160,24 @@ TEST(Origins, EachCheckKnowsItsPages) {
     EXPECT_EQ(permissionOriginAllowed(each.origin), each.permission);
     EXPECT_EQ(desktopSetupOriginAllowed(each.origin), each.setup);
   }
+}
+
+TEST(Origins, PagesOfDevelopersCountWhileTheirServerRuns) {
+  auto serve = [] { return openPort("127.0.0.1", product::developmentPort); };
+  auto expect = [](bool allowed) {
+    constexpr auto page = "http://localhost:3001";
+    for (auto check : {terminalOriginAllowed, permissionOriginAllowed, desktopSetupOriginAllowed}) {
+      EXPECT_EQ(check(page), allowed);
+    }
+    EXPECT_EQ(webSocketOriginAllowed(page, "127.0.0.1:4000"), allowed);
+  };
+  auto own = serve();
+  if (!own) GTEST_SKIP() << "somebody works there";
+  expect(true);
+  if (::geteuid() != 0) return;
+  own->close();
+  auto another = (fakes::AsNobody(), serve());
+  if (another) expect(false);
 }
 
 TEST(Origins, WebSocketsComeFromTheirOwnHostOrAKnownOne) {

@@ -77,7 +77,7 @@ class Client {
   http::ClientRequest post(std::string_view path, std::string body) const {
     return {.method = "POST",
             .url = fmt::format("{}{}", address_, path),
-            .headers = {{"Origin", "http://localhost:3001"}},
+            .headers = {{"Origin", "pelora-app://localhost"}},
             .body = std::move(body)};
   }
 

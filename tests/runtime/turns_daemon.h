@@ -60,7 +60,7 @@ struct TurnsDaemon {
   fakes::Recorder ask(const std::string& method, const std::string& path, std::string body = "{}",
                       const Context& context = {}) const {
     return fakes::call(room, method, "/ai-runtime/session" + path, std::move(body),
-                       {{"Origin", "http://localhost:3001"}}, context);
+                       {{"Origin", "pelora-app://localhost"}}, context);
   }
 
   // A new session's path.

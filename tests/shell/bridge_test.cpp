@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "fakes/another_user.h"
 #include "home.h"
 #include "http/replies.h"
 #include "http/routes.h"
@@ -78,6 +79,14 @@ TEST(BridgeCommands, PassOnWhatTheBridgeSays) {
   auto refusal =
       fmt::format("error: bridge_port {} is not the active Pelora bridge - daemon may still be starting", port);
   EXPECT_EQ(running.invoke("bridge_get_port"), refusal);
+}
+
+TEST(BridgeCommands, TakeNoOtherUsersServerForTheBridge) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can serve as another user";
+  Home home;
+  auto other = (fakes::AsNobody(), std::make_unique<FakeBridge>());
+  home.configure(fmt::format(R"({{"bridge_port":{}}})", other->server.port()));
+  EXPECT_FALSE(findActiveBridgePort(Context()));
 }
 
 TEST(BridgeCommands, NameTheFileThatIsMissing) {

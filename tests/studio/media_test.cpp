@@ -25,7 +25,7 @@ class MediaRoutesTest : public testing::Test {
     return machine.home() / path;
   }
   std::string ask(const std::string& method, const std::string& path, const std::string& body = {}) {
-    auto reply = fakes::call(room, method, "/video-studio/" + path, body, {{"Origin", "http://localhost:3001"}});
+    auto reply = fakes::call(room, method, "/video-studio/" + path, body, {{"Origin", "pelora-app://localhost"}});
     return fmt::format("{} {}", reply.status, text::trim(reply.body));
   }
   std::string import(const std::vector<std::string>& paths, const std::string& mode) {
@@ -109,7 +109,7 @@ TEST_F(MediaRoutesTest, RefuseWhatLeadsElsewhere) {
 
   file("Movies/Pelora Video Projects/a-1/renders/a.mp4", "0123456789");
   auto part = fakes::call(room, "GET", "/video-studio/preview?projectId=1&file=renders/a.mp4", {},
-                          {{"Origin", "http://localhost:3001"}, {"Range", "bytes=2-4"}});
+                          {{"Origin", "pelora-app://localhost"}, {"Range", "bytes=2-4"}});
   EXPECT_EQ(fmt::format("{} {}", part.status, part.body), "206 234");
 }
 

@@ -48,7 +48,7 @@ class Toolchain : public testing::Test {
   }
 
   fakes::Recorder call(const std::string& method, const std::string& path, const std::string& body = "") {
-    return fakes::call(room, method, "/video-studio/" + path, body, {{"Origin", "http://localhost:3001"}}, patience);
+    return fakes::call(room, method, "/video-studio/" + path, body, {{"Origin", "pelora-app://localhost"}}, patience);
   }
   // The last event.
   std::string install(const std::string& what, const std::string& key) {
@@ -140,7 +140,7 @@ TEST_F(Toolchain, InstallsAToolOnlyOnceAtATime) {
     EXPECT_THAT(install("tools", "uv"), HasSubstr("\"done\""));
     done.cancel();
   };
-  fakes::call(room, "POST", "/video-studio/tools/install", wanted, {{"Origin", "http://localhost:3001"}}, page);
+  fakes::call(room, "POST", "/video-studio/tools/install", wanted, {{"Origin", "pelora-app://localhost"}}, page);
   EXPECT_TRUE(done.awaitEnd(patience));
 }
 
@@ -269,7 +269,7 @@ TEST_F(PythonEnvironments, EndWithAllThatTheirBuildHasStarted) {
   makeUv("sleep 1000 & echo sleeps; wait");
   ClosedPage page("sleeps");
   http::Request request{.method = "POST", .context = page.context, .stream = http::bodyOf(R"({"key":"align"})")};
-  request.headers.set("Origin", "http://localhost:3001");
+  request.headers.set("Origin", "pelora-app://localhost");
   for (const auto& route : room.routes) {
     if (route.path == "/video-studio/environments/install") route.handler(request, page);
   }

@@ -38,7 +38,7 @@ class VideoChatTest : public testing::Test, public Service {
   ~VideoChatTest() override { machine.bridge->tasks().stop(); }
 
   std::string ask(const std::string& path, const std::string& body) {
-    return fakes::call(asked->room(), "POST", "/video-studio/" + path, body, {{"Origin", "http://localhost:3001"}})
+    return fakes::call(asked->room(), "POST", "/video-studio/" + path, body, {{"Origin", "pelora-app://localhost"}})
         .body;
   }
   std::string say(const std::string& message, const std::string& more = "") {

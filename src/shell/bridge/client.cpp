@@ -2,6 +2,7 @@
 
 #include "base/product_settings.h"
 #include "http/client.h"
+#include "http/peer_owners.h"
 
 namespace pelora::shell {
 
@@ -24,6 +25,10 @@ http::ClientRequest postTo(std::uint16_t port, std::string_view route, const std
   http::ClientRequest request{.method = "POST", .url = addressOf(port, route), .body = body};
   request.headers.set("Content-Type", "application/json");
   return request;
+}
+
+Failure notTheBridge(std::uint16_t port) {
+  return fail("bridge_port {} is not the active Pelora bridge - daemon may still be starting", port);
 }
 
 }  // namespace
@@ -49,7 +54,9 @@ std::uint64_t numberMember(const json::Value& config, const char* name) {
 Result<std::uint16_t> portOf(const json::Value& config) {
   bool written = config.is_object() && config.contains("bridge_port") && config["bridge_port"].is_number_unsigned();
   if (!written) return fail("bridge_port not yet written - daemon may still be starting");
-  return config["bridge_port"].get<std::uint16_t>();
+  auto port = config["bridge_port"].get<std::uint16_t>();
+  if (http::listenerAt(port) != http::Listener::ours) return notTheBridge(port);
+  return port;
 }
 
 Result<std::uint16_t> findActiveBridgePort(const Context& context) {
@@ -59,7 +66,7 @@ Result<std::uint16_t> findActiveBridgePort(const Context& context) {
     auto value = json::Value::parse(info->body, nullptr, false);
     if (textMember(value, "name") == product::bridgeName) return port;
   }
-  return fail("bridge_port {} is not the active Pelora bridge - daemon may still be starting", port);
+  return notTheBridge(port);
 }
 
 Result<std::string> postJSONRaw(const Context& context, std::uint16_t port, std::string_view route,

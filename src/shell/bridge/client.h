@@ -16,6 +16,8 @@ Result<json::Value> readBridgeConfig();
 // Members of the configuration; empty or 0 when they are missing or of another type.
 std::string textMember(const json::Value& config, const char* name);
 std::uint64_t numberMember(const json::Value& config, const char* name);
+
+// The port that it names, unless nobody or another user's program listens there.
 Result<std::uint16_t> portOf(const json::Value& config);
 
 // The port on which the bridge answers by its name.

@@ -6,6 +6,7 @@
 
 #include "base/json.h"
 #include "base/secrets.h"
+#include "http/origins.h"
 #include "shell/embedded.h"
 #include "shell/settings.h"
 
@@ -45,7 +46,8 @@ std::vector<std::string> CommandAccess::pagePatterns() {
 
 bool CommandAccess::admits(const platform::PageCall& call, std::string_view key) const {
   bool ownPage = std::any_of(origins.begin(), origins.end(), [&](std::string_view origin) {
-    return call.pageURL.starts_with(origin) && call.pageURL.substr(origin.size()).starts_with('/');
+    return call.pageURL.starts_with(origin) && call.pageURL.substr(origin.size()).starts_with('/') &&
+           (origin != developmentOrigin || http::developmentPageAllowed());
   });
   bool ownWindow = std::find(windows.begin(), windows.end(), call.window) != windows.end();
   return ownPage && ownWindow && sameSecret(key, key_);

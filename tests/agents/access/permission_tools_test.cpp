@@ -17,7 +17,7 @@
 namespace pelora::agents {
 namespace {
 
-const http::Headers page = {{"Origin", "http://localhost:3001"}};
+const http::Headers page = {{"Origin", "pelora-app://localhost"}};
 
 // An agent's tool server and the daemon, with a run that asks for everything.
 class PermissionToolsTest : public testing::Test {

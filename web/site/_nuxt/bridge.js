@@ -2,6 +2,7 @@
 
 const { invoke, listen } = window.pelora;
 let port; // undefined while no bridge answers
+listen('bridge-terminated', () => (port = undefined)); // another user's program may take it
 
 async function call(path, options) {
   port ??= await invoke('bridge_get_port');
