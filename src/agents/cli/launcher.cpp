@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "agents/access/agent_facts.h"
-#include "agents/access/turn_folder.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
@@ -133,24 +132,19 @@ Command Launcher::newCLICommand(const Context& context, std::string_view agent,
   auto mode = resolveCLILaunch(context, agent);
   auto command = cliCommand(mode, agent, arguments);
   command.environment = extra.empty() ? environmentFor(mode) : cliChildEnv(mode, extra);
-  if (agent == "opencode" && !mode.viaWSL) command.environment->set("BUN_TMPDIR", folderForLibraries());
   return command;
 }
 
 std::string Launcher::folderForLibraries() const {
-  std::lock_guard lock(librariesMutex_);
-  if (!libraries_) {
-    auto made = makeToolFolder(*bridge_.config());
-    if (!made) return orLog("libraries of OpenCode", fail(made.error())), std::string();
-    libraries_.emplace(std::move(*made));
-  }
-  // It never removes them. Those in use stay in memory.
+  auto folder = bridge_.config()->dataFolder() / "agent-libraries";
+  orLog("libraries of agents", files::makeFolders(folder));
+  // Nobody else removes them. Those in use stay in memory.
   std::error_code ignored;
-  for (const auto& entry : fs::directory_iterator(libraries_->path(), ignored)) {
+  for (const auto& entry : fs::directory_iterator(folder, ignored)) {
     auto unpacked = entry.last_write_time(ignored);
     if (!ignored && fs::file_time_type::clock::now() - unpacked > 10min) fs::remove(entry.path(), ignored);
   }
-  return libraries_->path();
+  return folder;
 }
 
 Environment Launcher::environmentFor(const CLILaunchMode& mode) const {
@@ -171,6 +165,7 @@ Environment Launcher::environmentFor(const CLILaunchMode& mode) const {
   if (direct.empty()) direct = environment.get("no_proxy");
   if (direct != "*") direct += direct.empty() ? "127.0.0.1" : ",127.0.0.1";
   for (const auto* name : {"NO_PROXY", "no_proxy"}) environment.set(name, direct);
+  if (!mode.viaWSL) environment.set("BUN_TMPDIR", folderForLibraries());
   return environment;
 }
 

@@ -46,10 +46,6 @@ class Launcher {
   // The same with `extra` variables and the secret.
   Environment cliChildEnv(const CLILaunchMode& mode, Variables extra) const;
 
-  // Where OpenCode unpacks a library at each start, which it loads at once. Agents in their sandboxes can write into
-  // the system's temporary folder, and would exchange it. Empty when there is no place.
-  std::string folderForLibraries() const;
-
   struct Availability {
     bool found = false;
     std::string detail;  // "found at /usr/local/bin/codex", or what to do about it
@@ -62,6 +58,10 @@ class Launcher {
   Bridge& bridge() const { return bridge_; }
 
  private:
+  // Where OpenCode at each start, and Claude at its first picture, unpacks a library that it loads at once. Agents in
+  // their sandboxes can write into the system's temporary folder, and would exchange it.
+  std::string folderForLibraries() const;
+
   CLILaunchMode resolveChecked(const Context& context, const std::string& program, const DevEnvironment& environment,
                                const std::string& chosen);
   bool works(const Context& context, const CLILaunchMode& mode, const std::string& program) const;
@@ -70,8 +70,6 @@ class Launcher {
   LoginShell loginShell_;
   std::mutex mutex_;
   std::map<std::string, DevEnvironment> checked_;  // where a program has been seen to work
-  mutable std::mutex librariesMutex_;
-  mutable std::optional<TemporaryFolder> libraries_;
 };
 
 // The program that the user has named for this agent; empty when there is none.

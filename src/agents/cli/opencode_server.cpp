@@ -50,7 +50,6 @@ Result<> ManagedOpenCodeServer::start() {
   variables["OPENCODE_SERVER_PASSWORD"] = password;
   // A repository's settings could run commands and send the user's keys elsewhere.
   variables["OPENCODE_DISABLE_PROJECT_CONFIG"] = "1";
-  if (!options_.executable.mode.viaWSL) variables["BUN_TMPDIR"] = launcher_.folderForLibraries();
   auto command =
       managedCLICommand(launcher_, options_.executable,
                         {"--pure", "serve", "--hostname", "127.0.0.1", "--port", std::to_string(port), "--print-logs"},

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agents/cli/agent_executables.h"
 #include "agents/cli/cli_errors.h"
 #include "agents/machine.h"
 
@@ -56,6 +57,23 @@ TEST_F(Launching, ProgramsGetASearchPathOnWhichTheyFindTheirOwnTools) {
 
   program("go/bin/gh", "echo found");
   EXPECT_EQ(run(patience, {.program = "gh"}).output, "found\n") << "commands of the bridge itself";
+}
+
+TEST_F(Launching, ProgramsUnpackTheirLibrariesWhereNoOtherAgentCanWrite) {
+  auto folderOf = [](const Command& command) { return fs::path(command.environment->get("BUN_TMPDIR")); };
+  auto folder = folderOf(launcher.newCLICommand(patience, "claude", {}));
+  EXPECT_EQ(folder.parent_path(), bridge->config()->dataFolder());
+  EXPECT_EQ(fakes::modeOf(folder), 0700);
+  for (std::string agent : {"claude", "opencode"}) {
+    auto executable = resolveManagedCLIExecutable(launcher, patience, agent);
+    EXPECT_EQ(folderOf(managedCLICommand(launcher, executable, {}, {}, home())), folder);
+  }
+
+  ASSERT_TRUE(files::create(folder / ".old.node", "") && files::create(folder / ".new.node", ""));
+  fs::last_write_time(folder / ".old.node", fs::file_time_type::clock::now() - 1h);
+  (void)launcher.newCLICommand(patience, "claude", {});
+  EXPECT_FALSE(fs::exists(folder / ".old.node"));
+  EXPECT_TRUE(fs::exists(folder / ".new.node"));
 }
 
 TEST_F(Launching, AProgramThatTheUserNamesCountsOnceItHasAnswered) {
