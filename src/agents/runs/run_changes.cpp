@@ -6,6 +6,7 @@
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_manifests.h"
+#include "agents/worktrees/left_repositories.h"
 #include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/submodules.h"
 #include "agents/worktrees/worktrees.h"
@@ -179,6 +180,8 @@ Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& ru
   const fs::path folder = record.folder();
   TRY(checkWorktree(*bridge.config(), context, record));
   bool isOwn = isOwnWorktree(*bridge.config(), folder);
+  bool wasInSandbox = record.cli == "codex" || record.isInContainer();
+  if (isOwn && wasInSandbox) disarmRepositories(context, folder);
   auto checkout = isOwn ? folder : checkoutOf(context, folder);
   auto left = TRY_IN("inspect code-agent worktree", lookAt(context, checkout));
   if (isOwn && left.head.branch.empty()) {

@@ -193,6 +193,37 @@ TEST_F(RunChanges, RunNothingThatASubmoduleNames) {
   EXPECT_THAT(run->record().files, testing::ElementsAre("code"));
 }
 
+// Codex has left them from within its sandbox. The next agent looks at the state of the worktree first.
+TEST_F(RunChanges, LeaveNoProgramsThatGitStartsLater) {
+  auto run = start(user.order("run-1"));
+  run->update([](RunRecord& run) { run.cli = "codex"; });
+  auto trap = user.home() / "sprung", outside = user.home() / "outside", shared = user.home() / "shared";
+  auto leave = [&](const std::string& name) {
+    auto module = worktree / name;
+    user.git({"init", "-q", module});
+    user.git({"commit", "-q", "--allow-empty", "-m", "Lib"}, module);
+    user.git({"config", "core.fsmonitor", "touch " + trap.string() + "; false"}, module);
+    user.git({"config", "remote.a \"b\".url", "c:\\d"}, module);
+    user.write(module / ".git/hooks/post-checkout", "#!/bin/sh\ntouch " + trap.string());
+    fs::permissions(module / ".git/hooks/post-checkout", fs::perms::owner_all);
+    return fmt::format("[submodule \"{0}\"]\n\tpath = {0}\n\turl = ./{0}\n", name);
+  };
+  user.write(worktree / ".gitmodules", leave("inside") + leave("pointing") + leave("sharing"));
+  fs::rename(worktree / "pointing/.git", outside);
+  user.write(worktree / "pointing/.git", "gitdir: " + outside.string());
+  fs::copy(worktree / "sharing/.git", shared, fs::copy_options::recursive);
+  user.write(worktree / "sharing/.git/commondir", shared.string());
+
+  fakes::need(collect(*run));
+  user.git({"status"}, worktree);
+  for (const auto* name : {"inside", "sharing"}) {
+    user.git({"switch", "-q", "-c", "next"}, worktree / name);
+    EXPECT_EQ(user.git({"config", "remote.a \"b\".url"}, worktree / name), "c:\\d");
+  }
+  EXPECT_FALSE(fs::exists(trap));
+  EXPECT_TRUE(fs::exists(outside / "config"));
+}
+
 // Its settings would name programs for whatever git does next.
 TEST_F(RunChanges, AreCommittedInTheUsersRepositoryOnly) {
   auto run = start(user.order("run-1"));
