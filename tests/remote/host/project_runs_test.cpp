@@ -30,8 +30,10 @@ class ProjectRunsTest : public testing::Test, public RelayRooms {
   std::vector<json::Value> eventsToTheEnd(std::size_t ends = 1) {
     for (std::size_t count = 1;; ++count) {
       auto events = service.events(count);
-      auto told = std::count_if(events.begin(), events.end(), [](auto& each) { return each["Kind"] == "state"; });
-      if (events.size() < count || std::size_t(told) == ends) return events;
+      if (events.size() < count) return events;
+      if (events[count - 1]["Kind"] != "state" || --ends > 0) continue;
+      events.resize(count);  // more may have come
+      return events;
     }
   }
   // The first one of this command. A refused one may have been offered again meanwhile.
