@@ -3,6 +3,7 @@
 #include "agents/repositories/git_command.h"
 #include "agents/worktrees/dependencies.h"
 #include "base/text.h"
+#include "bridge/logs.h"
 
 namespace pelora::agents {
 
@@ -10,12 +11,16 @@ namespace {
 
 // What git must know to understand a repository and to reach its remotes.
 constexpr std::pair<std::string_view, std::string_view> harmless[] = {
-    {"branch", "merge remote"},
+    {"branch", "merge pushremote rebase remote"},
     {"core",
-     "autocrlf bare eol filemode ignorecase logallrefupdates precomposeunicode repositoryformatversion symlinks"},
+     "autocrlf bare eol filemode ignorecase logallrefupdates precomposeunicode repositoryformatversion sparsecheckout "
+     "sparsecheckoutcone symlinks"},
     {"extensions", "objectformat partialclone refstorage"},
-    {"remote", "fetch partialclonefilter promisor pushurl url"},
+    {"index", "sparse"},
+    {"push", "default"},
+    {"remote", "fetch partialclonefilter promisor pushdefault pushurl url"},
     {"submodule", "active url"},
+    {"url", "insteadof pushinsteadof"},
     {"user", "email name"},
 };
 
@@ -48,6 +53,13 @@ std::string harmlessSettings(const Context& context, const fs::path& config) {
 
 bool isWithin(const fs::path& folder, const fs::path& path) { return path.native().starts_with(folder.native() + "/"); }
 
+// What lies in a worktree of the user's other repositories stays theirs.
+bool isForAnybody(const fs::path& path) {
+  std::error_code none;
+  return isWithin(fs::canonical(fs::temp_directory_path(none), none), path) || isWithin("/tmp", path) ||
+         isWithin("/var/tmp", path);
+}
+
 // Empty where git knows no repository.
 fs::path gitFolder(const Context& context, const fs::path& folder, const std::string& which) {
   auto told = gitAnswer(context.within(10s), folder, {"rev-parse", which});  // there may be pipes in place of files
@@ -64,8 +76,8 @@ void disarmRepositories(const Context& context, const fs::path& worktree) {
   for (const auto& repository : gitFilesIn(top).repositories) {
     auto folder = top / repository, own = gitFolder(context, folder, "--absolute-git-dir");
     if (own.empty() || isWithin(users, own)) continue;
-    if (!isWithin(top, own)) {  // agents may write there, too
-      (void)files::remove(folder / ".git");
+    if (!isWithin(top, own)) {
+      if (isForAnybody(own)) (void)files::remove(folder / ".git");
       continue;
     }
     auto shared = gitFolder(context, folder, "--git-common-dir");
@@ -73,8 +85,10 @@ void disarmRepositories(const Context& context, const fs::path& worktree) {
       (void)files::remove(own / "commondir");
       shared = own;
     }
+    for (const auto& place : {own, shared}) fs::permissions(place, fs::perms::owner_all, fs::perm_options::add, none);
     auto config = shared / "config";
-    (void)files::replace(config, harmlessSettings(context, config), 0644, files::Links::replace);
+    auto settings = harmlessSettings(context, config) + harmlessSettings(context, own / "config.worktree");
+    orLog("settings of " + folder.string(), files::replace(config, settings, 0644, files::Links::replace));
     fs::remove_all(shared / "hooks", none);
   }
 }
