@@ -8,7 +8,6 @@
 #include "agents/runs/run_preparation.h"
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/project_commands.h"
-#include "agents/worktrees/submodules.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/text.h"
 #include "http/replies.h"
@@ -211,11 +210,10 @@ Result<std::string> BuildWorker::commit(const Context& context) {
   return commit_;
 }
 
-// Mostly so after the gates. In a large repository this is told much faster than all is staged. Of changes within
-// submodules it tells nothing.
+// Mostly so after the gates. In a large repository this is told much faster than all is staged.
 bool BuildWorker::isAsCommitted(const Context& context) const {
+  if (commit_.empty()) return false;
   auto run = run_->record();
-  if (commit_.empty() || !submodulesIn(context, run.folder()).empty()) return false;
   auto status = gitAnswer(context.within(30s), run.folder(),  // it may meet a pipe in the place of a file
                           {"status", "--porcelain=v2", "--branch", "--untracked-files=normal"});
   return status && *status == fmt::format("# branch.oid {}\n# branch.head {}", commit_, run.branch);

@@ -104,23 +104,23 @@ Result<> bringSubmodules(const Context& context, const RunRecord& run) {
   return {};
 }
 
-// Agents amend and squash what is published already. The new commits take its place where nobody else has pushed to
-// the branch since: a setting, which git deletes with the branch, has what stood there.
+// Agents amend and squash what is published already. What they have made of it takes its place where nobody else has
+// pushed to the branch since: a setting, which git deletes with the branch, has what stood there.
 Finished push(const Context& context, const RunRecord& run, const Variables& variables) {
   const fs::path repository = run.workspace;
   const auto setting = fmt::format("branch.{}.pelora-promoted", run.branch), branch = "refs/heads/" + run.branch;
-  // Both names in full: "+main" is a branch, and settings of the repository could send a short one elsewhere.
-  std::vector<std::string> arguments{"push", "-u", "origin", fmt::format("{0}:{0}", branch)};
   const auto commit = commitOf(context, repository, branch).value_or("");
-  auto pushed = gitRun(context, repository, arguments, variables);
-  auto earlier = pushed.succeeded() ? "" : gitAnswer(context, repository, {"config", "--get", setting}).value_or("");
-  bool isRewritten =
-      !earlier.empty() && !gitRun(context, repository, {"merge-base", "--is-ancestor", earlier, branch}).succeeded();
-  if (isRewritten) {
-    arguments.push_back(fmt::format("--force-with-lease={}:{}", branch, earlier));
-    auto replaced = gitRun(context, repository, std::move(arguments), variables);
-    if (replaced.succeeded()) pushed = std::move(replaced);
-  }
+  const auto earlier = gitAnswer(context, repository, {"config", "--get", setting}).value_or("");
+  auto has = [&](const std::string& place) {
+    return !place.empty() && gitRun(context, repository, {"merge-base", "--is-ancestor", earlier, place}).succeeded();
+  };
+  bool isRewritten = !earlier.empty() && has(run.branchStart) && !has(branch);
+  // Both names in full: "+main" is a branch, and settings of the repository could send a short one elsewhere.
+  const std::vector<std::string> plain{"push", "-u", "origin", fmt::format("{0}:{0}", branch)};
+  auto replacing = plain;
+  replacing.push_back(fmt::format("--force-with-lease={}:{}", branch, earlier));
+  auto pushed = gitRun(context, repository, isRewritten ? replacing : plain, variables);
+  if (isRewritten && !pushed.succeeded()) pushed = gitRun(context, repository, plain, variables);
   if (pushed.succeeded()) (void)changeSettings(context, repository, {"--replace-all", setting, commit});
   return pushed;
 }

@@ -104,18 +104,6 @@ std::string leftInSubmodules(const Config& config, const Context& context, const
   return left;
 }
 
-// Fails where something there was changed. New files may be what a build has made: they are told only.
-Result<> checkSubmodules(const Config& config, const Context& context, const RunRecord& run) {
-  const auto left = leftInSubmodules(config, context, run);
-  for (auto line : text::split(left, "\n")) {
-    if (line.empty() || line.starts_with("??")) continue;
-    const auto file = fs::path(run.folder()) / line.substr(3);
-    return fail(unfinished, "{} was changed, but not committed; that is to be done in the submodule, in {}",
-                line.substr(3), file.parent_path().string());
-  }
-  return {};
-}
-
 Result<> tellChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                      const std::string& before) {
   auto record = run.record();
@@ -135,11 +123,12 @@ Result<> tellChanges(Bridge& bridge, const Context& context, AgentRun& run, cons
   });
   record = run.record();
   bool isAsBefore = !before.empty() && commitOf(context, folder, "refs/heads/" + record.branch).value_or("") == before;
-  if (isAsBefore && !head.isInRebase) return {};
+  const auto left = leftInSubmodules(*bridge.config(), context, record);
+  if (isAsBefore && !head.isInRebase && left.empty()) return {};
   emit(fmt::format("{}Proposed changes on branch {}:\n", gapAfterAgent(record), record.branch));
   emit(record.diffStat.empty() ? "(no committed changes; working-tree edits remain on the branch)\n"
                                : record.diffStat + "\n");
-  if (auto left = leftInSubmodules(*bridge.config(), context, record); !left.empty()) {
+  if (!left.empty()) {
     bool isOwn = isOwnWorktree(*bridge.config(), folder);
     emit(fmt::format("\nNot on the branch, as nobody has committed it in its submodule{}:\n{}",
                      isOwn ? " (a discard would delete it)" : "", left));
@@ -168,10 +157,16 @@ Result<> reconcileRunWorktreeBranch(Bridge& bridge, const Context& context, Agen
   if (current == record.baseBranch || isProtectedBranch(current)) {
     return fail("the code agent changed its isolated worktree to protected branch {}", text::quote(current));
   }
-  run.update([&](RunRecord& run) { run.branch = current; });
+  run.update([&](RunRecord& run) {
+    run.branch = current;
+    run.branchStart.clear();
+  });
   auto saved = persistRunManifest(*bridge.config(), run.record());
   if (saved) return {};
-  run.update([&](RunRecord& run) { run.branch = record.branch; });
+  run.update([&](RunRecord& run) {
+    run.branch = record.branch;
+    run.branchStart = record.branchStart;
+  });
   return fail(saved.error().in("persist reconciled code-agent branch"));
 }
 
@@ -199,7 +194,6 @@ Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& ru
   auto staged = isOwn ? stageInWorktree(context, record, left) : stageInCheckout(context, record, left, noted);
   TRY(commitStaged(context, left.folder, message));  // what could be staged, if not all
   TRY_IN("stage code-agent worktree", staged);
-  if (isOwn) TRY(checkSubmodules(*bridge.config(), context, record));
   return true;
 }
 

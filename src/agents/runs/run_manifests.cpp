@@ -22,6 +22,7 @@ struct Manifest {
     json("tenantID", run.account.tenantID, json::OmitEmpty);
     json("userID", run.account.userID, json::OmitEmpty);
     json("startCommit", run.startCommit, json::OmitEmpty);
+    json("branchStart", run.branchStart, json::OmitEmpty);
     json("checkout", run.checkout, json::OmitEmpty);
     json("localLoopPaused", run.localLoopPaused, json::OmitEmpty);
   }

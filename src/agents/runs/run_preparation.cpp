@@ -65,11 +65,14 @@ Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRu
   bool isThread = isThreadTurn(run);
   tell(isThread ? fmt::format("Preparing the thread workspace on branch {}", run.branch)
                 : fmt::format("Creating isolated worktree on branch {} off {}", run.branch, run.baseBranch));
+  catchUp(context, run);
+  const bool goesOn = !isThread && TRY(hasBranch(context, run));
+  if (goesOn) tell(fmt::format("Going on from the commits that branch {} has", run.branch));
   // Both take their time in a large repository.
   bool needsOwn = false, borrows = !run.isInContainer() && !(isThread && run.location == "checkout");
   Tasks beside(context);
   auto compare = [&](const Context& own) {
-    auto start = beginningOf(own, run).value_or(baseOf(own, run.workspace, run));
+    auto start = goesOn ? "refs/heads/" + run.branch : beginningOf(own, run).value_or(baseOf(own, run.workspace, run));
     needsOwn = dependencyManifestsDifferFromBase(own, run.workspace, start);
   };
   if (borrows) TRY(beside.start("dependencies", compare));
@@ -96,6 +99,8 @@ Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const
   }
   TRY(record.worktreeDir.empty() ? makeWorkspace(bridge, context, run, tell)
                                  : continueWorktree(bridge, context, record, tell));
+  auto start = commitOf(context, record.workspace, "refs/heads/" + record.branch).value_or("");
+  run.update([&](RunRecord& run) { run.branchStart = start; });
   if (record.mode != "ask") noteAgentsBranch(context, record.workspace, record.branch);
   (void)persistRunManifest(*bridge.config(), run.record());  // the run can do without until it ends
   return {};

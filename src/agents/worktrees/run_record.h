@@ -54,6 +54,7 @@ struct RunRecord {
 
   Account account;               // of whoever had it begun: models, conversations and reports are theirs
   std::string startCommit;       // at which its base branch stood; that may be merged and deleted before the run ends
+  std::string branchStart;       // where its own branch stood when it began; empty if it went to another one
   std::string checkout;          // tells the user's checkout from others, for a run that works there
   bool localLoopPaused = false;  // its phase was stopped until somebody decides how it goes on
 

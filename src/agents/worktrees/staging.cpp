@@ -83,9 +83,14 @@ Result<> stageChanges(const Context& context, const RunRecord& run, const LeftFi
   auto note = [&](Result<> step) {
     if (staged) staged = std::move(step);
   };
+  std::string within;  // the last submodule: what lies there is its own
   for (const auto& repository : left.repositories) {
+    if (!within.empty() && repository.native().starts_with(within)) continue;
     bool isModule = isSubmodule(context, run, worktree, repository);
-    if (isModule) add.push_back(":(exclude,literal)" + repository.string());
+    if (isModule) {
+      within = repository.native() + "/";
+      add.push_back(":(exclude,literal)" + repository.string());
+    }
     if (isUsers && stoodThere(context, worktree, repository, *before)) continue;
     note(isModule ? updateIndex(context, worktree, {"--add", "--", repository})
                   : adoptRepository(context, worktree, repository));

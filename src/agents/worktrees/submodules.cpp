@@ -41,9 +41,16 @@ bool isIncomplete(const Context& context, const fs::path& module, const std::str
 }  // namespace
 
 std::vector<fs::path> submodulesIn(const Context& context, const fs::path& worktree) {
-  auto listed = gitRun(context, GitFolder{worktree}, {"ls-files", "-z", "--stage"}).output;
-  auto modules = submodulesAmong(listedNames(listed));
-  std::erase_if(modules, [&](const auto& path) { return !isThere(worktree / path / ".git"); });
+  constexpr std::size_t most = 1000;  // an agent may have left links that lead round in circles
+  std::vector<fs::path> modules;
+  auto addFrom = [&](const fs::path& within) {
+    auto listed = gitRun(context, GitFolder{worktree / within}, {"ls-files", "-z", "--stage"}).output;
+    for (const auto& path : submodulesAmong(listedNames(listed))) {
+      if (isThere(worktree / within / path / ".git")) modules.push_back(within / path);
+    }
+  };
+  addFrom("");
+  for (std::size_t i = 0; i < std::min(modules.size(), most); ++i) addFrom(fs::path(modules[i]));
   return modules;
 }
 

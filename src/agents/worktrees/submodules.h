@@ -7,7 +7,8 @@
 // Work in the submodules of a worktree. It lies there alone: the branch has nothing of it but the number of a commit.
 namespace pelora::agents {
 
-// Those that are checked out, by their paths. Git itself tells, as an agent may hide one from who only looks around.
+// Those that are checked out, by their paths, and those within them. Git itself tells, as an agent may hide one from
+// who only looks around.
 std::vector<fs::path> submodulesIn(const Context& context, const fs::path& worktree);
 
 // All, with those that aren't checked out, of what `git ls-files -z --stage` has told.

@@ -143,6 +143,13 @@ Result<std::string> beginningOf(const Context& context, const RunRecord& run) {
   return resolveStartPoint(context, run.workspace, run.baseBranch);
 }
 
+void catchUp(const Context& context, const RunRecord& run) {
+  auto published = "refs/remotes/origin/" + run.branch, own = "refs/heads/" + run.branch;
+  bool isBehind =
+      gitRun(context, run.workspace, {"merge-base", "--is-ancestor", own, published}).succeeded().has_value();
+  if (isBehind) (void)gitRun(context, run.workspace, {"branch", "--force", "--no-track", run.branch, published});
+}
+
 Result<fs::path> gitFolderOf(const fs::path& worktree) {
   constexpr std::string_view label = "gitdir:";
   auto content = TRY(files::read(worktree / ".git", longestPointer));
@@ -167,14 +174,16 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
     return worktree;
   }
   if (!isNew) return fail(made.error());
-  // The branch goes, unless somebody has worked on it meanwhile. Git takes an empty old value for any.
+  // The branch goes, unless somebody has worked on it meanwhile, or another run has begun it at the same time: git
+  // deletes none that is checked out.
   auto begun = commitOf(context.detached(), repository, start);
   if (!begun) return fail(made.error());
   if (begun->empty()) {
     TRY(resolveStartPoint(context.detached(), repository, run.baseBranch));  // tells why
     return fail(made.error());
   }
-  (void)gitRun(context.detached(), repository, {"update-ref", "-d", "refs/heads/" + run.branch, *begun});
+  bool isAsBegun = commitOf(context.detached(), repository, "refs/heads/" + run.branch).value_or("") == *begun;
+  if (isAsBegun) (void)gitRun(context.detached(), repository, {"branch", "--delete", "--force", run.branch});
   return fail(made.error());
 }
 

@@ -28,6 +28,10 @@ std::string baseOf(const Context& context, const fs::path& folder, const RunReco
 // Where the branch of a run begins that the repository doesn't have yet: where origin has it, or else at its base.
 Result<std::string> beginningOf(const Context& context, const RunRecord& run);
 
+// Takes the run's branch, where the repository has it, to what others have published since. One that is checked out, or
+// has commits of its own, stays as it is.
+void catchUp(const Context& context, const RunRecord& run);
+
 // A new one for the run alone, with its branch. Where the repository has that already, the run goes on from there.
 Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const RunRecord& run);
 

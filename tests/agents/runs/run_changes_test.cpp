@@ -188,7 +188,7 @@ TEST_F(RunChanges, RunNothingThatASubmoduleNames) {
   user.write(module / "page", "22");
   user.write(worktree / "code", "new\n");
   fs::permissions(worktree / "vendor", fs::perms::owner_write | fs::perms::owner_exec);  // which hides the module
-  EXPECT_THAT(collect(*run).error().text(), HasSubstr("was changed, but not committed"));
+  fakes::need(collect(*run));
   EXPECT_FALSE(fs::exists(trap));
   EXPECT_THAT(run->record().files, testing::ElementsAre("code"));
 }
@@ -492,7 +492,7 @@ TEST_F(RunChanges, LeaveOnlyWithSubmodulesThatOthersCanHave) {
   EXPECT_THAT(promote("run-1"), HasSubstr(R"("pushed":true)"));
 }
 
-// Discarding the run would delete it, and a promotion leave it out.
+// Discarding the run would delete it, and a promotion leave it out. But it may be what a build has made, too.
 TEST_F(RunChanges, TellWhatIsNotCommittedInSubmodules) {
   addSubmodule();
   user.write("app/lib/page", "first");
@@ -503,16 +503,13 @@ TEST_F(RunChanges, TellWhatIsNotCommittedInSubmodules) {
   auto run = start(user.order("run-1"));
   user.git({"submodule", "--quiet", "update", "--init"}, worktree);
   user.write(worktree / "lib/built", "");
-  fakes::need(collect(*run));
-  EXPECT_THAT(said, HasSubstr("Not on the branch, as nobody has committed it in its submodule (a discard would delete "
-                              "it):\n?? lib/built\n"));
   user.write(worktree / "lib/page", "the agent's");
-  constexpr auto why = "lib/page was changed, but not committed; that is to be done in the submodule, in ";
-  EXPECT_EQ(collect(*run).error().text(), why + (worktree / "lib").string());
-  run->update([](RunRecord& run) { run.state = "error"; });
-  EXPECT_THAT(promote("run-1"), HasSubstr(why));
-  user.git({"commit", "-q", "-a", "-m", "Page"}, worktree / "lib");
-  fakes::need(collect(*run));
+  // Also where that is all, and the agent was stopped.
+  auto before = user.git({"rev-parse", "HEAD"}, worktree);
+  fakes::need(collectChanges(
+      *user.bridge, user.patience, *run, [&](std::string_view text) { said += text; }, before));
+  EXPECT_THAT(said, HasSubstr("Not on the branch, as nobody has committed it in its submodule (a discard would delete "
+                              "it):\n M lib/page\n?? lib/built\n"));
 
   // What the user has changed before is theirs.
   user.write("app/lib/page", "the user's");
@@ -524,11 +521,29 @@ TEST_F(RunChanges, TellWhatIsNotCommittedInSubmodules) {
   EXPECT_THAT(said, HasSubstr("Not on the branch, as nobody has committed it in its submodule:\n?? lib/other\n\n"));
 }
 
+TEST_F(RunChanges, AreCommittedBesideSubmodulesWithinOthers) {
+  addSubmodule();
+  user.git({"submodule", "--quiet", "add", user.origin, "nest"}, user.repository / "lib");
+  commitIn(user.repository / "lib");
+  user.git({"push", "-q", "origin", "main"}, user.repository / "lib");
+  user.commitAll("Nest");
+  auto run = start(user.order("run-1"));
+  user.git({"submodule", "--quiet", "update", "--init", "--recursive"}, worktree);
+  user.write(worktree / "new", "");
+  fakes::need(collect(*run));
+  EXPECT_THAT(run->record().files, testing::ElementsAre("new"));
+  auto turn = startTurn("run-2", "checkout");
+  user.write("app/other", "");
+  fakes::need(collect(*turn));
+  EXPECT_THAT(turn->record().files, testing::ElementsAre("other"));
+}
+
 TEST_F(RunChanges, ReplaceWhatAnAgentHasRewrittenSinceItsPromotion) {
   auto run = start(user.order("run-1"));
   run->update([](RunRecord& run) { run.state = "done"; });
   user.program("path/gh", "exit 4");
-  auto rewrite = [&](const std::string& message) {
+  auto rewrite = [&](const std::string& message) {  // as the next turn
+    run->update([&](RunRecord& run) { run.branchStart = user.git({"rev-parse", "HEAD"}, worktree); });
     user.git({"commit", "-q", "--allow-empty", "--amend", "-m", message}, worktree);
     return promote("run-1");
   };

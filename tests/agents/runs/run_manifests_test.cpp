@@ -2,6 +2,7 @@
 
 #include "agents/runs/discard.h"
 #include "agents/runs/run_changes.h"
+#include "agents/runs/run_preparation.h"
 #include "agents/workplace.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "fakes/call.h"
@@ -170,7 +171,7 @@ TEST_F(RunManifests, OfOldRunsStayWithWorkInSubmodulesWhoseCommitsADiscardKeeps)
   user.git({"commit", "-q", "--allow-empty", "-m", "The agent's"}, module);
   auto commit = user.git({"rev-parse", "HEAD"}, module);
   user.write(module / "code", "uncommitted");
-  EXPECT_FALSE(collectChanges(*user.bridge, user.patience, *run, [](auto) {}));
+  fakes::need(collectChanges(*user.bridge, user.patience, *run, [](auto) {}));
   EXPECT_THAT(user.git({"ls-tree", "work-run-1", "lib"}), HasSubstr(commit));
   finish(*run, Time::now() - 15 * 24h);
   EXPECT_EQ(restored(), "run-1 done run-1\n2");
@@ -235,6 +236,43 @@ TEST_F(RunManifests, GoWithADiscardThatHurtsNobodyElse) {
   turn->update([](RunRecord& run) { run.location.clear(); });
   EXPECT_EQ(discard("run-3"), R"(200 {"discarded":true})");
   EXPECT_EQ(user.read("app/code"), "first\n");
+}
+
+// It may have others' commits, too.
+TEST_F(RunManifests, OfDiscardedRunsLeaveTheirBranch) {
+  int number = 0;
+  // What the run finds at the user's branch, where it leaves a file that bears its name.
+  auto work = [&] {
+    auto order = user.order(fmt::format("run-{}", ++number));
+    order.branch = "feature";
+    auto run = std::make_shared<AgentRun>(order);
+    fakes::need(prepareRun(*user.bridge, user.patience, *run, [](auto&) {}));
+    runs.put(run);
+    auto worktree = worktrees / order.id;
+    auto found = user.git({"ls-files", ":!.gitignore"}, worktree);
+    user.write(worktree / order.id, "");
+    fakes::need(commitWorktree(*user.bridge, user.patience, *run, "Work"));
+    finish(*run);
+    EXPECT_EQ(discard(order.id), R"(200 {"discarded":true})");
+    return found;
+  };
+  user.git({"switch", "-q", "-c", "feature"});
+  user.write("app/mine", "");
+  user.commitAll("Mine");
+  user.git({"switch", "-q", "main"});
+  EXPECT_EQ(work(), "code\nmine");
+  EXPECT_EQ(work(), "code\nmine\nrun-1");
+
+  // Others go on with it.
+  const auto other = user.home() / "other";
+  user.git({"push", "-q", "origin", "feature"});
+  user.git({"clone", "-q", "--branch", "feature", user.origin, other});
+  user.write(other / "theirs", "");
+  user.git({"add", "theirs"}, other);
+  user.git({"commit", "-q", "-m", "Theirs"}, other);
+  user.git({"push", "-q"}, other);
+  user.git({"fetch", "-q"});
+  EXPECT_EQ(work(), "code\nmine\nrun-1\nrun-2\ntheirs");
 }
 
 }  // namespace

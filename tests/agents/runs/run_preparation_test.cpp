@@ -105,6 +105,11 @@ TEST_F(RunPreparation, InstallsNothingThatAnAgentMayHaveWritten) {
   EXPECT_EQ(installed(), "(none)");
   beginAt("taken-over", "run-6");
   EXPECT_EQ(installed(), "run-6");
+  auto order = user.order("run-7");
+  order.branch = "taken-over";
+  AgentRun next(order);
+  fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
+  EXPECT_EQ(installed(), "run-7");
 }
 
 // It travels as JSON.

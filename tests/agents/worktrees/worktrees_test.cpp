@@ -109,6 +109,15 @@ TEST_F(Worktrees, LeaveTheBranchOfARunThatIsStoppedWhileGitLooksItUp) {
   }
 }
 
+TEST_F(Worktrees, LeaveABranchToAnotherRunThatBeginsItAtTheSameTime) {
+  user.program("path/git", R"(case "$*" in *"worktree add"*)
+    [ -d "$HOME/other" ] || /usr/bin/git worktree add --quiet -b work-run-1 "$HOME/other" ;; esac
+    exec /usr/bin/git "$@")");
+  EXPECT_THAT(setupWorktree(*user.bridge, user.patience, user.order("run-1")).error().text(),
+              HasSubstr("already exists"));
+  EXPECT_EQ(user.git({"rev-parse", "work-run-1"}), user.git({"rev-parse", "main"}));
+}
+
 TEST_F(Worktrees, BorrowDependenciesThatNeverReachACommit) {
   user.write("app/node_modules/lib/index", "");
   user.write("app/web/node_modules/lib/index", "");
