@@ -176,7 +176,7 @@ Result<bool> commitWorktree(Bridge& bridge, const Context& context, AgentRun& ru
   TRY(checkWorktree(*bridge.config(), context, record));
   bool isOwn = isOwnWorktree(*bridge.config(), folder);
   bool wasInSandbox = record.cli == "codex" || record.isInContainer();
-  if (isOwn && wasInSandbox) disarmRepositories(context, folder);
+  if (isOwn && wasInSandbox) disarmRepositories(context, folder, projectFolderOf(context, record));
   auto checkout = isOwn ? folder : checkoutOf(context, folder);
   auto left = TRY_IN("inspect code-agent worktree", lookAt(context, checkout));
   if (isOwn && left.head.branch.empty()) {

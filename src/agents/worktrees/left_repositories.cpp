@@ -2,6 +2,7 @@
 
 #include "agents/repositories/git_command.h"
 #include "agents/worktrees/dependencies.h"
+#include "base/paths.h"
 #include "base/text.h"
 #include "bridge/logs.h"
 
@@ -69,8 +70,12 @@ fs::path gitFolder(const Context& context, const fs::path& folder, const std::st
 
 }  // namespace
 
-void disarmRepositories(const Context& context, const fs::path& worktree) {
+void disarmRepositories(const Context& context, const fs::path& worktree, const fs::path& project) {
   std::error_code none;
+  for (auto folder = project; isWithin(worktree, folder); folder = folder.parent_path()) {
+    bool isRepository = isThere(folder / "HEAD") && isThere(folder / "objects") && isThere(folder / "refs");
+    if (isRepository) orLog("repository in place of a project", files::remove(folder / "HEAD"));
+  }
   const auto top = fs::canonical(worktree, none), users = gitFolder(context, top, "--git-common-dir");
   if (users.empty()) return;
   for (const auto& repository : gitFilesIn(top).repositories) {

@@ -6,6 +6,7 @@
 #include "agents/runs/run_patch.h"
 #include "agents/runs/run_registry.h"
 #include "agents/workplace.h"
+#include "agents/worktrees/left_repositories.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "agents/worktrees/worktrees.h"
 #include "fakes/call.h"
@@ -222,6 +223,14 @@ TEST_F(RunChanges, LeaveNoProgramsThatGitStartsLater) {
   }
   EXPECT_FALSE(fs::exists(trap));
   EXPECT_TRUE(fs::exists(outside / "config"));
+
+  for (const auto* name : {"project", "tests/remote.git"}) {
+    user.git({"init", "-q", "--bare", worktree / name});
+    user.git({"config", "--file", worktree / name / "config", "core.fsmonitor", "touch " + trap.string()});
+  }
+  disarmRepositories(user.patience, worktree, worktree / "project/src");
+  EXPECT_FALSE(fs::exists(worktree / "project/HEAD"));
+  EXPECT_TRUE(fs::exists(worktree / "tests/remote.git/HEAD"));
 }
 
 // Its settings would name programs for whatever git does next.
