@@ -4,6 +4,7 @@
 
 #include "agents/worktrees/project_commands.h"
 #include "agents/worktrees/staging.h"
+#include "base/json_object.h"
 #include "base/tasks.h"
 #include "base/text.h"
 
@@ -15,107 +16,6 @@ constexpr std::size_t linesShown = 40, linesJudged = 80;
 constexpr auto findingsAreMissing =
     "- The independent reviewer returned must-fix without structured findings. Re-check the full diff against "
     "repository rules.";
-
-// What is told of each step. `type` says which kind it is.
-struct IterationFrame {
-  std::int64_t n, max;
-
-  void members(auto&& json) {
-    json("type", std::string("iteration"));
-    json("n", n);
-    json("max", max);
-  }
-};
-
-struct CommandFrame {
-  std::string command;
-  bool passed;
-  std::string output;
-
-  void members(auto&& json) {
-    json("type", std::string("test"));
-    json("cmd", command);
-    json("ok", passed);
-    json("output", output);
-  }
-};
-
-struct CriterionFrame {
-  std::string id, status, reason;
-
-  void members(auto&& json) {
-    json("type", std::string("criterion"));
-    json("id", id);
-    json("status", status);
-    json("reason", reason);
-  }
-};
-
-struct ReviewFrame {
-  std::string verdict;
-  bool degraded;
-  std::string reviewer, findings;
-
-  void members(auto&& json) {
-    json("type", std::string("gate"));
-    json("verdict", verdict);
-    json("degraded", degraded);
-    json("reviewer", reviewer);
-    json("findings", findings);
-  }
-};
-
-struct RemediationFrame {
-  std::int64_t attempt, max;
-
-  void members(auto&& json) {
-    json("type", std::string("remediation"));
-    json("attempt", attempt);
-    json("max", max);
-  }
-};
-
-struct CheckFrame {
-  std::uint64_t skillID;
-  bool passed;
-  std::string reason;
-
-  void members(auto&& json) {
-    json("type", std::string("check"));
-    json("skillId", skillID);
-    json("passed", passed);
-    json("reason", reason);
-  }
-};
-
-// All but the agent's error, which the run has.
-struct ReportFrame {
-  const BuildReport& report;
-
-  template <class T>
-  static std::optional<std::vector<T>> orNull(const std::vector<T>& list) {
-    return list.empty() ? std::nullopt : std::optional(list);
-  }
-
-  void members(auto&& json) {
-    json("type", std::string("report"));
-    json("criteria", report.criteria);
-    json("testsPassed", report.testsPassed);
-    json("buildPassed", report.buildPassed);
-    json("iterations", report.iterations);
-    json("stopped", report.stopped);
-    json("stopReason", report.stopReason);
-    json("buildResult", report.buildResult);
-    json("testResult", report.testResult);
-    json("gateVerdict", report.gateVerdict);
-    json("gateDegraded", report.gateDegraded);
-    json("gateReviewer", report.gateReviewer);
-    json("gateFindings", orNull(report.gateFindings));
-    json("checkOutcomes", orNull(report.checkOutcomes));
-    json("reviewRemediations", report.reviewRemediations);
-    json("lifecycleEvidence", report.lifecycleEvidence);
-  }
-};
 
 bool allCriteriaMet(const std::vector<CriterionResult>& results) {
   return !results.empty() && std::ranges::all_of(results, [](auto& result) { return result.status == "met"; });
@@ -136,7 +36,7 @@ class Loop {
   BuildReport run() {
     for (std::int64_t n = 1; n <= goal_.maxIterations && !endsHere(); ++n) {
       report_.iterations = n;
-      tell(IterationFrame{n, goal_.maxIterations});
+      tell("iteration", "n", n, "max", goal_.maxIterations);
       if (frames_.iteration) frames_.iteration(report_);
       if (!tryToIterate(n)) break;
     }
@@ -226,7 +126,9 @@ class Loop {
     auto judgement = deps_.judge(context_, diff, verification);
     if (!judgement.couldRun && !context_.ended()) judgement = deps_.judge(context_, diff, verification);
     report_.judgedCommit = commit;
-    for (const auto& each : judgement.results) tell(CriterionFrame{each.id, each.status, each.reason});
+    for (const auto& each : judgement.results) {
+      tell("criterion", "id", each.id, "status", each.status, "reason", each.reason);
+    }
     report_.criteria = std::move(judgement.results);
     return judgement.couldRun;
   }
@@ -240,11 +142,12 @@ class Loop {
     report_.gateDegraded = review.degraded;
     report_.gateReviewer = review.reviewer;
     report_.gateFindings = review.findings;
-    tell(ReviewFrame{review.verdict, review.degraded, review.reviewer, summarizeFindings(review.findings)});
+    tell("gate", "verdict", review.verdict, "degraded", review.degraded, "reviewer", review.reviewer, "findings",
+         summarizeFindings(review.findings));
     auto most = std::clamp<std::int64_t>(goal_.maxReviewRemediations, 0, 10);
     if (review.passed() || review.skipped || report_.reviewRemediations >= most || n >= goal_.maxIterations)
       return false;
-    tell(RemediationFrame{++report_.reviewRemediations, most});
+    tell("remediation", "attempt", ++report_.reviewRemediations, "max", most);
     feedback_ = feedbackOf(review);
     return true;
   }
@@ -252,7 +155,9 @@ class Loop {
   void check(std::string_view diff) {
     if (!deps_.checks) return;
     report_.checkOutcomes = deps_.checks(context_, diff, verificationIn(linesJudged));
-    for (const auto& each : report_.checkOutcomes) tell(CheckFrame{each.skillID, each.passed, each.reason});
+    for (const auto& each : report_.checkOutcomes) {
+      tell("check", "skillId", each.skillID, "passed", each.passed, "reason", each.reason);
+    }
   }
 
   bool endsHere() {
@@ -275,9 +180,11 @@ class Loop {
   }
 
   void tellCommand(const CommandOutcome& outcome) {
-    tell(CommandFrame{outcome.command, outcome.passed, tailLines(outcome.output, linesShown)});
+    tell("test", "cmd", outcome.command, "ok", outcome.passed, "output", tailLines(outcome.output, linesShown));
   }
-  void tell(const auto& frame) { frames_.frame(json::encode(frame)); }
+  void tell(std::string_view type, const auto&... members) {
+    frames_.frame(json::encode(json::object("type", type, members...)));
+  }
 
   const Context& context_;
   const BuildGoal& goal_;
@@ -295,7 +202,16 @@ BuildReport autonomousLoop(const Context& context, const BuildGoal& goal, const 
   return Loop(context, goal, deps, frames).run();
 }
 
-std::string reportFrame(const BuildReport& report) { return json::encode(ReportFrame{report}); }
+std::string reportFrame(const BuildReport& report) {
+  auto orNull = [](const auto& list) { return list.empty() ? nullptr : &list; };
+  return json::encode(
+      json::object("type", "report", "criteria", report.criteria, "testsPassed", report.testsPassed, "buildPassed",
+                   report.buildPassed, "iterations", report.iterations, "stopped", report.stopped, "stopReason",
+                   report.stopReason, "buildResult", report.buildResult, "testResult", report.testResult, "gateVerdict",
+                   report.gateVerdict, "gateDegraded", report.gateDegraded, "gateReviewer", report.gateReviewer,
+                   "gateFindings", orNull(report.gateFindings), "checkOutcomes", orNull(report.checkOutcomes),
+                   "reviewRemediations", report.reviewRemediations, "lifecycleEvidence", report.lifecycleEvidence));
+}
 
 std::string buildAgentTask(const BuildGoal& goal, const std::vector<CriterionResult>& results,
                            std::string_view verification, std::int64_t iteration) {

@@ -9,6 +9,7 @@
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/project_commands.h"
 #include "agents/worktrees/worktrees.h"
+#include "base/json_object.h"
 #include "base/text.h"
 #include "http/replies.h"
 #include "runtime/protocol/display_text.h"
@@ -16,26 +17,6 @@
 namespace pelora::agents {
 
 namespace {
-
-struct PlannerFrame {
-  std::string requested, effective, reason;
-
-  void members(auto&& json) {
-    json("type", std::string("planner"));
-    json("requested", requested);
-    json("effective", effective);
-    json("reason", reason);
-  }
-};
-
-struct WarningFrame {
-  std::string message;
-
-  void members(auto&& json) {
-    json("type", std::string("warning"));
-    json("message", message);
-  }
-};
 
 std::string plannerDiversionReason(std::string_view requested, std::string_view effective) {
   if (requested == "local" && effective == "cloud") {
@@ -126,7 +107,8 @@ void BuildWorker::tellPlanner() {
   const auto& effective = request_.planner.planner;
   const auto& requested = request_.plannerRequested;
   if (requested.empty() || requested == effective) return;
-  record(*generation_, json::encode(PlannerFrame{requested, effective, plannerDiversionReason(requested, effective)}));
+  record(*generation_, json::encode(json::object("type", "planner", "requested", requested, "effective", effective,
+                                                 "reason", plannerDiversionReason(requested, effective))));
 }
 
 // They stay the same for the whole build, whatever its agent makes of the project's scripts.
@@ -324,6 +306,8 @@ void BuildWorker::noteProgress(BuildReport soFar) const {
   (void)persistRunManifest(*bridge_.config(), run);
 }
 
-void BuildWorker::warn(std::string message) { record(*generation_, json::encode(WarningFrame{std::move(message)})); }
+void BuildWorker::warn(const std::string& message) {
+  record(*generation_, json::encode(json::object("type", "warning", "message", message)));
+}
 
 }  // namespace pelora::agents

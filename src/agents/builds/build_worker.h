@@ -49,7 +49,7 @@ class BuildWorker {
   SkillFetcher skillsFor(const std::vector<std::uint64_t>& ids) const;
   void keep(const LifecycleStageEvidence& evidence);
   void noteProgress(BuildReport soFar) const;
-  void warn(std::string message);
+  void warn(const std::string& message);
 
   Bridge& bridge_;
   Roles& roles_;

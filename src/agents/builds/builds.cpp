@@ -17,6 +17,7 @@
 #include "agents/runs/run_request.h"
 #include "agents/turns/agent_command_line.h"
 #include "agents/turns/chosen_model.h"
+#include "base/json_object.h"
 #include "base/tasks.h"
 #include "base/text.h"
 #include "http/replies.h"
@@ -32,17 +33,11 @@ constexpr std::int64_t longestResume = 24 * 60 * 60;
 constexpr auto credentialsHaveGone =
     "the personal subscription authorization is no longer available; start a new build";
 
-struct StartReply {
-  const RunRecord& run;
-
-  void members(auto&& json) {
-    json("id", run.id);
-    json("branch", run.branch);
-    json("cli", run.cli);
-    json("state", run.state);
-    json("conversationId", run.conversationID);
-  }
-};
+void writeBegun(http::ResponseWriter& reply, const RunRecord& run) {
+  http::writeJSON(reply, 200,
+                  json::object("id", run.id, "branch", run.branch, "cli", run.cli, "state", run.state, "conversationId",
+                               run.conversationID));
+}
 
 void trim(std::string& text) { text = text::trimmed(text); }
 
@@ -172,7 +167,7 @@ void Builds::handleBuild(http::Request& request, http::ResponseWriter& reply) {
   auto run = settle(request.context, *body);
   if (run) run = begin(bridge_.context(), std::move(*run), std::move(*body), {});
   if (!run) return http::writeError(reply, statusOf(run.error()), run.error().text());
-  http::writeJSON(reply, 200, StartReply{(*run)->record()});
+  writeBegun(reply, (*run)->record());
 }
 
 void Builds::handleResume(http::Request& request, http::ResponseWriter& reply) {
@@ -180,7 +175,7 @@ void Builds::handleResume(http::Request& request, http::ResponseWriter& reply) {
   if (!body) return http::writeError(reply, 400, "bad JSON: " + body.error().text());
   auto run = resume(request.context, bridge_.context(), std::move(*body), {});
   if (!run) return http::writeError(reply, statusOf(run.error()), run.error().text());
-  http::writeJSON(reply, 200, StartReply{(*run)->record()});
+  writeBegun(reply, (*run)->record());
 }
 
 Result<std::shared_ptr<AgentRun>> Builds::start(const Context& life, BuildRequest request, BuildHooks hooks) {

@@ -4,6 +4,7 @@
 #include "agents/roles/design_preview.h"
 #include "agents/roles/interview.h"
 #include "agents/turns/run_events.h"
+#include "base/json_object.h"
 #include "base/text.h"
 #include "http/replies.h"
 #include "runtime/plain_completion.h"
@@ -61,16 +62,6 @@ struct InterviewRouteReply {
     json("LifecycleEvidence", lifecycleEvidence);
     json("DesignPreviewHTML", designPreviewHTML);
     json("DesignPreviewReason", designPreviewReason);
-  }
-};
-
-struct FailureReply {
-  std::string error;
-  LifecycleStageEvidence lifecycleEvidence;
-
-  void members(auto&& json) {
-    json("error", error);
-    json("LifecycleEvidence", lifecycleEvidence);
   }
 };
 
@@ -158,7 +149,9 @@ void Builds::handleInterview(http::Request& request, http::ResponseWriter& reply
                       .model = interview.planner.model};
   auto detected = detectBuildTestCommands(workspace);
   auto turn = askOrFinish(roles_, request.context, task, interview.answers, detected);
-  if (!turn.reply) return http::writeJSON(reply, 502, FailureReply{turn.reply.error().text(), turn.evidence});
+  if (!turn.reply)
+    return http::writeJSON(reply, 502,
+                           json::object("error", turn.reply.error().text(), "LifecycleEvidence", turn.evidence));
   auto result = replyOf(std::move(draft), *turn.reply, detected);
   result.lifecycleEvidence = std::move(turn.evidence);
   // The conversation in which the build is planned has the answer before the preview, which may take minutes.

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "base/json_object.h"
 #include "base/text.h"
 #include "http/client.h"
 
@@ -10,11 +11,6 @@ namespace pelora::agents {
 namespace {
 
 constexpr std::array<Duration, 4> terminalResultRetryDelays = {0s, 1s, 5s, 15s};
-
-struct TerminalResult {
-  const RunRecord& run;
-  void members(auto&& json) { json("Run", run); }
-};
 
 // Also while the bridge ends.
 Result<> postOnce(const http::ClientRequest& request) {
@@ -38,7 +34,7 @@ void postTerminalResult(Bridge& bridge, const Context& context, const RunRecord&
       .headers = {{"Content-Type", "application/json"},
                   {"X-Code-Agent-Tenant", text::trimmed(environmentVariable("AGENT_TENANT"))},
                   {"X-Code-Agent-Terminal-Result-Token", text::trimmed(callback.token)}},
-      .body = json::encode(TerminalResult{run}),
+      .body = json::encode(json::object("Run", run)),
       .time = 3s};
   Result<> posted;
   for (auto delay : terminalResultRetryDelays) {

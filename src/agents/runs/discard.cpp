@@ -10,6 +10,7 @@
 #include "agents/worktrees/lost_references.h"
 #include "agents/worktrees/submodules.h"
 #include "agents/worktrees/thread_workspaces.h"
+#include "base/json_object.h"
 #include "base/paths.h"
 #include "base/secrets.h"
 #include "base/text.h"
@@ -21,11 +22,6 @@ namespace {
 
 constexpr std::string_view removed = ".removed-";  // begins the names of folders that are being deleted
 constexpr auto timeUnused = 28 * 24h;              // after which a conversation can do without its worktree
-
-struct DiscardReply {
-  bool discarded = true;
-  void members(auto&& json) { json("discarded", discarded); }
-};
 
 // Never what a link leads to, also when an agent that still works puts one there meanwhile. What is left when the
 // context ends goes after the next start.
@@ -154,7 +150,7 @@ void handleDiscard(Bridge& bridge, RunRegistry& runs, http::Request& request, ht
     return http::writeError(reply, discarded.error().is(stillRunning) ? 409 : 500, discarded.error().text());
   }
   runs.remove(run->id);
-  http::writeJSON(reply, 200, DiscardReply{});
+  http::writeJSON(reply, 200, json::object("discarded", true));
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "agents/runs/run_request.h"
 #include "agents/turns/run_events.h"
 #include "agents/worktrees/thread_workspaces.h"
+#include "base/json_object.h"
 #include "base/paths.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
@@ -22,26 +23,6 @@ namespace {
 
 constexpr std::size_t longestRequest = 70 << 20;  // pictures are in it
 
-struct StartReply {
-  const RunRecord& run;
-  std::string mode;
-
-  void members(auto&& json) {
-    json("id", run.id);
-    json("branch", run.branch);
-    json("baseBranch", run.baseBranch);
-    json("cli", run.cli);
-    json("state", run.state);
-    json("conversationId", run.conversationID);
-    json("mode", mode);
-  }
-};
-
-struct RunsReply {
-  std::vector<RunRecord> runs;
-  void members(auto&& json) { json("runs", runs); }
-};
-
 struct InspectedRun {
   RunRecord run;
   RetainedWorkspace workspace;
@@ -51,11 +32,6 @@ struct InspectedRun {
     json("workspaceFingerprint", workspace.fingerprint, json::OmitEmpty);
     json("workspaceProgressJSON", workspace.progress, json::OmitEmpty);
   }
-};
-
-struct InspectionReply {
-  std::vector<InspectedRun> runs;
-  void members(auto&& json) { json("runs", runs); }
 };
 
 struct PatchReply {
@@ -70,11 +46,6 @@ struct PatchReply {
 struct StopRequest {
   std::string runID;
   void members(auto&& json) { json("RunID", runID); }
-};
-
-struct StopReply {
-  bool stopped = false;
-  void members(auto&& json) { json("stopped", stopped); }
 };
 
 }  // namespace
@@ -182,7 +153,10 @@ void Runs::handleRun(http::Request& request, http::ResponseWriter& reply) {
   auto record = (*run)->record();
   auto started = start(bridge_.context(), *run);
   if (!started) return http::writeError(reply, started.error().is(errors::exists) ? 409 : 503, started.error().text());
-  http::writeJSON(reply, 200, StartReply{record, mode});
+  http::writeJSON(
+      reply, 200,
+      json::object("id", record.id, "branch", record.branch, "baseBranch", record.baseBranch, "cli", record.cli,
+                   "state", record.state, "conversationId", record.conversationID, "mode", mode));
 }
 
 void Runs::handleRuns(http::Request& request, http::ResponseWriter& reply) {
@@ -190,7 +164,7 @@ void Runs::handleRuns(http::Request& request, http::ResponseWriter& reply) {
   if (id.empty()) {
     auto runs = registry_.list();
     std::erase_if(runs, [account = accountOf(*bridge_.config())](const auto& run) { return run.account != account; });
-    return http::writeJSON(reply, 200, RunsReply{std::move(runs)});
+    return http::writeJSON(reply, 200, json::object("runs", runs));
   }
   auto run = find(id);
   if (!run) return http::writeError(reply, 404, "run not found");
@@ -203,7 +177,7 @@ void Runs::handleRuns(http::Request& request, http::ResponseWriter& reply) {
     if (!workspace) return http::writeError(reply, 409, "The stopped workspace could not be inspected");
     inspected.workspace = std::move(*workspace);
   }
-  http::writeJSON(reply, 200, InspectionReply{{std::move(inspected)}});
+  http::writeJSON(reply, 200, json::object("runs", std::array{std::move(inspected)}));
 }
 
 void Runs::handlePatch(http::Request& request, http::ResponseWriter& reply) {
@@ -222,10 +196,10 @@ void Runs::handleStop(http::Request& request, http::ResponseWriter& reply) {
   if (!named) return http::writeError(reply, 400, "bad JSON: " + named.error().text());
   std::string id(text::trim(named->runID));
   auto run = find(id);
-  if (run) return http::writeJSON(reply, 200, StopReply{stopCodeAgentRun(request.context, *run)});
+  if (run) return http::writeJSON(reply, 200, json::object("stopped", stopCodeAgentRun(request.context, *run)));
   auto account = accountOf(*bridge_.config());
   if (!bridge_.generations().get(account, id)) return http::writeError(reply, 404, "run not found");
-  http::writeJSON(reply, 200, StopReply{bridge_.generations().cancel(account, id)});
+  http::writeJSON(reply, 200, json::object("stopped", bridge_.generations().cancel(account, id)));
 }
 
 void Runs::handleAttach(http::Request& request, http::ResponseWriter& reply) {
