@@ -193,17 +193,12 @@ Result<std::shared_ptr<AgentRun>> Builds::settle(const Context& context, BuildRe
   TRY(applyExecution(access, request.planner));
   access.cli = normalizeCLI(access.cli);
   for (auto* text : {&request.workspace, &request.repoURL, &request.spec, &request.baseBranch, &request.testCmd,
-                     &request.buildCmd, &request.runtimeSessionID, &request.runtimeSegmentID, &access.model}) {
+                     &request.buildCmd, &access.model}) {
     trim(*text);
   }
   TRY(check(request));
   if (!request.repoURL.empty()) TRY(findRepository(context, request));
   if (request.workspace.empty()) return fail("workspace is required (supply Workspace or RepoURL)");
-  TRY(validateWorkspace(request.workspace));
-  auto transport = text::lower(text::trim(request.transport));
-  if (!transport.empty() && transport != sandboxTransport) return fail("unsupported transport: {}", request.transport);
-  TRY(transport.empty() ? checkProgram(launcher_, context, access)
-                        : checkContainers(*bridge_.config(), runs_.registry(), access));
   TRY(settlePlanner(bridge_, models_, request));
   // In the older form the key is opencode's alone: while that plans, others work under their own sign-in.
   bool isPlanners = !access.execution && access.cli != "opencode";
@@ -212,43 +207,33 @@ Result<std::shared_ptr<AgentRun>> Builds::settle(const Context& context, BuildRe
   request.caps.maxWallClockSecs = std::clamp<std::int64_t>(request.caps.maxWallClockSecs, 30, 1800);
   trim(request.planner.model);
   request.planner.reasoningEffort = normalizeReasoningEffort(request.planner.reasoningEffort);
-  access.reasoningEffort = normalizeReasoningEffort(access.reasoningEffort);
-  access.serviceTier = normalizeServiceTier(access.cli, access.serviceTier);
+  access.execution.reset();  // it has said all, also who plans, which no run takes
 
-  auto number = runs_.registry().nextNumber();
-  auto engine = TRY(chosenModel(bridge_, access));
-  bool needsKey = !engine.service.apiKey.empty();
-  RunCredentials credentials{.subscription = TRY(prepareSubscriptionEnvironment(bridge_, access)),
-                             .service = std::move(engine.service)};
-  RunRecord record{.localLoopTenantID = request.localLoopTenantID,
-                   .localLoopRunID = request.localLoopRunID,
-                   .localLoopPhase = request.localLoopPhase,
-                   .id = fmt::format("run-{}", number),
-                   .workspace = request.workspace,
-                   .task = std::string(text::firstLine(request.spec)),
-                   .cli = access.cli,
-                   .baseBranch = request.baseBranch,
-                   .branch = deriveBranchName(request.spec, number),
-                   .startedAt = Time::now(),
-                   .mode = "autonomous",
-                   .transport = std::move(transport),
-                   .conversationID = request.conversationID,
-                   .runtimeSessionID = request.runtimeSessionID,
-                   .runtimeSegmentID = request.runtimeSegmentID,
-                   .spec = request.spec,
-                   .criteria = request.criteria,
-                   .buildCmd = request.buildCmd,
-                   .testCmd = request.testCmd,
-                   .posture = normalizePosture(request.posture),
-                   .model = access.cli == "opencode" ? std::move(engine.model) : "",
-                   .cliModel = access.model,
-                   .subscriptionNeeded = !text::isBlank(access.subscriptionSealedCredential),
-                   .backendCredentialNeeded = needsKey,
-                   .plannerBackendCredentialNeeded = request.planner.planner == "opencode",
-                   .account = std::move(account)};
-  access.engineProvider = engine.provider;
-  auto run = std::make_shared<AgentRun>(std::move(record));
-  run->installCredentialState(std::move(credentials));
+  auto run = TRY(newRun(launcher_, context, runs_.registry(),
+                        {.access = access,
+                         .workspace = request.workspace,
+                         .task = request.spec,
+                         .baseBranch = request.baseBranch,
+                         .posture = request.posture,
+                         .runtimeSessionID = request.runtimeSessionID,
+                         .runtimeSegmentID = request.runtimeSegmentID,
+                         .transport = request.transport,
+                         .conversationID = request.conversationID}));
+  access = run->inputs()->access;
+  run->update([&](RunRecord& record) {
+    record.localLoopTenantID = request.localLoopTenantID;
+    record.localLoopRunID = request.localLoopRunID;
+    record.localLoopPhase = request.localLoopPhase;
+    record.task = text::firstLine(request.spec);
+    record.mode = "autonomous";
+    if (record.cli != "opencode") record.model.clear();
+    record.spec = request.spec;
+    record.criteria = request.criteria;
+    record.buildCmd = request.buildCmd;
+    record.testCmd = request.testCmd;
+    record.plannerBackendCredentialNeeded = request.planner.planner == "opencode";
+    record.account = account;
+  });
   return run;
 }
 

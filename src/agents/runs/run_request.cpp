@@ -195,7 +195,7 @@ Result<std::shared_ptr<AgentRun>> newRun(Launcher& launcher, const Context& cont
                    .model = std::move(engine.model),
                    .cliModel = text::trimmed(access.model),
                    .subscriptionNeeded = !text::isBlank(access.subscriptionSealedCredential),
-                   .backendCredentialNeeded = !text::isBlank(access.openRouterSealedKey),
+                   .backendCredentialNeeded = !credentials.service.apiKey.empty(),
                    .account = std::move(account)};
   takeBaseOfThread(runs, record);
   takeBaseOfLeftBranch(context, runs, record);

@@ -5,6 +5,7 @@
 
 #include "agents/roles/scripted_roles.h"
 #include "agents/runs/retained_workspace.h"
+#include "agents/runs/run_request.h"
 #include "agents/workplace.h"
 #include "agents/worktrees/project_commands.h"
 #include "base/json_value.h"
@@ -93,6 +94,22 @@ class BuildsTest : public testing::Test, public Workplace {
   ScriptedRoles roles{*bridge, store, adapters, skills};
   Builds builds{*bridge, launcher, models, store, runs, repositories, roles};
 };
+
+TEST_F(BuildsTest, StandOnNoBranchThatAnEarlierRunHasLeftCheckedOut) {
+  auto run = fakes::need(newRun(launcher, context, runs.registry(),
+                                {.access = {.cli = "claude"},
+                                 .workspace = repository,
+                                 .task = "Try it",
+                                 .location = "checkout",
+                                 .conversationID = 42}));
+  fakes::need(runs.start(context, run));
+  ASSERT_TRUE(run->awaitEnd(context));
+  ASSERT_EQ(git({"branch", "--show-current"}), run->record().branch);
+  auto next = fakes::need(newRun(launcher, context, runs.registry(),
+                                 {.access = {.cli = "claude"}, .workspace = repository, .task = "Another"}));
+  EXPECT_EQ(next->record().baseBranch, "main");
+  EXPECT_EQ(build(request()).baseBranch, "main");
+}
 
 TEST_F(BuildsTest, GoOnUntilTestsJudgeAndReviewAreContent) {
   auto finish = agent.work;
