@@ -208,7 +208,7 @@ Result<> settle(const Descriptor& written, const fs::path& from, const fs::path&
 }
 
 Result<Descriptor> lock(const Context& context, const fs::path& file) {
-  auto descriptor = TRY(open(file, O_RDWR | O_CREAT, 0600));
+  auto descriptor = TRY(open(file, O_RDWR | O_CREAT | O_NOFOLLOW, 0600));
   TRY_IN(fmt::format("lock {}", file.string()), waitForLock(context, descriptor.number()));
   return descriptor;
 }

@@ -166,6 +166,11 @@ Environment Launcher::environmentFor(const CLILaunchMode& mode) const {
   if (direct != "*") direct += direct.empty() ? "127.0.0.1" : ",127.0.0.1";
   for (const auto* name : {"NO_PROXY", "no_proxy"}) environment.set(name, direct);
   if (!mode.viaWSL) environment.set("BUN_TMPDIR", folderForLibraries());
+  // A repository's own files can look like another one, whose settings name programs.
+  auto count = text::toNumber<int>(environment.get("GIT_CONFIG_COUNT")).value_or(0);
+  environment.set(fmt::format("GIT_CONFIG_KEY_{}", count), "safe.bareRepository");
+  environment.set(fmt::format("GIT_CONFIG_VALUE_{}", count), "explicit");
+  environment.set("GIT_CONFIG_COUNT", std::to_string(count + 1));
   return environment;
 }
 

@@ -51,9 +51,12 @@ Result<> updateAgentsFile(const Context& context, const fs::path& workspace, std
   // Some keep it under another name in the folder, and the link stays. One that leads out would bring in what is there.
   auto file = resolveWorkspaceFile(workspace, "AGENTS.md");
   if (!file && file.error().is(errors::denied)) return fail("AGENTS.md leads out of the project's folder");
-  if (!file) file = workspace / "AGENTS.md";
-  auto existing = TRY_IN("read AGENTS.md", readIfThere(*file));
-  TRY_IN("write AGENTS.md", writeFileIfChanged(*file, upsertMarkerBlock(existing, start, end, block)));
+  std::error_code gone;
+  auto place = file ? file->lexically_relative(fs::canonical(workspace, gone)) : fs::path("AGENTS.md");
+  // An agent at work may put a link into the way at any moment.
+  auto held = TRY_IN("write AGENTS.md", workspaceOutputPath(workspace, place.string()));
+  auto existing = TRY_IN("read AGENTS.md", readIfThere(held));
+  TRY_IN("write AGENTS.md", writeFileIfChanged(held, upsertMarkerBlock(existing, start, end, block)));
   return {};
 }
 
