@@ -105,7 +105,8 @@ bool holdsSecrets(std::string_view folder, std::string_view names) {
 }
 
 std::string changedPlace(std::string_view path, std::string_view worktreeDir) {
-  if (path.starts_with('~')) return std::string(path);
+  bool isKnown = path.starts_with('/') || !worktreeDir.empty();  // else it isn't below this process's folder
+  if (path.starts_with('~') || !isKnown) return std::string(path);
   return withoutLinks(cleaned((fs::path(worktreeDir) / path).string()));
 }
 

@@ -340,14 +340,22 @@ void LineReader::runHidden(Words words) {
 // Code on the command line is as much a command as any other.
 void LineReader::judgeInterpreter(std::string_view program, Words words) {
   static const RE2 awkRuns(R"re(\bsystem\s*\(|[^|]\|\s*(?:"|getline))re");
+  static const RE2 awkWrites(R"re(\bprintf?\b[^;}\n]*>\s*"([^"]+)")re");
   static const RE2 standardInput("-"), script("[^-].*");
-  if (program.ends_with("awk") && RE2::PartialMatch(textOf(words), awkRuns)) call.isClear = false;
+  if (program.ends_with("awk")) {
+    auto code = textOf(words);
+    if (RE2::PartialMatch(code, awkRuns)) call.isClear = false;
+    std::string file;
+    for (re2::StringPiece rest(code); RE2::FindAndConsume(&rest, awkWrites, &file);) noteChange("write", {file});
+  }
   if (!isInterpreter(program)) return;
   if (hasCode(words)) return judgeCode(textOf(words));
   bool isInLine = line_.find("<<") != line_.npos && !isTooMuch(line_.size());
   bool isKnown = words.size() > 1 && (!isInLine || has(words.subspan(1), script));  // "python3 -u <<EOF" isn't
   if (isKnown && !has(words, standardInput)) return;
-  isInLine ? judgeCode(line_) : void(call.isClear = false);
+  // What stands in front of it is for others, unless it reads what these have written.
+  auto own = line_.substr(std::min(line_.find(textOf(words)), line_.size()));
+  isInLine ? judgeCode(own.find("<<") == own.npos ? line_ : own) : void(call.isClear = false);
 }
 
 void LineReader::judgeCode(std::string_view given) {

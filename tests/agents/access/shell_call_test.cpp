@@ -81,6 +81,7 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "grep -rnE '(foo|bar)\\(' src/ || true",
       "grep -n 'a;b' file | awk -F: '{print $1}'",
       "awk '/system/ {print $2}' log.txt",
+      "awk '$3 > 5 {print $1 > \"a.txt\"}' log.txt",
       "rg -n 'class \\w+Manager' -g '*.h'",
       "rg '/api/users' src",
       "fd -e ts | xargs wc -l",
@@ -133,6 +134,7 @@ TEST(ShellCall, EverydayCommandsRunUnasked) {
       "python3 -c \"open('/tmp/a.csv', 'w').write('x')\"",
       "python3 - <<'END'\ns = open('a.ts').read()\nnew = \"\"\"import https from 'https';\"\"\"\n"
       "open('a.ts', 'w').write(s.replace('/usr/bin', '.env').replace('http', new))\nEND",
+      "cat > a.js <<'END'\nconst https = require('https');\nEND\nnode - <<'END'\nconsole.log(1);\nEND",
       "python3 -c \"p.write_text(p.read_text().replace('../old', '/home'))\"",
       "node -e \"require('fs').writeFileSync('a.json', '/users/1')\"",
       // Only looking elsewhere
@@ -303,6 +305,7 @@ TEST(ShellCall, AsksInEveryPosture) {
       "ls | tee -a /Users/me/x",
       "cp -t ~/x a",
       "ln -sf a /usr/local/bin/b",
+      "awk '{print $1 > \"/home/me/a.txt\"}' log.txt",
       "mv /Users/me /tmp/x",
       "sed -i s/a/b/ /Users/me/.profile",
       "dd if=/dev/zero of=/dev/sda",
@@ -347,6 +350,7 @@ TEST(ShellCall, AsksInEveryPosture) {
       "python3 -c \"import os; os.remove('/home/me/a')\"",
       "python3 -u <<'END'\nimport os\nos.remove('/home/me/a')\nEND",
       "python3 - a.ts <<'END'\nimport shutil\nshutil.rmtree('/home/me/a')\nEND",
+      "cat > a.py <<'END'\nimport os\nos.remove('/home/me/a')\nEND\npython3 - < a.py",
       "node -e 'fs.writeFileSync(`${os.homedir()}/.bashrc`, \"x\")'",
       "python3 -c \"import pickle; pickle.dump({}, open('/home/me/a', 'wb'))\"",
       "python3 -c \"table.to_csv('/home/me/a')\"",
