@@ -59,6 +59,8 @@ TEST(DisplayText, AnswersKeepTheirCode) {
       {R"({"text":"see \")" + home + R"(/a\""})", R"({"text":"see \"local path\""})"},
       {R"({"password": "hunter2"})", R"({"password": "[redacted]"})"},
       {"export API_KEY=k3yk3y", "export API_KEY=[redacted]"},
+      {"token: ghp_abcdefghijABCDEFGHIJabcdefghijABCD1x", "token: [redacted]"},
+      {"OPENAI_API_KEY=sk-abcdefghijklmnopqrstuvwx", "OPENAI_API_KEY=[redacted]"},
       {"Authorization: Bearer a1b2c3d4e5f6a7b8", "Authorization: Bearer [redacted]"},
       {"https://ann:s3cret@host", "https://ann:[redacted]@host"},
   };

@@ -50,13 +50,17 @@ std::string redact(std::string text, const Secret (&secrets)[count]) {
 // Without quotes it ends where another command could begin.
 const std::string plain = R"re([^\s"'`,;&|<>()]+)re";
 
+// It tells by itself what it is.
+const std::string knownKey =
+    R"re(sk-[\w-]{16,}|gh[opsu]_\w{20,}|github_pat_\w{20,}|glpat-[\w-]{16,}|xox[abp]-[\w-]{10,}|AKIA[A-Z0-9]{16}|)re"
+    R"re(eyJ[\w-]{10,}\.[\w-]{10,}\.[\w-]+)re";
+
 std::string redactKeys(std::string text) {
   static const Secret keys[] = {
       // https://user:password@…
       {R"re(\b[A-Za-z][A-Za-z0-9+.-]*://([^\s/@"'`;&|<>()]+)@)re"},
       {R"re(\bcurl\b[^;&|]*\s(?:-u|--user|--proxy-user)[\s=]\s*["']?([^\s:"']+:)re" + plain + ")"},
-      {R"re(\b(sk-[\w-]{16,}|gh[opsu]_\w{20,}|github_pat_\w{20,}|glpat-[\w-]{16,}|xox[abp]-[\w-]{10,}|AKIA[A-Z0-9]{16}|)re"
-       R"re(eyJ[\w-]{10,}\.[\w-]{10,}\.[\w-]+))re"},
+      {R"re(\b()re" + knownKey + ")"},
       // A file's private key, or the half of one.
       {R"re((-----BEGIN [A-Z ]*PRIVATE KEY-----(?:[\w+/=\s:,\\-]*?-----END [A-Z ]*PRIVATE KEY-----|)re"
        R"re((?:(?:\s|\\n)*[A-Za-z0-9+/=]{16,})*)))re"},
@@ -85,6 +89,8 @@ bool isDigit(char c) { return c >= '0' && c <= '9'; }
 // Whether a word is a secret itself, rather than code that deals with one: "form", "str", "newToken". It stands within
 // a longer text, behind a name such as "password".
 bool isSecretLiteral(std::string_view word) {
+  static const RE2 known("^(?:" + knownKey + ")");
+  if (RE2::PartialMatch({word.data(), word.size()}, known)) return true;
   auto digits = std::count_if(word.begin(), word.end(), isDigit);
   bool isMixed = digits > 0 && std::any_of(word.begin(), word.end(), isLetter);
   const char *start = word.data(), *end = start + word.size();
