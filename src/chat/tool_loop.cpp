@@ -149,6 +149,7 @@ class StreamedLoop {
       if (turn < turn_.turnLimit) useTools(*answer);
     }
     if (!shown_ && !context_.ended()) generation_.recordText({std::string(noAnswer)});
+    if (last.text.empty()) last.text = noAnswer;
     return last;
   }
 
