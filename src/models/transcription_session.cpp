@@ -30,6 +30,20 @@ Utterance TranscriptionSession::Channel::takeOldest() {
   return oldest;
 }
 
+// Pauses first: whisper needs as long for one as for eight seconds of speech.
+Utterance TranscriptionSession::Channel::takeLeast() {
+  auto isPause = [](const Utterance& utterance) {
+    return std::all_of(utterance.samples.begin(), utterance.samples.end(), [](int sample) { return std::abs(sample) < 500; });
+  };
+  auto last = std::prev(pending.end());  // the newest is never dropped
+  auto least = std::find_if(pending.begin(), last, isPause);
+  if (least == last) return takeOldest();
+  auto taken = std::move(*least);
+  pending.erase(least);
+  pendingSamples -= taken.samples.size();
+  return taken;
+}
+
 TranscribeEvent TranscriptionSession::Said::event(std::string_view type) const {
   return {.type = type, .channel = channel, .startMs = utterance.startMs, .endMs = utterance.endMs};
 }
@@ -139,7 +153,7 @@ Result<> TranscriptionSession::ingest(std::size_t index, std::span<const std::in
     auto& channel = channels_[index];
     channel.add(channel.segmenter.feed(samples));
     while (channel.pendingSamples > limits_.backlog && channel.pending.size() > 1) {
-      dropped.push_back(Said{channel.name, channel.takeOldest()}.event("status"));
+      dropped.push_back(Said{channel.name, channel.takeLeast()}.event("status"));
       dropped.back().state = "overrun";
       emit(lock, dropped.back());
     }

@@ -78,6 +78,7 @@ class TranscriptionSession {
 
     void add(std::vector<Utterance> utterances);
     Utterance takeOldest();
+    Utterance takeLeast();
   };
   struct Said {
     std::string channel;
