@@ -122,10 +122,8 @@ bool liesInside(std::string_view path, std::string_view worktreeDir, PathUse use
   } else if (use == PathUse::read) {
     return isBelow(place, worktree) || isBelow(place, withoutLinks(worktree));
   } else {
-    fs::path named(place);
     worktree = withoutLinks(worktree);
-    place = use == PathUse::write ? withoutLinks(named)
-                                  : withoutLinks(named.parent_path()) + "/" + named.filename().string();
+    place = withoutLinks(place);
   }
   static const RE2 gitsOwn(R"((?i).*/(?:\.git|\.husky/_)(?:/.*)?)");  // and the hooks that no commit has
   return isBelow(place, worktree) && (use == PathUse::read || !RE2::FullMatch(place.substr(worktree.size()), gitsOwn));

@@ -8,9 +8,8 @@ namespace pelora::agents {
 
 using PathScope = std::string;  // "inside-worktree", "outside-worktree", "secrets"
 
-// What is done with a path. Only a change is looked at on the disk: it goes where links lead, but a link that is
-// removed is only gone itself.
-enum class PathUse { read, write, remove };
+// What is done with a path. Only a change is looked at on the disk: it goes where links lead.
+enum class PathUse { read, write };
 
 // Without a worktree everything is outside, and so are changes of git's own files.
 PathScope classifyPath(std::string_view path, std::string_view worktreeDir, PathUse use = PathUse::read);

@@ -402,8 +402,8 @@ void LineReader::judge(std::string_view program, Words words, Manner manner) {
   bool isAnything = manner == Manner::anything, isFind = program == "find";
   bool deletes = isFind || text::isOneOf(program, deleters);
   auto change = deletes && has(words, all) ? "delete" : "write";
-  auto use = (deletes && !isFind) || program == "mv" ? PathUse::remove : PathUse::write;
-  if (isAnything ? !has(words, writes) : manner == Manner::reads) use = PathUse::read;  // lent packages may be run
+  bool isRead = isAnything ? !has(words, writes) : manner == Manner::reads;
+  auto use = isRead ? PathUse::read : PathUse::write;
   auto places = placesIn(program, isFind ? words.first(words.size() - from(words, conditions).size()) : words);
   auto isNone = [&](const ShellWord& word) {
     bool isInside = use == PathUse::read || word.text.starts_with('/') || !leadsOutside(word, use);

@@ -229,7 +229,7 @@ std::optional<CommandOutcome> BuildWorker::refreshDependencies(const Context& co
   if (!run.isInContainer() && !manifestChangedOnBranch(context, folder, start)) return {};
   auto command = installCommandFor(context, run.workspace, folder);
   if (command.line.empty()) return {};
-  auto installed = prepareWorktreeDependencies(context, run.workspace, folder, command);
+  auto installed = runShellCommand(context, command.folder, command.line);
   hasInstalled_ = true;
   return CommandOutcome{command.line, printed(installed), installed.ok};
 }

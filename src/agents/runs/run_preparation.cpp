@@ -29,7 +29,7 @@ Result<> installDependencies(const Context& context, const RunRecord& run, const
   auto command = installCommandFor(context, run.workspace, run.worktreeDir);
   if (command.line.empty()) return {};
   tell("Preparing branch-matched dependencies with " + (run.isBuild() ? text::quote(command.line) : command.line));
-  auto installed = prepareWorktreeDependencies(context, run.workspace, run.worktreeDir, command);
+  auto installed = runShellCommand(context, command.folder, command.line);
   if (installed.ok) return {};
   return fail("prepare branch-matched dependencies: {}", text::trim(tailLines(installed.output, 80)));
 }

@@ -1,14 +1,21 @@
 #include "agents/worktrees/dependencies.h"
 
 #include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <sys/sendfile.h>
+#include <sys/stat.h>
 
 #include <array>
+#include <atomic>
 #include <functional>
 
+#include "agents/access/project_python.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/python_environment.h"
 #include "base/paths.h"
+#include "base/tasks.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -20,7 +27,8 @@ constexpr std::array dependencyFolders = {"node_modules", "vendor", buildFolder,
 constexpr std::array madeByTools = {"build",         "dist",        "out",    "coverage", "__pycache__",
                                     ".pytest_cache", ".mypy_cache", ".cache", ".gradle",  ".next",
                                     ".nuxt",         ".ruff_cache", ".tox",   ".turbo"};
-constexpr auto hidingFile = ".gitignore";  // hides a folder from git, and itself, when it says "*"
+constexpr auto hidingFile = ".gitignore";
+constexpr std::string_view hidesAll = "*\n", hidesHalfMade = "# packages are being copied here\n*\n";
 constexpr std::array dependencyManifests = {"package.json",   "pnpm-lock.yaml",  "yarn.lock",  "package-lock.json",
                                             "go.mod",         "go.sum",          "Cargo.toml", "Cargo.lock",
                                             "pyproject.toml", "requirements.txt"};
@@ -57,119 +65,73 @@ bool leadsOut(const fs::path& worktree, const fs::path& below) {
   return fs::weakly_canonical(worktree / below, unreadable) / "" != place.lexically_normal();
 }
 
-// A folder of the user's checkout and the one in its place in the worktree.
-struct Pair {
-  const fs::path& checkout;
-  fs::path original, own;
-
-  Pair operator/(const fs::path& name) const { return {checkout, original / name, own / name}; }
-};
-
-// Whether installations put packages and programs into the folder, beside those that are there.
-bool isShelf(const fs::directory_entry& folder) {
-  const auto& path = folder.path().native();
-  auto name = std::string_view(path).substr(path.rfind('/') + 1);
+// Links of a workspace lead to its own packages: in the worktree, the agent's tests are to run what the agent writes.
+fs::path linkFor(const fs::path& checkout, const fs::path& original) {
   std::error_code unreadable;
-  bool isNamedSo = name == ".bin" || name.starts_with('@') || folder.path().parent_path().filename() == "vendor";
-  return isNamedSo && !folder.is_symlink(unreadable) && folder.is_directory(unreadable);
+  auto place = (original.parent_path() / fs::read_symlink(original, unreadable)).lexically_normal();
+  bool isWithin = place.native().starts_with(checkout.native() + "/");
+  return isWithin ? place.lexically_relative(original.parent_path()) : place;
 }
 
-// Where the worktree's link for something of the user's leads: there, but for links within the project. A workspace has
-// those for its packages, and the agent's tests are to run what the agent writes.
-fs::path linkFor(const Pair& entry) {
-  constexpr auto store = "/node_modules/.";  // of all packages, to which links lead from where they are used
-  std::error_code isNone;
-  auto target = fs::read_symlink(entry.original, isNone);
-  if (isNone) return entry.original;
-  auto place = (entry.original.parent_path() / target).lexically_normal();
-  bool isWithin = place.native().starts_with(entry.checkout.native() + "/") &&
-                  place.native().find(store, entry.checkout.native().size()) == std::string::npos;
-  return isWithin ? place.lexically_relative(entry.original.parent_path()) : entry.original;
+// False when the disk is full.
+bool copyFile(const fs::path& original, const fs::path& own) {
+  Descriptor from(::open(original.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
+  struct stat status {};
+  if (!from || ::fstat(from.number(), &status) != 0) return true;  // the user can't use it either
+  Descriptor to(::open(own.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, status.st_mode & 0777));
+  if (!to) return errno == EEXIST;
+  if (::ioctl(to.number(), FICLONE, from.number()) == 0) return true;  // both share the content until one changes it
+  ssize_t sent = 1;
+  while (sent > 0) sent = ::sendfile(to.number(), from.number(), nullptr, 1 << 30);
+  return sent == 0;
 }
 
-// Small files are copied: some tell by their own place where the project is. Programs are many, and don't.
-bool isCopied(const fs::path& file) {
-  constexpr std::size_t largest = 1 << 20;
-  std::error_code unreadable;
-  return file.parent_path().filename() != ".bin" && fs::is_regular_file(fs::symlink_status(file, unreadable)) &&
-         fs::file_size(file, unreadable) <= largest;
-}
-
-bool isBorrowed(const Pair& entry) {
-  std::error_code isNone;
-  auto target = fs::read_symlink(entry.own, isNone);
-  if (!isNone) return target == linkFor(entry);
-  return isCopied(entry.original) && isCopied(entry.own) &&
-         files::read(entry.original).value_or("") == files::read(entry.own).value_or("");
-}
-
-// What the worktree's folder has from the user's.
-std::vector<fs::path> borrowed(const Pair& folder) {
-  std::vector<fs::path> found;
-  std::error_code unreadable;
-  if (!fs::is_directory(fs::symlink_status(folder.own, unreadable))) return found;
-  for (fs::directory_iterator entry(folder.own, unreadable), end; entry != end; entry.increment(unreadable)) {
-    auto below = folder / entry->path().filename();
-    if (isShelf(*entry)) {
-      auto more = borrowed(below);
-      found.insert(found.end(), more.begin(), more.end());
-    } else if (isBorrowed(below)) {
-      found.push_back(below.own);
-    }
-  }
-  return found;
-}
-
-// An installation of the agent's has the same files and links within the project, but none to the user's packages.
-bool isBorrower(const Pair& folder) {
-  std::error_code unreadable;
-  if (!fs::is_directory(fs::symlink_status(folder.own, unreadable))) return false;
-  for (fs::directory_iterator entry(folder.own, unreadable), end; entry != end; entry.increment(unreadable)) {
-    auto below = folder / entry->path().filename();
-    if (isShelf(*entry) && isBorrower(below)) return true;
-    if (entry->is_symlink(unreadable) && fs::read_symlink(below.own, unreadable) == below.original) return true;
-  }
-  return false;
-}
-
-void fill(const Pair& folder) {
-  std::error_code failed;  // then the agent installs what it needs
-  fs::create_directory(folder.own, failed);
-  if (!fs::is_directory(fs::symlink_status(folder.own, failed))) return;  // a link may lead to the user's
-  for (fs::directory_iterator entry(folder.original, failed), end; entry != end; entry.increment(failed)) {
-    auto below = folder / entry->path().filename();
-    if (isShelf(*entry)) {
-      fill(below);
-    } else if (below.own.filename().native().starts_with('.') || isThere(below.own)) {
-      continue;  // the books, stores and caches of those who install
-    } else if (entry->is_regular_file(failed) && isCopied(below.original)) {
-      fs::copy_file(below.original, below.own, failed);
-    } else {
-      fs::create_symlink(linkFor(below), below.own, failed);
-    }
-  }
-}
-
-void borrow(const Pair& folder) {
+// False when it was cut off, or would leave the user too little room.
+bool copyFolder(const Context& context, const fs::path& checkout, const fs::path& original, const fs::path& own) {
+  constexpr std::uintmax_t roomLeft = 2ull << 30;
+  auto placeOf = [&](const fs::path& path) { return own.native() + path.native().substr(original.native().size()); };
+  std::vector<fs::path> files;
   std::error_code failed;
-  fs::create_directories(folder.own, failed);
-  Descriptor hiding(::open((folder.own / hidingFile).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
-  bool isHidden = hiding ? bool(files::writeAll(hiding.number(), "*\n")) : errno == EEXIST;
-  // What an agent builds would take the place of what the user has built, and pass for it.
-  if (isHidden && folder.own.filename() != buildFolder) fill(folder);
+  fs::recursive_directory_iterator entry(original, fs::directory_options::skip_permission_denied, failed);
+  for (; entry != end(entry); entry.increment(failed)) {
+    const auto& path = entry->path();
+    if (entry->is_symlink(failed)) {
+      fs::create_symlink(linkFor(checkout, path), placeOf(path), failed);
+    } else if (entry->is_regular_file(failed)) {
+      files.push_back(path);
+    } else if (entry->is_directory(failed) && path.filename() != ".cache") {
+      fs::create_directory(placeOf(path), failed);
+    } else {
+      entry.disable_recursion_pending();
+    }
+  }
+  std::atomic<std::size_t> next = 0;
+  std::atomic<bool> isWhole = true;
+  auto copyRest = [&](const Context& context) {
+    for (std::size_t i; (i = next++) < files.size() && isWhole;) {
+      std::error_code unreadable;
+      bool hasRoom = i % 100 != 0 || fs::space(own, unreadable).available > roomLeft;
+      if (!hasRoom || context.ended() || !copyFile(files[i], placeOf(files[i]))) isWhole = false;
+    }
+  };
+  Tasks beside(context);
+  for (int i = 0; i < 3; ++i) (void)beside.start("copy packages", copyRest);
+  copyRest(context);
+  return beside.finish(context) && isWhole;
 }
 
-void giveBack(const Pair& folder) {
-  auto found = borrowed(folder);
-  if (found.empty()) return;
-  std::error_code failed;  // the installation will tell
-  for (const auto& path : found) {
-    fs::remove(path, failed);
-    for (auto shelf = path.parent_path(); shelf != folder.own && fs::remove(shelf, failed);)
-      shelf = shelf.parent_path();
-  }
-  bool isEmpty = std::distance(fs::directory_iterator(folder.own, failed), {}) == 1;
-  if (isEmpty && fs::remove(folder.own / hidingFile, failed)) fs::remove(folder.own, failed);
+void lend(const Context& context, const fs::path& checkout, const fs::path& worktree, const fs::path& folder) {
+  auto original = checkout / folder, own = worktree / folder;
+  bool isHalfMade = files::read(own / hidingFile).value_or("") == hidesHalfMade;
+  if ((isThere(own) && !isHalfMade) || leadsOut(worktree, folder.parent_path())) return;
+  if (isPythonEnvironment(original)) return lendPythonEnvironment(checkout, worktree, folder);
+  std::error_code failed;  // then the agent installs what it needs
+  fs::remove_all(own, failed);
+  fs::create_directories(own, failed);
+  if (!files::replace(own / hidingFile, hidesHalfMade, 0644)) return;
+  // What an agent builds would take the place of what the user has built, and pass for it.
+  bool isWhole = own.filename() == buildFolder || copyFolder(context, checkout, original, own);
+  if (!isWhole || !files::replace(own / hidingFile, hidesAll, 0644)) fs::remove_all(own, failed);
 }
 
 // None of those is among them in which git knows a file.
@@ -197,7 +159,7 @@ std::optional<bool> manifestsDiffer(const Context& context, const GitFolder& fol
 std::string commandIn(const fs::path& folder) {
   auto has = [&](const char* name) { return fileExists(folder / name); };
   if (has("package.json")) return fmt::format("{} install", detectNodePM(folder));
-  if (has("go.mod")) return "go mod download";
+  if (has("go.mod")) return dirExists(folder / "vendor") ? "go mod vendor" : "go mod download";
   if (has("Cargo.toml")) return "cargo fetch";
   return has("requirements.txt") ? "pip install -r requirements.txt" : "";
 }
@@ -248,16 +210,8 @@ LentFolders ignoredDepsOf(const Context& context, const fs::path& workspace) {
   return lent;
 }
 
-void linkIgnoredDeps(const LentFolders& lent, const fs::path& worktree) {
-  for (const auto& folder : lent.folders) {
-    Pair pair{lent.checkout, lent.checkout / folder, worktree / folder};
-    if (leadsOut(worktree, folder.parent_path())) continue;
-    if (isPythonEnvironment(pair.original)) {
-      if (!isThere(pair.own)) lendPythonEnvironment(lent.checkout, worktree, folder);
-    } else if (!isThere(pair.own) || isBorrower(pair)) {
-      borrow(pair);
-    }
-  }
+void copyIgnoredDeps(const Context& context, const LentFolders& lent, const fs::path& worktree) {
+  for (const auto& folder : lent.folders) lend(context, lent.checkout, worktree, folder);
 }
 
 bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& source, const std::string& base) {
@@ -269,15 +223,6 @@ InstallCommand installCommandFor(const Context& context, const fs::path& source,
   auto line = commandIn(project);
   if (!line.empty() || project == worktree) return {std::move(line), std::move(project)};
   return {commandIn(worktree), worktree};
-}
-
-ShellOutcome prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree,
-                                         const InstallCommand& command) {
-  auto checkout = checkoutOf(context, source);
-  for (const auto& folder : dependenciesIn(worktree)) {
-    if (!isPythonEnvironment(worktree / folder)) giveBack({checkout, checkout / folder, worktree / folder});
-  }
-  return runShellCommand(context, command.folder, command.line);
 }
 
 bool manifestChangedOnBranch(const Context& context, const fs::path& worktree, const std::string& base) {

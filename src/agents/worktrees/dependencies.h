@@ -6,8 +6,8 @@
 #include "agents/worktrees/project_commands.h"
 #include "base/files.h"
 
-// What builds need and git ignores: node_modules, vendor and the like. A new worktree has none of it. It borrows that
-// of the user's checkout, so that an agent can build at once, and gets its own where the two differ.
+// What builds need and git ignores: node_modules, vendor and the like. A new worktree has none of it. It gets a copy of
+// that of the user's checkout, so that an agent can build at once, and change it as it likes.
 namespace pelora::agents {
 
 // What a checkout can lend. Folders that only bear such a name hold the user's own work, and git doesn't ignore them.
@@ -17,8 +17,8 @@ struct LentFolders {
 };
 LentFolders ignoredDepsOf(const Context& context, const fs::path& workspace);
 
-// Makes those that `worktree` lacks, with links to the packages in them. Git sees nothing of them there.
-void linkIgnoredDeps(const LentFolders& lent, const fs::path& worktree);
+// Makes those that `worktree` lacks. Git sees nothing of them there.
+void copyIgnoredDeps(const Context& context, const LentFolders& lent, const fs::path& worktree);
 
 // Whether git ignores files there that no tool makes again, such as somebody's settings.
 bool hasIgnoredWork(const Context& context, const fs::path& worktree);
@@ -44,8 +44,6 @@ struct InstallCommand {
   fs::path folder;
 };
 InstallCommand installCommandFor(const Context& context, const fs::path& source, const fs::path& worktree);
-ShellOutcome prepareWorktreeDependencies(const Context& context, const fs::path& source, const fs::path& worktree,
-                                         const InstallCommand& command);
 
 // Whether the commits since the base, which is named as git knows it, ask for other dependencies.
 bool manifestChangedOnBranch(const Context& context, const fs::path& worktree, const std::string& base);

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "agents/access/project_python.h"
 #include "base/paths.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
@@ -45,8 +46,9 @@ bool makeHasTarget(std::string_view makefile, std::string_view target) {
 }
 
 // Tests in a browser start a server of their own, which must not meet the one that the user works with.
-Environment gateEnvironment(std::string_view line) {
+Environment gateEnvironment(const fs::path& folder, std::string_view line) {
   auto environment = Environment::ofThisProcess();
+  for (const auto& [name, value] : pythonVariables(folder)) environment.set(name, value);
   auto words = text::lower(line);
   if (words.find("playwright") == words.npos || words.find("test") == words.npos) return environment;
   environment.set("CI", "1");
@@ -89,7 +91,7 @@ ShellOutcome runShellCommand(const Context& context, const fs::path& folder, std
   Command command{.program = "/bin/sh",
                   .arguments = {"-c", std::string(line)},
                   .folder = folder,
-                  .environment = gateEnvironment(line),
+                  .environment = gateEnvironment(folder, line),
                   .oneOutput = true};
   ProcessMark mark;  // test runners put the servers that they start into sessions of their own
   mark.putOn(command);

@@ -72,11 +72,6 @@ void lendPackages(const Move& move, const fs::path& original, const fs::path& ow
 
 }  // namespace
 
-bool isPythonEnvironment(const fs::path& folder) {
-  std::error_code unreadable;
-  return fs::exists(folder / settings, unreadable);
-}
-
 void lendPythonEnvironment(const fs::path& checkout, const fs::path& worktree, const fs::path& folder) {
   const Move move{checkout.string(), worktree.string()};
   auto original = checkout / folder, own = worktree / folder;

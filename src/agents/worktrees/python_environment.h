@@ -6,8 +6,6 @@
 // one: its tests would import the user's files, and installations would change what the user runs.
 namespace pelora::agents {
 
-bool isPythonEnvironment(const std::filesystem::path& folder);
-
 // Makes one at `folder` below `worktree`. It finds the packages of that which the checkout has there, and the project
 // itself in the worktree. What is installed is its own.
 void lendPythonEnvironment(const std::filesystem::path& checkout, const std::filesystem::path& worktree,

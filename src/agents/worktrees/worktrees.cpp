@@ -104,7 +104,7 @@ Result<bool> restoreFiles(const Context& context, const fs::path& repository, co
   return true;
 }
 
-// Within a container the links would lead nowhere.
+// In a container the agent installs what it needs.
 LentFolders dependenciesFor(const Context& context, const RunRecord& run) {
   return run.isInContainer() ? LentFolders() : ignoredDepsOf(context, run.workspace);
 }
@@ -195,7 +195,8 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
   (void)beside.start("dependencies", [&](const Context& context) { dependencies = dependenciesFor(context, run); });
   auto made = addWorktree(context, run.workspace, place, branch);
   if (made && !beside.finish(context)) made = fail(context.cause());
-  if (made) linkIgnoredDeps(dependencies, place);
+  if (made) copyIgnoredDeps(context, dependencies, place);
+  if (made && context.ended()) made = fail(context.cause());
   if (made) return {};
   deleteWorktree(context.detached(), run.workspace, place);
   return fail(made.error());
@@ -214,7 +215,7 @@ Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRec
 }
 
 void lendDependencies(const Context& context, const RunRecord& run, const fs::path& worktree) {
-  linkIgnoredDeps(dependenciesFor(context, run), worktree);
+  copyIgnoredDeps(context, dependenciesFor(context, run), worktree);
 }
 
 void deleteWorktree(const Context& context, const fs::path& repository, const fs::path& worktree) {

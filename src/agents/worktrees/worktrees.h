@@ -43,7 +43,7 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
 // branch and those in submodules, which would go with its registration. False when git doesn't know it any more.
 Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place);
 
-// Lends a worktree what builds need, where the user's checkout has more by now.
+// Gives a worktree what builds need, where the user's checkout has it and the worktree doesn't.
 void lendDependencies(const Context& context, const RunRecord& run, const fs::path& worktree);
 
 // Drops a repository's memory of a worktree whose folder has gone. One that is there goes with all it holds.

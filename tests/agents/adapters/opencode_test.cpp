@@ -218,7 +218,7 @@ TEST_F(Opencode, AsksOnceForACommandThatNeedsTwoPermissions) {
   EXPECT_EQ(events("approval.requested p3 deploy /a").back(), "approval.requested p3 deploy /a");
 }
 
-// OpenCode looks at names only. The packages that a worktree borrows are links to the user's own.
+// OpenCode looks at names only.
 TEST_F(Opencode, AsksBeforeItChangesWhatALinkLeadsTo) {
   fakes::Folder place;
   auto folder = place.path() / "work";

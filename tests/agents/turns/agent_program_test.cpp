@@ -9,6 +9,7 @@
 #include "base/stray_processes.h"
 
 using testing::EndsWith;
+using testing::HasSubstr;
 using testing::StartsWith;
 
 namespace pelora::agents {
@@ -17,8 +18,8 @@ namespace {
 class AgentProgramTest : public testing::Test {
  protected:
   Result<> run(const std::string& script, const Context& context, std::string input = {}) {
-    machine.program("path/codex", script);
-    AgentProgram program{.agent = "codex",
+    machine.program("path/" + agent, script);
+    AgentProgram program{.agent = agent,
                          .folder = folder,
                          .invocation = {.arguments = {"exec"}, .input = std::move(input), .variables = {{"A", "1"}}},
                          .variables = {{"B", "2"}},
@@ -41,7 +42,7 @@ class AgentProgramTest : public testing::Test {
 
   Machine machine;
   fs::path folder = machine.home();
-  std::string output, errorOutput;
+  std::string agent = "codex", output, errorOutput;
 };
 
 TEST_F(AgentProgramTest, HandsOverLinesAndTellsHowTheProgramEnded) {
@@ -51,6 +52,20 @@ TEST_F(AgentProgramTest, HandsOverLinesAndTellsHowTheProgramEnded) {
               StartsWith(fmt::format("projects={{\"{}\"={{trust_level=\"untrusted\"}},", machine.home().string())));
   EXPECT_THAT(output, EndsWith(fmt::format("}} exec 1 2|{}|last|", machine.home().string())));
   EXPECT_EQ(errorOutput, "oops|");
+}
+
+// But not the agent itself: it would start programs that it has put there from within its sandbox.
+TEST_F(AgentProgramTest, HasItsCommandsFindTheProjectsPython) {
+  auto environment = (machine.home() / ".venv").string();
+  fs::create_directory(environment);
+  ASSERT_TRUE(files::replace(environment + "/pyvenv.cfg", ""));
+  ASSERT_TRUE(run("echo \"$VIRTUAL_ENV $*\"", machine.patience));
+  EXPECT_THAT(output, StartsWith(" "));
+  EXPECT_THAT(output, HasSubstr(fmt::format(R"(-c shell_environment_policy.set.PATH="{}/bin:)", environment)));
+  agent = "claude";
+  output.clear();
+  ASSERT_TRUE(run("echo $VIRTUAL_ENV; . \"$CLAUDE_ENV_FILE\"; echo $VIRTUAL_ENV $PATH", machine.patience));
+  EXPECT_THAT(output, StartsWith(fmt::format("|{0} {0}/bin:", environment)));
 }
 
 // Codex also takes over what lies above its folder, up to the repository's top.

@@ -118,61 +118,61 @@ TEST_F(Worktrees, LeaveABranchToAnotherRunThatBeginsItAtTheSameTime) {
   EXPECT_EQ(user.git({"rev-parse", "work-run-1"}), user.git({"rev-parse", "main"}));
 }
 
-TEST_F(Worktrees, BorrowDependenciesThatNeverReachACommit) {
-  user.write("app/node_modules/lib/index", "");
-  user.write("app/web/node_modules/lib/index", "");
-  user.write("app/node_modules/.lock.json", "installed");
+TEST_F(Worktrees, HaveCopiesOfPackagesThatNeverReachACommit) {
+  user.write("app/packages/core/index", "user's");
+  user.write("app/.gitignore", "");
+  user.commitAll("Packages");
+  user.write("app/.gitignore", "node_modules\n");
+  user.write("app/node_modules/lib/run", "user's");
+  user.write("app/packages/core/node_modules/lib/index", "");
+  user.write("app/node_modules/.cache/lib", "");
+  fs::create_directory(user.repository / "node_modules/.bin");
+  fs::permissions(user.repository / "node_modules/lib/run", fs::perms::owner_all);
+  fs::create_symlink("../lib/run", user.repository / "node_modules/.bin/run");
+  fs::create_symlink("../packages/core", user.repository / "node_modules/core");
+  fs::create_symlink(user.repository / "packages/core", user.repository / "node_modules/named");
+  fs::create_symlink("../../other", user.repository / "node_modules/other");
   auto run = user.order("run-1");
-  auto worktree = setUp(run);
-  EXPECT_TRUE(fs::exists(worktree / "node_modules/lib/index"));
-  EXPECT_TRUE(fs::exists(worktree / "web/node_modules/lib/index"));
-  EXPECT_FALSE(fs::exists(worktree / "node_modules/.lock.json"));  // the agent's own tools write there
-  fs::create_directory_symlink("/usr", worktree / "target");       // the agent's own
-  user.write(worktree / ".gitignore", "");
-  EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "M .gitignore\n?? target");
-  fakes::need(stageInWorktree(user.patience, run, fakes::need(lookAt(user.patience, worktree))));
-  EXPECT_EQ(user.git({"diff", "--name-only", "--cached", "main"}, worktree), ".gitignore\ntarget");
+  auto worktree = setUp(run), packages = worktree / "node_modules";
+  EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "");
+  EXPECT_TRUE(fs::exists(worktree / "packages/core/node_modules/lib/index"));
+  EXPECT_FALSE(fs::exists(packages / ".cache"));
+  EXPECT_EQ(fs::read_symlink(packages / "other"), user.home() / "other");
+  EXPECT_EQ(fs::status(packages / ".bin/run").permissions(), fs::perms::owner_all);
+  user.write(packages / ".bin/run", "agent's");
+  EXPECT_EQ(user.read("app/node_modules/lib/run"), "user's");
+  user.write(worktree / "packages/core/index", "agent's");
+  for (const auto* name : {"core", "named"}) EXPECT_EQ(user.read(packages / name / "index"), "agent's") << name;
+  user.git({"add", "--all"}, worktree);
+  EXPECT_EQ(user.git({"diff", "--name-only", "--cached", "main"}, worktree), "packages/core/index");
+}
 
+TEST_F(Worktrees, GetTheRestOfPackagesWhoseCopyWasCutOff) {
+  user.write("app/node_modules/lib/index", "user's");
+  auto worktree = fakes::need(setUpTurn("worktree"));
+  auto packages = worktree / "node_modules";
+  user.write(packages / "lib/index", "agent's");
+  EXPECT_TRUE(setUpTurn("worktree"));
+  EXPECT_EQ(user.read(packages / "lib/index"), "agent's");
+  user.write(packages / ".gitignore", "# packages are being copied here\n*\n");
+  EXPECT_TRUE(setUpTurn("worktree"));
+  EXPECT_EQ(user.read(packages / "lib/index"), "user's");
+  EXPECT_EQ(user.read(packages / ".gitignore"), "*\n");
+}
+
+TEST_F(Worktrees, AreInstalledAsTheProjectSays) {
   EXPECT_FALSE(dependencyManifestsDifferFromBase(user.patience, user.repository, "main"));
   user.write("app/package.json", "{}");
   user.git({"add", "package.json"});
-  user.program("path/npm", "echo installs; exit 3");
-  user.write(worktree / "package.json", "{}");
-  user.write(worktree / "web/node_modules/own", "");
   EXPECT_TRUE(dependencyManifestsDifferFromBase(user.patience, user.repository, "main"));
-  auto command = installCommandFor(user.patience, user.repository, worktree);
-  EXPECT_EQ(command.line, "npm install");
-  auto installed = prepareWorktreeDependencies(user.patience, user.repository, worktree, command);
-  EXPECT_EQ(installed.output, "installs\n");
-  EXPECT_FALSE(installed.ok);
-  EXPECT_FALSE(fs::exists(worktree / "node_modules"));
-  EXPECT_FALSE(fs::exists(worktree / "web/node_modules/lib"));
-  EXPECT_TRUE(fs::exists(worktree / "web/node_modules/own"));
-  EXPECT_TRUE(fs::exists(worktree / "target"));
-  EXPECT_TRUE(fs::exists(user.repository / "node_modules/lib/index"));
-}
-
-TEST_F(Worktrees, HavePackagesOfTheProjectAndProgramsOfTheirOwn) {
-  user.write("app/packages/core/index", "user's");
-  user.commitAll("Packages");
-  user.write("app/node_modules/lib/run", "");
-  user.write("app/node_modules/@app/lib/index", "");
-  user.write("app/node_modules/.bin/script", "");
-  fs::create_symlink("../../packages/core", user.repository / "node_modules/@app/core");
-  fs::create_symlink("../lib/run", user.repository / "node_modules/.bin/lib");
   auto worktree = setUp(user.order("run-1"));
-  user.write(worktree / "packages/core/index", "agent's");
-  EXPECT_EQ(user.read(worktree / "node_modules/@app/core/index"), "agent's");
-  EXPECT_TRUE(fs::exists(worktree / "node_modules/@app/lib/index"));
-  for (const auto* removed : {".bin/lib", "@app/core"}) {
-    EXPECT_TRUE(fs::remove(worktree / "node_modules" / removed)) << removed;
-    EXPECT_TRUE(fs::exists(user.repository / "node_modules" / removed)) << removed;
-  }
+  EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree).line, "");
+  user.write(worktree / "go.mod", "");
+  EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree).line, "go mod download");
+  fs::create_directory(worktree / "vendor");
+  EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree).line, "go mod vendor");
   user.write(worktree / "package.json", "{}");
-  user.program("path/npm", "exit 0");
-  auto command = installCommandFor(user.patience, user.repository, worktree);
-  EXPECT_TRUE(prepareWorktreeDependencies(user.patience, user.repository, worktree, command).ok);
-  EXPECT_FALSE(fs::exists(worktree / "node_modules"));
+  EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree).line, "npm install");
 }
 
 TEST_F(Worktrees, HavePythonEnvironmentsThatImportTheAgentsCode) {
@@ -189,6 +189,9 @@ TEST_F(Worktrees, HavePythonEnvironmentsThatImportTheAgentsCode) {
   EXPECT_EQ(user.read(own / packages / "00-checkout.pth"), (original / packages).string() + "\n");
   auto line = fmt::format("'''exec' \"{}\" \"$0\" \"$@\"\n", (own / "bin/python").string());
   EXPECT_EQ(user.read(own / "bin/app"), "#!/bin/sh\n" + line + "' '''\nimport app\n");
+  fs::create_directory(worktree / "src");
+  auto found = runShellCommand(user.patience, worktree / "src", "command -v app; echo $VIRTUAL_ENV").output;
+  EXPECT_EQ(found, fmt::format("{0}/bin/app\n{0}\n", own.string()));
 }
 
 // An agent would change it there.

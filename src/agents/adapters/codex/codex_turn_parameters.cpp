@@ -35,7 +35,7 @@ json::Value settingsOf(const TurnTools& tools) {
 }
 
 json::Raw configFor(const runtime::ExecutionRequest& request, const std::string& folder, const TurnTools& tools) {
-  json::Value config;
+  auto config = codexPythonSettings(folder);
   for (const auto& project : codexProjectsAt(folder)) config["projects"][project]["trust_level"] = "untrusted";
   // And what lies there could tell codex how to judge it.
   if (request.isStructured())
