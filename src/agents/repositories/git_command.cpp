@@ -3,7 +3,6 @@
 #include <fcntl.h>
 
 #include "agents/repositories/git_settings.h"
-#include "base/product_settings.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -34,8 +33,6 @@ Environment gitEnvironment(const Variables& overrides) {
     if (folder.starts_with('/')) folders.emplace_back(folder);
   }
   environment.set("PATH", text::join(folders, ":"));
-  // Filters and hooks in Python would take the code that an agent has left in the caches beside their files.
-  environment.set("PYTHONPYCACHEPREFIX", pythonCaches());
   return environment;
 }
 
@@ -68,8 +65,6 @@ std::vector<std::string> guardsOf(std::string_view command) {
 std::string said(const Finished& finished) { return text::trimmed(finished.output + finished.errorOutput); }
 
 }  // namespace
-
-fs::path pythonCaches() { return product::dataFolder() / "python-cache"; }
 
 GitFolder openFolder(const Context& context, const fs::path& folder) {
   return {folder, settingsOfTheUser(context, folder)};

@@ -32,9 +32,6 @@ Finished gitRun(const Context& context, const GitFolder& folder, std::vector<std
 // pass for somebody's work.
 Context untilDone(const Context& context);
 
-// Where filters and hooks in Python keep compiled code. May be removed at any time.
-fs::path pythonCaches();
-
 // All that git had to say, for messages; of one that failed in silence, how it ended.
 std::string gitWords(const Finished& finished);
 

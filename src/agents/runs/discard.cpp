@@ -166,7 +166,6 @@ Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const 
 }
 
 void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& runs) {
-  deleteFolder(context, pythonCaches());
   std::vector<RunRecord> lastTurns;  // one of each conversation
   for (const auto& record : runs.list()) {
     auto isSame = [&](const RunRecord& turn) { return isSameThread(turn, record); };

@@ -109,7 +109,6 @@ Result<> LeftWork::collectInCheckout(const Context& context, AgentRun& run, cons
   auto record = run.record();
   auto killed = timeOfKill(*bridge_.config());
   if (killed) killed = killed + lastMoments;
-  (void)noteAgentsEnd(context, referenceNoteOf(*bridge_.config(), run.id), killed ? killed : Time::now());
   auto checkout = checkoutOf(context, record.workspace);
   if (!hasChangedSince(context, checkout, killed)) {
     return collectChanges(bridge_, context, run, tell, record.startCommit);

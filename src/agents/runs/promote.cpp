@@ -97,7 +97,7 @@ Result<> bringSubmodules(const Context& context, const RunRecord& run) {
   if (isWorktree(context, run, run.worktreeDir)) TRY(keepSubmoduleCommits(context, run, run.worktreeDir));
   auto checkout = checkoutOf(context, run.workspace);
   for (const auto& module : TRY(unpublishedSubmodules(context, run))) {
-    if (isInCheckout(context, checkout, module)) continue;
+    if (isThere(checkout / module / ".git")) continue;
     return fail("the branch changes the submodule {}, which isn't checked out in {}", module.string(),
                 checkout.string());
   }
@@ -133,7 +133,6 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
     return {.error = fmt::format("the run's repository isn't at {} any more", run.workspace)};
   }
   if (!origin || origin->empty()) return {.error = "no 'origin' remote is configured to push to"};
-  if (auto checked = checkHooks(context, repository); !checked) return {.error = checked.error().text()};
   if (auto brought = bringSubmodules(context, run); !brought) return {.error = brought.error().text()};
   auto submodules = howToPublishSubmodules(context, run);
   if (!submodules.empty()) {

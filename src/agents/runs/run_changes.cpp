@@ -206,7 +206,6 @@ Result<> finalizeDiff(Bridge& bridge, const Context& context, AgentRun& run, con
 
 Result<> collectChanges(Bridge& bridge, const Context& context, AgentRun& run, const Emit& emit,
                         const std::string& before) {
-  (void)noteAgentsEnd(context, referenceNoteOf(*bridge.config(), run.id), Time::now());
   auto committed = commitWorktree(bridge, context, run, "code-agent: " + run.record().task);
   auto told = finalizeDiff(bridge, context, run, emit, before);
   if (committed) return told;

@@ -1,6 +1,5 @@
 #include "agents/runs/run_preparation.h"
 
-#include "agents/repositories/agent_stays.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/git_settings.h"
@@ -16,6 +15,23 @@
 namespace pelora::agents {
 
 namespace {
+
+// All branches on which agents have worked are noted in the repository's settings. That outlives them: once such a
+// branch is deleted here, its remote still has it.
+constexpr auto agentsBranches = "pelora.agentbranch";
+
+void noteAgentsBranch(const Context& context, const RunRecord& run) {
+  (void)changeSettings(context, run.workspace,
+                       {"--fixed-value", "--replace-all", agentsBranches, run.branch, run.branch});
+}
+
+// Whether what a branch begins with may be an agent's word. Of a commit or a tag that can't be told.
+bool mayBeOfAgent(const Context& context, const fs::path& repository, const std::string& base) {
+  constexpr std::string_view remote = "origin/";
+  auto name = base.starts_with(remote) ? base.substr(remote.size()) : base;
+  return gitRun(context, repository, {"config", "--fixed-value", "--get", agentsBranches, name}).succeeded() ||
+         !resolveStartPoint(context, repository, name);
+}
 
 Result<> installDependencies(const Context& context, const RunRecord& run, const TellProgress& tell) {
   // An installation runs whatever the branch says. Where that may be an agent's word, the agent at work installs what
@@ -93,7 +109,7 @@ Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const
   auto record = run.record();
   auto checkout = checkoutOf(context, record.workspace);
   bool isUsers = !sameWorkspacePath(checkout.parent_path(), worktreesFolder(*bridge.config()));
-  if (isUsers) (void)noteCheckout(context, checkout);  // without it, git refuses what it can't filter
+  if (isUsers) (void)noteCheckout(context, checkout);  // where filters run
   if (isProtectedBranch(record.branch)) {
     return fail("refusing to operate on protected branch {}", text::quote(record.branch));
   }
@@ -101,7 +117,7 @@ Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const
                                  : continueWorktree(bridge, context, record, tell));
   auto start = commitOf(context, record.workspace, "refs/heads/" + record.branch).value_or("");
   run.update([&](RunRecord& run) { run.branchStart = start; });
-  if (record.mode != "ask") noteAgentsBranch(context, record.workspace, record.branch);
+  if (record.mode != "ask") noteAgentsBranch(context, record);
   (void)persistRunManifest(*bridge.config(), run.record());  // the run can do without until it ends
   return {};
 }

@@ -1,6 +1,5 @@
 #include "agents/worktrees/lost_references.h"
 
-#include "agents/repositories/agent_stays.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/worktrees.h"
@@ -18,7 +17,6 @@ struct Note {
   std::string references;          // a commit and a name a line
   std::string submodules;          // the same, of those that stood elsewhere
   std::vector<std::string> inUse;  // branches that were checked out
-  std::optional<AgentStay> stay;   // where the agent works in the checkout itself
 
   void members(auto&& json) {
     json("repository", repository);
@@ -26,7 +24,6 @@ struct Note {
     json("references", references);
     json("submodules", submodules, json::OmitEmpty);
     json("inUse", inUse, json::OmitEmpty);
-    json("stay", stay, json::OmitEmpty);
   }
 };
 
@@ -105,12 +102,8 @@ void noteReferences(const Config& config, const Context& context, const RunRecor
             .branch = run.branch,
             .references = std::move(*references),
             .inUse = branchesInUse(context, run.workspace)};
-  if (run.location == "checkout") {
-    note.stay = newStay(context, run.workspace);
-    note.submodules = movedSubmodules(context, checkoutOf(context, run.workspace));
-  }
+  if (run.location == "checkout") note.submodules = movedSubmodules(context, checkoutOf(context, run.workspace));
   (void)files::replace(referenceNoteOf(config, run.id), json::encode(note));
-  if (note.stay) (void)noteAgentIn(context, run.workspace, *note.stay);
 }
 
 RepositoryBefore readReferences(const fs::path& note) {
@@ -140,16 +133,7 @@ Result<> keepLostReferences(const Context& context, const fs::path& note, const 
     if (kept && tell) tell(howToRestore(name, commit));
   });
   TRY(kept);
-  TRY(noteAgentsEnd(context, note, Time::now()));
   return files::remove(note);
-}
-
-Result<> noteAgentsEnd(const Context& context, const fs::path& note, Time end) {
-  auto before = TRY(json::decode<Note>(TRY(files::read(note))));
-  if (!before.stay) return {};
-  TRY(noteAgentGone(context, before.repository, *before.stay, end));
-  before.stay.reset();
-  return files::replace(note, json::encode(before));
 }
 
 }  // namespace pelora::agents

@@ -29,8 +29,4 @@ RepositoryBefore readReferences(const fs::path& note);
 using TellLoss = std::function<void(std::string_view text)>;
 Result<> keepLostReferences(const Context& context, const fs::path& note, const TellLoss& tell = {});
 
-// The same for agents in the user's checkout, before anybody else writes there: what has changed until `end` may be
-// theirs (agent_stays.h).
-Result<> noteAgentsEnd(const Context& context, const fs::path& note, Time end);
-
 }  // namespace pelora::agents

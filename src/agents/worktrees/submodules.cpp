@@ -1,6 +1,5 @@
 #include "agents/worktrees/submodules.h"
 
-#include "agents/repositories/agent_stays.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/worktrees.h"
@@ -67,18 +66,6 @@ bool hasSubmodules(const Context& context, const fs::path& worktree) {
   return !stored || dirExists(worktree / *stored) || !submodulesIn(context, worktree).empty();
 }
 
-bool isInCheckout(const Context& context, const fs::path& checkout, const fs::path& module) {
-  if (!isThere(checkout / module / ".git")) return false;
-  if (!hasHadAgent(context, checkout)) return true;
-  auto own = gitAnswer(context, checkout / module, {"rev-parse", "--absolute-git-dir"});
-  auto common = gitAnswer(context, checkout, {"rev-parse", "--git-common-dir"});
-  if (!own || !common) return false;
-  std::error_code unreadable;
-  return fs::weakly_canonical(*own, unreadable)
-      .native()
-      .starts_with(fs::weakly_canonical(checkout / *common, unreadable).native() + "/");
-}
-
 Result<std::vector<fs::path>> submodulesChangedBy(const Context& context, const RunRecord& run) {
   auto range = fmt::format("{}...refs/heads/{}", baseOf(context, run.workspace, run), run.branch);
   auto changed = gitRun(context, run.workspace, {"diff", "--raw", "-z", "--no-renames", std::move(range), "--"});
@@ -127,7 +114,7 @@ Result<> keepSubmoduleCommits(const Context& context, const RunRecord& run, cons
     if (!commit && context.ended()) return fail(commit.error());
     if (!commit || commit->empty()) continue;  // what an agent has broken has none
     if (isPublished(context, run, worktree, module, *commit)) continue;
-    bool isOwn = isInCheckout(context, checkout, module);
+    bool isOwn = isThere(checkout / module / ".git");
     auto keeper = isOwn ? checkout / module : checkout;
     forgetReferenced(context, keeper);
     if (gitRun(context, keeper, {"cat-file", "-e", *commit}).succeeded()) continue;

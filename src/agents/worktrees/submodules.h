@@ -17,10 +17,6 @@ std::vector<fs::path> submodulesAmong(const std::vector<std::string_view>& entri
 // Whether some have been there, perhaps with work that would be lost with the worktree.
 bool hasSubmodules(const Context& context, const fs::path& worktree);
 
-// Whether the user's checkout has the submodule. Where an agent has worked in it, that must lie in git's own folder:
-// any other repository there may be the agent's, with settings that name programs.
-bool isInCheckout(const Context& context, const fs::path& checkout, const fs::path& module);
-
 // Those of which the run's branch has another commit than its base, or which it adds, as the run's repository has it.
 Result<std::vector<fs::path>> submodulesChangedBy(const Context& context, const RunRecord& run);
 

@@ -1,6 +1,5 @@
 #include "agents/worktrees/thread_workspaces.h"
 
-#include "agents/repositories/agent_stays.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/worktrees/lost_references.h"
@@ -127,10 +126,7 @@ Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, co
   auto folder = worktreesFolder(*bridge.config());
   TRY_IN("create worktrees dir", files::makeFolders(folder, 0755));
   if (worksInCheckout(run)) {
-    auto before = TRY(commitOf(context, run.workspace, "HEAD"));
     auto checkout = TRY(setupLocalCheckout(*bridge.config(), context, run));
-    bool isOfAgent = mayBeOfAgent(context, checkout, run.baseBranch);
-    TRY(noteSwitch(context, checkout, before, isOfAgent ? before : baseOf(context, checkout, run)));
     noteReferences(*bridge.config(), context, run);
     return checkout;
   }

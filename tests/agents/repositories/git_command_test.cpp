@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "agents/repositories/agent_stays.h"
 #include "agents/repositories/git_settings.h"
 #include "fakes/folder.h"
 #include "fakes/need.h"
@@ -121,8 +120,8 @@ TEST_F(Git, RunsTheFiltersOfTheUserAndNotThoseOfAWorktree) {
   EXPECT_FALSE(fs::exists(trap));
 }
 
-// It runs in the user's own folder, which may be on another branch. The repository may also have no main checkout.
-TEST_F(Git, CommitsNothingUnfilteredBecauseAFilterIsntThere) {
+// The repository may also have no main checkout.
+TEST_F(Git, FiltersWhereTheUserWorks) {
   write(repository / "strip.sh", "sed s/secret/-/");
   write(repository / ".gitattributes", "*.txt filter=strip\n");
   git({"add", "."});
@@ -136,152 +135,22 @@ TEST_F(Git, CommitsNothingUnfilteredBecauseAFilterIsntThere) {
   inBare({"config", "filter.strip.clean", "sh strip.sh"});
   inBare({"worktree", "add", "-q", own, "main"});
   inBare({"worktree", "add", "-q", worktree, "-b", "work"});
-  auto added = [&] {
-    (void)gitRun(patience, worktree, {"rm", "-q", "--cached", "a.txt"});
-    write(worktree / "a.txt", "a secret");
-    auto done = gitRun(patience, worktree, {"add", "a.txt"});
-    return done.succeeded() ? fakes::need(gitAnswer(patience, worktree, {"cat-file", "-p", ":a.txt"}))
-                            : done.errorOutput;
-  };
-  EXPECT_THAT(added(), HasSubstr("the filter \"strip\" has failed: it runs in " + bare.string()));
   fakes::need(noteCheckout(patience, own));
-  EXPECT_EQ(added(), "a -");
-
-  for (const auto& place : {own, worktree}) {
-    fs::remove(place / "strip.sh");
-    EXPECT_THAT(added(), HasSubstr("it runs in " + own.string() +
-                                   ", where its files have to be. To take files as they are when it fails: git config "
-                                   "filter.strip.required false"));
-  }
+  auto added = [&](const fs::path& place) {
+    (void)gitRun(patience, place, {"rm", "-q", "--cached", "a.txt"});
+    write(place / "a.txt", "a secret");
+    auto done = gitRun(patience, place, {"add", "a.txt"});
+    return done.succeeded() ? fakes::need(gitAnswer(patience, place, {"cat-file", "-p", ":a.txt"})) : "refused";
+  };
+  fs::remove(worktree / "strip.sh");
+  for (const auto& place : {own, worktree}) EXPECT_EQ(added(place), "a -");
+  fs::remove(own / "strip.sh");
+  EXPECT_EQ(added(own), "a secret") << "as for the user";
+  EXPECT_EQ(added(worktree), "refused") << "the script may be missing only on the branch at hand";
+  inBare({"config", "filter.strip.required", "true"});
+  for (const auto& place : {own, worktree}) EXPECT_EQ(added(place), "refused");
   inBare({"config", "filter.strip.required", "false"});
-  EXPECT_EQ(added(), "a secret");
-
-  // One that takes nothing from the project fails for the user, too.
-  inBare({"config", "--unset", "filter.strip.required"});
-  inBare({"config", "filter.strip.clean", "grep -e '[.]txt' -e outputs"});
-  for (const auto* stay : {"0 0", "1"}) {
-    EXPECT_EQ(added(), "a secret");
-    inBare({"config", "pelora.agentSince", stay});
-  }
-}
-
-// Agents can work in the user's checkout itself, and put programs beside the user's or in their place.
-TEST_F(Git, RunsTheUsersProgramsOnlyWhereNoAgentMayHaveChangedThem) {
-  const auto top = repository.string();
-  const std::string changed = top +
-                              "/tools has changed while an agent worked in your checkout. If all there is as you "
-                              "want it: git config --unset-all pelora.agentSince";
-  const std::string refused = "the filter \"strip\" has failed: " + changed;
-  struct Case {
-    std::string filter, beforeAgents, besideAgents, byAgents;
-  };
-  const std::string refusedSettings = "the filter \"strip\" has failed: " + top + "/.tidyrc has changed while an agent";
-  const std::string unclear = "the filter \"strip\" has failed: agents have worked in your checkout, and it may run";
-  const Case cases[] = {{"pwd; cat; true .", top + "\na secret", "/\na secret", "/\na secret"},
-                        {"sh \"$HOME/app/tools/bin/strip\"", "a -", "a -", refused},
-                        {"sh -c 'sh " + top + "/tools/bin/strip'", "a -", "a -", refused},
-                        {"sh -c \"sh '" + top + "/tools'/bin/strip\"", "a -", "a -", refused},
-                        {"pwd; sed s/secret/%f/", top + "\na a.txt", top + "\na a.txt", top + "\na a.txt"},
-                        {"tidy %f", "a a.txt", "a a.txt", refusedSettings},
-                        {"python3 -m tools.strip", "a -", unclear, unclear},
-                        {"python3 -m filter %f || cat", "a secret", unclear, unclear},
-                        {"sh tools/bin/strip", "a -", "a -", refused},
-                        {"sh " + top + "/tools/bin/strip", "a -", "a -", refused},
-                        {"sh ~/app/tools/bin/strip; pwd", "a -" + top, "a -/", refused},
-                        {"sh -c '. ./tools/bin/strip'", "a -", "a -", refused}};
-  fakes::Variable path("PATH", folder.path().string() + ":" + environmentVariable("PATH"));
-  write(folder.path() / "node", "#!/bin/sh\nsed s/secret/$2/", 0755);
-  write(folder.path() / "tidy", "#!/usr/bin/env node\n", 0755);
-  write(repository / ".tidyrc", "");
-  write(repository / ".coverage", "");
-  write(repository / "tools/strip.py", "print('a -')");
-  write(repository / "tools/bin/strip", "sed s/secret/-/");
-  write(repository / "tools/hooks/pre-push", "#!/bin/sh\n", 0755);
-  write(repository / ".gitattributes", "*.txt filter=strip\n");
-  git({"config", "core.hooksPath", "tools/hooks"});
-  auto added = [&] {
-    (void)files::remove(repository / ".git/index");
-    write(repository / "a.txt", "a secret");
-    auto done = gitRun(patience, repository, {"add", "a.txt"});
-    return done.succeeded() ? git({"cat-file", "-p", ":a.txt"}) : done.errorOutput;
-  };
-  auto hooks = [&] {
-    auto checked = checkHooks(patience, repository);
-    return checked ? "" : checked.error().text();
-  };
-  for (const auto& [filter, beforeAgents, besideAgents, byAgents] : cases) {
-    git({"config", "filter.strip.clean", filter});
-    EXPECT_EQ(added(), beforeAgents) << filter;
-    for (const auto* stay : {"1 2", "99999999999999"}) {
-      git({"config", "pelora.agentSince", stay});
-      EXPECT_THAT(added(), HasSubstr(besideAgents)) << filter;
-      EXPECT_EQ(hooks(), "");
-    }
-    git({"config", "--add", "pelora.agentSince", "3"});
-    EXPECT_THAT(added(), HasSubstr(byAgents)) << filter;
-    EXPECT_EQ(hooks(), "the hooks that run at a push may be an agent's: " + changed);
-    git({"config", "--unset-all", "pelora.agentSince"});
-  }
-
-  git({"config", "filter.strip.clean", "sh tools/bin/strip"});
-  fakes::need(noteAgentIn(patience, repository, newStay(patience, repository)));
-  fs::rename(repository / "tools", folder.path() / "tools");
-  fs::create_directory_symlink(folder.path() / "tools", repository / "tools");
-  EXPECT_THAT(added(), HasSubstr(refused));
-  EXPECT_NE(hooks(), "");
-}
-
-// An installation writes them anew without changing anything.
-TEST_F(Git, RemembersWhenAnAgentHasChangedWhatItRunsInTheCheckout) {
-  write(repository / "src/tools/strip", "cat");
-  git({"config", "filter.strip.clean", "sh src/tools/strip"});
-  git({"config", "pelora.agentSince", "1000"});  // another agent, which is still at work
-  int runs = 0;
-  auto left = [&](const std::string& content) {
-    auto stay = newStay(patience, repository);
-    fakes::need(noteAgentIn(patience, repository, stay));
-    write(repository / "src/tools/strip", content);
-    for (const auto* other : {"code", "tools/pre-commit", "tools/__pycache__/strip.pyc"}) {
-      write(repository / "src" / other, std::to_string(++runs));
-    }
-    fakes::need(noteAgentGone(patience, repository, stay, Time::now()));
-    return git({"config", "--get-all", "pelora.agentSince"});
-  };
-  for (int time = 0; time < 2; ++time) EXPECT_EQ(left("cat"), "1000\n0 0");
-  EXPECT_THAT(left("evil"), testing::MatchesRegex("1000\n[0-9]{13} [0-9]{13}"));
-}
-
-// The bridge switches to a conversation's branch, and so writes files that differ from the user's.
-TEST_F(Git, TellsWhatAgentsHaveCommittedFromOlderFilesOfTheUser) {
-  write(repository / ".gitattributes", "*.txt filter=strip\n");
-  write(repository / "tools/strip", "sed s/secret/-/");
-  git({"config", "filter.strip.clean", "sh tools/strip"});
-  git({"add", "."});
-  git({"commit", "-q", "-m", "Filter"});
-  git({"switch", "-q", "-c", "feature"});
-  write(repository / "tools/strip", "sed s/secret/+/");
-  git({"commit", "-q", "-a", "-m", "User"});
-  const std::pair<std::string, std::string> bases[] = {{"harmless", "main"}, {"users", "feature"}, {"evil", "main"}};
-  for (const auto& [branch, base] : bases) {
-    git({"switch", "-q", "-c", branch, base});
-    write(repository / (branch == "evil" ? "tools/strip" : "code"), "cat");
-    git({"add", "."});
-    git({"commit", "-q", "-m", "Agent"});
-  }
-  git({"switch", "-q", "main"});
-  write(repository / "tools/other", "newer");
-  git({"add", "."});
-  git({"commit", "-q", "-m", "User"});
-  for (const auto& [branch, base] : bases) {
-    git({"switch", "-q", branch});
-    fakes::need(noteSwitch(patience, repository, "main", base));
-    auto stay = newStay(patience, repository);
-    fakes::need(noteAgentIn(patience, repository, stay));
-    write(repository / "a.txt", "a secret");
-    EXPECT_EQ(gitRun(patience, repository, {"add", "a.txt"}).succeeded().has_value(), branch != "evil") << branch;
-    git({"rm", "-q", "--cached", "--ignore-unmatch", "a.txt"});
-    fakes::need(noteAgentGone(patience, repository, stay, Time::now()));
-  }
+  for (const auto& place : {own, worktree}) EXPECT_EQ(added(place), "a secret");
 }
 
 TEST_F(Git, KnowsTheBranchThatIsCheckedOut) {
@@ -299,7 +168,6 @@ TEST_F(Git, WorksWhereItIsToldWithTheVariablesItIsGiven) {
   auto shown = gitRun(patience, repository, {"-c", "alias.show-env=!env", "show-env"}, {{"GIT_AUTHOR_NAME", "Eve"}});
   EXPECT_THAT(shown.output, HasSubstr("\nGIT_AUTHOR_NAME=Eve\n"));
   EXPECT_THAT(shown.output, testing::Not(HasSubstr("Bob")));
-  EXPECT_THAT(shown.output, HasSubstr("\nPYTHONPYCACHEPREFIX=" + folder.path().string())) << "not beside the files";
 }
 
 TEST_F(Git, HidesAFileInAllWorktreesOnce) {

@@ -2,7 +2,6 @@
 
 #include <future>
 
-#include "agents/repositories/git_settings.h"
 #include "agents/runs/run_manifests.h"
 #include "agents/turns/adapter_turn.h"
 #include "agents/turns/program_turn.h"
@@ -436,13 +435,11 @@ TEST_F(RunsTest, LeaveACheckoutToAUserWhoHasGoneOnAfterAKill) {
   fakes::need(files::makeFolders(worktreesFolder(*bridge->config())));
   auto note = killNoteOf(*bridge->config());
   git({"branch", "thread"});
-  git({"config", "core.hooksPath", "node_modules/hooks"});
   write("app/code", "the user's\n");
   for (auto [branch, isNoted] : {std::pair("main", true), std::pair("thread", false), std::pair("thread", true)}) {
     git({"switch", "-q", branch});
     fakes::need(persistRunManifest(*bridge->config(), killed));
     noteReferences(*bridge->config(), patience, killed);
-    write("app/node_modules/hooks/pre-push", fmt::format("{} {}", branch, isNoted));
     if (isNoted) write(note, "");
     if (isNoted) fs::last_write_time(note, fs::file_time_type::clock::now() - 1h);
     Runs next(*bridge, launcher, broker, answers, store, {});
@@ -452,7 +449,6 @@ TEST_F(RunsTest, LeaveACheckoutToAUserWhoHasGoneOnAfterAKill) {
     EXPECT_THAT(ended.error, HasSubstr("may be your own"));
     EXPECT_EQ(git({"status", "--short"}), "M code");
     EXPECT_FALSE(fs::exists(note));
-    EXPECT_EQ(checkHooks(patience, repository).has_value(), isNoted) << "who has changed them isn't known";
   }
 }
 
