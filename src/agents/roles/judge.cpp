@@ -41,32 +41,20 @@ struct JudgeReply {
   void members(auto&& json) { json("results", results); }
 };
 
-// What happens after a build, outside the code, as people put it. WORK is the branch or what stands for it.
-constexpr std::string_view processSteps[] = {
-    "(open|raise|create) (a|an|the) (draft )?PR",
-    "push (the|a|this|your) branch",
-    "(merge|deploy) WORK",
-    "(merge|deploy) (WORK )?PLACE",
-    "(get|request|pass) (a |the )?(code )?review( approval)?",
-    "WORK (passes|pass) ci",
-    "(the )?ci (passes|is green|green)",
-    "(the |a )?(code )?review (is )?(approved|approval)",
-    "WORK (IS )?(opened|raised|created|pushed|reviewed|approved|merged)",
-    "(WORK )?(IS )?(merged|deployed) PLACE",
-};
-
-// "Users can merge two contacts" and "The page lists each pull request" are work like any other: all of a criterion has
-// to be such a step.
+// Whether it happens after the build, outside the code. Only a pull request or a branch, with its review and its CI,
+// may stand alone as the subject; anything else needs a named target branch or environment.
 bool isProcessCriterion(const std::string& text) {
-  static const RE2 step([] {
-    std::string all;
-    for (auto each : processSteps) all.append(all.empty() ? "" : "|").append(each);
-    all = text::replaceAll(all, "WORK", "(it|((the|this|a|an|your|all) )?(PR|branch|changes?|work))");
-    all = text::replaceAll(all, "PLACE", "(to|into|on|in) (the )?(main|master|staging|production)( branch)?");
-    all = text::replaceAll(all, "IS", "(is|are|has been|have been|gets)");
-    all = text::replaceAll(all, "PR", "(pull request|pr)s?");
-    return fmt::format("(?i)({})( (for|with|against|by|after|and) .*)?[.!]?", all);
-  }());
+  constexpr auto subject =
+      "((the|this|a|an|your) )?(draft )?((pull request|pr)s?|branch|code review|review approval|ci)";
+  constexpr auto target = "(to|into|on|in) (the )?(main|master|develop|staging|production)( branch)?";
+  constexpr auto is = "(is|are|has been|have been|gets)";
+  static const RE2 step(fmt::format(
+      "(?i)((open|raise|create|push|merge|get|request|pass) {0}"
+      "|{0} ({2} )?(open|opened|raised|created|pushed|reviewed|approved|merged|completed|green|passes|passes ci)"
+      "|(merge|deploy) (\\w+ ){{0,2}}{1}"
+      "|((\\w+ ){{1,3}}{2} )?(merged|deployed) {1})"
+      "( (for|with|against|by|after|and|to|into|from|on|titled|targeting) .*)?[.!]?",
+      subject, target, is));
   return RE2::FullMatch(text::onOneLine(text), step);
 }
 

@@ -43,7 +43,21 @@ TEST_F(JudgementsTest, OnlyWhatHappensAfterTheBuildIsMetUnseen) {
                          "Get review approval",
                          "The PR is merged",
                          "CI passes",
-                         "Raise a pull request for the change and get it merged"};
+                         "Raise a pull request for the change and get it merged",
+                         "Open a pull request",
+                         "Merge it into main",
+                         "It is deployed to staging",
+                         "Open a pull request to main",
+                         "Open a PR targeting the develop branch",
+                         "Deploy the app to production",
+                         "The feature is deployed to production",
+                         "Push the branch to origin",
+                         "The branch is merged into develop",
+                         "Merge the pull request into develop",
+                         "Code review is completed",
+                         "Get review approval from a maintainer",
+                         "A pull request is opened",
+                         "Changes are merged to main"};
   const char* work[] = {"Users can open a project from the dashboard",
                         "Users can request a code review from a colleague",
                         "GET reviews returns the newest first",
@@ -53,7 +67,19 @@ TEST_F(JudgementsTest, OnlyWhatHappensAfterTheBuildIsMetUnseen) {
                         "Deploying to production asks for confirmation first",
                         "main() merges the two sorted lists",
                         "A pull request is created when the user clicks Save",
-                        "The parser passes circular references through"};
+                        "The parser passes circular references through",
+                        "Users can merge two contacts",
+                        "The page emerges",
+                        "Changes are merged after the device is online again",
+                        "Changes are approved by an editor before they go live",
+                        "All changes are reviewed by an administrator",
+                        "It is created with a default title",
+                        "It is opened after the sign-in",
+                        "Request a review after a purchase",
+                        "Merge changes by timestamp",
+                        "Work is approved by a manager",
+                        "It is merged with the other list",
+                        "Emergency contacts can be edited"};
   roles.answer = R"({"results":[]})";
   auto statusOf = [&](const char* text) {
     return judgeCriteria(roles, context, task, "", {{"c1", text}}, "", "").results.at(0).status;
