@@ -121,7 +121,8 @@ std::string refusalText(const http::ClientResponse& refusal) {
   auto reason = reasonOf(refusal);
   auto body = text::trim(refusal.body);
   bool plain = !body.empty() && std::string_view("<{[").find(body.front()) == std::string_view::npos;
-  return withStatus(refusal.status, plain ? body : reason);
+  auto pause = text::toNumber<std::uint32_t>(refusal.headers.get("Retry-After"));
+  return withStatus(refusal.status, plain ? body : reason) + (pause ? fmt::format("; try again in {} s", *pause) : "");
 }
 
 Result<std::string> cloudGet(const Context& context, const CloudSession& session, std::string_view path,

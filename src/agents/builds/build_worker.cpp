@@ -1,5 +1,6 @@
 #include "agents/builds/build_worker.h"
 
+#include "agents/cli/cli_errors.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_changes.h"
@@ -33,6 +34,14 @@ Error withoutSecrets(const Error& error) { return Error(runtime::withoutSecrets(
 
 // As much as anybody looks at. What hides a secret, such as the first line of a key, may stand far above it.
 std::string printed(const ShellOutcome& outcome) { return runtime::withoutSecrets(tailLines(outcome.output, 1000)); }
+
+// On the user's clock, so long from now: "02:14".
+std::string timeOfDay(Duration fromNow) {
+  auto seconds = (Time::now() + fromNow).seconds();
+  std::tm local{};
+  ::localtime_r(&seconds, &local);
+  return fmt::format("{:02}:{:02}", local.tm_hour, local.tm_min);
+}
 
 void record(Generation& generation, std::string_view json) { generation.record(http::eventFrame("", json)); }
 
@@ -162,7 +171,27 @@ AutoBuildDeps BuildWorker::collaborators() {
   return deps;
 }
 
+// What waits longer after each failure that may pass, as long as the build has time, and is false after any other.
+std::function<bool(const Error& error)> BuildWorker::patience() const {
+  return [this, pause = pause_](const Error& error) mutable {
+    auto wait = std::max(pause, pauseIn(error.text()));
+    auto deadline = context_.deadline();
+    if (!mayPass(withKindOfWords(error)) || (deadline && Clock::now() + wait >= *deadline)) return false;
+    pause *= 2;
+    emit_(fmt::format("\n\nThe service is busy or can't be reached ({}). Trying again at {}.",
+                      text::onOneLine(error.text()), timeOfDay(wait)));
+    return context_.sleep(wait).has_value();
+  };
+}
+
 Result<> BuildWorker::runAgent(const Context& context, const std::string& task) {
+  auto isWorthAnother = patience();
+  auto done = takeTurn(context, task);
+  while (!done && !stillAtWork_ && isWorthAnother(done.error())) done = takeTurn(context, task);
+  return done;
+}
+
+Result<> BuildWorker::takeTurn(const Context& context, const std::string& task) {
   auto run = run_->record();
   auto* way = TRY(wayOf(run, turns_));
   commit_.clear();
@@ -241,7 +270,6 @@ ReviewResult BuildWorker::review(const Context& context, std::string_view diff) 
   }
   limiter_.record();
   auto run = run_->record();
-  // No agent can mend that.
   auto hasLeft = [&] { return accountOf(*bridge_.config()) != run.account; };
   auto skills = fetchOrgSkills(context, skillsFor(request_.reviewSkillIDs));
   if (!skills) return {.findings = {{"major", skills.error().text()}}, .skipped = hasLeft()};
@@ -257,7 +285,7 @@ ReviewResult BuildWorker::review(const Context& context, std::string_view diff) 
                     result.reviewer, signal));
   }
   result.findings.push_back({"major", "the independent review could not run on the device: " + error});
-  result.skipped = hasLeft();
+  result.skipped = hasLeft() || mayPass(withKindOfWords(*result.error));  // no agent can mend that
   return result;
 }
 
@@ -279,7 +307,8 @@ RoleTask BuildWorker::taskFor(const std::string& program, const std::string& mod
           .delegation = {url, token, tenantCode},
           .folder = run.folder(),
           .program = program,
-          .model = model};
+          .model = model,
+          .outlasts = patience()};
 }
 
 SkillFetcher BuildWorker::skillsFor(const std::vector<std::uint64_t>& ids) const {

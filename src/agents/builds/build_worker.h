@@ -12,7 +12,8 @@ class BuildWorker {
  public:
   // `context` is the run's, from AgentRun::begin(). The request has been settled: nothing in it is wrong or missing.
   BuildWorker(Bridge& bridge, Roles& roles, const AgentTurns& turns, const Context& context,
-              std::shared_ptr<AgentRun> run, BuildRequest request, std::shared_ptr<Generation> generation)
+              std::shared_ptr<AgentRun> run, BuildRequest request, std::shared_ptr<Generation> generation,
+              Duration pause)
       : bridge_(bridge),
         roles_(roles),
         turns_(turns),
@@ -20,6 +21,7 @@ class BuildWorker {
         run_(std::move(run)),
         request_(std::move(request)),
         generation_(std::move(generation)),
+        pause_(pause),
         inputs_(run_->inputs()),
         emit_(emitterOf(generation_, inputs_)) {}
 
@@ -37,6 +39,8 @@ class BuildWorker {
   // What the loop has done.
   AutoBuildDeps collaborators();
   Result<> runAgent(const Context& context, const std::string& task);
+  Result<> takeTurn(const Context& context, const std::string& task);
+  std::function<bool(const Error& error)> patience() const;
   Result<std::string> commit(const Context& context);
   bool isAsCommitted(const Context& context) const;
   void beginDiff(const Context& context);
@@ -59,6 +63,7 @@ class BuildWorker {
   const BuildRequest request_;
   const std::shared_ptr<Generation> generation_;
   const std::shared_ptr<const RunInputs> inputs_;
+  const Duration pause_;
   const Emit emit_;
   fs::path project_;  // in its worktree, where the commands run
   ReviewCriteria criteria_;

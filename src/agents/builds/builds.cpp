@@ -308,7 +308,7 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
   }
   auto work = [this, run, listeners, request = std::move(request)](const Context& context,
                                                                    const std::shared_ptr<Generation>& generation) {
-    BuildWorker worker(bridge_, roles_, runs_.turns(), context, run, request, generation);
+    BuildWorker worker(bridge_, roles_, runs_.turns(), context, run, request, generation, pause_);
     return worker.work([&](std::int64_t number) { listeners->tellIteration(number); });
   };
   auto started = runs_.start(life.within(limit), run, std::move(opening), std::move(work));

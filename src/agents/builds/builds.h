@@ -26,15 +26,17 @@ struct BuildHooks {
 // and can be followed, stopped and looked at as one. Any thread may call.
 class Builds {
  public:
+  // `pause` goes before the next try of what may pass by itself, and is twice as long before each further one.
   Builds(Bridge& bridge, Launcher& launcher, models::Models& models, runtime::Store& store, Runs& runs,
-         Repositories& repositories, Roles& roles)
+         Repositories& repositories, Roles& roles, Duration pause = 1min)
       : bridge_(bridge),
         launcher_(launcher),
         models_(models),
         store_(store),
         runs_(runs),
         repositories_(repositories),
-        roles_(roles) {}
+        roles_(roles),
+        pause_(pause) {}
 
   Room room();
 
@@ -76,6 +78,7 @@ class Builds {
   Repositories& repositories_;
   Roles& roles_;
   std::atomic<std::uint64_t> drafts_ = 0;  // of interviews
+  const Duration pause_;
   std::mutex mutex_;
   std::map<std::string, std::weak_ptr<Listeners>> listeners_;  // by run
 };

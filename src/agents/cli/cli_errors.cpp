@@ -1,13 +1,48 @@
 #include "agents/cli/cli_errors.h"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 #include <cctype>
+#include <map>
 
 #include "base/text.h"
+#include "bridge/cloud.h"
 
 namespace pelora::agents {
 
 namespace {
+
+constexpr auto temporaryWords = {
+    "timed out",
+    "timeout",
+    "deadline exceeded",
+    "connection refused",
+    "connection reset",
+    "no such host",
+    "network is unreachable",
+    "temporarily unavailable",
+    "overloaded",
+    "service unavailable",
+    "bad gateway",
+    "gateway timeout",
+    "http 5",  // and two more digits
+    "unexpected eof",
+    "broken pipe",
+    "tls handshake",
+    // As curl and git put the same.
+    "could not resolve host",
+    "couldn't connect",
+    "failed to connect",
+    "returned error: 5",
+    "empty reply from server",
+    "hung up unexpectedly",
+    "early eof",
+    "no route to host",
+    // And agents.
+    "temporary error",
+    "api error: 5",
+};
 
 bool says(std::string_view text, std::string_view sign) {
   auto isDigit = [](char c) { return std::isdigit(static_cast<unsigned char>(c)) != 0; };
@@ -48,6 +83,29 @@ CLIError classifyCLIError(std::string_view output, const std::optional<Error>& e
     if (saysOneOf(said, each.signs)) return each.error;
   }
   return {"cli_error", "The assistant could not complete. Open the terminal to see what the CLI reported."};
+}
+
+std::string_view rateLimitSignal(std::string_view error) {
+  auto text = text::lower(error);
+  if (saysOneOf(text, {"rate limit", "rate_limit", "rate-limit", "429", "too many requests"})) return "rate limit";
+  if (saysOneOf(text, {"quota", "usage limit", "insufficient_quota", "out of credit", "billing"})) return "quota";
+  return saysOneOf(text, {"overloaded", "529", "503", "capacity"}) ? "overloaded" : "";
+}
+
+Error withKindOfWords(Error error) {
+  auto said = text::lower(error.text());
+  auto isSaid = [&](std::string_view words) { return said.find(words) != said.npos; };
+  bool passes = !rateLimitSignal(said).empty() || std::ranges::any_of(temporaryWords, isSaid);
+  return passes && !mayPass(error) ? Error(error.text(), errors::unavailable) : error;
+}
+
+Duration pauseIn(std::string_view error) {
+  static const RE2 pause("(?i)(?:again|retry) (?:in|after) (\\d{1,6})(?:\\.\\d+)? ?(ms|s|m|h|d)");
+  static const std::map<std::string, Duration, std::less<>> units = {
+      {"ms", 1ms}, {"s", 1s}, {"m", 1min}, {"h", 1h}, {"d", 24h}};
+  std::int64_t count = 0;
+  std::string unit;
+  return RE2::PartialMatch(error, pause, &count, &unit) ? count * units.at(text::lower(unit)) : 0s;
 }
 
 }  // namespace pelora::agents

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/result.h"
+#include "base/context.h"
 
 namespace pelora::agents {
 
@@ -17,5 +17,15 @@ CLIError classifyCLIError(std::string_view output, const std::optional<Error>& e
 
 // Numbers count only as a whole: a commit's name or the time of day may have the same digits in it.
 bool saysOneOf(std::string_view text, const std::vector<std::string_view>& signs);
+
+// "rate limit", "quota" or "overloaded" when an error speaks of that, else empty.
+std::string_view rateLimitSignal(std::string_view error);
+
+// The same failure, of a kind that mayPass() knows when its words speak of trouble that passes by itself: one of the
+// network, or of somebody who has too much to do.
+Error withKindOfWords(Error error);
+
+// How long to wait, as such words tell: "try again in 20s". 0 when they don't.
+Duration pauseIn(std::string_view error);
 
 }  // namespace pelora::agents

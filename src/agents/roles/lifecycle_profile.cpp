@@ -51,7 +51,10 @@ Result<LifecycleResolvedProfile> askByDelegation(const Context& context, const s
                                        .time = 30s,
                                        .longestBody = 1 << 20};
   auto answer = TRY_IN("resolve delegated lifecycle profile", http::fetch(context, request));
-  if (answer.status != 200) return fail("resolve delegated lifecycle profile HTTP {}", answer.status);
+  if (answer.status != 200) {
+    answer.body.clear();  // it may repeat the token
+    return fail("resolve delegated lifecycle profile {}", refusalText(answer));
+  }
   auto profile =
       TRY_IN("decode delegated lifecycle profile", json::decode<LifecycleResolvedProfile>(std::move(answer.body)));
   if (!isFor(profile, role, conversationID)) {

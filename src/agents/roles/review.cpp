@@ -151,13 +151,6 @@ std::string clampRunes(std::string_view text, std::size_t count) {
   return (isMarked ? std::string(marker) : std::string()) + text::repair(text);
 }
 
-std::string_view rateLimitSignal(std::string_view error) {
-  auto text = text::lower(error);
-  if (saysOneOf(text, {"rate limit", "rate_limit", "rate-limit", "429", "too many requests"})) return "rate limit";
-  if (saysOneOf(text, {"quota", "usage limit", "insufficient_quota", "out of credit", "billing"})) return "quota";
-  return saysOneOf(text, {"overloaded", "529", "503", "capacity"}) ? "overloaded" : "";
-}
-
 std::optional<std::string> ReviewLimiter::exceeded() const {
   if (rateLimited_) {
     return "Code review paused: the review model reported a rate limit. Skipping further review to protect your "

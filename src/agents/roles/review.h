@@ -53,9 +53,6 @@ std::string summarizeFindings(std::vector<ReviewFinding> findings);
 // The last `count` characters of a text that is longer, behind a line that says so where there is room.
 std::string clampRunes(std::string_view text, std::size_t count);
 
-// "rate limit", "quota" or "overloaded" when an error speaks of that, else empty.
-std::string_view rateLimitSignal(std::string_view error);
-
 // How many reviews a build may still ask for.
 class ReviewLimiter {
  public:

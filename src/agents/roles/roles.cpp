@@ -32,6 +32,14 @@ std::string lifecycleProviderInstanceID(std::string_view program) {
 }  // namespace
 
 RoleAnswer Roles::ask(const Context& context, const RoleTask& task, const RoleQuestion& question) {
+  auto answer = askOnce(context, task, question);
+  while (!answer.content && task.outlasts && task.outlasts(answer.content.error())) {
+    answer = askOnce(context, task, question);
+  }
+  return answer;
+}
+
+RoleAnswer Roles::askOnce(const Context& context, const RoleTask& task, const RoleQuestion& question) {
   LifecycleStageEvidence evidence{.role = question.role};
   auto content = answer(context, task, question, evidence);
   // Model services repeat the key that they refuse, and this goes into reports.
@@ -47,7 +55,7 @@ Result<std::string> Roles::answer(const Context& context, const RoleTask& task, 
     if (!result) evidence.failure = {stage, result.error().text()};
     return result;
   };
-  const auto& [account, conversation, delegation, folder, program, model] = task;
+  const auto& [account, conversation, delegation, folder, program, model, outlasts] = task;
   const auto profile =
       TRY(at("profile_resolution",
              resolveLifecycleProfileForTask(bridge_, context, account, question.role, conversation, delegation)));

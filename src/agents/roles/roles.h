@@ -15,6 +15,8 @@ struct RoleTask {
   runtime::LifecycleProfileDelegation delegation = {};
   fs::path folder;             // which the model may read, and must leave as it is
   std::string program, model;  // "codex", "cloud", …: does what no profile gives to anybody else
+  // Hears of each failure, waits where that may pass, and tells whether another try is worth it.
+  std::function<bool(const Error& error)> outlasts = {};
 };
 
 struct RoleQuestion {
@@ -44,11 +46,12 @@ class Roles {
 
   virtual ~Roles() = default;
 
-  virtual RoleAnswer ask(const Context& context, const RoleTask& task, const RoleQuestion& question);
+  RoleAnswer ask(const Context& context, const RoleTask& task, const RoleQuestion& question);
 
   chat::Skills& skills() { return skills_; }
 
  private:
+  virtual RoleAnswer askOnce(const Context& context, const RoleTask& task, const RoleQuestion& question);
   Result<std::string> answer(const Context& context, const RoleTask& task, const RoleQuestion& question,
                              LifecycleStageEvidence& evidence);
 

@@ -10,7 +10,8 @@ namespace pelora::remote {
 namespace {
 
 constexpr Duration callTime = 30s, renewalTime = 20s;
-constexpr int mostTries = 9;  // with pauses of 20 minutes in all
+constexpr int mostTries = 10;  // with pauses of 20 minutes in all
+constexpr Duration longestPause = 5min;
 
 // At the length that the service takes. The end of a text tells more than its beginning.
 CodeAgentLocalLoopEventRequest shortened(CodeAgentLocalLoopEventRequest event) {
@@ -80,10 +81,10 @@ class LocalLoopRunner {
   void report(CodeAgentLocalLoopEventRequest event);
 
   template <class Call>
-  auto repeat(const Context& pausing, const Call& call) -> decltype(call());
+  auto repeat(const Context& pausing, std::optional<int> most, const Call& call) -> decltype(call());
   template <class Call>
   auto deliver(const Call& call) -> decltype(call(Context()));
-  Result<> keepLease(const Context& context);
+  Result<> keepLease();
   Result<> renew(const Context& context);
 
   void heed(std::uint64_t stopCheckpointID, bool cancelled);
@@ -184,7 +185,7 @@ void LocalLoopRunner::reportFailure(const Error& error) {
                    .detail = "this device stopped before the step finished: " + error.text(),
                    .transient = true});
   }
-  bool isTransient = error.is(localLoopTransient);
+  bool isTransient = mayPass(error);
   report({.state = isTransient ? "blocked" : "failed", .detail = error.text(), .transient = isTransient});
 }
 
@@ -217,13 +218,11 @@ void LocalLoopRunner::report(CodeAgentLocalLoopEventRequest event) {
 
 // Tries again, with growing pauses, as long as that may help. Somebody else who has signed in needn't wait for it.
 template <class Call>
-auto LocalLoopRunner::repeat(const Context& pausing, const Call& call) -> decltype(call()) {
+auto LocalLoopRunner::repeat(const Context& pausing, std::optional<int> most, const Call& call) -> decltype(call()) {
   auto pause = times_.pause;
-  for (int tries = 1;; ++tries, pause *= 2) {
+  for (int tries = 1;; ++tries, pause = std::min(2 * pause, longestPause)) {
     auto done = call();
-    if (done || tries == mostTries || !service_.isForUser()) return done;
-    bool mayHelp = mayPass(done.error()) || done.error().is(localLoopTransient);
-    if (!mayHelp || !pausing.sleep(pause)) return done;
+    if (done || tries == most || !service_.isForUser() || !mayPass(done.error()) || !pausing.sleep(pause)) return done;
   }
 }
 
@@ -231,16 +230,16 @@ auto LocalLoopRunner::repeat(const Context& pausing, const Call& call) -> declty
 // It is done even when the phase was ended here, if the service hasn't done that.
 template <class Call>
 auto LocalLoopRunner::deliver(const Call& call) -> decltype(call(Context())) {
-  return repeat(phase_, [&]() -> decltype(call(Context())) {
-    const auto context = Context().within(callTime);
-    TRY(keepLease(context));
-    return call(context);
+  return repeat(phase_, mostTries, [&]() -> decltype(call(Context())) {
+    // However long the service is away: the work is done, and there is no other to be had from it meanwhile.
+    TRY(repeat(phase_, {}, [&] { return keepLease(); }));
+    return call(Context().within(callTime));
   });
 }
 
-Result<> LocalLoopRunner::keepLease(const Context& context) {
+Result<> LocalLoopRunner::keepLease() {
   if (serverCancelled_) return fail(errors::cancelled, "the service has ended the phase");
-  auto renewed = renew(context);
+  auto renewed = renew(Context());
   if (!renewed && !serverCancelled_ && !mayPass(renewed.error())) {
     log("this device has lost", renewed.error());
     cancelledByServer();
@@ -282,7 +281,7 @@ void LocalLoopRunner::acknowledgeStop() {
       .stopAcknowledged = true,
       .detail =
           "The local phase exited. Partial repository changes are retained and require inspection before resuming."};
-  auto told = repeat(life_, [&] { return service_.event(Context().within(callTime), run_.runID, event); });
+  auto told = repeat(life_, mostTries, [&] { return service_.event(Context().within(callTime), run_.runID, event); });
   if (!told) log("stop acknowledgment", told.error());
 }
 

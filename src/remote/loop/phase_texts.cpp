@@ -8,37 +8,6 @@ namespace {
 
 constexpr std::size_t mostDiffLines = 600;
 
-constexpr auto temporaryWords = {
-    "timed out",
-    "timeout",
-    "deadline exceeded",
-    "connection refused",
-    "connection reset",
-    "no such host",
-    "network is unreachable",
-    "temporarily unavailable",
-    "overloaded",
-    "service unavailable",
-    "bad gateway",
-    "gateway timeout",
-    "http 502",
-    "http 503",
-    "http 504",
-    "http 529",
-    "unexpected eof",
-    "broken pipe",
-    "tls handshake",
-    // As curl and git put the same.
-    "could not resolve host",
-    "couldn't connect",
-    "failed to connect",
-    "returned error: 5",  // and two more digits
-    "empty reply from server",
-    "hung up unexpectedly",
-    "early eof",
-    "no route to host",
-};
-
 std::string resultLine(std::string_view what, const std::optional<agents::BuildCheckResult>& result) {
   if (!result) return {};
   return fmt::format("- {} `{}`: {}\n", what, result->command, result->passed ? "passed" : "failed");
@@ -52,17 +21,6 @@ std::string criterionLine(const agents::CriterionResult& criterion) {
 }
 
 }  // namespace
-
-bool localLoopTransientText(std::string_view text) {
-  auto said = text::lower(text);
-  auto isSaid = [&](std::string_view words) { return said.find(words) != said.npos; };
-  return !agents::rateLimitSignal(text).empty() || std::ranges::any_of(temporaryWords, isSaid);
-}
-
-Error phaseError(std::string text) {
-  const auto& kind = localLoopTransientText(text) ? localLoopTransient : errors::other;
-  return Error(std::move(text), kind);
-}
 
 std::string localLoopReviewSpec(const CodeAgentLocalLoopRun& run, std::string_view diff) {
   auto spec = fmt::format(

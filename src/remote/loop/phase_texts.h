@@ -6,14 +6,6 @@
 // What agents, the service and its users are told in words.
 namespace pelora::remote {
 
-inline constexpr ErrorKind localLoopTransient{"transient"};  // another try of the phase may go well
-
-// Whether a text tells of a failure that passes by itself: one of the network, or of somebody who has too much to do.
-bool localLoopTransientText(std::string_view text);
-
-// The failure of a phase, of the kind that its text tells.
-Error phaseError(std::string text);
-
 // What the agent of a review round is to do, before the diff that it is shown, and with it.
 std::string localLoopReviewSpec(const CodeAgentLocalLoopRun& run, std::string_view diff);
 

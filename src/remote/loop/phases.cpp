@@ -1,5 +1,6 @@
 #include "remote/loop/phases.h"
 
+#include "agents/cli/cli_errors.h"
 #include "agents/repositories/branch_lists.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/runs/retained_workspace.h"
@@ -82,7 +83,7 @@ LocalLoopBuildOutcome outcomeOf(const agents::RunRecord& run, const agents::Buil
 
 // With what there is to push, unless the run was cut off.
 Result<LocalLoopBuildOutcome> resultWith(const Context& context, const agents::RunRecord& run) {
-  if (run.state == "error") return fail(phaseError(run.error));
+  if (run.state == "error") return fail(agents::withKindOfWords(Error(run.error)));
   auto report = json::decode<agents::BuildReport>(run.report.text).value_or(agents::BuildReport());
   auto outcome = outcomeOf(run, report);
   if (context.ended()) outcome.stopReason = "cancelled";
@@ -122,7 +123,8 @@ Result<fs::path> Phases::prepare(const Context& context, const CodeAgentLocalLoo
     return fail("the project repository URL is not a git URL the bridge can clone");
   }
   auto failed = [](const Error& error) {
-    return fail(phaseError("prepare repository: " + agents::sanitizeCodeAgentGitDiagnostic(error.text())));
+    return fail(
+        agents::withKindOfWords(Error("prepare repository: " + agents::sanitizeCodeAgentGitDiagnostic(error.text()))));
   };
   branch = text::trimmed(branch);
   if (!branch.empty() && !agents::isRevisionName(branch)) return failed(Error("not the name of a branch: " + branch));
@@ -147,7 +149,7 @@ Result<LocalLoopScopeOutcome> Phases::scope(const Context& context, const CodeAg
       .program = localLoopPlanner(agents::normalizeCLI(run.engine))};
   auto reply =
       agents::askOrFinish(roles_, context, task, answersOf(run), agents::detectBuildTestCommands(checkout)).reply;
-  if (!reply) return fail(phaseError("scope pass: " + reply.error().text()));
+  if (!reply) return fail(agents::withKindOfWords(reply.error().in("scope pass")));
   if (!reply->done) return LocalLoopScopeOutcome{.question = text::trimmed(reply->question)};
   LocalLoopScopeOutcome outcome{.spec = text::trimmed(reply->spec)};
   for (auto& criterion : agents::assignCriterionIDs(reply->criteria)) outcome.criteria.push_back(criterion.text);
@@ -221,7 +223,7 @@ Result<LocalLoopBuildOutcome> Phases::review(const Context& context, const CodeA
 Result<LocalLoopBuildOutcome> Phases::runPhase(const Context& context, const CodeAgentLocalLoopRun& run,
                                                agents::BuildRequest request, const LocalLoopProgress& progress) {
   if (accountOf(*launcher_.bridge().config()) != run.account) {
-    return fail(localLoopTransient, "somebody else has signed in on this device");
+    return fail(errors::signInExpired, "somebody else has signed in on this device");
   }
   if (auto earlier = untoldResult(context, run, request)) return resultWith(context, *earlier);
   return resultWith(context, TRY(finishedRun(context, run, std::move(request), progress)));
@@ -259,7 +261,7 @@ Result<agents::RunRecord> Phases::finishedRun(const Context& context, const Code
                                 : builds_.start(context, std::move(request), std::move(hooks));
   if (!begun) {
     const auto& error = begun.error();
-    return fail(error.is(agents::cloneFailed) ? phaseError(error.text()) : Error(error.text()));
+    return fail(error.is(agents::cloneFailed) ? agents::withKindOfWords(error) : Error(error.text()));
   }
   (*begun)->update([](agents::RunRecord& record) { record.localLoopPaused &= !record.running(); });
   while (auto number = watch->iterations.pop(Context())) {

@@ -36,7 +36,7 @@ struct LocalLoopBuildOutcome {
 };
 
 // Carries out phases, one at a time. Each call returns when its agent has ended, soon after the context at the latest.
-// The errors are told to the service; those of the kind localLoopTransient may pass. Any thread may call.
+// The errors are told to the service; mayPass() tells which may pass. Any thread may call.
 class LocalLoopEngine {
  public:
   virtual ~LocalLoopEngine() = default;

@@ -1,5 +1,6 @@
 #include "remote/loop/work_branch.h"
 
+#include "agents/cli/cli_errors.h"
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/repositories.h"
@@ -7,7 +8,6 @@
 #include "agents/worktrees/submodules.h"
 #include "agents/worktrees/worktrees.h"
 #include "base/paths.h"
-#include "remote/loop/phase_texts.h"
 
 namespace pelora::remote {
 
@@ -115,7 +115,7 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
   if (!earlier.empty()) pushed = push({fmt::format("--force-with-lease={}:{}", target, earlier)});
   if (pushed.succeeded()) return {};
   auto words = agents::sanitizeCodeAgentGitDiagnostic(agents::gitWords(pushed));
-  return fail(phaseError(fmt::format("git push {} failed: {}", branch, text::trim(words))));
+  return fail(agents::withKindOfWords(Error(fmt::format("git push {} failed: {}", branch, text::trim(words)))));
 }
 
 bool isAhead(const Context& context, const agents::RunRecord& run, const std::string& commit,

@@ -78,6 +78,8 @@ class BuildsTest : public testing::Test, public Workplace {
   std::string inspect(const RunRecord& run) {
     return fakes::need(inspectAutomationWorkspace(*bridge->config(), context, run)).fingerprint;
   }
+  // What its user reads.
+  std::string toldOf(const RunRecord& run) { return bridge->generations().get(run.account, run.id)->contentString(); }
   json::Value reportOf(const RunRecord& run) { return json::Value::parse(run.report.text); }
 
   const Context context;
@@ -92,7 +94,7 @@ class BuildsTest : public testing::Test, public Workplace {
   Runs runs{*bridge, launcher, broker, answers, store, {&agent}};
   Repositories repositories{*bridge, [](auto&) { return false; }};
   ScriptedRoles roles{*bridge, store, adapters, skills};
-  Builds builds{*bridge, launcher, models, store, runs, repositories, roles};
+  Builds builds{*bridge, launcher, models, store, runs, repositories, roles, 1ms};
 };
 
 TEST_F(BuildsTest, StandOnNoBranchThatAnEarlierRunHasLeftCheckedOut) {
@@ -198,6 +200,29 @@ TEST_F(BuildsTest, AStoppedOneGoesOnOnItsBranchOnce) {
   next.continuationAttemptID = 8;
   write(fs::path(done.worktreeDir) / "users", "");
   EXPECT_THAT(builds.resume(context, next).error().text(), HasSubstr("workspace changed since inspection"));
+}
+
+TEST_F(BuildsTest, WaitForWhatPassesByItself) {
+  auto finish = agent.work;
+  agent.work = [&](auto& context, const TurnTask& task) -> Result<> {
+    if (agent.tasks.size() == 1) return fail("exit status 1: last status: 429 Too Many Requests");
+    return finish(context, task);
+  };
+  roles.troubles = {Error("HTTP 502"), Error("away", errors::unavailable)};
+  auto run = build(request());
+  EXPECT_EQ(run.state, "done") << run.error;
+  EXPECT_EQ(reportOf(run)["iterations"], 1);
+  EXPECT_EQ(reportOf(run)["criteria"][0]["status"], "met");
+  EXPECT_THAT(toldOf(run), HasSubstr("Too Many Requests). Trying again at "));
+
+  // Longer than it may take.
+  agent.work = [&](auto& context, const TurnTask& task) -> Result<> {
+    fakes::need(finish(context, task));
+    return fail("usage limit reached, try again in 2 hours");
+  };
+  run = build(request());
+  EXPECT_EQ(run.error, "usage limit reached, try again in 2 hours");
+  EXPECT_EQ(git({"show", run.branch + ":code"}), "done");
 }
 
 // The next process knows a build by its manifest alone.

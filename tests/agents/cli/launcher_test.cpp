@@ -4,6 +4,7 @@
 #include "agents/cli/agent_executables.h"
 #include "agents/cli/cli_errors.h"
 #include "agents/machine.h"
+#include "bridge/cloud.h"
 
 using testing::ElementsAre;
 using testing::EndsWith;
@@ -136,6 +137,25 @@ TEST(CLIErrors, TellWhatTheUserCanDo) {
       {"", {}, "cli_error"},
   };
   for (const auto& [output, error, code] : cases) EXPECT_EQ(classifyCLIError(output, error).code, code) << output;
+}
+
+TEST(CLIErrors, TellWhatPassesByItself) {
+  const std::tuple<const char*, bool, Duration> cases[] = {
+      {"fatal: unable to access 'x': The requested URL returned error: 502", true, 0s},
+      {"Empty reply from server", true, 0s},
+      {"fatal: the remote end hung up unexpectedly", true, 0s},
+      {"fetch-pack: unexpected disconnect; early EOF", true, 0s},
+      {"ssh: connect to host git.test port 22: No route to host", true, 0s},
+      {"HTTP 429: slow down; try again in 70 s", true, 70s},
+      {"Rate limit reached. Please try again in 250ms.", true, 250ms},
+      {"You've hit your usage limit. Try again in 3 days 2 hours.", true, 72h},
+      {"The requested URL returned error: 403", false, 0s},
+      {"! [rejected] (non-fast-forward)", false, 0s},
+  };
+  for (const auto& [words, passes, pause] : cases) {
+    EXPECT_EQ(mayPass(withKindOfWords(Error(words))), passes) << words;
+    EXPECT_EQ(pauseIn(words), pause) << words;
+  }
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agents/cli/cli_errors.h"
 #include "agents/roles/checks.h"
 #include "agents/roles/design_preview.h"
 #include "agents/roles/interview.h"

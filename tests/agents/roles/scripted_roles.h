@@ -17,11 +17,15 @@ class ScriptedRoles : public Roles {
   ScriptedRoles(Bridge& bridge, runtime::Store& store, runtime::Adapters& adapters, chat::Skills& skills)
       : Roles(bridge, store, adapters, skills) {}
 
-  RoleAnswer ask(const Context&, const RoleTask&, const RoleQuestion& question) override {
+  RoleAnswer askOnce(const Context&, const RoleTask&, const RoleQuestion& question) override {
     auto input = question.input(question.skills);
     questions.push_back({question.role, question.instructions, input, question.schema});
     auto own = answers.find(question.role);
-    const auto& answer = own == answers.end() ? this->answer : own->second;
+    auto answer = own == answers.end() ? this->answer : own->second;
+    if (!troubles.empty()) {
+      answer = fail(troubles.back());
+      troubles.pop_back();
+    }
     LifecycleStageEvidence evidence{.role = question.role, .selectedProvider = "openai"};
     if (!answer) evidence.failure = LifecycleCompletionFailure{failedStage, answer.error().text()};
     return {answer, evidence};
@@ -29,6 +33,7 @@ class ScriptedRoles : public Roles {
 
   Result<std::string> answer = "";
   std::map<std::string, Result<std::string>> answers;  // of roles that have one of their own
+  std::vector<Error> troubles;                         // come first, the last one at once
   std::string failedStage = "completion";
   std::vector<Question> questions;
 };

@@ -59,7 +59,7 @@ TEST_F(PhaseReport, TellsWhyThereIsNothingToPush) {
     std::string event;
   } const cases[] = {
       {"build", fails(errors::other), R"({"State":"failed","Detail":"no password=[redacted]"})"},
-      {"review", fails(localLoopTransient),
+      {"review", fails(errors::unavailable),
        R"({"State":"blocked","Detail":"no password=[redacted]","Transient":true})"},
       {"build", LocalLoopBuildOutcome{.iterations = 2, .stopReason = "time_limit"},
        R"({"State":"blocked","Detail":"the wall-clock budget ran out after 2 iteration(s) with nothing to push",)"
@@ -94,12 +94,19 @@ TEST_F(PhaseReport, HandsInAQuestionOrAScope) {
 
 // Without that, hours of work would begin anew.
 TEST_F(PhaseReport, BearsANetworkThatIsAwayAtTheEnd) {
-  engine.pushes = {fail(localLoopTransient, "timed out")};
+  engine.pushes = {fail(errors::unavailable, "timed out")};
   answer("renew", 502);
   answer("promote", 503);
   carryOut("build");
   EXPECT_EQ(told("8/promote").size(), 2u);
   EXPECT_THAT(engine.done, ElementsAre("push c0ffee", "push c0ffee", "told c0ffee"));
+}
+
+TEST_F(PhaseReport, HandsInItsResultHoweverLongTheServiceWasAway) {
+  for (int i = 0; i < 20; ++i) answer("renew", 502);
+  carryOut("build", {.pause = 1ns});
+  EXPECT_EQ(told("8/promote").size(), 1u);
+  EXPECT_FALSE(lastEvent().contains("Detail"));
 }
 
 TEST_F(PhaseReport, TellsThatAPushedResultWasRefused) {

@@ -126,7 +126,7 @@ TEST_F(PhasesTest, GiveAResultAgainUntilTheServiceHasIt) {
   auto refused = phases.push(context, phase(), build());
   ASSERT_FALSE(refused);
   EXPECT_THAT(refused.error().text(), StartsWith("git push feature/login failed: "));
-  EXPECT_FALSE(refused.error().is(localLoopTransient));
+  EXPECT_FALSE(mayPass(refused.error()));
   EXPECT_EQ(published("code"), "Ann's");
 }
 
@@ -227,17 +227,6 @@ TEST_F(PhasesTest, PushNothingThatNeedsACommitOfThisMachineAlone) {
   EXPECT_EQ(git({"ls-remote", "origin", "feature/login"}), "");
 }
 
-TEST(PhaseErrors, MayPassWhenTheNetworkOrAHostFails) {
-  for (auto* words : {"fatal: unable to access 'x': The requested URL returned error: 502", "Empty reply from server",
-                      "fatal: the remote end hung up unexpectedly", "fetch-pack: unexpected disconnect; early EOF",
-                      "ssh: connect to host git.test port 22: No route to host", "HTTP 429: slow down"}) {
-    EXPECT_TRUE(phaseError(words).is(localLoopTransient)) << words;
-  }
-  for (auto* words : {"The requested URL returned error: 403", "! [rejected] (non-fast-forward)"}) {
-    EXPECT_FALSE(phaseError(words).is(localLoopTransient)) << words;
-  }
-}
-
 TEST_F(PhasesTest, GoOnInTheWorkspaceOfAStoppedOne) {
   auto life = context.child();
   agent.work = [&](auto& working, const agents::TurnTask& task) {
@@ -293,7 +282,7 @@ TEST_F(PhasesTest, ScopeWhatSomebodyAskedFor) {
   EXPECT_EQ(outcome.spec, "Finish it\nsoon");
   EXPECT_EQ(outcome.criteria.size(), 2u);
   roles.answers["plan"] = fail("HTTP 429: slow down");
-  EXPECT_TRUE(phases.scope(context, run).error().is(localLoopTransient));
+  EXPECT_TRUE(mayPass(phases.scope(context, run).error()));
 }
 
 TEST_F(PhasesTest, RefuseWhatGitCouldMisread) {
