@@ -1,5 +1,7 @@
 #include "agents/builds/build_report.h"
 
+#include "base/text.h"
+
 namespace pelora::agents {
 
 void BuildReport::keepOnlyFor(std::string_view commit) {
@@ -14,6 +16,27 @@ void BuildReport::keepOnlyFor(std::string_view commit) {
   for (auto& each : *criteria) {
     if (each.status == "met") each.status = "unmet", each.reason = "changed after it was judged";
   }
+}
+
+std::string BuildReport::unfinished() const {
+  std::string open;
+  auto add = [&](std::string_view what, std::string_view why = {}) {
+    open += fmt::format("\n- {}{}", what, text::isBlank(why) ? "" : fmt::format(" ({})", text::onOneLine(why)));
+  };
+  if (stopped) add(stopReason == "time_limit" ? "The time is up" : "The build was stopped");
+  for (const auto* result : {&buildResult, &testResult}) {
+    if (*result && !(*result)->passed) add(fmt::format("`{}` fails", (*result)->command));
+  }
+  bool isUntested = (!buildPassed && !buildResult) || (!testsPassed && !testResult);
+  if (isUntested) add("Nobody has tested and judged the last changes");
+  for (const auto& each : criteria.value_or(std::vector<CriterionResult>())) {
+    if (each.status != "met") add("Not met: " + each.text, each.reason);
+  }
+  if (!gateVerdict.empty() && gateVerdict != "pass") add("The review isn't content", summarizeFindings(gateFindings));
+  for (const auto& check : checkOutcomes) {
+    if (!check.passed) add("A check has failed", check.reason);
+  }
+  return open;
 }
 
 }  // namespace pelora::agents

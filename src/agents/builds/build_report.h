@@ -39,6 +39,9 @@ struct BuildReport {
   // What was found of another commit says nothing about this one: nothing counts as met or passed then.
   void keepOnlyFor(std::string_view commit);
 
+  // What is missing, for the user, each on a new line: "\n- `make test` fails". Empty where all is met and passed.
+  std::string unfinished() const;
+
   void members(auto&& json) {
     json("criteria", criteria);
     json("testsPassed", testsPassed);

@@ -225,6 +225,18 @@ TEST_F(BuildsTest, WaitForWhatPassesByItself) {
   EXPECT_EQ(git({"show", run.branch + ":code"}), "done");
 }
 
+TEST_F(BuildsTest, TellFirstWhatIsMissing) {
+  roles.answers["judge"] = R"({"results":[{"id":"c1","status":"unmet","reason":"half of it"}]})";
+  auto wanted = request();
+  wanted.caps.maxIterations = 1;
+  wanted.testCmd = "false";
+  EXPECT_THAT(toldOf(build(wanted)), HasSubstr("\n\nThis build isn't finished:\n- `false` fails\n"
+                                               "- Not met: It is done (half of it)\n\nProposed changes on branch"));
+  EXPECT_THAT(toldOf(build(request())), HasSubstr("- Not met"));
+  roles.answers["judge"] = R"({"results":[{"id":"c1","status":"met","reason":""}]})";
+  EXPECT_THAT(toldOf(build(request())), testing::Not(HasSubstr("isn't finished")));
+}
+
 // The next process knows a build by its manifest alone.
 TEST_F(BuildsTest, GoOnAfterTheBridgeWasKilled) {
   const auto manifest = bridge->config()->dataFolder() / "worktrees" / "run-1.json";
