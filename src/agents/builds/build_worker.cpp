@@ -85,7 +85,7 @@ Result<> BuildWorker::conclude(BuildReport& report, bool hasBegun) {
   const auto ending = Context().within(collectingTime);
   Result<> committed;
   if (hasBegun && !isAsCommitted(ending)) {
-    auto done = commitWorktree(bridge_, ending, *run_, "code-agent: " + run_->record().task);
+    auto done = commitAll(ending, "code-agent: " + run_->record().task);
     if (!done) committed = fail(done.error());
   }
   auto run = run_->record();
@@ -216,12 +216,19 @@ Result<> BuildWorker::takeTurn(const Context& context, const std::string& task) 
 
 Result<std::string> BuildWorker::commit(const Context& context) {
   if (isAsCommitted(context)) return commit_;
-  if (!TRY(commitWorktree(bridge_, context, *run_, "autonomous build iteration"))) {
+  if (!TRY(commitAll(context, "autonomous build iteration"))) {
     return fail(unfinished, "a rebase of the branch is under way");
   }
   commit_ = TRY(commitOf(context, run_->record().folder(), "HEAD"));
   beginDiff(context);
   return commit_;
+}
+
+// What is new since a commit of this iteration, the project's commands have made. Lock files and the like belong to the
+// work, programs don't.
+Result<bool> BuildWorker::commitAll(const Context& context, const std::string& message) {
+  if (!commit_.empty()) (void)leaveOutBuilt(context, run_->record().folder());  // else they are committed, too
+  return commitWorktree(bridge_, context, *run_, message);
 }
 
 // Mostly so after the gates. In a large repository this is told much faster than all is staged.

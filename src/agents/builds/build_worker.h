@@ -42,6 +42,7 @@ class BuildWorker {
   Result<> takeTurn(const Context& context, const std::string& task);
   std::function<bool(const Error& error)> patience() const;
   Result<std::string> commit(const Context& context);
+  Result<bool> commitAll(const Context& context, const std::string& message);
   bool isAsCommitted(const Context& context) const;
   void beginDiff(const Context& context);
   Result<std::string> diff(const Context& context);

@@ -15,6 +15,9 @@ namespace pelora::agents {
 
 namespace {
 
+// In git's folder of a worktree: the files there that its project's commands have built, each with "\0" after it.
+constexpr auto builtNote = "pelora-built";
+
 Result<> updateIndex(const Context& context, const fs::path& worktree, std::vector<std::string> arguments,
                      std::string_view input = {}) {
   arguments.insert(arguments.begin(), {"-c", "core.safecrlf=false", "update-index"});
@@ -77,8 +80,8 @@ Result<> stageChanges(const Context& context, const RunRecord& run, const LeftFi
                       const RepositoryBefore* before = nullptr) {
   const auto& worktree = left.folder.path;
   bool isUsers = before != nullptr;
-  std::vector<std::string> add{"-c", "core.safecrlf=false", "add", isUsers ? "--update" : "--all", "--ignore-errors"};
-  add.insert(add.end(), {"--", ":/"});
+  std::string paths = ":/";  // and further ones, each behind "\0": there may be more than a command line takes
+  auto leaveOut = [&](std::string_view path) { (paths += '\0').append(":(exclude,literal)").append(path); };
   Result<> staged;
   auto note = [&](Result<> step) {
     if (staged) staged = std::move(step);
@@ -89,13 +92,18 @@ Result<> stageChanges(const Context& context, const RunRecord& run, const LeftFi
     bool isModule = isSubmodule(context, run, worktree, repository);
     if (isModule) {
       within = repository.native() + "/";
-      add.push_back(":(exclude,literal)" + repository.string());
+      leaveOut(repository.native());
     }
     if (isUsers && stoodThere(context, worktree, repository, *before)) continue;
     note(isModule ? updateIndex(context, worktree, {"--add", "--", repository})
                   : adoptRepository(context, worktree, repository));
   }
-  note(successOf(gitRun(context, left.folder, std::move(add))));
+  const auto built = isUsers ? "" : files::read(left.head.ownFolder / builtNote).value_or("");
+  for (auto file : listedNames(built)) leaveOut(file);
+  note(successOf(gitRun(context, left.folder,
+                        {"-c", "core.safecrlf=false", "add", isUsers ? "--update" : "--all", "--ignore-errors",
+                         "--pathspec-from-file=-", "--pathspec-file-nul"},
+                        {}, paths)));
   if (isUsers) note(updateIndex(context, worktree, {"--add", "-z", "--stdin"}, newFiles(context, run, worktree)));
   return staged;
 }
@@ -204,6 +212,23 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
   if (!staged || left.strayFiles.empty()) return staged;
   return fail(unfinished, "the files in {0} belong to nothing: that submodule isn't checked out in the worktree",
               left.strayFiles.string());
+}
+
+Result<> leaveOutBuilt(const Context& context, const fs::path& worktree) {
+  const auto note = TRY(headOf(context, worktree)).ownFolder / builtNote;
+  const auto before = files::read(note).value_or("");
+  const auto listed = gitRun(context, worktree, {"ls-files", "-z", "--others", "--exclude-standard", "--eol"});
+  TRY(successOf(listed));
+  const auto known = listedNames(before);
+  std::set<std::string_view> built(known.begin(), known.end());
+  for (auto entry : listedNames(listed.output)) {  // "i/ w/-text attr/ \t<path>"
+    auto tab = std::min(entry.find('\t'), entry.size());
+    if (entry.substr(0, tab).find("w/-text") != entry.npos) built.insert(entry.substr(std::min(tab + 1, entry.size())));
+  }
+  if (built.size() == known.size()) return {};
+  std::string names;
+  for (auto name : built) names.append(name).push_back('\0');
+  return files::replace(note, names, 0600, files::Links::replace);
 }
 
 Result<> stageInCheckout(const Context& context, const RunRecord& run, const LeftFiles& left,

@@ -33,6 +33,10 @@ Result<> stageInWorktree(const Context& context, const RunRecord& run, const Lef
 Result<> stageInCheckout(const Context& context, const RunRecord& run, const LeftFiles& left,
                          const RepositoryBefore& before);
 
+// Keeps out of this commit and all later ones what is new in the worktree and binary. For when only the project's own
+// commands have worked there since the last one: they have built it.
+Result<> leaveOutBuilt(const Context& context, const fs::path& worktree);
+
 // Whether something there that isn't committed has changed after that time, or git can't tell.
 bool hasChangedSince(const Context& context, const fs::path& checkout, Time time);
 

@@ -432,6 +432,20 @@ TEST_F(BuildsTest, JudgeWhatTheirCommandsHaveMade) {
   }
 }
 
+TEST_F(BuildsTest, CommitNoProgramsThatTheirCommandsHaveMade) {
+  agent.work = [&](auto&, const TurnTask& task) {
+    auto file = agent.tasks.size() == 1 ? "logo" : "code";
+    return files::replace(task.folder / file, std::string("done\n\0", 6), 0644);
+  };
+  auto wanted = request();
+  wanted.buildCmd = "mkdir -p out; printf 'a\\0' > 'out/a b'; echo locked > lock";
+  auto run = build(wanted);
+  EXPECT_EQ(run.state, "done") << run.error;
+  EXPECT_EQ(agent.tasks.size(), 2u);
+  EXPECT_THAT(run.files, ElementsAre("code", "lock", "logo"));
+  EXPECT_TRUE(fs::exists(fs::path(run.worktreeDir) / "out/a b"));
+}
+
 // A key that stands beside the names of agent and planner is for OpenCode alone.
 TEST_F(BuildsTest, LeaveAgentsTheirOwnSignIn) {
   auto wanted = request();
