@@ -339,7 +339,6 @@ void BuildWorker::noteProgress(BuildReport soFar) const {
   auto run = run_->record();
   soFar.keepOnlyFor("");
   soFar.stopped = true;
-  soFar.stopReason = "cancelled";
   soFar.lifecycleEvidence = run.lifecycleEvidence;
   run.report.text = json::encode(soFar);
   (void)persistRunManifest(*bridge_.config(), run);

@@ -63,8 +63,8 @@ class BuildWorker {
   const std::shared_ptr<AgentRun> run_;
   const BuildRequest request_;
   const std::shared_ptr<Generation> generation_;
-  const std::shared_ptr<const RunInputs> inputs_;
   const Duration pause_;
+  const std::shared_ptr<const RunInputs> inputs_;
   const Emit emit_;
   fs::path project_;  // in its worktree, where the commands run
   ReviewCriteria criteria_;

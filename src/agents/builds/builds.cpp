@@ -282,18 +282,24 @@ Result<std::shared_ptr<AgentRun>> Builds::begin(const Context& life, std::shared
       request.planner.planner, request.access.engineProvider, gitRemoteHostPath(request.repoURL));
   auto opening = openingOf(request.spec, true);
   auto inputs = inputsOf(request, request.access, request.plannerAccess);
-  return startWork(life, std::move(run), std::move(inputs), std::move(request), std::move(opening), std::move(hooks));
+  const auto before = run->record();
+  return startWork(life, std::move(run), std::move(inputs), std::move(request), std::move(opening), std::move(hooks),
+                   before);
 }
 
 Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::shared_ptr<AgentRun> run,
                                                     RunInputs inputs, BuildRequest request,
-                                                    std::vector<runtime::EventEnvelope> opening, BuildHooks hooks) {
+                                                    std::vector<runtime::EventEnvelope> opening, BuildHooks hooks,
+                                                    const RunRecord& before) {
   auto listeners = std::make_shared<Listeners>();
   listeners->add(hooks);
-  inputs.onFinished = [this, listeners, callback = inputs.terminalResult](const RunRecord& finished, auto& saved) {
+  inputs.onFinished = [this, listeners, before, callback = inputs.terminalResult](const RunRecord& finished,
+                                                                                  auto& saved) {
     try {
       // Whoever gets the result may ask for the run again, after a restart too. A build that never began has none.
-      if (saved && !finished.report.text.empty()) postTerminalResult(bridge_, bridge_.context(), finished, callback);
+      bool hasBegun = !finished.report.text.empty();
+      if (saved && hasBegun) postTerminalResult(bridge_, bridge_.context(), finished, callback);
+      if (!hasBegun) restoreResult(before);
     } catch (...) {
       reportException("the result of " + finished.id);  // others wait for it, too
     }
@@ -316,6 +322,18 @@ Result<std::shared_ptr<AgentRun>> Builds::startWork(const Context& life, std::sh
   listeners->leave();
   listeners->tellEnd(run->record());
   return fail(started.error());
+}
+
+// That of the build with which a resume was to go on.
+void Builds::restoreResult(const RunRecord& before) {
+  auto run = runs_.registry().get(before.id);
+  if (!run || before.report.text.empty()) return;
+  run->update([&](RunRecord& record) {
+    record.report = before.report;
+    record.diffStat = before.diffStat;
+    record.files = before.files;
+  });
+  (void)persistRunManifest(*bridge_.config(), run->record());
 }
 
 Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Context& life, ResumeRequest request,
@@ -367,7 +385,8 @@ Result<std::shared_ptr<AgentRun>> Builds::resume(const Context& asking, const Co
   const auto ordered = run->inputs();
   auto inputs = inputsOf(settings, accessOf(*run), ordered->plannerAccess);
   auto installed = run->installCredentialState(std::move(credentials));
-  auto started = startWork(life, run, std::move(inputs), std::move(settings), openingOf(spec, false), std::move(hooks));
+  auto started =
+      startWork(life, run, std::move(inputs), std::move(settings), openingOf(spec, false), std::move(hooks), before);
   if (started) return started;
   run->releaseCredentialState(installed);
   return takeBack(started.error());

@@ -68,7 +68,8 @@ class Builds {
 
   Result<std::shared_ptr<AgentRun>> startWork(const Context& life, std::shared_ptr<AgentRun> run, RunInputs inputs,
                                               BuildRequest request, std::vector<runtime::EventEnvelope> opening,
-                                              BuildHooks hooks);
+                                              BuildHooks hooks, const RunRecord& before);
+  void restoreResult(const RunRecord& before);
 
   Bridge& bridge_;
   Launcher& launcher_;
@@ -77,8 +78,8 @@ class Builds {
   Runs& runs_;
   Repositories& repositories_;
   Roles& roles_;
-  std::atomic<std::uint64_t> drafts_ = 0;  // of interviews
   const Duration pause_;
+  std::atomic<std::uint64_t> drafts_ = 0;  // of interviews
   std::mutex mutex_;
   std::map<std::string, std::weak_ptr<Listeners>> listeners_;  // by run
 };

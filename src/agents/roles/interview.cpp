@@ -93,9 +93,10 @@ InterviewAnswer askOrFinish(Roles& roles, const Context& context, const RoleTask
   auto requested = answers.empty() ? "" : text::trimmed(answers.front().answer);
   bool isStuck =
       turn.reply && !turn.reply->done && !requested.empty() && isGenericTaskRestatement(turn.reply->question);
-  if (!isStuck) return turn;
-  turn = runInterviewTurn(roles, context, task, answers, detected, true);
-  if (turn.reply) turn.reply = ensureCompletedInterviewReply(std::move(*turn.reply), requested);
+  if (isStuck) turn = runInterviewTurn(roles, context, task, answers, detected, true);
+  if (turn.reply && turn.reply->done) {
+    turn.reply = ensureCompletedInterviewReply(std::move(*turn.reply), requested);
+  }
   return turn;
 }
 

@@ -202,6 +202,17 @@ TEST_F(BuildsTest, AStoppedOneGoesOnOnItsBranchOnce) {
   EXPECT_THAT(builds.resume(context, next).error().text(), HasSubstr("workspace changed since inspection"));
 }
 
+TEST_F(BuildsTest, KeepTheirResultWhenTheyCannotGoOn) {
+  auto run = build(request());
+  fs::remove(fs::path(run.worktreeDir) / ".git");
+  git({"worktree", "prune"});
+  git({"branch", "-D", run.branch});
+  EXPECT_EQ(resume({.runID = run.id}).state, "error");
+  auto after = runs.registry().get(run.id)->record();
+  EXPECT_EQ(after.report.text, run.report.text);
+  EXPECT_EQ(after.files, run.files);
+}
+
 TEST_F(BuildsTest, WaitForWhatPassesByItself) {
   auto finish = agent.work;
   agent.work = [&](auto& context, const TurnTask& task) -> Result<> {
@@ -253,6 +264,7 @@ TEST_F(BuildsTest, GoOnAfterTheBridgeWasKilled) {
   auto left = nextRuns.registry().get("run-1")->record();
   EXPECT_EQ(left.state, "stopped");
   EXPECT_EQ(reportOf(left)["iterations"], 2);
+  EXPECT_FALSE(reportOf(left).contains("stopReason"));
   EXPECT_EQ(reportOf(left)["criteria"][0]["status"], "unmet");
 
   // Whoever looks at its workspace sees it as it stays.

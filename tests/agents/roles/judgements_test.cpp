@@ -183,6 +183,13 @@ TEST_F(JudgementsTest, AnInterviewAsksOrFinishes) {
   auto failed = runInterviewTurn(roles, context, task, {}, {}, false);
   EXPECT_EQ(failed.reply.error().text(), "load plan profile skills: no text");
 
+  roles.answer = R"({"question":"Which font?"})";
+  const std::vector<InterviewTurn> answers(6, {"What?", "A button"});
+  auto last = *askOrFinish(roles, context, task, answers, {}).reply;
+  EXPECT_TRUE(last.done);
+  EXPECT_EQ(last.spec, "A button");
+  EXPECT_EQ(last.criteria.size(), 2u);
+
   EXPECT_TRUE(isGenericTaskRestatement(" What do\nYOU want the agent to do?"));
   EXPECT_FALSE(isGenericTaskRestatement("Which colour do you want?"));
   auto finished = ensureCompletedInterviewReply({.question = "What?", .options = {"a"}, .criteria = {" "}}, "A button");
