@@ -1,5 +1,6 @@
 #include "agents/access/model_gateway.h"
 
+#include "base/json_object.h"
 #include "base/text.h"
 #include "http/client.h"
 #include "http/replies.h"
@@ -155,11 +156,9 @@ Result<std::string> ModelGateway::issue(std::string_view runID, std::string_view
   }
 
   auto grant = "plg_" + randomHex(32);
-  auto now = Clock::now();
   std::lock_guard lock(mutex_);
-  std::erase_if(grants_, [&](const auto& entry) { return entry.second.end <= now; });
   grants_[sha256(grant)] = {
-      std::string(run), name, {std::move(address), std::string(secret)}, now + lifetime, requests};
+      std::string(run), name, {std::move(address), std::string(secret)}, Clock::now() + lifetime, requests};
   return grant;
 }
 
@@ -172,16 +171,14 @@ void ModelGateway::revoke(std::string_view runID) {
   });
 }
 
-std::optional<ModelGateway::Access> ModelGateway::redeem(std::string_view grant, std::string_view service) {
+Result<ModelGateway::Access> ModelGateway::redeem(std::string_view grant, std::string_view service) {
   std::lock_guard lock(mutex_);
   auto found = grants_.find(sha256(text::trim(grant)));
-  if (found == grants_.end()) return {};
+  if (found == grants_.end() || found->second.service != service) return fail("unauthorised model gateway request");
   auto& [run, name, access, end, requests] = found->second;
   if (Clock::now() >= end || requests == 0) {
-    grants_.erase(found);
-    return {};
+    return fail(usedUp, "The task has used up its requests to the model, or its time. Go on with a new one.");
   }
-  if (name != service) return {};
   --requests;
   return access;
 }
@@ -195,8 +192,12 @@ void ModelGateway::handle(http::Request& request, http::ResponseWriter& reply) {
   }
   auto [grant, asKey] = grantIn(request.headers);
   auto access = redeem(grant, name);
+  // In this form all agents show it to people, and try no more.
+  if (!access && access.error().is(usedUp)) {
+    return http::writeJSON(reply, 400, json::object("error", json::object("message", access.error().text())));
+  }
   if (!access && !services_.contains(name)) return http::writeText(reply, 404, "404 page not found");
-  if (!access) return http::writeText(reply, 401, "unauthorised model gateway request");
+  if (!access) return http::writeText(reply, 401, access.error().text());
 
   http::ClientRequest call{.method = request.method,
                            .url = fmt::format("{}/{}", access->address, path),

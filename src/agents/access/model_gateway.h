@@ -15,6 +15,8 @@ namespace pelora::agents {
 // Grants end with the process. Any thread may call.
 class ModelGateway {
  public:
+  static constexpr ErrorKind usedUp{"used up"};
+
   using Services = std::map<std::string, std::string, std::less<>>;  // addresses without a path, by name
 
   explicit ModelGateway(Bridge& bridge) : ModelGateway(bridge, publicServices()) {}
@@ -27,15 +29,16 @@ class ModelGateway {
   Result<std::string> issue(std::string_view runID, std::string_view service, std::string_view credential,
                             Duration lifetime, int requests, std::string address = {});
 
-  // Ends all grants of a run that is over, with the requests that still use them.
+  // Ends all grants of a run that is over, which whoever had them issued must ask for, with the requests that still use
+  // them.
   void revoke(std::string_view runID);
 
   struct Access {
     std::string address, credential;
     Context life = {};  // ends when the grant is revoked
   };
-  // What is behind a grant, which is one request poorer afterwards.
-  std::optional<Access> redeem(std::string_view grant, std::string_view service);
+  // What is behind a grant, which is one request poorer afterwards. Fails with `usedUp` when it allows no more.
+  Result<Access> redeem(std::string_view grant, std::string_view service);
 
  private:
   struct Grant {

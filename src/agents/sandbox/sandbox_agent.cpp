@@ -11,8 +11,8 @@ namespace pelora::agents {
 namespace {
 
 // For one call of an agent.
-constexpr Duration grantTime = 2h;
-constexpr int grantRequests = 512;
+constexpr Duration grantTime = 12h;
+constexpr int grantRequests = 4096;
 
 // The name under which the gateway knows a service that isn't one of its own.
 constexpr auto chosenService = "engine";

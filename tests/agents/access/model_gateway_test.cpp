@@ -183,6 +183,11 @@ TEST_F(GatewayTest, RefusesWhatItCannotForward) {
     auto reply = client.readAnswer();
     EXPECT_EQ(reply.status() + " " + reply.body, expected) << target;
   }
+  http::PlainClient last(front.port());
+  ask(last, "GET", "openai/v1", fmt::format("Authorization: Bearer {}\r\n", grantFor("openai", 1ns)));
+  auto refusal = last.readAnswer();
+  EXPECT_EQ(refusal.status(), "400") << "codex tries others again";
+  EXPECT_THAT(refusal.body, testing::StartsWith(R"({"error":{"message":"The task has used up its requests)"));
   service.reset();
   http::PlainClient client(front.port());
   ask(client, "GET", "openai/v1", bearer("openai"));
