@@ -60,6 +60,19 @@ std::vector<fs::path> settingsFiles(const fs::path& common) {
   return found;
 }
 
+// A clone may borrow the history of other repositories (`git clone --shared`), and these again. It names the places of
+// their objects as seen from its own, so each is shown where git looks for it in the container.
+void showBorrowed(const fs::path& objects, const fs::path& shown, std::vector<Mount>& mounts) {
+  const auto places = files::read(objects / "info/alternates", longestPointer).value_or("");
+  for (auto line : text::split(places, "\n")) {
+    const auto source = clean(objects / line), target = clean(shown / line);
+    auto isSame = [&](const Mount& mount) { return mount.target == target; };
+    if (line.empty() || !dirExists(source) || std::any_of(mounts.begin(), mounts.end(), isSame)) continue;
+    mounts.push_back({source, target, true});
+    showBorrowed(source, target, mounts);
+  }
+}
+
 }  // namespace
 
 Result<WorktreeProjection> projectWorktree(const Config& config, const Context& context, const fs::path& worktree) {
@@ -93,6 +106,7 @@ Result<WorktreeProjection> projectWorktree(const Config& config, const Context& 
     TRY_IN("create container git overlay", files::makeFolders(own.path() / "modules", 0755));
     mounts.mounts.push_back({own.path() / "modules", history / "modules", true});
   }
+  showBorrowed(git.common / "objects", history / "objects", mounts.mounts);
   mounts.own.emplace(std::move(own));
   return mounts;
 }

@@ -44,5 +44,18 @@ TEST(WorktreeProjection, ShowTheHistoryWithoutTheUsersSecrets) {
   EXPECT_THAT(seen(user.home()).first.error().text(), HasSubstr("not a git worktree"));
 }
 
+TEST(WorktreeProjection, ShowTheHistoryThatAClonedRepositoryBorrows) {
+  Workplace user;
+  const auto first = user.home() / "first", second = user.home() / "second";
+  user.git({"clone", "-q", "--shared", user.repository, first});
+  user.git({"clone", "-q", "--shared", first, second});
+  auto projected = fakes::need(projectWorktree(*user.bridge->config(), user.patience, second));
+  std::string borrowed;
+  for (const auto& mount : projected.mounts) {
+    if (mount.source == mount.target && mount.readOnly) borrowed += mount.target + "\n";
+  }
+  EXPECT_EQ(borrowed, fmt::format("{0}/first/.git/objects\n{0}/app/.git/objects\n", user.home().string()));
+}
+
 }  // namespace
 }  // namespace pelora::agents
