@@ -206,7 +206,8 @@ Result<> BuildWorker::takeTurn(const Context& context, const std::string& task) 
                                  .prompt = task,
                                  .generation = generation_,
                                  .output = emit_,
-                                 .once = true});
+                                 .once = true,
+                                 .onContainerLeft = noteContainerOf(run_)});
   if (done) return done;
   auto error = withoutSecrets(done.error());
   if (error.text().starts_with("exit status")) error = error.in(run.cli);

@@ -404,6 +404,7 @@ std::shared_ptr<AgentRun> Builds::joined(const std::shared_ptr<AgentRun>& run, c
 
 Result<> Builds::checkResume(const Context& context, const RunRecord& run, const ResumeRequest& request) {
   if (run.running()) return fail(notNow, "run is already in progress");
+  if (auto gone = checkContainer(run); !gone) return fail(notNow, "{}", gone.error().text());
   if (request.automationReview && run.state != "done") {
     return fail(notNow, "The previous build must finish before review starts");
   }

@@ -18,9 +18,10 @@ namespace {
 
 constexpr auto lastMoments = 2s;  // in which an agent may outlive the bridge
 
-// Whether the bridge was killed under the run. One that has ended properly has the time of its end.
+// Whether the bridge was killed under the run, and its work can be collected. One that has ended properly has the time
+// of its end.
 bool isLeft(const RunRecord& run) {
-  return run.state == "stopped" && !run.finishedAt && (run.mode == "simple" || run.isBuild());
+  return run.state == "stopped" && !run.finishedAt && !run.containerLeft && (run.mode == "simple" || run.isBuild());
 }
 
 bool hasBegunBefore(const AgentRun& run, const AgentRun& next) { return run.place != 0 && run.place < next.place; }
@@ -66,11 +67,26 @@ void LeftWork::settleBefore(const Context& context, AgentRun& run, Generation& g
 
 void LeftWork::collect(const Context& context) {
   endLeftProcesses();
-  for (auto* turn : turns_) turn->endLeftTurns(context);
   for (const auto& run : runs_.all()) {
     if (run->fits(isLeft)) collect(context, *run, nullptr);
   }
   if (!context.ended()) (void)files::remove(killNoteOf(*bridge_.config()));  // the next kill has its own time
+}
+
+void LeftWork::collectFromContainers(const Context& context) {
+  for (auto* turn : turns_) {
+    auto ended = turn->endLeftTurns(context);
+    if (!ended) bridge_.logf("[code-agent] containers of an earlier process: {}", ended.error().text());
+    for (auto pause = 1s; !ended; pause = std::min(2 * pause, 60s)) {
+      if (!context.sleep(pause)) return;
+      ended = turn->endLeftTurns(context);
+    }
+  }
+  for (const auto& run : runs_.all()) {
+    if (!run->fits([](const RunRecord& record) { return record.containerLeft && !record.running(); })) continue;
+    run->update([](RunRecord& record) { record.containerLeft = false; });
+    collect(context, *run, nullptr);
+  }
 }
 
 void LeftWork::collect(const Context& context, AgentRun& run) {

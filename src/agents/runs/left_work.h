@@ -20,6 +20,9 @@ class LeftWork {
   // work again, it goes with that one's changes.
   void collect(const Context& context);
 
+  // The same for what they did in containers, once those are gone. Their engine may begin later, or hang.
+  void collectFromContainers(const Context& context);
+
   // The same for one run, for those who want to look at it before.
   void collect(const Context& context, AgentRun& run);
 

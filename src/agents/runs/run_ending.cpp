@@ -17,7 +17,9 @@ RunEnding endingOf(const RunWork& work) {
 }
 
 // Whether the next process knows of the end, too. Questions have no manifest, nor has a run that never got a folder.
+// One whose container is still there stays as it was, so that the next process collects its work.
 Result<> save(Bridge& bridge, const RunRecord& run) {
+  TRY(checkContainer(run));
   if (run.mode == "ask" || run.worktreeDir.empty()) return {};
   auto saved = persistRunManifest(*bridge.config(), run);
   if (!saved) {

@@ -63,7 +63,10 @@ std::optional<RunRecord> readManifest(const fs::path& worktree) {
   auto run = readRecord(manifestOf(worktree));
   if (!run || (!hasFolder && !isThreadTurn(*run))) return {};
   run->worktreeDir = !hasFolder && worksInCheckout(*run) ? run->workspace : worktree.string();
-  if (run->running()) run->state = "stopped";
+  if (run->running()) {
+    run->state = "stopped";
+    run->containerLeft = run->isInContainer();
+  }
   return run;
 }
 

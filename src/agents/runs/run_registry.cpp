@@ -143,6 +143,9 @@ std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::Respons
     http::writeError(reply, 400, "bad JSON: " + named.error().text());
   } else if (!run) {
     http::writeError(reply, 404, "run not found");
+  } else if (auto gone = checkContainer(run->record()); !gone) {
+    http::writeError(reply, 409, gone.error().text());
+    return nullptr;
   }
   return run;
 }

@@ -48,7 +48,8 @@ class RunRegistry {
   std::map<std::string, std::shared_ptr<AgentRun>> runs_;
 };
 
-// The run of `account` that a request names: {"RunID": "run-7"}. Null when the request has been refused.
+// The run of `account` that a request names: {"RunID": "run-7"}, for who wants to change its worktree. Null when the
+// request has been refused.
 std::shared_ptr<AgentRun> findRequestedRun(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs,
                                            const Account& account);
 

@@ -17,6 +17,10 @@ Result<AgentTurn*> wayOf(const RunRecord& run, const AgentTurns& turns) {
   return *way;
 }
 
+std::function<void(bool isLeft)> noteContainerOf(std::shared_ptr<AgentRun> run) {
+  return [=](bool isLeft) { run->update([&](RunRecord& record) { record.containerLeft = isLeft; }); };
+}
+
 RunEnding RunWorker::work() {
   auto worked = prepare();
   const fs::path folder = run_->record().folder();
@@ -24,17 +28,17 @@ RunEnding RunWorker::work() {
   if (worked) worked = takeTurn();
   Result<> collected;
   // Also of an agent that was stopped or has failed: its work belongs on the branch. One that still works in a
-  // container could lead git out of its folder meanwhile, by links; a promotion commits what it has left.
-  bool isInContainer = run_->record().isInContainer();
-  bool isLockedIn = isInContainer && !worked && worked.error().is(stillWorks);
-  if (turnBegun_ && !isAsk() && !isLockedIn) {
+  // container could lead git out of its folder meanwhile, by links: the next process collects what it has left.
+  const auto after = run_->record();
+  if (turnBegun_ && !isAsk() && !after.containerLeft) {
     collected = collectChanges(bridge_, Context().within(collectingTime), *run_, emit_, worked ? "" : before);
   } else if (!isAsk()) {
     (void)keepLostReferences(Context().within(collectingTime), referenceNoteOf(*bridge_.config(), run_->record().id));
   }
   auto ending = endingOf(worked, collected);
   // Those who follow a container see text only.
-  if (isInContainer && !ending.error) ending.lastWords = ending.state == "done" ? lastWords_ : "\nrun stopped\n";
+  bool isToldSo = after.isInContainer() && !ending.error;
+  if (isToldSo) ending.lastWords = ending.state == "done" ? lastWords_ : "\nrun stopped\n";
   return ending;
 }
 
@@ -65,7 +69,8 @@ Result<> RunWorker::takeTurn() {
                 .prompt = run.task,
                 .generation = generation_,
                 .output = emit_,
-                .lastWords = [this](std::string text) { lastWords_ = std::move(text); }};
+                .lastWords = [this](std::string text) { lastWords_ = std::move(text); },
+                .onContainerLeft = noteContainerOf(run_)};
   if (!inputs_->images.empty()) {
     folder.emplace(TRY_IN("prepare attached images", makeTurnFolder()));
     task.images = TRY_IN("prepare attached images", writeImages(folder->path(), inputs_->images));

@@ -12,6 +12,9 @@ using AgentTurns = std::vector<AgentTurn*>;
 // The first that takes the run. The error is for the user.
 Result<AgentTurn*> wayOf(const RunRecord& run, const AgentTurns& turns);
 
+// Has the run's record tell whether its container is still there (TurnTask::onContainerLeft).
+std::function<void(bool isLeft)> noteContainerOf(std::shared_ptr<AgentRun> run);
+
 // Does the work of a run: its workspace, the agent's turn, and the commit of what that has changed.
 class RunWorker {
  public:

@@ -74,9 +74,12 @@ Room Runs::room() {
   if (bridge_.profile() != RuntimeProfile::hosted) addPromoteRoute(room, bridge_, registry_);
   room.run("left worktrees", [this](const Context& context) {
     files::removeLeftovers(worktreesFolder(*bridge_.config()), Draft::prefix);
-    launcher_.awaitLoginShell(context);  // it knows where the engines of containers are
     leftWork_.collect(context);
     removeOldWorktrees(bridge_, context, registry_);
+  });
+  room.run("left containers", [this](const Context& context) {
+    launcher_.awaitLoginShell(context);  // it knows where their engines are
+    leftWork_.collectFromContainers(context);
   });
   room.run("old worktrees", [this](const Context& context) {
     while (context.sleep(24h)) removeOldWorktrees(bridge_, context, registry_);

@@ -11,7 +11,8 @@ namespace pelora::agents {
 namespace {
 
 // Has the container for as long as its input is open, which ends with this process in any case. Writes a line when the
-// container runs, else why it doesn't. Succeeds when the container is gone; else it goes on trying in the background.
+// container runs, else why it doesn't. Then it tries until the container is gone. Once this process has ended it gives
+// up after twenty minutes: the next one goes on.
 constexpr auto caretaker = R"(
 trap '' PIPE
 engine=$1 name=$2
@@ -25,14 +26,14 @@ if words=$("$engine" run "$@" 2>&1 </dev/null); then
 else
   printf 'exit status %s: %s' $? "$words" >&2
 fi
-remove >/dev/null 2>&1 && exit
-for pause in 1 3 10 30 100 300 1000; do
-  sleep $pause
+exec >/dev/null 2>&1
+tries=0
+until remove; do
+  tries=$((tries + 1))
   hash -r  # some shells believe in a program that is gone
-  command -v "$engine" || break
-  remove && break
-done >/dev/null 2>&1 &
-exit 1
+  { [ $tries -lt 50 ] && command -v "$engine"; } || kill -0 $PPID || exit 1
+  sleep $((tries < 60 ? tries : 60))
+done
 )";
 constexpr Duration removalTime = 30s;
 
@@ -94,7 +95,11 @@ Container::Container(const ContainerEngine& engine, const ContainerPlan& plan)
       folder_(plan.folder),
       hostName_(engine.program == "podman" ? "host.containers.internal" : "host.docker.internal") {}
 
-Container::~Container() { (void)stop(); }
+Container::~Container() {
+  if (!caretaker_) return;
+  caretaker_->closeInput();
+  caretaker_->leaveRunning();
+}
 
 Result<std::unique_ptr<Container>> Container::start(const Context& context, const ContainerEngine& engine,
                                                     const ContainerPlan& plan) {
@@ -103,7 +108,6 @@ Result<std::unique_ptr<Container>> Container::start(const Context& context, cons
   for (auto& word : runArguments(engine, plan, container->hostName_)) command.arguments.push_back(std::move(word));
   auto begun = container->begin(context, command);
   if (begun) return container;
-  (void)container->stop(0s);  // it goes by itself, and whoever waits has waited long enough
   return fail(begun.error().in("could not start the sandbox container"));
 }
 
@@ -151,36 +155,41 @@ std::string Container::hostAddress(const Context& context) const {
   return {};
 }
 
+bool Container::isRunning(const Context& context) const {
+  auto asked = run(context.within(removalTime),
+                   {.program = program_, .arguments = {"inspect", "--format", "{{.State.Running}}", name_}});
+  return asked.succeeded() && text::trim(asked.output) != "false";
+}
+
 Result<> Container::stop(Duration patience) {
-  if (!caretaker_) return {};
   caretaker_->closeInput();
   auto ended = caretaker_->wait(Context().within(patience));
-  caretaker_->leaveRunning();
-  caretaker_.reset();
   if (ended && ended->ok()) return {};
   return fail(stillWorks, "the sandbox container {} could not be removed yet, and the agent may still work there",
               name_);
 }
 
-void removeLeftContainers(const Context& context, const std::string& engine, const std::string& owner) {
+Result<> removeLeftContainers(const Context& context, const std::string& engine, const std::string& owner) {
   auto limit = context.within(removalTime);
-  auto containersWith = [&](std::string_view label, std::string_view value) {
+  auto containersWith = [&](std::string_view label, std::string_view value) -> Result<std::set<std::string>> {
     auto filter = fmt::format("label={}{}", label, value);
     auto listed = run(limit, {.program = engine, .arguments = {"ps", "-aq", "--filter", filter}});
+    TRY(listed.succeeded());
     std::set<std::string> ids;
-    if (!listed.succeeded()) return ids;
     for (auto line : text::split(text::trim(listed.output), "\n")) {
       if (!line.empty()) ids.emplace(line);
     }
     return ids;
   };
-  auto left = containersWith(ownerLabel, owner);
-  if (left.empty()) return;
-  for (const auto& own : containersWith(processLabel, thisProcess())) left.erase(own);
-  if (left.empty()) return;
+  auto left = TRY(containersWith(ownerLabel, owner));
+  if (left.empty()) return {};
+  for (const auto& own : TRY(containersWith(processLabel, thisProcess()))) left.erase(own);
+  if (left.empty()) return {};
   std::vector<std::string> words{"rm", "-f"};
   words.insert(words.end(), left.begin(), left.end());
-  (void)run(limit, {.program = engine, .arguments = std::move(words)});
+  auto removed = run(limit, {.program = engine, .arguments = std::move(words)}).succeeded();
+  if (removed) return {};
+  return fail(stillWorks, "{}", removed.error().text());
 }
 
 }  // namespace pelora::agents

@@ -28,13 +28,12 @@ struct ContainerPlan {
 };
 
 // A running container, in which the owner of its folder works: what a command makes there belongs to the same user as
-// the rest. It is gone with its owner, also when this process is killed. Any thread may call, but only one
-// stop().
+// the rest. It goes soon after its owner, also when this process is killed. Any thread may call.
 class Container {
  public:
   static Result<std::unique_ptr<Container>> start(const Context& context, const ContainerEngine& engine,
                                                   const ContainerPlan& plan);
-  ~Container();  // as stop()
+  ~Container();
 
   // Runs `words` in the container. Ending this command doesn't end them: only stop() does. The values of its variables
   // are seen by nobody else.
@@ -50,9 +49,12 @@ class Container {
   const std::string& hostName() const { return hostName_; }
   std::string hostAddress(const Context& context) const;
 
+  // False once it has ended by itself, or by the engine's doing.
+  bool isRunning(const Context& context) const;
+
   // Ends all that runs in it and removes it. Fails when it may still be there, as with an engine that hangs: then it
-  // goes as soon as the engine does as it is told.
-  Result<> stop(Duration patience = 30s);
+  // goes as soon as the engine does as it is told, and this can be asked again.
+  Result<> stop(Duration patience);
 
  private:
   Container(const ContainerEngine& engine, const ContainerPlan& plan);
@@ -65,7 +67,8 @@ class Container {
   std::unique_ptr<Child> caretaker_;
 };
 
-// Removes at once the containers that earlier processes of this bridge have left, also those on their way out.
-void removeLeftContainers(const Context& context, const std::string& engine, const std::string& owner);
+// Removes at once the containers that earlier processes of this bridge have left, also those on their way out. Fails
+// with `stillWorks` when one is still there, else when the engine doesn't tell.
+Result<> removeLeftContainers(const Context& context, const std::string& engine, const std::string& owner);
 
 }  // namespace pelora::agents

@@ -60,9 +60,7 @@ std::optional<SandboxCheck> wallCheck(const Context& context, const ContainerEng
   auto container = Container::start(
       limit, engine, {.name = "pelora-sbx-check-" + randomHex(4), .owner = owner, .folder = "/", .mounts = {}});
   if (!container) return {};  // why is told when an agent needs one
-  bool isOpen = reachesLoopback(limit, **container);
-  (void)(*container)->stop(0s);  // it goes by itself, which takes some seconds
-  if (!isOpen) {
+  if (!reachesLoopback(limit, **container)) {
     return SandboxCheck{
         .id = "isolation",
         .label = "Container isolation",

@@ -31,6 +31,7 @@ SandboxSession::SandboxSession(const SandboxParts& parts, SandboxAgent agent, Wo
       mounts_(std::move(mounts)),
       runID_(task.run.id),
       output_(task.output),
+      onContainerLeft_(task.onContainerLeft),
       generation_(task.generation) {}
 
 SandboxSession::~SandboxSession() { (void)end(); }
@@ -90,14 +91,27 @@ Result<> SandboxSession::runTask(const Context& context, const std::string& prom
   auto hearError = [&](std::string_view line) { listener.hearError(line); };
   auto called = run(listener.program(), container_->command(task), invocation.input, {byLine(hear), byLine(hearError)});
   if (iteration) tell(iteration->rest());
+  bool wasKilled = called.status && called.status->code == 137;
+  if (wasKilled && !container_->isRunning(context)) return fail("the container engine has ended the sandbox container");
   return listener.outcome(called.succeeded());
 }
 
 Result<> SandboxSession::end() {
   parts_.gateway.revoke(runID_);
-  auto stopped = container_ ? container_->stop() : Result<>();
+  auto removed = container_ ? removeContainer() : Result<>();
+  container_.reset();
   server_.reset();
-  return stopped;
+  return removed;
+}
+
+Result<> SandboxSession::removeContainer() {
+  auto removed = container_->stop(parts_.removalTime);
+  if (removed) return {};
+  onContainerLeft_(true);
+  output_("\n[sandbox] the container can't be removed yet; what the agent has done follows as soon as it is gone\n");
+  while (!removed && parts_.bridge.context().sleep(1s)) removed = container_->stop(parts_.removalTime);
+  if (removed) onContainerLeft_(false);
+  return removed;
 }
 
 }  // namespace pelora::agents

@@ -17,6 +17,7 @@ struct SandboxParts {
   ModelGateway& gateway;
   models::Models& models;
   ContainerEngine engine;
+  Duration removalTime;  // after which people are told that a container is still there
 };
 
 // Whether the programs of a container reach all that listens at this machine's loopback address. With the bridge there,
@@ -34,18 +35,21 @@ class SandboxSession {
   // and to `iteration` when the call is one of runLoop().
   Result<> runTask(const Context& context, const std::string& prompt, SandboxIteration* iteration = nullptr);
 
-  // Nothing works in the folder any more after this. Fails when that isn't certain.
+  // Nothing works in the folder any more after this, however long the engine takes. It fails only when the bridge ends
+  // meanwhile: then the next one sees to it.
   Result<> end();
 
  private:
   SandboxSession(const SandboxParts& parts, SandboxAgent agent, WorktreeProjection mounts, const TurnTask& task);
   Result<std::string> openGateway(const Context& context);
+  Result<> removeContainer();
 
   const SandboxParts parts_;
   const SandboxAgent agent_;
   const WorktreeProjection mounts_;
   const std::string runID_;
   const std::function<void(std::string_view text)> output_;
+  const std::function<void(bool isLeft)> onContainerLeft_;
   const std::shared_ptr<Generation> generation_;
   std::unique_ptr<Container> container_;
   std::string gatewayAddress_;

@@ -21,11 +21,12 @@ LoopLimits limitsOf(const Config& config) {
 
 }  // namespace
 
-SandboxTurn::SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& models)
+SandboxTurn::SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& models, Duration removalTime)
     : bridge_(bridge),
       gateway_(gateway),
       models_(models),
       image_(imageOf(*bridge.config())),
+      removalTime_(removalTime),
       state_(bridge.context(), "container engine", [this](const Context& context) { return askEngine(context); }) {}
 
 Result<> SandboxTurn::run(const Context& context, const TurnTask& task) {
@@ -54,14 +55,22 @@ Result<std::unique_ptr<SandboxSession>> SandboxTurn::startSandboxSession(const C
   auto engine = TRY(findEngine(context));
   auto progress = [&](std::string_view line) { task.output(fmt::format("[image] {}\n", line)); };
   TRY(engine.ensureImage(context, progress));
-  return SandboxSession::start(context, {bridge_, gateway_, models_, engine}, task);
+  return SandboxSession::start(context, {bridge_, gateway_, models_, engine, removalTime_}, task);
 }
 
-// They may have been made by an engine that isn't the first choice any more.
-void SandboxTurn::endLeftTurns(const Context& context) {
+// They may have been made by an engine that isn't the first choice any more. One that doesn't run has none, as long as
+// another one answers: many have both programs, but use one.
+Result<> SandboxTurn::endLeftTurns(const Context& context) {
+  std::optional<Error> silent;
+  bool answers = false;
   for (const auto* program : {"docker", "podman"}) {
-    removeLeftContainers(context, program, bridge_.device().installID());
+    auto removed = removeLeftContainers(context, program, bridge_.device().installID());
+    if (removed) answers = true;
+    if (removed || removed.error().is(errors::notFound)) continue;
+    if (removed.error().is(stillWorks) || removed.error().is(errors::timedOut)) return removed;
+    silent = removed.error().in(program);
   }
+  return silent && !answers ? fail(*silent) : Result<>();
 }
 
 SandboxTurn::State SandboxTurn::state(const Context& context) {

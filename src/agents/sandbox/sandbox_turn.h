@@ -13,7 +13,8 @@ namespace pelora::agents {
 // Does the turns of runs in containers, and answers the panel where the user sets these up. Any thread may call.
 class SandboxTurn : public AgentTurn {
  public:
-  SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& models);
+  // A container has `removalTime` to go before people are told, and once more when the bridge ends.
+  SandboxTurn(Bridge& bridge, ModelGateway& gateway, models::Models& models, Duration removalTime = 30s);
 
   Room room(const RunRegistry& runs);
 
@@ -21,7 +22,7 @@ class SandboxTurn : public AgentTurn {
 
   Result<> run(const Context& context, const TurnTask& task) override;
 
-  void endLeftTurns(const Context& context) override;
+  Result<> endLeftTurns(const Context& context) override;
 
   struct State {
     EngineInfo engine;
@@ -45,6 +46,7 @@ class SandboxTurn : public AgentTurn {
   ModelGateway& gateway_;
   models::Models& models_;
   const std::string image_;
+  const Duration removalTime_;
 
   KeptAnswer<State> state_;
 };

@@ -55,6 +55,9 @@ struct TurnTask {
   // come has it called once.
   bool once = false;
 
+  // Hears whether the agent's container is still there though the turn is over. Nobody may touch the folder until then.
+  std::function<void(bool isLeft)> onContainerLeft = [](bool) {};
+
   // Where an adapter does the turn: changes what this is asked, and hears all that it tells, as it came.
   std::function<void(runtime::ExecutionRequest& request)> shape = {};
   std::function<void(const runtime::EventEnvelope& event)> onEvent = {};
@@ -93,8 +96,9 @@ class AgentTurn {
   // container neither: what lies in its folder is committed next, however the turn ended. Errors are for the user.
   virtual Result<> run(const Context& context, const TurnTask& task) = 0;
 
-  // Ends what agents still do for a process of the bridge that was killed.
-  virtual void endLeftTurns(const Context&) {}
+  // Ends what agents still do in containers for a process of the bridge that was killed. Fails while that isn't
+  // certain.
+  virtual Result<> endLeftTurns(const Context&) { return {}; }
 };
 
 }  // namespace pelora::agents

@@ -57,6 +57,7 @@ struct RunRecord {
   std::string branchStart;       // where its own branch stood when it began; empty if it went to another one
   std::string checkout;          // tells the user's checkout from others, for a run that works there
   bool localLoopPaused = false;  // its phase was stopped until somebody decides how it goes on
+  bool containerLeft = false;    // the agent may still work in it, though nobody waits for that; not in the manifest
 
   bool running() const { return state == "running"; }
   bool isBuild() const { return mode == "autonomous"; }
@@ -105,5 +106,11 @@ struct RunRecord {
     json("remoteSessionId", remoteSessionID, json::OmitEmpty);
   }
 };
+
+// To be asked before anybody touches a run's worktree: fails while its agent may still work there, in a container.
+inline Result<> checkContainer(const RunRecord& run) {
+  if (!run.containerLeft) return {};
+  return fail("the run's container is still being removed; try again in a moment");
+}
 
 }  // namespace pelora::agents

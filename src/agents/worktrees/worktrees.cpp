@@ -232,6 +232,7 @@ bool isWorktree(const Context& context, const RunRecord& run, const fs::path& fo
 }
 
 Result<> checkWorktree(const Config& config, const Context& context, const RunRecord& run) {
+  TRY(checkContainer(run));
   const fs::path folder = run.folder();
   if (!isOwnWorktree(config, folder) || isWorktree(context, run, folder)) return {};
   if (!run.workspace.empty() && !dirExists(run.workspace)) {

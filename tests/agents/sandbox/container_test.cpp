@@ -52,36 +52,37 @@ TEST_F(ContainerTest, IsLockedDownAndGoesWithItsOwner) {
   EXPECT_EQ(said.output, work.string() + "\ns3cret\n");
   EXPECT_THAT(docker.calls(), Not(HasSubstr("s3cret"))) << "everybody can see arguments";
 
-  removeLeftContainers(machine.patience, "docker", "bridge-1");
+  EXPECT_TRUE(removeLeftContainers(machine.patience, "docker", "bridge-1"));
   endAllChildren();  // as a bridge does that is in a hurry
   EXPECT_THAT(docker.calls(), Not(HasSubstr("rm -f b0c5")));
-  EXPECT_TRUE(container->stop());
+  EXPECT_TRUE(container->stop(30s));
   EXPECT_THAT(docker.calls(), EndsWith("stop -t 5 box\nrm -f box\n"));
 }
 
 TEST_F(ContainerTest, OfAnEarlierProcessIsRemovedByTheNext) {
   fakes::need(files::create(machine.home() / "labels", "run --label pelora.bridge=bridge-1 --label pelora.process=2 "));
-  removeLeftContainers(machine.patience, "docker", "bridge-2");
+  EXPECT_TRUE(removeLeftContainers(machine.patience, "docker", "bridge-2"));
   EXPECT_THAT(docker.calls(), Not(HasSubstr("rm"))) << "it is another bridge's";
-  removeLeftContainers(machine.patience, "docker", "bridge-1");
+  fakes::need(files::create(machine.home() / "trouble", "[ $1 != rm ] || exit 1"));
+  EXPECT_TRUE(removeLeftContainers(machine.patience, "docker", "bridge-1").error().is(stillWorks));
+  fs::remove(machine.home() / "trouble");
+  EXPECT_TRUE(removeLeftContainers(machine.patience, "docker", "bridge-1"));
   EXPECT_THAT(docker.calls(), EndsWith("rm -f b0c5\n"));
 }
 
 // Its agent would work on for ever.
 TEST_F(ContainerTest, GoesAsSoonAsTheEngineLetsIt) {
-  struct Case {
-    std::string trouble;
-    Duration patience;
-  };
-  const Case cases[] = {{"exit 1", 30s}, {"while [ -e ~/trouble ]; do sleep 0.05; done", 100ms}};
-  for (const auto& [trouble, patience] : cases) {
-    auto container = fakes::need(start());
-    fakes::need(files::replace(machine.home() / "trouble", trouble));
-    EXPECT_TRUE(container->stop(patience).error().is(stillWorks));
-    container.reset();
-    EXPECT_TRUE(fs::exists(machine.home() / "labels"));
-    fs::remove(machine.home() / "trouble");
-    while (fs::exists(machine.home() / "labels")) ASSERT_TRUE(machine.patience.sleep(5ms));
+  for (const auto* trouble : {"exit 1", "while [ -e ~/trouble ]; do sleep 0.05; done"}) {
+    for (bool isAwaited : {true, false}) {
+      auto container = fakes::need(start());
+      fakes::need(files::create(machine.home() / "trouble", trouble));
+      EXPECT_TRUE(container->stop(100ms).error().is(stillWorks));
+      EXPECT_TRUE(fs::exists(machine.home() / "labels"));
+      if (!isAwaited) container.reset();
+      fs::remove(machine.home() / "trouble");
+      EXPECT_TRUE(!isAwaited || container->stop(30s));
+      while (fs::exists(machine.home() / "labels")) ASSERT_TRUE(machine.patience.sleep(5ms));
+    }
   }
 }
 

@@ -3,10 +3,13 @@
 #include <sys/stat.h>
 
 #include <fstream>
+#include <future>
 
+#include "agents/runs/run_manifests.h"
 #include "agents/runs/runs.h"
 #include "agents/sandbox/engine.h"
 #include "agents/workplace.h"
+#include "agents/worktrees/worktrees.h"
 #include "fakes/call.h"
 #include "fakes/model_file.h"
 #include "wiki/schema.h"
@@ -100,6 +103,43 @@ Review the branch and open a pull request to promote it. The agent does not push
   EXPECT_FALSE(gateway.redeem(grant, "anthropic")) << "the run is over";
 }
 
+// An agent that still works there could lead git elsewhere.
+TEST_F(SandboxTurnTest, LeavesTheWorkAloneUntilTheContainerHasGone) {
+  user.program("path/claude",
+               R"(echo more >> code; echo "exit 1" > "$HOME/trouble"; echo "<promise>COMPLETE</promise>")");
+  auto killed = user.order("run-8");
+  std::tie(killed.mode, killed.transport) = std::pair("simple", sandboxTransport);
+  killed.worktreeDir = fakes::need(setupWorktree(*user.bridge, user.patience, killed));
+  fakes::need(persistRunManifest(*user.bridge->config(), killed));
+  user.write(killed.worktreeDir / fs::path("code"), "half");
+
+  SandboxTurn hurried{*user.bridge, gateway, models, 10ms};
+  Runs next{*user.bridge, launcher, broker, answers, store, {&hurried}};
+  auto run = std::make_shared<AgentRun>(user.order("run-9"), RunInputs{});
+  run->update([](RunRecord& run) { std::tie(run.cli, run.transport) = std::pair("claude", sandboxTransport); });
+  fakes::need(next.start(user.patience, run));
+  while (!run->record().containerLeft) ASSERT_TRUE(user.patience.sleep(5ms));
+  auto collecting = std::async(std::launch::async, [&] { next.room().loops.at(1).work(user.patience); });
+  next.room().loops.front().work(user.patience);
+  for (const auto* id : {"run-8", "run-9"}) {
+    for (const auto* path : {"promote", "discard"}) {
+      auto reply =
+          fakes::call(next.room(), "POST", fmt::format("/code-agent/{}", path), fmt::format(R"({{"RunID":"{}"}})", id));
+      EXPECT_THAT(reply.body, HasSubstr("container is still being removed; try again in a moment")) << path;
+    }
+    EXPECT_EQ(user.git({"show", fmt::format("work-{}:code", id)}), "first");
+  }
+
+  fs::remove(user.home() / "trouble");
+  collecting.get();
+  EXPECT_TRUE(run->awaitEnd(user.patience));
+  EXPECT_EQ(run->record().state + run->record().error, "done");
+  EXPECT_EQ(user.git({"show", "work-run-9:code"}), "first\nmore");
+  EXPECT_TRUE(next.registry().get("run-8")->record().finishedAt);
+  EXPECT_EQ(user.git({"show", "work-run-8:code"}), "half");
+  user.bridge->tasks().stop();
+}
+
 TEST_F(SandboxTurnTest, CallsAnAgentOnceForWhoeverLooksForThemselves) {
   user.program("path/claude", "cat; echo; echo half >> code");
   std::string said;
@@ -178,6 +218,8 @@ TEST_F(SandboxTurnTest, SaysWhyNoAgentWorks) {
   user.program("path/claude", "echo 'Credit balance is too low'; exit 1");
   auto [failed, said] = run("claude");
   EXPECT_EQ(failed.error, "exit status 1: Credit balance is too low");
+  user.program("path/claude", R"(echo '[ "$1" != inspect ] || echo false' > "$HOME/trouble"; exit 137)");
+  EXPECT_EQ(run("claude").run.error, "the container engine has ended the sandbox container");
 
   claude.set("");
   constexpr auto none =
@@ -188,7 +230,7 @@ TEST_F(SandboxTurnTest, SaysWhyNoAgentWorks) {
   auto [refused, told] = run("codex");
   EXPECT_EQ(refused.state, "error");
   EXPECT_EQ(told,
-            "Creating isolated worktree on branch work-3 off main\nStarting the sandbox container...\n"
+            "Creating isolated worktree on branch work-4 off main\nStarting the sandbox container...\n"
             "\nerror: docker is not available: gone\n");
 }
 
