@@ -202,7 +202,7 @@ Result<> BuildWorker::takeTurn(const Context& context, const std::string& task) 
   auto done = way->run(context, {.run = run,
                                  .inputs = inputs_,
                                  .credentials = run_->credentials(),
-                                 .folder = run.isInContainer() ? fs::path(run.folder()) : project_,
+                                 .folder = project_,
                                  .prompt = task,
                                  .generation = generation_,
                                  .output = emit_,

@@ -65,7 +65,7 @@ Result<> RunWorker::takeTurn() {
   TurnTask task{.run = run,
                 .inputs = inputs_,
                 .credentials = run_->credentials(),
-                .folder = agentFolderOf(context_, run),
+                .folder = projectFolderOf(context_, run),
                 .prompt = run.task,
                 .generation = generation_,
                 .output = emit_,

@@ -13,7 +13,14 @@ namespace {
 
 // Another user's bridge, or one with another data folder, counts its runs from 1, too.
 std::string containerName(const TurnTask& task) {
-  return fmt::format("pelora-sbx-{}-{}", task.run.id, toHex(sha256(task.folder.string())).substr(0, 8));
+  return fmt::format("pelora-sbx-{}-{}", task.run.id, toHex(sha256(task.run.folder())).substr(0, 8));
+}
+
+// The agent's, in its container.
+fs::path folderOf(const TurnTask& task) {
+  const fs::path worktree = WorktreeProjection::folder;
+  const auto part = task.folder.lexically_relative(task.run.folder());
+  return part.empty() || part == "." ? worktree : worktree / part;
 }
 
 }  // namespace
@@ -40,10 +47,10 @@ Result<std::unique_ptr<SandboxSession>> SandboxSession::start(const Context& con
                                                               const TurnTask& task) {
   auto agent = TRY(SandboxAgent::of(context, parts.models, task));
   auto mounts = TRY_IN("could not resolve the worktree git mounts",
-                       projectWorktree(*parts.bridge.config(), context, task.folder));
+                       projectWorktree(*parts.bridge.config(), context, task.run.folder()));
   ContainerPlan plan{.name = containerName(task),
                      .owner = parts.bridge.device().installID(),
-                     .folder = WorktreeProjection::folder,
+                     .folder = folderOf(task),
                      .mounts = mounts.mounts,
                      .variables = mounts.variables};
   std::unique_ptr<SandboxSession> session(new SandboxSession(parts, std::move(agent), std::move(mounts), task));

@@ -122,10 +122,6 @@ fs::path projectFolderOf(const Context& context, const RunRecord& run) {
   return folder == run.workspace ? folder : projectIn(context, run.workspace, folder);
 }
 
-fs::path agentFolderOf(const Context& context, const RunRecord& run) {
-  return run.isInContainer() ? fs::path(run.folder()) : projectFolderOf(context, run);
-}
-
 Result<bool> hasBranch(const Context& context, const RunRecord& run) {
   return !TRY(commitOf(context, run.workspace, "refs/heads/" + run.branch)).empty();
 }

@@ -12,11 +12,8 @@ fs::path worktreesFolder(const Config& config);
 // Whether the folder is one of them, rather than the user's checkout or a clone.
 bool isOwnWorktree(const Config& config, const fs::path& folder);
 
-// Where in its worktree the run's project lies: it may be a folder of a repository.
+// Where in its worktree the run's project lies, and its agent begins: it may be a folder of a repository.
 fs::path projectFolderOf(const Context& context, const RunRecord& run);
-
-// Where the run's agent begins: there, but a container gets the whole worktree.
-fs::path agentFolderOf(const Context& context, const RunRecord& run);
 
 // Whether the repository has the run's branch. Fails when git doesn't get to tell.
 Result<bool> hasBranch(const Context& context, const RunRecord& run);

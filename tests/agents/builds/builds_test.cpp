@@ -381,8 +381,7 @@ TEST_F(BuildsTest, MayBeOfAPartOfTheRepository) {
   program("path/npm", "pwd; exit 1");
   program("path/docker", "");
   agent.work = [](auto&, const TurnTask& task) {
-    auto project = task.run.isInContainer() ? task.folder / "web" : task.folder;
-    return files::replace(project / "package.json", R"({"name":"x"})", 0644);
+    return files::replace(task.folder / "package.json", R"({"name":"x"})", 0644);
   };
   auto wanted = request();
   wanted.workspace = repository / "web";

@@ -7,7 +7,7 @@
 namespace pelora::agents {
 
 // A `docker` for a machine, with one container: its commands run on the machine itself, in the folder that the
-// container shows as /workspace.
+// container shows as /workspace. What the file "trouble" in the user's home says happens before each command.
 class FakeEngine {
  public:
   explicit FakeEngine(const fakes::Machine& machine)
@@ -28,9 +28,13 @@ case "$1" in
   rm) rm -f "$HOME/labels" ;;
   exec)
     shift
-    while [ "${1#-}" != "$1" ]; do [ "$1" = -i ] || shift; shift; done
+    while [ "${1#-}" != "$1" ]; do
+      [ "$1" != -w ] || folder=${2#/workspace}
+      [ "$1" = -i ] || shift
+      shift
+    done
     shift
-    cd "$(cat "$HOME/shown")" && exec "$@" ;;
+    cd "$(cat "$HOME/shown")$folder" && exec "$@" ;;
 esac)sh");
   }
 

@@ -41,7 +41,7 @@ class SandboxTurnTest : public testing::Test {
   Outcome run(const std::string& agent, const std::string& more = "") {
     auto request =
         fmt::format(R"({{{}"Cli":"{}","Workspace":"{}","Task":"Add","Branch":"work-{}","Transport":"local-sandbox"}})",
-                    more, agent, user.repository.string(), ++number);
+                    more, agent, workspace.string(), ++number);
     auto started = fakes::call(runs.room(), "POST", "/code-agent/run", request);
     EXPECT_EQ(started.status, 200) << started.body;
     auto id = fmt::format("run-{}", number);
@@ -55,6 +55,7 @@ class SandboxTurnTest : public testing::Test {
   }
 
   Workplace user;
+  fs::path workspace = user.repository;
   Launcher launcher{*user.bridge, {.patience = 30s}};
   FakeEngine docker{user};
   fakes::Variable claude{"CLAUDE_CODE_OAUTH_TOKEN", "own-sign-in"}, codex{"OPENAI_API_KEY", "own-key"};
@@ -138,6 +139,16 @@ TEST_F(SandboxTurnTest, LeavesTheWorkAloneUntilTheContainerHasGone) {
   EXPECT_TRUE(next.registry().get("run-8")->record().finishedAt);
   EXPECT_EQ(user.git({"show", "work-run-8:code"}), "half");
   user.bridge->tasks().stop();
+}
+
+TEST_F(SandboxTurnTest, BeginsInTheProjectsFolderOfARepository) {
+  user.write("app/web/page", "");
+  user.commitAll("Web");
+  user.program("path/claude", R"(echo more >> page; echo more >> ../code; echo "<promise>COMPLETE</promise>")");
+  workspace /= "web";
+  auto run = this->run("claude").run;
+  EXPECT_THAT(run.files, testing::ElementsAre("code", "web/page")) << run.error;
+  EXPECT_THAT(docker.calls(), HasSubstr(fmt::format("source={},target=/workspace ", run.worktreeDir)));
 }
 
 TEST_F(SandboxTurnTest, CallsAnAgentOnceForWhoeverLooksForThemselves) {
