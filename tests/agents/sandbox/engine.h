@@ -18,7 +18,9 @@ echo "$*" >> "$HOME/engine-calls"
 [ ! -e "$HOME/trouble" ] || . "$HOME/trouble"
 case "$1" in
   version | info) echo "Docker version 27.3.1, build 1" ;;
-  ps) case "$(cat "$HOME/labels")" in *" ${4#label=} "*) echo b0c5 ;; esac ;;
+  ps)
+    case "$4" in name=*) wanted="--name ${4#name=}" ;; *) wanted=${4#label=} ;; esac
+    case "$(cat "$HOME/labels")" in *" $wanted "*) echo b0c5 ;; esac ;;
   run)
     echo "$* " > "$HOME/labels"
     for word; do
