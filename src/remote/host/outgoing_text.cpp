@@ -2,8 +2,8 @@
 
 #include <re2/re2.h>
 
+#include "base/known_keys.h"
 #include "base/text.h"
-#include "runtime/protocol/display_text.h"
 
 namespace pelora::remote {
 
@@ -11,8 +11,9 @@ namespace {
 
 // API_TOKEN=…, "password": "two words", Authorization: Bearer …, and a name that is repeated before its value, which is
 // the group. A blank line ends what a name stands for.
-constexpr auto secretPattern =
-    R"re((?i)(?:(?:[\w.-]*(?:token|secret|password|api[_-]?key|authorization)(?:[_-][\w-]*|key)?\\*["']?)re"
+const auto secretPattern =
+    std::string(R"re((?i)(?:(?:[\w.-]*(?:authorization|)re") + secretName +
+    R"re()(?:[_-][\w-]*|key)?\\*["']?)re"
     R"re([ \t]*\n?[ \t]*[:=]+[ \t]*\n?[ \t]*)+)re"
     R"re((?:(?:bearer|basic|token)\s+)*("(?:[^"\\\n]|\\.)*"?|'[^'\n]*'?|\\+"[^"\n]*"?|\S+)|(?:\bbearer\s+)+\S+))re";
 
@@ -48,7 +49,7 @@ std::string cleanOnce(std::string_view text, std::size_t longest) {
   RE2::GlobalReplace(&clean, path, "[local path]");
   clean = withoutNamedSecrets(clean);
   RE2::GlobalReplace(&clean, option, "\\1[redacted]");
-  clean = runtime::withoutKeys(clean);
+  clean = withoutKeys(std::move(clean));
   return text::trimmed(text::cutBytes(text::trim(clean), longest));
 }
 

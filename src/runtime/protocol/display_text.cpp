@@ -3,6 +3,7 @@
 #include <re2/re2.h>
 
 #include "base/files.h"
+#include "base/known_keys.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 
@@ -33,54 +34,29 @@ bool runsSomething(std::string_view value) {
   return value.find("$(") != std::string_view::npos || value.find('`') != std::string_view::npos;
 }
 
-struct Secret {
-  RE2 pattern;
-  std::string_view shown = "[redacted]";
-};
-
-template <std::size_t count>
-std::string redact(std::string text, const Secret (&secrets)[count]) {
-  for (const auto& [pattern, shown] : secrets) {
-    text = replaceEach(std::move(text), pattern,
-                       [&shown = shown](std::string_view found) { return runsSomething(found) ? found : shown; });
-  }
-  return text;
-}
-
 // Without quotes it ends where another command could begin.
 const std::string plain = R"re([^\s"'`,;&|<>()]+)re";
 
-// It tells by itself what it is.
-const std::string knownKey =
-    R"re(sk-[\w-]{16,}|gh[opsu]_\w{20,}|github_pat_\w{20,}|glpat-[\w-]{16,}|xox[abp]-[\w-]{10,}|AKIA[A-Z0-9]{16}|)re"
-    R"re(eyJ[\w-]{10,}\.[\w-]{10,}\.[\w-]+)re";
-
-std::string redactKeys(std::string text) {
-  static const Secret keys[] = {
-      // https://user:password@…
-      {R"re(\b[A-Za-z][A-Za-z0-9+.-]*://([^\s/@"'`;&|<>()]+)@)re"},
-      {R"re(\bcurl\b[^;&|]*\s(?:-u|--user|--proxy-user)[\s=]\s*["']?([^\s:"']+:)re" + plain + ")"},
-      {R"re(\b()re" + knownKey + ")"},
-      // A file's private key, or the half of one.
-      {R"re((-----BEGIN [A-Z ]*PRIVATE KEY-----(?:[\w+/=\s:,\\-]*?-----END [A-Z ]*PRIVATE KEY-----|)re"
-       R"re((?:(?:\s|\\n)*[A-Za-z0-9+/=]{16,})*)))re"},
-      {R"re(((?:[A-Za-z0-9+/=]{16,}\s+)*[A-Za-z0-9+/=]+\s*-----END [A-Z ]*PRIVATE KEY-----))re"},
-  };
-  return redact(std::move(text), keys);
-}
-
 std::string redactSecrets(std::string text) {
   const std::string value = R"re((?:\\?"[^"]*"|'[^']*'|)re" + plain + ")";
+  struct Secret {
+    RE2 pattern;
+    std::string_view shown = "[redacted]";
+  };
   static const Secret named[] = {
       // Authorization: Basic …
       {R"re((?i)authorization["'\\]*\s*[:=]\s*((?:(?:basic|bearer|digest|token)\s+)?)re" + value + ")"},
       {R"re((?i)\bbearer\s+([\w.~+/=-]{4,}))re"},
       {R"re((?i)--?[\w-]*(?:api-?key|token|secret|password|passphrase)\s+()re" + value + ")"},
       // password: …, AWS_SECRET_ACCESS_KEY=…, "apiKey": "…"
-      {R"re((?i)(?:(?:api|access|private)[_-]?key|token|secret|password|passphrase)(["'\\]*\s*[:=]\s*)re" + value + ")",
-       "=[redacted]"},
+      {std::string("(?i)") + secretName + R"re((["'\\]*\s*[:=]\s*)re" + value + ")", "=[redacted]"},
   };
-  return redact(redactKeys(std::move(text)), named);
+  text = withoutKeys(std::move(text));
+  for (const auto& [pattern, shown] : named) {
+    text = replaceEach(std::move(text), pattern,
+                       [&shown = shown](std::string_view found) { return runsSomething(found) ? found : shown; });
+  }
+  return text;
 }
 
 bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
@@ -89,7 +65,7 @@ bool isDigit(char c) { return c >= '0' && c <= '9'; }
 // Whether a word is a secret itself, rather than code that deals with one: "form", "str", "newToken". It stands within
 // a longer text, behind a name such as "password".
 bool isSecretLiteral(std::string_view word) {
-  static const RE2 known("^(?:" + knownKey + ")");
+  static const RE2 known(std::string("^") + knownKey);
   if (RE2::PartialMatch({word.data(), word.size()}, known)) return true;
   auto digits = std::count_if(word.begin(), word.end(), isDigit);
   bool isMixed = digits > 0 && std::any_of(word.begin(), word.end(), isLetter);
@@ -105,9 +81,8 @@ bool isSecretLiteral(std::string_view word) {
 std::string redactLiterals(std::string text) {
   const std::string word = R"re(([^\s"'`,;&|<>()\\]+))re";
   static const RE2 patterns[] = {
-      {R"re((?i)(?:(?:api|access|private)[_-]?key|token|secret|password|passphrase|authorization)["'\\]*\s*[:=]\s*)re"
-       R"re((?:["'`\\]*(?:basic|bearer|digest|token)\s)?["'`\\]*)re" +
-       word},
+      {std::string("(?i)(?:authorization|") + secretName +
+       R"re()["'\\]*\s*[:=]\s*(?:["'`\\]*(?:basic|bearer|digest|token)\s)?["'`\\]*)re" + word},
       {R"re((?i)\bbearer\s+)re" + word},
       {R"re((?i)--?[\w-]*(?:api-?key|token|secret|password|passphrase)\s+["'`]?)re" + word},
   };
@@ -151,8 +126,6 @@ std::string cut(std::string_view text, std::size_t most) {
 }  // namespace
 
 std::string withoutSecrets(std::string_view text) { return redactSecrets(std::string(text)); }
-
-std::string withoutKeys(std::string_view text) { return redactKeys(std::string(text)); }
 
 std::string sanitizeApprovalCommand(std::string_view command) {
   return cut(redactSecrets(text::trimmed(command)), longestCommand);

@@ -10,9 +10,6 @@ namespace pelora::runtime {
 // Passwords, keys and tokens become "[redacted]", but for what a shell would run within them.
 std::string withoutSecrets(std::string_view text);
 
-// Only those that tell by themselves what they are, such as private keys and logins in addresses.
-std::string withoutKeys(std::string_view text);
-
 // A command that waits for the user's word. At most 1000 bytes, and "..." behind what was longer. What it would run
 // is never hidden, not even within a password.
 std::string sanitizeApprovalCommand(std::string_view command);

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+
+// What keys and passwords look like, for all who hide them in texts. The patterns are RE2's, and capture nothing.
+namespace pelora {
+
+// A key that tells by itself what it is.
+inline constexpr char knownKey[] =
+    R"re((?:sk-[\w-]{16,}|gh[opsu]_\w{20,}|github_pat_\w{20,}|glpat-[\w-]{16,}|xox[abp]-[\w-]{10,}|)re"
+    R"re(AKIA[A-Z0-9]{16}|eyJ[\w-]{10,}\.[\w-]{10,}\.[\w-]+))re";
+
+// The end of a name behind which a secret stands: "API_KEY=…", "password: …". In letters of either case.
+inline constexpr char secretName[] = R"re((?:(?:api|access|private)[_-]?key|token|secret|password|passphrase))re";
+
+// Known keys, private keys, and logins in addresses and for curl become "[redacted]".
+std::string withoutKeys(std::string text);
+
+}  // namespace pelora
