@@ -30,15 +30,18 @@ struct TokenReply {
   }
 };
 
-// The token for git, which arguments and settings would show to others. Only the repository's own server gets it: what
-// lies in the repository may send git to others, too.
+// The token for git, which arguments and settings would show to others. Git asks for it on behalf of the repository's
+// own server alone, also when that sends it on, or the repository to others.
 Variables credentialsFor(const RepoAccess& repository) {
   auto server = http::parseURL(repository.url);
   if (!server || !server->scheme.starts_with("http")) return {};
-  auto basic = toBase64("x-access-token:" + repository.token);
-  return {{"GIT_CONFIG_COUNT", "1"},
-          {"GIT_CONFIG_KEY_0", fmt::format("http.{}.extraHeader", server->origin())},
-          {"GIT_CONFIG_VALUE_0", "Authorization: Basic " + basic}};
+  auto helper = fmt::format("credential.{}.helper", server->origin());
+  return {{"GIT_CONFIG_COUNT", "2"},
+          {"GIT_CONFIG_KEY_0", helper},
+          {"GIT_CONFIG_VALUE_0", ""},  // without the user's own, which would store the token, or know another
+          {"GIT_CONFIG_KEY_1", helper},
+          {"GIT_CONFIG_VALUE_1", R"(!printf 'username=x-access-token\npassword=%s\n' "$PELORA_REPOSITORY_TOKEN"; :)"},
+          {"PELORA_REPOSITORY_TOKEN", repository.token}};
 }
 
 std::string firstComplaint(const Finished& git) {

@@ -1,9 +1,12 @@
 #include "agents/repositories/project_clones.h"
 
+#include <atomic>
+
 #include "agents/checkout.h"
 #include "base/secrets.h"
 #include "fakes/cloud.h"
 #include "http/replies.h"
+#include "http/server.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -73,14 +76,31 @@ TEST_F(ProjectClones, FollowTheDefaultBranchWhenNoneIsNamed) {
   EXPECT_EQ(update("").error().text(), "git checkout next failed: an agent is at work there");
 }
 
-TEST_F(ProjectClones, ShowTheTokenToNobody) {
-  user.program("path/git",
-               R"(echo "$* $GIT_CONFIG_KEY_0=$GIT_CONFIG_VALUE_0" >> "$HOME/calls"; exec /usr/bin/git "$@")");
-  fakes::need(update());
-  auto header = "http.https://git.test:443.extraHeader=Authorization: Basic " + toBase64("x-access-token:t0ken");
-  EXPECT_THAT(user.read("calls"), HasSubstr("clone --quiet --origin origin --branch main -- https://git.test/app"));
-  EXPECT_THAT(user.read("calls"), HasSubstr(header));
-  EXPECT_THAT(user.read("clones/git-test-app/.git/config"), Not(HasSubstr("t0ken")));
+TEST_F(ProjectClones, ShowTheTokenToNobodyButTheirServer) {
+  const auto known = "Basic " + toBase64("x-access-token:t0ken");
+  std::atomic<int> sentOn = 0, told = 0;
+  // Has what git wants first of a repository, and so hears more of it.
+  http::Server other([&](http::Request& request, http::ResponseWriter& reply) {
+    told += request.headers.has("Authorization");
+    if (request.path == "/app/info/refs") (void)reply.write(std::string(40, '1') + "\trefs/heads/main\n");
+  });
+  http::Server server([&](http::Request& request, http::ResponseWriter& reply) {
+    bool isKnown = request.headers.get("Authorization") == known;
+    sentOn += isKnown;
+    reply.headers().set("WWW-Authenticate", "Basic");
+    reply.headers().set("Location", fmt::format("http://127.0.0.1:{}/app/info/refs?{}", other.port(), request.query));
+    reply.start(isKnown ? 302 : 401);
+  });
+  fakes::need(other.listen());
+  fakes::need(server.listen());
+  user.program("path/git", R"(echo "$*" >> "$HOME/calls"; exec /usr/bin/git "$@")");
+  user.git({"config", "--global", "credential.helper", "store"}, user.home());
+  auto url = fmt::format("http://127.0.0.1:{}/app", server.port());
+  EXPECT_FALSE(cloneOrUpdate(user.patience, isBusy, user.home() / "clones", {"t0ken", url}, "main"));
+  EXPECT_GT(sentOn, 0);
+  EXPECT_EQ(told, 0);
+  EXPECT_THAT(user.read("calls"), AllOf(HasSubstr("clone --quiet"), Not(HasSubstr("t0ken"))));
+  EXPECT_EQ(user.read(".git-credentials"), "(none)");
 }
 
 TEST_F(ProjectClones, CanBePushedFromWithATokenOfTheirOwn) {
@@ -92,7 +112,7 @@ TEST_F(ProjectClones, CanBePushedFromWithATokenOfTheirOwn) {
   EXPECT_TRUE(signIn(user.repository).empty());
   auto clone = fakes::need(
       cloneOrUpdate(user.patience, isBusy, user.home() / "clones", {"old", "https://git.test/app", 7, 4}, "main"));
-  EXPECT_EQ(signIn(clone)["GIT_CONFIG_VALUE_0"], "Authorization: Basic " + toBase64("x-access-token:new"));
+  EXPECT_EQ(signIn(clone)["PELORA_REPOSITORY_TOKEN"], "new");
   EXPECT_EQ(cloud.calls("/code-agent/repo-token").back().body, R"({"ConnectorID":4,"ProjectID":7})");
   user.git({"remote", "set-url", "origin", "https://elsewhere.test/app"}, clone);
   EXPECT_TRUE(signIn(clone).empty());
