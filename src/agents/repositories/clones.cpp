@@ -13,16 +13,6 @@ namespace pelora::agents {
 
 namespace {
 
-Finished askRemote(const Context& context, const fs::path& folder, std::vector<std::string> arguments,
-                   Variables variables) {
-  // Nobody is asked, neither in a terminal nor by way of a window.
-  variables.merge(Variables{{"GIT_TERMINAL_PROMPT", "0"},
-                            {"GCM_INTERACTIVE", "Never"},
-                            {"SSH_ASKPASS_REQUIRE", "never"},
-                            {"SSH_ASKPASS", ""}});
-  return gitRun(context, folder, std::move(arguments), variables);
-}
-
 struct Step {
   std::string_view command, work;
 };
@@ -54,7 +44,7 @@ Result<> make(const Context& operation, const Clone& clone, const fs::path& fold
   bool isNamed = !branch.empty() && branch != defaultBranch && !isCommitNumber(branch);
   if (isNamed) arguments.insert(arguments.end(), {"--branch", branch});
   arguments.insert(arguments.end(), {"--", clone.url, isFree ? draft : folder});  // git won't write among other files
-  auto cloned = askRemote(operation, folder.parent_path(), std::move(arguments), clone.credentials);
+  auto cloned = gitRun(operation, folder.parent_path(), std::move(arguments), clone.credentials);
   if (cloned.succeeded()) {
     fs::rename(draft, folder, failure);
     if (failure) cloned.status = fail("{}: {}", folder.string(), text::lower(failure.message()));
@@ -65,7 +55,7 @@ Result<> make(const Context& operation, const Clone& clone, const fs::path& fold
 }
 
 Result<> refreshRepoRemoteHead(const Context& operation, const Clone& clone, const fs::path& folder) {
-  auto renewed = askRemote(operation, folder, {"remote", "set-head", "origin", "--auto"}, clone.credentials);
+  auto renewed = gitRun(operation, folder, {"remote", "set-head", "origin", "--auto"}, clone.credentials);
   if (renewed.succeeded()) return {};
   if (isTimeUp(operation)) return failed(operation, findingDefault, {});
   if (operation.ended()) {
@@ -80,7 +70,7 @@ Result<> refreshRepoRemoteHead(const Context& operation, const Clone& clone, con
 // Ignored files, too, are somebody's: git would overwrite them without a word.
 Result<> checkOut(const Context& context, const Clone& clone, const fs::path& folder, const std::string& branch) {
   auto git = [&](std::vector<std::string> arguments, std::string_view failure) -> Result<> {
-    auto done = askRemote(context, folder, std::move(arguments), clone.credentials);  // for files that it keeps there
+    auto done = gitRun(context, folder, std::move(arguments), clone.credentials);  // for files that it keeps there
     if (done.succeeded()) return {};
     return fail(inTheWay, "{}: {}", failure, clone.words(done));
   };
@@ -135,7 +125,7 @@ Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isChecko
 
 Finished fetchAll(const Context& context, const fs::path& repository, const Variables& credentials) {
   // Settings of the user may count tags among what is pruned, and so those that no remote has.
-  return askRemote(context, repository, {"fetch", "--quiet", "--all", "--prune", "--no-prune-tags"}, credentials);
+  return gitRun(context, repository, {"fetch", "--quiet", "--all", "--prune", "--no-prune-tags"}, credentials);
 }
 
 }  // namespace pelora::agents

@@ -36,7 +36,7 @@ inline constexpr ErrorKind inTheWay{"in the way"};
 Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isCheckoutBusy, const Clone& clone,
                           const std::string& branch);
 
-// Learns all that the remotes of a repository have, without asking anybody for a password.
+// Learns all that the remotes of a repository have.
 Finished fetchAll(const Context& context, const fs::path& repository, const Variables& credentials = {});
 
 }  // namespace pelora::agents

@@ -14,6 +14,13 @@ namespace {
 constexpr auto repositoryVariables = {"GIT_DIR",        "GIT_WORK_TREE", "GIT_INDEX_FILE", "GIT_OBJECT_DIRECTORY",
                                       "GIT_COMMON_DIR", "GIT_PREFIX",    "GIT_NAMESPACE"};
 
+// Nobody is there to be asked for a password, neither in a terminal nor by way of a window.
+constexpr std::pair<const char*, const char*> silence[] = {{"GIT_TERMINAL_PROMPT", "0"},
+                                                           {"GIT_ASKPASS", ""},  // counts more than "core.askPass"
+                                                           {"GCM_INTERACTIVE", "Never"},
+                                                           {"SSH_ASKPASS_REQUIRE", "never"},
+                                                           {"SSH_ASKPASS", ""}};
+
 Environment gitEnvironment(const Variables& overrides) {
   auto isReplaced = [&](const std::string& name) {
     return text::isOneOf(name, repositoryVariables) ||
@@ -25,6 +32,7 @@ Environment gitEnvironment(const Variables& overrides) {
   for (const auto& [name, value] : own.variables()) {
     if (!isReplaced(name)) environment.set(name, value);
   }
+  for (const auto& [name, value] : silence) environment.set(name, value);
   for (const auto& [name, value] : overrides) environment.set(name, value);
   // What git starts it finds by these. Relative ones would lead into the repository.
   std::vector<std::string> folders;

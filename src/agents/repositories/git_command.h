@@ -5,8 +5,9 @@
 
 #include "base/process.h"
 
-// Git for the work of agents. A repository comes from anywhere, and agents write into it: none of its hooks runs but
-// at a push, and no repository among its files, as an agent can make one, has a say in what git does.
+// Git for the work of agents, which asks nobody for a password. A repository comes from anywhere, and agents write into
+// it: none of its hooks runs but at a push, and no repository among its files, as an agent can make one, has a say in
+// what git does.
 //
 // The settings of a repository name programs, as Git LFS needs it. So commands work only in those of the user: in the
 // worktree of a run once checkWorktree() has found it to be one. In any other repository that lies there, only

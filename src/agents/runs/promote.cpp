@@ -140,9 +140,7 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
   }
   bool isUsers = run.account == accountOf(*bridge.config());
   auto signIn = isUsers ? signInFor(context, bridge, repository) : Variables();
-  auto variables = signIn.value_or(Variables());
-  variables.emplace("GIT_TERMINAL_PROMPT", "0");
-  auto pushed = push(context, run, variables);
+  auto pushed = push(context, run, signIn.value_or(Variables()));
   if (!pushed.succeeded()) {
     auto why = signIn ? "" : fmt::format(" ({})", signIn.error().text());
     return {.error = "git push failed: " + sanitizeManagedDiagnostic(gitWords(pushed)) + why};

@@ -36,22 +36,18 @@ std::string toldNote(const agents::RunRecord& run) {
   return fmt::format("{}/told/{}", notesOf(run), run.localLoopPhase);
 }
 
-// Nobody is asked, neither in a terminal nor by way of a window.
-const Variables silent = {
-    {"GIT_TERMINAL_PROMPT", "0"}, {"GCM_INTERACTIVE", "Never"}, {"SSH_ASKPASS_REQUIRE", "never"}, {"SSH_ASKPASS", ""}};
-
 // A hook of Git LFS would do so, but hooks don't run here.
 Finished pushLargeFiles(const Context& context, const fs::path& repository, const std::string& branch) {
   auto common = agents::gitAnswer(context, repository, {"rev-parse", "--git-common-dir"});
   bool hasSome = common && dirExists(repository / *common / "lfs" / "objects");
   if (!hasSome) return {.status = ExitStatus{.code = 0}};
-  return agents::gitRun(context, repository, {"lfs", "push", "origin", branch}, silent);
+  return agents::gitRun(context, repository, {"lfs", "push", "origin", branch});
 }
 
 // The commit that stands there at origin, when an earlier build of the same work has pushed it; else empty.
 std::string replaceable(const Context& context, const agents::RunRecord& run, const std::string& target) {
   const fs::path repository = run.workspace;
-  auto listed = agents::gitRun(context, repository, {"ls-remote", "origin", target}, silent);
+  auto listed = agents::gitRun(context, repository, {"ls-remote", "origin", target});
   auto commit = listed.output.substr(0, listed.output.find('\t'));
   if (!listed.succeeded() || commit.empty()) return {};
   auto known = agents::commitOf(context, repository, pushedNote(run, commit));
@@ -107,7 +103,7 @@ Result<> pushToWorkBranch(const Context& context, const agents::RunRecord& run, 
     std::vector<std::string> arguments{"-c", "core.hooksPath=/dev/null", "push"};
     arguments.insert(arguments.end(), options.begin(), options.end());
     arguments.insert(arguments.end(), {"origin", fmt::format("{}:{}", commit, target)});
-    return agents::gitRun(pushing, repository, std::move(arguments), silent);
+    return agents::gitRun(pushing, repository, std::move(arguments));
   };
   auto pushed = pushLargeFiles(pushing, repository, run.branch);
   if (pushed.succeeded()) pushed = push({});

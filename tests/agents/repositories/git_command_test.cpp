@@ -8,6 +8,7 @@
 #include "fakes/need.h"
 #include "fakes/patience.h"
 #include "fakes/variable.h"
+#include "http/server.h"
 
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -39,6 +40,22 @@ class Git : public testing::Test {
     return folder.path() / "app";
   }();
 };
+
+// A window that nobody sees would hold up everything.
+TEST_F(Git, AsksNobodyForAPassword) {
+  http::Server server([](http::Request&, http::ResponseWriter& reply) {
+    reply.headers().set("WWW-Authenticate", "Basic");
+    reply.start(401);
+  });
+  fakes::need(server.listen());
+  auto asked = folder.path() / "asked", ask = folder.path() / "ask";
+  write(ask, "#!/bin/sh\ntouch " + asked.string() + "\n", 0755);
+  git({"config", "core.askPass", ask});
+  fakes::Variable ofDesktop("GIT_ASKPASS", ask);
+  auto listed = gitRun(patience, repository, {"ls-remote", fmt::format("http://127.0.0.1:{}/app", server.port())});
+  EXPECT_THAT(gitWords(listed), HasSubstr("could not read Username"));
+  EXPECT_FALSE(fs::exists(asked));
+}
 
 TEST_F(Git, RunsNothingThatARepositoryBrings) {
   auto trap = folder.path() / "sprung";
