@@ -122,8 +122,10 @@ void Terminals::handleCodeAgentTerminal(http::Request& request, http::ResponseWr
 }
 
 void Terminals::handleCodeAgentOpenTerminal(http::Request& request, http::ResponseWriter& reply) {
-  // Of a foreign page that asks by way of a picture, the browser tells no origin.
-  if (request.headers.get("Sec-Fetch-Site") == "cross-site" && !request.headers.has("Origin")) {
+  // Of a foreign page that asks by way of a picture, the browser tells no origin. Another port of this machine is the
+  // "same-site".
+  auto site = request.headers.get("Sec-Fetch-Site");
+  if ((site == "cross-site" || site == "same-site") && !request.headers.has("Origin")) {
     return http::writeText(reply, 403, "origin not allowed");
   }
   auto cli = normalizeCLI(request.parameter("cli"));

@@ -97,7 +97,9 @@ TEST_F(TerminalsTest, TellWhyThereIsNone) {
                                    R"(/none: executable file not found"} 1011 spawn)");
 
   EXPECT_EQ(ask("POST", "open-terminal?cli=cursor"), unsupported);
-  EXPECT_EQ(ask("GET", "open-terminal", {{"Sec-Fetch-Site", "cross-site"}}), "403 origin not allowed");
+  for (auto site : {"cross-site", "same-site"}) {
+    EXPECT_EQ(ask("GET", "open-terminal", {{"Sec-Fetch-Site", site}}), "403 origin not allowed");
+  }
   path.set((home() / "path").string());
   EXPECT_EQ(
       ask("POST", "open-terminal"),
