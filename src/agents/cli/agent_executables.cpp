@@ -12,6 +12,7 @@ Command managedCommand(const Launcher& launcher, const CLILaunchMode& mode, cons
                        const Variables& variables, const fs::path& folder) {
   if (mode.viaWSL) return wslProgramCommand(mode.distro, words, variables, folder);
   auto environment = launcher.environmentFor(mode);
+  refuseHiddenRepositories(environment);
   for (const auto& [name, value] : variables) environment.set(name, value);
   return {.program = words.front(),
           .arguments = {words.begin() + 1, words.end()},

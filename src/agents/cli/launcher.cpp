@@ -73,6 +73,12 @@ std::string whereItWasLookedFor(const std::string& program) {
 
 }  // namespace
 
+void refuseHiddenRepositories(Environment& environment) {
+  constexpr auto name = "GIT_CONFIG_PARAMETERS";  // what "git -c" sets
+  auto settings = environment.get(name);
+  environment.set(name, settings + (settings.empty() ? "" : " ") + "'safe.bareRepository=explicit'");
+}
+
 std::string chosenProgram(const DevEnvironment& environment, std::string_view agent) {
   return text::trimmed(environment.*factsOf(agent).chosenPath);
 }
@@ -132,6 +138,7 @@ Command Launcher::newCLICommand(const Context& context, std::string_view agent,
   auto mode = resolveCLILaunch(context, agent);
   auto command = cliCommand(mode, agent, arguments);
   command.environment = extra.empty() ? environmentFor(mode) : cliChildEnv(mode, extra);
+  refuseHiddenRepositories(*command.environment);
   return command;
 }
 
@@ -166,11 +173,6 @@ Environment Launcher::environmentFor(const CLILaunchMode& mode) const {
   if (direct != "*") direct += direct.empty() ? "127.0.0.1" : ",127.0.0.1";
   for (const auto* name : {"NO_PROXY", "no_proxy"}) environment.set(name, direct);
   if (!mode.viaWSL) environment.set("BUN_TMPDIR", folderForLibraries());
-  // A repository's own files can look like another one, whose settings name programs.
-  auto count = text::toNumber<int>(environment.get("GIT_CONFIG_COUNT")).value_or(0);
-  environment.set(fmt::format("GIT_CONFIG_KEY_{}", count), "safe.bareRepository");
-  environment.set(fmt::format("GIT_CONFIG_VALUE_{}", count), "explicit");
-  environment.set("GIT_CONFIG_COUNT", std::to_string(count + 1));
   return environment;
 }
 

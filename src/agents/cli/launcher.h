@@ -72,6 +72,10 @@ class Launcher {
   std::map<std::string, DevEnvironment> checked_;  // where a program has been seen to work
 };
 
+// For agents, who look around everywhere: files of a repository can pass for another one, whose settings name programs.
+// Their git takes none that isn't in a folder ".git".
+void refuseHiddenRepositories(Environment& environment);
+
 // The program that the user has named for this agent; empty when there is none.
 std::string chosenProgram(const DevEnvironment& environment, std::string_view agent);
 

@@ -77,6 +77,26 @@ TEST_F(Launching, ProgramsUnpackTheirLibrariesWhereNoOtherAgentCanWrite) {
   EXPECT_TRUE(fs::exists(folder / ".new.node"));
 }
 
+TEST_F(Launching, GitOfAgentsRunsNothingForARepositoryAmongTheFiles) {
+  auto sprung = home() / "sprung", assets = home() / "app/assets";
+  for (const auto* folder : {"objects", "refs"}) fs::create_directories(assets / folder);
+  fakes::need(files::replace(assets / "HEAD", "ref: refs/heads/main\n"));
+  fakes::need(files::replace(assets / "config",
+                             "[core]\nrepositoryformatversion = 0\nbare = false\nworktree = .\n"
+                             "fsmonitor = \"touch " +
+                                 sprung.string() + "; false\"\n"));
+  program("path/codex", "git status");
+  auto agent = launcher.newCLICommand(patience, "codex", {}, {{"A", "1"}});
+  auto managed = managedCLICommand(launcher, resolveManagedCLIExecutable(launcher, patience, "codex"), {}, {}, assets);
+  agent.folder = assets;
+  for (const auto& command : {agent, managed}) EXPECT_FALSE(run(patience, command).succeeded());
+  EXPECT_FALSE(fs::exists(sprung));
+
+  agent.environment = launcher.environmentFor(launcher.resolveCLILaunch(patience, "codex"));  // the user's terminal
+  (void)run(patience, agent);
+  EXPECT_TRUE(fs::exists(sprung));
+}
+
 TEST_F(Launching, AProgramThatTheUserNamesCountsOnceItHasAnswered) {
   program("path/codex", "");
   auto named = program("my codex", "[ \"$1\" = --version ] && echo asked >> \"$HOME/log\"");
