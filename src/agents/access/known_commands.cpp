@@ -25,6 +25,12 @@ bool says(const std::string& command, const RE2& what) {
   return command.starts_with("make ") || !RE2::FullMatch(front, named);
 }
 
+// Programs for films take addresses in the place of files.
+bool streams(const std::string& command) {
+  static const RE2 address(R"((?s)ff(?:mpeg|probe) (?:.* )?\w+://.*)");
+  return RE2::FullMatch(command, address);
+}
+
 }  // namespace
 
 Manner mannerOf(const std::string& command) {
@@ -36,11 +42,12 @@ Manner mannerOf(const std::string& command) {
       R"(nl|tac|rev|less|more|seq|yes|stat|file|du|df|tree|jq|xxd|od|hexdump|strings|base64|\w+sum|zcat|cmp|clear|)"
       R"([ef]?grep|rg|ag|fd|find|ls|cat|head|tail|wc|pwd|echo|sort|uniq|diff|sed|awk|git (?:status|diff|log|show|)"
       R"(blame|grep|describe|cat-file|rev-list|rev-parse|shortlog|reflog|merge-base|for-each-ref|ls-files|ls-tree|)"
-      R"(ls-remote|--version|branch|tag|remote|config))(?: .*)?))");
+      R"(ls-remote|--version|branch|tag|remote|config)|ffprobe)(?: .*)?))");
   static const RE2 changesNamed(
-      R"((?s)(?:rm|rmdir|unlink|shred|mv|cp|ln|mkdir|touch|truncate|tee|chmod|chown|tar|zip|unzip|gzip|gunzip|patch|yq|)"
+      R"((?s)(?:rm|rmdir|unlink|shred|mv|cp|ln|mkdir|touch|truncate|tee|chmod|chown|tar|zip|unzip|gzip|gunzip|patch|yq|ffmpeg|)"
       R"(kill (?:-\w+ )?[%$].*|find .* -delete|)"
       R"((?:sed|awk) (?:.* )?(?:-[a-zA-Z]*i|--in-place).*|sort (?:.* )?(?:-\w*o|--output).*)(?: .*)?)");
+  if (streams(command)) return Manner::anything;
   if (RE2::FullMatch(command, changesNamed)) return Manner::changesNamed;
   return RE2::FullMatch(command, reads) ? Manner::reads : Manner::anything;
 }
@@ -65,11 +72,11 @@ bool reachesOut(const std::string& command) {
   static const RE2 calls(
       R"((?s)(?:curl|wget|nc|ncat|telnet|ssh|scp|sftp|rsync|ftp|git (?:send-email|svn dcommit))(?: .*)?)");
   static const RE2 publishes(telling("(?:un)?publish|push|upload|deploy|release"));
-  return RE2::FullMatch(command, calls) || says(command, publishes);
+  return RE2::FullMatch(command, calls) || streams(command) || says(command, publishes);
 }
 
 bool staysHere(const std::string& command) {
-  static const RE2 asks(R"((?s)(?:curl|wget|nc) .*)");
+  static const RE2 asks(R"((?s)(?:curl|wget|nc|ffmpeg|ffprobe) .*)");
   return RE2::FullMatch(command, asks) && namesOnlyThisComputer(command);
 }
 

@@ -30,7 +30,8 @@ bool isDelicate(std::string_view program) {
 std::string programOf(std::string_view word) {
   auto start = word.rfind('/') + 1;
   auto name = text::lower(word.substr(start));
-  if (isDelicate(name)) return name;
+  bool isForFilms = name == "ffmpeg" || name == "ffprobe";  // which agents start in the folder of this program's tools
+  if (isDelicate(name) || isForFilms) return name;
   return std::string(word.substr(0, start).ends_with("bin/") ? word.substr(start) : word);
 }
 
@@ -86,6 +87,16 @@ std::vector<ShellWord> placesIn(std::string_view program, Words words) {
 bool copies(std::string_view program, Words words) {
   static const RE2 target("-t|--target-directory.*");
   return (program == "cp" || program == "ln") && !has(words, target);
+}
+
+// What "ffmpeg" doesn't only read: the files that it writes, and words that name none.
+std::vector<ShellWord> withoutInputs(Words words) {
+  static const RE2 beforeInput("-(?:i|vf|af|lavfi|filter.*)");
+  std::vector<ShellWord> rest;
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    RE2::FullMatch(words[i].text, beforeInput) ? void(++i) : rest.push_back(words[i]);
+  }
+  return rest;
 }
 
 // Whether a word leads elsewhere, among others that may be anything: "/users" is on no disk.
@@ -420,6 +431,7 @@ void LineReader::judge(std::string_view program, Words words, Manner manner) {
   }
   if (manner == Manner::reads) return;
   if (copies(program, words)) places.erase(places.begin(), places.end() - 1);
+  if (program == "ffmpeg") places = placesIn(program, withoutInputs(words));
   for (const auto& place : places) noteChange(change, place, place.text == "." ? PathUse::write : use);
 }
 

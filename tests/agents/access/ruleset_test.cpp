@@ -204,6 +204,7 @@ TEST(Ruleset, AWordForTheSessionCoversOnlyCallsThatDoTheSame) {
       {"mvn -q test -Dtest=A", "mvn -q test -Dtest=B", true},
       {"clang-format -i a.cpp", "clang-format -i b.cpp", true},
       {"gh pr view 1", "gh pr view 2", true},
+      {"ffmpeg -i a.mp4 b.mp4", "ffmpeg -ss 5 -i c.mp4 -an d.mp4", true},
       {"docker logs --tail=5 web", "docker logs --tail=50 web", true},
       {"cd \"$PWD\" && docker ps", "docker ps; echo $?", true},
       // The same program, but for others.
