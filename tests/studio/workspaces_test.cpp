@@ -42,6 +42,7 @@ TEST_F(VideoWorkspacesTest, AreFoundByWhatIsInThem) {
   auto made = need(workspaces.ensureVideoWorkspace(42, "My Video"));
   EXPECT_TRUE(made.created);
   EXPECT_EQ(made.folder, folder("my-video-42"));
+  EXPECT_EQ(fakes::modeOf(videoWorkspaceRoot()), 0700u);
   auto manifest = need(files::read(made.folder / "project.json"));
   EXPECT_TRUE(manifest.starts_with("{\n\t\"SchemaVersion\": 1,\n\t\"ProjectID\": 42,\n\t\"TenantID\": 6,\n"))
       << manifest;

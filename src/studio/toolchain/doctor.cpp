@@ -17,7 +17,7 @@ VideoDoctorCheck rootCheck(const fs::path& root) {
   auto failed = [&](std::string_view summary, const Error& error) {
     return VideoDoctorCheck{"workspace.root", "fail", std::string(summary), {{"path", root}, {"error", error.text()}}};
   };
-  auto made = files::makeFolders(root, 0755);
+  auto made = makeVideoWorkspaceRoot();
   if (!made) return failed("The video workspace folder could not be created.", made.error());
   auto written = probeWritable(root);
   if (!written) return failed("The video workspace folder is not writable.", written.error());

@@ -113,6 +113,12 @@ Result<> restoreVideoProjectManifest(const fs::path& folder, const VideoProjectM
 
 fs::path videoWorkspaceRoot() { return product::homeFolder() / "Movies" / "Pelora Video Projects"; }
 
+Result<> makeVideoWorkspaceRoot() {
+  const auto root = videoWorkspaceRoot();
+  TRY(files::makeFolders(root.parent_path(), 0755));
+  return files::makeFolders(root);
+}
+
 std::string videoProjectSlug(std::string_view name, std::uint64_t projectID) {
   std::string slug;
   // Two letters outside ASCII have a small one within.
@@ -188,6 +194,7 @@ Result<VideoWorkspaces::Ensured> VideoWorkspaces::ensureVideoWorkspace(std::uint
   }
   auto tenantID = bridge_.config()->tenantID;
   auto folder = TRY(freeVideoWorkspaceDir(videoProjectSlug(name, projectID), projectID, tenantID));
+  TRY_IN("create workspace folder", makeVideoWorkspaceRoot());
   TRY(makeSubdirs(folder));
   const VideoProjectManifest manifest{.schemaVersion = schemaVersion,
                                       .projectID = projectID,

@@ -84,6 +84,9 @@ extern const std::vector<std::string> videoWorkspaceSubdirs;
 // "Pelora Video Projects" in the user's "Movies".
 fs::path videoWorkspaceRoot();
 
+// Makes it when it is missing, for this user alone: scripts in it are copies of pages that not everybody may see.
+Result<> makeVideoWorkspaceRoot();
+
 // What a project's folder is called when it is made: "my-launch-video-42".
 std::string videoProjectSlug(std::string_view name, std::uint64_t projectID);
 
