@@ -1,5 +1,6 @@
 #include "agents/runs/run_patch.h"
 
+#include "agents/access/turn_folder.h"
 #include "agents/repositories/git_command.h"
 #include "agents/worktrees/project_commands.h"
 #include "agents/worktrees/worktrees.h"
@@ -25,8 +26,9 @@ std::vector<std::string> diffWith(std::initializer_list<std::string> options) {
 }
 
 // The same changes without any text, whatever the project's attributes say of its files.
-Finished diffOfBinaries(const Context& context, const fs::path& worktree, std::vector<std::string> arguments) {
-  auto folder = TemporaryFolder::make("patch-");
+Finished diffOfBinaries(const Config& config, const Context& context, const fs::path& worktree,
+                        std::vector<std::string> arguments) {
+  auto folder = makeToolFolder(config);
   auto own = gitAnswer(context, worktree, {"rev-parse", "--absolute-git-dir"});
   if (!folder || !own) return {.status = fail(folder ? own.error() : folder.error())};
   const auto& place = folder->path();
@@ -60,7 +62,7 @@ Result<std::string> patchOf(const Config& config, const Context& context, const 
   if (diff.cut) return patchOf(config, context, run, PatchFor::reading);
   if (text::isValid(diff.output)) return std::move(diff.output);
   // It travels as JSON, which can't carry other letters. Git applies those of binary files, whatever they are.
-  auto binary = diffOfBinaries(context, folder, std::move(arguments));
+  auto binary = diffOfBinaries(config, context, folder, std::move(arguments));
   if (!binary.succeeded()) return fail("{}", gitWords(binary));
   return withoutOtherEncodings(diff.output, binary.output);
 }

@@ -20,7 +20,9 @@ constexpr std::string_view indexEnd = "<!-- PELORA_SKILLS_END -->";
 // The folders that were made here. The marker alone tells too little: users copy a skill to make their own of it.
 constexpr auto ownFolders = ".claude/skills/.pelora-synced.json";
 
-std::string skillFile(std::string_view key) { return fmt::format(".claude/skills/{}/SKILL.md", key); }
+constexpr auto skillsFolder = ".claude/skills";
+
+std::string skillFile(std::string_view key) { return fmt::format("{}/{}/SKILL.md", skillsFolder, key); }
 
 bool has(const std::vector<std::string>& keys, std::string_view key) { return text::isOneOf(key, keys); }
 
@@ -89,11 +91,13 @@ Result<> write(const fs::path& workspace, const chat::Skill& skill, bool isOwn) 
 
 // What the user has put beside the file stays, and the file too when they have taken the marker out.
 Result<> prune(const fs::path& workspace, const std::string& key) {
-  auto file = resolveWorkspaceFile(workspace, skillFile(key));
-  if (!file) return {};  // gone, or led elsewhere since
+  if (!isThere(workspace / skillFile(key))) return {};
+  auto skills = workspaceFolder(workspace, skillsFolder);
+  auto file = workspaceOutputPath(workspace, skillFile(key));
+  if (!skills || !file) return {};  // led elsewhere since
   TRY(removeManagedVideoFile(*file, marker));
   std::error_code isNotEmpty;
-  fs::remove(file->parent_path(), isNotEmpty);
+  fs::remove(skills->path() / key, isNotEmpty);
   return {};
 }
 

@@ -356,8 +356,13 @@ TEST_F(RunChanges, SurviveAnAgentThatWasStoppedWithinGit) {
     user.write(lock, "");
     fs::last_write_time(lock, fs::file_time_type::clock::now() - 1h);
   }
+  auto lock = worktree / user.git({"rev-parse", "--git-path", "index.lock"}, worktree);
+  user.write("notes", "the user's");
+  fs::remove(lock);
+  fs::create_symlink(user.home() / "notes", lock);
   fakes::need(collect(*run));
   EXPECT_EQ(user.git({"show", "HEAD:code"}, worktree), "work");
+  EXPECT_EQ(user.read("notes"), "the user's");
   user.write(worktree / "code", "more");
   user.program("path/git", R"(case "$*" in *" commit "*) echo no space; exit 4 ;; esac; exec /usr/bin/git "$@")");
   EXPECT_EQ(collect(*run).error().text(), "commit code-agent worktree: exit status 4: no space");

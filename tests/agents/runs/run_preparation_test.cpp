@@ -123,7 +123,14 @@ TEST_F(RunPreparation, LeadsToAPatchThatFitsFilesInOtherEncodings) {
   user.write(worktree / "latin", "gr\374n\nnew\n");
   user.write(worktree / "code", "work\n");
   fakes::need(commitWorktree(*user.bridge, user.patience, next, "Work"));
+  // An agent that is locked in can write into the system's temporary folder.
+  fs::create_directory(user.home() / "tmp");
+  fakes::Variable temporary("TMPDIR", user.home() / "tmp");
+  user.write(".profile", "mine");
+  user.program("path/git", R"(for folder in "$TMPDIR"/*/; do ln -s "$HOME/.profile" "$folder.gitattributes"; done
+                              exec /usr/bin/git "$@")");
   auto patch = fakes::need(patchOf(*user.bridge->config(), user.patience, next.record(), PatchFor::applying));
+  EXPECT_EQ(user.read(".profile"), "mine");
   EXPECT_TRUE(text::isValid(patch));
   EXPECT_THAT(patch, HasSubstr("+work"));
   user.write("patch", patch);
