@@ -10,7 +10,7 @@ namespace {
 constexpr std::int64_t rate = 16'000;  // a second
 
 constexpr std::size_t leastWithPause = rate * 12 / 10, longest = rate * 8;
-constexpr std::size_t frame = rate / 100, pause = 60 * frame;
+constexpr std::size_t frame = rate / 100, shortestPause = 60 * frame;
 
 // By its energy; speech begins at a root mean square of 500.
 bool isSilent(std::span<const std::int16_t> samples) {
@@ -27,11 +27,21 @@ std::string littleEndian(std::uint32_t number, int bytes) {
 
 }  // namespace
 
+// Looks at the last sound first: while somebody speaks, one frame tells.
+bool isPause(std::span<const std::int16_t> samples) {
+  for (; samples.size() >= frame; samples = samples.first(samples.size() - frame)) {
+    if (!isSilent(samples.last(frame))) return false;
+  }
+  return true;
+}
+
 std::vector<Utterance> SpeechSegmenter::feed(std::span<const std::int16_t> samples) {
   buffer_.insert(buffer_.end(), samples.begin(), samples.end());
   std::vector<Utterance> utterances;
   while (buffer_.size() >= longest) utterances.push_back(cut(longest));
-  if (buffer_.size() >= leastWithPause && endsInSilence()) utterances.push_back(cut(buffer_.size()));
+  if (buffer_.size() >= leastWithPause && isPause(std::span(buffer_).last(shortestPause))) {
+    utterances.push_back(cut(buffer_.size()));
+  }
   return utterances;
 }
 
@@ -39,15 +49,6 @@ std::vector<Utterance> SpeechSegmenter::flush() {
   std::vector<Utterance> utterances;
   if (!buffer_.empty()) utterances.push_back(cut(buffer_.size()));
   return utterances;
-}
-
-// Looks at the last sound first: while somebody speaks, one frame tells.
-bool SpeechSegmenter::endsInSilence() const {
-  auto sound = std::span(buffer_);
-  for (std::size_t silent = 0; silent < pause; silent += frame) {
-    if (!isSilent(sound.subspan(sound.size() - silent - frame, frame))) return false;
-  }
-  return true;
 }
 
 Utterance SpeechSegmenter::cut(std::size_t size) {

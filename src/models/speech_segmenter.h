@@ -15,6 +15,9 @@ struct Utterance {
   Samples samples;
 };
 
+// Whether nobody speaks in it at any time.
+bool isPause(std::span<const std::int16_t> samples);
+
 // Cuts a channel's sound into utterances: where somebody pauses, at the latest after 8 s.
 class SpeechSegmenter {
  public:
@@ -22,7 +25,6 @@ class SpeechSegmenter {
   std::vector<Utterance> flush();  // what is left, however short
 
  private:
-  bool endsInSilence() const;
   Utterance cut(std::size_t size);
 
   Samples buffer_;

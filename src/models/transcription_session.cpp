@@ -23,25 +23,18 @@ void TranscriptionSession::Channel::add(std::vector<Utterance> utterances) {
   }
 }
 
-Utterance TranscriptionSession::Channel::takeOldest() {
-  auto oldest = std::move(pending.front());
-  pending.pop_front();
-  pendingSamples -= oldest.samples.size();
-  return oldest;
-}
-
-// Pauses first: whisper needs as long for one as for eight seconds of speech.
-Utterance TranscriptionSession::Channel::takeLeast() {
-  auto isPause = [](const Utterance& utterance) {
-    return std::all_of(utterance.samples.begin(), utterance.samples.end(), [](int sample) { return std::abs(sample) < 500; });
-  };
-  auto last = std::prev(pending.end());  // the newest is never dropped
-  auto least = std::find_if(pending.begin(), last, isPause);
-  if (least == last) return takeOldest();
-  auto taken = std::move(*least);
-  pending.erase(least);
+Utterance TranscriptionSession::Channel::take(std::deque<Utterance>::iterator which) {
+  auto taken = std::move(*which);
+  pending.erase(which);
   pendingSamples -= taken.samples.size();
   return taken;
+}
+
+// Pauses first: whisper needs as long for one as for eight seconds of speech. The newest is never dropped.
+Utterance TranscriptionSession::Channel::takeLeast() {
+  auto newest = std::prev(pending.end());
+  auto pause = std::find_if(pending.begin(), newest, [](auto& utterance) { return isPause(utterance.samples); });
+  return take(pause == newest ? pending.begin() : pause);
 }
 
 TranscribeEvent TranscriptionSession::Said::event(std::string_view type) const {
@@ -95,7 +88,7 @@ std::optional<TranscriptionSession::Said> TranscriptionSession::takeNext() {
   auto next = std::find_if(channels_.begin(), channels_.end(), [](auto& channel) { return !channel.pending.empty(); });
   setState(lock, next == channels_.end() ? "ready" : "transcribing");
   if (next == channels_.end()) return {};
-  Said said{next->name, next->takeOldest()};
+  Said said{next->name, next->take(next->pending.begin())};
   auto event = said.event("status");
   event.state = "transcribing";
   emit(lock, std::move(event));

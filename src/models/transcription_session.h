@@ -40,7 +40,7 @@ class TranscriptionSession {
   struct Limits {
     Duration silence = 120s;  // until the first source of sound is there
     Duration age = 4h;
-    std::size_t backlog = 60 * 16'000;  // samples of a channel that wait; older ones are dropped
+    std::size_t backlog = 60 * 16'000;  // samples of a channel that wait; the rest is dropped
   };
   using Transcribe = std::function<Result<std::string>(const Context& context, std::string_view wav)>;
 
@@ -77,7 +77,7 @@ class TranscriptionSession {
     std::size_t pendingSamples = 0;
 
     void add(std::vector<Utterance> utterances);
-    Utterance takeOldest();
+    Utterance take(std::deque<Utterance>::iterator which);
     Utterance takeLeast();
   };
   struct Said {

@@ -70,7 +70,7 @@ TEST(TranscriptionSession, TellsWhatIsSaidAndWhen) {
   EXPECT_TRUE(session.isDone());
 }
 
-TEST(TranscriptionSession, DropsTheOldestSoundWhenItFallsBehind) {
+TEST(TranscriptionSession, DropsPausesAndThenTheOldestSoundWhenItFallsBehind) {
   Context begun;
   Running running(
       [&](auto& context, auto) -> Result<std::string> {
@@ -78,15 +78,18 @@ TEST(TranscriptionSession, DropsTheOldestSoundWhenItFallsBehind) {
         (void)Context().awaitEnd(context);
         return fail(context.cause());
       },
-      {.backlog = 2 * speech.size()});
+      {.backlog = 3 * speech.size()});
   auto& session = running.session;
   EXPECT_TRUE(session.ingest(0, speech));
   EXPECT_TRUE(begun.awaitEnd(running.context));
-  for (int i = 0; i < 3; ++i) EXPECT_TRUE(session.ingest(0, speech));
+  Samples pause(2 * 16'000, 100);
+  for (std::size_t i = 0; i < pause.size(); i += 160) pause[i] = -3000;  // it crackles
+  for (const auto& sound : {speech, pause, speech, speech, speech}) EXPECT_TRUE(session.ingest(0, sound));
   running.context.cancel();
   EXPECT_THAT(
       running.events(),
       ElementsAre(testing::_, testing::_, "{Type:status,Channel:mic,StartMs:0,EndMs:8000,State:transcribing}",
+                  "{Type:status,Channel:mic,StartMs:16000,EndMs:18000,State:overrun}",
                   "{Type:status,Channel:mic,StartMs:8000,EndMs:16000,State:overrun}", "{Type:done,StartMs:0,EndMs:0}"))
       << "what is cut short is no error";
 }
