@@ -133,7 +133,7 @@ class StreamedLoop {
       : context_(context), turn_(std::move(turn)), generation_(generation) {}
 
   Result<LastAnswer> run() {
-    LastAnswer last;
+    LastAnswer last{std::string(noAnswer), {}};
     for (int turn = 0; turn <= turn_.turnLimit + 1; ++turn) {
       if (turn > turn_.turnLimit) turn_.request.tools.clear();  // it has looked long enough, and has to answer
       auto answer = ask();
@@ -149,7 +149,6 @@ class StreamedLoop {
       if (turn < turn_.turnLimit) useTools(*answer);
     }
     if (!shown_ && !context_.ended()) generation_.recordText({std::string(noAnswer)});
-    if (last.text.empty()) last.text = noAnswer;
     return last;
   }
 

@@ -199,6 +199,9 @@ TEST_F(ChatRoomTest, AnswersAtOnceToWhoeverCannotReadAStream) {
   EXPECT_THAT(asked[3]["messages"][3]["content"], StartsWith("[]\n"));
   EXPECT_THAT(asked[3]["messages"][5]["content"], StartsWith("error: nobody has this conversation open"));
 
+  model.then(fakes::says({}));
+  EXPECT_THAT(ask(), HasSubstr(R"("content":"No response was generated. Please try again.")"));
+
   model.then(fakes::answers(400)).then(fakes::answers(400));
   EXPECT_EQ(ask(), R"(502 {"error":"llama-server HTTP 400: oops"})");
   model.then(fakes::wantsTool("pelora_list_spaces")).then(fakes::answers(500));
