@@ -7,6 +7,7 @@
 #include "http/server.h"
 #include "http/web_socket.h"
 #include "shell/capture/samples.h"
+#include "shell/capture/session.h"
 #include "shell/running_shell.h"
 
 namespace pelora::shell {
@@ -94,6 +95,21 @@ TEST_F(Capture, TellsWhenAMicrophoneFails) {
   transcription.next();
   EXPECT_EQ(transcription.next(), "end");
   EXPECT_EQ(start(), "null");
+}
+
+TEST(CaptureSession, EndsWhenAMicrophoneGivesNoMoreSound) {
+  FakeTranscription transcription;
+  platform::ScriptedAudio audio;
+  audio.inputs = {std::make_shared<platform::ScriptedDevice>("Built-in")};
+  Queue<std::string> told{10};
+  auto tell = [&](const CaptureStatus& status) { told.offer(status.error.value_or(status.state)); };
+  CaptureStartArgs args{.port = transcription.server.port(), .channels = {"mic"}};
+  auto session = CaptureSession::start(fakes::patience(), audio, args, {0}, tell, 1ms);
+  ASSERT_TRUE(session) << session.error().text();
+  EXPECT_EQ(told.pop(fakes::patience()), "the microphone gives no more sound");
+  transcription.next();
+  EXPECT_EQ(transcription.next(), "end");
+  EXPECT_FALSE((*session)->isLive());
 }
 
 TEST_F(Capture, SaysWhyItCannotStart) {

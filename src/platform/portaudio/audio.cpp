@@ -59,9 +59,11 @@ class Stream final : public InputStream {
 
   ~Stream() override {
     if (!stream_) return;
-    std::lock_guard lock(mutex);
     stopping_ = true;
-    ::Pa_StopStream(stream_);
+    // Pa_StopStream() would wait until the device gives sound again. This one still does for a sound server that hangs,
+    // and must hold up nobody else then.
+    ::Pa_AbortStream(stream_);
+    std::lock_guard lock(mutex);
     ::Pa_CloseStream(stream_);
     --openStreams;
   }

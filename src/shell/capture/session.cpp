@@ -97,6 +97,7 @@ struct CaptureSession::Shared {
   platform::Audio& audio;
   const CaptureStartArgs args;
   const Tell tell;
+  const Duration longestGap;
   const std::shared_ptr<CaptureUpload> upload;
   Queue<Result<>> started{255};  // one report of each thread
 
@@ -112,9 +113,7 @@ void CaptureSession::Shared::capture(std::uint8_t channel) {
   auto microphone = openMicrophone(audio, args.microphone);
   started.offer(microphone ? Result<>() : fail(microphone.error()));
   if (!microphone) return;
-  auto pumped = pump(*microphone, channel);
-  microphone->stream.reset();
-  if (!pumped) reportFailure(pumped.error());
+  if (auto pumped = pump(*microphone, channel); !pumped) reportFailure(pumped.error());
 }
 
 // Sends sound until the session stops; what has been recorded by then still goes out.
@@ -123,7 +122,8 @@ Result<> CaptureSession::Shared::pump(Microphone& microphone, std::uint8_t chann
   std::vector<std::int16_t> pending;
   auto recording = microphone.failed.endingWith(stopping);
   while (!stopping.ended()) {
-    auto buffer = microphone.buffers->pop(recording);
+    auto buffer = microphone.buffers->pop(recording.within(longestGap));
+    if (!buffer && !recording.ended()) return fail("the microphone gives no more sound");
     if (!buffer) break;
     resampler.resample(*buffer, pending);
     while (pending.size() >= frameSize) {
@@ -150,10 +150,11 @@ void CaptureSession::Shared::reportFailure(const Error& error) {
 
 Result<std::unique_ptr<CaptureSession>> CaptureSession::start(const Context& context, platform::Audio& audio,
                                                               const CaptureStartArgs& args,
-                                                              const std::vector<std::uint8_t>& sources, Tell tell) {
+                                                              const std::vector<std::uint8_t>& sources, Tell tell,
+                                                              Duration longestGap) {
   auto upload = TRY(CaptureUpload::open(context, args.port, args.sessionID, args.pin));
-  auto shared = std::shared_ptr<Shared>(
-      new Shared{.audio = audio, .args = args, .tell = std::move(tell), .upload = std::move(upload)});
+  auto shared = std::shared_ptr<Shared>(new Shared{
+      .audio = audio, .args = args, .tell = std::move(tell), .longestGap = longestGap, .upload = std::move(upload)});
   std::unique_ptr<CaptureSession> session(new CaptureSession(shared));
   for (auto channel : sources) {
     Context running;
