@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "agents/access/agent_facts.h"
+#include "agents/adapters/claude/claude_protocol.h"
 #include "agents/adapters/claude/claude_settings.h"
 #include "agents/adapters/codex/codex_snapshots.h"
 #include "agents/adapters/turn_needs.h"
@@ -15,25 +16,15 @@ namespace {
 
 using Words = std::vector<std::string>;
 
-struct ToolServer {
-  std::string command;
-  Words arguments;
-
-  void members(auto&& json) {
-    json("command", command);
-    json("args", arguments);
-  }
-};
-
 struct ToolServers {
-  std::map<std::string, ToolServer> servers;
+  std::map<std::string, ClaudeToolServer> servers;
 
   void members(auto&& json) { json("mcpServers", servers); }
 };
 
-std::optional<ToolServer> toolServerOf(const CLITurn& turn) {
+std::optional<ClaudeToolServer> toolServerOf(const CLITurn& turn) {
   if (turn.tools.empty() || turn.access == CLIAccess::none) return {};
-  return ToolServer{turn.tools.front(), Words(turn.tools.begin() + 1, turn.tools.end())};
+  return ClaudeToolServer{.command = turn.tools.front(), .arguments = Words(turn.tools.begin() + 1, turn.tools.end())};
 }
 
 void add(Words& words, std::initializer_list<std::string> more) { words.insert(words.end(), more); }

@@ -197,7 +197,7 @@ TEST_F(ClaudeHelperTest, ShowsTheArgumentsOfToolsThatTheUserShallAllow) {
   EXPECT_THAT(asked, ElementsAre(R"(mcp__pelora__import {"command":"ls","file":"~/.netrc"})", "mcp__other__go {}"));
   EXPECT_THAT(files::read(options).value(),
               AllOf(HasSubstr(R"-("Bash(* .env*)","Bash(*/.env*)","mcp__pelora__import"]}})-"),
-                    HasSubstr(R"("WorktreeCreate":[)")));
+                    HasSubstr(R"("WorktreeCreate":[)"), HasSubstr(R"("command":"bridge","timeout":604800000})")));
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
        "-p|--resume|S|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||"
        "--settings|REFUSE|--strict-mcp-config|--add-dir|.|--append-system-prompt|"
        "Each shell command begins in the folder at hand again, wherever the last one has gone.|--mcp-config|"
-       R"({"mcpServers":{"pelora":{"command":"bridge","args":["--mode","stdio"]}}})"
+       R"({"mcpServers":{"pelora":{"type":"stdio","command":"bridge","args":["--mode","stdio"],"timeout":604800000}}})"
        "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission|--disallowedTools|"
        "AskUserQuestion",
        "fix"},
@@ -36,7 +36,7 @@ TEST(AgentCommandLine, TellsEachAgentWhatItMayDo) {
        "-p|--output-format|stream-json|--verbose|--include-partial-messages|--setting-sources||--settings|REFUSE|"
        "--strict-mcp-config|"
        "--add-dir|.|--tools|Read,Glob,Grep,Edit,Write,NotebookEdit,WebFetch,WebSearch|--mcp-config|"
-       R"({"mcpServers":{"pelora":{"command":"bridge","args":[]}}})"
+       R"({"mcpServers":{"pelora":{"type":"stdio","command":"bridge","timeout":604800000}}})"
        "|--allowedTools|mcp__pelora|--permission-prompt-tool|mcp__pelora__request_permission|--disallowedTools|"
        "AskUserQuestion",
        "hi"},

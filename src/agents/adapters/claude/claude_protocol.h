@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "agents/adapters/turn_needs.h"
 #include "base/json.h"
 #include "runtime/protocol/execution_request.h"
 #include "runtime/protocol/provider_instance.h"
@@ -18,13 +19,13 @@ namespace pelora::agents {
 struct ClaudeToolServer {
   std::string type = "stdio", command;
   std::vector<std::string> arguments;
-  std::map<std::string, std::string> environment;
+  int timeout = longestToolCall * 1000;  // ms; else claude gives up a call after half an hour without a word
 
   void members(auto&& json) {
     json("type", type);
     json("command", command);
     json("args", arguments, json::OmitEmpty);
-    json("env", environment, json::OmitEmpty);
+    json("timeout", timeout);
   }
 };
 
