@@ -155,9 +155,7 @@ void Skills::takeFromDaemon(const Context& context) {
     auto key = skill.key;
     skills.emplace(std::move(key), std::make_shared<const Skill>(std::move(skill)));
   }
-  bool areAll = !given->list.empty();
   takeOver({given->service, given->tenantID, given->userID}, std::move(skills), std::move(given->list));
-  if (areAll) known().arriving.cancel();
 }
 
 SkillsByKey Skills::all() { return known().skills; }
@@ -243,7 +241,10 @@ void Skills::takeOver(const Account& account, SkillsByKey skills, std::string li
   bool isLate = known_.arriving.ended() && !areSame(known_.skills, skills);
   known_.skills = std::move(skills);
   known_.list = std::move(list);
+  const bool areAll = !known_.list.empty();
+  auto arriving = known_.arriving;
   lock.unlock();
+  if (areAll) arriving.cancel();
   if (isLate) tellChange_();
 }
 

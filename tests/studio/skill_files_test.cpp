@@ -70,16 +70,26 @@ TEST_F(SkillFilesTest, OfTheUsersOwnStay) {
   EXPECT_EQ(skill("my-hook"), copy);
 }
 
-TEST_F(SkillFilesTest, StayWhileTheServiceCannotBeAsked) {
-  need(renew({{1, "hook", "", "", "Go."}, {2, "cuts", "", "", "Cut."}}));
-  chat::Skills atStart{*machine.bridge};
-  EXPECT_FALSE(materializeVideoSkills(machine.patience, atStart, workspace));
-  service.set({{.id = 1, .key = "hook", .body = "Go on.", .version = 2, .category = "video"},
-               {.id = 2, .key = "cuts", .status = 500}});
-  need(atStart.refresh(machine.patience));
-  need(materializeVideoSkills(machine.patience, atStart, workspace));
+TEST_F(SkillFilesTest, AreAwaitedAfterAStartAndStayWhileTheServiceFails) {
+  need(renew({{1, "hook", "", "", "Go."}, {2, "cuts", "", "Be quick", "Cut."}}));
+  const auto list = read("AGENTS.md");
+  auto start = [&](std::vector<fakes::CloudSkill> current) {
+    service.set(std::move(current));
+    chat::Skills atStart{*machine.bridge};
+    Tasks loop(machine.patience);
+    need(loop.start("skills", [&](const Context& context) { atStart.keepUp(context); }));
+    need(materializeVideoSkills(machine.patience, atStart, workspace));
+  };
+  start({{.id = 1, .key = "hook", .status = 500}, {.id = 2, .key = "cuts", .status = 500}});
+  EXPECT_EQ(read("AGENTS.md"), list);
+  start({{.id = 1, .key = "hook", .body = "Go on.", .version = 2, .category = "video"},
+         {.id = 2, .key = "cuts", .status = 500}});
   EXPECT_THAT(skill("hook"), HasSubstr("Go on."));
   EXPECT_THAT(skill("cuts"), HasSubstr("Cut."));
+  EXPECT_THAT(read("AGENTS.md"), HasSubstr("- hook (key: hook) Load with the pelora MCP load_skill tool.\n"
+                                           "- cuts (key: cuts): Be quick Load with"));
+  start({{.id = 1, .key = "hook", .category = "video"}});
+  EXPECT_THAT(read("AGENTS.md"), testing::Not(HasSubstr("cuts")));
 }
 
 TEST_F(SkillFilesTest, GoNowhereElse) {

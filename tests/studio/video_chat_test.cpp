@@ -34,6 +34,7 @@ class VideoChatTest : public testing::Test, public Service {
     need(adapters.add(machine.patience, codex));
     adapters.complete();
     need(VideoWorkspaces(*machine.bridge).ensureVideoWorkspace(42, "Talk"));
+    need(machine.bridge->tasks().start("skills", [this](const Context& context) { skills.keepUp(context); }));
   }
   ~VideoChatTest() override { machine.bridge->tasks().stop(); }
 

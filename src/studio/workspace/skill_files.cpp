@@ -70,6 +70,19 @@ std::string renderVideoSkillIndexBlock(const VideoSkills& skills, const fs::path
   return block;
 }
 
+// The lines of the list in AGENTS.md for skills other than these.
+std::string linesOfOthers(const fs::path& workspace, const VideoSkills& skills) {
+  auto file = resolveWorkspaceFile(workspace, "AGENTS.md");
+  auto text = file ? files::read(*file, 16 << 20).value_or("") : "";
+  auto list = std::string_view(text).substr(std::min(text.rfind(indexStart), text.size()));
+  std::string others;
+  for (auto line : text::split(list.substr(0, list.find(indexEnd)), "\n")) {
+    auto isOf = [&](const auto& skill) { return line.find(fmt::format("(key: {})", skill->key)) != line.npos; };
+    if (line.starts_with("- ") && std::none_of(skills.begin(), skills.end(), isOf)) others += fmt::format("{}\n", line);
+  }
+  return others;
+}
+
 // The keys of the skills whose folders were made here.
 std::vector<std::string> readOwn(const fs::path& workspace) {
   auto file = resolveWorkspaceFile(workspace, ownFolders);
@@ -136,6 +149,7 @@ VideoSkills videoSkillsOf(const chat::SkillsByKey& all) {
 
 Result<> materializeVideoSkills(const Context& context, chat::Skills& skills, const fs::path& workspace) {
   auto& bridge = skills.bridge();
+  skills.awaitAll(context);
   const bool areAll = skills.areComplete();  // asked first: the rest may arrive in between
   auto current = videoSkillsOf(skills.all());
   std::erase_if(current, [&](const auto& skill) {
@@ -143,9 +157,8 @@ Result<> materializeVideoSkills(const Context& context, chat::Skills& skills, co
     bridge.logf("[video] skipping skill with unsafe key {}", text::quote(skill->key));
     return true;
   });
-  // While the service can't be asked, those of the last time do.
-  if (current.empty() && !areAll && !readOwn(workspace).empty()) return fail("the skills haven't arrived yet");
   auto index = renderVideoSkillIndexBlock(current, videoToolsDir(*bridge.config()));
+  if (!areAll) index += linesOfOthers(workspace, current);  // they may only be late
   return allOf({writeSkillFiles(context, workspace, current, areAll),
                 updateAgentsFile(context, workspace, indexStart, indexEnd, index)});
 }
