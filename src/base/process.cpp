@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <shared_mutex>
 
 #include "base/queue.h"
 #include "base/tasks.h"
@@ -185,8 +186,20 @@ Result<pid_t> SpawnPlan::start(const Command& command) {
   ::posix_spawnattr_setflags(&attributes_, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
 
   pid_t pid = 0;
-  int error = ::posix_spawn(&pid, file.c_str(), &actions_, &attributes_, pointersTo(arguments).data(),
-                            pointersTo(variables).data());
+  auto spawn = [&] {
+    return ::posix_spawn(&pid, file.c_str(), &actions_, &attributes_, pointersTo(arguments).data(),
+                         pointersTo(variables).data());
+  };
+  // One that has just been written can't start while another, on its way to its own program, still holds what was open
+  // here.
+  static auto& starting = *new std::shared_mutex;  // never destroyed: threads may go on while the process ends
+  std::shared_lock together(starting);
+  int error = spawn();
+  together.unlock();
+  if (error == ETXTBSY) {
+    std::lock_guard alone(starting);
+    error = spawn();
+  }
   if (error != 0) return fail(Error::ofSystem(error).in(command.program));
   return pid;
 }

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "base/queue.h"
+#include "base/tasks.h"
 #include "base/text.h"
 #include "fakes/folder.h"
 #include "fakes/patience.h"
@@ -159,6 +160,22 @@ TEST(Process, StartsOrSaysThatThereIsNoDescriptorLeft) {
   }
   EXPECT_GT(failures, 3);
   EXPECT_LT(failures, 12);
+}
+
+TEST(Process, StartsWhatHasJustBeenWritten) {
+  fakes::Folder folder;
+  const auto program = folder.path() / "program";
+  Tasks others;  // a program that starts still holds what was open here, for a moment
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_TRUE(others.start("others", [](const Context& context) {
+      while (!context.ended()) run(patience(), {"true"});
+    }));
+  }
+  for (int i = 0; i < 30; ++i) {
+    ASSERT_TRUE(files::replace(program, "#!/bin/sh\n", 0755));
+    auto finished = run(patience(), {program}).succeeded();
+    ASSERT_TRUE(finished) << i << ": " << finished.error().text();
+  }
 }
 
 TEST(Process, HasATerminalWhereAskedFor) {
