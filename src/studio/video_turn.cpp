@@ -106,14 +106,15 @@ void VideoTurn::run() {
   watch.reset();  // nothing is told after the end
 
   auto said = generation_->contentString();
-  auto message = agents::chatRunOutcome(context_, stalled, said);
-  bool hasFailed = !done && !context_.ended();
-  if (hasFailed) message = text::isBlank(said) ? agents::noResponse : agents::brokenOff;
   auto error = done ? std::nullopt : std::optional(done.error());
+  auto reason = error ? error->text() : "";
+  std::string_view message = agents::chatRunOutcome(context_, stalled, said);
+  bool hasFailed = error && !context_.ended();
+  if (hasFailed) message = text::isBlank(said) ? agents::noResponse : agents::brokenOff;
+  if (hasFailed && error->is(agents::notBegun)) message = reason;  // trying again doesn't help
   if (!message.empty()) {
-    auto hint = error && error->is(agents::notBegun) ? error->text() : "";  // trying again doesn't help
-    if (error) bridge.logf("[video] chat turn ended with no usable output: {}", error->text());
-    generation_->record(agents::chatErrorFrameDetailed(message, "runtime", hint, error ? error->text() : ""));
+    if (error) bridge.logf("[video] chat turn ended with no usable output: {}", reason);
+    generation_->record(agents::chatErrorFrameDetailed(message, "runtime", "", reason));
   }
   answer.end(Context(), error);
 
@@ -150,6 +151,10 @@ Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {
   }
   auto provider = TRY_IN(fmt::format("resolve {} runtime adapter", order_.cli),
                          ground_.providers.resolve(context_, agents::providerInstanceOf(order_.cli)));
+  if (!provider.instance.ready()) {
+    return fail(agents::notBegun, "{} can't start: {}", agents::factsOf(order_.cli).product,
+                provider.instance.health.message);
+  }
   auto at = TRY_IN("admit the video runtime session", admit(provider.instance));
 
   const auto id = std::to_string(order_.conversationID);

@@ -160,6 +160,9 @@ TEST_F(VideoChatTest, TellsWhatHasFailed) {
     stage.tell("error", {.message = " no credit "});
   });
   EXPECT_THAT(say("Cut"), AllOf(HasSubstr("The assistant's answer broke off"), HasSubstr("no credit")));
+  codex->instance.health.state = "unavailable";
+  codex->instance.health.message = "CLI is not installed";
+  EXPECT_THAT(say("Cut", R"(,"cli":"codex")"), HasSubstr(R"({"error":"Codex can't start: CLI is not installed")"));
   const std::pair<std::string, std::string> cases[] = {
       {R"({"conversationId":7,"message":"a"})", "projectId is required"},
       {R"({"projectId":42,"message":"a"})", "conversationId is required"},
@@ -170,7 +173,7 @@ TEST_F(VideoChatTest, TellsWhatHasFailed) {
   };
   for (const auto& [body, error] : cases) EXPECT_THAT(ask("chat", body), HasSubstr(error));
   need(machine.bridge->configuration().update([](Config& config) { config.tenantID = config.userID = 0; }));
-  EXPECT_THAT(say("Cut"), HasSubstr("sign in to Pelora before starting a video session"));
+  EXPECT_THAT(say("Cut"), HasSubstr(R"({"error":"sign in to Pelora before starting a video session")"));
 }
 
 TEST_F(VideoChatTest, ANewMessageTakesBackTheAnswerToTheLast) {
