@@ -5,6 +5,7 @@
 #include "agents/access/agent_facts.h"
 #include "agents/chat/chat_frames.h"
 #include "agents/turns/run_events.h"
+#include "base/tasks.h"
 #include "bridge/process_context.h"
 #include "chat/answer_underway.h"
 #include "studio/tools/alignment.h"
@@ -127,21 +128,30 @@ void VideoTurn::run() {
 // What the agent reads of the wiki, the brand and the skills. An old copy is better than no turn.
 void VideoTurn::refreshKnowledge() const {
   auto& bridge = ground_.bridge;
-  const auto& [workspace, projectID, conversationID, cli, model, effort, input, session] = order_;
-  if (accountOf(*bridge.config()) != session.account) return;  // what they know is nothing for this video
-  OnlyFor asker(session);
-  auto about = [&](std::string_view what) { return fmt::format("[video] {} for project {}", what, projectID); };
-  const auto patience = context_.within(10s);  // for all: nobody wants to wait for a service that hangs
-  orLog(about("skill materialization"), materializeVideoSkills(patience, ground_.skills, workspace));
-  if (auto script = materializeVideoScript(bridge, patience, workspace, projectID); !script) {
-    orLog(about("script materialization"), script);
-    annotateStaleVideoScript(workspace);
-  }
-  if (auto brand = materializeVideoBrand(bridge, patience, workspace, projectID); !brand) {
-    orLog(about("brand materialization"), brand);
-    annotateStaleVideoBrand(workspace);
-  }
-  orLog(about("preferences materialization"), materializeVideoPreferences(bridge, patience, workspace));
+  const auto& workspace = order_.workspace;
+  const auto project = order_.projectID;
+  if (accountOf(*bridge.config()) != order_.session.account) return;  // what they know is nothing for this video
+  Tasks copies(context_.within(10s));  // side by side: nobody wants to wait for a service that hangs
+  auto renew = [&](std::string_view what, auto materialize) {
+    auto about = fmt::format("[video] {} materialization for project {}", what, project);
+    orLog(about, copies.start("video files", [=, this](const Context& context) {
+      OnlyFor asker(order_.session);
+      orLog(about, materialize(context));
+    }));
+  };
+  renew("skill", [&](auto& context) { return materializeVideoSkills(context, ground_.skills, workspace); });
+  renew("script", [&](auto& context) {
+    auto script = materializeVideoScript(bridge, context, workspace, project);
+    if (!script) annotateStaleVideoScript(workspace);
+    return script;
+  });
+  renew("brand", [&](auto& context) {
+    auto brand = materializeVideoBrand(bridge, context, workspace, project);
+    if (!brand) annotateStaleVideoBrand(workspace);
+    return brand;
+  });
+  renew("preferences", [&](auto& context) { return materializeVideoPreferences(bridge, context, workspace); });
+  (void)copies.finish(Context());  // each ends with the context
 }
 
 Result<> VideoTurn::askAgent(agents::TurnWatch& watch) const {

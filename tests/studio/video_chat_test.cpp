@@ -126,6 +126,17 @@ TEST_F(VideoChatTest, LeavesTheProjectWhereItIsFound) {
   EXPECT_FALSE(fs::exists(unfinished));
 }
 
+TEST_F(VideoChatTest, RenewsWhatItsAgentReadsSideBySide) {
+  Context hasAskedForTheLast;
+  cloud.replace("/video-project/42", [&](http::Request& request, http::ResponseWriter&) {
+    EXPECT_TRUE(hasAskedForTheLast.awaitEnd(request.context));
+  });
+  cloud.replace("/user-memory/video-block",
+                [&](http::Request&, http::ResponseWriter&) { hasAskedForTheLast.cancel(); });
+  say("Cut");
+  EXPECT_TRUE(hasAskedForTheLast.ended());
+}
+
 TEST_F(VideoChatTest, WaitsForToolsAndUsersButNotForever) {
   Studio impatient{*machine.bridge, store, adapters, broker, adapterTurn, answers, skills, {.silence = 100ms}};
   asked = &impatient;
