@@ -3,6 +3,7 @@
 #include <set>
 
 #include "agents/access/agent_facts.h"
+#include "agents/access/turn_folder.h"
 #include "agents/chat/chat_frames.h"
 #include "agents/turns/run_events.h"
 #include "base/tasks.h"
@@ -98,6 +99,7 @@ void VideoTurn::run() {
     refreshKnowledge();
     auto asked = askAgent(*watch);
     removeUnfinishedImports(workspace);  // its tools have ended with it
+    agents::removeLeftTurnFolders(*bridge.config());
     if (manifest) orLog("[video] project.json", restoreVideoProjectManifest(workspace, *manifest));
     return asked;
   };

@@ -97,6 +97,10 @@ TEST_F(OverlayRenderTest, PutsImagesOnUprightVideosOfPhones) {
       {R"("position":"Top-Right")", "position \"Top-Right\" is not a preset"},
   };
   for (const auto& [more, error] : refused) EXPECT_THAT(overlay(more), HasSubstr(error));
+  EXPECT_THAT(call(overlayTextTool(session),
+                   R"({"input":"upright.mp4","output":"renders/b.mp4","overlays":[{"text":"Hi","start":1,"end":9},)"
+                   R"({"text":"Bye","start":5,"end":9}]})"),
+              HasSubstr("overlay 2: start 5.00s is at or past the end of the video (2.00s)"));
 }
 
 TEST_F(OverlayRenderTest, KeepsTheEarlierVideoUntilTheNewOneIsWhole) {

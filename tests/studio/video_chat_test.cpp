@@ -114,16 +114,19 @@ TEST_F(VideoChatTest, HasTheUserAskedBeforeScriptsOfOthersRun) {
 TEST_F(VideoChatTest, LeavesTheProjectWhereItIsFound) {
   auto file = videoWorkspaceRoot() / "talk-42/project.json";
   auto unfinished = file.parent_path() / "media" / fmt::format("{}killed", Draft::prefix);
+  auto rendered = machine.bridge->config()->dataFolder() / "pelora-turn-killed";
   auto manifest = need(files::read(file));
   claude->then([&](Stage& stage) {
     need(files::replace(file, "my plan"));
     need(files::replace(unfinished, "half of the footage"));
+    need(files::makeFolders(rendered));
     stage.status("completed");
   });
   say("Plan it");
   EXPECT_EQ(need(files::read(file)), manifest);
   EXPECT_EQ(need(files::read(file.parent_path() / "project (2).json")), "my plan");
   EXPECT_FALSE(fs::exists(unfinished));
+  EXPECT_FALSE(fs::exists(rendered));
 }
 
 TEST_F(VideoChatTest, RenewsWhatItsAgentReadsSideBySide) {

@@ -170,7 +170,7 @@ Result<> rejectInPlaceOutput(const fs::path& source, const fs::path& output) {
   return fail("output must not be the input file - write to a new name under renders/ or intermediates/");
 }
 
-// "titled" for "renders/titled.mp4", without what would mean something in a filter.
+// "titled" for "renders/titled.mp4", without what would mean something in a filter: agents may use the script again.
 std::string buildNameOf(const std::string& output) {
   std::string name;
   bool inGap = false;
@@ -214,6 +214,12 @@ Result<> beginRender(const Context& context, Render& render) {
   render.work.emplace(TRY(agents::makeToolFolder(*render.config)));
   render.video = TRY(probeVideo(*render.config, context, render.source));
   return {};
+}
+
+Result<> startsWithin(const ProbedVideo& video, double start) {
+  if (video.duration <= 0 || start < video.duration) return {};  // some don't tell how long they are
+  return fail("start {:.2f}s is at or past the end of the video ({:.2f}s) - nothing would be overlaid", start,
+              video.duration);
 }
 
 // Whether a file of that kind takes the sound as it is.
@@ -264,7 +270,7 @@ Result<Rendered> renderOverlayOutput(const Context& context, const Render& rende
   for (const auto& more : {filter, encodingFor(render), {part.string()}}) {
     arguments.insert(arguments.end(), more.begin(), more.end());
   }
-  auto rendered = runFFmpeg(*render.config, context, label, arguments, render.workspace);
+  auto rendered = runFFmpeg(*render.config, context, label, arguments, render.work->path());
   if (!rendered) return fail(rendered.error());
   TRY_IN(label, finishRender(context, render, part, *rendered));
   std::error_code unknown;
@@ -286,33 +292,34 @@ std::string missingCharacters(std::string_view complaints) {
   return fmt::format("{} - no font here has them; put one that does into assets/ and name its family", missing);
 }
 
-// A folder with the user's fonts alone. All files there are read into memory, and `assets` may hold whole films.
-Result<TemporaryFolder> gatherFonts(const fs::path& workspace, const fs::path& buildFolder) {
-  constexpr auto prefix = ".fonts-";
-  files::removeLeftovers(buildFolder, prefix);
-  auto fonts = TRY(TemporaryFolder::make(prefix, buildFolder));
+// The user's fonts alone. All files of their folder are read into memory, and `assets` may hold whole films.
+void gatherFonts(const fs::path& workspace, const fs::path& folder) {
   std::error_code ignored;  // a font that can't be had is replaced by another
+  fs::create_directory(folder, ignored);
   for (const auto& entry : fs::directory_iterator(workspace / "assets", ignored)) {
     const auto& file = entry.path();
     if (!hasExtension(file, fontExtensions) || !videoToolFileIsRegular(file)) continue;
-    fs::create_symlink(file, fonts.path() / file.filename(), ignored);
+    fs::create_symlink(file, folder / file.filename(), ignored);
   }
-  return fonts;
 }
 
 Result<json::Raw> overlayText(VideoSession& session, const Context& context, const TextArguments& arguments) {
   auto render = TRY(planRender(session, arguments.input, arguments.output));
   auto overlays = TRY(parseVideoTextOverlays(arguments.overlays));
   TRY(beginRender(context, render));
+  for (std::size_t i = 0; i < overlays.size(); ++i) {
+    TRY_IN(fmt::format("overlay {}", i + 1), startsWithin(render.video, overlays[i].start));
+  }
   auto script = TRY(buildOverlayASS(render.video.width, render.video.height, overlays));
   auto scriptPath = render.buildPath(".ass");
   auto scriptFile = TRY(workspaceOutputPath(render.workspace, scriptPath));
   TRY_IN("write the overlay script", files::replace(scriptFile, script, 0644, files::Links::replace));
   TRY_IN("prepare the assets folder", workspaceFolder(render.workspace, "assets"));
 
-  auto fonts = TRY_IN("gather the fonts", gatherFonts(render.workspace, scriptFile.path().parent_path()));
-  auto fontFolder = fs::path(scriptPath).replace_filename(fonts.path().filename()).string();
-  auto filter = fmt::format("ass={}:fontsdir={}{}", scriptPath, fontFolder, croppedToEven(render.video));
+  const auto& work = render.work->path();
+  TRY_IN("write the overlay script", files::create(work / "titles.ass", script));
+  gatherFonts(render.workspace, work / "fonts");
+  auto filter = "ass=titles.ass:fontsdir=fonts" + croppedToEven(render.video);
   auto rendered = TRY(renderOverlayOutput(context, render, "render text overlays", {"-vf", filter, "-v", "warning"}));
   return videoToolResult(
       TextResult{render.output, overlays.size(), scriptPath, rendered.size, missingCharacters(rendered.complaints)});
@@ -346,12 +353,10 @@ Result<> check(const ImageArguments& arguments) {
 
 // When the image leaves: with the video's last picture at the latest.
 Result<double> endOf(const ImageArguments& arguments, const ProbedVideo& video) {
+  TRY(startsWithin(video, arguments.start));
   double end = arguments.end > 0 ? arguments.end.value : video.duration;
-  if (video.duration > 0) end = std::min(end, video.duration);
   if (end <= 0) return fail("probe duration: the video doesn't tell how long it is - pass end");
-  if (arguments.start < end) return end;
-  return fail("start {:.2f}s is at or past the end of the video ({:.2f}s) - nothing would be overlaid",
-              arguments.start.value, end);
+  return video.duration > 0 ? std::min(end, video.duration) : end;
 }
 
 // The image in the size in which it is shown. ffmpeg decodes it anew for each picture of the video, and would go on for
