@@ -291,7 +291,9 @@ Result<TemporaryFolder> TemporaryFolder::make(std::string_view prefix, fs::path 
     auto path = (parent / fmt::format("{}XXXXXX", prefix)).string();
     if (!::mkdtemp(path.data())) return files::failure(path);
     folder.path_ = path;
-    folder.descriptor_ = TRY(files::open(path, O_RDONLY | O_DIRECTORY));
+    auto opened = files::open(path, O_RDONLY | O_DIRECTORY);
+    if (!opened && !opened.error().is(errors::notFound)) return fail(opened.error());
+    folder.descriptor_ = std::move(opened).value_or(Descriptor());
   } while (!files::hold(folder.descriptor_, folder.path_));
   return folder;
 }

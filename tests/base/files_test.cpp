@@ -8,6 +8,7 @@
 #include <atomic>
 #include <thread>
 
+#include "base/tasks.h"
 #include "fakes/folder.h"
 #include "fakes/patience.h"
 #include "fakes/refused_calls.h"
@@ -123,6 +124,19 @@ TEST(Files, OnlyWhatNobodyHoldsIsLeftOver) {
   EXPECT_EQ(fakes::modeOf(path), 0700u);
   { auto owner = std::move(*temporary); }
   EXPECT_FALSE(fs::exists(path));
+}
+
+TEST(Files, FoldersAreMadeWhileOthersClearUp) {
+  fakes::Folder folder;
+  Tasks others;
+  ASSERT_TRUE(others.start("clear up", [&](const Context& context) {
+    while (!context.ended()) files::removeLeftovers(folder.path(), "made-");
+  }));
+  for (int i = 0; i < 2000; ++i) {
+    auto made = TemporaryFolder::make("made-", folder.path());
+    ASSERT_TRUE(made) << i << ": " << made.error().text();
+    ASSERT_TRUE(fs::exists(made->path())) << i;
+  }
 }
 
 TEST(Files, AChangeOfTheSameSizeAtTheSameMomentIsNoticed) {
