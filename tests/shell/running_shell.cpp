@@ -23,7 +23,8 @@ RunningShell::RunningShell(std::function<void(platform::ScriptedPlatform&)> prep
 
 std::string RunningShell::invokeKey() const {
   const auto& script = desktop.pages.startScripts().front().script;
-  auto arguments = std::string_view(script).substr(script.rfind(")(\"") + 2);
+  // The first of these: the key may end with ")(", right before its quote.
+  auto arguments = std::string_view(script).substr(script.find(")(\"") + 2);
   return json::decode<std::string>(arguments).value();
 }
 
