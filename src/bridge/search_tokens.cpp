@@ -21,6 +21,16 @@ struct Tokenizer {
   }
 };
 
+// As people write who lack a letter on their keyboard, or are in a hurry: "strasse", and alif without its hamza. All of
+// these have two bytes.
+void simplify(std::string& token) {
+  static constexpr std::pair<std::string_view, std::string_view> letters[] = {
+      {"ß", "ss"}, {"أ", "ا"}, {"إ", "ا"}, {"آ", "ا"}};
+  for (auto [letter, simple] : letters) {
+    for (auto at = token.find(letter); at != token.npos; at = token.find(letter, at + 2)) token.replace(at, 2, simple);
+  }
+}
+
 // Tells where a token of a part stands in the whole text.
 struct Part {
   void* target;
@@ -29,7 +39,9 @@ struct Part {
 
   static int give(void* part, int flags, const char* token, int size, int start, int end) {
     auto& own = *static_cast<Part*>(part);
-    return own.take(own.target, flags, token, size, own.start + start, own.start + end);
+    std::string simple(token, std::size_t(size));
+    simplify(simple);
+    return own.take(own.target, flags, simple.data(), size, own.start + start, own.start + end);
   }
 };
 
@@ -86,9 +98,9 @@ int tokenize(Fts5Tokenizer* tokenizer, void* target, int flags, const char* text
 
 void answerStem(sqlite3_context* answer, int, sqlite3_value** given) {
   static constexpr std::string_view before = "baba";
-  const char* arguments[] = {"porter", "unicode61"};
+  const char* arguments[] = {"porter", "anyscript", "unicode61"};
   Fts5Tokenizer* tokenizer = nullptr;
-  if (create(sqlite3_user_data(answer), arguments, 2, &tokenizer) != SQLITE_OK) return;
+  if (create(sqlite3_user_data(answer), arguments, 3, &tokenizer) != SQLITE_OK) return;
   auto word = fmt::format("{}{}", before, reinterpret_cast<const char*>(sqlite3_value_text(given[0])));
   auto take = [](void* answer, int, const char* token, int size, int, int) {
     const int start = before.size();

@@ -41,7 +41,7 @@ constexpr std::string_view copies[] = {
 
     // People search while they type: short beginnings of words have lists of their own.
     R"(CREATE VIRTUAL TABLE IF NOT EXISTS documents_fts USING fts5 (
-         title, body_text, content='documents', content_rowid='row_id', tokenize='anyscript porter unicode61',
+         title, body_text, content='documents', content_rowid='row_id', tokenize='porter anyscript unicode61',
          prefix='1 2 3'))",
     R"(CREATE TRIGGER IF NOT EXISTS documents_added AFTER INSERT ON documents BEGIN
          INSERT INTO documents_fts (rowid, title, body_text) VALUES (new.row_id, new.title, new.body_text);
@@ -97,7 +97,7 @@ Result<> makeTitleIndex(Database::Transaction& transaction) {
       fmt::format("CREATE VIEW IF NOT EXISTS whole_titles AS SELECT row_id, {} AS title FROM documents",
                   titleOf("documents")),
       R"(CREATE VIRTUAL TABLE IF NOT EXISTS document_titles USING fts5 (
-           title, content='whole_titles', content_rowid='row_id', tokenize='anyscript porter unicode61', prefix='1 2 3'))",
+           title, content='whole_titles', content_rowid='row_id', tokenize='porter anyscript unicode61', prefix='1 2 3'))",
       "CREATE VIRTUAL TABLE IF NOT EXISTS title_words USING fts5vocab (document_titles, row)",
       fmt::format("CREATE TRIGGER IF NOT EXISTS title_added AFTER INSERT ON documents BEGIN {} END", add),
       fmt::format("CREATE TRIGGER IF NOT EXISTS title_removed AFTER DELETE ON documents BEGIN {} END", remove),
@@ -132,12 +132,12 @@ Result<> dropEarlierTriggers(Database::Transaction& transaction) {
   return {};
 }
 
-// They found words of scripts without blanks only at the beginning of a sentence. The documents are added anew, as
-// after damage.
+// They found words of scripts without blanks only at the beginning of a sentence, or "Straße" only where it was typed
+// like this. The documents are added anew, as after damage.
 Result<> dropEarlierIndexes(Database::Transaction& transaction) {
   std::vector<std::string> earlier;
   TRY(transaction.read({R"(SELECT name FROM sqlite_schema
-                           WHERE name IN ('documents_fts', 'document_titles') AND sql NOT LIKE '%anyscript%')"},
+                           WHERE name IN ('documents_fts', 'document_titles') AND sql NOT LIKE '%porter anyscript%')"},
                        into(earlier, textOf(0))));
   for (const auto& index : earlier) TRY(transaction.run({"DROP TABLE " + index}));
   return {};

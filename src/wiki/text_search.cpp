@@ -56,6 +56,7 @@ class TextSearch {
     auto wanted = wantedBy(query);
     if (wanted.words.empty()) return std::vector<DocRow>();
     TRY(lookAround());
+    TRY(tryUmlauts(wanted));
     auto all = TRY(byRarity(wanted.words)), telling = all;
     std::erase_if(telling, [](const Word& word) { return word.isLittle; });
     if (telling.empty()) telling = all;
@@ -126,6 +127,29 @@ class TextSearch {
   bool isOpen(std::int64_t row) const { return std::size_t(row) < open_.size() && open_[std::size_t(row)]; }
   void setOpen(std::int64_t row, bool open) {
     if (std::size_t(row) < open_.size()) open_[std::size_t(row)] = open;
+  }
+
+  // For words that are nowhere as they were typed.
+  Result<> tryUmlauts(WantedWords& wanted) {
+    for (auto& word : wanted.words) {
+      auto other = word;
+      other.whole = withUmlauts(word.whole);
+      if (other.whole == word.whole || TRY(isThere(word))) continue;
+      other.longer = withUmlauts(word.longer);
+      if (!TRY(isThere(other))) continue;
+      word = std::move(other);
+      wanted.title = withUmlauts(wanted.title);
+    }
+    return {};
+  }
+
+  Result<bool> isThere(const WantedWord& word) {
+    bool found = false;
+    TRY(read({texts, {word.longer.empty() ? word.whole : word.longer, first_, last_}}, [&](const Row& row) {
+      found = isOpen(row.number(0));
+      return !found;
+    }));
+    return found;
   }
 
   // Counted among some documents of each age: last year's words aren't those of this year.

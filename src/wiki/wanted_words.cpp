@@ -73,6 +73,14 @@ std::string formsOf(std::string_view beginning) {
 
 }  // namespace
 
+std::string withUmlauts(std::string text) {
+  static const RE2 ae("ae"), oe("oe"), ue("(^|[^aeq])ue");  // "blaue", "neue" and "queue" have none
+  RE2::GlobalReplace(&text, ae, "ä");
+  RE2::GlobalReplace(&text, oe, "ö");
+  RE2::GlobalReplace(&text, ue, "\\1ü");
+  return text;
+}
+
 std::string otherSpellings(const WantedWord& word) {
   static const RE2 letters(R"re("(\pL{3,})")re"), hyphenated(R"re("\pL+(?:-\pL+)+")re"),
       version(R"re("(v?)(\d[\d.]*)")re");

@@ -23,6 +23,9 @@ struct WantedWords {
 // Stands behind each title in its index, as a word that nobody types: so a whole title can be asked for.
 inline constexpr std::string_view titleEnd = "\uE000";
 
+// "münchen" of "muenchen", as people write it whose keyboards have no umlauts; else the same.
+std::string withUmlauts(std::string text);
+
 // As others may have written a word that nobody has written like this: "Wi-Fi" for "wifi" and the other way round,
 // "v2.4.1" for "2.4.1". Empty where there is no other way.
 std::string otherSpellings(const WantedWord& word);

@@ -1,4 +1,5 @@
 #include "sample_documents.h"
+#include "wiki/schema.h"
 #include "wiki/search_index.h"
 
 namespace pelora::wiki {
@@ -17,6 +18,8 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       page(7, "คู่มือการติดตั้ง", "Setup"),
       page(8, "Office guide", "The Wi-Fi password hangs at the door. Send an email if it doesn't."),
       page(9, "Notes for v2.4.1", "Backups run at night."),
+      page(10, "Neue Bahnhofstraße 7, München", "Blauer Eingang"),
+      page(11, "طلب الإجازات", "في كل شهر"),
   });
   std::string longText = "ship";
   for (int i = 0; i < 10'000; ++i) longText += fmt::format(" OR w{}", i);
@@ -45,6 +48,14 @@ TEST_F(WikiTest, FindsWhatTheUserMeans) {
       {"wifi*", {8}},
       {"e-mail", {8}},
       {"2.4.1", {9}},
+      {"strasse*", {10}},  // and not all keyboards have the same letters
+      {"BAHNHOFSTRASSE", {10}},
+      {"bahnhofstraße", {10}},
+      {"muench*", {10}},
+      {"neue bahnhofstrasse muenchen", {10}},
+      {"wie laeuft die uebergabe", {3}},
+      {"الاجازات", {11}},
+      {"أجازات*", {11}},
       {"???", {}},
       {"", {}},
       {"\"unfinished", {}},
@@ -189,6 +200,23 @@ TEST_F(WikiTest, ADamagedIndexGetsItsDocumentsBackBitByBit) {
   sync({});
   EXPECT_EQ(hasAllDocuments(database, context), true);
   EXPECT_TRUE(database.run({"INSERT INTO documents_fts (documents_fts, rank) VALUES ('integrity-check', 1)"}));
+}
+
+TEST_F(WikiTest, AnIndexOfAnEarlierFormIsMadeAnew) {
+  sync({page(1, "Straße", "Größe")});
+  auto& database = bridge->database();
+  for (auto statement : {
+           "DROP TABLE documents_fts",
+           R"(CREATE VIRTUAL TABLE documents_fts USING fts5 (title, body_text, content='documents',
+                content_rowid='row_id', tokenize='porter unicode61'))",
+           "INSERT INTO documents_fts (documents_fts) VALUES ('rebuild')",
+       }) {
+    ASSERT_TRUE(database.run({statement}));
+  }
+  EXPECT_EQ(idsOf(*wiki.search(context, "groesse", 0)), (Ids{}));
+  ASSERT_TRUE(database.prepare({schema()}));
+  ASSERT_TRUE(refillSearch(database, context));
+  EXPECT_EQ(idsOf(*wiki.search(context, "groesse", 0)), (Ids{1}));
 }
 
 }  // namespace
