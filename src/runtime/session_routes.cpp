@@ -90,7 +90,9 @@ Result<> Turns::followSession(const Account& account, http::Request& request, ht
   auto after = request.parameter("after");
   auto sequence = text::toNumber<std::uint64_t>(after);
   if (!sequence && !after.empty()) return fail(badRequest, "after must be the sequence of an event");
-  (void)streamSession(request.context, reply, store_, account, session.id, sequence.value_or(0));  // it asks again
+  // A page may know more than a backup that somebody has restored since: it gets all that there is.
+  bool isThere = sequence && *sequence <= session.lastSequence;
+  (void)streamSession(request.context, reply, store_, account, session.id, isThere ? *sequence : 0);  // it asks again
   return {};
 }
 

@@ -42,6 +42,8 @@ TEST_F(TurnsTest, ATurnIsDoneOnceHoweverOftenItIsAskedFor) {
   EXPECT_THAT(agent->told(), ElementsAre("start: hello"));
   EXPECT_THAT(linesOf(daemon.ask("GET", session + "/events?after=2").body),
               ElementsAre("status.changed completed", "done completed"));
+  EXPECT_EQ(daemon.ask("GET", session + "/events?after=9").body, daemon.ask("GET", session + "/events").body)
+      << "events were lost with the file, or a backup has been restored";
 }
 
 TEST_F(TurnsTest, SaysWhyItRefuses) {
