@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include "base/output_tail.h"
@@ -278,6 +279,7 @@ Result<std::unique_ptr<Child>> ModelServers::start(Server& server) {
     log(context, bytes);
   };
   auto process = TRY_IN("start", Child::start(command, {.output = {}, .errorOutput = hear}));
+  ::setpriority(PRIO_PROCESS, id_t(process->pid()), kind_.niceness);  // before it has other threads
 
   auto baseURL = fmt::format("http://127.0.0.1:{}{}", port, path);
   if (auto ready = awaitAnswer(starting, *process, baseURL, kind_.needs200); !ready) {

@@ -39,6 +39,7 @@ struct ServerKind {
   // What its lines have that may be logged once it answers: others may repeat what people ask and models say.
   std::string plainLines = {};
   std::string logPrefix, notFound, notReady;
+  int niceness = 0;  // 19 gives way to all else that the machine does
 };
 
 struct ServerPlan {

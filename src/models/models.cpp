@@ -28,6 +28,13 @@ const ServerKind llama = {
     .notReady = "llama-server failed to become healthy",
 };
 
+// It works for hours where there are many documents, and nobody waits for that.
+const ServerKind patientLlama = [] {
+  auto kind = llama;
+  kind.niceness = 19;
+  return kind;
+}();
+
 const ServerKind whisper = {
     .program = whisperServer,
     .modelOption = "--model",
@@ -54,7 +61,7 @@ std::string endOf(const std::string& model) {
 Models::Models(Bridge& bridge)
     : bridge_(bridge),
       chats_(llama, bridge.shutdownRequested()),
-      embeddings_(llama, bridge.shutdownRequested()),
+      embeddings_(patientLlama, bridge.shutdownRequested()),
       speech_(whisper, bridge.shutdownRequested()) {}
 
 ServerPlan Models::llamaPlan(const Installed& model, const std::vector<std::string>& mode) const {

@@ -25,6 +25,9 @@ class EmbeddingIndex {
   // Brings the vectors up to date in the background. During a pass it asks for one more.
   void refresh();
 
+  // Whether it is at that. It may take hours.
+  bool isRefreshing() const { return isEmbedding_; }
+
   // The row_ids of the account's documents that are nearest to `text` in their meaning, the best first.
   // None while no model is warm, and one is then started for the next time; nor while it makes the vectors of
   // documents.

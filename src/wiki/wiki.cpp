@@ -39,6 +39,7 @@ struct State {
   std::string configFile;       // where the latter is switched on
   std::string configFault;      // what is wrong with that file
   bool syncing = false;         // also until the first pass has run
+  std::string preparing;        // what of the search isn't ready: "words", "meanings" or nothing
   std::string failure;          // of the last pass
   bool signInExpired = false;   // was its reason
   std::int64_t lastChange = 0;  // another number: some document has changed
@@ -50,6 +51,7 @@ struct State {
     json("config_file", configFile);
     json("config_error", configFault);
     json("syncing", syncing);
+    json("preparing", preparing);
     json("sync_error", failure);
     json("sign_in_expired", signInExpired);
     json("last_change", lastChange);
@@ -61,13 +63,15 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
   auto config = bridge.config();
   auto progress = wiki.progress();
   auto failure = wiki.lastFailure();
-  orLog(request.context, "search index", wiki.isSearchable(request.context));  // agents ask here what ails the wiki
+  auto hasWords = wiki.isSearchable(request.context);
+  orLog(request.context, "search index", hasWords);
   State state{.signedIn = config->signedIn(),
               .writeEnabled = config->writeEnabled,
               .account = config->signedIn() ? nameOf(accountOf(*config)) : "",
               .configFile = bridge.configuration().file(),
               .configFault = bridge.configuration().fault(),
               .syncing = config->signedIn() && (progress.running || !progress.last),
+              .preparing = hasWords == false ? "words" : wiki.embeddings().isRefreshing() ? "meanings" : "",
               .failure = wiki.ailment(request.context),
               .signInExpired = failure && failure->is(errors::signInExpired),
               .lastChange = lastChange(bridge.database(), request.context).value_or(0)};

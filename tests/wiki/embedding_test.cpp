@@ -119,6 +119,7 @@ TEST_F(EmbeddingTest, NobodyWaitsForAModelThatIsBusyWithDocuments) {
   EXPECT_EQ(server.inputs.pop(patience), "Ferry\n");
   EXPECT_EQ(idsOf(*wiki.search(context, "ferry", 2)), (Ids{1}));
   EXPECT_FALSE(server.inputs.poll());
+  EXPECT_THAT(fakes::call(wiki.room(), "GET", "/wiki/state").body, testing::HasSubstr(R"("preparing":"meanings")"));
   searched.cancel();
 }
 
