@@ -14,6 +14,7 @@ constexpr std::size_t mostIdleStatements = 64;  // of one connection
 const ErrorKind& kindOf(int code) {
   if (code == SQLITE_CONSTRAINT_UNIQUE || code == SQLITE_CONSTRAINT_PRIMARYKEY) return errors::exists;
   switch (code & 0xFF) {
+    case SQLITE_ERROR: return errors::unfitting;
     case SQLITE_BUSY:
     case SQLITE_LOCKED: return errors::timedOut;
     case SQLITE_CORRUPT:
@@ -224,13 +225,13 @@ Failure Database::Connection::failure() {
   auto code = sqlite3_extended_errcode(database_);
   bool stopped = (code & 0xFF) == SQLITE_INTERRUPT || (code & 0xFF) == SQLITE_BUSY;
   if (stopped && context_ && context_->ended()) return fail(context_->cause());
+  auto& kind = kindOf(code);
   std::string reason = sqlite3_errmsg(database_);
   bool isNewer = reason.starts_with("no such module") || reason.starts_with("no such tokenizer");
-  if (isNewer) return fail("Pelora has been updated since this program was started; start it anew ({})", reason);
+  if (isNewer) return fail(kind, "Pelora has been updated since this program was started; start it anew ({})", reason);
   auto number = sqlite3_system_errno(database_);
   bool ofSystem = (code & 0xFF) == SQLITE_IOERR || (code & 0xFF) == SQLITE_CANTOPEN;
   if (ofSystem && number != 0) reason += ": " + Error::ofSystem(number).text();
-  auto& kind = kindOf(code);
   bool ofIndex = code == SQLITE_CORRUPT_VTAB || code == SQLITE_CORRUPT_INDEX;
   if (&kind == &errors::damaged) damage_ = std::max(damage_, ofIndex ? Damage::ofIndex : Damage::ofFile);
   return fail(kind, "{}", reason);

@@ -7,6 +7,10 @@
 
 #include "base/files.h"
 
+namespace pelora::errors {
+inline constexpr ErrorKind unfitting{"unfitting"};  // the tables aren't what a statement was written for
+}  // namespace pelora::errors
+
 // The database as files: what several processes share, and what power cuts and faulty disks befall.
 namespace pelora::database_file {
 

@@ -5,10 +5,13 @@ namespace pelora {
 
 Result<> Database::Connection::copyTables(Transaction& fresh, const std::vector<std::string_view>& unwanted) {
   std::vector<std::pair<std::string, std::string>> tables;
-  // An older program that shares the file may have made some of them already.
+  // An older program that shares the file may have made some of them already. Those of a search index, "pages_data" of
+  // "pages", are made with it.
   constexpr auto all = R"(
-      SELECT name, replace(sql, 'CREATE TABLE', 'CREATE TABLE IF NOT EXISTS') FROM sqlite_schema
-        WHERE name NOT LIKE 'sqlite%' AND name IN (SELECT name FROM pragma_table_list WHERE type = 'table'))";
+      SELECT name, replace(sql, 'CREATE TABLE', 'CREATE TABLE IF NOT EXISTS') FROM sqlite_schema AS one
+        WHERE sql LIKE 'CREATE TABLE%' AND name NOT LIKE 'sqlite%'
+          AND NOT EXISTS (SELECT 1 FROM sqlite_schema AS search
+                          WHERE search.sql LIKE 'CREATE VIRTUAL %' AND one.name GLOB search.name || '_*'))";
   (void)run({all}, into(tables, [](const Row& row) { return std::pair(row.text(0), row.text(1)); }));
   for (const auto& [table, statement] : tables) {
     if (std::find(unwanted.begin(), unwanted.end(), table) != unwanted.end()) continue;

@@ -24,6 +24,7 @@
 #include "bridge/bridge.h"
 #include "bridge/bundled_tools.h"
 #include "bridge/core.h"
+#include "bridge/database_file.h"
 #include "bridge/open_bridge.h"
 #include "bridge/process_context.h"
 #include "bridge/serve.h"
@@ -162,8 +163,19 @@ struct Daemon {
   }
 };
 
+// What a later release has left, and this one can't read, counts as damaged. Only for the daemon: agents' tools may
+// still run beside that release.
+Result<> prepareDatabase(Bridge& bridge) {
+  auto& database = bridge.database();
+  auto prepare = [&] { return database.prepare({wiki::schema(), runtime::schema(), remote::schema()}); };
+  auto prepared = prepare();
+  if (prepared || !prepared.error().is(errors::unfitting)) return prepared;
+  TRY(database_file::setAside(bridge.config()->dataFolder() / "cache.db", database.file()));
+  return prepare();
+}
+
 Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
-  TRY_IN("schema", bridge.database().prepare({wiki::schema(), runtime::schema(), remote::schema()}));
+  TRY_IN("schema", prepareDatabase(bridge));
   auto guard = guardAgainstKill(agents::killNoteOf(*bridge.config()));
   if (!guard) bridge.logf("agents would outlive a kill: {}", guard.error().text());
   if (guard) (*guard)->leaveRunning();  // to end what outlives this, too, such as commands that somebody has stopped

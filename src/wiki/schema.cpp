@@ -132,12 +132,12 @@ Result<> dropEarlierTriggers(Database::Transaction& transaction) {
   return {};
 }
 
-// They found words of scripts without blanks only at the beginning of a sentence, or "Straße" only where it was typed
-// like this. The documents are added anew, as after damage.
-Result<> dropEarlierIndexes(Database::Transaction& transaction) {
+// Earlier ones found words of scripts without blanks only at the beginning of a sentence, and "Straße" only where it was
+// typed like this. The documents are added anew, as after damage.
+Result<> dropOtherIndexes(Database::Transaction& transaction) {
   std::vector<std::string> earlier;
-  TRY(transaction.read({R"(SELECT name FROM sqlite_schema
-                           WHERE name IN ('documents_fts', 'document_titles') AND sql NOT LIKE '%porter anyscript%')"},
+  TRY(transaction.read({R"(SELECT name FROM sqlite_schema WHERE name IN ('documents_fts', 'document_titles')
+                             AND sql NOT LIKE '% USING fts5 %''porter anyscript unicode61''%')"},
                        into(earlier, textOf(0))));
   for (const auto& index : earlier) TRY(transaction.run({"DROP TABLE " + index}));
   return {};
@@ -154,7 +154,7 @@ Result<> bringUpToDate(Database::Transaction& transaction) {
   TRY(addAccountColumns(transaction));
   TRY(dropEarlierCopies(transaction));
   TRY(dropEarlierTriggers(transaction));
-  TRY(dropEarlierIndexes(transaction));
+  TRY(dropOtherIndexes(transaction));
   for (auto statement : copies) TRY(transaction.run({statement}));
   TRY(transaction.addColumn("document_copies", "left_out", "TEXT"));  // earlier files have neither
   TRY(transaction.addColumn("document_copies", "missing_since", "TEXT"));

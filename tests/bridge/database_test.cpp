@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "base/text.h"
+#include "bridge/database_file.h"
 #include "fakes/folder.h"
 
 namespace pelora {
@@ -99,7 +100,7 @@ TEST_F(DatabaseTest, TellsWhatIsWrongWithAStatement) {
       {{"INSERT INTO notes (id) VALUES (1)"}, "UNIQUE constraint failed: notes.id", errors::exists},
       {{"INSERT INTO notes (id) VALUES (?)"}, "0 values for a statement with 1", errors::other},
       {{"DELETE FROM notes; DELETE FROM notes"}, "not one statement", errors::other},
-      {{"SELECT missing"}, "no such column: missing", errors::other},
+      {{"SELECT missing"}, "no such column: missing", errors::unfitting},
   };
   for (const auto& [query, text, kind] : cases) {
     auto result = database->run(query);

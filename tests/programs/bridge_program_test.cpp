@@ -285,6 +285,28 @@ TEST(BridgeProgram, KeepsWhatItAcknowledgedWhenKilled) {
   }
 }
 
+TEST(BridgeProgram, KeepsChatsWhereALaterReleaseHasLeftWhatItCannotRead) {
+  Home home;
+  const auto file = home.support() / "data/cache.db";
+  for (auto what : {"fts5", "anyscript"}) {
+    StartedBridge first(home, asDaemon);
+    ASSERT_TRUE(first.wrote("listening on 127.0.0.1:")) << first.log();
+    ASSERT_TRUE(first.askToEnd());
+    first.end();
+    auto database = Database::open(file).value();
+    ASSERT_TRUE(database->run({R"(INSERT INTO pending_messages (conversation_id, role, content, created_at)
+                                    VALUES ('1', 'user', 'Hello', '2026-01-01T00:00:00Z'))"}));
+    ASSERT_TRUE(database->run({"PRAGMA writable_schema = ON"}));
+    ASSERT_TRUE(database->run({"UPDATE sqlite_schema SET sql = replace(sql, ?, 'later')", {what}}));
+  }
+  StartedBridge bridge(home, asDaemon);
+  ASSERT_TRUE(bridge.wrote("listening on 127.0.0.1:")) << bridge.log();
+  std::int64_t messages = 0;
+  ASSERT_TRUE(Database::open(file).value()->read(Context(), {"SELECT count(*) FROM pending_messages"},
+                                                 into(messages, numberOf(0))));
+  EXPECT_EQ(messages, 2);
+}
+
 TEST(BridgeProgram, LeavesNoModelServerBehindWhenKilled) {
   Home home;
   auto model = home.path() / "tiny.gguf";
