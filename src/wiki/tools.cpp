@@ -14,7 +14,7 @@ namespace {
 
 using Answer = Result<json::Raw>;
 
-constexpr std::int64_t mostListed = 200;
+constexpr std::int64_t mostListed = 10'000, mostUseful = 200;  // people go on reading where agents should ask anew
 
 int limitOf(std::int64_t limit) { return int(limit > 0 ? std::min(limit, mostListed) : usualLimit); }
 
@@ -25,7 +25,7 @@ json::Raw listResult(const List& list, const std::string& missing, bool cut = fa
   std::vector<std::string> texts = {json::show(list)};
   if (cut)
     texts.push_back(limit == 1 ? "There are more than this one." : fmt::format("There are more than these {}.", limit));
-  if (cut && limit < mostListed) texts.back() += fmt::format(" A higher limit lists up to {}.", mostListed);
+  if (cut && limit < mostUseful) texts.back() += fmt::format(" A higher limit lists up to {}.", mostUseful);
   if (!missing.empty()) texts.push_back(missing);
   return textResult(texts);
 }

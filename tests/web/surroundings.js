@@ -91,8 +91,12 @@ window.fetch = async (address, { body } = {}) => {
   if (routes[pathname]) return new Response(JSON.stringify(routes[pathname](body && JSON.parse(body))));
   const { name, arguments: given } = JSON.parse(body).params;
   try {
-    const found = tools[name](given);
-    return new Response(JSON.stringify({ result: { _meta: found, content: [{ text: JSON.stringify(found) }] } }));
+    const all = tools[name](given);
+    const found = given.limit ? all.slice(0, given.limit) : all;
+    const remarks = found.length < all.length ? [{ text: 'There are more than these.' }] : [];
+    return new Response(
+      JSON.stringify({ result: { _meta: found, content: [{ text: JSON.stringify(found) }, ...remarks] } }),
+    );
   } catch (reason) {
     return new Response(JSON.stringify({ result: { isError: true, content: [{ text: reason }] } }));
   }

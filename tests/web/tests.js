@@ -581,6 +581,14 @@ const tests = {
     await main.until(() => !seen().includes('config.json'));
 
     main.wiki.isGone = true;
+    main.tell('bridge-log', "[pelora-bridge] 2026/01/02 03:04:05.6 warning: can't find this bridge: read-only file system");
+    main.tell('bridge-log', '[pelora-bridge] 2026/01/02 03:04:05.7 listening on 127.0.0.1:4711');
+    await main.until(() => seen().includes("Pelora can't write to its own folder"));
+    equal(seen().includes('read-only file system'), true);
+    main.tell('bridge-terminated', 1);
+    main.wiki.isGone = false;
+    await main.until(() => seen().includes('Up to date'));
+    main.wiki.isGone = true;
     for (let time = 0; time < 3; ++time) {
       main.tell('bridge-log', '[pelora-bridge] 2026/01/02 03:04:05.6 load config: unexpected end');
       main.tell('bridge-terminated', 1);
@@ -631,6 +639,37 @@ const tests = {
     main.write('query', 'draft');
     equal(main.press('Enter'), false); // which would become a line of the draft
     await main.until(() => main.document.activeElement.id === 'text');
+  },
+
+  async 'A list goes on as far as somebody reads it, in a space as well'() {
+    const main = await open('/');
+    const count = () => main.document.querySelectorAll('#results a').length;
+    main.wiki.spaces = [{ id: 5, name: 'Sea' }];
+    main.wiki.documents = Array.from({ length: 150 }, (_, at) => ({ id: at + 1, title: `Page ${at}`, space_id: 5 }));
+    main.change({ last_change: 2 });
+    await main.until(() => count() === 50);
+    main.query.focus();
+    for (let at = 0; at < 140; at += 1) {
+      await main.until(() => count() > at);
+      main.press('ArrowDown');
+    }
+    equal(main.document.activeElement.textContent.includes('Page 139'), true);
+    equal(count(), 150);
+    main.space.value = 5;
+    main.space.dispatchEvent(new Event('change'));
+    await main.until(() => count() === 50);
+    main.results.scrollTop = main.results.scrollHeight;
+    await main.until(() => count() === 100);
+  },
+
+  async 'A draft is thrown away, and comes back when that was a mistake'() {
+    const main = await open('/new');
+    main.write('title', 'Plan');
+    main.document.querySelector('.discard').click();
+    equal([main.location.pathname, storedDrafts().length], ['/', 0]);
+    main.document.querySelector('#notices button').click();
+    await main.until(() => main.document.getElementById('title').value === 'Plan');
+    equal(storedDrafts().length, 1);
   },
 
   async 'Of a document that is asked for twice only the last answer counts'() {

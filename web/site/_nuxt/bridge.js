@@ -52,7 +52,7 @@ export const syncNow = () => call('/sync', { method: 'POST' });
 // `trouble` while none answers. That is empty at first: a bridge starts within a moment, and again by itself.
 // Gives a function that looks at once.
 export function followWiki(told) {
-  let known, timer, looking, silentSince, ends = 0, lastLine = '';
+  let known, timer, looking, silentSince, ends = 0, lastLine = '', hidden = ''; // why no page finds it, though it runs
   const look = async () => {
     if (looking) return;
     looking = true;
@@ -66,8 +66,8 @@ export function followWiki(told) {
       const reason = String(error.message ?? error);
       const isBroken = reason.startsWith('load config: '); // until somebody mends the file
       const isKnown = ends > 0 && lastLine.includes('config.json'); // the same
-      const lasts = isKnown || ends > 2 || Date.now() - silentSince > 10_000;
-      state = { trouble: isBroken ? reason : lasts ? lastLine || reason : '' };
+      const lasts = isKnown || hidden || ends > 2 || Date.now() - silentSince > 10_000;
+      state = { trouble: isBroken ? reason : lasts ? hidden || lastLine || reason : '' };
     }
     looking = false;
     const text = JSON.stringify([state, new Date().toDateString()]); // at midnight "Today" becomes "Yesterday"
@@ -78,11 +78,13 @@ export function followWiki(told) {
   };
   listen('bridge-terminated', () => {
     ends += 1;
+    hidden = '';
     known = undefined; // what has failed meanwhile is to be done again, also when the next one is there at once
     look();
   });
   listen('bridge-log', ({ payload }) => {
     lastLine = payload.replace(/^\[[^\]]*\] [\d/]+ [\d:.]+ /, '').trim() || lastLine; // without program and time
+    if (lastLine.includes("can't find this bridge")) hidden = lastLine;
   });
   addEventListener('visibilitychange', look);
   look();

@@ -12,7 +12,8 @@ const query = $('query');
 const results = $('results');
 const reading = $('reading');
 const space = $('space');
-const most = 50;
+const atFirst = 50; // rows
+let wanted = atFirst; // there are more once somebody comes to their end
 
 const links = () => [...results.querySelectorAll('a')];
 
@@ -35,14 +36,13 @@ function headingFor(text, found) {
   const place = space.value && ` in ${space.selectedOptions[0].text}`;
   const count = found.length + draftsWith(text).length;
   if (!count) return `Nothing found for “${text}”${place}`;
-  if (found.cut) return `The first ${most} results${place}`;
+  if (found.cut) return `The first ${found.length} results${place}`;
   return (count === 1 ? 'One result' : `${count} results`) + place;
 }
 
 // What stands below the last row, if anything.
 function remarkOn(text, found) {
   if (!text) return found.length ? '' : recent.hint;
-  if (found.cut) return `First ${most}. Add a word to narrow it down.`;
   return space.value && element('button', ['Search all spaces'], { type: 'button', onclick: chooseAllSpaces });
 }
 
@@ -69,7 +69,7 @@ function replaceRows(rows) {
 }
 
 let recent = {}; // what to say of the last changed ones: a heading, and a hint where there are none
-let listed = { text: '', rows: [] }; // the last search, and the rows of what it has found
+let listed = { text: '', rows: [], goesOn: false }; // of the last search; and there is more
 
 function draftsWith(text) {
   const parts = text.toLowerCase().split(/[\s"]+/);
@@ -85,6 +85,16 @@ function showRows() {
   const rows = draftsWith(listed.text).map(({ path, title }) =>
     row(path, marked(title, wordsOf(listed.text)), '', 'Draft, only on this computer'));
   replaceRows([...rows, ...listed.rows]);
+  goOn();
+}
+
+// Gets more before somebody comes to the end, with the mouse or the keys.
+function goOn() {
+  const { scrollHeight, scrollTop, clientHeight } = results;
+  if (!listed.goesOn || scrollHeight - scrollTop >= 2 * clientHeight) return;
+  listed.goesOn = false;
+  wanted *= 2;
+  search();
 }
 
 // With every key that is written.
@@ -103,8 +113,8 @@ async function list(signal) {
   const words = wordsOf(text);
   const unfinished = /[\p{L}\p{N}]$/u.test(text) ? '*' : ''; // the last word may go on
   const found = text
-    ? await askTool('pelora_search', { query: text + unfinished, limit: most, ...chosenSpace() }, signal)
-    : await askTool('pelora_list_recent', { limit: most, ...chosenSpace() }, signal);
+    ? await askTool('pelora_search', { query: text + unfinished, limit: wanted, ...chosenSpace() }, signal)
+    : await askTool('pelora_list_recent', { limit: wanted, ...chosenSpace() }, signal);
   const rows = found.map((one) => {
     const snippet = one.snippet && marked(one.snippet, words);
     return row(`/documents/${one.id}`, marked(one.title || 'Untitled', words), snippet, originOf(one));
@@ -112,7 +122,7 @@ async function list(signal) {
   const remark = remarkOn(text, found);
   if (remark) rows.push(element('li', [remark]));
   $('heading').textContent = headingFor(text, found);
-  listed = { text, rows };
+  listed = { text, rows, goesOn: found.cut && found.length === wanted };
   showRows();
 }
 
@@ -129,13 +139,15 @@ function search() {
 
 function searchAnew() {
   results.scrollTop = 0;
+  wanted = atFirst;
   search();
 }
 
 // For another wiki.
 export function clearList() {
   query.value = '';
-  listed = { text: '', rows: [] };
+  wanted = atFirst;
+  listed = { text: '', rows: [], goesOn: false };
   showRows();
   forgetSpaces();
 }
@@ -190,6 +202,8 @@ results.addEventListener('keydown', (event) => {
   event.preventDefault();
   keys[event.key](links(), at);
 });
+
+results.addEventListener('scroll', goOn);
 
 query.addEventListener('keydown', async (event) => {
   if (event.isComposing) return;

@@ -1,5 +1,5 @@
 // A new document, written where others are read.
-import { drafts } from './drafts.js';
+import { drafts, dropDraft, keepDraft, readDraft, titleAndText } from './drafts.js';
 import { notice } from './notices.js';
 import { open } from './page.js';
 import { draftID, isWriting, leave, visit } from './places.js';
@@ -23,6 +23,20 @@ const writing = takeWriting(sheet, {
 });
 
 export const updateSheet = writing.update; // for each change in the state of the wiki
+
+// Nobody is asked, as it can be taken back.
+sheet.querySelector('.discard').addEventListener('click', () => {
+  const [id, discarded] = [draft, readDraft(draft)];
+  const undo = () => {
+    keepDraft(id, discarded);
+    notice('discarded');
+    open(`/drafts/${id}`);
+  };
+  dropDraft(id);
+  visit('/', { instead: true });
+  notice('discarded'); // another one may have had the same title
+  notice('discarded', `“${titleAndText(discarded)[0]}” is discarded.`, { action: 'Undo', act: undo });
+});
 
 function fitTitle() {
   const { title } = parts;

@@ -18,9 +18,15 @@ let isEmpty = true; // nothing of the wiki has been seen yet
 let isFirst = false; // it is only just being copied to this computer
 
 const settingsFile = /\/.*\/config\.json/;
-const failing = (reason) => (settingsFile.test(reason) ? "Pelora can't read its settings" : "Pelora can't start");
+function failing(reason) {
+  if (settingsFile.test(reason)) return "Pelora can't read its settings";
+  return reason.includes("can't find this bridge") ? "Pelora can't write to its own folder" : "Pelora can't start";
+}
 
-// What the light shows and what it means. Where there is no room a second sentence is left out.
+const preparations = { words: 'Preparing the search', meanings: 'Preparing the search for similar pages' };
+
+// What the light shows and what it means. Where there is no room a second sentence is left out, and so is for what the
+// search is prepared.
 function condition() {
   if (state.trouble) return ['bad', failing(state.trouble)];
   if ('trouble' in state) return ['busy', 'Starting'];
@@ -30,7 +36,8 @@ function condition() {
     const isOffline = reason.startsWith("Can't reach") && !isEmpty;
     return isOffline ? ['busy', 'Offline. You can still read everything'] : ['bad', reason];
   }
-  return state.syncing ? ['busy', 'Updating'] : ['good', 'Up to date'];
+  if (state.syncing) return ['busy', 'Updating'];
+  return state.preparing ? ['busy', preparations[state.preparing]] : ['good', 'Up to date'];
 }
 
 // What the list says of the last changed documents, and where there are none.
@@ -45,7 +52,7 @@ function showCondition() {
   const [light, text] = condition();
   $('light').className = light;
   if ($('state').textContent !== text) {
-    $('state').replaceChildren(...text.split(/(?<=\.)(?= )/).map((part) => element('span', [part])));
+    $('state').replaceChildren(...text.split(/(?<=\.|search)(?= )/).map((part) => element('span', [part])));
   }
   $('sync').hidden = 'trouble' in state;
 }
@@ -66,7 +73,7 @@ function showTrouble() {
 // Nothing of the last wiki stays on the screen.
 function beginAnew() {
   [isEmpty, isFirst] = [true, false];
-  notice('saved');
+  for (const subject of ['saved', 'discarded']) notice(subject);
   visit('/', { instead: true });
   clearList();
 }
