@@ -25,9 +25,17 @@ Result<> serveUntilTold(Bridge& bridge, std::uint16_t port, const std::vector<Ro
     orLog("warning: other users of this machine can use this bridge", server.refuseOtherUsers());
   }
   TRY(server.listen("127.0.0.1", port));
-  if (auto saved = bridge.configuration().savePort(server.port()); !saved) {
-    bridge.logf("warning: the desktop program can't find this bridge: save port: {}", saved.error().text());
-  }
+  auto savePort = [&bridge, port = server.port()] {
+    auto saved = bridge.configuration().savePort(port);
+    if (!saved) bridge.logf("warning: the desktop program can't find this bridge: save port: {}", saved.error().text());
+    return saved.has_value();
+  };
+  // A full disk may have room later. And a window that opens meanwhile hears why it finds nobody.
+  auto tryAgain = [savePort](const Context& context) {
+    while (context.sleep(10s) && !savePort()) {
+    }
+  };
+  if (!savePort()) TRY(bridge.tasks().start("port", tryAgain));
   bridge.logf("listening on 127.0.0.1:{}", server.port());
   for (const auto& room : rooms) {
     for (const auto& loop : room.loops) TRY(bridge.tasks().start(loop.name, loop.work));
