@@ -30,7 +30,7 @@ endfunction()
 # pelora_tests(NAME rooms…): one test program from the sources of this folder.
 function(pelora_tests name)
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
-  add_executable(${name}_tests ${sources})
+  add_executable(${name}_tests ${sources} ${CMAKE_SOURCE_DIR}/tests/programs_beside.cpp)
   target_include_directories(${name}_tests PRIVATE ${CMAKE_SOURCE_DIR}/tests)
   target_link_libraries(${name}_tests PRIVATE ${ARGN} GTest::gtest_main GTest::gmock)
   pelora_precompiled_tests(${name}_tests)
