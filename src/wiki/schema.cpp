@@ -132,8 +132,8 @@ Result<> dropEarlierTriggers(Database::Transaction& transaction) {
   return {};
 }
 
-// Earlier ones found words of scripts without blanks only at the beginning of a sentence, and "Straße" only where it was
-// typed like this. The documents are added anew, as after damage.
+// Earlier ones found words of scripts without blanks only at the beginning of a sentence, and "Straße" only where it
+// was typed like this. The documents are added anew, as after damage.
 Result<> dropOtherIndexes(Database::Transaction& transaction) {
   std::vector<std::string> earlier;
   TRY(transaction.read({R"(SELECT name FROM sqlite_schema WHERE name IN ('documents_fts', 'document_titles')

@@ -71,7 +71,9 @@ void handleState(http::Request& request, http::ResponseWriter& reply, Wiki& wiki
               .configFile = bridge.configuration().file(),
               .configFault = bridge.configuration().fault(),
               .syncing = config->signedIn() && (progress.running || !progress.last),
-              .preparing = hasWords == false ? "words" : wiki.embeddings().isRefreshing() ? "meanings" : "",
+              .preparing = hasWords == false                  ? "words"
+                           : wiki.embeddings().isRefreshing() ? "meanings"
+                                                              : "",
               .failure = wiki.ailment(request.context),
               .signInExpired = failure && failure->is(errors::signInExpired),
               .lastChange = lastChange(bridge.database(), request.context).value_or(0)};
