@@ -267,7 +267,7 @@ class Building {
   };
   struct Judge : agents::Roles {
     using Roles::Roles;
-    agents::RoleAnswer ask(const Context&, const agents::RoleTask&, const agents::RoleQuestion&) override {
+    agents::RoleAnswer askOnce(const Context&, const agents::RoleTask&, const agents::RoleQuestion&) override {
       return {R"({"results":[]})", {}};
     }
   };
