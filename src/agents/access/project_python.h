@@ -6,9 +6,11 @@ namespace pelora::agents {
 
 bool isPythonEnvironment(const fs::path& folder);
 
-// With these variables, commands in a folder find the programs of its environment, or of that of its repository, as
-// once it's activated. None when there is no environment. They are for an agent's commands only: it starts programs of
-// its own outside of its sandbox, and could have put some there from within.
-Variables pythonVariables(const fs::path& folder);
+// That of a project's folder or else of its repository; empty when there is none.
+fs::path pythonEnvironmentOf(const fs::path& folder);
+
+// Has a program that works in the folder use it, as its script "activate" does. Returns the variables that this takes:
+// none where there is no environment.
+Variables activatePython(Environment& environment, const fs::path& folder);
 
 }  // namespace pelora::agents

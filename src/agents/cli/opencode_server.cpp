@@ -1,5 +1,6 @@
 #include "agents/cli/opencode_server.h"
 
+#include "agents/access/project_python.h"
 #include "agents/adapters/opencode/opencode_client.h"
 #include "base/secrets.h"
 #include "http/sockets.h"
@@ -54,6 +55,7 @@ Result<> ManagedOpenCodeServer::start() {
       managedCLICommand(launcher_, options_.executable,
                         {"--pure", "serve", "--hostname", "127.0.0.1", "--port", std::to_string(port), "--print-logs"},
                         variables, options_.folder);
+  activatePython(*command.environment, options_.folder);
   mark_.putOn(command);
 
   Context running;

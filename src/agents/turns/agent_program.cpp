@@ -4,14 +4,11 @@
 
 #include "agents/access/lent_service.h"
 #include "agents/access/project_python.h"
-#include "agents/access/turn_folder.h"
 #include "agents/adapters/codex/codex_projects.h"
 #include "agents/cli/opencode_plugins.h"
-#include "agents/repositories/git_command.h"
 #include "agents/turns/agent_turn.h"
 #include "agents/turns/run_tool_context.h"
 #include "base/json.h"
-#include "base/shell_command.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
 
@@ -42,21 +39,8 @@ std::vector<std::string> codexSettings(const fs::path& folder) {
     projects += fmt::format("{}{}={{trust_level=\"untrusted\"}}", projects.empty() ? "" : ",", json::encode(project));
   }
   std::vector<std::string> words{"-c", fmt::format("projects={{{}}}", projects)};
-  const auto python = codexPythonSettings(folder);
-  for (const auto& [name, value] : python.items()) {
-    words.insert(words.end(), {"-c", fmt::format("{}={}", name, json::encode(value))});
-  }
+  if (!pythonEnvironmentOf(folder).empty()) words.insert(words.end(), {"-c", "allow_login_shell=false"});
   return words;
-}
-
-// What a shell reads before each command. A repository that brings an environment of its own could have an "ls" in it.
-std::string scriptFor(const Context& context, const fs::path& folder) {
-  std::string script;
-  const auto python = pythonVariables(folder);
-  for (const auto& [name, value] : python) script += fmt::format("export {}={}\n", name, shellQuoted(value));
-  bool isBrought =
-      !script.empty() && !gitAnswer(context, folder, {"ls-files", "--", python.at("VIRTUAL_ENV")}).value_or("").empty();
-  return isBrought ? "" : script;
 }
 
 }  // namespace
@@ -88,15 +72,9 @@ Result<> runAgentProgram(Launcher& launcher, const Context& context, const Agent
   variables.insert(invocation.variables.begin(), invocation.variables.end());
   auto command = launcher.newCLICommand(context, program.agent, arguments, variables);
   command.folder = program.folder;
+  activatePython(*command.environment, program.folder);
   // What stands in a variable, the commands of the agent can print. These two tell their tool server by a file.
   if (program.agent == "claude" || program.agent == "codex") command.environment->unset("PELORA_INTERNAL_SECRET");
-  std::optional<TemporaryFolder> forShell;
-  auto script = program.agent == "claude" ? scriptFor(context, program.folder) : "";
-  if (!script.empty()) {
-    forShell.emplace(TRY(makeToolFolder(*launcher.bridge().config())));
-    TRY(files::replace(forShell->path() / "python", script));
-    command.environment->set("CLAUDE_ENV_FILE", forShell->path() / "python");
-  }
   ProcessMark mark;
   mark.putOn(command);
 

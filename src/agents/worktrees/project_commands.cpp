@@ -48,7 +48,7 @@ bool makeHasTarget(std::string_view makefile, std::string_view target) {
 // Tests in a browser start a server of their own, which must not meet the one that the user works with.
 Environment gateEnvironment(const fs::path& folder, std::string_view line) {
   auto environment = Environment::ofThisProcess();
-  for (const auto& [name, value] : pythonVariables(folder)) environment.set(name, value);
+  activatePython(environment, folder);
   auto words = text::lower(line);
   if (words.find("playwright") == words.npos || words.find("test") == words.npos) return environment;
   environment.set("CI", "1");

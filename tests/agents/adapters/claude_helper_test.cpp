@@ -9,6 +9,7 @@ using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 
 namespace pelora::agents {
 namespace {
@@ -50,7 +51,7 @@ class ClaudeHelperTest : public testing::Test {
   void start(const std::string& script) {
     claude.emplace(script);
     auto program = folder.path() / "claude";
-    auto start = fmt::format("#!/bin/sh\necho \"$*\" >'{}'\nexec '{}'\n", options, SCRIPTED_AGENT);
+    auto start = fmt::format("#!/bin/sh\necho \"$VIRTUAL_ENV $*\" >'{}'\nexec '{}'\n", options, SCRIPTED_AGENT);
     fakes::need(files::replace(program, start, 0700));
     auto command = claude->command({CLAUDE_HELPER});
     command.program = "node";
@@ -168,6 +169,17 @@ TEST_F(ClaudeHelperTest, ARepositoryCantChangeTheRulesNorReadOnlyTurnsTheFiles) 
   rest();
   EXPECT_THAT(files::read(options).value(), AllOf(HasSubstr("--tools Read,"), HasSubstr("--permission-mode default "),
                                                   Not(HasSubstr(",Bash")), Not(HasSubstr("Edit"))));
+}
+
+// One helper serves many folders.
+TEST_F(ClaudeHelperTest, FindsThePythonOfTheTurnsFolder) {
+  start(begun + done);
+  auto environment = folder.path() / ".venv";
+  fakes::need(files::makeFolders(environment));
+  fakes::need(files::replace(environment / "pyvenv.cfg", ""));
+  fakes::need(helper->begin(patience(), request, [this](auto& event) { events.offer(event); }));
+  rest();
+  EXPECT_THAT(files::read(options).value(), StartsWith(environment.string() + " "));
 }
 
 TEST_F(ClaudeHelperTest, AnswersAProgramWithoutAskingAnybody) {

@@ -54,18 +54,13 @@ TEST_F(AgentProgramTest, HandsOverLinesAndTellsHowTheProgramEnded) {
   EXPECT_EQ(errorOutput, "oops|");
 }
 
-// But not the agent itself: it would start programs that it has put there from within its sandbox.
-TEST_F(AgentProgramTest, HasItsCommandsFindTheProjectsPython) {
+TEST_F(AgentProgramTest, FindsTheProjectsPython) {
   auto environment = (machine.home() / ".venv").string();
   fs::create_directory(environment);
   ASSERT_TRUE(files::replace(environment + "/pyvenv.cfg", ""));
-  ASSERT_TRUE(run("echo \"$VIRTUAL_ENV $*\"", machine.patience));
-  EXPECT_THAT(output, StartsWith(" "));
-  EXPECT_THAT(output, HasSubstr(fmt::format(R"(-c shell_environment_policy.set.PATH="{}/bin:)", environment)));
-  agent = "claude";
-  output.clear();
-  ASSERT_TRUE(run("echo $VIRTUAL_ENV; . \"$CLAUDE_ENV_FILE\"; echo $VIRTUAL_ENV $PATH", machine.patience));
-  EXPECT_THAT(output, StartsWith(fmt::format("|{0} {0}/bin:", environment)));
+  ASSERT_TRUE(run("echo \"$VIRTUAL_ENV $PATH $*\"", machine.patience));
+  EXPECT_THAT(output, StartsWith(fmt::format("{0} {0}/bin:", environment)));
+  EXPECT_THAT(output, HasSubstr(" -c allow_login_shell=false "));  // which begins with a PATH of its own
 }
 
 // Codex also takes over what lies above its folder, up to the repository's top.

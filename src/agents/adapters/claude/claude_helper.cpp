@@ -1,5 +1,6 @@
 #include "agents/adapters/claude/claude_helper.h"
 
+#include "agents/access/project_python.h"
 #include "agents/adapters/claude/claude_settings.h"
 #include "agents/adapters/claude/claude_words.h"
 #include "base/queue.h"
@@ -85,6 +86,7 @@ bool ClaudeEvent::isLast() const {
 
 Result<std::unique_ptr<ClaudeHelper>> ClaudeHelper::start(const Command& command, AgentProcess::Log log) {
   std::unique_ptr<ClaudeHelper> helper(new ClaudeHelper);
+  helper->environment_ = command.environment.value_or(Environment::ofThisProcess());
   helper->process_ = TRY(AgentProcess::start(command, "managed Claude helper", std::move(log)));
   auto* self = helper.get();
   self->process_->listen({[self](std::string_view line) { return self->hear(line); }, [self] { self->failTurns(); }});
@@ -132,6 +134,8 @@ Result<ClaudeHelperInfo> ClaudeHelper::describe(const Context& context) {
 
 Result<std::string> ClaudeHelper::begin(const Context& context, ClaudeTurnRequest request, Heard heard) {
   Begin message(std::move(request), newID());
+  auto environment = environment_;
+  message.variables.merge(activatePython(environment, message.workingDirectory));
   {
     std::lock_guard lock(mutex_);
     turns_[message.segmentID] = std::make_shared<Heard>(std::move(heard));

@@ -50,6 +50,7 @@ class ClaudeHelper {
   void hearEvent(const std::string& turn, const ClaudeEvent& event);
   void failTurns();
 
+  Environment environment_;  // of the helper, and so of each claude
   std::atomic<std::uint64_t> lastID_ = 0;
   std::mutex mutex_;
   std::map<std::string, std::shared_ptr<const Heard>> turns_;

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "base/files.h"
-#include "base/json_value.h"
 
 namespace pelora::agents {
 
@@ -12,8 +11,5 @@ namespace pelora::agents {
 // those of the folder in which it works, and of each above it up to the repository's top. All folders where it could
 // look, so that it can be told to trust none. It knows them by their real names, whatever links led there.
 std::vector<std::string> codexProjectsAt(const fs::path& folder);
-
-// Settings by which codex's commands find the Python environment of a folder, if any.
-json::Value codexPythonSettings(const fs::path& folder);
 
 }  // namespace pelora::agents

@@ -1,5 +1,6 @@
 #include "agents/adapters/codex/codex_turn_parameters.h"
 
+#include "agents/access/project_python.h"
 #include "agents/adapters/agent_text_cleaner.h"
 #include "agents/adapters/codex/codex_projects.h"
 #include "base/json_value.h"
@@ -35,7 +36,11 @@ json::Value settingsOf(const TurnTools& tools) {
 }
 
 json::Raw configFor(const runtime::ExecutionRequest& request, const std::string& folder, const TurnTools& tools) {
-  auto config = codexPythonSettings(folder);
+  auto config = json::Value::object();
+  auto environment = Environment::ofThisProcess();
+  const auto python = activatePython(environment, folder);
+  for (const auto& [name, value] : python) config["shell_environment_policy.set." + name] = value;
+  if (!python.empty()) config["allow_login_shell"] = false;  // it begins with a PATH of its own
   for (const auto& project : codexProjectsAt(folder)) config["projects"][project]["trust_level"] = "untrusted";
   // And what lies there could tell codex how to judge it.
   if (request.isStructured())
