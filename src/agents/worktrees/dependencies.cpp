@@ -161,7 +161,10 @@ std::string commandIn(const fs::path& folder) {
   if (has("package.json")) return fmt::format("{} install", detectNodePM(folder));
   if (has("go.mod")) return dirExists(folder / "vendor") ? "go mod vendor" : "go mod download";
   if (has("Cargo.toml")) return "cargo fetch";
-  return has("requirements.txt") ? "pip install -r requirements.txt" : "";
+  if (!has("requirements.txt")) return "";
+  if (!pythonEnvironmentOf(folder).empty()) return "pip install -r requirements.txt";
+  // Systems let nobody install into their own Python. Before version 3.13, git sees a new environment.
+  return "python3 -m venv .venv && echo '*' > .venv/.gitignore && .venv/bin/pip install -r requirements.txt";
 }
 
 }  // namespace

@@ -175,6 +175,22 @@ TEST_F(Worktrees, AreInstalledAsTheProjectSays) {
   EXPECT_EQ(installCommandFor(user.patience, user.repository, worktree).line, "npm install");
 }
 
+// Systems refuse to install into their own Python.
+TEST_F(Worktrees, GetAPythonEnvironmentToInstallInto) {
+  user.program("path/python3", R"(mkdir -p "$3/bin"; touch "$3/pyvenv.cfg"
+    printf '#!/bin/sh\necho "$0 $*"' > "$3/bin/pip"; chmod +x "$3/bin/pip")");
+  auto worktree = setUp(user.order("run-1"));
+  user.write(worktree / "requirements.txt", "");
+  user.git({"add", "requirements.txt"}, worktree);
+  user.git({"commit", "-q", "-m", "Requirements"}, worktree);
+  for (const auto* pip : {".venv/bin/pip", "/.venv/bin/pip"}) {  // made, and found the next time
+    auto [line, folder] = installCommandFor(user.patience, user.repository, worktree);
+    auto installed = runShellCommand(user.patience, folder, line);
+    EXPECT_THAT(installed.output, testing::EndsWith(fmt::format("{} install -r requirements.txt\n", pip)));
+  }
+  EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "");
+}
+
 TEST_F(Worktrees, HavePythonEnvironmentsThatImportTheAgentsCode) {
   const auto original = user.repository / ".venv";
   const fs::path packages = "lib/python3.11/site-packages";
