@@ -23,6 +23,7 @@ struct PromoteReply {
   bool pushed = false;
   std::string error, branch, prURL;
   std::optional<std::string> compareURL;
+  std::string warning;
 
   void members(auto&& json) {
     json("pushed", pushed);
@@ -30,6 +31,7 @@ struct PromoteReply {
     json("branch", branch, json::OmitEmpty);
     json("prURL", prURL, json::OmitEmpty);
     json("compareURL", compareURL, json::OmitEmpty);
+    json("warning", warning, json::OmitEmpty);
   }
 };
 
@@ -41,16 +43,28 @@ std::string firstHTTPURL(std::string_view text) {
   return {};
 }
 
-// As the remote calls it.
-std::string_view baseOfRequest(const RunRecord& run) {
-  constexpr std::string_view remote = "origin/";
-  std::string_view base = run.baseBranch;
-  return base.starts_with(remote) ? base.substr(remote.size()) : base;
+// The branch at origin that shall take the run's: its base or, where origin has none of that name, the default branch.
+std::string baseOfRequest(const Context& context, const RunRecord& run, const Variables& variables) {
+  constexpr std::string_view remote = "origin/", pointer = "ref: refs/heads/";
+  auto base = run.baseBranch.starts_with(remote) ? run.baseBranch.substr(remote.size()) : run.baseBranch;
+  auto branch = "refs/heads/" + base;
+  auto listed = gitRun(context, run.workspace, {"ls-remote", "--symref", "origin", "HEAD", branch}, variables).output;
+  auto head = listed.find(pointer);  // "ref: refs/heads/main\tHEAD"
+  if (head == listed.npos || listed.find("\t" + branch + "\n") != listed.npos) return base;
+  head += pointer.size();
+  return listed.substr(head, listed.find('\t', head) - head);
+}
+
+// To be asked before a push. Such commits are the user's own, who may not expect them there.
+std::string tellUnpublished(const Context& context, const RunRecord& run) {
+  auto count = gitAnswer(context, run.workspace, {"rev-list", "--count", run.startCommit, "--not", "--remotes=origin"});
+  if (!count || *count == "0") return {};
+  return fmt::format("{} unpublished commit{} of {} went along", *count, *count == "1" ? "" : "s", run.baseBranch);
 }
 
 // The address of the new pull request; empty when there is none. The program has git look at all files of its folder,
 // and would start what an agent has left in the user's: so it gets an empty one.
-std::string ghPRCreate(const Config& config, const Context& context, const RunRecord& run) {
+std::string ghPRCreate(const Config& config, const Context& context, const RunRecord& run, const std::string& base) {
   auto folder = makeToolFolder(config);
   auto repository = gitAnswer(context, run.workspace, {"rev-parse", "--absolute-git-dir"});
   if (!folder || !repository) return {};
@@ -60,9 +74,7 @@ std::string ghPRCreate(const Config& config, const Context& context, const RunRe
                  .environment = Environment::ofThisProcess()};
   create.environment->set("GIT_DIR", *repository);
   create.environment->set("GIT_WORK_TREE", folder->path());
-  if (!text::isBlank(run.baseBranch)) {
-    create.arguments.insert(create.arguments.end(), {"--base", std::string(baseOfRequest(run))});
-  }
+  if (!text::isBlank(base)) create.arguments.insert(create.arguments.end(), {"--base", base});
   auto finished = pelora::run(context, create);
   return finished.succeeded() ? firstHTTPURL(finished.output) : "";
 }
@@ -140,13 +152,19 @@ PromoteReply promote(Bridge& bridge, const Context& context, const RunRecord& ru
   }
   bool isUsers = run.account == accountOf(*bridge.config());
   auto signIn = isUsers ? signInFor(context, bridge, repository) : Variables();
-  auto pushed = push(context, run, signIn.value_or(Variables()));
+  const auto variables = signIn.value_or(Variables());
+  auto warning = tellUnpublished(context, run);
+  auto pushed = push(context, run, variables);
   if (!pushed.succeeded()) {
     auto why = signIn ? "" : fmt::format(" ({})", signIn.error().text());
     return {.error = "git push failed: " + sanitizeManagedDiagnostic(gitWords(pushed)) + why};
   }
-  PromoteReply reply{.pushed = true, .branch = run.branch, .prURL = ghPRCreate(*bridge.config(), context, run)};
-  if (reply.prURL.empty()) reply.compareURL = compareURL(remoteWebURL(*origin), baseOfRequest(run), run.branch);
+  auto base = baseOfRequest(context, run, variables);
+  PromoteReply reply{.pushed = true,
+                     .branch = run.branch,
+                     .prURL = ghPRCreate(*bridge.config(), context, run, base),
+                     .warning = std::move(warning)};
+  if (reply.prURL.empty()) reply.compareURL = compareURL(remoteWebURL(*origin), base, run.branch);
   return reply;
 }
 

@@ -402,6 +402,21 @@ TEST_F(RunChanges, LeaveByTheirOwnBranchOnly) {
   EXPECT_EQ(promote("run-1"), R"({"pushed":false,"error":"no 'origin' remote is configured to push to"})");
 }
 
+TEST_F(RunChanges, LeaveForABranchThatOriginHas) {
+  user.program("path/gh", R"(echo "$@" | grep -o -e "--base.*" > ~/asked; exit 4)");
+  user.git({"switch", "-q", "-c", "idea"});
+  for (const std::string base : {"main", "idea", "origin/main"}) {
+    user.git({"commit", "-q", "--allow-empty", "-m", "The user's"});
+    auto order = user.order("run-" + base.substr(0, 4));
+    order.baseBranch = base;
+    order.startCommit = user.git({"rev-parse", base});
+    start(order)->update([](RunRecord& run) { run.state = "done"; });
+    auto told = promote(order.id);
+    EXPECT_EQ(user.read("asked"), "--base main\n") << base;
+    EXPECT_EQ(told.find(R"("warning":"2 unpublished commits of idea went along")") != told.npos, base == "idea");
+  }
+}
+
 // Some projects have git look for its hooks in a folder that it ignores.
 TEST_F(RunChanges, LeaveByTheUsersHooksAlone) {
   user.git({"config", "core.hooksPath", "node_modules/hooks"});
