@@ -73,21 +73,39 @@ bool isKnown(const RunRegistry& runs, const fs::path& worktree) {
   });
 }
 
-// Whether nothing would be lost with the worktree.
-bool isDisposable(const Context& context, const RunRecord& run) {
-  const fs::path worktree = run.worktreeDir;
-  if (isWorktree(context, run, worktree)) {
-    auto changes = uncommittedChanges(context, worktree);
-    return changes && changes->empty() && branchInRebase(context, worktree).empty() &&
-           !hasSubmodules(context, worktree) && !hasIgnoredWork(context, worktree);
-  }
-  std::error_code unreadable;
-  return fs::is_empty(worktree, unreadable) && !unreadable;
+bool isCommitted(const Context& context, const fs::path& worktree) {
+  auto changes = uncommittedChanges(context, worktree);
+  return changes && changes->empty() && branchInRebase(context, worktree).empty() && !hasSubmodules(context, worktree);
 }
 
-bool removeIfDisposable(Bridge& bridge, const Context& context, const RunRecord& run) {
-  if (!isDisposable(context, run)) return false;
-  auto gone = removeWorktree(bridge, context, run);
+// Settings, or a table that the agent has made: git ignores them, but they may be all that somebody wanted.
+Result<> keepIgnoredWork(Bridge& bridge, const Context& context, const fs::path& worktree) {
+  auto lost = worktreesFolder(*bridge.config()) / "lost";
+  auto kept = lost / fmt::format("{}-{}", worktree.filename().string(), randomHex(4));
+  auto files = TRY(ignoredWorkIn(context, worktree));
+  for (const auto& file : files) {
+    TRY(files::makeFolders((kept / file).parent_path(), 0755));
+    std::error_code failed;
+    fs::rename(worktree / file, kept / file, failed);
+    if (failed) return fail("keep {}: {}", (worktree / file).string(), text::lower(failed.message()));
+  }
+  if (!files.empty()) bridge.logf("[code-agent] what git ignored in {} is now in {}", worktree.string(), kept.string());
+  return {};
+}
+
+// False when it stays, since it has what no commit has.
+bool removeOldWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
+  const fs::path worktree = run.worktreeDir;
+  std::error_code unreadable;
+  bool isTold = run.localLoopRunID != 0 && run.state == "done";  // the service has the result
+  Result<> gone;
+  if (!isTold && isWorktree(context, run, worktree)) {
+    if (!isCommitted(context, worktree)) return false;
+    gone = keepIgnoredWork(bridge, context, worktree);
+  } else if (!isTold && !fs::is_empty(worktree, unreadable)) {
+    return false;
+  }
+  if (gone) gone = removeWorktree(bridge, context, run);
   if (!gone) bridge.logf("[code-agent] {}", gone.error().text());
   return gone.has_value();
 }
@@ -109,7 +127,7 @@ void clearUnknown(Bridge& bridge, const Context& context, const RunRegistry& run
   std::error_code unreadable;
   auto age = fs::file_time_type::clock::now() - fs::last_write_time(worktree, unreadable);
   if (!isThreads || (!unreadable && age > timeUnused)) {
-    (void)removeIfDisposable(bridge, context, {.worktreeDir = worktree});
+    (void)removeOldWorktree(bridge, context, {.worktreeDir = worktree});
   }
 }
 
@@ -125,11 +143,11 @@ void clearOldRun(Bridge& bridge, const Context& context, RunRegistry& runs, Agen
   bool isShared = runs.any([&](const auto& other) { return other.id != run.id && other.worktreeDir == worktree; });
   if (goesOn) {
     bool isUnused = Time::now() - record.finishedAt > timeUnused;
-    if (isOwn && isUnused && !isShared) (void)removeIfDisposable(bridge, context, record);
+    if (isOwn && isUnused && !isShared) (void)removeOldWorktree(bridge, context, record);
     return;
   }
   if (isOwn && !isShared) {
-    if (!removeIfDisposable(bridge, context, record)) return;
+    if (!removeOldWorktree(bridge, context, record)) return;
     forgetManifest(worktree);
   }
   if (worksInCheckout(record)) forgetManifest(worktreesFolder(*bridge.config()) / run.id);

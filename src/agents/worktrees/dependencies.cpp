@@ -169,9 +169,10 @@ std::string commandIn(const fs::path& folder) {
 
 }  // namespace
 
-bool hasIgnoredWork(const Context& context, const fs::path& worktree) {
+Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::path& worktree) {
   auto listed =
       gitRun(context, worktree, {"ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"});
+  TRY(successOf(listed));
   // Hooks that git ignores are an installation's.
   auto hooks = gitAnswer(context, worktree, {"config", "--get", "core.hooksPath"}).value_or("") + "/";
   auto isMadeAgain = [&](std::string_view path) {
@@ -182,7 +183,8 @@ bool hasIgnoredWork(const Context& context, const fs::path& worktree) {
     });
   };
   auto ignored = listedNames(listed.output);
-  return !listed.succeeded() || !std::all_of(ignored.begin(), ignored.end(), isMadeAgain);
+  std::erase_if(ignored, isMadeAgain);
+  return std::vector<fs::path>(ignored.begin(), ignored.end());
 }
 
 GitFiles gitFilesIn(const fs::path& folder) {

@@ -20,8 +20,8 @@ LentFolders ignoredDepsOf(const Context& context, const fs::path& workspace);
 // Makes those that `worktree` lacks. Git sees nothing of them there.
 void copyIgnoredDeps(const Context& context, const LentFolders& lent, const fs::path& worktree);
 
-// Whether git ignores files there that no tool makes again, such as somebody's settings.
-bool hasIgnoredWork(const Context& context, const fs::path& worktree);
+// What git ignores there and no tool makes again, such as somebody's settings: files and folders, as paths below it.
+Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::path& worktree);
 
 // What git goes by in a folder, as paths below it.
 struct GitFiles {

@@ -114,13 +114,19 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
   finish(*clean, old);
   finish(*dirty, old);
   finish(*recent, Time::now() - 13 * 24h);
-  auto configured = start(user.order("run-4"));
-  finish(*configured, old);
   user.write(worktrees / "run-2/notes", "the user's");
-  user.write(worktrees / "run-4/.env", "key");  // which git ignores
   user.write(worktrees / "run-1/node_modules/a", "made again");
-  EXPECT_EQ(restored(), "run-2 done run-2\nrun-3 done run-3\nrun-4 done run-4\n5");
+  auto phase = user.order("run-4");
+  phase.localLoopRunID = 7;
+  for (const auto& order : {phase, user.order("run-5")}) {
+    finish(*start(order), old);
+    user.write(worktrees / order.id / ".env", order.id);  // which git ignores
+  }
+  EXPECT_EQ(restored(), "run-2 done run-2\nrun-3 done run-3\n6");
   EXPECT_FALSE(fs::exists(worktrees / "run-1"));
+  std::string kept;
+  for (const auto& entry : fs::directory_iterator(worktrees / "lost")) kept += user.read(entry.path() / ".env");
+  EXPECT_EQ(kept, "run-5");
   EXPECT_THAT(user.git({"branch", "--list", "work-*"}), HasSubstr("work-run-1"));
   EXPECT_THAT(user.git({"worktree", "list"}), testing::Not(HasSubstr("work-run-1")));
 }

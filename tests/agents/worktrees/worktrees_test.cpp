@@ -77,7 +77,7 @@ TEST_F(Worktrees, HideTheHooksThatTheUsersCheckoutHides) {
     auto worktree = setUp(run);
     user.write(worktree / hooks / "commit-msg", "");
     EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), hooks == ".githooks" ? "?? .githooks/" : "");
-    EXPECT_FALSE(hasIgnoredWork(user.patience, worktree)) << "it would stay for ever";
+    EXPECT_THAT(fakes::need(ignoredWorkIn(user.patience, worktree)), testing::IsEmpty()) << "who would want them?";
   }
   EXPECT_EQ(user.read("app/.git/info/exclude"), excluded);
 }
