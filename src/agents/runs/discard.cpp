@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <set>
+
 #include "agents/repositories/git_command.h"
 #include "agents/repositories/revisions.h"
 #include "agents/runs/run_manifests.h"
@@ -22,6 +24,7 @@ namespace {
 
 constexpr std::string_view removed = ".removed-";  // begins the names of folders that are being deleted
 constexpr auto timeUnused = 28 * 24h;              // after which a conversation can do without its worktree
+constexpr auto timeOfPackages = 24h;               // and without the packages there
 
 // Never what a link leads to, also when an agent that still works puts one there meanwhile. What is left when the
 // context ends goes after the next start.
@@ -44,7 +47,19 @@ void deleteFolder(const Context& context, const fs::path& folder) {
   if (!context.ended()) fs::remove_all(folder, failed);  // what lies too deep to be opened
 }
 
-// The folder of 50,000 files takes seconds to delete, so it only loses its name here.
+// Folders of 50,000 files take seconds to delete, so at first they only lose their name. Returns the new one.
+Result<fs::path> takeAway(Bridge& bridge, const fs::path& folder) {
+  auto rest = worktreesFolder(*bridge.config()) / fmt::format("{}{}", removed, randomHex(8));
+  std::error_code failed;
+  fs::rename(folder, rest, failed);
+  if (!failed || failed == std::errc::no_such_file_or_directory) return rest;
+  return fail("remove {}: {}", folder.string(), text::lower(failed.message()));
+}
+
+void deleteLater(Bridge& bridge, const fs::path& rest) {
+  (void)bridge.tasks().start("delete folder", [rest](const Context& context) { deleteFolder(context, rest); });
+}
+
 Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord& run) {
   const fs::path worktree = run.worktreeDir;
   if (!isOwnWorktree(*bridge.config(), worktree)) return {};  // none, or somebody else's
@@ -55,15 +70,21 @@ Result<> removeWorktree(Bridge& bridge, const Context& context, const RunRecord&
     if (!kept && !kept.error().is(incompleteSubmodule)) return kept;
     if (!kept) bridge.logf("[code-agent] discarding {}: {}", run.id, kept.error().text());
   }
-  auto rest = worktreesFolder(*bridge.config()) / fmt::format("{}{}", removed, randomHex(8));
-  std::error_code failed;
-  fs::rename(worktree, rest, failed);
-  if (failed && failed != std::errc::no_such_file_or_directory) {
-    return fail("remove {}: {}", worktree.string(), text::lower(failed.message()));
-  }
+  auto rest = TRY(takeAway(bridge, worktree));
   deleteWorktree(context.detached(), isLinked ? rest : fs::path(run.workspace), worktree);
-  (void)bridge.tasks().start("delete worktree", [rest](const Context& context) { deleteFolder(context, rest); });
+  deleteLater(bridge, rest);
   return {};
+}
+
+void removePackages(Bridge& bridge, const Context& context, const RunRecord& run) {
+  auto packages = packagesIn(context, run);
+  // Copies can't replace what the agent of a conversation has installed, and in its sandbox it may not get that again.
+  bool hasOwn =
+      !packages.empty() && isThreadTurn(run) && dependencyManifestsDifferFromBase(context, run.workspace, run.branch);
+  if (hasOwn) return;
+  for (const auto& folder : packages) {
+    if (auto rest = takeAway(bridge, run.worktreeDir / folder)) deleteLater(bridge, *rest);
+  }
 }
 
 bool isKnown(const RunRegistry& runs, const fs::path& worktree) {
@@ -126,8 +147,11 @@ void clearUnknown(Bridge& bridge, const Context& context, const RunRegistry& run
   if (!locked || isKnown(runs, worktree)) return;
   std::error_code unreadable;
   auto age = fs::file_time_type::clock::now() - fs::last_write_time(worktree, unreadable);
+  const RunRecord unknown{.worktreeDir = worktree};
   if (!isThreads || (!unreadable && age > timeUnused)) {
-    (void)removeOldWorktree(bridge, context, {.worktreeDir = worktree});
+    (void)removeOldWorktree(bridge, context, unknown);
+  } else {
+    removePackages(bridge, context, unknown);
   }
 }
 
@@ -183,9 +207,24 @@ Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const 
   return {};
 }
 
+void removeUnusedPackages(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run) {
+  auto held = run.lifecycle.take(context);
+  const auto record = run.record();
+  auto isRecent = [&](const RunRecord& turn) {
+    return isThreadTurn(turn) && turn.worktreeDir == record.worktreeDir &&
+           Time::now() - turn.finishedAt < timeOfPackages;
+  };
+  bool mayStillWork = record.isInContainer() && record.state == "error";  // where nobody could end the agent
+  bool isInUse = record.running() || runs.isFolderBusy(record) || runs.any(isRecent) || mayStillWork;
+  if (held && !isInUse && isOwnWorktree(*bridge.config(), record.worktreeDir)) removePackages(bridge, context, record);
+}
+
 void removeOldWorktrees(Bridge& bridge, const Context& context, RunRegistry& runs) {
   std::vector<RunRecord> lastTurns;  // one of each conversation
+  std::set<std::string> seen;
   for (const auto& record : runs.list()) {
+    auto newest = seen.insert(record.worktreeDir).second ? runs.get(record.id) : nullptr;
+    if (newest) removeUnusedPackages(bridge, context, runs, *newest);
     auto isSame = [&](const RunRecord& turn) { return isSameThread(turn, record); };
     bool goesOn = isThreadTurn(record) && record.mode != "ask" && std::ranges::none_of(lastTurns, isSame);
     if (goesOn) lastTurns.push_back(record);

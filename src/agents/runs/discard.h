@@ -13,6 +13,10 @@ inline constexpr ErrorKind stillRunning{"still running"};
 // `stillRunning` while this or another run works in it. Returns at once: the files go by and by.
 Result<> discardCodeAgentWorktree(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run);
 
+// Packages take most of the room in a worktree, and whoever goes on there gets them again. So they go once the run has
+// ended, those of a conversation after a day without a turn.
+void removeUnusedPackages(Bridge& bridge, const Context& context, const RunRegistry& runs, AgentRun& run);
+
 // After the start and once a day: removes what nobody needs any more. Runs that ended more than two weeks ago are
 // forgotten with their worktrees, unless something in them would be lost. The last turn of a conversation stays known,
 // and its worktree goes after four weeks.

@@ -33,6 +33,18 @@ bool mayBeOfAgent(const Context& context, const fs::path& repository, const std:
          !resolveStartPoint(context, repository, name);
 }
 
+// What builds need in a worktree beside its files.
+struct Packages {
+  LentFolders users;    // those that the checkout has
+  bool areOld = false;  // the branch asks for others
+};
+
+// `start` is what the worktree begins with. In a container the agent installs what it needs.
+Packages packagesFor(const Context& context, const RunRecord& run, const std::string& start) {
+  if (run.isInContainer() || worksInCheckout(run)) return {};
+  return {ignoredDepsOf(context, run.workspace), dependencyManifestsDifferFromBase(context, run.workspace, start)};
+}
+
 Result<> installDependencies(const Context& context, const RunRecord& run, const TellProgress& tell) {
   // An installation runs whatever the branch says. Where that may be an agent's word, the agent at work installs what
   // it needs, by the rules that it works under. A build has the project's commands run in any case.
@@ -50,30 +62,40 @@ Result<> installDependencies(const Context& context, const RunRecord& run, const
   return fail("prepare branch-matched dependencies: {}", text::trim(tailLines(installed.output, 80)));
 }
 
+Result<> bringPackages(const Context& context, const RunRecord& run, const Packages& packages,
+                       const TellProgress& tell) {
+  auto missing = copyIgnoredDeps(context, packages.users, run.worktreeDir);
+  if (context.ended()) return fail(context.cause());
+  if (!missing.empty()) {
+    std::vector<std::string> names(missing.begin(), missing.end());
+    tell(fmt::format("The disk is nearly full, so there are no packages in the worktree: {} wasn't copied",
+                     text::join(names, ", ")));
+  }
+  return packages.areOld ? installDependencies(context, run, tell) : Result<>();
+}
+
 // The worktree has gone since the run's last turn. Its branch stays as it is.
 Result<> restoreWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const TellProgress& tell) {
   TRY(validateWorkspace(run.workspace));
   tell(fmt::format("The worktree is gone. Making it again on branch {}", run.branch));
   const fs::path worktree = run.worktreeDir;
-  if (TRY(reviveWorktree(bridge, context, run, worktree))) {
-    lendDependencies(context, run, worktree);
-  } else if (!TRY(hasBranch(context, run))) {
-    return fail("the run's worktree is gone, and so is its branch {}", text::quote(run.branch));
-  } else {
-    TRY(makeWorktree(bridge, context, run, worktree, {run.branch}));
-  }
-  if (run.isInContainer() || !dependencyManifestsDifferFromBase(context, run.workspace, run.branch)) return {};
-  return installDependencies(context, run, tell);
+  if (TRY(reviveWorktree(bridge, context, run, worktree))) return {};
+  if (TRY(hasBranch(context, run))) return makeWorktree(bridge, context, run, worktree, {run.branch});
+  return fail("the run's worktree is gone, and so is its branch {}", text::quote(run.branch));
 }
 
 Result<> continueWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const TellProgress& tell) {
   bool isOwn = isOwnWorktree(*bridge.config(), run.worktreeDir);
   if (!isOwn) TRY(validateWorkspace(run.worktreeDir));
   noteReferences(*bridge.config(), context, run);
-  if (isOwn && !isWorktree(context, run, run.worktreeDir)) return restoreWorktree(bridge, context, run, tell);
-  tell(run.isBuild() ? fmt::format("Resuming on the existing worktree (branch {})", run.branch)
-                     : fmt::format("Continuing isolated worktree on branch {}", run.branch));
-  return {};
+  if (isOwn && !isWorktree(context, run, run.worktreeDir)) {
+    TRY(restoreWorktree(bridge, context, run, tell));
+  } else {
+    tell(run.isBuild() ? fmt::format("Resuming on the existing worktree (branch {})", run.branch)
+                       : fmt::format("Continuing isolated worktree on branch {}", run.branch));
+  }
+  if (!isOwn) return {};
+  return bringPackages(context, run, packagesFor(context, run, run.branch), tell);  // they go with each end
 }
 
 Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRun, const TellProgress& tell) {
@@ -85,13 +107,12 @@ Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRu
   const bool goesOn = !isThread && TRY(hasBranch(context, run));
   if (goesOn) tell(fmt::format("Going on from the commits that branch {} has", run.branch));
   // Both take their time in a large repository.
-  bool needsOwn = false, borrows = !run.isInContainer() && !(isThread && run.location == "checkout");
+  Packages packages;
   Tasks beside(context);
-  auto compare = [&](const Context& own) {
+  TRY(beside.start("packages", [&](const Context& own) {
     auto start = goesOn ? "refs/heads/" + run.branch : beginningOf(own, run).value_or(baseOf(own, run.workspace, run));
-    needsOwn = dependencyManifestsDifferFromBase(own, run.workspace, start);
-  };
-  if (borrows) TRY(beside.start("dependencies", compare));
+    packages = packagesFor(own, run, start);
+  }));
   run.worktreeDir = TRY(isThread ? setupThreadWorkspace(bridge, context, run) : setupWorktree(bridge, context, run));
   agentRun.update([&](RunRecord& record) { record.worktreeDir = run.worktreeDir; });
   if (!beside.finish(context)) return fail(context.cause());
@@ -99,10 +120,14 @@ Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRu
   if (isOwn && fileExists(fs::path(run.worktreeDir) / ".gitmodules")) {
     tell("Submodules aren't checked out in the worktree");
   }
-  return needsOwn ? installDependencies(context, run, tell) : Result<>();
+  return bringPackages(context, run, packages, tell);
 }
 
 }  // namespace
+
+Result<> lendPackages(const Context& context, const RunRecord& run, const TellProgress& tell) {
+  return worksInCheckout(run) ? Result<>() : bringPackages(context, run, {ignoredDepsOf(context, run.workspace)}, tell);
+}
 
 Result<> prepareRun(Bridge& bridge, const Context& context, AgentRun& run, const TellProgress& tell) {
   TRY(findBaseBranch(context, run));

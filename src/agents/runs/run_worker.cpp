@@ -53,9 +53,9 @@ Result<> RunWorker::prepare() {
   auto run = run_->record();
   tell(fmt::format("Asking {} in read-only mode", run.cli));
   if (!isThreadTurn(run)) return {};
-  auto folder = TRY(setupThreadWorkspace(bridge_, context_, run));
-  run_->update([&](RunRecord& run) { run.worktreeDir = folder; });
-  return {};
+  run.worktreeDir = TRY(setupThreadWorkspace(bridge_, context_, run));
+  run_->update([&](RunRecord& record) { record.worktreeDir = run.worktreeDir; });
+  return lendPackages(context_, run, tellStep);
 }
 
 Result<> RunWorker::takeTurn() {

@@ -121,6 +121,7 @@ Result<> Runs::start(const Context& life, std::shared_ptr<AgentRun> run, std::ve
       leftWork_.settleBefore(working, *run, *generation);
       return work(working, generation);
     });
+    removeUnusedPackages(bridge_, own, registry_, *run);
   });
   if (started) return {};
   takeBack();

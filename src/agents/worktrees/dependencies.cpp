@@ -47,17 +47,6 @@ void walk(const fs::path& root, const Look& look, const fs::path& parent = {}) {
   }
 }
 
-// Submodules are not entered: where one isn't checked out, git wants its place empty.
-std::vector<fs::path> dependenciesIn(const fs::path& folder) {
-  std::vector<fs::path> found;
-  walk(folder, [&](const fs::path& parent, std::string_view name) {
-    bool isDependency = text::isOneOf(name, dependencyFolders);
-    if (isDependency) found.push_back(parent / name);
-    return !isDependency && name != ".git" && !isThere(folder / parent / name / ".git");
-  });
-  return found;
-}
-
 // Whether an agent has put a link there that leads somewhere else.
 bool leadsOut(const fs::path& worktree, const fs::path& below) {
   std::error_code unreadable;
@@ -120,18 +109,24 @@ bool copyFolder(const Context& context, const fs::path& checkout, const fs::path
   return beside.finish(context) && isWhole;
 }
 
-void lend(const Context& context, const fs::path& checkout, const fs::path& worktree, const fs::path& folder) {
+// False when there is too little room.
+bool lend(const Context& context, const fs::path& checkout, const fs::path& worktree, const fs::path& folder) {
   auto original = checkout / folder, own = worktree / folder;
   bool isHalfMade = files::read(own / hidingFile).value_or("") == hidesHalfMade;
-  if ((isThere(own) && !isHalfMade) || leadsOut(worktree, folder.parent_path())) return;
-  if (isPythonEnvironment(original)) return lendPythonEnvironment(checkout, worktree, folder);
+  if ((isThere(own) && !isHalfMade) || leadsOut(worktree, folder.parent_path())) return true;
+  if (isPythonEnvironment(original)) {
+    lendPythonEnvironment(checkout, worktree, folder);
+    return true;
+  }
   std::error_code failed;  // then the agent installs what it needs
   fs::remove_all(own, failed);
   fs::create_directories(own, failed);
-  if (!files::replace(own / hidingFile, hidesHalfMade, 0644)) return;
+  if (!files::replace(own / hidingFile, hidesHalfMade, 0644)) return false;
   // What an agent builds would take the place of what the user has built, and pass for it.
   bool isWhole = own.filename() == buildFolder || copyFolder(context, checkout, original, own);
-  if (!isWhole || !files::replace(own / hidingFile, hidesAll, 0644)) fs::remove_all(own, failed);
+  if (isWhole && files::replace(own / hidingFile, hidesAll, 0644)) return true;
+  fs::remove_all(own, failed);
+  return context.ended();
 }
 
 // None of those is among them in which git knows a file.
@@ -168,6 +163,17 @@ std::string commandIn(const fs::path& folder) {
 }
 
 }  // namespace
+
+// Submodules are not entered: where one isn't checked out, git wants its place empty.
+std::vector<fs::path> dependenciesIn(const fs::path& folder) {
+  std::vector<fs::path> found;
+  walk(folder, [&](const fs::path& parent, std::string_view name) {
+    bool isDependency = text::isOneOf(name, dependencyFolders);
+    if (isDependency) found.push_back(parent / name);
+    return !isDependency && name != ".git" && !isThere(folder / parent / name / ".git");
+  });
+  return found;
+}
 
 Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::path& worktree) {
   auto listed =
@@ -215,8 +221,10 @@ LentFolders ignoredDepsOf(const Context& context, const fs::path& workspace) {
   return lent;
 }
 
-void copyIgnoredDeps(const Context& context, const LentFolders& lent, const fs::path& worktree) {
-  for (const auto& folder : lent.folders) lend(context, lent.checkout, worktree, folder);
+std::vector<fs::path> copyIgnoredDeps(const Context& context, const LentFolders& lent, const fs::path& worktree) {
+  auto missing = lent.folders;
+  std::erase_if(missing, [&](const auto& folder) { return lend(context, lent.checkout, worktree, folder); });
+  return missing;
 }
 
 bool dependencyManifestsDifferFromBase(const Context& context, const fs::path& source, const std::string& base) {

@@ -17,8 +17,12 @@ struct LentFolders {
 };
 LentFolders ignoredDepsOf(const Context& context, const fs::path& workspace);
 
-// Makes those that `worktree` lacks. Git sees nothing of them there.
-void copyIgnoredDeps(const Context& context, const LentFolders& lent, const fs::path& worktree);
+// Makes those that `worktree` lacks. Git sees nothing of them there. Returns those for which the disk has no room: the
+// user keeps 2 GiB of it.
+std::vector<fs::path> copyIgnoredDeps(const Context& context, const LentFolders& lent, const fs::path& worktree);
+
+// The folders below it, and links, whose names say that they hold packages or what was built.
+std::vector<fs::path> dependenciesIn(const fs::path& folder);
 
 // What git ignores there and no tool makes again, such as somebody's settings: files and folders, as paths below it.
 Result<std::vector<fs::path>> ignoredWorkIn(const Context& context, const fs::path& worktree);

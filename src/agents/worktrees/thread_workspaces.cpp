@@ -138,7 +138,6 @@ Result<fs::path> setupThreadWorkspace(Bridge& bridge, const Context& context, co
     return worktree;
   }
   TRY(restoreThreadBranch(*bridge.config(), context, run, worktree));
-  lendDependencies(context, run, worktree);
   return worktree;
 }
 

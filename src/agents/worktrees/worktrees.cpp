@@ -104,11 +104,6 @@ Result<bool> restoreFiles(const Context& context, const fs::path& repository, co
   return true;
 }
 
-// In a container the agent installs what it needs.
-LentFolders dependenciesFor(const Context& context, const RunRecord& run) {
-  return run.isInContainer() ? LentFolders() : ignoredDepsOf(context, run.workspace);
-}
-
 }  // namespace
 
 fs::path worktreesFolder(const Config& config) { return config.dataFolder() / "worktrees"; }
@@ -186,12 +181,7 @@ Result<fs::path> setupWorktree(Bridge& bridge, const Context& context, const Run
 Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place,
                       const std::vector<std::string>& branch) {
   TRY(clearPlace(bridge, place));
-  LentFolders dependencies;
-  Tasks beside(context);  // both take their time in a large repository
-  (void)beside.start("dependencies", [&](const Context& context) { dependencies = dependenciesFor(context, run); });
   auto made = addWorktree(context, run.workspace, place, branch);
-  if (made && !beside.finish(context)) made = fail(context.cause());
-  if (made) copyIgnoredDeps(context, dependencies, place);
   if (made && context.ended()) made = fail(context.cause());
   if (made) return {};
   deleteWorktree(context.detached(), run.workspace, place);
@@ -210,8 +200,16 @@ Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRec
   return restored;
 }
 
-void lendDependencies(const Context& context, const RunRecord& run, const fs::path& worktree) {
-  copyIgnoredDeps(context, dependenciesFor(context, run), worktree);
+std::vector<fs::path> packagesIn(const Context& context, const RunRecord& run) {
+  auto folders = dependenciesIn(run.worktreeDir);
+  if (folders.empty() || !isWorktree(context, run, run.worktreeDir)) return {};
+  const auto worktree = openFolder(context, run.worktreeDir);
+  std::erase_if(folders, [&](const fs::path& folder) {
+    auto seen = gitRun(context, worktree, {"ls-files", "--cached", "--others", "--exclude-standard", "--", folder},
+                       {{"GIT_LITERAL_PATHSPECS", "1"}});
+    return !seen.succeeded() || !seen.output.empty();
+  });
+  return folders;
 }
 
 void deleteWorktree(const Context& context, const fs::path& repository, const fs::path& worktree) {

@@ -40,8 +40,8 @@ Result<> makeWorktree(Bridge& bridge, const Context& context, const RunRecord& r
 // branch and those in submodules, which would go with its registration. False when git doesn't know it any more.
 Result<bool> reviveWorktree(Bridge& bridge, const Context& context, const RunRecord& run, const fs::path& place);
 
-// Gives a worktree what builds need, where the user's checkout has it and the worktree doesn't.
-void lendDependencies(const Context& context, const RunRecord& run, const fs::path& worktree);
+// The folders of packages in the run's worktree of which git sees nothing, as paths below it.
+std::vector<fs::path> packagesIn(const Context& context, const RunRecord& run);
 
 // Drops a repository's memory of a worktree whose folder has gone. One that is there goes with all it holds.
 void deleteWorktree(const Context& context, const fs::path& repository, const fs::path& worktree);

@@ -131,6 +131,38 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
   EXPECT_THAT(user.git({"worktree", "list"}), testing::Not(HasSubstr("work-run-1")));
 }
 
+// They take most of the room.
+TEST_F(RunManifests, OfRunsThatHaveEndedLeaveNoPackages) {
+  auto run = start(user.order("run-1"));
+  auto worktree = worktrees / "run-1";
+  user.write(worktree / "vendor/own", "the agent's");
+  user.write(worktree / "data/node_modules/lib/index", "installed");
+  user.write(worktree / ".venv/.gitignore", "*\n");
+  auto clear = [&] {
+    removeUnusedPackages(*user.bridge, user.patience, runs, *run);
+    return !fs::exists(worktree / "data/node_modules") && !fs::exists(worktree / ".venv");
+  };
+  EXPECT_FALSE(clear());
+  finish(*run);
+  EXPECT_TRUE(clear());
+  EXPECT_EQ(user.git({"status", "--porcelain"}, worktree), "?? vendor/");
+
+  run = std::make_shared<AgentRun>(user.turn("run-2", "worktree"));
+  worktree = fakes::need(setupThreadWorkspace(*user.bridge, user.patience, run->record()));
+  run->update([&](RunRecord& run) { run.worktreeDir = worktree; });
+  runs.put(run);
+  user.write(worktree / "data/node_modules/lib/index", "installed");
+  finish(*run, Time::now() - 23h);
+  EXPECT_FALSE(clear());
+  finish(*run, Time::now() - 25h);
+  EXPECT_TRUE(clear());
+  // The user's checkout has no such package.
+  user.write(worktree / "package.json", "{}");
+  fakes::need(commitWorktree(*user.bridge, user.patience, *run, "Package"));
+  user.write(worktree / "data/node_modules/lib/index", "installed");
+  EXPECT_FALSE(clear());
+}
+
 // As they do while the bridge runs on for weeks.
 TEST_F(RunManifests, OfOldTurnsGoButForTheLastOfEachConversation) {
   auto turn = [&](const std::string& id, int daysAgo, const std::string& location, const std::string& mode = "") {

@@ -63,6 +63,15 @@ TEST_F(RunPreparation, BringsBackAVanishedWorktreeWithAllItsCommits) {
   }
 }
 
+TEST_F(RunPreparation, BringsPackages) {
+  user.write("app/node_modules/lib/index", "user's");
+  fakes::need(prepare());
+  EXPECT_EQ(user.read(worktree / "node_modules/lib/index"), "user's");
+  AgentRun next(user.order("run-2"));
+  fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
+  EXPECT_EQ(user.read(next.record().worktreeDir / fs::path("node_modules/lib/index")), "user's");
+}
+
 TEST_F(RunPreparation, FailsWhereTheRunCannotGoOn) {
   user.write(worktree / "draft", "unsaved");
   fs::rename(user.repository, user.home() / "away");  // as on a disk that isn't there now

@@ -16,9 +16,14 @@ namespace {
 
 class Worktrees : public testing::Test {
  protected:
-  fs::path setUp(const RunRecord& run) { return fakes::need(setupWorktree(*user.bridge, user.patience, run)); }
+  fs::path setUp(const RunRecord& run) { return lendTo(setupWorktree(*user.bridge, user.patience, run)).value(); }
   Result<fs::path> setUpTurn(const std::string& location) {
-    return setupThreadWorkspace(*user.bridge, user.patience, user.turn("run-1", location));
+    auto made = setupThreadWorkspace(*user.bridge, user.patience, user.turn("run-1", location));
+    return location == "checkout" ? made : lendTo(made);
+  }
+  Result<fs::path> lendTo(Result<fs::path> worktree) const {
+    if (worktree) copyIgnoredDeps(user.patience, ignoredDepsOf(user.patience, user.repository), *worktree);
+    return worktree;
   }
 
   // Stops the run while git is at such a command.
