@@ -98,24 +98,37 @@ Result<> continueWorktree(Bridge& bridge, const Context& context, const RunRecor
   return bringPackages(context, run, packagesFor(context, run, run.branch), tell);  // they go with each end
 }
 
+// How many files the user has changed, or added, since their last commit.
+std::ptrdiff_t changesOfTheUser(const Context& context, const fs::path& workspace) {
+  auto changes = uncommittedChanges(context, workspace).value_or("");
+  return changes.empty() ? 0 : 1 + std::count(changes.begin(), changes.end(), '\n');
+}
+
 Result<> makeWorkspace(Bridge& bridge, const Context& context, AgentRun& agentRun, const TellProgress& tell) {
   auto run = agentRun.record();
   bool isThread = isThreadTurn(run);
   tell(isThread ? fmt::format("Preparing the thread workspace on branch {}", run.branch)
                 : fmt::format("Creating isolated worktree on branch {} off {}", run.branch, run.baseBranch));
   catchUp(context, run);
-  const bool goesOn = !isThread && TRY(hasBranch(context, run));
+  const bool isKnown = TRY(hasBranch(context, run)), goesOn = isKnown && !isThread;
   if (goesOn) tell(fmt::format("Going on from the commits that branch {} has", run.branch));
-  // Both take their time in a large repository.
+  const bool isNew = !isThread || (!isKnown && !worksInCheckout(run));  // the worktree
+  // All of these take their time in a large repository.
   Packages packages;
+  std::ptrdiff_t missing = 0;
   Tasks beside(context);
   TRY(beside.start("packages", [&](const Context& own) {
     auto start = goesOn ? "refs/heads/" + run.branch : beginningOf(own, run).value_or(baseOf(own, run.workspace, run));
     packages = packagesFor(own, run, start);
   }));
+  auto count = [&](const Context& own) { missing = changesOfTheUser(own, run.workspace); };
+  if (isNew) TRY(beside.start("uncommitted changes", count));
   run.worktreeDir = TRY(isThread ? setupThreadWorkspace(bridge, context, run) : setupWorktree(bridge, context, run));
   agentRun.update([&](RunRecord& record) { record.worktreeDir = run.worktreeDir; });
   if (!beside.finish(context)) return fail(context.cause());
+  if (missing > 0) {
+    tell(fmt::format("Your uncommitted changes ({} file{}) aren't in it", missing, missing == 1 ? "" : "s"));
+  }
   bool isOwn = isOwnWorktree(*bridge.config(), run.worktreeDir);
   if (isOwn && fileExists(fs::path(run.worktreeDir) / ".gitmodules")) {
     tell("Submodules aren't checked out in the worktree");

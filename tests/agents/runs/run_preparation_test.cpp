@@ -63,12 +63,16 @@ TEST_F(RunPreparation, BringsBackAVanishedWorktreeWithAllItsCommits) {
   }
 }
 
-TEST_F(RunPreparation, BringsPackages) {
+TEST_F(RunPreparation, BringsPackagesAndTellsWhatIsMissing) {
   user.write("app/node_modules/lib/index", "user's");
   fakes::need(prepare());
   EXPECT_EQ(user.read(worktree / "node_modules/lib/index"), "user's");
+  user.write("app/code", "half a function");
+  user.write("app/notes", "new");
   AgentRun next(user.order("run-2"));
-  fakes::need(prepareRun(*user.bridge, user.patience, next, [](auto&) {}));
+  said.clear();
+  fakes::need(prepareRun(*user.bridge, user.patience, next, [&](auto& step) { said += step + "\n"; }));
+  EXPECT_THAT(said, testing::EndsWith("\nYour uncommitted changes (2 files) aren't in it\n"));
   EXPECT_EQ(user.read(next.record().worktreeDir / fs::path("node_modules/lib/index")), "user's");
 }
 
