@@ -10,6 +10,7 @@
 #include "agents/runs/run_manifests.h"
 #include "agents/worktrees/dependencies.h"
 #include "agents/worktrees/lost_references.h"
+#include "agents/worktrees/staging.h"
 #include "agents/worktrees/submodules.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "base/json_object.h"
@@ -95,8 +96,8 @@ bool isKnown(const RunRegistry& runs, const fs::path& worktree) {
 }
 
 bool isCommitted(const Context& context, const fs::path& worktree) {
-  auto changes = uncommittedChanges(context, worktree);
-  return changes && changes->empty() && branchInRebase(context, worktree).empty() && !hasSubmodules(context, worktree);
+  return !hasLeftFiles(context, worktree) && branchInRebase(context, worktree).empty() &&
+         !hasSubmodules(context, worktree);
 }
 
 // Settings, or a table that the agent has made: git ignores them, but they may be all that somebody wanted.
@@ -214,8 +215,7 @@ void removeUnusedPackages(Bridge& bridge, const Context& context, const RunRegis
     return isThreadTurn(turn) && turn.worktreeDir == record.worktreeDir &&
            Time::now() - turn.finishedAt < timeOfPackages;
   };
-  bool mayStillWork = record.isInContainer() && record.state == "error";  // where nobody could end the agent
-  bool isInUse = record.running() || runs.isFolderBusy(record) || runs.any(isRecent) || mayStillWork;
+  bool isInUse = record.running() || record.containerLeft || runs.isFolderBusy(record) || runs.any(isRecent);
   if (held && !isInUse && isOwnWorktree(*bridge.config(), record.worktreeDir)) removePackages(bridge, context, record);
 }
 

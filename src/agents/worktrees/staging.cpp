@@ -231,6 +231,18 @@ Result<> leaveOutBuilt(const Context& context, const fs::path& worktree) {
   return files::replace(note, names, 0600, files::Links::replace);
 }
 
+bool hasLeftFiles(const Context& context, const fs::path& worktree) {
+  const auto head = headOf(context, worktree);
+  const auto listed = gitRun(context, worktree,
+                             {"status", "--porcelain", "-z", "--untracked-files=all", "--ignore-submodules=dirty"});
+  if (!head || !listed.succeeded()) return true;
+  const auto note = files::read(head->ownFolder / builtNote).value_or("");
+  const auto built = listedNames(note), changes = listedNames(listed.output);  // "?? path"
+  return !std::ranges::all_of(changes, [&](std::string_view change) {
+    return change.starts_with("?? ") && text::isOneOf(change.substr(3), built);
+  });
+}
+
 Result<> stageInCheckout(const Context& context, const RunRecord& run, const LeftFiles& left,
                          const RepositoryBefore& before) {
   auto staged = stageChanges(context, run, left, &before);

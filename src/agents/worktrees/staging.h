@@ -37,6 +37,9 @@ Result<> stageInCheckout(const Context& context, const RunRecord& run, const Lef
 // commands have worked there since the last one: they have built it.
 Result<> leaveOutBuilt(const Context& context, const fs::path& worktree);
 
+// Whether the worktree has what no commit has, but for what was left out so, or git can't tell.
+bool hasLeftFiles(const Context& context, const fs::path& worktree);
+
 // Whether something there that isn't committed has changed after that time, or git can't tell.
 bool hasChangedSince(const Context& context, const fs::path& checkout, Time time);
 

@@ -4,6 +4,7 @@
 #include "agents/runs/run_changes.h"
 #include "agents/runs/run_preparation.h"
 #include "agents/workplace.h"
+#include "agents/worktrees/staging.h"
 #include "agents/worktrees/thread_workspaces.h"
 #include "fakes/call.h"
 
@@ -116,6 +117,8 @@ TEST_F(RunManifests, OfOldRunsGoWithTheirWorktreesUnlessWorkWouldBeLost) {
   finish(*recent, Time::now() - 13 * 24h);
   user.write(worktrees / "run-2/notes", "the user's");
   user.write(worktrees / "run-1/node_modules/a", "made again");
+  user.write(worktrees / "run-1/program", std::string(1, '\0'));  // built by the project's tests
+  fakes::need(leaveOutBuilt(user.patience, worktrees / "run-1"));
   auto phase = user.order("run-4");
   phase.localLoopRunID = 7;
   for (const auto& order : {phase, user.order("run-5")}) {
