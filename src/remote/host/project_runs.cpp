@@ -181,6 +181,7 @@ void ProjectRuns::tellMissingEnd(const Context& context, const AcceptedCommand& 
 
 void ProjectRuns::tellEndOf(const Context& context, const AcceptedCommand& accepted) {
   auto run = runs_.registry().get(accepted.runID);
+  if (run) runs_.settle(context, *run);  // its work counts, also when the bridge was killed under it
   auto record = run ? std::optional(run->record()) : std::nullopt;
   bool isCutOff = host_.bridge().context().ended();  // the next process tells that
   if (isCutOff || (record && record->running())) return;

@@ -65,7 +65,7 @@ CommandResult resultOf(const agents::RunRecord* finished, const std::string& run
   if (finished->state == "done") {
     result.state = "ready_to_review";
     result.summary = "The paired desktop run is ready to review.";
-  } else if (finished->state == "stopped" && finished->finishedAt >= since) {
+  } else if (finished->state == "stopped" && finished->startedAt >= since) {
     result.state = "cancelled";
     result.summary = "The paired desktop run was cancelled.";
   }

@@ -33,8 +33,8 @@ class RunReporter {
   Context finished_;
 };
 
-// How a run has ended, for the service. Without a record nothing better is known than that it has failed. What stopped
-// before this process began, at `since`, was cut off with the one before rather than stopped by somebody.
+// How a run has ended, for the service. Without a record nothing better is known than that it has failed. What began
+// before this process, at `since`, was cut off with the one before rather than stopped by somebody.
 CommandResult resultOf(const agents::RunRecord* finished, const std::string& runID, Time since);
 
 // Tells it, with a checkpoint where there is something to look at.

@@ -118,16 +118,18 @@ TEST(RunResults, TellWhetherSomebodyHasStoppedIt) {
   const auto since = Time::now();
   struct Case {
     std::string state;
-    Time finishedAt;
+    Time startedAt;
     std::string told;
   } const cases[] = {
-      {"done", since, "ready_to_review"},    {"error", since, "failed_recoverable"},
-      {"stopped", since + 1s, "cancelled"},  {"stopped", since - 1s, "failed_recoverable"},  // with the process before
-      {"stopped", {}, "failed_recoverable"},                                                 // killed
+      {"done", since, "ready_to_review"},
+      {"error", since, "failed_recoverable"},
+      {"stopped", since + 1s, "cancelled"},
+      {"stopped", since - 1s, "failed_recoverable"},  // with the process before
   };
-  for (const auto& [state, finishedAt, told] : cases) {
+  for (const auto& [state, startedAt, told] : cases) {
     agents::RunRecord run{.state = state};
-    run.finishedAt = finishedAt;
+    run.startedAt = startedAt;
+    run.finishedAt = since + 2s;  // when what it had done was collected
     EXPECT_EQ(resultOf(&run, "run-1", since).state, told) << state;
   }
 }
