@@ -34,11 +34,11 @@ bool isCommitNumber(std::string_view name) {
 bool isRepository(const fs::path& folder) { return isThere(folder / ".git"); }
 
 // The folder gets its files only when the clone is whole: the half that a git leaves that is ended would pass for a
-// repository.
+// repository. Each has a draft of its own, as the git of a killed bridge may still be writing into that one's.
 Result<> make(const Context& operation, const Clone& clone, const fs::path& folder, const std::string& branch) {
-  auto draft = folder.parent_path() / fmt::format(".{}.new", repoSlug(clone.url));
+  auto place = TRY(TemporaryFolder::make(Draft::prefix, folder.parent_path()));
+  auto draft = place.path() / folder.filename();
   std::error_code failure;
-  fs::remove_all(draft, failure);
   bool isFree = !fs::exists(folder, failure) || fs::is_empty(folder, failure);
   std::vector<std::string> arguments{"clone", "--quiet", "--origin", "origin"};  // the user may prefer another name
   bool isNamed = !branch.empty() && branch != defaultBranch && !isCommitNumber(branch);
@@ -49,7 +49,6 @@ Result<> make(const Context& operation, const Clone& clone, const fs::path& fold
     fs::rename(draft, folder, failure);
     if (failure) cloned.status = fail("{}: {}", folder.string(), text::lower(failure.message()));
   }
-  fs::remove_all(draft, failure);
   if (!cloned.succeeded()) return failed(operation, cloning, clone.words(cloned));
   return {};
 }
@@ -117,6 +116,7 @@ Result<fs::path> upToDate(const Context& context, const IsCheckoutBusy& isChecko
   static KeyedTurns<std::string> turns;  // by repository
   auto turn = turns.take(context, repoSlug(clone.url));
   if (!turn) return failed(context, isRepository(clone.root / clone.name) ? fetching : cloning, turn.error().text());
+  files::removeLeftovers(clone.root, Draft::prefix);
   auto folder = cloneFolder(context, clone.root, clone.name, clone.url);
   TRY(isRepository(folder) ? update(context, isCheckoutBusy, clone, folder, branch)
                            : make(context, clone, folder, branch));

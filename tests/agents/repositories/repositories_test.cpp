@@ -88,6 +88,27 @@ TEST_F(RepositoriesTest, AreBroughtUpToDateAtThePriceOfNobodysWork) {
   EXPECT_THAT(user.git({"for-each-ref", "refs/pelora-agent"}, clone), HasSubstr(commit));
 }
 
+// As after a kill: a git that was cloning doesn't notice, and writes on.
+TEST_F(RepositoriesTest, AreClonedBesideAGitThatNobodyWaitsFor) {
+  user.program("path/git", R"(
+    for last; do :; done
+    if [ ! -e ~/begun ] && [ "$last" != "${last#/}" ] && expr " $*" : ".* clone " > /dev/null; then
+      touch ~/begun
+      (until [ -e ~/over ]; do mkdir -p "$last/.git"; done; touch ~/ended) > /dev/null 2>&1 &
+      exit 1
+    fi
+    PATH=/usr/bin:/bin exec git "$@")");
+  EXPECT_NE(errorOf(""), "");
+  EXPECT_EQ(errorOf(""), "");
+  EXPECT_EQ(user.read(clone / "code"), "first\n");
+
+  user.write("over", "");
+  while (user.read("ended") != "" && user.patience.sleep(1ms)) {
+  }
+  EXPECT_EQ(errorOf(""), "");
+  EXPECT_EQ(std::distance(fs::directory_iterator(clone.parent_path()), {}), 1);
+}
+
 TEST_F(RepositoriesTest, FollowABranchThatTheRemoteHasRewritten) {
   auto first = user.git({"rev-parse", "HEAD"});
   EXPECT_EQ(errorOf(first), "");
