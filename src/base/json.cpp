@@ -160,7 +160,6 @@ std::string_view Reader::skip() {
       fail("unexpected end");
     } else if (c == '{' || c == '[') {
       open += c == '{' ? '}' : ']';
-      if (open.size() > std::size_t(deepest)) fail("nested too deep");
       ++next_;
       if (!take(open.back())) {
         if (c == '{' && peek() != '"') want("a member name");

@@ -114,6 +114,7 @@ TEST(JSON, RefusesNestingThatWouldExhaustTheStack) {
   std::string deep(100'000, '[');
   EXPECT_FALSE(json::decode<json::Value>(deep));
   EXPECT_FALSE(json::decode<Sample>(R"({"unknown":)" + deep));
+  EXPECT_TRUE(json::decode<Sample>(R"({"unknown":)" + deep + std::string(deep.size(), ']') + "}"));
 }
 
 TEST(JSON, WritesInOneFixedForm) {

@@ -221,7 +221,7 @@ Result<> CodexTurn::decide(const Request& asked, std::string_view decision) {
   }
   if (asked.permissions.text.empty()) return answerWith(asked.id, {{"decision", decision}});
   auto granted = json::Value::object();
-  if (allowed) granted = json::Value::parse(asked.permissions.text, nullptr, false);
+  if (allowed) granted = json::decode<json::Value>(asked.permissions.text).value_or(json::Value());
   bool valid = granted.is_object();
   if (!valid) granted = json::Value::object();
   TRY(answerWith(asked.id, {{"permissions", granted}, {"scope", "turn"}}));
