@@ -50,6 +50,18 @@ const ErrorKind& kindOfStatus(int status) {
   }
 }
 
+// Whose clock is wrong takes what the service wants for expired, and the service refuses what was signed by it.
+void checkClock(const http::ClientResponse& response) {
+  static FailureLog log("remote host");
+  std::tm date{};
+  std::string text(response.headers.get("Date"));
+  if (::strptime(text.c_str(), "%a, %d %b %Y %H:%M:%S GMT", &date) == nullptr) return;
+  auto ahead = Time::now() - Time::at(::timegm(&date));
+  if (ahead < 2min && ahead > -2min) return log.note({});
+  log.note(fail("this computer's clock is minutes {} the service's: commands from elsewhere may be refused",
+                ahead > 0s ? "ahead of" : "behind"));
+}
+
 Result<std::string> jsonOf(http::ClientResponse response) {
   TRY(checkReply(response));
   if (text::isBlank(response.body)) return fail("HTTP {}: an empty answer", response.status);
@@ -155,6 +167,7 @@ Result<std::string> remoteHostRequest(const Context& context, const CloudSession
     bool mayPass = !error.is(errors::signInExpired) && !context.ended();
     return fail(mayPass ? Error(error.text(), errors::unavailable) : error);
   }
+  checkClock(*response);
   auto status = response->status;
   if (status == 404 && isPage(*response)) return fail(errors::pageMissing, "HTTP 404");
   bool fromOnTheWay = (status >= 300 && status < 400) || isPage(*response);

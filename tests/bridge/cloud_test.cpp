@@ -1,8 +1,10 @@
 #include "bridge/cloud.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "fakes/cloud.h"
+#include "http/replies.h"
 
 namespace pelora {
 namespace {
@@ -37,6 +39,22 @@ TEST(RemoteHostRequest, TellsWhatToDoAboutARefusal) {
   cloud.replace("/x", fakes::answers(204, ""));
   EXPECT_TRUE(remoteHostRequest(Context(), session, "GET", "/x"));
   EXPECT_FALSE(cloud.calls("/x").back().headers.has("Content-Type"));
+}
+
+TEST(RemoteHostRequest, TellsTheLogOnceThatTheClockIsWrong) {
+  fakes::Cloud cloud;
+  auto ask = [&](Duration behind) {
+    cloud.replace("/x", [=](auto&, auto& reply) {
+      reply.headers().set("Date", http::dateText(Time::now() - behind));
+      http::writeJSONText(reply, 200, "{}");
+    });
+    (void)remoteHostRequest(Context(), {{cloud.apiBase(), 3, 7}, fakes::Cloud::usualToken}, "GET", "/x");
+  };
+  testing::internal::CaptureStderr();
+  for (auto behind : {0min, 10min, 11min, 0min}) ask(behind);
+  auto said = testing::internal::GetCapturedStderr();
+  EXPECT_THAT(said, testing::HasSubstr("clock is minutes ahead of the service's"));
+  EXPECT_EQ(std::ranges::count(said, '\n'), 1);
 }
 
 }  // namespace
