@@ -99,7 +99,7 @@ struct Daemon {
 
   remote::Host host{bridge, orWarn("remote desktop signing identity unavailable",
                                    remote::loadOrCreateRemoteHostIdentity(*bridge.config()))};
-  remote::Relay relay{host, launcher, runs, providers, codexModels, models, builder};
+  remote::Relay relay{host, launcher, gateway, runs, providers, codexModels, models, builder};
   remote::Phases phases{launcher, runs, repositories, builds, roles, models};
   remote::WorkLoop workLoop{bridge, phases};
 

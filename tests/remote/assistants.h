@@ -23,11 +23,12 @@ struct Assistants : PairedMachine {
 
   agents::Launcher launcher{bridge, {.patience = 30s}};
   agents::CodexModels codexModels{launcher};
+  agents::ModelGateway gateway{bridge};
   runtime::AdapterRegistry adapters;
   models::Models models{bridge};
   chat::BuilderTools builder{bridge};
   Capabilities capabilities{launcher, adapters, codexModels};
-  AssistantAnswers answers{launcher, adapters, models, builder, capabilities};
+  AssistantAnswers answers{launcher, gateway, adapters, models, builder, capabilities};
 };
 
 }  // namespace pelora::remote

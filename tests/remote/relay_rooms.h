@@ -26,7 +26,7 @@ class RelayRooms : public PairedMachine {
   agents::ProgramTurn programTurn{launcher, gateway};
   runtime::Store store{bridge, fakes::need(runtime::loadOrCreateKey(*bridge.config()))};
   agents::Runs runs{bridge, launcher, broker, answers, store, {&programTurn}};
-  Relay relay{host, launcher, runs, adapters, codexModels, models, builder, {.heartbeat = 20ms, .claim = 5ms}};
+  Relay relay{host, launcher, gateway, runs, adapters, codexModels, models, builder, {.heartbeat = 20ms, .claim = 5ms}};
 };
 
 }  // namespace pelora::remote

@@ -4,7 +4,6 @@
 #include "agents/access/permission_tools.h"
 #include "agents/cli/supported_agents.h"
 #include "agents/turns/agent_program.h"
-#include "agents/turns/run_tool_context.h"
 #include "chat/builder_context.h"
 #include "runtime/open_turn.h"
 #include "runtime/plain_completion.h"
@@ -106,7 +105,6 @@ Result<std::string> AssistantAnswers::answer(const Context& context, const Comma
 
 Result<std::string> AssistantAnswers::askProgram(const Context& context, const CommandReference& command,
                                                  const AssistantCompletePayload& payload) {
-  auto& bridge = launcher_.bridge();
   const ToolScope scope{.feature = payload.feature, .siteID = payload.siteID, .designSystemID = payload.designSystemID};
   const auto conversation = std::to_string(command.sessionID);
   const auto ownName = remoteConversation(conversation);
@@ -119,34 +117,24 @@ Result<std::string> AssistantAnswers::askProgram(const Context& context, const C
                        .prompt = promptFor(payload, scope),
                        .model = payload.model,
                        .reasoningEffort = effortOf(payload)};
-  auto folder = TRY(agents::chatCLIWorkspace(*bridge.config()));
-  agents::TurnTools tools;
-  if (turn.agent != "opencode") {  // which takes no tools for a single turn
-    auto server = newMCPProcessContext(command.account, conversation, nonce, scope);
-    server.environment[noQuestionsVariable] = "1";
-    server.environment[remoteSessionVariable] = "1";
-    auto mode = launcher_.resolveCLILaunch(context, turn.agent);
-    tools = TRY_IN("could not prepare Pelora MCP context", agents::toolServer(bridge, mode, server));
-    turn.tools = tools.command;
-  }
   auto variables = chat::localBuilderContextEnv(conversation, scope, nonce);
   variables.emplace_back(remoteSessionVariable, "1");
+  agents::ProgramCall call{.turn = std::move(turn),
+                           .folder = TRY(agents::chatCLIWorkspace(*launcher_.bridge().config())),
+                           .variables = {variables.begin(), variables.end()}};
+  if (call.turn.agent != "opencode") {  // which takes no tools for a single turn
+    call.tools = newMCPProcessContext(command.account, conversation, nonce, scope);
+    call.tools->environment[noQuestionsVariable] = "1";
+    call.tools->environment[remoteSessionVariable] = "1";
+  }
 
   std::string said;
-  agents::AgentListener listener(context, turn.agent,
+  agents::AgentListener listener(context, call.turn.agent,
                                  {.text = [&](std::string_view text) { said += text; },
                                   .progress = [](std::string_view) {},
                                   .errorText = [](std::string_view) {},  // warnings are no answer
                                   .onlyAnswers = true});
-  auto ran = agents::runAgentProgram(launcher_, listener.program(),
-                                     {.agent = turn.agent,
-                                      .folder = folder,
-                                      .invocation = agents::cliInvocation(turn),
-                                      .variables = {variables.begin(), variables.end()},
-                                      .output = [&](std::string_view line) { listener.hear(line); },
-                                      .errorOutput = [&](std::string_view line) { listener.hearError(line); },
-                                      .caughtUp = [&] { listener.passOn(); }});
-  TRY(listener.outcome(ran));
+  TRY(listener.outcome(agents::callAgentProgram(launcher_, gateway_, call, listener)));
   return text::isBlank(listener.answer()) ? said : listener.answer();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agents/access/model_gateway.h"
 #include "agents/cli/launcher.h"
 #include "chat/builder_tools.h"
 #include "remote/host/capabilities.h"
@@ -19,9 +20,14 @@ inline bool hasModelControls(const AssistantCompletePayload& payload) {
 // server of the user's. Any thread may call.
 class AssistantAnswers {
  public:
-  AssistantAnswers(agents::Launcher& launcher, runtime::Adapters& providers, models::Models& models,
-                   chat::BuilderTools& builder, const Capabilities& capabilities)
-      : launcher_(launcher), providers_(providers), models_(models), builder_(builder), capabilities_(capabilities) {}
+  AssistantAnswers(agents::Launcher& launcher, agents::ModelGateway& gateway, runtime::Adapters& providers,
+                   models::Models& models, chat::BuilderTools& builder, const Capabilities& capabilities)
+      : launcher_(launcher),
+        gateway_(gateway),
+        providers_(providers),
+        models_(models),
+        builder_(builder),
+        capabilities_(capabilities) {}
 
   // The payload has been checked, and has no blanks around its members. The text is as the model gave it, and may be
   // long. The error stays on this machine.
@@ -36,6 +42,7 @@ class AssistantAnswers {
   Result<std::string> executeRemoteLocalAssistant(const Context& context, const AssistantCompletePayload& payload);
 
   agents::Launcher& launcher_;
+  agents::ModelGateway& gateway_;
   runtime::Adapters& providers_;
   models::Models& models_;
   chat::BuilderTools& builder_;

@@ -50,8 +50,9 @@ Result<Payload> payloadOf(const CommandEnvelope& command, std::string_view other
 
 }  // namespace
 
-Relay::Relay(Host& host, agents::Launcher& launcher, agents::Runs& runs, runtime::Adapters& providers,
-             agents::CodexModels& codexModels, models::Models& models, chat::BuilderTools& builder, Times times)
+Relay::Relay(Host& host, agents::Launcher& launcher, agents::ModelGateway& gateway, agents::Runs& runs,
+             runtime::Adapters& providers, agents::CodexModels& codexModels, models::Models& models,
+             chat::BuilderTools& builder, Times times)
     : host_(host),
       bridge_(host.bridge()),
       providers_(providers),
@@ -59,7 +60,7 @@ Relay::Relay(Host& host, agents::Launcher& launcher, agents::Runs& runs, runtime
       accepted_(bridge_.database()),
       starts_(host, accepted_),
       capabilities_(launcher, providers, codexModels),
-      answers_(launcher, providers, models, builder, capabilities_),
+      answers_(launcher, gateway, providers, models, builder, capabilities_),
       outbox_(host, [this](auto& command, auto& state) { assistant_.confirmTerminalDelivery(command, state); }),
       assistant_(host, launcher, capabilities_, outbox_, accepted_, answers_),
       projects_(host, launcher, runs, capabilities_, accepted_) {}

@@ -14,11 +14,13 @@ class Relay {
     Duration heartbeat = 45s, claim = 2s;
   };
 
-  Relay(Host& host, agents::Launcher& launcher, agents::Runs& runs, runtime::Adapters& providers,
-        agents::CodexModels& codexModels, models::Models& models, chat::BuilderTools& builder, Times times);
-  Relay(Host& host, agents::Launcher& launcher, agents::Runs& runs, runtime::Adapters& providers,
-        agents::CodexModels& codexModels, models::Models& models, chat::BuilderTools& builder)
-      : Relay(host, launcher, runs, providers, codexModels, models, builder, Times()) {}
+  Relay(Host& host, agents::Launcher& launcher, agents::ModelGateway& gateway, agents::Runs& runs,
+        runtime::Adapters& providers, agents::CodexModels& codexModels, models::Models& models,
+        chat::BuilderTools& builder, Times times);
+  Relay(Host& host, agents::Launcher& launcher, agents::ModelGateway& gateway, agents::Runs& runs,
+        runtime::Adapters& providers, agents::CodexModels& codexModels, models::Models& models,
+        chat::BuilderTools& builder)
+      : Relay(host, launcher, gateway, runs, providers, codexModels, models, builder, Times()) {}
 
   Room room();
 

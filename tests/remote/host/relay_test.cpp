@@ -130,7 +130,8 @@ TEST_F(RelayTest, LeavesAloneWhatAClaimBringsAfterTheSwitch) {
 }
 
 TEST_F(RelayTest, AsksLessAndLessOftenWhileTheServiceRefuses) {
-  Relay patient{host, launcher, runs, adapters, codexModels, models, builder, {.heartbeat = 1h, .claim = 10ms}};
+  Relay patient{
+      host, launcher, gateway, runs, adapters, codexModels, models, builder, {.heartbeat = 1h, .claim = 10ms}};
   const std::string claiming = "/remote-desktop-host/12/command/claim";
   cloud.replace(claiming, fakes::answers(429));
   auto began = Clock::now();
