@@ -135,6 +135,8 @@ CLIInvocation codexInvocation(const CLITurn& turn) {
   addModel(words, turn);
   add(words, {"--skip-git-repo-check", "--json"});
 
+  if (turn.ephemeral) words.push_back("--ephemeral");
+
   // Options that stand behind "resume" are others: it has no sandbox.
   if (turn.resume) words.push_back("resume");
   words.push_back("--");

@@ -116,7 +116,8 @@ Result<std::string> AssistantAnswers::askProgram(const Context& context, const C
                        .access = agents::CLIAccess::read,
                        .prompt = promptFor(payload, scope),
                        .model = payload.model,
-                       .reasoningEffort = effortOf(payload)};
+                       .reasoningEffort = effortOf(payload),
+                       .ephemeral = true};
   auto variables = chat::localBuilderContextEnv(conversation, scope, nonce);
   variables.emplace_back(remoteSessionVariable, "1");
   agents::ProgramCall call{.turn = std::move(turn),

@@ -40,7 +40,8 @@ TEST_F(AssistantAnswersTest, ComeFromTheProgramsOfAgents) {
             "{}");
   EXPECT_EQ(noted("prompt"),
             "Be kind.\n\nUser request:\nReturn only valid JSON with no markdown fence or commentary.\n\n-Hello");
-  EXPECT_THAT(noted("arguments"), AllOf(HasSubstr("--sandbox read-only"), HasSubstr("--mcp-context")));
+  EXPECT_THAT(noted("arguments"),
+              AllOf(HasSubstr("--sandbox read-only"), HasSubstr("--mcp-context"), HasSubstr("--ephemeral")));
   EXPECT_THAT(noted("environment"), Not(HasSubstr("PELORA_TOOL_NONCE")));
 
   install("claude", R"(echo 'A warning' >&2
