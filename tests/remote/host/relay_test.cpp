@@ -111,6 +111,13 @@ TEST_F(RelayTest, CarriesOutWhatAnEarlierProcessHadInHand) {
   EXPECT_EQ(service.acknowledgements().size(), 1u);
 }
 
+TEST_F(RelayTest, TakesCommandsBesideOneThatIsNestedDeep) {
+  service.send("discard", std::string(600, '[') + std::string(600, ']'));
+  service.send("discard");
+  start();
+  EXPECT_EQ(service.acknowledgements(2).size(), 2u);
+}
+
 TEST_F(RelayTest, CountsTheCommandsOfANewPairingAnew) {
   fakes::need(bridge.configuration().update([](Config& config) { config.remoteLastCommandSequence = 50; }));
   service.setState("pending");
