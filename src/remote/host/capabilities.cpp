@@ -80,6 +80,11 @@ Capabilities::Capabilities(agents::Launcher& launcher, runtime::Adapters& provid
       codex_(launcher.bridge().context(), "codex sign-in",
              [&](const Context& context) { return agents::cliSignedIn(launcher, context, "codex"); }) {}
 
+void Capabilities::renewSignIns() {
+  (void)claude_.renew();
+  (void)codex_.renew();
+}
+
 bool Capabilities::isReady(const Context& context, const std::string& agent, SignIn& signIn) {
   return launcher_.resolveCLILaunch(context, agent).found && signIn.get(context, signInHolds).value_or(false);
 }

@@ -23,6 +23,9 @@ class Capabilities {
  public:
   Capabilities(agents::Launcher& launcher, runtime::Adapters& providers, agents::CodexModels& codexModels);
 
+  // Has the agents asked anew whether they are signed in. Whoever wants to know waits for it.
+  void renewSignIns();
+
   // May take some seconds while programs are asked.
   RemoteHostAdvertisement remoteHostAdvertisement(const Context& context);
   CapabilitySnapshot remoteHostCapabilitySnapshotFor(const Context& context, const RemoteHostAdvertisement& offered);

@@ -281,6 +281,7 @@ Result<> Relay::discard(const Context&, const Command& command) {
   });
 }
 
+    capabilities_.renewSignIns();
 Result<> Relay::refreshCapabilities(const Context&, const Command& command) {
   return answer(command, [this](const Context& context) -> Result<Answer> {
     providers_.refreshCatalogues(context);

@@ -79,6 +79,15 @@ TEST_F(CapabilitiesTest, TellWhatIsThereAndSignedIn) {
   EXPECT_FALSE(capabilities.remoteLocalAdapter("a02", "harness:openai-compatible"));
 }
 
+TEST_F(CapabilitiesTest, KnowANewSignInOnceTheyAreAskedFor) {
+  program("path/codex", "exit 1");
+  EXPECT_THAT(capabilities.remoteHostAdvertisement(patience).methods, ElementsAre("automation:board-v1"));
+  program("path/codex", "exit 0");
+  EXPECT_THAT(capabilities.remoteHostAdvertisement(patience).methods, ElementsAre("automation:board-v1"));
+  capabilities.renewSignIns();
+  EXPECT_THAT(capabilities.remoteHostAdvertisement(patience).methods, ElementsAre("cli:codex", "automation:board-v1"));
+}
+
 TEST_F(CapabilitiesTest, KeepToTheRoomThatTheServiceHasForThem) {
   addAdapters(17);
   install(40);
