@@ -155,17 +155,16 @@ void Relay::missHost(const Context& context, const Account& account, const std::
 // The ends of what was done for the service, as far as it doesn't know them. What takes longer has to wait for the next
 // heartbeat, which mustn't be late.
 void Relay::tellWhatWaits(const Context& context, const Account& account) {
-  auto flushed = outbox_.flushDueRemoteAssistantOutbox(context.within(flushTime), account);
   auto accepted = accepted_.of(context, account);
-  if (context.ended()) return;
-  outboxLog_.note(flushed);
-  orLog("accepted remote commands", accepted ? Result<>() : fail(accepted.error()));
+  orLog(context, "accepted remote commands", accepted);
   const auto limit = context.within(requestTime);
   for (const auto& one : accepted.value_or(std::vector<AcceptedCommand>())) {
     if (starts_.isInHand(one.command)) continue;
     if (one.operation == "project" && !limit.ended()) projects_.tellMissingEnd(limit, one);
     if (one.operation == "assistant") assistant_.tellMissingEnd(one);
   }
+  auto flushed = outbox_.flushDueRemoteAssistantOutbox(context.within(flushTime), account);
+  if (!context.ended()) outboxLog_.note(flushed);
 }
 
 // Whoever refuses is asked less and less often, and after each good heartbeat.

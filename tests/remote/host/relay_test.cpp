@@ -118,6 +118,17 @@ TEST_F(RelayTest, TakesCommandsBesideOneThatIsNestedDeep) {
   EXPECT_EQ(service.acknowledgements(2).size(), 2u);
 }
 
+// As a kill leaves it. Somebody waits for it, and the next heartbeat is far.
+TEST_F(RelayTest, TellsAtOnceWhatAnEarlierProcessHasLeft) {
+  auto killed = referenceOf(accountOf(*bridge.config()), service.send("assistant.complete"));
+  fakes::need(noteSequence(bridge, RelayCloud::hostID, 1));
+  fakes::need(AcceptedCommands(bridge.database()).put({killed, "assistant", "", "the-event"}));
+  Relay patient{host, launcher, gateway, runs, adapters, codexModels, models, builder, {.heartbeat = 1h}};
+  run(patient.room());
+  EXPECT_EQ(service.events(1).at(0)["EventID"], "the-event");
+  bridge.tasks().stop();
+}
+
 TEST_F(RelayTest, CountsTheCommandsOfANewPairingAnew) {
   fakes::need(bridge.configuration().update([](Config& config) { config.remoteLastCommandSequence = 50; }));
   service.setState("pending");
