@@ -167,7 +167,7 @@ void Relay::tellWhatWaits(const Context& context, const Account& account) {
   if (!context.ended()) outboxLog_.note(flushed);
 }
 
-// Whoever refuses is asked less and less often, and after each good heartbeat.
+// Whoever refuses or isn't there is asked less often, and after each good heartbeat.
 void Relay::takeCommands(const Context& context) {
   auto pause = times_.claim;
   while (!context.ended()) {
@@ -179,7 +179,7 @@ void Relay::takeCommands(const Context& context) {
       claimed = fail(errorOf(std::current_exception()));
     }
     if (pairing && !context.ended()) claimLog_.note(claimed);
-    pause = claimed ? times_.claim : std::min(2 * pause, std::max(times_.claim, times_.heartbeat));
+    pause = claimed ? times_.claim : std::min(2 * pause, 5 * times_.claim);
     (void)claimSoon_.pop(pairing ? context.within(pause) : context);
   }
 }

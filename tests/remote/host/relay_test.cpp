@@ -147,7 +147,7 @@ TEST_F(RelayTest, LeavesAloneWhatAClaimBringsAfterTheSwitch) {
   EXPECT_TRUE(service.acknowledgements().empty());
 }
 
-TEST_F(RelayTest, AsksLessAndLessOftenWhileTheServiceRefuses) {
+TEST_F(RelayTest, AsksLessOftenWhileTheServiceRefuses) {
   Relay patient{
       host, launcher, gateway, runs, adapters, codexModels, models, builder, {.heartbeat = 1h, .claim = 10ms}};
   const std::string claiming = "/remote-desktop-host/12/command/claim";
@@ -155,7 +155,7 @@ TEST_F(RelayTest, AsksLessAndLessOftenWhileTheServiceRefuses) {
   auto began = Clock::now();
   run(patient.room());
   EXPECT_GE(cloud.calls(claiming, 5).size(), 5u);
-  EXPECT_GE(Clock::now() - began, 300ms);  // 20, 40, 80 and 160
+  EXPECT_GE(Clock::now() - began, 160ms);  // 20, 40 and twice 50
   bridge.tasks().stop();
 }
 
