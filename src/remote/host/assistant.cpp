@@ -1,6 +1,7 @@
 #include "remote/host/assistant.h"
 
 #include "agents/turns/agent_command_line.h"
+#include "base/json_value.h"
 #include "base/text.h"
 #include "bridge/process_context.h"
 #include "remote/host/outgoing_text.h"
@@ -199,10 +200,14 @@ void Assistant::runRemoteAssistantCompletionOperation(RemoteAssistantOperation& 
   finishRemoteAssistantOperation(operation, answer);
 }
 
-// Whatever happens, the request has to end.
+// As it may leave this machine. Whatever happens, the request has to end.
 Result<std::string> Assistant::ask(const Context& context, const CommandReference& command,
                                    const AssistantCompletePayload& payload) try {
-  return answers_.answer(context, command, payload);
+  auto said = TRY(answers_.answer(context, command, payload));
+  auto answer = sanitiseRemoteAssistantOutput(said);
+  bool isSpoilt = payload.responseFormat == "json" && answer != text::trim(said) && !json::Value::accept(answer);
+  if (isSpoilt) return fail("the answer isn't JSON any more once it is cut and cleaned");
+  return answer;
 } catch (...) {
   return fail(errorOf(std::current_exception()));
 }
@@ -224,12 +229,11 @@ void Assistant::finishRemoteAssistantOperation(RemoteAssistantOperation& operati
 // What the service is told says nothing of the reason for a failure.
 Result<std::string> Assistant::finishRemoteAssistant(RemoteAssistantOperation& operation,
                                                      const Result<std::string>& answer) {
-  auto text = answer ? sanitiseRemoteAssistantOutput(*answer) : std::string();
   CommandEvent event{.eventID = newRemoteHostRelayID(), .occurredAt = Time::now()};
-  if (text.empty()) {
+  if (!answer || answer->empty()) {
     event.kind = "error", event.state = "failed", event.content = answer ? wasSilent : hasFailed;
   } else {
-    event.kind = "assistant-content", event.state = "completed", event.content = std::move(text);
+    event.kind = "assistant-content", event.state = "completed", event.content = *answer;
   }
   return postRemoteAssistantTerminalEvent(operation, event);
 }

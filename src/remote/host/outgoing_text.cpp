@@ -43,6 +43,14 @@ std::string withoutNamedSecrets(const std::string& text) {
   return clean.append(text, done);
 }
 
+// Whoever reads it sees that there was more.
+std::string shortened(std::string_view text, std::size_t longest) {
+  constexpr std::string_view more = "…";
+  text = text::trim(text);
+  if (text.size() <= longest) return std::string(text);
+  return fmt::format("{}{}", text::trim(text::cutBytes(text, longest - more.size())), more);
+}
+
 std::string cleanOnce(std::string_view text, std::size_t longest) {
   static const RE2 path(pathPattern), option(optionPattern);
   std::string clean(text);
@@ -50,7 +58,7 @@ std::string cleanOnce(std::string_view text, std::size_t longest) {
   clean = withoutNamedSecrets(clean);
   RE2::GlobalReplace(&clean, option, "\\1[redacted]");
   clean = withoutKeys(std::move(clean));
-  return text::trimmed(text::cutBytes(text::trim(clean), longest));
+  return shortened(clean, longest);
 }
 
 // A text that was shortened or cleaned can look like something else that has to go.
@@ -70,7 +78,7 @@ std::string sanitiseRemoteRunOutput(std::string_view text) { return clean(text, 
 std::string sanitiseRemoteAssistantOutput(std::string_view text) { return clean(text, 16000); }
 
 std::string sanitiseRemoteFailure(std::string_view text) {
-  return std::string(text::cutBytes(text::onOneLine(sanitiseRemoteAssistantOutput(text)), 240));
+  return shortened(text::onOneLine(sanitiseRemoteAssistantOutput(text)), 240);
 }
 
 }  // namespace pelora::remote

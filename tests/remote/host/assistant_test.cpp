@@ -121,11 +121,23 @@ TEST_F(AssistantTest, TellsThatThereIsNoAnswer) {
   EXPECT_EQ(events(4).back(), "error failed: The paired desktop assistant did not return a response.");
 }
 
+TEST_F(AssistantTest, TellsNoHalfOfAnObject) {
+  question.responseFormat = "json";
+  say(fmt::format(R"({{"text":"{}"}})", std::string(16'000, 'a')));
+  fakes::need(begin());
+  EXPECT_EQ(events(2).back(), failed);
+  say(R"({"text":"See /home/me/notes for more"})");
+  fakes::need(begin(6));
+  EXPECT_EQ(events(4).back(), R"(assistant-content completed: {"text":"See [local path] for more"})");
+}
+
 TEST_F(AssistantTest, StopsWithoutAnotherWord) {
   model.then(fakes::hangs());
   auto command = fakes::need(begin());
   EXPECT_EQ(begin().error().text(), "remote assistant session is already active");
   events(1);
+  while (model.questions().empty() && machine.patience.sleep(1ms)) {
+  }
   EXPECT_TRUE(assistant.postArtifact(machine.patience, account, "remote-5", R"({"Name":"a.docx"})"));
   for (auto* other : {"5", "remote-6"}) {  // the first is a chat on this machine
     EXPECT_TRUE(assistant.postArtifact(machine.patience, account, other, "{}").error().is(errors::notFound));

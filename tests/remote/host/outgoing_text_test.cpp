@@ -45,11 +45,12 @@ TEST(OutgoingText, TellsNeitherSecretsNorPlaces) {
 }
 
 TEST(OutgoingText, IsCutBetweenCharacters) {
-  std::string umlauts = "x";
+  std::string umlauts;
   while (umlauts.size() < 20000) umlauts += "ü";
   for (const auto& text : {umlauts, umlauts + "\xff", "  " + umlauts}) {
     auto told = sanitiseRemoteAssistantOutput(text);
     EXPECT_EQ(told.size(), 15999u);
+    EXPECT_TRUE(told.ends_with("ü…"));
     EXPECT_TRUE(text::isValid(told));
     EXPECT_EQ(sanitiseRemoteAssistantOutput(told), told);
   }
