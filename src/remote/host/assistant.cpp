@@ -159,27 +159,31 @@ Result<> Assistant::validateRemoteAssistantPayload(const Context& context, const
 
 Result<PreparedWork> Assistant::prepareRemoteAssistantOperation(const Context& start, const CommandReference& command,
                                                                 const AssistantCompletePayload& payload) {
+  // Not accepted before, it is offered again meanwhile, to the next process, too.
+  TRY(answered_.push(start.within(command.expiresAt - Time::now()), {}));
+  std::shared_ptr<void> turn(nullptr, [this](void*) { answered_.poll(); });
   auto operation = std::make_shared<RemoteAssistantOperation>(command, host_.bridge().tasks().context());
   {
     std::lock_guard lock(mutex_);
     removeOld(lock);
     auto& current = operations_[{command.account, command.sessionID}];
     bool isFree = !current || (current->done.ended() && current->result());
-    if (!isFree) return fail("remote assistant session is already active");
+    if (!isFree) return fail(notNow, "remote assistant session is already active");
     current = operation;
   }
   return PreparedWork{.accepted = {.state = "running", .summary = "Paired desktop assistant started"},
-                      .begin = [=, this, payload = withoutBlanks(payload)] { begin(start, operation, payload); },
+                      .begin = [=, this, payload = withoutBlanks(payload)] { begin(start, operation, payload, turn); },
                       .takeBack = [=, this] { remove(operation); }};
 }
 
 // The service may have taken long to hear of it.
-void Assistant::begin(const Context& start, const OperationPointer& operation,
-                      const AssistantCompletePayload& payload) {
+void Assistant::begin(const Context& start, const OperationPointer& operation, const AssistantCompletePayload& payload,
+                      std::shared_ptr<void> turn) {
   bool isWanted = !start.ended() && !operation->context.ended() && host_.bridge().config()->remoteAccessEnabled;
   if (!isWanted) return finishRemoteAssistantOperation(*operation, fail("it was stopped before it began"));
-  auto begun = host_.bridge().tasks().start(
-      "assistant", [=, this](const Context&) { runRemoteAssistantCompletionOperation(*operation, payload); });
+  auto begun = host_.bridge().tasks().start("assistant", [=, this, turn = std::move(turn)](const Context&) {
+    runRemoteAssistantCompletionOperation(*operation, payload);
+  });
   if (!begun) finishRemoteAssistantOperation(*operation, fail(begun.error()));
 }
 

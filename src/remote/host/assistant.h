@@ -10,6 +10,8 @@ namespace pelora::remote {
 // and each ends with one answer or failure that reaches the service. Any thread may call.
 class Assistant {
  public:
+  static constexpr std::size_t mostAtOnce = 3;  // an agent takes up to 950 MB
+
   Assistant(Host& host, agents::Launcher& launcher, Capabilities& capabilities, Outbox& outbox,
             AcceptedCommands& accepted, AssistantAnswers& answers);
   ~Assistant();
@@ -20,8 +22,9 @@ class Assistant {
   // Whether this machine can do as it is asked. The errors are for logs.
   Result<> validateRemoteAssistantPayload(const Context& context, const AssistantCompletePayload& payload);
 
-  // Takes the session. Fails when it is taken, also by one whose end the service may not know yet. Nobody is asked once
-  // `start` has ended before that began.
+  // Waits until fewer than `mostAtOnce` others are being answered, and takes the session. Fails with notNow when that
+  // is taken, also by one whose end the service may not know yet. Nobody is asked once `start` has ended before that
+  // began.
   Result<PreparedWork> prepareRemoteAssistantOperation(const Context& start, const CommandReference& command,
                                                        const AssistantCompletePayload& payload);
 
@@ -44,7 +47,8 @@ class Assistant {
   using OperationPointer = std::shared_ptr<RemoteAssistantOperation>;
   using Session = std::pair<Account, std::uint64_t>;
 
-  void begin(const Context& start, const OperationPointer& operation, const AssistantCompletePayload& payload);
+  void begin(const Context& start, const OperationPointer& operation, const AssistantCompletePayload& payload,
+             std::shared_ptr<void> turn);
   void runRemoteAssistantCompletionOperation(RemoteAssistantOperation& operation,
                                              const AssistantCompletePayload& payload);
   Result<std::string> ask(const Context& context, const CommandReference& command,
@@ -65,6 +69,7 @@ class Assistant {
   AcceptedCommands& accepted_;
   AssistantAnswers& answers_;
   FailureLog missingLog_{"remote assistant terminal event"};
+  Queue<char> answered_{mostAtOnce};  // one for each request that has its turn
   std::mutex mutex_;
   std::map<Session, OperationPointer> operations_;
 };

@@ -312,15 +312,12 @@ Result<> Relay::continueRun(const Context&, const Command& command) {
 Result<> Relay::askAssistant(const Context&, const Command& command) {
   auto payload = json::decode<AssistantCompletePayload>(command.envelope.payload.text);
   auto prepare = [this, command = command.reference, payload](const Context& context) -> Result<PreparedWork> {
-    auto leaveAlone = [](const Error& reason) { return fail(notNow, "{}", reason.text()); };
     auto hasEnded = assistant_.reconcileRemoteAssistantCommand(context, command);
-    if (!hasEnded) return leaveAlone(hasEnded.error());
+    if (!hasEnded) return fail(notNow, "{}", hasEnded.error().text());
     if (*hasEnded) return fail(notNow, "");
     if (!payload) return fail(notNow, "remote assistant payload is not valid");
     TRY(assistant_.validateRemoteAssistantPayload(context, *payload));
-    auto work = assistant_.prepareRemoteAssistantOperation(context, command, *payload);
-    if (!work) return leaveAlone(work.error());
-    return work;
+    return assistant_.prepareRemoteAssistantOperation(context, command, *payload);
   };
   return begin(command, "assistant", prepare,
                {.state = "failed", .summary = "The paired desktop rejected the assistant request."});
