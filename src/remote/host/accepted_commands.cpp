@@ -66,14 +66,15 @@ void AcceptedCommands::close(const CommandReference& command) {
                        {command.account.service, command.commandID}}));
 }
 
-bool AcceptedCommands::isOpen(const CommandReference& command) const {
-  std::optional<std::int64_t> found;
-  auto looked = database_.read(Context(),
-                               {R"(SELECT 1 FROM remote_accepted_commands WHERE service = ? AND command_id = ?
-                                     AND digest = ? AND event_id = '')",
-                                {command.account.service, command.commandID, command.digest}},
-                               into(found, numberOf(0)));
-  return looked && found;
+std::optional<bool> AcceptedCommands::isOpen(const CommandReference& command) const {
+  std::optional<bool> isOpen;
+  orLog("remote command",
+        database_.read(Context(),
+                       {R"(SELECT event_id = '' FROM remote_accepted_commands WHERE service = ? AND command_id = ?
+                             AND digest = ?)",
+                        {command.account.service, command.commandID, command.digest}},
+                       into(isOpen, [](const Row& row) { return row.number(0) != 0; })));
+  return isOpen;
 }
 
 Result<> AcceptedCommands::put(const AcceptedCommand& accepted) {

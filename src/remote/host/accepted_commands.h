@@ -6,7 +6,7 @@
 // killed on the way.
 namespace pelora::remote {
 
-// The number of the last command that was carried out for a pairing. Later ones have higher numbers.
+// The number of the last command that was taken up for a pairing. Later ones have higher numbers.
 std::uint64_t lastSequence(const Config& config, std::uint64_t hostID);
 
 // Earlier files have one number, without its pairing. It is that of the first pairing that is found or made: 0 for a
@@ -28,11 +28,12 @@ class AcceptedCommands {
  public:
   explicit AcceptedCommands(Database& database) : database_(database) {}
 
-  // From when a command is taken up until it is accepted or answered. Later ones may be answered meanwhile, so that its
-  // number alone would tell it to be an old one.
+  // From when a command is taken up until it is accepted or answered.
   Result<> open(const CommandReference& command);
   void close(const CommandReference& command);
-  bool isOpen(const CommandReference& command) const;
+
+  // Whether it is still to be carried out. For one that isn't known here, its number tells that.
+  std::optional<bool> isOpen(const CommandReference& command) const;
 
   Result<> put(const AcceptedCommand& accepted);
 

@@ -39,7 +39,7 @@ Result<> CommandStarts::hold(InHand one, Work work) {
 
 Result<> CommandStarts::begin(Start start) {
   auto before = inHand([&](auto& other) { return isSameSession(other.command, start.command); });
-  InHand one{start.command, start.sequence, start.operation};
+  InHand one{start.command, start.operation};
   return hold(std::move(one), [=, this, start = std::move(start)](const Context& context) {
     for (const auto& earlier : before) (void)earlier.done.awaitEnd(context);
     return carryOut(context, start);
@@ -58,8 +58,6 @@ Result<> CommandStarts::carryOut(const Context& context, const Start& start) {
 
   // From here on it isn't begun a second time, whatever happens.
   const auto& command = start.command;
-  auto noted = noteSequence(host_.bridge(), command.hostID, start.sequence);
-  if (!noted) return giveUp(noted.error());
   auto kept = accepted_.put({command, start.operation, work->accepted.bridgeRunID, newRemoteHostRelayID()});
   if (!kept) return giveUp(kept.error());
 
@@ -80,8 +78,6 @@ Result<> CommandStarts::refuse(const Context& context, const Start& start, const
   const auto& life = host_.bridge().tasks().context();
   if (reason.is(notNow) || life.ended()) return fail(reason);
   if (context.ended()) accepted_.close(start.command);  // what was stopped doesn't begin in the next process either
-  // A claim that is under way may bring it once more when the user has been told already.
-  orLog("remote command", noteSequence(host_.bridge(), start.command.hostID, start.sequence));
   TRY(host_.remoteHostAcknowledgeCommand(life, start.command, "rejected", {}, start.refusal));
   return fail(reason);
 }
@@ -90,14 +86,6 @@ bool CommandStarts::isInHand(const CommandReference& command) const {
   return !inHand([&](auto& one) {
             return one.command.commandID == command.commandID && one.command.account == command.account;
           }).empty();
-}
-
-std::uint64_t CommandStarts::lastSequenceInHand(std::uint64_t hostID) const {
-  std::uint64_t last = 0;
-  for (const auto& one : inHand([&](auto& one) { return one.command.hostID == hostID; })) {
-    last = std::max(last, one.sequence);
-  }
-  return last;
 }
 
 bool CommandStarts::cancel(const CommandReference& command, std::string_view operation) {

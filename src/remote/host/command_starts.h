@@ -26,15 +26,12 @@ class CommandStarts {
 
   // Has this done for a command. Returns at once. Killed or ended before, the next process does it all again.
   using Work = std::function<Result<>(const Context& context)>;
-  Result<> work(const CommandReference& command, std::uint64_t sequence, Work work) {
-    return hold({command, sequence}, std::move(work));
-  }
+  Result<> work(const CommandReference& command, Work work) { return hold({command}, std::move(work)); }
 
   // Begins what a command asks for: that is prepared, accepted, and only then begun. All this may take minutes. In each
   // session a start waits for all that came before it. Returns at once.
   struct Start {
     CommandReference command;
-    std::uint64_t sequence = 0;
     std::string operation;  // "project" or "assistant"
     std::function<Result<PreparedWork>(const Context& context)> prepare;
     CommandResult refusal;  // what the service is told when that fails
@@ -43,7 +40,6 @@ class CommandStarts {
   Result<> begin(Start start);
 
   bool isInHand(const CommandReference& command) const;
-  std::uint64_t lastSequenceInHand(std::uint64_t hostID) const;
 
   // Gives up what is about to begin in the session that `command` names. What the service is being told of begins
   // nevertheless, to end at once. Returns whether there was anything.
@@ -55,7 +51,6 @@ class CommandStarts {
  private:
   struct InHand {
     CommandReference command;
-    std::uint64_t sequence = 0;
     std::string operation = {};  // of a start
     Context context = {};        // of the work on it
     Context done = {};           // ends with that work

@@ -240,13 +240,12 @@ Result<> Relay::handleRemoteHostCommand(const Context& context, const Pairing& p
   Command verified{command, referenceOf(account, command)};
   if (starts_.isInHand(verified.reference)) return {};  // it is offered until it is answered
   if (Time::now() >= command.expiresAt) return fail("remote command has expired");
-  auto last = std::max(lastSequence(*bridge_.config(), pairing.hostID), starts_.lastSequenceInHand(pairing.hostID));
-  bool isOld = command.sequence <= last && !accepted_.isOpen(verified.reference);
-  if (isOld) return fail("remote command sequence is stale");
-  for (const auto& action : actions) {
-    if (action.name == command.action) return (this->*action.carryOut)(context, verified);
-  }
-  return fail("remote command action is not allowlisted");
+  bool isNew = command.sequence > lastSequence(*bridge_.config(), pairing.hostID);
+  if (!accepted_.isOpen(verified.reference).value_or(isNew)) return fail("remote command sequence is stale");
+  auto action = std::ranges::find(actions, command.action, &Action::name);
+  if (action == std::end(actions)) return fail("remote command action is not allowlisted");
+  TRY((this->*action->carryOut)(context, verified));
+  return noteSequence(bridge_, pairing.hostID, command.sequence);
 }
 
 // What is about to begin is known by now. Later starts in the session wait for this.
@@ -280,9 +279,9 @@ Result<> Relay::discard(const Context&, const Command& command) {
   });
 }
 
-    capabilities_.renewSignIns();
 Result<> Relay::refreshCapabilities(const Context&, const Command& command) {
   return answer(command, [this](const Context& context) -> Result<Answer> {
+    capabilities_.renewSignIns();
     providers_.refreshCatalogues(context);
     return Answer{.snapshot = capabilities_.remoteHostCapabilitySnapshot(context)};
   });
@@ -326,7 +325,6 @@ Result<> Relay::askAssistant(const Context&, const Command& command) {
 Result<> Relay::begin(const Command& command, std::string operation,
                       std::function<Result<PreparedWork>(const Context& context)> prepare, CommandResult refusal) {
   return starts_.begin({.command = command.reference,
-                        .sequence = command.envelope.sequence,
                         .operation = std::move(operation),
                         .prepare = std::move(prepare),
                         .refusal = std::move(refusal)});
@@ -334,16 +332,12 @@ Result<> Relay::begin(const Command& command, std::string operation,
 
 // Both may take a while, and other commands don't wait for it. Without an answer the command is offered again.
 Result<> Relay::answer(const Command& command, std::function<Result<Answer>(const Context& context)> make) {
-  auto tell = [this, command = command.reference, sequence = command.envelope.sequence,
-               make = std::move(make)](const Context& context) -> Result<> {
+  auto tell = [this, command = command.reference, make = std::move(make)](const Context& context) -> Result<> {
     auto answer = make(context);
     if (!answer) return fail(notNow, "{}", answer.error().text());
-    auto told = host_.remoteHostAcknowledgeCommand(context, command, "completed", answer->snapshot, answer->result);
-    if (context.ended()) return told;
-    TRY(noteSequence(bridge_, command.hostID, sequence));
-    return told;
+    return host_.remoteHostAcknowledgeCommand(context, command, "completed", answer->snapshot, answer->result);
   };
-  return starts_.work(command.reference, command.envelope.sequence, tell);
+  return starts_.work(command.reference, tell);
 }
 
 }  // namespace pelora::remote

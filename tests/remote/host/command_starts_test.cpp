@@ -18,7 +18,6 @@ class CommandStartsTest : public testing::Test, public PairedMachine {
 
   CommandStarts::Start startOf(const CommandEnvelope& command) {
     return {.command = referenceOf(account, command),
-            .sequence = command.sequence,
             .operation = "project",
             .prepare = [this](const Context&) { return work(); },
             .refusal = {.state = "failed"}};
@@ -61,7 +60,7 @@ TEST_F(CommandStartsTest, BeginWhatTheServiceKnowsToBeAccepted) {
   EXPECT_EQ(next(), "acknowledged");
   EXPECT_EQ(next(), "begun");
   // Whatever happens now, it isn't begun again, and its end will be told.
-  EXPECT_EQ(lastSequence(*bridge.config(), RelayCloud::hostID), 1u);
+  EXPECT_EQ(accepted.isOpen(start.command), false);
   ASSERT_EQ(unended().size(), 1u);
   EXPECT_EQ(unended()[0].runID, "run-1");
   EXPECT_EQ(unended()[0].command.digest, start.command.digest);
@@ -96,7 +95,7 @@ TEST_F(CommandStartsTest, RefuseWhatCantBePrepared) {
 TEST_F(CommandStartsTest, ComeAgainUntilTheyAreAnswered) {
   auto refused = startOf(service.send("message")), left = startOf(service.send("message", "", 6));
   refused.prepare = [this, command = refused.command](const Context&) -> Result<PreparedWork> {
-    note(accepted.isOpen(command) ? "refused" : "lost");
+    note(accepted.isOpen(command) == true ? "refused" : "lost");
     return fail("no such run");
   };
   left.prepare = [this](const Context&) -> Result<PreparedWork> {
@@ -108,12 +107,11 @@ TEST_F(CommandStartsTest, ComeAgainUntilTheyAreAnswered) {
     EXPECT_NE(next(), "lost");
     await(start);
   }
-  EXPECT_FALSE(accepted.isOpen(refused.command));
-  EXPECT_EQ(lastSequence(*bridge.config(), RelayCloud::hostID), 1u);  // a claim under way may bring it once more
-  EXPECT_TRUE(accepted.isOpen(left.command));
+  EXPECT_EQ(accepted.isOpen(refused.command), std::nullopt);
+  EXPECT_EQ(accepted.isOpen(left.command), true);
   auto another = left.command;
   another.digest = "another";
-  EXPECT_FALSE(accepted.isOpen(another));
+  EXPECT_EQ(accepted.isOpen(another), std::nullopt);
 
   left.prepare = [this](const Context& context) {
     note("preparing");
@@ -123,7 +121,7 @@ TEST_F(CommandStartsTest, ComeAgainUntilTheyAreAnswered) {
   fakes::need(starts.begin(left));
   EXPECT_EQ(next(), "preparing");
   bridge.tasks().stop();  // as for an update
-  EXPECT_TRUE(accepted.isOpen(left.command));
+  EXPECT_EQ(accepted.isOpen(left.command), true);
 }
 
 TEST_F(CommandStartsTest, DontBeginOnceTheUserHasSwitchedThatOff) {
@@ -152,7 +150,6 @@ TEST_F(CommandStartsTest, EndBeforeTheyHaveBegun) {
   EXPECT_EQ(next(), "begun");  // another session waits for nobody
   await(other);
   EXPECT_TRUE(starts.isInHand(second.command));
-  EXPECT_EQ(starts.lastSequenceInHand(RelayCloud::hostID), 2u);
 
   EXPECT_TRUE(stop(first));
   EXPECT_EQ(next(), "taken back");
