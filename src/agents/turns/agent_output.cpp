@@ -29,8 +29,12 @@ struct ClaudeEvent {
     }
   };
   struct Message {
+    std::string model;
     std::vector<Part> content;
-    void members(auto&& json) { json("content", content); }
+    void members(auto&& json) {
+      json("model", model);
+      json("content", content);
+    }
   };
 
   std::string type, subtype, sessionID, subAgentOf, result;
@@ -120,17 +124,25 @@ AgentSaid AgentOutput::readClaude(std::string_view line) {
     return {.progress = fmt::format("The model service refuses or fails, trying again ({} of {})...", event->attempt,
                                     event->mostAttempts)};
   }
-  if (event->type == "stream_event" && event->event.delta.type == "text_delta") {
-    const auto& piece = event->event.delta.text;
-    if (piece.empty()) return {};
-    return {.text = std::exchange(streaming_, true) ? piece : paragraph(piece)};
+  if (event->type == "stream_event") {
+    const auto& [kind, delta] = event->event;
+    if (kind == "content_block_start") streaming_ = false;
+    if (delta.type != "text_delta" || delta.text.empty()) return {};
+    if (std::exchange(streaming_, true)) {
+      block_ += delta.text;
+      return {.text = delta.text};
+    }
+    block_ = delta.text;
+    return {.text = paragraph(delta.text)};
   }
-  if (event->type == "assistant" && !std::exchange(streaming_, false)) {
-    // What claude says by itself comes only as a whole: "Not logged in".
-    AgentSaid said{.ofTheProgram = true};
+  if (event->type == "assistant") {
+    streaming_ = false;
     auto message = json::decode<ClaudeEvent::Message>(event->message.text);
     if (!message) return {};
-    for (const auto& part : message->content) said.text += part.type == "text" ? paragraph(part.text) : "";
+    AgentSaid said{.ofTheProgram = message->model == "<synthetic>"};  // "Not logged in"
+    for (const auto& part : message->content) {
+      if (part.type == "text") said.text += restOf(part.text);
+    }
     return said;
   }
   if (event->type == "result") return {.text = said_ ? "" : paragraph(event->result), .answer = event->result};
@@ -148,6 +160,14 @@ AgentSaid AgentOutput::readCodex(std::string_view line) {
   }
   bool isOver = event->type == "turn.completed";
   return {.answer = isOver ? answer_ : "", .progress = codexProgress(*event), .isOver = isOver};
+}
+
+// What a whole block has beyond its pieces. When the connection breaks, claude asks again, and the new answer comes
+// only as a whole.
+std::string AgentOutput::restOf(const std::string& block) {
+  auto streamed = std::exchange(block_, block);
+  bool goesOn = !streamed.empty() && block.starts_with(streamed);
+  return goesOn ? block.substr(streamed.size()) : paragraph(block);
 }
 
 std::string AgentOutput::paragraph(std::string_view text) {

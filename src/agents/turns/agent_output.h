@@ -26,11 +26,13 @@ class AgentOutput {
  private:
   AgentSaid readClaude(std::string_view line);
   AgentSaid readCodex(std::string_view line);
+  std::string restOf(const std::string& block);
   std::string paragraph(std::string_view text);
 
   const std::string agent_;
   bool said_ = false;       // some text of the answer
-  bool streaming_ = false;  // claude: a message has come in pieces, and will come as a whole
+  bool streaming_ = false;  // claude: the next piece belongs to the same block
+  std::string block_;       // claude: the last text, as far as it has come
   std::string answer_;      // codex: so far
 };
 

@@ -177,7 +177,7 @@ TEST_F(ChatTest, ABrokenAnswerIsKeptButNeverToldAsWhole) {
   EXPECT_THAT(stored(1), ElementsAre(HasSubstr("Build the login page, then")));
 
   install("claude", R"(
-    echo '{"type":"assistant","message":{"content":[{"type":"text","text":"Credit balance is too low"}]}}'
+    echo '{"type":"assistant","message":{"model":"<synthetic>","content":[{"type":"text","text":"Credit balance is too low"}]}}'
     exit 1)");
   EXPECT_THAT(say({"Hi"}).body, AllOf(HasSubstr("did not return a response"), HasSubstr(R"("code":"cli_usage")")));
   bridge->tasks().finish(patience);

@@ -25,15 +25,17 @@ Heard hear(std::string_view agent, const std::vector<std::string>& lines) {
   return heard;
 }
 
+std::string piece(const std::string& kind, const std::string& text, const std::string& parent = "null") {
+  return R"({"type":"stream_event","event":{"type":"content_block_delta","index":0,"delta":{"type":")" + kind +
+         R"(","text":")" + text + R"("}},"session_id":"S","parent_tool_use_id":)" + parent + "}";
+}
+
+std::string whole(const std::string& text) {
+  return R"({"type":"assistant","message":{"content":[{"type":"text","text":")" + text +
+         R"("}]},"parent_tool_use_id":null,"session_id":"S"})";
+}
+
 TEST(AgentOutput, ShowsTheAnswerOfClaudeAsItComes) {
-  auto piece = [](const std::string& kind, const std::string& text, const std::string& parent = "null") {
-    return R"({"type":"stream_event","event":{"type":"content_block_delta","index":0,"delta":{"type":")" + kind +
-           R"(","text":")" + text + R"("}},"session_id":"S","parent_tool_use_id":)" + parent + "}";
-  };
-  auto whole = [](const std::string& text) {
-    return R"({"type":"assistant","message":{"content":[{"type":"text","text":")" + text +
-           R"("}]},"parent_tool_use_id":null,"session_id":"S"})";
-  };
   auto heard = hear("claude", {"A warning", R"({"type":"system","subtype":"init","session_id":"S","tools":["Bash"]})",
                                R"({"type":"system","subtype":"status","status":"requesting","session_id":"S"})",
                                R"({"type":"system","subtype":"api_retry","attempt":2,"max_retries":4,"error":"x"})",
@@ -53,6 +55,21 @@ TEST(AgentOutput, ShowsTheAnswerOfClaudeAsItComes) {
                             R"({"type":"result","result":"Hello"})"})
                 .text,
             "Hello");
+}
+
+TEST(AgentOutput, GoesOnWithClaudesAnswerAfterItsConnectionBroke) {
+  const auto half = piece("text_delta", "Half an "), begins = piece("text_delta", "Anew");
+  const auto next = R"({"type":"stream_event","event":{"type":"content_block_start","index":0}})";
+  const struct {
+    std::vector<std::string> lines;
+    std::string text;
+  } cases[] = {
+      {{half, whole("Half an answer")}, "Half an answer"},
+      {{half, whole("Other words")}, "Half an \n\nOther words"},
+      {{half, next, begins, whole("Anew")}, "Half an \n\nAnew"},
+      {{half, whole("Half an "), next, whole("Half an ")}, "Half an "},  // it broke in the call of a tool behind it
+  };
+  for (const auto& [lines, text] : cases) EXPECT_EQ(hear("claude", lines).text, text);
 }
 
 TEST(AgentOutput, TellsWhatCodexIsDoing) {
