@@ -62,7 +62,10 @@ namespace {
 Result<> outcomeOf(const std::string& reply, Bridge& bridge, std::string_view session, const TurnTask& task) {
   auto last = json::decode<opencode::Reply>(reply).value_or(opencode::Reply());
   const auto& trouble = last.info.error;
-  if (!trouble || trouble->name.empty()) return {};
+  if (!trouble || trouble->name.empty()) {
+    auto why = whyBrokenOff(last);
+    return why.empty() ? Result<>() : fail("{}", why);
+  }
   task.output(fmt::format("\nThe model provider returned an error: {}\n", trouble->name));
   auto data = json::decode<opencode::TroubleData>(trouble->data.text).value_or(opencode::TroubleData());
   auto told = sanitizeManagedDiagnostic(data.message.empty() ? trouble->data.text : data.message);

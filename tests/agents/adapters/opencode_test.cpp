@@ -155,6 +155,16 @@ TEST_F(Opencode, TellsWhatTheAgentSaysAndDoes) {
               ElementsAre("message.completed I look\n\nDone", "usage.updated 12", "status.changed completed"));
 }
 
+TEST_F(Opencode, KeepsAnAnswerThatBrokeOffAndNeverTellsItAsWhole) {
+  for (auto [finish, why] : {std::pair("unknown", "connection broke"), std::pair("length", "length limit")}) {
+    start();
+    server.answerPrompt(fmt::format(
+        R"({{"info": {{"id": "m", "finish": "{}"}}, "parts": [{{"type": "text", "text": "Half"}}]}})", finish));
+    EXPECT_THAT(events(), ElementsAre("status.changed running", "message.completed Half", HasSubstr(why),
+                                      "status.changed failed"));
+  }
+}
+
 TEST_F(Opencode, AsksTheUserAlsoForItsSubagents) {
   start();
   server.tell("session.created", R"({"info":{"sessionID":"ses_sub","parentID":"ses_1"}})");

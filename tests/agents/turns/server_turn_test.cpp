@@ -143,15 +143,17 @@ TEST_F(OpenCodeTurnTest, RetriesOnlyWhatStalls) {
   EXPECT_EQ(end(R"({"info":{"error":{"name":"APIError","data":{"statusCode":401,"message":"No."}}}})"),
             "the model provider rejected the turn (APIError): No.");
   start();
+  EXPECT_THAT(end(R"({"info":{"finish":"unknown"}})"), HasSubstr("broke off"));
+  start();
   for (int i = 0; i < 3; ++i) {
-    server.tell("session.error", R"({"sessionID":"ses_4","error":{"name":"ContextOverflowError","data":{}}})");
+    server.tell("session.error", R"({"sessionID":"ses_5","error":{"name":"ContextOverflowError","data":{}}})");
   }
   EXPECT_EQ(end(""), "the opencode run failed: The model provider refuses this conversation: ContextOverflowError");
-  EXPECT_EQ(server.heard(), "POST /session/ses_4/abort");
+  EXPECT_EQ(server.heard(), "POST /session/ses_5/abort");
   start();
   life.cancel();
   EXPECT_EQ(end(""), "the opencode run failed: context canceled");
-  EXPECT_EQ(server.heard(), "POST /session/ses_5/abort");
+  EXPECT_EQ(server.heard(), "POST /session/ses_6/abort");
 }
 
 TEST_F(OpenCodeTurnTest, RefusesWhatCannotWork) {

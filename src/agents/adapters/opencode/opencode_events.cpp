@@ -111,7 +111,8 @@ void OpencodeEvents::finish(std::string_view reply) {
   auto answer = request_.isStructured() ? textOf(last) : hearing_.wholeAnswer(last);
   stream_.emit("message.completed", {.text = sanitizeTextForWorkspace(answer, request_)});
   tellUsage(last.info);
-  stream_.emitOutcome("completed");
+  auto why = whyBrokenOff(last);
+  why.empty() ? stream_.emitOutcome("completed") : fail(Error(std::string(why)));
 }
 
 void OpencodeEvents::fail(const Error& error) {

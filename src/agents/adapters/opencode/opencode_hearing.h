@@ -64,4 +64,7 @@ std::vector<opencode::Question> askedQuestions(const opencode::Properties& asked
 // The text of the agent's last message.
 std::string textOf(const opencode::Reply& reply);
 
+// Why that message has no end, which OpenCode takes for no error; empty when it is whole.
+std::string_view whyBrokenOff(const opencode::Reply& reply);
+
 }  // namespace pelora::agents

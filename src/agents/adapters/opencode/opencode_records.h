@@ -50,7 +50,8 @@ struct TroubleData {
 // A message or a session.
 struct Info {
   std::string id, sessionID, parentID;
-  std::string mode;  // "compaction" for a summary that makes room
+  std::string mode;    // "compaction" for a summary that makes room
+  std::string finish;  // why the model stopped: "stop", "length", "unknown" when its connection broke
   Tokens tokens;
   double cost = 0;  // in dollars
   std::optional<Trouble> error;
@@ -60,6 +61,7 @@ struct Info {
     json("sessionID", sessionID);
     json("parentID", parentID);
     json("mode", mode);
+    json("finish", finish);
     json("tokens", tokens);
     json("cost", cost);
     json("error", error);
