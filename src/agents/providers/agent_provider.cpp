@@ -171,6 +171,7 @@ Result<runtime::SessionHandle> AgentProvider::resume(const Context& context, con
 Result<runtime::SessionHandle> AgentProvider::begin(const Context& context, const runtime::ExecutionRequest& request,
                                                     Begin how) {
   auto resolved = TRY(runtime::resolveModelControls(request, known({})));
+  if (options_.place) TRY(options_.place(resolved));
   auto agent = TRY(ready(context));
   auto begun = (agent.get()->*how)(context, resolved);
   if (!begun && begun.error().is(programEnded)) {

@@ -23,6 +23,7 @@ class AgentProvider : public runtime::Adapter, public std::enable_shared_from_th
     std::function<ManagedSetupStatus(const Context& context)> setup;
     ManagedCompatibility compatibility;
     std::function<Result<std::shared_ptr<AgentAdapter>>()> build;
+    std::function<Result<>(runtime::ExecutionRequest& request)> place = {};  // tells where to work, if the turn doesn't
 
     // Whether the user may have signed in to the agent since the last call. Programs keep the sign-in that they have
     // begun with, so a new one does the turns from then on.

@@ -15,8 +15,6 @@ namespace {
 
 constexpr std::size_t longestAttachment = 32 << 20;
 
-fs::path attachmentsFolder(const fs::path& root) { return root / "attachments"; }
-
 struct ManagedFileURLResponse {
   std::uint64_t id = 0;
   std::string name, contentType, url;
@@ -118,7 +116,7 @@ Result<std::string> download(const Context& context, const std::string& url) {
 }  // namespace
 
 ManagedAttachmentLoader::ManagedAttachmentLoader(Bridge& bridge, const fs::path& root)
-    : bridge_(bridge), folder_(attachmentsFolder(root)) {}
+    : bridge_(bridge), folder_(root / "attachments") {}
 
 Result<TurnFile> ManagedAttachmentLoader::load(const Context& context, const Account& account,
                                                const runtime::AttachmentRef& attachment) const {
@@ -146,14 +144,6 @@ Result<TurnFile> ManagedAttachmentLoader::load(const Context& context, const Acc
   // An agent may be reading the earlier copy.
   if (!files::replace(loaded.path, loaded.bytes)) return fail("attachment could not be staged");
   return loaded;
-}
-
-void removeOldAttachments(const fs::path& root) {
-  std::error_code gone;
-  for (const auto& entry : fs::directory_iterator(attachmentsFolder(root), gone)) {
-    auto written = entry.last_write_time(gone);
-    if (!gone && fs::file_time_type::clock::now() - written > 24h) fs::remove(entry.path(), gone);
-  }
 }
 
 }  // namespace pelora::agents

@@ -20,7 +20,4 @@ class ManagedAttachmentLoader {
   const fs::path folder_;
 };
 
-// Removes the copies that are older than a day.
-void removeOldAttachments(const fs::path& root);
-
 }  // namespace pelora::agents

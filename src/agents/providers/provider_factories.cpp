@@ -8,6 +8,7 @@
 #include "agents/adapters/opencode/opencode_rules.h"
 #include "agents/cli/opencode_plugins.h"
 #include "agents/cli/opencode_server.h"
+#include "agents/providers/conversation_folders.h"
 #include "agents/turns/run_tool_context.h"
 #include "base/product_settings.h"
 #include "bridge/diagnostic_text.h"
@@ -19,7 +20,7 @@ namespace {
 // By the broker, which also keeps what the user allows on the page of an AI session.
 class BrokerApprovals : public Approvals {
  public:
-  BrokerApprovals(Broker& broker, std::string folder) : broker_(broker), folder_(std::move(folder)) {}
+  explicit BrokerApprovals(Broker& broker) : broker_(broker) {}
 
  private:
   PermissionDecision judge(const runtime::ExecutionRequest& request, const runtime::AskedCall& call) const override {
@@ -34,7 +35,7 @@ class BrokerApprovals : public Approvals {
     Asker asker{// Leave given in one posture doesn't hold in a stricter one.
                 .sessionKey = fmt::format("{} {} {}", request.logicalConversationID, posture, request.workspaceAccess),
                 .posture = posture,
-                .worktreeDir = firstNonBlank({request.workingDirectory, folder_}),
+                .worktreeDir = request.workingDirectory,
                 .account = accountOfTurn(request),
                 .leavesSandbox = call.leavesSandbox};
     if (posture == "auto-outward") return asker;
@@ -43,7 +44,6 @@ class BrokerApprovals : public Approvals {
   }
 
   Broker& broker_;
-  const std::string folder_;  // where turns work that name no place
 };
 
 // What one agent's adapters are made of, as often as its program has to start anew.
@@ -51,7 +51,7 @@ struct Workshop {
   Launcher& launcher;
   ManagedCLISetup setup;
   runtime::ProviderInstance base;
-  fs::path folder;  // where turns work that name no place
+  fs::path folder;  // where the program starts, above those of the conversations
   LoadFile attachment;
   GiveTools tools;
   std::shared_ptr<Approvals> approvals;
@@ -127,7 +127,9 @@ Built buildOpenCode(const Workshop& shop) {
   own->server = std::make_unique<ManagedOpenCodeServer>(shop.launcher, std::move(options));
   auto& server = *own->server;
   auto checkFolder = [own = shop.folder](const Context& context, const std::string& folder) {
-    return folder == own ? clearOpencodePlugins(context, own) : refuseOpencodePlugins(context, folder);
+    // What other agents have written in a conversation without asking, OpenCode would run.
+    bool isOwn = fs::path(folder).parent_path() == own;
+    return isOwn ? clearOpencodePlugins(context, folder) : refuseOpencodePlugins(context, folder);
   };
   own->adapter = std::make_shared<OpencodeAdapter>(
       OpencodeOptions{.instance = shop.base,
@@ -175,8 +177,7 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
   const auto& facts = factsOf(agent);
   auto setup = TRY(managedCLISetup(launcher, context, agent));
   auto root = managedProvidersFolder(*bridge.config());
-  // What other agents may write without asking, OpenCode might run.
-  auto folder = root / (agent == "opencode" ? "opencode/workspace" : "workspace");
+  auto folder = root / "conversations";
   auto tools = [=, &bridge, &builder, mode = setup.executable.mode](const Context&,
                                                                     const runtime::ExecutionRequest& request) {
     return prepareManagedMCPContext(bridge, builder, agent, mode, request);
@@ -186,14 +187,15 @@ Result<std::shared_ptr<AgentProvider>> newManagedProvider(const Context& context
                                                                      const runtime::AttachmentRef& reference) {
     return loader.load(caller, accountOfTurn(request), reference);
   };
-  const Workshop shop{launcher,   setup, managedProviderInstance(facts, bridge),           folder,
-                      attachment, tools, std::make_shared<BrokerApprovals>(broker, folder)};
+  const Workshop shop{launcher,   setup, managedProviderInstance(facts, bridge),   folder,
+                      attachment, tools, std::make_shared<BrokerApprovals>(broker)};
 
   auto probe = std::make_shared<ManagedSetupProbe>(launcher, setup);
   AgentProvider::Options options{
       .base = shop.base,
       .setup = [probe](const Context& caller) { return probe->status(caller); },
       .compatibility = facts.tried,
+      .place = [folder, mode = setup.executable.mode](auto& request) { return giveFolder(request, folder, mode); },
   };
   if (agent == "claude") options.build = [shop] { return buildClaude(shop); };
   if (agent == "codex") options.build = [shop] { return buildCodex(shop); };

@@ -1,7 +1,7 @@
 #include "agents/providers/providers.h"
 
 #include "agents/access/agent_facts.h"
-#include "agents/providers/attachment_loader.h"
+#include "agents/providers/conversation_folders.h"
 #include "agents/providers/provider_factories.h"
 #include "runtime/built_in_adapters.h"
 #include "runtime/provider_routes.h"
@@ -29,8 +29,10 @@ Room Providers::room() {
   runtime::addProviderHealth(room, *this);
   room.run("agents", [this](const Context& context) {
     bootstrap(context);
-    auto removeOld = [this] { removeOldAttachments(managedProvidersFolder(*bridge_.config())); };
-    for (removeOld(); context.sleep(30min); removeOld()) refreshCatalogues(context);
+    auto tidy = [root = managedProvidersFolder(*bridge_.config())] {
+      for (const auto* folder : {"attachments", "conversations"}) removeOld(root / folder);
+    };
+    for (tidy(); context.sleep(30min); tidy()) refreshCatalogues(context);
   });
   return room;
 }
@@ -53,8 +55,8 @@ void Providers::bootstrap(const Context& context) {
 Result<> Providers::addAll(const Context& context) {
   for (const auto& facts : allAgents()) expect(managedProviderInstance(facts, bridge_));
   auto root = managedProvidersFolder(*bridge_.config());
-  for (const auto* folder : {"workspace", "claude/config", "codex/home", "cursor/home", "opencode/config",
-                             "opencode/data", "opencode/cache", "opencode/workspace"}) {
+  for (const auto* folder : {"conversations", "claude/config", "codex/home", "cursor/home", "opencode/config",
+                             "opencode/data", "opencode/cache"}) {
     TRY_IN("create managed provider directory", files::makeFolders(root / folder));
   }
   TRY(runtime::addBuiltInAdapters(*this, context, models_));

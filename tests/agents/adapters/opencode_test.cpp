@@ -415,6 +415,8 @@ TEST_F(Opencode, SetsWhatASessionMayDo) {
   asked.resumeCursor = "ses_1";
   server.set("/session/ses_1", 404);
   EXPECT_EQ(adapter.resume(life, asked).error().text(), "OpenCode doesn't know this session any more");
+  server.set("/session/ses_1", 200, R"({"id":"ses_1","directory":"/home/ann/other"})");
+  EXPECT_EQ(adapter.resume(life, asked).error().text(), "OpenCode doesn't know this session any more");
   server.set("/session/ses_1", 200, created.substr(created.find('{')));
   start(asked);
   EXPECT_THAT(heard, Not(Contains(StartsWith("PATCH"))));

@@ -1,5 +1,6 @@
 #include "agents/providers/attachment_loader.h"
 
+#include "agents/providers/conversation_folders.h"
 #include "fakes/bridge.h"
 #include "fakes/cloud.h"
 #include "http/replies.h"
@@ -57,11 +58,10 @@ TEST_F(AttachmentLoader, KeepsOnePrivateCopyOfAFileHoweverItIsNamed) {
 
 TEST_F(AttachmentLoader, ForgetsCopiesAfterADay) {
   auto path = need(load({.id = "5"})).path;
-  auto root = path.parent_path().parent_path();
-  removeOldAttachments(root);
+  removeOld(path.parent_path());
   EXPECT_TRUE(fs::exists(path));
   fs::last_write_time(path, fs::last_write_time(path) - 25h);
-  removeOldAttachments(root);
+  removeOld(path.parent_path());
   EXPECT_FALSE(fs::exists(path));
 }
 

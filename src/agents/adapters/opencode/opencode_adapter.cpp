@@ -16,12 +16,19 @@ bool endsWith(const std::vector<OpencodeRule>& rules, const std::vector<Opencode
   return rules.size() >= end.size() && std::equal(end.rbegin(), end.rend(), rules.rbegin());
 }
 
+// By a name of its own, without links.
+bool worksIn(const std::string& folder, const OpencodeSession& session) {
+  std::error_code gone;
+  const auto& its = session.directory;
+  return its.empty() || its == folder || fs::equivalent(its, folder, gone);
+}
+
 std::string tellRefusal(int status, std::string_view) {
   return tellOpencodeRefusal(status, fmt::format("OpenCode request failed (HTTP {})", status));
 }
 
 // A new session, or the one that goes on.
-Result<std::string> openSession(const Context& context, const OpencodeClient& client,
+Result<std::string> openSession(const Context& context, const OpencodeClient& client, const std::string& folder,
                                 const runtime::ExecutionRequest& request, bool resumed) {
   auto rules = opencodeRules(request);
   if (!resumed) return TRY(client.createSession(context, "Pelora session", rules)).id;
@@ -29,6 +36,7 @@ Result<std::string> openSession(const Context& context, const OpencodeClient& cl
   auto session = client.session(context, id);
   if (!session && session.error().is(errors::notFound)) return runtime::forgottenSession("OpenCode");
   if (!session) return fail(std::move(session).error());
+  if (!worksIn(folder, *session)) return runtime::forgottenSession("OpenCode");
   if (!endsWith(session->permission, rules)) TRY(client.permit(context, id, rules));
   return id;
 }
@@ -98,7 +106,7 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
     return fail("OpenCode resume requires a native session reference");
   auto address = options_.server(context);
   if (!address) return fail("OpenCode is unavailable");
-  auto folder = firstNonBlank({runtime::executionWorkingDirectory(request), options_.workingDirectory});
+  auto folder = runtime::executionWorkingDirectory(request);
   if (options_.checkFolder) TRY(options_.checkFolder(context, folder));
   OpencodeClient client(*address, folder, tellRefusal);
 
@@ -106,10 +114,10 @@ Result<runtime::SessionHandle> OpencodeAdapter::begin(const Context& context, co
   auto wanted = options_.tools ? options_.tools(limit, request) : TurnTools();
   auto tools = wanted ? addTools(limit, client, request.segmentID, std::move(*wanted)) : fail(wanted.error());
   if (!tools) return fail(opencodeError(tools.error()));
-  auto session = openSession(limit, client, request, resumed);
+  auto session = openSession(limit, client, folder, request, resumed);
   if (!session) return fail(opencodeError(session.error()));
-  auto turn = std::make_shared<OpencodeTurn>(context, request, client, *session, options_.approvals,
-                                             options_.workingDirectory, options_.longestSilence);
+  auto turn =
+      std::make_shared<OpencodeTurn>(context, request, client, *session, options_.approvals, options_.longestSilence);
   TRY(attend(turn, std::move(*tools)));
   return runtime::SessionHandle{*session, turn->events(), turn};
 }

@@ -9,7 +9,7 @@ namespace pelora::agents {
 
 struct OpencodeOptions {
   runtime::ProviderInstance instance;  // of the provider "opencode"
-  std::string workingDirectory;        // for turns that name none; as OpenCode sees it
+  std::string workingDirectory;        // in which it tells its models; as OpenCode sees it
 
   // The address of its server, which runs by then and must leave alone what a repository tells it to do.
   std::function<Result<std::string>(const Context& context)> server;

@@ -31,10 +31,12 @@ struct OpencodeRule {
 
 struct OpencodeSession {
   std::string id;
+  std::string directory;  // where it works, whatever folder it is called from
   std::vector<OpencodeRule> permission;
 
   void members(auto&& json) {
     json("id", id);
+    json("directory", directory);
     json("permission", permission);
   }
 };

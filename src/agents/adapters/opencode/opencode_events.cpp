@@ -54,14 +54,9 @@ runtime::QuestionEvent shown(const Question& question, std::string id) {
 
 }  // namespace
 
-OpencodeEvents::OpencodeEvents(AgentEventStream& stream, const runtime::ExecutionRequest& request, std::string folder,
+OpencodeEvents::OpencodeEvents(AgentEventStream& stream, const runtime::ExecutionRequest& request,
                                std::string sessionID, StallWatch& watch, Settle settle)
-    : stream_(stream),
-      request_(request),
-      folder_(std::move(folder)),
-      watch_(watch),
-      settle_(std::move(settle)),
-      hearing_(std::move(sessionID)) {}
+    : stream_(stream), request_(request), watch_(watch), settle_(std::move(settle)), hearing_(std::move(sessionID)) {}
 
 void OpencodeEvents::translate(const OpencodeEvent& event) {
   hear(event);
@@ -177,7 +172,7 @@ void OpencodeEvents::hearPermission(const Properties& told) {
       .action = sanitizeText(firstNonBlank({told.permission, told.type, "unknown"}), longestText),
       .reason = "OpenCode requested permission to continue",
       .command = runtime::sanitizeApprovalCommand(askedCommand(told)),
-      .workingDirectory = workingDirectory(),
+      .workingDirectory = runtime::approvalWorkingDirectory(request_.workingDirectory),
       .call = askedCall(told)};
   OpencodeAsked asked{told.id, told.sessionID, approval.action, approval.call};
   auto command = read<ToolInput>(told.metadata.text).command;
@@ -214,7 +209,7 @@ void OpencodeEvents::tellTool(const Part& part) {
   runtime::ToolEvent tool{.callID = part.id, .name = sanitizeText(part.tool, longestText)};
   if (part.tool == "bash" || part.tool == "shell" || part.tool == "command") {
     tool.command = runtime::sanitizeToolDetail(read<ToolInput>(state.input.text).command);
-    tool.workingDirectory = workingDirectory();
+    tool.workingDirectory = runtime::approvalWorkingDirectory(request_.workingDirectory);
   }
   if (state.status == "running") {
     // Each line that a command prints comes as one more update.
@@ -254,11 +249,6 @@ void OpencodeEvents::tellStatus(std::string_view status) {
 
 void OpencodeEvents::tellProgress(std::string_view summary) {
   stream_.emit("progress.updated", {.summary = std::string(summary)});
-}
-
-std::string OpencodeEvents::workingDirectory() const {
-  bool isNamed = !text::isBlank(request_.workingDirectory);
-  return runtime::approvalWorkingDirectory(isNamed ? request_.workingDirectory : folder_);
 }
 
 std::string tellOpencodeRefusal(int status, std::string_view otherwise) {

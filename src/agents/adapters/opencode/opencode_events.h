@@ -32,9 +32,9 @@ class OpencodeEvents {
   // Whether an action that OpenCode asks for has been decided without the user. Else the approval is ready to be shown.
   using Settle = std::function<bool(const OpencodeAsked& asked, runtime::ApprovalEvent& approval)>;
 
-  // `folder` is where the turn works when its request names no place. Each event is a sign of life for `watch`.
-  OpencodeEvents(AgentEventStream& stream, const runtime::ExecutionRequest& request, std::string folder,
-                 std::string sessionID, StallWatch& watch, Settle settle);
+  // Each event is a sign of life for `watch`.
+  OpencodeEvents(AgentEventStream& stream, const runtime::ExecutionRequest& request, std::string sessionID,
+                 StallWatch& watch, Settle settle);
 
   void begin() { tellStatus("running"); }
 
@@ -75,11 +75,9 @@ class OpencodeEvents {
   void tellUsage(const opencode::Info& message);
   void tellStatus(std::string_view status);
   void tellProgress(std::string_view summary);
-  std::string workingDirectory() const;  // as people see it
 
   AgentEventStream& stream_;
   const runtime::ExecutionRequest& request_;
-  const std::string folder_;
   StallWatch& watch_;
   const Settle settle_;
   OpencodeHearing hearing_;

@@ -17,8 +17,7 @@ Result<> isOver() { return fail("OpenCode session is not active"); }
 }  // namespace
 
 OpencodeTurn::OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client,
-                           std::string sessionID, std::shared_ptr<Approvals> approvals, std::string folder,
-                           Duration longestSilence)
+                           std::string sessionID, std::shared_ptr<Approvals> approvals, Duration longestSilence)
     : request_(std::move(request)),
       client_(std::move(client)),
       sessionID_(std::move(sessionID)),
@@ -26,7 +25,7 @@ OpencodeTurn::OpencodeTurn(const Context& context, runtime::ExecutionRequest req
       context_(context.child()),
       stream_(context_, request_, [this](auto sequence) { return fmt::format("{}:{}", request_.segmentID, sequence); }),
       watch_({.idle = longestSilence, .whole = 24h}),  // whoever started the turn ends it earlier
-      events_(stream_, request_, std::move(folder), sessionID_, watch_,
+      events_(stream_, request_, sessionID_, watch_,
               [this](auto& asked, auto& approval) { return settle(asked, approval); }) {}
 
 bool OpencodeTurn::settle(const OpencodeAsked& asked, runtime::ApprovalEvent& approval) const {

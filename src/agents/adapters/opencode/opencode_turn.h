@@ -15,9 +15,8 @@ namespace pelora::agents {
 // One turn: a prompt to a session of OpenCode's server, and what happens until it is answered. Any thread may call.
 class OpencodeTurn : public runtime::RunningTurn {
  public:
-  // `folder` is where the turn works when its request names no place.
   OpencodeTurn(const Context& context, runtime::ExecutionRequest request, OpencodeClient client, std::string sessionID,
-               std::shared_ptr<Approvals> approvals, std::string folder, Duration longestSilence);
+               std::shared_ptr<Approvals> approvals, Duration longestSilence);
 
   // Until the turn ends, but for close().
   void run(const LoadFile& loadFile);

@@ -1,0 +1,31 @@
+#include "agents/providers/conversation_folders.h"
+
+#include "agents/turns/run_tool_context.h"
+#include "base/crypto.h"
+#include "base/secrets.h"
+
+namespace pelora::agents {
+
+Result<> giveFolder(runtime::ExecutionRequest& request, const fs::path& all, const CLILaunchMode& mode) {
+  if (!runtime::executionWorkingDirectory(request).empty()) return {};
+  // The conversation's name comes from outside. People see the folder's where an agent asks for something.
+  auto owner = nameOf(accountOfTurn(request));
+  auto name = toHex(sha256(fmt::format("{} {}", owner, request.logicalConversationID))).substr(0, 16);
+  auto folder = all / ("conversation-" + name);
+  TRY_IN("prepare the conversation's folder", files::makeFolders(folder));
+  std::error_code failure;
+  fs::last_write_time(folder, fs::file_time_type::clock::now(), failure);  // no turn takes as long as removeOld() waits
+  request.workingDirectory = folder;
+  request.nativeWorkingDirectory = cliExecutablePath(mode, folder);
+  return {};
+}
+
+void removeOld(const fs::path& folder) {
+  std::error_code gone;
+  for (const auto& entry : fs::directory_iterator(folder, gone)) {
+    auto written = entry.last_write_time(gone);
+    if (!gone && fs::file_time_type::clock::now() - written > 24h) fs::remove(entry.path(), gone);
+  }
+}
+
+}  // namespace pelora::agents
