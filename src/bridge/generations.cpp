@@ -179,10 +179,17 @@ bool Generation::isDone() const {
   return finishedAt_.has_value();
 }
 
-// Whether a newer job takes the place of one that still runs.
+// Whether there is anything to stop.
+bool Generation::stop() {
+  std::lock_guard lock(mutex_);
+  if (!finishedAt_) stopped_ = true;
+  return !finishedAt_;
+}
+
+// Whether a newer job takes the place of one that still runs. What was stopped stays as the user has read it.
 bool Generation::discard() {
   std::lock_guard lock(mutex_);
-  discarded_ = !finishedAt_;
+  discarded_ = !finishedAt_ && !stopped_;
   return discarded_;
 }
 
@@ -213,7 +220,7 @@ std::shared_ptr<Generation> GenerationRegistry::get(const Account& account, cons
 
 bool GenerationRegistry::cancel(const Account& account, const std::string& key) {
   auto generation = get(account, key);
-  if (!generation || generation->isDone()) return false;
+  if (!generation || !generation->stop()) return false;
   if (generation->cancel_) generation->cancel_();
   return true;
 }

@@ -57,13 +57,14 @@ class Generation {
   Snapshot snapshot() const;
   std::string contentString() const;
   const std::string& idempotencyKey() const { return clientMessageID_; }
-  bool isDiscarded() const;  // a newer job took its key
+  bool isDiscarded() const;  // a newer job took its key while nobody had stopped it
   bool isDone() const;
 
  private:
   friend class GenerationRegistry;
   struct Addition;
   void add(std::string frame, Addition addition);
+  bool stop();
   bool discard();
   bool isForgotten(Clock::time_point now) const;
 
@@ -77,7 +78,7 @@ class Generation {
   std::shared_ptr<const RecordHook> onRecord_;
   std::shared_ptr<const FinishHook> onFinish_;
   std::optional<Clock::time_point> finishedAt_;
-  bool discarded_ = false;
+  bool stopped_ = false, discarded_ = false;
 };
 
 // All streamed jobs of the process by their key: a conversation or a run. A finished one can be
@@ -85,7 +86,7 @@ class Generation {
 // another's.
 class GenerationRegistry {
  public:
-  // An unfinished job of the same key is discarded and cancelled.
+  // An unfinished job of the same key is discarded and cancelled, unless it has been cancelled before.
   std::shared_ptr<Generation> add(const Account& account, const std::string& key, std::string model,
                                   std::function<void()> cancel);
 

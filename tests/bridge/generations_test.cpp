@@ -123,6 +123,8 @@ TEST(GenerationRegistry, ANewJobCancelsTheUnfinishedOneOfItsKey) {
   auto third = registry.add(account, "key", "model", [&] { ++cancelled; });
   EXPECT_FALSE(second->isDiscarded());
   EXPECT_TRUE(registry.cancel(account, "key"));
+  registry.add(account, "key", "model", nullptr);
+  EXPECT_FALSE(third->isDiscarded()) << "it was stopped, not replaced";
   EXPECT_EQ(cancelled, 2);
 }
 

@@ -9,6 +9,7 @@
 #include "wiki/wiki.h"
 
 using testing::AllOf;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
@@ -221,19 +222,25 @@ TEST_F(ChatTest, ShowsTheAnswerOfCodexWhenItIsComplete) {
 
 TEST_F(ChatTest, ANewerMessageEndsTheTurnBefore) {
   install("claude", "case \"$told\" in *first*) echo begun; exec sleep 60;; esac; echo second answer");
-  std::string first;
-  {
+  auto interrupt = [&](bool isStopped) {
+    std::string first;
     Tasks page;
-    ASSERT_TRUE(page.start("page", [&](const Context&) { first = say({"first"}).body; }));
-    while (!bridge->generations().get(bridge.account(), "42") ||
-           bridge->generations().get(bridge.account(), "42")->contentString().empty()) {
-      ASSERT_TRUE(patience.sleep(5ms));
-    }
+    EXPECT_TRUE(page.start("page", [&](const Context&) { first = say({"first"}).body; }));
+    auto& generations = bridge->generations();
+    auto begun = [&] {
+      auto generation = generations.get(bridge.account(), "42");
+      return generation && generation->contentString() == "begun\n";
+    };
+    while (!begun()) fakes::need(patience.sleep(5ms));
+    if (isStopped) (void)generations.cancel(bridge.account(), "42");
     EXPECT_THAT(say({"other"}).body, HasSubstr(content("second answer\\n")));
-    ASSERT_TRUE(page.finish(patience));
-  }
-  EXPECT_THAT(first, AllOf(HasSubstr(content("begun\\n")), Not(HasSubstr("event: error")), EndsWith(done)));
+    EXPECT_TRUE(page.finish(patience));
+    EXPECT_THAT(first, AllOf(HasSubstr(content("begun\\n")), Not(HasSubstr("event: error")), EndsWith(done)));
+  };
+  interrupt(false);
   EXPECT_THAT(stored(1), ElementsAre(HasSubstr("second answer")));
+  interrupt(true);
+  EXPECT_THAT(stored(3), Contains(HasSubstr("begun"))) << "the user has read it, and stopped it there";
 }
 
 }  // namespace
