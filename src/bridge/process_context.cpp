@@ -49,6 +49,7 @@ std::vector<std::pair<std::string, std::string>> variablesOf(const ToolContext& 
 }
 
 ToolContext toolContextFromEnv() {
+  bool hasStream = !variable(conversationVariable).empty() || !variable(runVariable).empty();
   return {.conversationID = variable(conversationVariable),
           .nonce = variable(nonceVariable),
           .scope = {.feature = variable(featureVariable),
@@ -59,7 +60,8 @@ ToolContext toolContextFromEnv() {
           .runID = variable(runVariable),
           .account = {variable(serviceVariable), parseLocalToolID(variable(tenantVariable)),
                       parseLocalToolID(variable(userVariable))},
-          .isRemote = !variable(remoteSessionVariable).empty()};
+          .isRemote = !variable(remoteSessionVariable).empty(),
+          .isWatched = hasStream && variable(noQuestionsVariable).empty()};
 }
 
 std::string ToolContext::localConversation() const {

@@ -28,6 +28,7 @@ struct ToolContext {
   std::string runID = {};  // in whose name the agent asks the user; empty in a chat
   Account account = {};    // under which the agent's work began; none: whoever is signed in
   bool isRemote = false;   // somebody asks from elsewhere, and the conversation is a session of theirs
+  bool isWatched = false;  // somebody sees on the stream what the tools ask and make
 
   // As the daemon of this machine knows it.
   std::string localConversation() const;
@@ -74,7 +75,8 @@ struct MCPProcessContext {
 MCPProcessContext newMCPProcessContext(const Account& account, std::string conversationID, std::string toolNonce,
                                        const ToolScope& scope);
 
-// Set for a process that works in an AI turn: nobody there sees what it would ask. The agent's own questions are shown.
+// Set for a process that works in an AI turn: nobody there sees what its tools ask or make. The agent's own questions
+// are shown.
 inline constexpr auto noQuestionsVariable = "PELORA_TOOL_NO_QUESTIONS";
 
 // Set for one whose agent answers somebody elsewhere.

@@ -19,11 +19,11 @@
 namespace pelora {
 
 Result<> addTools(Toolbox& toolbox, Bridge& bridge, wiki::Wiki& wiki, chat::Skills& skills, chat::BuilderTools& builder,
-                  studio::VideoTools& video, bool inChat) {
+                  studio::VideoTools& video, bool takesEdits, bool takesDocuments) {
   // Earlier sources win over later ones.
-  TRY(toolbox.add(wiki::tools(wiki, inChat)));
+  TRY(toolbox.add(wiki::tools(wiki, takesEdits)));
   TRY(toolbox.add(agents::tools(bridge)));
-  TRY(toolbox.add(office::tools()));
+  if (takesDocuments) TRY(toolbox.add(office::tools()));
   chat::addSkills(toolbox, skills);
   toolbox.add(chat::cloudTools(bridge));
   builder.addTo(toolbox);
@@ -39,7 +39,8 @@ Result<> runToolServer(Bridge& bridge) {
   models::Models models(bridge);
   studio::VideoTools video(bridge, models, skills, wiki);
   Toolbox toolbox(bridge);
-  TRY(addTools(toolbox, bridge, wiki, skills, builder, video, !toolContextFromEnv().conversationID.empty()));
+  const auto own = toolContextFromEnv();  // documents also go to whoever asks from elsewhere
+  TRY(addTools(toolbox, bridge, wiki, skills, builder, video, own.isWatched, own.isWatched || own.isRemote));
   toolbox.afterCall(agents::surfaceEditProposals(bridge));
   toolbox.afterCall(office::surfaceArtifacts(bridge));
   auto keepSkills = [&](const Context& context) {

@@ -3,6 +3,7 @@
 #include <signal.h>
 
 #include <atomic>
+#include <set>
 #include <thread>
 
 #include "bridge/database.h"
@@ -111,18 +112,28 @@ TEST(BridgeProgram, AnAgentsToolsServeOnlyTheAccountThatItWorksFor) {
   }
 }
 
-// Else an agent hears that its user has seen an edit, or given no answer.
-TEST(BridgeProgram, OffersAnAgentOutsideAnyChatNoWayToItsUser) {
-  for (const auto* conversation : {"", "7"}) {
+// Else an agent makes what nobody takes, or hears that its user has given no answer.
+TEST(BridgeProgram, OffersAnAgentOnlyTheWaysToItsUserThatThereAre) {
+  constexpr auto conversation = "PELORA_CONVERSATION_ID";
+  const struct {
+    Variables variables;
+    std::set<std::string> offered;
+  } cases[] = {
+      {{}, {}},
+      {{{conversation, "7"}}, {"propose_edit", "ask_user", "create_word_document"}},
+      {{{conversation, "7"}, {noQuestionsVariable, "1"}}, {}},
+      {{{conversation, "7"}, {noQuestionsVariable, "1"}, {remoteSessionVariable, "1"}}, {"create_word_document"}},
+  };
+  for (const auto& [variables, offered] : cases) {
     Home home;
     auto command = home.command({"--mode", "stdio"});
-    command.environment->set("PELORA_CONVERSATION_ID", conversation);
+    for (const auto& [name, value] : variables) command.environment->set(name, value);
     StartedBridge bridge(home, command);
     ASSERT_TRUE(bridge.child().write(Context(), "{\"id\":1,\"method\":\"tools/list\"}\n"));
     bridge.child().closeInput();
     EXPECT_EQ(bridge.end(), "exit status 0");
-    for (const auto* tool : {"\"propose_edit\"", "\"ask_user\""}) {
-      EXPECT_EQ(bridge.log().find(tool) != std::string::npos, *conversation != '\0') << tool;
+    for (std::string tool : {"propose_edit", "ask_user", "create_word_document"}) {
+      EXPECT_EQ(bridge.log().find(text::quote(tool)) != std::string::npos, offered.contains(tool)) << tool;
     }
   }
 }

@@ -125,10 +125,7 @@ std::vector<Tool> tools(Bridge& bridge) {
                       "proceed with your best judgement.",
        .inputSchema = {std::string(askUserSchema)},
        .run = with(askUser)}};
-  auto own = toolContextFromEnv();
-  bool isWatched = !own.conversationID.empty() || !own.runID.empty();
-  if (!isWatched || !environmentVariable(noQuestionsVariable).empty())
-    tools.pop_back();  // nobody would see the question
+  if (!toolContextFromEnv().isWatched) tools.pop_back();  // nobody would see the question
   return tools;
 }
 

@@ -1,6 +1,7 @@
 #include "agents/turns/run_tool_context.h"
 
 #include "agents/access/turn_folder.h"
+#include "bridge/generations.h"
 #include "runtime/protocol/builder_conversation.h"
 
 namespace pelora::agents {
@@ -89,7 +90,9 @@ Result<TurnTools> prepareManagedMCPContext(Bridge& bridge, chat::BuilderTools& b
   auto nonce = builder.managedBuilderToolNonce(conversation);
   auto context = newMCPProcessContext(accountOfTurn(request), conversation, nonce, scope);
   context.runID = request.runID;
-  if (request.runID.empty()) context.environment[noQuestionsVariable] = "1";
+  auto stream = bridge.generations().get(context.account, conversation);
+  bool isWatched = !request.runID.empty() || (stream && stream->hasSubscribers());
+  if (!isWatched) context.environment[noQuestionsVariable] = "1";
   context.environment.insert(request.toolVariables.begin(), request.toolVariables.end());
   auto tools = toolServer(bridge, mode, context);
   note(tools ? "ready" : "failed");

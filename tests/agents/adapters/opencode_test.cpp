@@ -155,6 +155,20 @@ TEST_F(Opencode, TellsWhatTheAgentSaysAndDoes) {
               ElementsAre("message.completed I look\n\nDone", "usage.updated 12", "status.changed completed"));
 }
 
+TEST_F(Opencode, CallsToolsByTheirOwnNames) {
+  start();
+  for (auto [name, shown] : {std::pair("pelora-seg_pelora_search", "pelora_search"), std::pair("git_log", "git_log")}) {
+    constexpr auto call =
+        R"({{"part":{{"id":"{0}","sessionID":"ses_1","type":"tool","tool":"{0}","state":{{"status":"running"}}}}}})";
+    server.tell("message.part.updated", fmt::format(call, name));
+    std::optional<runtime::EventEnvelope> event;
+    while ((event = turn.events->pop(patience())) && !event->data.tool) {
+    }
+    ASSERT_TRUE(event);
+    EXPECT_EQ(event->data.tool->name, shown);
+  }
+}
+
 TEST_F(Opencode, KeepsAnAnswerThatBrokeOffAndNeverTellsItAsWhole) {
   for (auto [finish, why] : {std::pair("unknown", "connection broke"), std::pair("length", "length limit")}) {
     start();

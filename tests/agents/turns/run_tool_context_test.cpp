@@ -1,6 +1,7 @@
 #include "agents/turns/run_tool_context.h"
 
 #include "agents/access/permission_tools.h"
+#include "bridge/generations.h"
 #include "fakes/bridge.h"
 #include "fakes/variable.h"
 
@@ -87,6 +88,12 @@ TEST_F(RunToolContext, OffersNoQuestionsThatNobodyWouldSee) {
   EXPECT_TRUE(offersQuestions());
   fakes::Variable turn(noQuestionsVariable, context.environment[noQuestionsVariable]);
   EXPECT_FALSE(offersQuestions());
+
+  auto stream = bridge->generations().add({"", 0, 0}, "31", "model", {});
+  auto client = stream->subscribe();
+  tools = need(prepare({.logicalConversationID = "site:4:31", .resourceType = "site", .resourceRef = "4"}));
+  context = need(json::decode<MCPProcessContext>(need(files::read(tools.command[4]))));
+  EXPECT_FALSE(context.environment.contains(noQuestionsVariable)) << "the user watches the conversation";
 }
 
 // An agent in a sandbox can write into its folder and the system's temporary one.

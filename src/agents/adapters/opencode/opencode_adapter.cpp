@@ -54,7 +54,7 @@ struct AddedTools {
 
 Result<std::shared_ptr<AddedTools>> addTools(const Context& context, const OpencodeClient& client,
                                              const std::string& segmentID, TurnTools tools) {
-  auto added = std::make_shared<AddedTools>(client, "pelora-" + segmentID, std::move(tools));
+  auto added = std::make_shared<AddedTools>(client, opencodeToolServer(segmentID), std::move(tools));
   const auto& command = added->tools.command;
   if (!command.empty()) TRY(client.addMCP(context, added->name, command));
   return added;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "agents/adapters/opencode/opencode_rules.h"
 #include "base/text.h"
 #include "runtime/protocol/display_text.h"
 
@@ -34,6 +35,14 @@ std::string_view statusOf(std::string_view word) {
     if (name == theirs) return ours;
   }
   return {};
+}
+
+// OpenCode puts its server's name in front of a tool's: "pelora-SEGMENT_search", perhaps with other characters for some
+// of the segment's.
+std::string ownNameOf(const std::string& tool, const runtime::ExecutionRequest& request) {
+  auto server = opencodeToolServer(request.segmentID) + "_";
+  bool isOurs = tool.starts_with(opencodeToolServer("")) && tool.size() > server.size();
+  return isOurs ? tool.substr(server.size()) : tool;
 }
 
 Error errorOf(const Trouble& trouble) {
@@ -206,7 +215,7 @@ void OpencodeEvents::hearReplied(const Properties& told) {
 
 void OpencodeEvents::tellTool(const Part& part) {
   const auto& state = part.state;
-  runtime::ToolEvent tool{.callID = part.id, .name = sanitizeText(part.tool, longestText)};
+  runtime::ToolEvent tool{.callID = part.id, .name = sanitizeText(ownNameOf(part.tool, request_), longestText)};
   if (part.tool == "bash" || part.tool == "shell" || part.tool == "command") {
     tool.command = runtime::sanitizeToolDetail(read<ToolInput>(state.input.text).command);
     tool.workingDirectory = runtime::approvalWorkingDirectory(request_.workingDirectory);

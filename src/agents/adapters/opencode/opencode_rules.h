@@ -16,6 +16,9 @@ enum class Subagents { ask, onlyObey };
 // these rules sub-agents only get what is denied; those that don't ask are denied all that the agent has to ask for.
 std::vector<OpencodeRule> opencodeRules(const runtime::ExecutionRequest& request, Subagents subagents = Subagents::ask);
 
+// The bridge as tool server of a turn. These rules know it by the beginning of its name.
+inline std::string opencodeToolServer(std::string_view segmentID) { return fmt::format("pelora-{}", segmentID); }
+
 // For a server's variable OPENCODE_CONFIG_CONTENT.
 inline constexpr auto opencodeServerSettings =
     R"({"permission":{"*_*":"ask","bash":"ask","edit":"ask","pelora-*":"allow","webfetch":"ask","websearch":"ask"}})";
