@@ -104,10 +104,7 @@ void Generation::add(std::string frame, Addition addition) {
   {
     // One lock for the text and the hand-out: whoever joins sees each frame once, in one or the other.
     std::lock_guard lock(mutex_);
-    bool isRepeated = addition.isWhole && (hasPieces_ || text_.ends_with(addition.text));
-    if (addition.isWhole && !isRepeated && !text_.empty()) text_ += "\n\n";
-    if (!isRepeated) text_ += addition.text;
-    hasPieces_ = addition.isPiece || (hasPieces_ && !addition.isWhole);
+    addText(addition);
     if (!addition.grounding.empty()) grounding_ = std::move(addition.grounding);
     if (!text_.empty()) state_ = "streaming";
     std::erase_if(subscribers_, [&](const Subscriber& subscriber) {
@@ -118,6 +115,16 @@ void Generation::add(std::string frame, Addition addition) {
     hook = onRecord_;
   }
   if (hook) (*hook)(*shared);
+}
+
+// A whole message takes the place of its pieces, which lack its end when the model's connection broke.
+void Generation::addText(const Addition& addition) {
+  const auto& text = addition.text;
+  if (addition.isPiece) pieces_ += text;
+  if (!addition.isWhole) return void(text_ += text);
+  auto pieces = std::exchange(pieces_, {});
+  if (pieces.empty() && !text_.ends_with(text)) text_ += (text_.empty() ? "" : "\n\n") + text;
+  if (!pieces.empty() && text_.ends_with(pieces)) text_.replace(text_.size() - pieces.size(), pieces.size(), text);
 }
 
 void Generation::finish(std::optional<Error> error) {

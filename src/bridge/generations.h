@@ -64,6 +64,7 @@ class Generation {
   friend class GenerationRegistry;
   struct Addition;
   void add(std::string frame, Addition addition);
+  void addText(const Addition& addition);
   bool stop();
   bool discard();
   bool isForgotten(Clock::time_point now) const;
@@ -73,7 +74,7 @@ class Generation {
 
   mutable std::mutex mutex_;
   std::string state_ = "thinking", text_, grounding_;
-  bool hasPieces_ = false;  // of a message that isn't whole yet
+  std::string pieces_;  // of a message that isn't whole yet
   std::vector<Subscriber> subscribers_;
   std::shared_ptr<const RecordHook> onRecord_;
   std::shared_ptr<const FinishHook> onFinish_;

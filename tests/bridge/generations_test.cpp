@@ -30,9 +30,9 @@ TEST(Generation, KeepsTheTextOfEachKindOfFrame) {
   std::string another = "event: runtime\ndata: {\"kind\":\"message.completed\",\"data\":{\"text\":\"cd\"}}\n\n";
   const Case cases[] = {
       {{chunk("a"), "data: [DONE]\n\n", chunk("b")}, "ab", ""},
-      {{delta, delta, completed}, "aa", ""},
+      {{delta, delta, completed}, "ab", ""},
       {{completed}, "ab", ""},
-      {{delta, completed, chunk("-"), another, another}, "a-\n\ncd", ""},
+      {{delta, completed, chunk("-"), another, another}, "ab-\n\ncd", ""},
       {{"event: runtime\ndata: {\"kind\":\"tool.completed\",\"data\":{\"text\":\"a\"}}\n\n"}, "", ""},
       {{"event: grounding_sources\ndata: [1]\n\n", "event: grounding_sources\ndata: [2]\n\n"}, "", "[2]"},
       {{"event: permission_request\n" + chunk("a"), "data: {\"choices\":[]}\n\n", "data: {broken", ": ping\n\n", ""},
