@@ -108,7 +108,8 @@ class Starts : remote::PairedMachine {
   Beginner agent_;
   runtime::Store store_{bridge, need(runtime::loadOrCreateKey(*bridge.config()))};
   agents::Runs runs_{bridge, launcher_, broker_, answers_, store_, {&agent_}};
-  remote::Relay relay_{host, launcher_, runs_, adapters_, codexModels_, models_, builder_, {.claim = 2ms}};
+  agents::ModelGateway gateway_{bridge};
+  remote::Relay relay_{host, launcher_, gateway_, runs_, adapters_, codexModels_, models_, builder_, {.claim = 2ms}};
 };
 
 // What a heartbeat pays for the answers that wait for their next try, have arrived or are somebody else's.

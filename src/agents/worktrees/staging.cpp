@@ -233,8 +233,8 @@ Result<> leaveOutBuilt(const Context& context, const fs::path& worktree) {
 
 bool hasLeftFiles(const Context& context, const fs::path& worktree) {
   const auto head = headOf(context, worktree);
-  const auto listed = gitRun(context, worktree,
-                             {"status", "--porcelain", "-z", "--untracked-files=all", "--ignore-submodules=dirty"});
+  const auto listed =
+      gitRun(context, worktree, {"status", "--porcelain", "-z", "--untracked-files=all", "--ignore-submodules=dirty"});
   if (!head || !listed.succeeded()) return true;
   const auto note = files::read(head->ownFolder / builtNote).value_or("");
   const auto built = listedNames(note), changes = listedNames(listed.output);  // "?? path"
