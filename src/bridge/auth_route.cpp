@@ -1,3 +1,4 @@
+#include "base/json_object.h"
 #include "bridge/core.h"
 #include "bridge/device_key.h"
 #include "http/replies.h"
@@ -15,16 +16,6 @@ struct SignIn {
     json("tenant_id", tenantID);
     json("user_id", userID);
     json("api_base", apiBase);
-  }
-};
-
-struct SignedIn {
-  bool ok = true;
-  std::uint64_t tenantID = 0;
-
-  void members(auto&& json) {
-    json("ok", ok);
-    json("tenant_id", tenantID);
   }
 };
 
@@ -52,7 +43,7 @@ void Core::handleAuth(http::Request& request, http::ResponseWriter& reply) {
   });
   followSignIn(true);  // saved or not, it holds for this process
   if (!saved) return http::writeText(reply, 500, "save: " + saved.error().text());
-  http::writeJSON(reply, 200, SignedIn{.tenantID = tenantID});
+  http::writeJSON(reply, 200, json::object("ok", true, "tenant_id", tenantID));
 }
 
 // People and other programs may sign in, or out, by way of the file.

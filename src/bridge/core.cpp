@@ -1,5 +1,6 @@
 #include "bridge/core.h"
 
+#include "base/json_object.h"
 #include "base/product_settings.h"
 #include "base/version.h"
 #include "bridge/device_key.h"
@@ -13,32 +14,14 @@ namespace {
 using http::Request;
 using http::ResponseWriter;
 
-struct Info {
-  std::string_view name = product::bridgeName, version = pelora::version, runtime;
-  bool signedIn = false;
-  std::uint64_t tenantID = 0;
-
-  void members(auto&& json) {
-    json("name", name);
-    json("version", version);
-    json("runtime", runtime);
-    json("signed_in", signedIn);
-    json("tenant_id", tenantID, json::OmitEmpty);
-  }
-};
-
-struct PublicKey {
-  std::string key;
-  void members(auto&& json) { json("public_key", key); }
-};
-
 void handleHealth(Request&, ResponseWriter& reply, Bridge&) { http::writeOK(reply); }
 
 void handleInfo(Request&, ResponseWriter& reply, Bridge& bridge) {
   auto config = bridge.config();
   http::writeJSON(
       reply, 200,
-      Info{.runtime = nameOf(bridge.profile()), .signedIn = config->signedIn(), .tenantID = config->tenantID});
+      json::object("name", product::bridgeName, "version", pelora::version, "runtime", nameOf(bridge.profile()),
+                   "signed_in", config->signedIn(), "tenant_id", config->tenantID, json::OmitEmpty));
 }
 
 void handleCapabilities(Request&, ResponseWriter& reply, Bridge& bridge) {
@@ -47,7 +30,7 @@ void handleCapabilities(Request&, ResponseWriter& reply, Bridge& bridge) {
 
 void handlePublicKey(Request&, ResponseWriter& reply, Bridge& bridge) {
   if (!bridge.sealingKey()) return http::writeError(reply, 503, "device key unavailable");
-  http::writeJSON(reply, 200, PublicKey{bridge.sealingKey()->publicBase64()});
+  http::writeJSON(reply, 200, json::object("public_key", bridge.sealingKey()->publicBase64()));
 }
 
 // The desktop shell asks for this before it quits, and then watches the port close.

@@ -1,3 +1,4 @@
+#include "base/json_object.h"
 #include "base/json_value.h"
 #include "base/product_settings.h"
 #include "bridge/daemon_calls.h"
@@ -14,24 +15,6 @@ namespace {
 struct Catalogue {
   json::Raw tools = {"[]"};
   void members(auto&& json) { json("Tools", tools); }
-};
-
-struct Call {
-  json::Raw arguments;
-  std::uint64_t conversationID = 0, designSystemID = 0;
-  std::string_view feature, name;
-  std::uint64_t siteID = 0;
-  std::vector<std::uint64_t> visualReferenceFileIDs;
-
-  void members(auto&& json) {
-    json("Arguments", arguments);
-    json("ConversationID", conversationID);
-    json("DesignSystemID", designSystemID);
-    json("Feature", feature);
-    json("Name", name);
-    json("SiteID", siteID);
-    json("VisualReferenceFileIDs", visualReferenceFileIDs);
-  }
 };
 
 struct Answer {
@@ -71,14 +54,11 @@ bool isIn(const std::optional<std::string>& catalogue, std::string_view name) {
 Result<json::Value> call(Bridge& bridge, const Context& context, const ToolContext& builder, std::string_view name,
                          const json::Raw& arguments) {
   const auto& scope = builder.scope;
-  Call call{.arguments = arguments,
-            .conversationID = parseLocalToolID(builder.conversationID),
-            .designSystemID = scope.designSystemID,
-            .feature = scope.feature,
-            .name = name,
-            .siteID = scope.siteID,
-            .visualReferenceFileIDs = scope.visualReferenceFileIDs};
-  auto reply = TRY(localBuilderRequest(bridge, context, "POST", product::cloud::builderToolCalls, json::encode(call)));
+  auto call =
+      json::encode(json::object("Arguments", arguments, "ConversationID", parseLocalToolID(builder.conversationID),
+                                "DesignSystemID", scope.designSystemID, "Feature", scope.feature, "Name", name,
+                                "SiteID", scope.siteID, "VisualReferenceFileIDs", scope.visualReferenceFileIDs));
+  auto reply = TRY(localBuilderRequest(bridge, context, "POST", product::cloud::builderToolCalls, call));
   if (reply.status != 200) return fail(bridgeAPIProblemError("local tool invocation", reply));
   return TRY(json::decode<Answer>(reply.body)).result;
 }

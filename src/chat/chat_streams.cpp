@@ -1,5 +1,6 @@
 #include "chat/chat_streams.h"
 
+#include "base/json_object.h"
 #include "base/text.h"
 #include "http/replies.h"
 
@@ -24,11 +25,6 @@ struct ActiveReply {
 struct StopRequest {
   std::string conversationID;
   void members(auto&& json) { json("conversationId", conversationID); }
-};
-
-struct StopReply {
-  bool stopped = false;
-  void members(auto&& json) { json("stopped", stopped); }
 };
 
 std::shared_ptr<Generation> generationFor(const http::Request& request, Bridge& bridge) {
@@ -97,7 +93,7 @@ void handleChatStop(http::Request& request, http::ResponseWriter& reply, Bridge&
   auto stop = http::readJSON<StopRequest>(request);
   if (!stop) return http::writeError(reply, 400, "bad JSON: " + stop.error().text());
   auto id = text::trimmed(stop->conversationID);
-  http::writeJSON(reply, 200, StopReply{bridge.generations().cancel(accountOf(*bridge.config()), id)});
+  http::writeJSON(reply, 200, json::object("stopped", bridge.generations().cancel(accountOf(*bridge.config()), id)));
 }
 
 }  // namespace pelora::chat

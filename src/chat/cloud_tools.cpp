@@ -1,5 +1,6 @@
 #include "chat/cloud_tools.h"
 
+#include "base/json_object.h"
 #include "base/product_settings.h"
 #include "bridge/cloud.h"
 #include "wiki/sync.h"
@@ -7,16 +8,6 @@
 namespace pelora::chat {
 
 namespace {
-
-struct Call {
-  std::string_view name;
-  json::Raw arguments;
-
-  void members(auto&& json) {
-    json("name", name);
-    json("arguments", arguments);
-  }
-};
 
 Result<std::vector<json::Raw>> syncedCLITools(Bridge& bridge, const Context& context, const Account& account) {
   auto list = TRY(wiki::commandLineToolsOf(bridge.database(), context, account));
@@ -27,7 +18,8 @@ Result<std::vector<json::Raw>> syncedCLITools(Bridge& bridge, const Context& con
 Result<json::Raw> proxyCloudTool(const Context& context, const CloudSession& session, std::string_view name,
                                  const json::Raw& arguments) {
   auto tool = "cloud tool " + text::quote(name);
-  auto request = session.post(product::cloud::toolCalls, json::encode(Call{name, arguments}), 60s);
+  auto call = json::encode(json::object("name", name, "arguments", arguments));
+  auto request = session.post(product::cloud::toolCalls, std::move(call), 60s);
   auto reply = TRY_IN(tool, session.fetch(context, request));
   if (!reply.succeeded()) return fail("{} failed: HTTP {}", tool, reply.status);
   auto result = json::decode<json::Raw>(reply.body);

@@ -1,5 +1,6 @@
 #include "chat/local_chat.h"
 
+#include "base/json_object.h"
 #include "base/text.h"
 #include "bridge/cloud.h"
 #include "chat/answer_underway.h"
@@ -27,33 +28,6 @@ struct ChatRequest {
     json("disable_grounding", disableGrounding);
     json("messages", messages);
   }
-};
-
-struct ErrorEvent {
-  std::string error;
-  void members(auto&& json) { json("error", error); }
-};
-
-struct SourcesEvent {
-  std::vector<GroundSource> sources;
-  void members(auto&& json) { json("sources", sources); }
-};
-
-struct CompletionReply {
-  struct Choice {
-    int index = 0;
-    ChatMessage message;
-    std::string_view finishReason = "stop";
-
-    void members(auto&& json) {
-      json("index", index);
-      json("message", message);
-      json("finish_reason", finishReason);
-    }
-  };
-  std::vector<Choice> choices;
-
-  void members(auto&& json) { json("choices", choices); }
 };
 
 // What the client shall read about an answer that failed or broke off. None when it was stopped.
@@ -110,7 +84,10 @@ void LocalChat::answerAtOnce(const Context& context, Question question, http::Re
   auto answered = answer(context, question, generation);
   auto failure = answered ? answered->failure : std::optional(answered.error());
   if (failure) return http::writeError(reply, 502, reasonOf(*failure, context).value_or("stopped"));
-  http::writeJSON(reply, 200, CompletionReply{{{.message = {.role = "assistant", .content = answered->text}}}});
+  const ChatMessage message{.role = "assistant", .content = answered->text};
+  http::writeJSON(
+      reply, 200,
+      json::object("choices", std::vector{json::object("index", 0, "message", message, "finish_reason", "stop")}));
 }
 
 void LocalChat::stream(const Context& client, Question question, http::ResponseWriter& reply) {
@@ -125,7 +102,7 @@ void LocalChat::stream(const Context& client, Question question, http::ResponseW
   auto server = models_.chatServer(context, question.installed);
   if (!server) {
     auto error = fmt::format("{}{}", notLoaded, server.error().text());
-    if (reasonOf(server.error(), context)) generation->record("error", json::encode(ErrorEvent{error}));
+    if (reasonOf(server.error(), context)) generation->record("error", json::encode(json::object("error", error)));
     generation->record({}, "[DONE]");
     generation->finish(server.error());
     return context.ended() ? attach(client, generation, reply) : http::writeError(reply, 500, error);
@@ -142,14 +119,14 @@ void LocalChat::answerInBackground(const Context& context, const Question& quest
   AnswerUnderway underway(answers_, {question.account, question.conversationID, question.model}, generation);
   auto answered = answer(context, question, generation);
   auto reason = answered ? std::nullopt : reasonOf(answered.error(), context);
-  if (reason) generation.record("error", json::encode(ErrorEvent{*reason}));
+  if (reason) generation.record("error", json::encode(json::object("error", *reason)));
   underway.end(bridge_.context(), answered ? std::nullopt : std::optional(answered.error()));
 }
 
 Result<LastAnswer> LocalChat::answer(const Context& context, const Question& question, Generation& generation) try {
   return withOrWithoutTools(question.model, [&](bool useTools) -> Result<LastAnswer> {
     auto [turn, sources] = TRY(ask(context, question, useTools));
-    if (!sources.empty()) generation.record("grounding_sources", json::encode(SourcesEvent{std::move(sources)}));
+    if (!sources.empty()) generation.record("grounding_sources", json::encode(json::object("sources", sources)));
     return runToolLoop(context, std::move(turn), generation);
   });
 } catch (...) {

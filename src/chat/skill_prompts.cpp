@@ -1,5 +1,6 @@
 #include "chat/skill_prompts.h"
 
+#include "base/json_object.h"
 #include "base/product_settings.h"
 #include "chat/installed_skills.h"
 
@@ -24,27 +25,15 @@ constexpr const char* toolSchema =
     R"({"type":"object","properties":{"name":{"type":"string","description":)"
     R"("The key of the skill to load (as listed in this tool's description)."}},"required":["name"]})";
 
-struct Delivery {
-  std::string_view action, harness = "bridge-mcp";
-  std::uint64_t skillID = 0;
-  std::int64_t version = 0;
-
-  void members(auto&& json) {
-    json("Action", action);
-    json("Harness", harness);
-    json("SkillID", skillID);
-    json("Version", version);
-  }
-};
-
 // In the background: an agent doesn't wait for it.
 void reportDeliveries(Bridge& bridge, std::vector<SkillPointer> given, std::string_view action) {
   auto session = signedIn(bridge);
   if (!session) return;
   auto report = [session = std::move(*session), given = std::move(given), action](const Context& context) {
     for (const auto& skill : given) {
-      Delivery delivery{.action = action, .skillID = skill->id, .version = skill->version};
-      auto request = session.post(product::cloud::skillDeliveries, json::encode(delivery), 10s);
+      auto delivery = json::encode(
+          json::object("Action", action, "Harness", "bridge-mcp", "SkillID", skill->id, "Version", skill->version));
+      auto request = session.post(product::cloud::skillDeliveries, std::move(delivery), 10s);
       orLog(context, "sync-event", session.fetch(context, request));
     }
   };

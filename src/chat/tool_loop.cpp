@@ -1,5 +1,6 @@
 #include "chat/tool_loop.h"
 
+#include "base/json_object.h"
 #include "chat/model_context.h"
 #include "http/replies.h"
 
@@ -24,26 +25,6 @@ struct ToolDefinition {
   }
 };
 
-struct FunctionTool {
-  struct Function {
-    std::string name, description;
-    json::Raw parameters;
-
-    void members(auto&& json) {
-      json("name", name);
-      json("description", description);
-      json("parameters", parameters);
-    }
-  };
-  std::string_view type = "function";
-  Function function;
-
-  void members(auto&& json) {
-    json("type", type);
-    json("function", function);
-  }
-};
-
 struct ToolResult {
   struct Part {
     std::optional<std::string> text;
@@ -65,15 +46,6 @@ struct Shown {
   void members(auto&& json) {
     json("editProposal", editProposal);
     json("generatedArtifact", generatedArtifact);
-  }
-};
-
-struct ToolStatus {
-  std::string_view name, status;
-
-  void members(auto&& json) {
-    json("name", name);
-    json("status", status);
   }
 };
 
@@ -172,7 +144,7 @@ class StreamedLoop {
     add(messages, answer.message());
     for (const auto& call : answer.toolCalls) {
       const auto& name = call.function.name;
-      generation_.record("tool_call", json::encode(ToolStatus{name, "executing"}));
+      generation_.record("tool_call", json::encode(json::object("name", name, "status", "executing")));
       auto answered = runOneTool(context_, turn_, call);
       bool isToSee = answered.shown.editProposal || answered.shown.generatedArtifact;
       if (isToSee && !generation_.hasSubscribers()) {
@@ -181,7 +153,7 @@ class StreamedLoop {
         if (answered.shown.editProposal) show("edit_proposal", answered.meta);
         if (answered.shown.generatedArtifact) show("generated_artifact", answered.meta);
       }
-      generation_.record("tool_call", json::encode(ToolStatus{name, "complete"}));
+      generation_.record("tool_call", json::encode(json::object("name", name, "status", "complete")));
       add(messages, answerTo(call, std::move(answered.text)));
     }
   }
@@ -209,7 +181,9 @@ std::vector<json::Raw> openAIToolSchemas(const Toolbox& toolbox, const Context& 
     auto& [name, description, parameters] = *definition;
     // One tool without a schema, and the server would refuse them all.
     if (!parameters.text.starts_with('{')) parameters.text = R"({"type":"object","properties":{}})";
-    schemas.push_back({json::encode(FunctionTool{.function = {name, description, parameters}})});
+    schemas.push_back(
+        {json::encode(json::object("type", "function", "function",
+                                   json::object("name", name, "description", description, "parameters", parameters)))});
   }
   return schemas;
 }

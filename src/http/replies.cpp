@@ -1,15 +1,8 @@
 #include "http/replies.h"
 
+#include "base/json_object.h"
+
 namespace pelora::http {
-
-namespace {
-
-struct ErrorReply {
-  std::string_view error;
-  void members(auto&& json) { json("error", error); }
-};
-
-}  // namespace
 
 void writeJSONText(ResponseWriter& reply, int status, std::string text) {
   reply.headers().set("Content-Type", "application/json");
@@ -20,7 +13,7 @@ void writeJSONText(ResponseWriter& reply, int status, std::string text) {
 void writeOK(ResponseWriter& reply, int status) { writeJSONText(reply, status, R"({"ok":true})"); }
 
 void writeError(ResponseWriter& reply, int status, std::string_view text) {
-  writeJSON(reply, status, ErrorReply{text});
+  writeJSON(reply, status, json::object("error", text));
 }
 
 void writeText(ResponseWriter& reply, int status, std::string_view text) {

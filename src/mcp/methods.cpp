@@ -1,5 +1,6 @@
 #include "mcp/methods.h"
 
+#include "base/json_object.h"
 #include "base/product_settings.h"
 #include "base/version.h"
 #include "bridge/cloud.h"
@@ -20,39 +21,6 @@ json::Raw raw(const T& value) {
   return {json::encode(value)};
 }
 
-struct ServerInfo {
-  std::string_view name = product::bridgeName, version = pelora::version;
-
-  void members(auto&& json) {
-    json("name", name);
-    json("version", version);
-  }
-};
-
-struct Greeting {
-  std::string_view protocolVersion = "2024-11-05";
-  ServerInfo serverInfo;
-  json::Raw capabilities = {R"({"tools":{"listChanged":true},"prompts":{}})"};
-  std::string instructions;
-
-  void members(auto&& json) {
-    json("protocolVersion", protocolVersion);
-    json("serverInfo", serverInfo);
-    json("capabilities", capabilities);
-    json("instructions", instructions, json::OmitEmpty);
-  }
-};
-
-struct ToolList {
-  std::vector<json::Raw> tools;
-  void members(auto&& json) { json("tools", tools); }
-};
-
-struct PromptList {
-  std::vector<Prompt> prompts;
-  void members(auto&& json) { json("prompts", prompts); }
-};
-
 struct ToolCall {
   std::string name;
   json::Raw arguments;
@@ -68,30 +36,10 @@ struct PromptCall {
   void members(auto&& json) { json("name", name); }
 };
 
-// A prompt as the first message of its user.
-struct PromptText {
-  struct Message {
-    std::string_view role = "user";
-    TextPart content;
-
-    void members(auto&& json) {
-      json("role", role);
-      json("content", content);
-    }
-  };
-  std::string_view description;
-  std::vector<Message> messages;
-
-  void members(auto&& json) {
-    json("description", description);
-    json("messages", messages);
-  }
-};
-
 json::Raw listTools(const Context& context, const Toolbox& toolbox) {
   using enum ToolGroup;
-  return raw(
-      ToolList{toolbox.list(context, {wiki, editing, permission, office, synced, builder, video, writing, skills})});
+  return raw(json::object(
+      "tools", toolbox.list(context, {wiki, editing, permission, office, synced, builder, video, writing, skills})));
 }
 
 Answer callTool(const Context& context, const Toolbox& toolbox, const json::Raw& params) {
@@ -107,15 +55,24 @@ Answer getPrompt(const Context& context, const Toolbox& toolbox, const json::Raw
   if (!call) return refuse(invalidParams, "Invalid params: " + call.error().text());
   auto prompt = toolbox.findPrompt(context, call->name);
   if (!prompt) return refuse(invalidParams, "unknown prompt: " + text::quote(call->name));
-  return raw(PromptText{.description = prompt->description, .messages = {{.content = {prompt->text}}}});
+  const TextPart content{prompt->text};
+  return raw(json::object("description", prompt->description, "messages",
+                          std::vector{json::object("role", "user", "content", content)}));
+}
+
+Answer greet(const Context& context, const Toolbox& toolbox) {
+  const json::Raw capabilities{R"({"tools":{"listChanged":true},"prompts":{}})"};
+  return raw(json::object("protocolVersion", "2024-11-05", "serverInfo",
+                          json::object("name", product::bridgeName, "version", pelora::version), "capabilities",
+                          capabilities, "instructions", toolbox.instructions(context), json::OmitEmpty));
 }
 
 Answer answer(const Context& context, const Toolbox& toolbox, const RPCRequest& request) {
-  if (request.method == "initialize") return raw(Greeting{.instructions = toolbox.instructions(context)});
+  if (request.method == "initialize") return greet(context, toolbox);
   if (request.method == "ping") return json::Raw{"{}"};
   if (request.method == "tools/list") return listTools(context, toolbox);
   if (request.method == "tools/call") return callTool(context, toolbox, request.params);
-  if (request.method == "prompts/list") return raw(PromptList{toolbox.prompts()});
+  if (request.method == "prompts/list") return raw(json::object("prompts", toolbox.prompts()));
   if (request.method == "prompts/get") return getPrompt(context, toolbox, request.params);
   return refuse(methodNotFound, "Method not found: " + request.method);
 }

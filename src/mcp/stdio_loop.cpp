@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <map>
 
+#include "base/json_object.h"
 #include "base/queue.h"
 #include "base/tasks.h"
 #include "mcp/methods.h"
@@ -55,15 +56,6 @@ class LineReader {
 struct Cancelled {
   json::Raw id;
   void members(auto&& json) { json("requestId", id); }
-};
-
-struct Notification {
-  std::string_view jsonrpc = "2.0", method;
-
-  void members(auto&& json) {
-    json("jsonrpc", jsonrpc);
-    json("method", method);
-  }
 };
 
 // The result without "_meta", which is for programs between a tool and its model: the steps after a call have had
@@ -150,7 +142,7 @@ class Session {
 
   // Only to whom has asked for them before.
   void tellOfTools() {
-    if (knowsTools_) send(Notification{.method = "notifications/tools/list_changed"});
+    if (knowsTools_) send(json::object("jsonrpc", "2.0", "method", "notifications/tools/list_changed"));
   }
 
   // Memory may run out over a large call. Its client waits for an answer all the same.

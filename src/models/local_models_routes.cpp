@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/json_object.h"
 #include "base/paths.h"
 #include "base/text.h"
 #include "http/replies.h"
@@ -63,16 +64,10 @@ void handleRegistry(Request& request, ResponseWriter& reply, Models& models) {
   http::writeJSON(reply, 200, *catalogue);
 }
 
-struct InstalledList {
-  std::vector<Installed> models;
-
-  void members(auto&& json) { json("models", models); }
-};
-
 void handleInstalled(Request&, ResponseWriter& reply, Models& models) {
   auto installed = listInstalled(*models.bridge().config());
   if (!installed) return http::writeError(reply, 500, installed.error().text());
-  http::writeJSON(reply, 200, InstalledList{std::move(*installed)});
+  http::writeJSON(reply, 200, json::object("models", *installed));
 }
 
 void handleProbe(Request&, ResponseWriter& reply, Models& models) {
@@ -128,21 +123,10 @@ void handleEnabled(Request& request, ResponseWriter& reply, Models& models) {
   http::writeJSON(reply, 200, Switch{!models.bridge().config()->localModelsDisabled});
 }
 
-struct Warmth {
-  std::string model;
-  bool warm = false;
-
-  void members(auto&& json) {
-    json("model", model);
-    json("warm", warm);
-  }
-};
-
 void handleWarm(Request& request, ResponseWriter& reply, Models& models) {
-  Warmth warmth{text::trimmed(request.parameter("model"))};
-  if (warmth.model.empty()) warmth.model = models.preferredInstalledModel().value_or(Installed()).id;
-  warmth.warm = models.isLoaded(warmth.model);
-  http::writeJSON(reply, 200, warmth);
+  auto model = text::trimmed(request.parameter("model"));
+  if (model.empty()) model = models.preferredInstalledModel().value_or(Installed()).id;
+  http::writeJSON(reply, 200, json::object("model", model, "warm", models.isLoaded(model)));
 }
 
 struct ModelChoice {
@@ -211,12 +195,6 @@ struct OwnModel {
   }
 };
 
-struct ImportedModel {
-  std::string id;
-
-  void members(auto&& json) { json("id", id); }
-};
-
 void handleImport(Request& request, ResponseWriter& reply, Models& models) {
   auto own = bodyOf<OwnModel>(request, reply);
   if (!own) return;
@@ -225,7 +203,7 @@ void handleImport(Request& request, ResponseWriter& reply, Models& models) {
   for (auto* path : {&own->modelPath, &own->mmprojPath}) *path = withHome(*path);
   auto id = importModel(request.context, folder, own->modelPath, own->mmprojPath);
   if (!id) return http::writeError(reply, 400, id.error().text());
-  http::writeJSON(reply, 200, ImportedModel{*id});
+  http::writeJSON(reply, 200, json::object("id", *id));
 }
 
 // Tells how far it has come, as events without a name. The last one is "done" or "error".

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json_object.h"
 #include "http/origins.h"
 #include "http/replies.h"
 #include "http/web_socket.h"
@@ -23,15 +24,6 @@ struct CreateRequest {
   void members(auto&& json) {
     json("Channels", channels);
     json("Model", model);
-  }
-};
-
-struct CreateReply {
-  std::string sessionID, pin;
-
-  void members(auto&& json) {
-    json("SessionID", sessionID);
-    json("Pin", pin);
   }
 };
 
@@ -101,7 +93,7 @@ void Transcription::handleCreate(Request& request, ResponseWriter& reply) {
   }
   bridge_.logf("[transcribe] session {} created: channels=[{}] model={}", session->id,
                text::join(wanted->channels, " "), wanted->model);
-  http::writeJSON(reply, 200, CreateReply{session->id, session->pin});
+  http::writeJSON(reply, 200, json::object("SessionID", session->id, "Pin", session->pin));
 }
 
 // None: it runs.

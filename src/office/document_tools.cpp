@@ -1,5 +1,6 @@
 #include "office/document_tools.h"
 
+#include "base/json_object.h"
 #include "base/secrets.h"
 #include "office/generated_artifact.h"
 
@@ -54,17 +55,6 @@ struct DocumentArguments {
   }
 };
 
-struct DocumentResult {
-  std::vector<TextPart> content;
-  json::Raw payload;
-
-  void members(auto&& json) {
-    json("content", content);
-    json("structuredContent", payload);
-    json("_meta", payload);
-  }
-};
-
 Result<json::Raw> createOfficeArtifact(const OfficeArtifactKind& kind, const Context&,
                                        const DocumentArguments& arguments) {
   TRY(validateOfficeArtifactFilename(arguments.name, kind.extension));
@@ -77,7 +67,8 @@ Result<json::Raw> createOfficeArtifact(const OfficeArtifactKind& kind, const Con
                                             .spec = arguments.spec,
                                             .contentType = std::string(kind.mimeType)},
                                .ack = std::string(acknowledgement)};
-  return json::Raw{json::encode(DocumentResult{{{made.ack}}, {json::encode(made)}})};
+  const std::vector<TextPart> content{{made.ack}};
+  return json::Raw{json::encode(json::object("content", content, "structuredContent", made, "_meta", made))};
 }
 
 }  // namespace

@@ -179,6 +179,7 @@ Result<> runDaemon(Bridge& bridge, std::uint16_t port) {
   auto guard = guardAgainstKill(agents::killNoteOf(*bridge.config()));
   if (!guard) bridge.logf("agents would outlive a kill: {}", guard.error().text());
   if (guard) (*guard)->leaveRunning();  // to end what outlives this, too, such as commands that somebody has stopped
+  orLog("data model", bridge.tasks().start("data model", [](const Context&) { data_model::initialise(); }));
   orLog("agents left by an earlier run",
         bridge.tasks().start("left agents", [&](const Context&) { clearUp(*bridge.config()); }));
   auto storeKey = TRY_IN("AI runtime store", runtime::loadOrCreateKey(*bridge.config()));
@@ -196,7 +197,6 @@ Result<> run(const CommandLine& line) {
     fmt::print("{} {}\n", product::bridgeName, version);
     return {};
   }
-  data_model::initialise();
   // These change the environment, which no other thread may read meanwhile.
   bool endsWithInput = takeEndsWithInput();
   if (!line.mcpContext.empty()) TRY(applyMCPProcessContext(line.mcpContext));

@@ -1,16 +1,12 @@
 #include "runtime/execution_authorization.h"
 
+#include "base/json_object.h"
 #include "base/product_settings.h"
 #include "runtime/offline_grant.h"
 
 namespace pelora::runtime {
 
 namespace {
-
-struct Question {
-  std::string installID;
-  void members(auto&& json) { json("InstallID", installID); }
-};
 
 // What the service said last, and about whom.
 struct Permission {
@@ -84,7 +80,7 @@ Result<> authorizeExecution(const Context& context, Bridge& bridge, const Accoun
   if (session.token.empty() || session.account != account) return needsSignIn();
   if (authorizedOfflineUntil(bridge, account, permissionPosture)) patience = patienceWhenAllowed;
   auto answer = remoteHostRequest(context.within(patience), session, "POST", product::cloud::runtimeAuthorization,
-                                  json::encode(Question{bridge.device().installID()}));
+                                  json::encode(json::object("InstallID", bridge.device().installID())));
   if (answer) {
     rememberGrant(bridge, account, json::decode<Permission>(*answer).value_or(Permission()));
     return {};

@@ -1,5 +1,6 @@
 #include "runtime/hosted_completion.h"
 
+#include "base/json_object.h"
 #include "base/text.h"
 #include "runtime/completion_adapter.h"
 #include "runtime/plain_completion.h"
@@ -12,21 +13,6 @@ namespace {
 using Say = CompletionAdapter::Say;
 
 constexpr auto longestRole = 900s;
-
-struct RoleQuestion {
-  std::string_view role;
-  std::uint64_t providerInstanceID = 0;
-  std::string_view model, reasoningEffort, system, user;
-
-  void members(auto&& json) {
-    json("Role", role);
-    json("ProviderInstanceID", providerInstanceID);
-    json("Model", model);
-    json("ReasoningEffort", reasoningEffort);
-    json("System", system);
-    json("User", user);
-  }
-};
 
 struct RoleAnswer {
   std::string content;
@@ -52,14 +38,15 @@ Result<http::ClientRequest> askRole(const ExecutionRequest& request, const Lifec
   std::string_view url = delegation.url;
   if (!url.ends_with(profilePath)) return fail("task-scoped cloud lifecycle URL is invalid");
   url.remove_suffix(profilePath.size());
-  const RoleQuestion question = {
-      role, instance, model, text::trim(executor.reasoningEffort), request.instructions, request.input};
+  auto question = json::encode(json::object("Role", role, "ProviderInstanceID", instance, "Model", model,
+                                            "ReasoningEffort", text::trim(executor.reasoningEffort), "System",
+                                            request.instructions, "User", request.input));
   return http::ClientRequest{.method = "POST",
                              .url = fmt::format("{}{}", url, completionPath),
                              .headers = {{"Content-Type", "application/json"},
                                          {"X-Code-Agent-Lifecycle-Profile-Token", delegation.token},
                                          {"X-Code-Agent-Tenant", lifecycleDelegationTenant(delegation)}},
-                             .body = json::encode(question),
+                             .body = std::move(question),
                              .time = longestRole};
 }
 

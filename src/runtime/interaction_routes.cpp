@@ -1,3 +1,4 @@
+#include "base/json_object.h"
 #include "base/text.h"
 #include "bridge/diagnostic_text.h"
 #include "http/replies.h"
@@ -13,11 +14,6 @@ constexpr Duration timeToAnswer = 30s;  // for an adapter; whoever asked may hav
 struct Message {
   std::string message;
   void members(auto&& json) { json("message", message); }
-};
-
-struct Stopped {
-  bool stopped = false;
-  void members(auto&& json) { json("stopped", stopped); }
 };
 
 Failure noTurn() { return fail(notNow, "no AI turn is running in this session"); }
@@ -138,10 +134,10 @@ Result<> Turns::stop(const Account& account, http::Request& request, http::Respo
     auto marked = store_.markTurnStopped(turn.at, turn.requestID);
     if (!marked && !marked.error().is(errors::notFound)) noted = marked;  // one that isn't there hasn't begun
   }
-  Stopped stopped{.stopped = true};
-  for (const auto& turn : turns) stopped.stopped &= awaitStop(patience, store_, turn, noted.has_value());
-  if (!stopped.stopped) TRY_IN("the end of the turn can't be stored", noted);
-  http::writeJSON(reply, 200, stopped);
+  bool stopped = true;
+  for (const auto& turn : turns) stopped &= awaitStop(patience, store_, turn, noted.has_value());
+  if (!stopped) TRY_IN("the end of the turn can't be stored", noted);
+  http::writeJSON(reply, 200, json::object("stopped", stopped));
   return {};
 }
 

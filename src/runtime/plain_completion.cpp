@@ -1,5 +1,6 @@
 #include "runtime/plain_completion.h"
 
+#include "base/json_object.h"
 #include "base/text.h"
 #include "chat/completion.h"
 
@@ -8,16 +9,6 @@ namespace pelora::runtime {
 namespace {
 
 constexpr std::size_t longestLocalAnswer = 1 << 20;
-
-struct CloudQuestion {
-  std::string_view system, user, feature = "general";
-
-  void members(auto&& json) {
-    json("System", system);
-    json("User", user);
-    json("Feature", feature);
-  }
-};
 
 struct CloudAnswer {
   std::string content;
@@ -33,7 +24,8 @@ Result<std::string> cloudComplete(const Context& context, const CloudSession& se
   if (text::isBlank(session.token)) {
     return fail("not signed in - the cloud planning model needs an authenticated session");
   }
-  auto question = session.post("/chat/complete", json::encode(CloudQuestion{system, user}), 120s);
+  auto asked = json::encode(json::object("System", system, "User", user, "Feature", "general"));
+  auto question = session.post("/chat/complete", std::move(asked), 120s);
   auto answer = session.fetch(context, question);
   if (!answer && answer.error().is(errors::signInExpired)) {
     return fail(errors::signInExpired, "session expired - sign in again in the web app");

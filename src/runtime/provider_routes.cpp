@@ -1,5 +1,6 @@
 #include "runtime/provider_routes.h"
 
+#include "base/json_object.h"
 #include "bridge/diagnostic_text.h"
 #include "data_model/value_lists.h"
 #include "http/origins.h"
@@ -13,11 +14,6 @@ namespace {
 
 using http::Request;
 using http::ResponseWriter;
-
-struct InstancesReply {
-  std::vector<ProviderInstance> instances;
-  void members(auto&& json) { json("instances", instances); }
-};
 
 struct ProviderHealth {
   std::string id, label;
@@ -163,7 +159,7 @@ void addProviderRoutes(Room& room, Bridge& bridge, Store& store, Adapters& adapt
     if (request.parameter("refresh") == "true") adapters.refreshCatalogues(request.context);
     auto instances = adapters.instances(request.context.within(patience));
     if (!instances) return writeUnavailable(reply);
-    http::writeJSON(reply, 200, InstancesReply{std::move(*instances)});
+    http::writeJSON(reply, 200, json::object("instances", *instances));
   };
   auto answerDoctor = [&bridge, &store, &adapters, patience](Request& request, ResponseWriter& reply) {
     if (request.method != "GET" && request.method != "POST") return http::writeError(reply, 405, "GET or POST only");

@@ -1,5 +1,6 @@
 #include "runtime/session_feed.h"
 
+#include "base/json_object.h"
 #include "bridge/diagnostic_text.h"
 #include "http/replies.h"
 #include "runtime/turn_outcome.h"
@@ -11,16 +12,6 @@ namespace {
 // Of what a client that doesn't read keeps in memory.
 constexpr int mostEvents = 1000;
 constexpr std::size_t mostBytes = 256 << 10;
-
-struct Done {
-  std::string status;
-  std::uint64_t sequence = 0;
-
-  void members(auto&& json) {
-    json("status", status);
-    json("sequence", sequence);
-  }
-};
 
 struct Feed {
   Store& store;
@@ -91,7 +82,8 @@ Result<> stream(const Context& context, http::ResponseWriter& reply, Feed feed) 
     if (!events.empty() || isNew) {
       TRY(reply.flush());
     } else if (last && over) {
-      return http::writeSSE(reply, "done", json::encode(Done{turn ? turn->status : "", feed.after}));
+      auto status = turn ? turn->status : "";
+      return http::writeSSE(reply, "done", json::encode(json::object("status", status, "sequence", feed.after)));
     } else if (!over && !waiter.wait()) {
       return fail(context.cause());
     }

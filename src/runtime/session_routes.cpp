@@ -1,3 +1,4 @@
+#include "base/json_object.h"
 #include "base/text.h"
 #include "http/replies.h"
 #include "runtime/execution_authorization.h"
@@ -7,16 +8,6 @@
 namespace pelora::runtime {
 
 namespace {
-
-struct AdmissionReply {
-  std::string id, segmentID, logicalConversationID;
-
-  void members(auto&& json) {
-    json("id", id);
-    json("segmentId", segmentID);
-    json("logicalConversationId", logicalConversationID);
-  }
-};
 
 struct OtherProviderReply {
   std::string error, activeSegmentID;
@@ -41,16 +32,6 @@ struct SessionReply {
   }
 };
 
-struct SyncReply {
-  bool ok = true;
-  std::uint64_t syncedSequence = 0;
-
-  void members(auto&& json) {
-    json("ok", ok);
-    json("syncedSequence", syncedSequence);
-  }
-};
-
 Result<Provider> readyProvider(Adapters& adapters, const Context& context, std::string_view instanceID) {
   auto provider = TRY(adapters.resolve(context, instanceID));
   if (context.ended()) return fail(context.cause());  // it had no time to tell how it is
@@ -72,7 +53,8 @@ Result<> Turns::admitSession(const Account& account, http::Request& request, htt
   }
   if (!admitted) return fail(admitted.error());
   http::writeJSON(reply, 200,
-                  AdmissionReply{admitted->sessionID, admitted->segmentID, admitted->logicalConversationID});
+                  json::object("id", admitted->sessionID, "segmentId", admitted->segmentID, "logicalConversationId",
+                               admitted->logicalConversationID));
   return {};
 }
 
@@ -155,7 +137,7 @@ Result<> Turns::sync(const Account& account, http::Request& request, http::Respo
   auto session = TRY(store_.session(request.context, account, request.parameter("id")));
   auto synced = synchronisation_.send(request.context, account, session.id);
   if (!synced) return fail(adapterFailed, "{}", synced.error().text());
-  http::writeJSON(reply, 200, SyncReply{.syncedSequence = *synced});
+  http::writeJSON(reply, 200, json::object("ok", true, "syncedSequence", *synced));
   return {};
 }
 

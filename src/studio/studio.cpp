@@ -2,6 +2,7 @@
 
 #include "agents/cli/supported_agents.h"
 #include "agents/turns/agent_command_line.h"
+#include "base/json_object.h"
 #include "bridge/generations.h"
 #include "chat/chat_streams.h"
 #include "http/origins.h"
@@ -21,36 +22,6 @@ struct WorkspaceRequest {
   void members(auto&& json) {
     json("ProjectID", projectID);
     json("Name", name);
-  }
-};
-
-struct WorkspaceReply {
-  bool exists = true;
-  std::string path = {}, name = {};
-  std::vector<std::string> subdirs = {};
-  std::uint64_t freeBytes = 0;
-
-  void members(auto&& json) {
-    json("exists", exists);
-    if (!exists) return;
-    json("path", path);
-    json("name", name);
-    json("subdirs", subdirs);
-    json("freeBytes", freeBytes);
-  }
-};
-
-struct CreatedReply {
-  std::string path;
-  bool created = false;
-  std::vector<std::string> subdirs;
-  std::uint64_t freeBytes = 0;
-
-  void members(auto&& json) {
-    json("path", path);
-    json("created", created);
-    json("subdirs", subdirs);
-    json("freeBytes", freeBytes);
   }
 };
 
@@ -104,13 +75,11 @@ void Studio::handleVideoStudioWorkspace(http::Request& request, http::ResponseWr
     ground_.bridge.logf("[video] workspace lookup for project {} failed: {}", project, found.error().text());
     return http::writeError(reply, 500, "workspace lookup failed");
   }
-  if (!*found) return http::writeJSON(reply, 200, WorkspaceReply{.exists = false});
+  if (!*found) return http::writeJSON(reply, 200, json::object("exists", false));
   const auto& [folder, manifest] = **found;
   http::writeJSON(reply, 200,
-                  WorkspaceReply{.path = folder,
-                                 .name = manifest.name,
-                                 .subdirs = manifest.subdirs,
-                                 .freeBytes = files::freeDiskBytesAt(folder)});
+                  json::object("exists", true, "path", folder.string(), "name", manifest.name, "subdirs",
+                               manifest.subdirs, "freeBytes", files::freeDiskBytesAt(folder)));
 }
 
 void Studio::createWorkspace(const http::Request& request, http::ResponseWriter& reply) {
@@ -128,10 +97,8 @@ void Studio::createWorkspace(const http::Request& request, http::ResponseWriter&
           materializeVideoSkills(request.context, ground_.skills, ensured->folder));
   }
   http::writeJSON(reply, 200,
-                  CreatedReply{.path = ensured->folder,
-                               .created = ensured->created,
-                               .subdirs = videoWorkspaceSubdirs,
-                               .freeBytes = files::freeDiskBytesAt(ensured->folder)});
+                  json::object("path", ensured->folder.string(), "created", ensured->created, "subdirs",
+                               videoWorkspaceSubdirs, "freeBytes", files::freeDiskBytesAt(ensured->folder)));
 }
 
 void Studio::handleVideoStudioChat(http::Request& request, http::ResponseWriter& reply) {

@@ -1,6 +1,7 @@
 #include "wiki/document_writes.h"
 
 #include "base/crypto.h"
+#include "base/json_object.h"
 #include "base/product_settings.h"
 #include "base/secrets.h"
 #include "base/times.h"
@@ -15,20 +16,6 @@
 namespace pelora::wiki {
 
 namespace {
-
-struct Creation {
-  std::string title, body, visibility = "private";
-  std::int64_t spaceID = 0;
-  bool published = false;
-
-  void members(auto&& json) {
-    json("Title", title);
-    json("Body", body);
-    json("SpaceID", spaceID, json::OmitEmpty);
-    json("Visibility", visibility);
-    json("IsPublished", published);
-  }
-};
 
 struct Created {
   std::int64_t id = 0;
@@ -83,13 +70,13 @@ std::string versionOf(std::string_view markdown) { return "v" + toHex(sha256(mar
 
 Result<Written> Wiki::create(const Context& context, const NewDocument& document) {
   auto session = TRY(signedIn(bridge_));
-  Creation creation{.title = document.title,
-                    .body = markup::markdownToEditor(markup::cleanEmphasis(document.markdown)),
-                    .spaceID = document.spaceID};
+  const auto body = markup::markdownToEditor(markup::cleanEmphasis(document.markdown));
   if (context.ended()) return fail(context.cause());
   auto change = lastChange(bridge_.database(), context).value_or(0);
   // From here on whoever asks may leave: the service has the document then, so the copy needs it.
-  auto answer = cloudPost(bridge_.context(), session, product::cloud::documents, creation);
+  auto answer = cloudPost(bridge_.context(), session, product::cloud::documents,
+                          json::object("Title", document.title, "Body", body, "SpaceID", document.spaceID,
+                                       json::OmitEmpty, "Visibility", "private", "IsPublished", false));
   if (!answer && isLost(answer.error())) {
     fetchAgain(bridge_.context().within(20s));
     if (auto found = findCreated(bridge_.context(), document, change); found && *found) return std::move(**found);
@@ -103,12 +90,12 @@ Result<Written> Wiki::create(const Context& context, const NewDocument& document
   keepCopy(storeDocument(bridge_.database(), Context(), session.account,
                          {.id = created.id,
                           .title = document.title,
-                          .body = creation.body,
+                          .body = body,
                           .spaceID = document.spaceID == 0 ? std::nullopt : std::optional(document.spaceID),
                           .createdBy = std::int64_t(session.account.userID),
                           .createdAt = now(),
                           .updatedAt = now()}));
-  return Written{created.id, versionOfBody(creation.body)};
+  return Written{created.id, versionOfBody(body)};
 }
 
 Result<std::optional<Written>> Wiki::findCreated(const Context& context, const NewDocument& document,

@@ -1,21 +1,13 @@
 #include "wiki/embedding_server.h"
 
 #include "base/json.h"
+#include "base/json_object.h"
 #include "base/text.h"
 #include "http/client.h"
 
 namespace pelora::wiki {
 
 namespace {
-
-struct EmbeddingRequest {
-  std::string model, input;
-
-  void members(auto&& json) {
-    json("model", model);
-    json("input", input);
-  }
-};
 
 struct EmbeddingReply {
   struct Item {
@@ -42,7 +34,7 @@ Result<std::vector<float>> embed(const Context& context, const EmbeddingServer::
         context, {.method = "POST",
                   .url = server.url + "/v1/embeddings",
                   .headers = {{"Content-Type", "application/json"}, {"Authorization", "Bearer " + server.key}},
-                  .body = json::encode(EmbeddingRequest{model, std::string(text)}),
+                  .body = json::encode(json::object("model", model, "input", text)),
                   .time = 60s}));
     if (reply.status >= 400 && saysTooLarge(reply.body) && text.size() > 1) {
       text = text::cutBytes(text, text.size() / 2);

@@ -2,6 +2,7 @@
 
 #include <re2/re2.h>
 
+#include "base/json_object.h"
 #include "markup/clean_emphasis.h"
 #include "markup/editor_to_markdown.h"
 #include "markup/markdown_to_editor.h"
@@ -312,19 +313,6 @@ struct Proposing {
   }
 };
 
-struct Proposal {
-  std::string operation, explanation, markdown, editorDocument;
-  bool isProposal = true;
-
-  void members(auto&& json) {
-    json("editProposal", isProposal);
-    json("op", operation);
-    json("explanation", explanation);
-    json("contentMarkdown", markdown);
-    json("contentJson", editorDocument);
-  }
-};
-
 Answer proposeEdit(Wiki&, const Context&, const Proposing& arguments) {
   static constexpr std::string_view operations[] = {"replace_selection", "spellcheck", "insert", "replace_document"};
   if (std::find(std::begin(operations), std::end(operations), arguments.operation) == std::end(operations)) {
@@ -333,13 +321,12 @@ Answer proposeEdit(Wiki&, const Context&, const Proposing& arguments) {
   if (!arguments.markdown) return fail("content_markdown is required");
   TRY_IN("content_markdown", checkLength(*arguments.markdown));
   auto markdown = markup::cleanEmphasis(*arguments.markdown);
-  Proposal proposal{.operation = arguments.operation,
-                    .explanation = arguments.explanation,
-                    .markdown = markdown,
-                    .editorDocument = markup::markdownToEditor(markdown)};
+  const auto proposal =
+      json::encode(json::object("editProposal", true, "op", arguments.operation, "explanation", arguments.explanation,
+                                "contentMarkdown", markdown, "contentJson", markup::markdownToEditor(markdown)));
   return textResult({"Edit proposed. It has been shown to the user as a diff for them to approve or reject; do not "
                      "assume it is applied."},
-                    {json::encode(proposal)});
+                    {proposal});
 }
 
 struct Creating {
@@ -354,12 +341,6 @@ struct Creating {
   }
 };
 
-// For programs that open what they have made.
-struct Created {
-  std::int64_t id = 0;
-  void members(auto&& json) { json("id", id); }
-};
-
 Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
   if (text::isBlank(arguments.title)) return fail("title is required");
   if (!arguments.markdown) return fail("markdown is required");
@@ -372,7 +353,7 @@ Answer create(Wiki& wiki, const Context& context, const Creating& arguments) {
   }
   auto written = TRY(wiki.create(context, document));
   return textResult({fmt::format("Document {} created. Its version is {}.", written.id, written.version)},
-                    {json::encode(Created{written.id})});
+                    {json::encode(json::object("id", written.id))});
 }
 
 Answer update(Wiki& wiki, const Context& context, const Updating& arguments) {

@@ -1,5 +1,6 @@
 #include "wiki/wiki.h"
 
+#include "base/json_object.h"
 #include "bridge/daemon_calls.h"
 #include "http/replies.h"
 #include "wiki/document_writer.h"
@@ -92,16 +93,6 @@ struct Attempt {
   }
 };
 
-struct Made {
-  std::int64_t id = 0;  // 0: nothing that is known of
-  std::string version;
-
-  void members(auto&& json) {
-    json("id", id);
-    json("version", version);
-  }
-};
-
 void handleMade(http::Request& request, http::ResponseWriter& reply, Wiki& wiki) {
   auto attempt = http::readJSON<Attempt>(request);
   if (!attempt) return http::writeError(reply, 400, "bad JSON: " + attempt.error().text());
@@ -109,7 +100,7 @@ void handleMade(http::Request& request, http::ResponseWriter& reply, Wiki& wiki)
   auto found = wiki.findCreated(request.context, {.title = title, .markdown = markdown}, change);
   if (!found) return http::writeError(reply, 500, found.error().text());
   auto [id, version] = found->value_or(Written());
-  http::writeJSON(reply, 200, Made{id, std::move(version)});
+  http::writeJSON(reply, 200, json::object("id", id, "version", version));
 }
 
 bool isDamage(const Result<std::int64_t>& result) { return !result && result.error().is(errors::damaged); }

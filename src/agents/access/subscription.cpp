@@ -3,6 +3,7 @@
 #include "agents/access/agent_facts.h"
 #include "agents/access/sealed_credential.h"
 #include "agents/access/turn_folder.h"
+#include "base/json_object.h"
 #include "base/json_value.h"
 #include "base/text.h"
 
@@ -22,22 +23,13 @@ Result<SubscriptionEnvironment> writeSignIn(const Config& config, const SignInFi
   return environment;
 }
 
-struct OpenCodeLogin {
-  std::string key, type = "api";
-
-  void members(auto&& json) {
-    json("key", key);
-    json("type", type);
-  }
-};
-
 Result<SubscriptionEnvironment> environmentFor(const Config& config, const ModelAccess& access,
                                                const std::string& credential) {
   auto type = text::trim(access.subscriptionCredentialType);
   if (access.cli == "opencode") {
     if (type != "opencode_go_key") return fail("the personal subscription credential does not match OpenCode");
-    std::map<std::string, OpenCodeLogin> logins = {{"opencode-go", {.key = credential}}};
-    return SubscriptionEnvironment{{{"OPENCODE_AUTH_CONTENT", json::encode(logins)}}, {}};
+    auto logins = json::encode(json::object("opencode-go", json::object("key", credential, "type", "api")));
+    return SubscriptionEnvironment{{{"OPENCODE_AUTH_CONTENT", std::move(logins)}}, {}};
   }
   const auto* agent = findAgent(access.cli);
   if (!agent || !agent->signIn) return fail("unsupported personal subscription CLI");

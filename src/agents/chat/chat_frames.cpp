@@ -1,32 +1,13 @@
 #include "agents/chat/chat_frames.h"
 
 #include "base/json.h"
+#include "base/json_object.h"
 #include "http/replies.h"
 
 namespace pelora::agents {
 
-namespace {
-
-struct StatusEvent {
-  std::string_view message;
-  void members(auto&& json) { json("message", message); }
-};
-
-struct ErrorEvent {
-  std::string_view error, code, hint, detail;
-
-  void members(auto&& json) {
-    json("error", error);
-    json("code", code);
-    json("hint", hint);
-    json("detail", detail);
-  }
-};
-
-}  // namespace
-
 void recordStatus(Generation& generation, std::string_view message) {
-  generation.record("status", json::encode(StatusEvent{message}));
+  generation.record("status", json::encode(json::object("message", message)));
 }
 
 std::string_view chatRunOutcome(const Context& turn, bool stalled, std::string_view answer) {
@@ -46,7 +27,8 @@ std::string_view chatRunResult(const Context& turn, bool stalled, bool failed) {
 
 std::string chatErrorFrameDetailed(std::string_view message, std::string_view code, std::string_view hint,
                                    std::string_view detail) {
-  return http::eventFrame("error", json::encode(ErrorEvent{message, code, hint, detail}));
+  return http::eventFrame("error",
+                          json::encode(json::object("error", message, "code", code, "hint", hint, "detail", detail)));
 }
 
 std::string chatErrorDetail(std::string_view said, const std::optional<Error>& error) {

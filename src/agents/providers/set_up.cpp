@@ -5,6 +5,7 @@
 #include "agents/cli/terminal_text.h"
 #include "agents/providers/provider_factories.h"
 #include "agents/providers/provider_login.h"
+#include "base/json_object.h"
 #include "base/product_settings.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
@@ -79,31 +80,6 @@ struct InstallFrame {
     json("phase", phase);
     json("line", line, json::OmitEmpty);
     json("error", error, json::OmitEmpty);
-  }
-};
-
-struct LoginReply {
-  bool launched = true;
-  std::string command;
-
-  void members(auto&& json) {
-    json("launched", launched);
-    json("command", command);
-  }
-};
-
-struct LoginStatusReply {
-  bool signedIn = false;
-  void members(auto&& json) { json("signedIn", signedIn); }
-};
-
-struct SubscriptionReply {
-  std::string provider, credentialType, credential;
-
-  void members(auto&& json) {
-    json("provider", provider);
-    json("credentialType", credentialType);
-    json("credential", credential);
   }
 };
 
@@ -306,8 +282,8 @@ void SetUp::login(const Context& context, const std::string& agent, http::Respon
   auto folder = text::isBlank(project) ? product::homeFolder() : fs::path(text::trim(project));
   auto opened = openManagedProviderLogin(launcher_, *setup, folder);
   if (!opened) return http::writeError(reply, 500, opened.error().text());
-  http::writeJSON(reply, 200,
-                  LoginReply{.command = text::join(cliWords({}, agent, factsOf(agent).loginArguments), " ")});
+  auto line = text::join(cliWords({}, agent, factsOf(agent).loginArguments), " ");
+  http::writeJSON(reply, 200, json::object("launched", true, "command", line));
 }
 
 void SetUp::handleSetupCliLoginStatus(http::Request& request, http::ResponseWriter& reply) {
@@ -316,7 +292,7 @@ void SetUp::handleSetupCliLoginStatus(http::Request& request, http::ResponseWrit
   bool signedIn = managedCLISetupStatus(launcher_, request.context, agent).authenticated;
   auto renew = [this, agent](const Context& own) { providers_.refreshManagedCatalogueAfterLogin(own, agent); };
   if (signedIn) orLog(agent, bridge_.tasks().start(agent, renew));
-  http::writeJSON(reply, 200, LoginStatusReply{signedIn});
+  http::writeJSON(reply, 200, json::object("signedIn", signedIn));
 }
 
 void SetUp::handleSetupExportSubscription(http::Request& request, http::ResponseWriter& reply) {
@@ -337,7 +313,9 @@ void SetUp::exportSubscription(const Context& context, const std::string& agent,
   auto mode = launcher_.resolveCLILaunch(context, agent);
   auto credential = readSubscriptionCredential(context, mode, *facts->signIn);
   if (!credential || credential->empty()) return refuse("could not read local subscription credentials");
-  http::writeJSON(reply, 200, SubscriptionReply{facts->provider, facts->signIn->type, std::move(*credential)});
+  http::writeJSON(
+      reply, 200,
+      json::object("provider", facts->provider, "credentialType", facts->signIn->type, "credential", *credential));
 }
 
 }  // namespace pelora::agents

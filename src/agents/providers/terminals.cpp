@@ -3,6 +3,7 @@
 #include "agents/cli/supported_agents.h"
 #include "agents/providers/provider_login.h"
 #include "agents/turns/agent_command_line.h"
+#include "base/json_object.h"
 #include "base/queue.h"
 #include "base/text.h"
 #include "http/replies.h"
@@ -23,25 +24,6 @@ struct TerminalControl {
     json("type", type);
     json("cols", cols);
     json("rows", rows);
-  }
-};
-
-struct ErrorMessage {
-  std::string type = "error", message;
-
-  void members(auto&& json) {
-    json("type", type);
-    json("message", message);
-  }
-};
-
-struct ExitMessage {
-  std::string type = "exit";
-  int code = 0;
-
-  void members(auto&& json) {
-    json("type", type);
-    json("code", code);
   }
 };
 
@@ -96,8 +78,8 @@ void Terminals::handleCodeAgentTerminal(http::Request& request, http::ResponseWr
   auto accepted = http::WebSocket::accept(request, reply);
   if (!accepted) return;
   auto& page = **accepted;
-  auto refuse = [&](std::string message, int code, std::string_view reason) {
-    writeTerminalText(page, ErrorMessage{.message = std::move(message)});
+  auto refuse = [&](std::string_view message, int code, std::string_view reason) {
+    writeTerminalText(page, json::object("type", "error", "message", message));
     page.close(code, reason);
   };
   auto mode = launcher_.resolveCLILaunch(request.context, cli);
@@ -117,7 +99,7 @@ void Terminals::handleCodeAgentTerminal(http::Request& request, http::ResponseWr
   }
   pumpTerminal(open, page, **shell);
   if (!silent.ended()) return;  // the page has left, or the bridge ends
-  writeTerminalText(page, ExitMessage{.code = ptyExitCode((*shell)->wait(Context().within(1s)))});
+  writeTerminalText(page, json::object("type", "exit", "code", ptyExitCode((*shell)->wait(Context().within(1s)))));
   page.close(1000, "exited");
 }
 

@@ -3,6 +3,7 @@
 #include "agents/repositories/branch_names.h"
 #include "agents/repositories/prepared_workspaces.h"
 #include "agents/repositories/repository_slug.h"
+#include "base/json_object.h"
 #include "base/secrets.h"
 #include "base/text.h"
 #include "bridge/cloud.h"
@@ -11,15 +12,6 @@
 namespace pelora::agents {
 
 namespace {
-
-struct TokenRequest {
-  std::uint64_t connectorID = 0, projectID = 0;
-
-  void members(auto&& json) {
-    json("ConnectorID", connectorID);
-    json("ProjectID", projectID);
-  }
-};
 
 struct TokenReply {
   RepoAccess access;
@@ -70,7 +62,8 @@ Result<RepoAccess> fetchRepoToken(const Context& context, const Bridge& bridge, 
   if (text::isBlank(session.token) || session.account.service.empty()) {
     return fail("not signed in - open the app and sign in first");
   }
-  auto request = session.post("/code-agent/repo-token", json::encode(TokenRequest{connectorID, projectID}), 30s);
+  auto project = json::encode(json::object("ConnectorID", connectorID, "ProjectID", projectID));
+  auto request = session.post("/code-agent/repo-token", std::move(project), 30s);
   auto reply = TRY(http::fetch(context, request));
   if (reply.status != 200) return fail("repo token request failed (HTTP {})", reply.status);
   auto decoded = json::decode<TokenReply>(reply.body);

@@ -6,6 +6,7 @@
 #include "agents/repositories/project_clones.h"
 #include "agents/repositories/repositories.h"
 #include "agents/repositories/repository_slug.h"
+#include "base/json_object.h"
 #include "base/text.h"
 #include "http/replies.h"
 
@@ -22,15 +23,6 @@ struct CloneRequest {
     json("RepoURL", repoURL);
     json("Branch", branch);
     json("DestinationRoot", destinationRoot);
-  }
-};
-
-struct CloneReply {
-  std::string path, error;
-
-  void members(auto&& json) {
-    json("path", path);
-    json("error", error, json::OmitEmpty);
   }
 };
 
@@ -138,8 +130,8 @@ void Repositories::handleCodeAgentClone(http::Request& request, http::ResponseWr
   const auto& [url, branch, root] = *wanted;
   auto folder = root.empty() ? cloneOrUpdateRepo(request.context, url, branch)
                              : cloneOrUpdateRepoInRoot(request.context, url, branch, root);
-  if (folder) return http::writeJSON(reply, 200, CloneReply{*folder, ""});
-  http::writeJSON(reply, 200, CloneReply{"", sanitizeCodeAgentGitDiagnostic(folder.error().text())});
+  if (folder) return http::writeJSON(reply, 200, json::object("path", folder->string()));
+  http::writeJSON(reply, 200, json::object("path", "", "error", sanitizeCodeAgentGitDiagnostic(folder.error().text())));
 }
 
 void Repositories::handleCodeAgentBranches(http::Request& request, http::ResponseWriter& reply) {

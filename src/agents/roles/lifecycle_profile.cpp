@@ -1,28 +1,12 @@
 #include "agents/roles/lifecycle_profile.h"
 
+#include "base/json_object.h"
 #include "base/product_settings.h"
 #include "bridge/cloud.h"
 
 namespace pelora::agents {
 
 namespace {
-
-struct DelegatedQuestion {
-  std::string role;
-
-  void members(auto&& json) { json("Role", role); }
-};
-
-struct Question {
-  std::string role, targetType;
-  std::uint64_t targetID = 0;
-
-  void members(auto&& json) {
-    json("Role", role);
-    json("TargetType", targetType);
-    json("TargetID", targetID);
-  }
-};
 
 bool isFor(const LifecycleResolvedProfile& profile, std::string_view role, std::uint64_t conversationID) {
   return text::sameIgnoringCase(text::trim(profile.role), text::trim(role)) && profile.conversationID == conversationID;
@@ -47,7 +31,7 @@ Result<LifecycleResolvedProfile> askByDelegation(const Context& context, const s
                                        .headers = {{"Content-Type", "application/json"},
                                                    {"X-Code-Agent-Lifecycle-Profile-Token", delegation.token},
                                                    {"X-Code-Agent-Tenant", lifecycleDelegationTenant(delegation)}},
-                                       .body = json::encode(DelegatedQuestion{role}),
+                                       .body = json::encode(json::object("Role", role)),
                                        .time = 30s,
                                        .longestBody = 1 << 20};
   auto answer = TRY_IN("resolve delegated lifecycle profile", http::fetch(context, request));
@@ -68,9 +52,10 @@ Result<LifecycleResolvedProfile> askAsUser(const Bridge& bridge, const Context& 
   auto session = sessionOf(*bridge.config());
   if (session.account.userID == 0 || role.empty()) return fail("lifecycle profile target is incomplete");
   if (session.account != account) return fail("somebody else has signed in");
-  const Question question{role, conversationID == 0 ? "user" : "conversation", conversationID};
-  auto answer =
-      TRY_IN("resolve lifecycle profile", cloudPost(context, session, product::cloud::lifecycleProfiles, question));
+  auto answer = TRY_IN("resolve lifecycle profile",
+                       cloudPost(context, session, product::cloud::lifecycleProfiles,
+                                 json::object("Role", role, "TargetType", conversationID == 0 ? "user" : "conversation",
+                                              "TargetID", conversationID)));
   auto profile = TRY_IN("decode lifecycle profile", json::decode<LifecycleResolvedProfile>(std::move(answer)));
   if (!isFor(profile, role, conversationID) || profile.taskOwnerUserID != account.userID) {
     return fail("resolved lifecycle profile target does not match its request");

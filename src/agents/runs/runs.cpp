@@ -34,15 +34,6 @@ struct InspectedRun {
   }
 };
 
-struct PatchReply {
-  std::string patch, error;
-
-  void members(auto&& json) {
-    json("patch", patch);
-    json("error", error, json::OmitEmpty);
-  }
-};
-
 struct StopRequest {
   std::string runID;
   void members(auto&& json) { json("RunID", runID); }
@@ -189,9 +180,10 @@ void Runs::handlePatch(http::Request& request, http::ResponseWriter& reply) {
   if (!found) return http::writeError(reply, 404, "run not found");
   auto run = found->record();
   bool hasBegun = !run.worktreeDir.empty() && !text::isBlank(run.baseBranch);
-  if (!hasBegun) return http::writeJSON(reply, 200, PatchReply());
+  if (!hasBegun) return http::writeJSON(reply, 200, json::object("patch", ""));
   auto patch = patchOf(*bridge_.config(), request.context, run, PatchFor::applying);
-  http::writeJSON(reply, 200, patch ? PatchReply{std::move(*patch), ""} : PatchReply{"", patch.error().text()});
+  if (patch) return http::writeJSON(reply, 200, json::object("patch", *patch));
+  http::writeJSON(reply, 200, json::object("patch", "", "error", patch.error().text()));
 }
 
 // Also a chat with an agent, which goes by the id of its conversation.

@@ -5,6 +5,7 @@
 #include "agents/runs/run_request.h"
 #include "agents/sandbox/preflight.h"
 #include "agents/sandbox/sandbox_turn.h"
+#include "base/json_object.h"
 #include "base/text.h"
 #include "http/replies.h"
 #include "runtime/plain_completion.h"
@@ -13,46 +14,11 @@ namespace pelora::agents {
 
 namespace {
 
-struct StatusReply {
-  struct Image {
-    std::string tag;
-    bool present = false;
-    void members(auto&& json) {
-      json("tag", tag);
-      json("present", present);
-    }
-  };
-
-  EngineInfo docker;
-  Image image;
-  long maxConcurrent = 0, activeRuns = 0;
-  std::string os;
-
-  void members(auto&& json) {
-    json("docker", docker);
-    json("image", image);
-    json("maxConcurrent", maxConcurrent);
-    json("activeRuns", activeRuns);
-    json("os", os);
-  }
-};
-
 struct PreflightRequest {
   std::string cli, engineProvider;
   void members(auto&& json) {
     json("Cli", cli);
     json("EngineProvider", engineProvider);
-  }
-};
-
-struct Outcome {
-  bool ok = false;
-  std::string error, image, output;
-  void members(auto&& json) {
-    json("ok", ok);
-    json("error", error, json::OmitEmpty);
-    json("image", image, json::OmitEmpty);
-    json("output", output, json::OmitEmpty);
   }
 };
 
@@ -123,12 +89,10 @@ Room SandboxTurn::room(const RunRegistry& runs) {
 
 void SandboxTurn::answerStatus(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs) {
   auto [engine, present] = state(request.context);
-  http::writeJSON(reply, 200,
-                  StatusReply{.docker = std::move(engine),
-                              .image = {image_, present},
-                              .maxConcurrent = mostRunsInContainers(*bridge_.config()),
-                              .activeRuns = activeSandboxRuns(runs),
-                              .os = systemName()});
+  http::writeJSON(
+      reply, 200,
+      json::object("docker", engine, "image", json::object("tag", image_, "present", present), "maxConcurrent",
+                   mostRunsInContainers(*bridge_.config()), "activeRuns", activeSandboxRuns(runs), "os", systemName()));
 }
 
 void SandboxTurn::handlePreflight(http::Request& request, http::ResponseWriter& reply) {
@@ -148,13 +112,15 @@ void SandboxTurn::handlePullImage(http::Request& request, http::ResponseWriter& 
   auto engine = findEngine(request.context);
   auto pulled = engine ? engine->ensureImage(request.context) : fail(engine.error());
   state_.forget();
-  http::writeJSON(reply, 200, pulled ? Outcome{.ok = true, .image = image_} : Outcome{.error = pulled.error().text()});
+  if (!pulled) return http::writeJSON(reply, 200, json::object("ok", false, "error", pulled.error().text()));
+  http::writeJSON(reply, 200, json::object("ok", true, "image", image_));
 }
 
 void SandboxTurn::handleTestRun(http::Request& request, http::ResponseWriter& reply) {
   auto engine = findEngine(request.context);
   auto tried = engine ? engine->tryImage(request.context.within(60s)) : fail(engine.error());
-  http::writeJSON(reply, 200, tried ? Outcome{.ok = true, .output = *tried} : Outcome{.error = tried.error().text()});
+  if (!tried) return http::writeJSON(reply, 200, json::object("ok", false, "error", tried.error().text()));
+  http::writeJSON(reply, 200, json::object("ok", true, "output", *tried, json::OmitEmpty));
 }
 
 void SandboxTurn::handleCloneProject(http::Request& request, http::ResponseWriter& reply, const RunRegistry& runs) {

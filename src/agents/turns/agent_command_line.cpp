@@ -8,6 +8,7 @@
 #include "agents/adapters/codex/codex_snapshots.h"
 #include "agents/adapters/turn_needs.h"
 #include "base/json.h"
+#include "base/json_object.h"
 #include "base/text.h"
 
 namespace pelora::agents {
@@ -15,12 +16,6 @@ namespace pelora::agents {
 namespace {
 
 using Words = std::vector<std::string>;
-
-struct ToolServers {
-  std::map<std::string, ClaudeToolServer> servers;
-
-  void members(auto&& json) { json("mcpServers", servers); }
-};
 
 std::optional<ClaudeToolServer> toolServerOf(const CLITurn& turn) {
   if (turn.tools.empty() || turn.access == CLIAccess::none) return {};
@@ -91,7 +86,8 @@ CLIInvocation claudeInvocation(const CLITurn& turn) {
   }
   auto tools = toolServerOf(turn);
   if (!tools) return invocation;
-  add(words, {"--mcp-config", json::encode(ToolServers{{{"pelora", *tools}}}), "--allowedTools", "mcp__pelora"});
+  add(words, {"--mcp-config", json::encode(json::object("mcpServers", json::object("pelora", *tools))),
+              "--allowedTools", "mcp__pelora"});
   if (turn.access == CLIAccess::ask || turn.access == CLIAccess::edit) {
     add(words, {"--permission-prompt-tool", "mcp__pelora__request_permission"});
     // It would reach the user as an empty request for a permission; the bridge has a tool to ask with.

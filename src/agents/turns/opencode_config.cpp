@@ -2,6 +2,7 @@
 
 #include "agents/repositories/git_command.h"
 #include "agents/turns/agent_command_line.h"
+#include "base/json_object.h"
 #include "base/json_value.h"
 #include "base/text.h"
 
@@ -10,23 +11,6 @@ namespace pelora::agents {
 namespace {
 
 constexpr auto fileName = "opencode.json";
-
-struct RunConfig {
-  std::string schema = "https://opencode.ai/config.json";
-  json::Value agent;
-  std::string model;
-  OpencodePermissions permission;
-  json::Value provider;
-
-  void members(auto&& json) {
-    json("$schema", schema);
-    json("agent", agent);
-    json("model", model);
-    json("permission", permission);
-    json("provider", provider);
-    json("small_model", model);
-  }
-};
 
 // Empty for none.
 std::string effortFor(const OpencodeModel& model) {
@@ -62,11 +46,11 @@ json::Value providerBlock(const OpencodeModel& model) {
 
 std::string opencodeRunConfig(const OpencodeModel& model, const OpencodePermissions& permissions) {
   json::Value entry = {{"model", model.modelSlug}};
-  return json::encode(RunConfig{.agent = {{"general", entry}, {"task", entry}},
-                                .model = model.modelSlug,
-                                .permission = permissions,
-                                .provider = providerBlock(model)},
-                      "  ");
+  return json::encode(
+      json::object("$schema", "https://opencode.ai/config.json", "agent", json::object("general", entry, "task", entry),
+                   "model", model.modelSlug, "permission", permissions, "provider", providerBlock(model), "small_model",
+                   model.modelSlug),
+      "  ");
 }
 
 std::string opencodeServerConfig(const std::string& runConfig) {

@@ -1,3 +1,4 @@
+#include "base/json_object.h"
 #include "base/secrets.h"
 #include "http/replies.h"
 #include "remote/host/pairing.h"
@@ -17,15 +18,6 @@ struct Access {
 struct Approval {
   std::uint64_t hostID = 0;
   void members(auto&& json) { json("host_id", hostID); }
-};
-
-struct ApprovalReply {
-  std::uint64_t hostID = 0;
-
-  void members(auto&& json) {
-    json("approved", true);
-    json("host_id", hostID);
-  }
 };
 
 bool refuses(const http::Request& request, http::ResponseWriter& reply, const Config& config) {
@@ -81,7 +73,7 @@ void Relay::handleRemoteHostApproval(http::Request& request, http::ResponseWrite
   }
   orLog("remote command", adoptSequence(bridge_, host->id, true));
   (void)wake_.offer({});
-  http::writeJSON(reply, 200, ApprovalReply{host->id});
+  http::writeJSON(reply, 200, json::object("approved", true, "host_id", host->id));
 }
 
 }  // namespace pelora::remote

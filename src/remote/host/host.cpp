@@ -1,53 +1,11 @@
 #include "remote/host/host.h"
 
+#include "base/json_object.h"
 #include "base/secrets.h"
 #include "base/text.h"
 #include "http/replies.h"
 
 namespace pelora::remote {
-
-namespace {
-
-struct IdentityReply {
-  std::string installID, signingPublicKey;
-  void members(auto&& json) {
-    json("install_id", installID);
-    json("signing_public_key", signingPublicKey);
-  }
-};
-
-struct Acknowledgement {
-  const CommandReference& command;
-  std::string eventID, state;
-  Time occurredAt;
-  const std::optional<CapabilitySnapshot>& snapshot;
-  const std::optional<CommandResult>& result;
-  std::string signature = {};
-
-  void members(auto&& json) {
-    json("CommandID", command.commandID);
-    json("EnvelopeID", command.envelopeID);
-    json("EventID", eventID);
-    json("State", state);
-    json("OccurredAt", occurredAt);
-    json("Snapshot", snapshot);
-    json("Result", result);
-    json("Signature", signature);
-  }
-};
-
-struct EventRequest {
-  const CommandReference& command;
-  const CommandEvent& event;
-
-  void members(auto&& json) {
-    json("CommandID", command.commandID);
-    json("EnvelopeID", command.envelopeID);
-    json("Event", event);
-  }
-};
-
-}  // namespace
 
 std::string newRemoteHostRelayID() {
   auto id = toBase64(randomBytes(18));  // 18 bytes need no padding
@@ -70,7 +28,9 @@ Room Host::room() {
 
 void Host::handleIdentity(http::Request&, http::ResponseWriter& reply) {
   if (!identity_) return http::writeError(reply, 503, "remote desktop identity unavailable");
-  http::writeJSON(reply, 200, IdentityReply{bridge_.device().installID(), identity_->publicBase64()});
+  http::writeJSON(
+      reply, 200,
+      json::object("install_id", bridge_.device().installID(), "signing_public_key", identity_->publicBase64()));
 }
 
 Result<std::string> Host::signBase64(std::string_view text) const {
@@ -81,9 +41,12 @@ Result<std::string> Host::signBase64(std::string_view text) const {
 Result<> Host::remoteHostAcknowledgeCommand(const Context& context, const CommandReference& command,
                                             std::string_view state, const std::optional<CapabilitySnapshot>& snapshot,
                                             const std::optional<CommandResult>& result) const {
-  Acknowledgement told{command, newRemoteHostRelayID(), std::string(state), Time::now(), snapshot, result};
-  told.signature = TRY(signBase64(ackPayloadResult(command, told.eventID, state, told.occurredAt, snapshot, result)));
-  auto body = json::encode(told);
+  const auto id = newRemoteHostRelayID();
+  const auto now = Time::now();
+  const auto signature = TRY(signBase64(ackPayloadResult(command, id, state, now, snapshot, result)));
+  const auto body = json::encode(json::object("CommandID", command.commandID, "EnvelopeID", command.envelopeID,
+                                              "EventID", id, "State", state, "OccurredAt", now, "Snapshot", snapshot,
+                                              "Result", result, "Signature", signature));
   for (auto pause = pause_;; pause = std::min(pause * 2, pause_ * 30)) {
     auto done = post(context, command, "ack", body);
     if (done) return done;
@@ -104,7 +67,9 @@ Result<CommandEvent> Host::signEvent(const CommandReference& command, CommandEve
 
 Result<> Host::postSignedEvent(const Context& context, const CommandReference& command,
                                const CommandEvent& event) const {
-  TRY_IN("persist remote command event", post(context, command, "event", json::encode(EventRequest{command, event})));
+  auto body =
+      json::encode(json::object("CommandID", command.commandID, "EnvelopeID", command.envelopeID, "Event", event));
+  TRY_IN("persist remote command event", post(context, command, "event", body));
   return {};
 }
 

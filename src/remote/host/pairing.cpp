@@ -1,15 +1,8 @@
 #include "remote/host/pairing.h"
 
+#include "base/json_object.h"
+
 namespace pelora::remote {
-
-namespace {
-
-struct Activation {
-  std::string signature;
-  void members(auto&& json) { json("Signature", signature); }
-};
-
-}  // namespace
 
 Result<std::vector<RemoteHostCloudRecord>> listRemoteHosts(const Context& context, const CloudSession& session) {
   auto list = TRY(remoteHostRequest(context.within(requestTime), session, "GET", "/remote-desktop-host/"));
@@ -20,7 +13,7 @@ Result<> remoteHostActivate(const Context& context, const Host& self, const Clou
                             const RemoteHostCloudRecord& host) {
   if (!host.phoneConfirmedAt || !self.hasIdentity()) return fail("desktop activation identity is unavailable");
   auto text = activationPayload(session.account.tenantID, host.id, host.installID, host.phoneConfirmedAt);
-  auto body = json::encode(Activation{TRY(self.signBase64(text))});
+  auto body = json::encode(json::object("Signature", TRY(self.signBase64(text))));
   auto path = fmt::format("/remote-desktop-host/{}/activate", host.id);
   TRY(remoteHostRequest(context.within(requestTime), session, "POST", path, body));
   return {};

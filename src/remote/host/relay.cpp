@@ -1,5 +1,6 @@
 #include "remote/host/relay.h"
 
+#include "base/json_object.h"
 #include "remote/host/pairing.h"
 
 namespace pelora::remote {
@@ -7,29 +8,6 @@ namespace pelora::remote {
 namespace {
 
 constexpr Duration flushTime = 5s, stopTime = 5s;
-
-struct HeartbeatRequest {
-  std::vector<std::string> capabilities;
-  CapabilitySnapshot snapshot;
-
-  void members(auto&& json) {
-    json("Capabilities", capabilities);
-    json("Snapshot", snapshot);
-    json("ProtocolVersion", 1);
-  }
-};
-
-struct ClaimRequest {
-  std::string claimID;
-  Time occurredAt;
-  std::string signature = {};
-
-  void members(auto&& json) {
-    json("ClaimID", claimID);
-    json("OccurredAt", occurredAt);
-    json("Signature", signature);
-  }
-};
 
 struct RemoteHostClaimResponse {
   std::string signingPublicKey;
@@ -127,11 +105,11 @@ Result<> Relay::tellCapabilities(const Context& context, const Pairing& pairing)
   auto offered = capabilities_.remoteHostAdvertisement(context);
   auto words = offered.methods;
   for (const auto& model : offered.models) words.push_back("model:" + model.id);
-  HeartbeatRequest request{withLocalLoop(*bridge_.config(), std::move(words)),
-                           capabilities_.remoteHostCapabilitySnapshotFor(context, offered)};
+  auto request =
+      json::encode(json::object("Capabilities", withLocalLoop(*bridge_.config(), std::move(words)), "Snapshot",
+                                capabilities_.remoteHostCapabilitySnapshotFor(context, offered), "ProtocolVersion", 1));
   auto path = fmt::format("/remote-desktop-host/{}/heartbeat", pairing.hostID);
-  TRY_IN("update",
-         remoteHostRequest(context.within(requestTime), pairing.session, "POST", path, json::encode(request)));
+  TRY_IN("update", remoteHostRequest(context.within(requestTime), pairing.session, "POST", path, request));
   return {};
 }
 
@@ -195,11 +173,12 @@ std::optional<Relay::Pairing> Relay::openPairing() const {
 }
 
 Result<> Relay::remoteHostClaimCommands(const Context& context, const Pairing& pairing) {
-  ClaimRequest claim{newRemoteHostRelayID(), Time::now()};
-  claim.signature =
-      TRY(host_.signBase64(claimPayload(pairing.session.account, pairing.hostID, claim.claimID, claim.occurredAt)));
+  const auto id = newRemoteHostRelayID();
+  const auto now = Time::now();
+  const auto signature = TRY(host_.signBase64(claimPayload(pairing.session.account, pairing.hostID, id, now)));
+  const auto claim = json::encode(json::object("ClaimID", id, "OccurredAt", now, "Signature", signature));
   auto path = fmt::format("/remote-desktop-host/{}/command/claim", pairing.hostID);
-  auto answer = TRY(remoteHostRequest(context.within(requestTime), pairing.session, "POST", path, json::encode(claim)));
+  auto answer = TRY(remoteHostRequest(context.within(requestTime), pairing.session, "POST", path, claim));
   auto claimed = TRY_IN("decode response", json::decode<RemoteHostClaimResponse>(answer));
   std::vector<std::string> refused;
   for (const auto& one : claimed.commands) {

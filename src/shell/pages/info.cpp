@@ -1,38 +1,22 @@
 #include "shell/pages/info.h"
 
+#include "base/json_object.h"
+
 namespace pelora::shell {
 
-namespace {
-
-struct ShellInfo {
-  std::string version;
-  std::vector<std::string> capabilities = {"open_diagnostics_folder"};
-
-  void members(auto&& json) {
-    json("version", version);
-    json("capabilities", capabilities);
-  }
-};
-
-struct RuntimeInfo {
-  std::string shellVersion;
-
-  void members(auto&& json) {
-    json("shellVersion", shellVersion);
-    json("protocolMinimum", shellProtocol);
-    json("protocolMaximum", shellProtocol);
-    json("webBundleManifestSchema", bundleManifestSchema);
-    json("nativeCapabilities", nativeCapabilities);
-    json("msixInstall", false);
-  }
-};
-
-}  // namespace
-
 Commands shellInfoCommands(const ShellSettings& settings) {
+  auto tellShell = [&](const Call&) {
+    const std::vector capabilities{"open_diagnostics_folder"};
+    return json::encode(json::object("version", settings.version, "capabilities", capabilities));
+  };
+  auto tellRuntime = [&](const Call&) {
+    return json::encode(json::object("shellVersion", settings.version, "protocolMinimum", shellProtocol,
+                                     "protocolMaximum", shellProtocol, "webBundleManifestSchema", bundleManifestSchema,
+                                     "nativeCapabilities", nativeCapabilities, "msixInstall", false));
+  };
   return {
-      {"desktop_shell_info", Runs::inlined, [&](const Call&) { return json::encode(ShellInfo{settings.version}); }},
-      {"desktop_runtime_info", Runs::inlined, [&](const Call&) { return json::encode(RuntimeInfo{settings.version}); }},
+      {"desktop_shell_info", Runs::inlined, tellShell},
+      {"desktop_runtime_info", Runs::inlined, tellRuntime},
       {"is_msix_install_cmd", Runs::inlined, [](const Call&) { return json::encode(false); }},
   };
 }

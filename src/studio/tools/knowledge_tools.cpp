@@ -1,3 +1,4 @@
+#include "base/json_object.h"
 #include "base/product_settings.h"
 #include "bridge/logs.h"
 #include "chat/builder_cloud.h"
@@ -42,17 +43,9 @@ struct Version {
   void members(auto&& json) { json("VersionNo", number); }
 };
 
-struct SavedVersion {
-  std::int64_t version = 0;
-
-  void members(auto&& json) {
-    json("saved", true);
-    json("version", version);
-  }
-};
-
 json::Raw savedVersion(std::string_view answer) {
-  return videoToolResult(SavedVersion{json::decode<Version>(answer).value_or(Version()).number});
+  return videoToolResult(
+      json::object("saved", true, "version", json::decode<Version>(answer).value_or(Version()).number));
 }
 
 struct Palette {
@@ -139,16 +132,6 @@ struct SavingStyle {
   }
 };
 
-struct StyleRequest {
-  std::string content;  // an object as text
-  std::string note;
-
-  void members(auto&& json) {
-    json("ContentJSON", content);
-    json("Note", note);
-  }
-};
-
 Answer saveStyle(VideoSession& session, const Context& context, const SavingStyle& arguments) {
   auto markdown = text::trimmed(arguments.markdown);
   if (markdown.empty()) {
@@ -158,10 +141,10 @@ Answer saveStyle(VideoSession& session, const Context& context, const SavingStyl
   }
   auto content = arguments.knobs;
   content["Markdown"] = {json::encode(markdown)};
-  const StyleRequest request{json::encode(content), arguments.note};
+  const auto request = json::encode(json::object("ContentJSON", json::encode(content), "Note", arguments.note));
   auto path = fmt::format("{}{}/artifact/style", product::cloud::videoProjects, session.projectID);
   auto answer =
-      TRY(postIfAllowed(session, context, "save style", path, json::encode(request),
+      TRY(postIfAllowed(session, context, "save style", path, request,
                         "this user cannot change this project's style - describe the change and ask them to save it"));
   renewBrand(session, context, "style rematerialization after save");
   return savedVersion(answer);
@@ -172,40 +155,22 @@ struct SavingPreference {
   void members(auto&& json) { json("rule", rule); }
 };
 
-struct PreferenceRequest {
-  std::string text;
-  void members(auto&& json) { json("Text", text); }
-};
-
 struct PreferenceReply {
   bool pending = false;
   void members(auto&& json) { json("Pending", pending); }
-};
-
-struct SavedPreference {
-  bool pending = false;
-  std::string rule;
-
-  void members(auto&& json) {
-    std::string_view note = pending ? "held for approval - tell the user to approve it in Settings > Memory before it "
-                                      "applies"
-                                    : "";
-    json("note", note, json::OmitEmpty);
-    json("pending", pending);
-    json("rule", rule);
-    json("saved", true);
-  }
 };
 
 Answer savePreference(VideoSession& session, const Context& context, const SavingPreference& arguments) {
   auto rule = text::trimmed(arguments.rule);
   if (rule.empty()) return fail("rule is required");
   auto answer = TRY(localBuilderAnswer(session.bridge, context, "save preference", "POST",
-                                       product::cloud::videoPreference, json::encode(PreferenceRequest{rule})));
+                                       product::cloud::videoPreference, json::encode(json::object("Text", rule))));
   renewCopy(session, "preferences refresh after save",
             [&](const fs::path& workspace) { return materializeVideoPreferences(session.bridge, context, workspace); });
   bool pending = json::decode<PreferenceReply>(answer).value_or(PreferenceReply()).pending;
-  return videoToolResult(SavedPreference{pending, rule});
+  constexpr auto held = "held for approval - tell the user to approve it in Settings > Memory before it applies";
+  return videoToolResult(
+      json::object("note", pending ? held : "", json::OmitEmpty, "pending", pending, "rule", rule, "saved", true));
 }
 
 struct UpdatingSkill {
@@ -214,20 +179,6 @@ struct UpdatingSkill {
   void members(auto&& json) {
     json("key", key);
     json("body", body);
-  }
-};
-
-struct SkillRequest {
-  std::string body;
-  void members(auto&& json) { json("Body", body); }
-};
-
-struct UpdatedSkill {
-  std::string key;
-
-  void members(auto&& json) {
-    json("skill", key);
-    json("updated", true);
   }
 };
 
@@ -241,12 +192,12 @@ Answer updateSkill(VideoSession& session, const Context& context, const Updating
     return fail("no video skill with key {} - check the AGENTS.md skill index", text::quote(key));
   }
   TRY(postIfAllowed(session, context, "update skill", fmt::format("{}{}", product::cloud::editedSkills, (*skill)->id),
-                    json::encode(SkillRequest{body}),
+                    json::encode(json::object("Body", body)),
                     "this user cannot edit team skills - offer to save it as a personal preference instead"));
   orLog("[video] skill refresh after edit", session.skills.refresh(context));
   renewCopy(session, "skill rematerialization after edit",
             [&](const fs::path& workspace) { return materializeVideoSkills(context, session.skills, workspace); });
-  return videoToolResult(UpdatedSkill{(*skill)->key});
+  return videoToolResult(json::object("skill", (*skill)->key, "updated", true));
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include <charconv>
 
 #include "agents/access/turn_folder.h"
+#include "base/json_object.h"
 #include "base/text.h"
 #include "studio/toolchain/tool_locator.h"
 #include "studio/tools/media_programs.h"
@@ -113,39 +114,6 @@ struct ImageArguments {
     json("width", width);
     json("opacity", opacity);
     json("fade", fade);
-  }
-};
-
-struct TextResult {
-  std::string output;
-  std::size_t overlayCount;
-  std::string overlayScript;
-  std::uint64_t sizeBytes;
-  std::string missingCharacters;  // that no font here has
-  bool videoOverlayApplied = true;
-
-  void members(auto&& json) {
-    json("missingCharacters", missingCharacters, json::OmitEmpty);
-    json("output", output);
-    json("overlayCount", overlayCount);
-    json("overlayScript", overlayScript);
-    json("sizeBytes", sizeBytes);
-    json("videoOverlayApplied", videoOverlayApplied);
-  }
-};
-
-struct ImageResult {
-  std::string image, output;
-  std::uint64_t sizeBytes;
-  std::vector<double> window;
-  bool videoOverlayApplied = true;
-
-  void members(auto&& json) {
-    json("image", image);
-    json("output", output);
-    json("sizeBytes", sizeBytes);
-    json("videoOverlayApplied", videoOverlayApplied);
-    json("window", window);
   }
 };
 
@@ -321,8 +289,9 @@ Result<json::Raw> overlayText(VideoSession& session, const Context& context, con
   gatherFonts(render.workspace, work / "fonts");
   auto filter = "ass=titles.ass:fontsdir=fonts" + croppedToEven(render.video);
   auto rendered = TRY(renderOverlayOutput(context, render, "render text overlays", {"-vf", filter, "-v", "warning"}));
-  return videoToolResult(
-      TextResult{render.output, overlays.size(), scriptPath, rendered.size, missingCharacters(rendered.complaints)});
+  return videoToolResult(json::object("missingCharacters", missingCharacters(rendered.complaints), json::OmitEmpty,
+                                      "output", render.output, "overlayCount", overlays.size(), "overlayScript",
+                                      scriptPath, "sizeBytes", rendered.size, "videoOverlayApplied", true));
 }
 
 Result<std::string> readImage(const fs::path& workspace, const std::string& image) {
@@ -388,7 +357,9 @@ Result<json::Raw> overlayImage(VideoSession& session, const Context& context, co
   auto rendered = TRY(renderOverlayOutput(
       context, render, "render image overlay",
       {"-loop", "1", "-t", fmt::format("{}", overlay.end), "-i", prepared, "-filter_complex", graph}));
-  return videoToolResult(ImageResult{image, render.output, rendered.size, {overlay.start, overlay.end}});
+  const std::vector window{overlay.start, overlay.end};
+  return videoToolResult(json::object("image", image, "output", render.output, "sizeBytes", rendered.size,
+                                      "videoOverlayApplied", true, "window", window));
 }
 
 }  // namespace

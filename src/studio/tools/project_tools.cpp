@@ -1,3 +1,4 @@
+#include "base/json_object.h"
 #include "base/product_settings.h"
 #include "chat/builder_cloud.h"
 #include "studio/tools/video_tools.h"
@@ -57,15 +58,10 @@ Answer searchDocuments(VideoSession& session, const Context& context, const Sear
   return textResult(list);
 }
 
-struct ScriptRequest {
-  std::int64_t documentID = 0;
-  void members(auto&& json) { json("ScriptDocumentID", documentID); }
-};
-
 Result<> videoProjectLinkScript(VideoSession& session, const Context& context, std::int64_t documentID) {
   TRY(localBuilderAnswer(session.bridge, context, "video project update", "POST",
                          fmt::format("{}{}", product::cloud::videoProjects, session.projectID),
-                         json::encode(ScriptRequest{documentID})));
+                         json::encode(json::object("ScriptDocumentID", documentID))));
   return {};
 }
 
@@ -74,45 +70,17 @@ struct LinkingScript {
   void members(auto&& json) { json("documentId", documentID); }
 };
 
-struct LinkedScript {
-  std::int64_t documentID = 0;
-  std::uint64_t projectID = 0;
-  std::string_view section = "script";
-
-  void members(auto&& json) {
-    json("documentId", documentID);
-    json("linked", documentID != 0);
-    json("projectId", projectID);
-    json("section", section);
-    json("videoProjectUpdated", true);
-  }
-};
-
 Answer linkScript(VideoSession& session, const Context& context, const LinkingScript& arguments) {
-  if (arguments.documentID < 0) return fail("documentId is required (0 unlinks the script)");
-  TRY(videoProjectLinkScript(session, context, arguments.documentID));
-  return videoToolResult(LinkedScript{arguments.documentID, session.projectID});
+  const std::int64_t id = arguments.documentID;
+  if (id < 0) return fail("documentId is required (0 unlinks the script)");
+  TRY(videoProjectLinkScript(session, context, id));
+  return videoToolResult(json::object("documentId", id, "linked", id != 0, "projectId", session.projectID, "section",
+                                      "script", "videoProjectUpdated", true));
 }
 
 struct DraftingScript {
   std::string title;
   void members(auto&& json) { json("title", title); }
-};
-
-struct DraftedScript {
-  std::int64_t documentID = 0;
-  std::string version;  // of its text, for whoever writes it next
-  std::uint64_t projectID = 0;
-  std::string_view section = "script";
-
-  void members(auto&& json) {
-    json("created", true);
-    json("documentId", documentID);
-    json("projectId", projectID);
-    json("section", section);
-    json("version", version);
-    json("videoProjectUpdated", true);
-  }
 };
 
 Answer draftScript(VideoSession& session, const Context& context, const DraftingScript& arguments) {
@@ -121,7 +89,8 @@ Answer draftScript(VideoSession& session, const Context& context, const Drafting
   auto [id, version] = TRY_IN("document creation failed", session.wiki.create(context, {.title = title}));
   TRY_IN(fmt::format("created document {} but could not link it as the script", id),
          videoProjectLinkScript(session, context, id));
-  return videoToolResult(DraftedScript{id, version, session.projectID});
+  return videoToolResult(json::object("created", true, "documentId", id, "projectId", session.projectID, "section",
+                                      "script", "version", version, "videoProjectUpdated", true));
 }
 
 struct ImportingFiles {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json_object.h"
 #include "base/product_settings.h"
 #include "base/text.h"
 #include "http/file_serving.h"
@@ -168,17 +169,6 @@ struct VideoPublishRequest {
   }
 };
 
-struct VideoPublishReply {
-  std::string name;
-  std::uint64_t sizeBytes = 0;
-
-  void members(auto&& json) {
-    json("ok", true);
-    json("name", name);
-    json("sizeBytes", sizeBytes);
-  }
-};
-
 void handleVideoStudioPublish(http::Request& request, http::ResponseWriter& reply, VideoWorkspaces& workspaces) {
   auto wanted = http::readJSON<VideoPublishRequest>(request);
   if (!wanted) return writeError(reply, 400, "invalid JSON: " + wanted.error().text());
@@ -207,7 +197,7 @@ void handleVideoStudioPublish(http::Request& request, http::ResponseWriter& repl
     return writeError(reply, 502, sent.error().text());
   }
   auto path = text::withSlashes(name);
-  http::writeJSON(reply, 200, VideoPublishReply{.name = path.substr(path.rfind('/') + 1), .sizeBytes = *sent});
+  http::writeJSON(reply, 200, json::object("ok", true, "name", path.substr(path.rfind('/') + 1), "sizeBytes", *sent));
 }
 
 }  // namespace

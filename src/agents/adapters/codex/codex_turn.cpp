@@ -2,6 +2,7 @@
 
 #include "agents/adapters/codex/codex_call.h"
 #include "base/crypto.h"
+#include "base/json_object.h"
 #include "base/stray_processes.h"
 #include "base/text.h"
 
@@ -10,35 +11,6 @@ namespace pelora::agents {
 namespace {
 
 constexpr Duration namingTime = 5s, interruptTime = 10s, cleanUpTime = 5s;
-
-struct ThreadQuestion {
-  std::string threadID;
-  bool includeTurns = true;
-
-  void members(auto&& json) {
-    json("threadId", threadID);
-    json("includeTurns", includeTurns);
-  }
-};
-
-struct Steering {
-  struct Text {
-    std::string type, text;
-
-    void members(auto&& json) {
-      json("type", type);
-      json("text", text);
-    }
-  };
-  std::string threadID, turnID;
-  std::vector<Text> input;
-
-  void members(auto&& json) {
-    json("threadId", threadID);
-    json("expectedTurnId", turnID);
-    json("input", input);
-  }
-};
 
 Failure isOver() { return fail("Codex execution segment is not active"); }
 
@@ -100,8 +72,9 @@ Result<> CodexTurn::steer(const Context& context, const std::string& input) {
   if (over.ended()) return isOver();
   if (text::isBlank(input)) return fail("Codex steer input is required");
   (void)started.awaitEnd(context.within(interruptTime));  // refused before that
-  const Steering steering{threadID, turnID(), {{"text", input}}};
-  TRY(callCodex(codex_, context, "turn/steer", steering));
+  const std::vector message{json::object("type", "text", "text", input)};
+  TRY(callCodex(codex_, context, "turn/steer",
+                json::object("threadId", threadID, "expectedTurnId", turnID(), "input", message)));
   return {};
 }
 
@@ -195,7 +168,8 @@ void CodexTurn::reconcile() {
     diagnostic_(fmt::format("codex_turn_reconcile result={} thread={} turn={} {}={}", result, text::quote(threadID),
                             text::quote(id), name, text::quote(value)));
   };
-  auto reading = codex_.call<CodexThreadReply>(life.within(interruptTime), "thread/read", ThreadQuestion{threadID});
+  auto reading = codex_.call<CodexThreadReply>(life.within(interruptTime), "thread/read",
+                                               json::object("threadId", threadID, "includeTurns", true));
   if (!reading) return note("provider_error", "error", sanitizeCodexError(reading.error()).text());
   constexpr std::string_view ends[] = {"completed", "failed", "interrupted", "canceled", "cancelled"};
   for (const auto& turn : reading->thread.turns) {
